@@ -297,21 +297,29 @@ VEQDynEvaluationList::VEQDynEvaluationList(const VEQDynFunctionFactory::Function
     VEQDynFunctionFactory& factory = roots[0]->GetFactory();
     const std::vector<VEQDynFunction*> all =
         factory.Collect(Pointers(roots), [](const auto&, const auto&) { return true; });
-    const auto find = [&all](const VEQDynFunction& function) {
-        return static_cast<int>(std::ranges::lower_bound(all, &function, IsBefore) - all.begin());
-    };
+    const int firstIndex = all.front()->index_;
+    std::vector<int> places(all.back()->index_ - firstIndex + 1);
+    for (int i = 0; i < std::ssize(all); ++i)
+        places[all[i]->index_ - firstIndex] = i;
+    const auto find = [&](const VEQDynFunction& function) { return places[function.index_ - firstIndex]; };
+    nodes_.reserve(all.size());
     for (VEQDynFunction* function : all) {
         if (function->operation_ == eVariable) variables_.push_back({static_cast<int>(nodes_.size())});
         nodes_.push_back({function, static_cast<int>(arguments_.size())});
         for (int i = 0; i < function->nbArguments_; ++i)
             arguments_.push_back(find(function->Argument(i)));
     }
+    steps_.reserve(nodes_.size());
+    if (std::ranges::none_of(all, &VEQDynFunction::isChoice_)) {
+        for (Node& node : nodes_)
+            node.isStep = !node.function->isLeaf_;
+        return;
+    }
     const auto isNoBranch = [](const VEQDynFunction& function, const VEQDynFunction& argument) {
         return !function.isChoice_ || &argument == &function.Argument(0);
     };
     for (const VEQDynFunction* function : factory.Collect(Pointers(roots), isNoBranch))
         nodes_[find(*function)].isStep = !function->isLeaf_;
-    steps_.reserve(nodes_.size());
 }
 
 void VEQDynEvaluationList::Update() {
@@ -319,9 +327,10 @@ void VEQDynEvaluationList::Update() {
     VEQDynFunctionFactory& factory = roots_[0]->GetFactory();
     const std::int64_t state = factory.GetState();
     std::uint64_t changed = outside, unchanged = 0;
-    const bool isFirst = state_ < 0, isDue = ++nbUpdates_ == nextReview_;
+    constexpr std::int64_t firstPlan = 8;  // by then it has shown what moves
+    const bool isFirst = ++nbUpdates_ == 1, isDue = nbUpdates_ == nextReview_;
     if (isDue) nextReview_ *= 4;
-    bool isPlanned = !isFirst && !isDue;
+    bool isPlanned = nbUpdates_ > firstPlan && !isDue;
     for (Variable& variable : variables_) {
         const bool hasChanged = nodes_[variable.node].function->changed_ > state_;
         (hasChanged ? changed : unchanged) |= variable.bit;
@@ -329,6 +338,7 @@ void VEQDynEvaluationList::Update() {
         isPlanned &= !hasChanged || variable.bit != 0;
     }
     state_ = state;
+    if (nbUpdates_ < firstPlan) return Refresh();
     if (!isPlanned) return Plan();
     const std::uint64_t surelyChanged = changed & ~unchanged;  // no variable of these bits is as it was
     for (const auto& [function, variables] : steps_) {
@@ -343,8 +353,7 @@ void VEQDynEvaluationList::Update() {
     }
 }
 
-/// Brings everything up to date, and finds out what to look at from now on.
-void VEQDynEvaluationList::Plan() {
+void VEQDynEvaluationList::Refresh() {
     for (const Node& node : nodes_) {
         if (!node.isStep) continue;
         if (node.function->isChoice_) {
@@ -353,6 +362,11 @@ void VEQDynEvaluationList::Plan() {
             node.function->Refresh(state_);
         }
     }
+}
+
+/// Brings everything up to date, and finds out what to look at from now on.
+void VEQDynEvaluationList::Plan() {
+    Refresh();
     const int nbMoving = static_cast<int>(std::ranges::count_if(variables_, &Variable::hasMoved));
     int number = 0;
     for (Variable& variable : variables_) {
@@ -375,14 +389,16 @@ void VEQDynEvaluationList::FindDependencies() {
         node.isNeeded = false;
         if (node.function->isLeaf_) continue;
         node.variables = node.function->readsOutside_ ? outside : 0;
-        bool hasZero = false;  // that stays one
-        for (const int i : getArguments(node)) {
+        const std::span<const int> arguments = getArguments(node);
+        for (const int i : arguments)
             node.variables |= nodes_[i].variables;
-            const bool isKnown = nodes_[i].isStep || nodes_[i].function->isLeaf_;
-            hasZero |= isKnown && nodes_[i].variables == 0 && nodes_[i].function->ResultIsZero();
-        }
         const bool isProduct = node.function->operation_ == eProduct || node.function->operation_ == eOuterProduct;
-        if (node.isStep && isProduct && hasZero && node.function->ResultIsZero()) node.variables = 0;
+        if (!node.isStep || !isProduct || node.variables == 0) continue;
+        const auto staysZero = [this](int i) {
+            const bool isKnown = nodes_[i].isStep || nodes_[i].function->isLeaf_;
+            return isKnown && nodes_[i].variables == 0 && nodes_[i].function->ResultIsZero();
+        };
+        if (std::ranges::any_of(arguments, staysZero) && node.function->ResultIsZero()) node.variables = 0;
     }
     for (const auto& root : roots_)
         nodes_[std::ranges::lower_bound(nodes_, root->index_, {}, [](const Node& n) { return n.function->index_; }) -

@@ -208,6 +208,7 @@ private:
     static constexpr int nbBits = 63;
     static constexpr std::uint64_t outside = std::uint64_t{1} << nbBits;  // always moves
 
+    void Refresh();
     void Plan();
     void FindDependencies();
 

@@ -10,6 +10,10 @@ JointKind::Curve::Curve(const CurveFollower& ofCurve, const VEQTYVTransformation
     : follower(&ofCurve), version(ofCurve.GetVersion()), frame(ofJoint) {}
 
 JointKind::JointKind(const JointFreedom& freedom) {
+    constexpr int most = 6;
+    steps.reserve(most);
+    dofs.reserve(most);
+    conditions.reserve(most);
     const std::span<const int> turns = freedom.GetTurns();
     for (int i = 0; i < freedom.GetNbDof(); ++i) {
         if (!freedom.IsFree(i)) continue;

@@ -102,8 +102,19 @@ bool VEQDynRRTree::AreBodiesMoved() const {
     return written_.empty();
 }
 
+/// What they do from now on is news.
+void VEQDynRRTree::NoteBodies() {
+    written_.resize(equations_.GetLinks().size());
+    for (std::size_t i = 0; i < written_.size(); ++i) {
+        if (equations_.GetParts().links[i].isPart) continue;
+        const VEQDynPhysical& body = *equations_.GetParts().links[i].body;
+        written_[i] = {body.GetTransformationRef(), {body.GetState().linearVelocity, body.GetState().angularVelocity}};
+    }
+}
+
 void VEQDynRRTree::SetUnitInertia(const TreeDynamics::UnitInertia& unit) {
     if (unitInertia_ == unit) return;
+    written_.clear();  // what their joints do not allow is shared out otherwise
     unitInertia_ = unit;
     dynamics_.SetUnitInertia(unit);
     integrator_.SetMemory({});  // it vibrates at other rates
@@ -145,6 +156,7 @@ void VEQDynRRTree::ReadBodies() {
     WatchRank();
     ShareMomentum(velocities);
     CloseLoops(state_);
+    NoteBodies();
 }
 
 /// Gives the bodies these velocities. Where the joints do not allow them, they pass on what a body

@@ -128,6 +128,7 @@ private:
 
     // From the bodies to closed loops (TreeAssembly.cpp)
     bool AreBodiesMoved() const;
+    void NoteBodies();
     void ResetState();
     void ReadJoint(std::size_t first, std::size_t last);
     double GetShareWithinRadian(const std::vector<double>& way) const;
@@ -173,7 +174,7 @@ private:
     std::vector<VEQDynPhysical::Motion> found_;       // of the bodies, when their joints gaped
     std::vector<double> work_;                        // work space
     std::vector<double> open_;                        // positions before loops were closed
-    std::vector<TreeEquations::BodyMotion> written_;  // to the bodies
+    std::vector<TreeEquations::BodyMotion> written_;  // to the bodies, or read from them
     bool hasModes_ = false;
     struct JointDof {
         VEQDynJoint* joint;

@@ -104,16 +104,14 @@ void VEQDynRRTree::Restore(const VEQDynIslandDataModel& island) {
     exactIntegration_.SetMemory(exactSteps, island.dae);
 
     // The bodies are where the last step has left them, to the last digit.
-    written_.resize(equations_.GetLinks().size());
-    for (std::size_t i = 0; i < written_.size(); ++i) {
+    for (std::size_t i = 0; i < equations_.GetLinks().size(); ++i) {
         const TreeParts::Link& link = equations_.GetParts().links[i];
         if (link.isPart) continue;
         if (link.isInner) {
             const TreeEquations::BodyMotion motion = equations_.GetBodyMotion(i);
             link.body->TakeOverMotion(motion.placement, motion.velocity, 0.0);
         }
-        const VEQDynBodyState& state = link.body->GetState();
-        written_[i] = {link.body->GetTransformationRef(), {state.linearVelocity, state.angularVelocity}};
         if (equations_.GetLinks()[i].flexible) WriteModes(i);
     }
+    NoteBodies();
 }
