@@ -3,9 +3,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 #include "Driver/Steps/FollowedStep.h"
+#include "Driver/Steps/LoadsOfParts.h"
 #include "Driver/Steps/ShortenedStep.h"
 #include "Driver/VEQDynSolver.h"
 #include "Frame/VEQDynExpressionManager.h"
@@ -127,7 +129,7 @@ unsigned VEQDynSolver::SimulateOn() {
     }
 
     events_->AddCollisionEvents(detector_.GetCollisions());
-    events_->AddCollisionEvents(motionSolver_->TakeContactsAcrossGaps());
+    events_->AddCollisionEvents(motionSolver_->GetContactsAcrossGaps());
     events_->MergePendingEvents();
     return isSolved ? eDone : eMotionFailed;
 }
@@ -281,16 +283,23 @@ bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenSte
     const double whole = part, begin = GetTime();
     bool isSolved = true;
     wholeStep_ = whole;
+    LoadsOfParts loads;
     for (int nbParts = 1;; ++nbParts) {
         if (nbParts < mostParts) step = EndWhereBodiesMeet(std::move(step));
         isSolved &= step.GetStatus() == 0;
         accept(std::move(step));
+        if (part < whole) {
+            VEQDynCollisionList contacts = detector_.GetCollisions();
+            std::ranges::copy(motionSolver_->GetContactsAcrossGaps(), std::back_inserter(contacts));
+            loads.Add(part / whole, motionSolver_->GetJoints(), contacts);
+        }
         const double left = begin + whole - (GetTime() + part);
         if (part == whole || left <= rounding * whole) break;
         SetTime(GetTime() + part);
         part = left;
         step = TryStep(false);
     }
+    if (part < whole) loads.Tell(*events_);
     part = whole;
     wholeStep_ = 0.0;
     SetTime(begin + whole);

@@ -211,9 +211,11 @@ void VEQDynMotionSolverImp::ForgetContacts() {
     silentContacts_.clear();
 }
 
-VEQDynCollisionList VEQDynMotionSolverImp::TakeContactsAcrossGaps() {
-    std::erase_if(contactsAcrossGaps_, [](const auto& contact) { return contact->GetRowMultipliers()[0] == 0.0; });
-    return std::exchange(contactsAcrossGaps_, {});
+VEQDynCollisionList VEQDynMotionSolverImp::GetContactsAcrossGaps() const {
+    VEQDynCollisionList pushing;
+    std::ranges::copy_if(contactsAcrossGaps_, std::back_inserter(pushing),
+                         [](const auto& contact) { return contact->GetRowMultipliers()[0] != 0.0; });
+    return pushing;
 }
 
 int VEQDynMotionSolverImp::StepIslands() {

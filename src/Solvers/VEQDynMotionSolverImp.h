@@ -107,8 +107,8 @@ public:
     virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
     /// Advances every island; 0 when all succeeded, −1 when any failed hard, else the gravest status.
     virtual int StepIslands();
-    /// Those of the last step that have pushed although their bodies did not touch when it began. Only once.
-    VEQDynCollisionList TakeContactsAcrossGaps();
+    /// Those of the last step that have pushed although their bodies did not touch when it began.
+    VEQDynCollisionList GetContactsAcrossGaps() const;
     /// Hands the contacts of the step to their rules, as soon as it has been solved.
     void UpdateCollisionRules();
 
