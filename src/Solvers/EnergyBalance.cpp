@@ -45,6 +45,16 @@ bool HasActuator(VEQDynSpringBase& spring) {
     });
 }
 
+/// Whether the axis of a spring between two axes turns, too.
+bool TurnsAside(const VEQDynSpringBase& spring) {
+    constexpr double rounding = 1e-6;
+    const auto& [ofA, ofB, isBetweenAxes] = static_cast<const VEQDynTorsionSpring&>(spring).GetGeometry();
+    const VEQDynPhysical &a = spring.GetBodyA(), &b = spring.GetBodyB();
+    const VEQTYV3Vector axis = Cross(a.GetAxes() * ofA.axis, b.GetAxes() * ofB.axis),
+                        spin = b.GetVelocity().angular - a.GetVelocity().angular;
+    return Cross(axis, spin).Norm() > rounding * spin.Norm();
+}
+
 double ComputeKineticEnergy(const VEQDynPhysical& body, const VEQDynPhysical::PreviousState& state) {
     const VEQTYV3Vector &v = state.velocity[0], &w = state.velocity[1];
     return 0.5 * (body.GetInertia()->GetMass() * v.SquareNorm() +
@@ -69,7 +79,7 @@ VEQDynWrench EnergyBalance::GetOuterLoad(const VEQDynPhysical& body) const {
     return load;
 }
 
-void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others) {
+void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others, double h) {
     island_ = &island;
     bodies_ = island.GetBodies();
     bodies_.insert(bodies_.end(), others.bodies.begin(), others.bodies.end());
@@ -104,26 +114,38 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     };
     mostGain_ = std::ranges::any_of(springs_, isKinked) ? slight : noticeable;
     turns_.clear();
+    tumbling_.clear();
     for (const VEQDynSpringBase* spring : springs_) {
-        if (spring->IsOnPartOfTurn()) turns_.push_back({spring, spring->GetCountedTurn()});
+        const bool isOnPart = spring->IsOnPartOfTurn();
+        if (isOnPart) turns_.push_back({spring, spring->GetCountedTurn()});
+        if (isOnPart || (!knowsAllSprings_ && isKinked(spring) && TurnsAside(*spring))) tumbling_.push_back(spring);
     }
     // Equations follow springs so well that what is left is the work of a turn that has been lost count of.
     mostLeft_ = noticeable;
     if (knowsAllSprings_ && !turns_.empty()) mostGain_ = mostLeft_ = slight;
-    ofSprings_ = MeasureSprings();
+    BeginParts(h);
     ofBodies_ = MeasureBodies();
     isWhole_ = true;
 }
 
-/// Two to some power, so that in each part nothing turns far on a spring whose axis turns, too.
+/// Two to some power, so that in each part nothing turns far on a spring whose axis turns, too. What matters is how
+/// fast it may get, by the energy that it has: parts that grow and shrink with the speed would take a little each time.
 int EnergyBalance::CountParts(double h) const {
-    constexpr double widestTurn = 0.1;
+    constexpr double negligible = 0.02, most = 1e6;
+    const double widestTurn = knowsAllSprings_ ? 0.1 : 0.025;  // equations follow it better
     double turn = 0.0;
-    for (const auto& [spring, start] : turns_) {
-        const VEQTYV3Vector spin = spring->GetBodyB().GetVelocity().angular - spring->GetBodyA().GetVelocity().angular;
-        turn = std::max(turn, h * spin.Norm());
+    for (const VEQDynSpringBase* spring : tumbling_) {
+        const VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
+        if (!(h * (b.GetVelocity().angular - a.GetVelocity().angular).Norm() > negligible)) continue;
+        double energy = spring->MeasureElasticEnergy(), response = 0.0;
+        for (const VEQDynPhysical* body : {&a, &b}) {
+            if (!IsMoved(*body) || !body->GetInertia()) continue;
+            const VEQTYV3Vector inverse = body->GetInertia()->GetInversePrincipalMoments();
+            energy += 0.5 * Dot(body->GetVelocity().angular, body->ComputeSpin());
+            response += (inverse.x + inverse.y + inverse.z) / 3.0;
+        }
+        turn = std::max(turn, h * std::sqrt(2.0 * energy * response));
     }
-    constexpr double most = 1e6;
     return static_cast<int>(std::bit_ceil(static_cast<unsigned>(std::ceil(std::min(turn / widestTurn, most)))));
 }
 
@@ -134,10 +156,17 @@ double EnergyBalance::MeasureBodies() const {
     return energy;
 }
 
+/// Each is so long. In the default mode bodies go by their speeds at the end of a part, so these belong to its middle.
+/// There a spring has taken less, which matters where it is to tell a small gain from one that comes and goes.
+void EnergyBalance::BeginParts(double h) {
+    lag_ = knowsAllSprings_ || tumbling_.empty() ? 0.0 : 0.5 * h;
+    ofSprings_ = MeasureSprings();
+}
+
 double EnergyBalance::MeasureSprings() const {
     double energy = 0.0;
     for (const VEQDynSpringBase* spring : springs_)
-        energy += spring->MeasureElasticEnergy();
+        energy += spring->MeasureElasticEnergy() - (lag_ > 0.0 ? lag_ * spring->MeasureElasticPower() : 0.0);
     return energy;
 }
 
@@ -220,6 +249,7 @@ void EnergyBalance::BeginAgain(double h, int nbParts) {
     }
     for (const auto& [spring, start] : turns_)
         spring->SetCountedTurn(start);
+    BeginParts(h / nbParts);
 }
 
 void EnergyBalance::EndPart() const {

@@ -26,12 +26,12 @@ public:
     /// Returns whether the bodies have been slowed down at the end.
     template <class Advance, class TakeBack>
     bool Keep(const VEQDynMSSimuIsland& island, const Others& others, double h, Advance advance, TakeBack takeBack) {
-        Begin(island, others);
-        const int mostParts = turns_.empty() ? 16 : 32;
+        Begin(island, others, h);
+        const int mostParts = tumbling_.empty() ? 16 : 32, nbAtStart = mayDivide_ ? CountParts(h) : 1;
         advance(h);
         double gain = MeasureGain(h, 1), former = HUGE_VAL;
         int nbParts = 1;
-        if (const int nbWanted = mayDivide_ ? std::min(CountParts(h), mostParts) : 1; nbWanted > 1) {
+        if (const int nbWanted = std::min(nbAtStart, mostParts); nbWanted > 1) {
             mostGain_ = mostLeft_ = slight;
             gain = HUGE_VAL;
             nbParts = nbWanted / 2;
@@ -68,10 +68,11 @@ private:
     static constexpr double noticeable = 0.5;  // more than the errors that come and go while something swings
     static constexpr double slight = 0.01;     // would show where it happens again and again
 
-    void Begin(const VEQDynMSSimuIsland& island, const Others& others);
+    void Begin(const VEQDynMSSimuIsland& island, const Others& others, double h);
     VEQDynWrench GetOuterLoad(const VEQDynPhysical& body) const;
     double MeasureGain(double h, int nbParts);
     int CountParts(double h) const;
+    void BeginParts(double h);
     bool IsTouched() const;
     void BeginAgain(double h, int nbParts);
     void EndPart() const;
@@ -90,13 +91,15 @@ private:
         const VEQDynSpringBase* spring;
         double start;
     };
-    std::vector<Turn> turns_;                     // in any direction, on which springs push along a part
-    std::vector<VEQDynPhysical::Motion> starts_;  // of the bodies; empty: the step cannot be taken back
+    std::vector<Turn> turns_;                        // in any direction, on which springs push along a part
+    std::vector<const VEQDynSpringBase*> tumbling_;  // whose axis turns, too, when their bodies do
+    std::vector<VEQDynPhysical::Motion> starts_;     // of the bodies; empty: the step cannot be taken back
     bool isKnown_ = false, mayDivide_ = false, mayRepeat_ = false;
     bool knowsAllSprings_ = false;          // those that push by plain forces, too
     double mostGain_ = noticeable;          // that a whole step may make
     double mostLeft_ = noticeable;          // that may be left in the end
     bool isWhole_ = true;                   // the step has not been divided
+    double lag_ = 0.0;                      // since when the bodies have been as fast as they are
     double ofSprings_ = 0.0;                // before the step
     double ofBodies_ = 0.0;                 // likewise
     double work_ = 0.0;                     // done from outside, at most

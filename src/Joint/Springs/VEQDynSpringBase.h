@@ -55,6 +55,8 @@ public:
     virtual double ComputePotentialEnergy() const { return 0.0; }
     /// The same by the law, which all elements have.
     double MeasureElasticEnergy() const;
+    /// How fast it grows, as the bodies move now.
+    double MeasureElasticPower() const;
 
     /// What a stiff element looks like to the motion solver; null for the others.
     VEQDynElasticJoint* GetElasticJoint() const { return isElastic_ ? elasticJoint_.Get() : nullptr; }
@@ -129,6 +131,8 @@ protected:
 
 private:
     void TellElasticForces(bool areOfNow);
+    /// How fast B moves relative to A, in the directions of the law.
+    std::array<double, 6> MeasureRates(const VEQDynElasticLaw& law) const;
 
     double step_ = 0.0;
     VEQDynPublicRef<VEQDynPhysical> bodyA_;

@@ -5,6 +5,7 @@
 #include <functional>
 #include <vector>
 
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "tests/Host/HostCurve.h"
 #include "tests/Host/HostSkin.h"
 #include "tests/Host/Scene.h"
@@ -155,6 +156,41 @@ void Twist(Scene& scene, TYVDynRigidBody* ground, TYVDynRigidBody* body, double 
     spring->SetStiffness(stiffness);
     spring->SetRestAngle(rest);
     scene.solver->AddSpring(spring);
+}
+
+/// Nothing damps it, so after many turns there is as much as at first.
+TEST(Turns, LoseNothingToTorsionSpringsOnWhichTheyTumble) {
+    constexpr double rest = 0.4;
+    for (const bool isBetweenAxes : {false, true}) {
+        for (const double stiffness : {5.0, 50.0}) {
+            for (const double step : {0.005, 0.02}) {
+                for (const Vector& spin : {Vector{5, -8, 20}, {12, 9, -7}}) {
+                    Weightless scene(step);
+                    TYVDynRigidBody *ground = scene.Floor(), *body = scene.Lump({});
+                    scene.solver->AddJoint(scene.Keep(scene.Factory()->CreatePointToPointJoint(ground, body)));
+                    TYVDynTorsionSpring* spring = scene.Keep(scene.Factory()->CreateTorsionSpring(ground, body));
+                    if (isBetweenAxes) {
+                        spring->SetAxisA(0, 0, 0, 1, 0, 0);
+                        spring->SetAxisB(0, 0, 0, 1, 0.1, 0);
+                    } else {
+                        spring->SetAxisFrameA(0, 0, 0, 1, 0, 0, 0, 1, 0);
+                        spring->SetAxisFrameB(0, 0, 0, 1, 0, 0, 0, 1, 0);
+                    }
+                    spring->SetStiffness(stiffness);
+                    spring->SetRestAngle(rest);
+                    scene.solver->AddSpring(spring);
+                    scene.SetVelocity(body, {}, spin);
+                    const auto measure = [&] {
+                        return scene.Energy(body) + spring->GetTYVDynSpringBaseImpl().MeasureElasticEnergy();
+                    };
+                    const double energy = measure();
+                    scene.Run(3.0);
+                    EXPECT_NEAR(measure(), energy, 0.07 * energy)
+                        << isBetweenAxes << ", " << stiffness << " N m, " << step << " s";
+                }
+            }
+        }
+    }
 }
 
 /// Where a body tumbles, one part of its turn after the other may be any angle for a moment.
