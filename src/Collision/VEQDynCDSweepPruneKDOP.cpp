@@ -98,7 +98,7 @@ void VEQDynCDSweepPruneKDOP::Update(std::span<const unsigned char> haveChanged) 
     TakeOverBounds(haveChanged);
     for (std::size_t d = 0; d < axes_.size(); ++d) {
         Refresh(axes_[d], d, haveChanged);
-        Sort(axes_[d]);
+        Sort(d);
     }
 }
 
@@ -115,8 +115,7 @@ void VEQDynCDSweepPruneKDOP::Build() {
             axis.push_back({0.0, object, true});
         }
         Refresh(axis, d, {});
-        std::stable_sort(axis.begin(), axis.end(),
-                         [](const Endpoint& a, const Endpoint& b) { return CompareNumbers(a.value, b.value) < 0; });
+        std::stable_sort(axis.begin(), axis.end(), IsBefore);
     }
     built_ = true;
 
@@ -127,7 +126,7 @@ void VEQDynCDSweepPruneKDOP::Build() {
             continue;
         }
         for (const int other : open) {
-            if (Overlap(other, end.object)) pairs_.AddPair(other, end.object);
+            if (Overlap(other, end.object, directions_.size())) pairs_.AddPair(other, end.object);
         }
         open.push_back(end.object);
     }
@@ -151,16 +150,18 @@ void VEQDynCDSweepPruneKDOP::Refresh(Axis& axis, int direction, std::span<const 
 }
 
 /// Insertion sort: linear for a list that is nearly in order.
-void VEQDynCDSweepPruneKDOP::Sort(Axis& axis) {
+void VEQDynCDSweepPruneKDOP::Sort(std::size_t direction) {
+    Axis& axis = axes_[direction];
     for (std::size_t i = 1; i < axis.size(); ++i) {
         const Endpoint end = axis[i];
         std::size_t k = i;
-        for (; k > 0 && axis[k - 1].value > end.value; --k) {
+        for (; k > 0 && IsBefore(end, axis[k - 1]); --k) {
             const Endpoint& passed = axis[k - 1];
             if (passed.isUpper && !end.isUpper) {
-                if (Overlap(passed.object, end.object)) pairs_.AddPair(passed.object, end.object);
+                if (Overlap(passed.object, end.object, directions_.size())) pairs_.AddPair(passed.object, end.object);
             } else if (!passed.isUpper && end.isUpper) {
-                pairs_.RemovePair(passed.object, end.object);
+                // Of those that are apart on a former direction, too, that one has told.
+                if (Overlap(passed.object, end.object, direction)) pairs_.RemovePair(passed.object, end.object);
             }
             axis[k] = passed;
         }
@@ -168,7 +169,8 @@ void VEQDynCDSweepPruneKDOP::Sort(Axis& axis) {
     }
 }
 
-bool VEQDynCDSweepPruneKDOP::Overlap(int i, int j) const {
-    return std::equal(GetIntervals(i), GetIntervals(i + 1), GetIntervals(j),
+/// On the first directions.
+bool VEQDynCDSweepPruneKDOP::Overlap(int i, int j, std::size_t nbDirections) const {
+    return std::equal(GetIntervals(i), GetIntervals(i) + nbDirections, GetIntervals(j),
                       [](const VEQDynInterval& a, const VEQDynInterval& b) { return a.Meets(b); });
 }

@@ -47,13 +47,17 @@ private:
         bool isUpper;
     };
     using Axis = std::vector<Endpoint>;
+    /// Intervals that touch overlap: of equal ends the lower ones come first.
+    static bool IsBefore(const Endpoint& a, const Endpoint& b) {
+        return a.value < b.value || (a.value == b.value && !a.isUpper && b.isUpper);
+    }
 
     void Build();
     void Renumber(std::span<const int> newNumbers);
     void TakeOverBounds(std::span<const unsigned char> haveChanged);
     void Refresh(Axis& axis, int direction, std::span<const unsigned char> haveChanged) const;
-    void Sort(Axis& axis);
-    bool Overlap(int i, int j) const;
+    void Sort(std::size_t direction);
+    bool Overlap(int i, int j, std::size_t nbDirections) const;
     /// On all directions.
     VEQDynInterval* GetIntervals(int object) { return intervals_.data() + object * directions_.size(); }
     const VEQDynInterval* GetIntervals(int object) const { return intervals_.data() + object * directions_.size(); }

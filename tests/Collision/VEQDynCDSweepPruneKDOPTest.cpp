@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <random>
 #include <set>
 
@@ -36,6 +37,11 @@ public:
     void Move(double distance) {
         for (VEQTYV3Vector& p : positions_)
             p += RandomVector(distance);
+    }
+    /// To places where many just touch.
+    void Align() {
+        for (VEQTYV3Vector& p : positions_)
+            p = {std::round(p.x), std::round(p.y), std::round(p.z)};
     }
 
     std::set<std::pair<int, int>> FindPairs() {
@@ -87,6 +93,7 @@ TEST(SweepPrune, FindsThePairsOfABruteForceSearch) {
         Balls balls(100, static_cast<VEQDynBroadPhaseMethod>(method));
         for (int step = 0; step < 50; ++step) {
             balls.Move(step % 10 == 0 ? 5.0 : 0.2);
+            if (step % 3 == 0) balls.Align();
             if (step % 5 == 4) balls.Exchange(step, step % 4);
             if (step == 30) balls.Exchange(0, 40);
             const auto found = balls.FindPairs();
