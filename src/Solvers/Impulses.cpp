@@ -96,7 +96,7 @@ struct Impulses::Sweep {
             fourProgress = fourStir = fourExcess = Four{};
             progress = stir = 0.0;
             converged = true;
-            for (FourContacts& contacts : s.fours_)
+            for (FourContacts& contacts : std::span(s.fours_.data(), s.nbFours_))
                 SolveFour(contacts);
             for (const int i : s.singles_) {
                 Contact& contact = s.contacts_.data()[i];
@@ -361,7 +361,7 @@ void Impulses::Begin(std::size_t nbBlocks) {
     contacts_.clear();
     rows_.clear();
     drives_.clear();
-    nbBlocks_ = nbRunBlocks_ = 0;
+    nbBlocks_ = nbRunBlocks_ = nbTaken_ = 0;
     nbChanges_ = nbBodyChanges_ = nbBlocks;
     changes_.assign(nbChanges_, Change());
 }
@@ -380,6 +380,7 @@ void Impulses::Soften(int k, double softness) {
     Four(&rows)[3] = AddBlock(nbChanges_++);  // with a coordinate of its own, for how far it does
     rows[0] = rows[1] = rows[2] = Four{};
     rows[k][0] = std::sqrt(softness);
+    nbTaken_ = 0;  // the walls stand behind it
 }
 
 ContactResponse Impulses::MeasureResponse() const {
@@ -441,7 +442,9 @@ Impulses::Row& Impulses::AddTo(ModelArray<Row>& rows) {
 
 void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare) {
     areDrivesSolved_ = true;
-    const Start start = TakeUpContacts();
+    TakeUpContacts(contacts_.size());
+    nbTaken_ = 0;  // they may change until the next solution
+    if (nbFours_ > 0) changes_.resize(nbChanges_ + nbWalls);
     AddUpRows();
     for (ModelArray<Row>* rows : {&rows_, &drives_}) {
         for (Row& row : *rows) {
@@ -449,18 +452,18 @@ void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare
             row.mass = response > 1e-14 ? 1.0 / response : 0.0;
         }
     }
-    const double meanSquare = start.squares / static_cast<double>(std::max<std::size_t>(contacts_.size(), 1));
+    const double meanSquare = start_.squares / static_cast<double>(std::max<std::size_t>(contacts_.size(), 1));
     courses_.assign(changes_.size(), Course());
     PrepareDrives();
     Sweep sweep{*this, wanted, energyShare, std::max(smallImpulseShare * smallImpulseShare * meanSquare, 1e-12),
-                start.carried};
+                start_.carried};
     if (isWide) {
         sweep.RunWide();
     } else {
         sweep.Run();
     }
     lastStir_ = std::sqrt(sweep.stir);
-    for (const FourContacts& four : fours_) {
+    for (const FourContacts& four : std::span(fours_.data(), nbFours_)) {
         for (int lane = 0; lane < 4; ++lane) {
             contacts_[four.contacts[lane]].impulse =
                 Four{four.impulse[0][lane], four.impulse[1][lane], four.impulse[2][lane], 0.0};
@@ -501,26 +504,30 @@ void Impulses::GoOn() {
     }
 }
 
-/// Adds up what their impulses change, and puts them side by side where that goes. All at once, because a large heap
-/// has more contacts than stay at hand.
-Impulses::Start Impulses::TakeUpContacts() {
-    changes_.assign(nbChanges_, Change());
-    fours_.clear();
-    singles_.clear();
-    Start start;
-    for (std::size_t i = 0; i < contacts_.size();) {
-        const bool isFour = FitsBeside(i);
-        isFour ? AddFour(i) : singles_.push_back(static_cast<int>(i));
-        for (const std::size_t end = i + (isFour ? 4 : 1); i < end; ++i) {
-            const Contact& contact = contacts_.data()[i];
+void Impulses::TakeUp() {
+    constexpr std::size_t few = 64;
+    if (contacts_.size() >= nbTaken_ + few) TakeUpContacts(contacts_.size() - 3);  // the last may go with others
+}
+
+/// Adds up what their impulses change, and puts them side by side where that goes.
+void Impulses::TakeUpContacts(std::size_t end) {
+    if (nbTaken_ == 0) {
+        changes_.assign(nbChanges_, Change());
+        nbFours_ = 0;
+        singles_.clear();
+        start_ = {};
+    }
+    while (nbTaken_ < end) {
+        const bool isFour = FitsBeside(nbTaken_);
+        isFour ? AddFour(nbTaken_) : singles_.push_back(static_cast<int>(nbTaken_));
+        for (const std::size_t next = nbTaken_ + (isFour ? 4 : 1); nbTaken_ < next; ++nbTaken_) {
+            const Contact& contact = contacts_.data()[nbTaken_];
             const double square = contact.impulse[0] * contact.impulse[0];
-            start.squares += square;
-            start.carried += contact.normalResponse * square;
+            start_.squares += square;
+            start_.carried += contact.normalResponse * square;
             Push(contact);
         }
     }
-    if (!fours_.empty()) changes_.resize(nbChanges_ + nbWalls);
-    return start;
 }
 
 /// Whether the next four contacts can be solved at once.
@@ -544,7 +551,8 @@ bool Impulses::FitsBeside(std::size_t first) const {
 }
 
 void Impulses::AddFour(std::size_t first) {
-    FourContacts& four = fours_.emplace_back();
+    if (nbFours_ == fours_.size()) fours_.emplace_back();
+    FourContacts& four = fours_[nbFours_++];
     for (int lane = 0; lane < 4; ++lane) {
         const Contact& c = contacts_[first + static_cast<std::size_t>(lane)];
         four.contacts[lane] = static_cast<int>(first) + lane;
@@ -558,7 +566,7 @@ void Impulses::AddFour(std::size_t first) {
         }
         for (int i = 0; i < FourContacts::mostBlocks; ++i) {
             const bool isWall = i >= c.run.nbBlocks;
-            const std::size_t wall = 8 * fours_.size() + static_cast<std::size_t>(2 * lane + i % 2);
+            const std::size_t wall = 8 * nbFours_ + static_cast<std::size_t>(2 * lane + i % 2);
             four.indices[i][lane] =
                 isWall ? static_cast<int>(nbChanges_ + wall % nbWalls) : indices_.data()[c.run.firstBlock + i];
             for (int k = 0; k < 3; ++k) {

@@ -85,6 +85,9 @@ public:
     /// Those that share coordinates should stand far apart, so that the processor can work on several at once. The
     /// reference holds until the next one is added.
     Contact& AddContact(const ContactImpulseLaw& law, const ContactResponse& response);
+    /// Lets the contacts that have been added be prepared while they are at hand: large heaps have more than that. They
+    /// must not change any more until they are solved. May be called after each.
+    void TakeUp();
     Row& AddRow();
     /// Motors, end stops and friction of joints depend on each other strongly: they are solved together, exactly, and
     /// more and more seldom, because that is dear.
@@ -181,7 +184,7 @@ private:
         double squares = 0.0;  // sum, along the normals
         double carried = 0.0;  // the same by the energy that they move
     };
-    Start TakeUpContacts();
+    void TakeUpContacts(std::size_t end);
     void Push(const Contact& contact);
     void AddUpRows();
     bool FitsBeside(std::size_t first) const;
@@ -200,6 +203,9 @@ private:
     const double* MeasureResponses(const DriveGroup& group, int drive);
 
     ModelArray<FourContacts> fours_;
+    std::size_t nbFours_ = 0;  // in use
+    std::size_t nbTaken_ = 0;  // contacts that stand there or among the singles
+    Start start_;
     ModelArray<int> singles_;  // contacts that do not stand in them
     ModelArray<Change> changes_;
     ModelArray<Course> courses_;

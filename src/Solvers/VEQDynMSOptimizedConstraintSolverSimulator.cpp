@@ -185,8 +185,10 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
         contacts_[indices_[i]] = contacts[i];
     impulses_.Begin(2 * bodies_.size());
     const double lag = 0.5 - GetShareOfNewVelocity(settings_.integratorType);
-    for (VEQDynCollision* contact : contacts_)
+    for (VEQDynCollision* contact : contacts_) {
         BuildContact(*contact, h, lag);
+        impulses_.TakeUp();
+    }
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& collision, double h, double lag) {
