@@ -26,6 +26,8 @@ public:
     /// saves most of the work. Stops early when the gap is wider than `enough`; the distance is then one that the
     /// shapes have at least.
     Gap FindGap(const VEQTYV3Vector& direction, double enough) { return FindGap(direction, enough, precision_); }
+    /// With a precision of its own, as a share of the gap.
+    Gap FindGap(VEQTYV3Vector direction, double enough, double precision);
 
     /// Deepest contact of shapes that touch, after `FindGap` has given their gap. Moving A along the normal by the
     /// depth is the least that parts them.
@@ -48,7 +50,6 @@ public:
     int GetNbPolytopeIterations() const { return polytope_.GetNbIterations(); }
 
 private:
-    Gap FindGap(VEQTYV3Vector direction, double enough, double precision);
     VEQDynExpandingPolytope::Penetration FindPenetration();
     bool IsShortestWay(const VEQDynExpandingPolytope::Penetration& found, double slack);
     bool FollowFeatures(const PairMemory::Features& known, VEQDynExpandingPolytope::Penetration& found);

@@ -7,6 +7,7 @@
 #include <tuple>
 #include <utility>
 
+#include "Collision/VEQDynCollisionDetectionOpCreator.h"
 #include "Collision/VEQDynCollisionReduction.h"
 #include "Collision/VEQDynNarrowPhase.h"
 #include "Frame/HostMessages.h"
@@ -28,8 +29,8 @@ constexpr double smallGap = 1e-4;
 /// A pair may have this many contacts before some are left out.
 constexpr std::size_t manyContacts = 4;
 
-/// Pairs that are looked at in one go. Bounds the memory of a pass.
-constexpr std::size_t manyPairs = 1 << 14;
+/// Pairs that are looked at in one go: so few that their contacts are still at hand when they are put in order.
+constexpr std::size_t manyPairs = 1 << 11;
 
 /// Pairs that a thread takes at a time: few, because one of them may take as long as a thousand others.
 constexpr int pairsPerTurn = 8;
@@ -440,10 +441,11 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     if (pair.number >= 0 && (haveChanged_[pair.i] || haveChanged_[pair.j]))
         memories_[pair.number].Forget();  // may be of another shape
 
+    const bool isSearched = areConvex && VEQDynCollisionDetectionOpCreator::IsSearched(*placedA.shape, *placedB.shape);
     std::vector<VEQDynCDContact>& contacts = worker.found;
     contacts.clear();
     worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
-                                 areConvex ? GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
+                                 isSearched ? GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
     if (pair.number >= 0 && !areKept && !warmStart_) {
         worker.narrowPhase.RememberParts(*placedA.shape, *placedB.shape, std::max(placedA.margin, placedB.margin),
                                          memories_[pair.number]);

@@ -64,6 +64,11 @@ bool VEQDynCollisionDetectionOpCreator::CanOperatorBeCreated(const VEQDynShape& 
     return creators.Get(a, b) != nullptr;
 }
 
+bool VEQDynCollisionDetectionOpCreator::IsSearched(const VEQDynShape& a, const VEQDynShape& b) {
+    const Creator search = Create<VEQDynCDOpGJK>;
+    return creators.Get(a, b) == search || creators.Get(b, a) == search;
+}
+
 Operator VEQDynCollisionDetectionOpCreator::CreateOperator(VEQMemAllocator& allocator, const VEQDynShape& a,
                                                            const VEQDynShape& b) {
     const Creator creator = creators.Get(a, b);

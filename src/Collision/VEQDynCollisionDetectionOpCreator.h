@@ -9,6 +9,8 @@
 class VEQDynCollisionDetectionOpCreator {
 public:
     static bool CanOperatorBeCreated(const VEQDynShape& a, const VEQDynShape& b);
+    /// Whether the contacts of a pair, in any order, are searched for: then it helps to know where they were.
+    static bool IsSearched(const VEQDynShape& a, const VEQDynShape& b);
     /// Null for a pair that nobody knows.
     static std::unique_ptr<VEQDynCollisionDetectionOp> CreateOperator(VEQMemAllocator& allocator, const VEQDynShape& a,
                                                                       const VEQDynShape& b);

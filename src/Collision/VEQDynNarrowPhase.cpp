@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <span>
 #include <utility>
 
@@ -263,7 +264,9 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     } else {
         op->Run();
     }
-    const VEQTYV3Vector towardsA = a.placement * op->GetSearchDirection();
+    VEQTYV3Vector towardsA = a.placement * op->GetSearchDirection();
+    const bool isKept = contacts && (known || memory_);
+    if (isKept && !op->IsIntersecting() && towardsA == VEQTYV3Vector()) towardsA = FindGapDirection(a, b);
     gap_ = op->IsIntersecting() ? VEQTYV3Vector() : swapped ? -towardsA : towardsA;
     if (known) *known = a.shape->IsConvex() && b.shape->IsConvex() ? gap_ : VEQTYV3Vector();
     if (!op->IsIntersecting()) {
@@ -278,6 +281,17 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
         contacts->push_back(swapped ? Swap(contact) : contact);
     }
     return true;
+}
+
+/// Operators that decide in closed form do not say along which direction two shapes are apart. To find it once takes
+/// less time than to ask them in every step. It need not be exact.
+VEQTYV3Vector VEQDynNarrowPhase::FindGapDirection(const Operand& a, const Operand& b) {
+    constexpr double precision = 0.1;
+    if (!a.shape->IsConvex() || !b.shape->IsConvex()) return {};
+    const VEQTYVTransformation placementOfB = a.placement.Inverse() * b.placement;
+    if (!pair_.Set(*a.shape, *b.shape, placementOfB)) return {};
+    return a.placement *
+           pair_.FindGap(-placementOfB.GetVector(), std::numeric_limits<double>::infinity(), precision).normal;
 }
 
 VEQDynNarrowPhase::Gap VEQDynNarrowPhase::FindGap(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b,

@@ -81,6 +81,7 @@ private:
                          std::vector<VEQDynCDContact>* contacts);
     bool RunOperator(const Operand& a, const Operand& b, bool swapped, std::vector<VEQDynCDContact>* contacts);
     void RunWarm(VEQDynCollisionDetectionOp& op, int leafA, int leafB);
+    VEQTYV3Vector FindGapDirection(const Operand& a, const Operand& b);
     /// The same for two shapes without parts, which the operator knows.
     Gap FindGap(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, double reach);
     bool WillMeet(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped, Gap gap);
