@@ -293,11 +293,13 @@ void EnergyBalance::Calm() const {
                          state.worldInverseInertia.Inverse()};
         }
     }
-    const bool isFree = momentum.mass > 0.0;
-    const VEQDynTwist common =
-        isFree ? VEQDynTwist{1.0 / momentum.mass * momentum.linear, momentum.GetTurn()} : VEQDynTwist();
-    const double ofAll = 0.5 * (Dot(momentum.linear, common.linear) + Dot(momentum.angular, common.angular));
-    const double share = std::sqrt(std::max(allowed_ - ofAll, 0.0) / (kinetic_ - ofAll));
+    VEQDynTwist common;
+    if (momentum.mass > 0.0) common = {1.0 / momentum.mass * momentum.linear, momentum.GetTurn()};
+    if (!std::isfinite(common.angular.SquareNorm())) common.angular = {};  // it has no inertia about some axis
+    const double ofAll = 0.5 * (Dot(momentum.linear, common.linear) + Dot(momentum.angular, common.angular)),
+                 left = kinetic_ - ofAll;
+    if (!(left > 0.0)) return;  // they move as one
+    const double share = std::sqrt(std::max(allowed_ - ofAll, 0.0) / left);
     for (VEQDynPhysical* body : bodies_) {
         const VEQDynTwist velocity = body->GetVelocity();
         const VEQTYV3Vector linear =

@@ -428,3 +428,22 @@ TEST(Mechanisms, KeepTheirMomentumInFreeFlight) {
         EXPECT_LT((measure() - first).Norm(), 1e-6) << seed;
     }
 }
+
+/// What flies freely and moves as one has nothing that could be slowed down.
+TEST(Mechanisms, HoldTogetherWhatIsPulledApart) {
+    for (const double gravity : {0.0, 9.81}) {
+        for (const double force : {0.1, 10.0, 1000.0}) {
+            Scene scene({.gravity = {0, 0, -gravity}});
+            TYVDynRigidBody *a = scene.Body(nullptr, 1.0, {0.4, 0.4, 0.4}, {0, 0, 0}),
+                            *b = scene.Body(nullptr, 1.0, {0.4, 0.4, 0.4}, {1, 0, 0});
+            scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(a, b)));
+            for (TYVDynRigidBody* body : {a, b}) {
+                TYVDynForce* pull = scene.Keep(scene.Factory()->CreateForce(body));
+                pull->SetForce(body == a ? -force : force, 0, 0);
+                scene.solver->AddForce(pull);
+            }
+            scene.Run(0.5);
+            EXPECT_NEAR((scene.Position(b) - scene.Position(a)).Norm(), 1.0, 1e-3);
+        }
+    }
+}
