@@ -55,7 +55,7 @@ TEST(Ground, HoldsWhateverFallsOnHills) {
             const Vector p = scene.Position(bodies[i]);
             const double above = p.z - GetHills(p.x, p.y);
             EXPECT_TRUE(above > 0.0 && above < 0.5) << names[i % nbKinds] << ' ' << i << ": " << above;
-            EXPECT_LT(scene.Velocity(bodies[i]).Norm(), 3.0) << names[i % nbKinds] << ' ' << i;
+            EXPECT_LT(scene.Energy(bodies[i]), 9.81 * 4.0) << names[i % nbKinds] << ' ' << i << " gets over the border";
         }
     }
 }

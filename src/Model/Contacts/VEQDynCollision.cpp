@@ -51,15 +51,17 @@ VEQTYV3Vector PointVelocity(const VEQDynPhysical* body, const VEQTYV3Point& poin
 }
 
 /// Bodies that are still apart, or have arrived so fast that they are deeper than any load brings them, go there by
-/// their shares of the way: the lighter, the farther.
+/// their shares of the way: the lighter, the farther. What is at rest has sunk into the heavier one. So it does not
+/// matter which of them is A.
 VEQTYV3Point FindMeetingPoint(const VEQDynCollidable& a, const VEQDynCollidable& b, const VEQDynContactData& contact) {
     const VEQDynPhysical *movedA = MovableBody(&a), *movedB = MovableBody(&b);
-    if (!movedB) return contact.point;  // found on A
-    const double radius = movedA ? std::min(movedA->GetRadius(), movedB->GetRadius()) : movedB->GetRadius();
+    if (!movedA && !movedB) return contact.point;
+    const double radius = std::min(movedA ? movedA->GetRadius() : HUGE_VAL, movedB ? movedB->GetRadius() : HUGE_VAL);
     const double way = std::min(contact.depth, 0.0) + std::max(contact.depth - mostDeepDepth * radius, 0.0);
-    if (way == 0.0) return contact.point;
-    const double answerOfA = movedA ? movedA->GetState().inverseMass : 0.0, answerOfB = movedB->GetState().inverseMass;
-    return contact.point + answerOfB / (answerOfA + answerOfB) * way * contact.normal;
+    const double answerOfA = movedA ? movedA->GetState().inverseMass : 0.0,
+                 answerOfB = movedB ? movedB->GetState().inverseMass : 0.0;
+    const double fromA = (answerOfB * way + answerOfA * (contact.depth - way)) / (answerOfA + answerOfB);
+    return contact.point + fromA * contact.normal;
 }
 
 /// Surface motors of the two touching materials together.
