@@ -37,6 +37,18 @@ bool IsAsleep(const VEQDynCollisionMapItem& item) {
     return other && other->proximityIsland;
 }
 
+/// Share of a body's radius that it hardly sinks in at rest. Loads that take it farther in a step may take it through
+/// others.
+constexpr double farShare = 0.01;
+
+double MeasureWay(const VEQDynPhysical& body) {
+    return body.wayByLoads.Norm() + body.wayByOthers;
+}
+
+bool GoesFar(const VEQDynPhysical& body) {
+    return MeasureWay(body) > farShare * body.GetRadius();
+}
+
 /// Steps for which bodies remember a contact that has gone.
 int GetContactMemory(double outputStep) {
     static const int configured = [] {
@@ -213,11 +225,8 @@ bool VEQDynOptimizedMotionSolverImp::ForeseeWays() {
         body->isDriven &= IsPartOfStep();
     }
     if (GetIntegratorType() == TYVDyn_DASSL) return false;  // meets others where they touch
-    constexpr double share = 0.01;                          // of the radius; hardly more than bodies at rest sink in
     const double h = GetStep();
     const VEQTYV3Vector fall = world_ ? h * h * world_->GetGravity() : VEQTYV3Vector();
-    const auto measure = [](const VEQDynPhysical& body) { return body.wayByLoads.Norm() + body.wayByOthers; };
-    const auto goesFar = [&](const VEQDynPhysical& body) { return measure(body) > share * body.GetRadius(); };
     for (VEQDynPhysical* body : physicals_) {
         if (!body->IsActive()) continue;
         body->ComputeResultantForce(h);
@@ -239,7 +248,7 @@ bool VEQDynOptimizedMotionSolverImp::ForeseeWays() {
     // Joints lead their bodies elsewhere than loads push them.
     for (const auto& joint : joints_) {
         VEQDynPhysical* bodies[] = {&joint->GetBodyA(), &joint->GetBodyB()};
-        const auto isPushedFar = [&](VEQDynPhysical* body) { return IsMoved(*body) && goesFar(*body); };
+        const auto isPushedFar = [&](VEQDynPhysical* body) { return IsMoved(*body) && GoesFar(*body); };
         if (joint->isOff || std::ranges::none_of(bodies, isPushedFar)) continue;
         VEQDynConstraintRow rows[VEQDynJoint::maxRows];
         const int nbRows = joint->BuildRows(h, rows);
@@ -276,6 +285,14 @@ bool VEQDynOptimizedMotionSolverImp::ForeseeWays() {
     for (const auto& joint : joints_) {
         if (!joint->isOff && joint->IsDriven()) joint->GetBodyA().isDriven = joint->GetBodyB().isDriven = true;
     }
+    if (std::ranges::any_of(physicals_, [](const auto* body) { return GoesFar(*body); })) SetReaches(fall);
+    return IsPartOfStep() ||
+           std::ranges::any_of(physicals_, [&](const auto* body) { return body->isDriven && IsMoved(*body); });
+}
+
+/// Of all that loads take far, and of those that joints tie to them.
+void VEQDynOptimizedMotionSolverImp::SetReaches(const VEQTYV3Vector& fall) {
+    const double h = GetStep();
     const auto measureDriven = [&](const VEQDynPhysical& body) {
         return body.wayByOthers + (body.wayByLoads - fall).Norm();
     };
@@ -288,23 +305,21 @@ bool VEQDynOptimizedMotionSolverImp::ForeseeWays() {
     for (const VEQDynPhysical* body : physicals_) {
         const double way = measureDriven(*body);
         double& farthest = farthestWays_[groups_.Find(body->motionIndex)];
-        if (goesFar(*body) && std::isfinite(way)) farthest = std::max(farthest, way);
+        if (GoesFar(*body) && std::isfinite(way)) farthest = std::max(farthest, way);
     }
     for (VEQDynPhysical* body : physicals_) {
         const double farthest = farthestWays_[groups_.Find(body->motionIndex)];
         body->wayByOthers += std::max(farthest - measureDriven(*body), 0.0);
     }
     for (VEQDynPhysical* body : physicals_) {
-        if (!goesFar(*body)) continue;
-        body->reach = measure(*body);
+        if (!GoesFar(*body)) continue;
+        body->reach = MeasureWay(*body);
         // What only falls does so beside others that fall as fast.
-        if (measureDriven(*body) > share * body->GetRadius()) {
+        if (measureDriven(*body) > farShare * body->GetRadius()) {
             const VEQDynTwist velocity = body->GetVelocity();
             body->reach += h * (velocity.linear.Norm() + body->GetRadius() * velocity.angular.Norm());
         }
     }
-    return IsPartOfStep() ||
-           std::ranges::any_of(physicals_, [&](const auto* body) { return body->isDriven && IsMoved(*body); });
 }
 
 /// Those who are driven and fast, and whoever they have taken farther than by his speed. Who has only been stopped has

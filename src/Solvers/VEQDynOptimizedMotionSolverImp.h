@@ -94,6 +94,7 @@ private:
     void PutRestingGroupsToSleep();
     void PutToSleep();
     void JoinSleepers();
+    void SetReaches(const VEQTYV3Vector& fall);
     void FindAwake();
 
     struct GroupState {
