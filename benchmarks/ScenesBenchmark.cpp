@@ -166,22 +166,51 @@ void BodiesThatComeAndGo(benchmark::State& state) {
     });
 }
 
-/// 10,000 boxes sleep, and one of them is exchanged in each step.
-void SleepersOfWhichOneIsExchanged(benchmark::State& state) {
+/// Boxes and balls lie on each other, ten layers deep.
+void Heap(benchmark::State& state) {
     Scene scene;
     scene.AddFloor();
-    TYVDynBox* box = scene.Keep(scene.factory->CreateBox(0.5, 0.5, 0.5));
-    const auto getPlace = [](int i) { return Vector{2.0 * (i % 100), 2.0 * (i / 100), 0.5}; };
-    for (int i = 0; i < 10000; ++i)
-        scene.Add(box, getPlace(i));
-    for (int i = 0; i < 400; ++i)
+    const int nb = static_cast<int>(state.range());
+    scene.Pour({scene.Keep(scene.factory->CreateBox(0.5, 0.5, 0.5)), scene.Keep(scene.factory->CreateSphere(0.5)),
+                scene.Keep(scene.factory->CreateBox(0.4, 0.5, 0.6))},
+               nb, static_cast<int>(std::lround(std::sqrt(nb / 10))), 1.3, 1.0);
+    for (int i = 0; i < 150; ++i)  // until they have fallen
         scene.solver->Simulate();
+    scene.Run(state, 100);
+}
+
+/// A hundred rows of a hundred boxes, which have fallen asleep.
+struct SleepingBoxes : Scene {
+    SleepingBoxes() {
+        AddFloor();
+        for (int i = 0; i < 10000; ++i)
+            Add(box, GetPlace(i));
+        for (int i = 0; i < 400; ++i)
+            solver->Simulate();
+    }
+    static Vector GetPlace(int i) { return {2.0 * (i % 100), 2.0 * (i / 100), 0.5}; }
+
+    TYVDynBox* box = Keep(factory->CreateBox(0.5, 0.5, 0.5));
+};
+
+/// A ball rolls past 10,000 sleepers.
+void SleepersAndOneBall(benchmark::State& state) {
+    SleepingBoxes scene;
+    TYVDynRigidBody* ball = scene.Add(scene.Keep(scene.factory->CreateSphere(0.4)), {0, -4, 0.4});
+    ball->SetLinearVelocity(2, 0, 0);
+    ball->SetAutoSleep(false);
+    scene.Run(state, 300);
+}
+
+/// 10,000 boxes sleep, and one of them is exchanged in each step.
+void SleepersOfWhichOneIsExchanged(benchmark::State& state) {
+    SleepingBoxes scene;
     scene.Run(state, 300, [&](int i) {
         const int k = i * 37 % 10000;
         TYVDynRigidBody* body = scene.bodies[static_cast<std::size_t>(k) + 1];
         scene.solver->RemovePhysical(body);
         scene.factory->Release(body);
-        scene.bodies[static_cast<std::size_t>(k) + 1] = scene.Add(box, getPlace(k));
+        scene.bodies[static_cast<std::size_t>(k) + 1] = scene.Add(scene.box, SleepingBoxes::GetPlace(k));
         scene.bodies.pop_back();
     });
 }
@@ -251,6 +280,8 @@ void FallingFigures(benchmark::State& state) {
 BENCHMARK(MixedBodiesOnHills)->Iterations(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(RoundBodiesInABin)->Iterations(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(BodiesThatComeAndGo)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(Heap)->Arg(1000)->Arg(10000)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(SleepersAndOneBall)->Iterations(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(SleepersOfWhichOneIsExchanged)->Iterations(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(RobotArms)->Iterations(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(FallingFigures)->Iterations(1)->Unit(benchmark::kMillisecond);
