@@ -92,9 +92,11 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
         GatherRows(island, h);
         return impulses_.IsEmpty() ? BoundedImpulses::eSettled : SolveWithForceLaws(h);
     };
+    for (TreeStep* tree : trees) {
+        if (pushesAtOnce) tree->TakeAllAtOnce();
+    }
     BoundedImpulses::Outcome outcome = solve();
     if (MeetBlows(trees) || MeetJams(trees)) outcome = solve();
-    if (pushesAtOnce && TakeAllAtOnce(trees)) outcome = solve();
     if (LetGo()) outcome = solve();
     constexpr int mostAnswers = 10, mostOfSprings = 30;
     double formerDifference = HUGE_VAL;
@@ -444,13 +446,6 @@ bool BoundedForces::MeetJams(const std::vector<TreeStep*>& trees) const {
     bool isAnyNew = false;
     for (TreeStep* tree : trees)
         isAnyNew |= haveStopsJammed_ && tree->TakeAllAtOnce();
-    return isAnyNew;
-}
-
-bool BoundedForces::TakeAllAtOnce(const std::vector<TreeStep*>& trees) {
-    bool isAnyNew = false;
-    for (TreeStep* tree : trees)
-        isAnyNew |= tree->TakeAllAtOnce();
     return isAnyNew;
 }
 

@@ -80,7 +80,6 @@ private:
 
     // How mechanisms answer within the step
     bool MeetJams(const std::vector<TreeStep*>& trees) const;
-    static bool TakeAllAtOnce(const std::vector<TreeStep*>& trees);
     bool LetGo() const;
     bool ExpectAnswers(double h);
     double MeasureDifference() const;
