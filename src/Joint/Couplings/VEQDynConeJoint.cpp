@@ -77,8 +77,21 @@ VEQDynConeJoint::Height VEQDynConeJoint::MeasureHeight(const JointPose& pose, co
     return {value, 1.0 / value * (Dot(gradient, axis) * axis - winding * Dot(gradient, around) * Cross(axis, axisOfB))};
 }
 
+/// How much faster the height would grow after a time of one by the loads on the body, if nothing else held it.
+double VEQDynConeJoint::MeasurePress(const JointPose& pose, const VEQTYV3Vector& slope) const {
+    const bool isB = GetBodyB().IsActive();
+    const VEQDynPhysical& body = isB ? GetBodyB() : GetBodyA();
+    if (!body.GetInertia()) return 0.0;
+    const VEQTYV3Vector arm = (isB ? pose.centerB : pose.centerA) - pose.anchorA, across = Cross(slope, arm);
+    const VEQDynWrench load = body.GetAppliedForce(true);
+    const double torque = Dot(slope, load.torque + Cross(arm, load.force)),
+                 inertia = Dot(slope, body.GetState().worldInverseInertia.Inverse() * slope) +
+                           body.GetInertia()->GetMass() * across.SquareNorm();
+    return (isB ? 1.0 : -1.0) * slope.SquareNorm() * torque / inertia;
+}
+
 /// True at the edge of the cone. The row pushes B back from where it meets the edge, just so much that it is there at
-/// the end of the step. In the default mode it so glides along the edge without losing speed.
+/// the end of the step. So it glides along the edge without losing speed.
 bool VEQDynConeJoint::StopSwing(JointRows& rows) const {
     if (IsLocked(0) && IsLocked(1)) return true;
     const JointPose& pose = rows.GetPose();
@@ -95,9 +108,12 @@ bool VEQDynConeJoint::StopSwing(JointRows& rows) const {
     Height edge = end;
     if (end.value > 1.0) {
         const double arrival = step * std::clamp((1.0 - now.value) / (end.value - now.value), 0.0, 1.0);
-        // In joint coordinates the row acts throughout the rest of the step, and must not drive B on.
+        edge = measureAfter(arrival);
+        // In joint coordinates what holds against loads acts throughout the step, and must not drive B on.
         const Simulation* solver = GetSolver();
-        edge = measureAfter(solver && solver->IsInJointCoordinates() ? 0.5 * (arrival + step) : arrival);
+        const double press = solver && solver->IsInJointCoordinates() ? MeasurePress(pose, edge.slope) : 0.0;
+        const double turning = (end.value - 1.0) / step;
+        if (press > 0.0) edge = measureAfter(std::lerp(arrival, step, 0.5 * step * press / (step * press + turning)));
     }
     VEQTYV3Vector outwards = edge.slope;
     const double steepness = outwards.Normalize();

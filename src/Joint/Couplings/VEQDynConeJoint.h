@@ -54,6 +54,7 @@ private:
         VEQTYV3Vector slope;  // its rate is the product of this and B's angular velocity relative to A
     };
     Height MeasureHeight(const JointPose& pose, const VEQTYV3Vector& axisOfB) const;
+    double MeasurePress(const JointPose& pose, const VEQTYV3Vector& slope) const;
     void AddFriction(JointRows& rows, bool isAtEdge) const;
 
     static constexpr double leastAngle = 1e-3;

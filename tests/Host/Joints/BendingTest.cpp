@@ -139,6 +139,24 @@ TEST(Cone, LetsARodGlideAlongItsEdge) {
     }
 }
 
+/// It hardly matters how far around it goes in a step.
+TEST(Cone, LetsARodGlideInLongSteps) {
+    constexpr double lean = 0.5;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const auto& [step, speed] : {std::pair{0.01, 1.0}, {0.01, 5.0}, {0.02, 1.0}, {0.02, 5.0}}) {
+            Machine m({.inJointCoordinates = inJointCoordinates, .step = step}, {});
+            TYVDynRigidBody* rod = StandInCone(m, lean, lean);
+            rod->RotateAroundAxis(0, 0, 0, lean, 0, 1, 0);
+            const Vector along = {std::sin(lean), 0, std::cos(lean)};
+            const Vector spin = speed * Vector{-std::cos(lean), 0, std::sin(lean)};
+            m.SetVelocity(rod, Cross(spin, 0.5 * along), spin);
+            const double energy = m.Energy(rod);
+            m.Run(2.0 / speed);
+            EXPECT_NEAR(m.Energy(rod), energy, 0.1 * energy) << "speed " << speed;
+        }
+    }
+}
+
 /// However fast it is and however long the steps are, a rod never leaves its cone.
 TEST(Cone, HoldsAFastRodAtItsEdge) {
     constexpr double angles[] = {0.8, 0.3};
