@@ -215,3 +215,24 @@ TEST(Turntable, CarriesLoadsRoundInTheirPlaces) {
         EXPECT_NEAR(std::hypot(p.x, p.y), 1.0, 0.005) << step;
     }
 }
+
+/// A fixed table whose surface goes round.
+TEST(Turntable, CarriesLoadsRoundByItsSurfaceAlone) {
+    for (const double step : {0.002, 0.01, 0.02}) {
+        for (const bool loadFirst : {false, true}) {
+            Scene scene({.step = step});
+            TYVDynRigidBody* box = loadFirst ? scene.Box({0.2, 0.2, 0.1}, 1.0, {1, 0, 0.1}) : nullptr;
+            TYVDynRigidBody* table = scene.Cylinder(2.0, 0.1, 100.0, {0, 0, -0.1});
+            if (!box) box = scene.Box({0.2, 0.2, 0.1}, 1.0, {1, 0, 0.1});
+            table->SetFixed(true);
+            const double spin[] = {0, 0, 2};
+            TYVDynMaterial* surface = scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5));
+            surface->SetMotor(nullptr, nullptr, spin, 1e3, nullptr, true);
+            table->SetMaterial(surface);
+            scene.SetVelocity(box, {0, 2, 0}, {0, 0, 2});
+            scene.Run(10.0);
+            const Vector p = scene.Position(box);
+            EXPECT_NEAR(std::hypot(p.x, p.y), 1.0, 0.005) << step << (loadFirst ? ", load first" : "");
+        }
+    }
+}

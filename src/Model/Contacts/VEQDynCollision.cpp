@@ -64,6 +64,15 @@ VEQTYV3Point FindMeetingPoint(const VEQDynCollidable& a, const VEQDynCollidable&
     return contact.point + fromA * contact.normal;
 }
 
+/// What lies on a surface that goes round moves straight on in a step, and would get farther and farther out. So the
+/// surface leads it inwards by this speed, as far as the two turn together: a ball rolls on elsewhere.
+VEQTYV3Vector ComputeBend(double h, const VEQTYV3Vector& spin, const VEQTYV3Vector& spinOfLoad,
+                          const VEQTYV3Vector& velocityOfLoad) {
+    const VEQTYV3Vector mean = 0.5 * (spin + spinOfLoad);
+    const double apart = 0.5 * (spin - spinOfLoad).Norm(), turn = mean.Norm();
+    return turn > apart ? 0.5 * h * (1.0 - apart / turn) * Cross(mean, velocityOfLoad) : VEQTYV3Vector();
+}
+
 /// Surface motors of the two touching materials together.
 struct SurfaceMotion {
     SurfaceMotion(const VEQDynCollidable& a, const VEQDynCollidable& b, const VEQDynContactData& contact) {
@@ -74,6 +83,7 @@ struct SurfaceMotion {
     bool active = false;
     double forceLimit = 0.0;
     VEQTYV3Vector velocity;  // of A's surface less that of B's
+    VEQTYV3Vector spin;      // likewise, of surfaces that go round
 
 private:
     void Add(const VEQDynCollidable& collidable, unsigned feature, const VEQTYV3Point& point, double sign) {
@@ -83,6 +93,7 @@ private:
         active |= motor->IsActive();
         forceLimit += std::max(motor->GetForceLimit(), 0.0);
         velocity += sign * motor->ComputeSurfaceVelocity(point, collidable.GetTransformationRef());
+        spin += sign * (collidable.GetTransformationRef() * motor->GetAngularVelocity());
     }
 };
 
@@ -339,7 +350,16 @@ VEQDynCollision::OwnFriction VEQDynCollision::ComputeOwnFriction() const {
         return own;
     }
     const SurfaceMotion surface(*a_, *b_, contact_);
-    own.speeds[0] = Dot(surface.velocity, friction1_);
+    const VEQDynPhysical *a = MovableBody(a_), *b = MovableBody(b_);
+    VEQTYV3Vector velocity = surface.velocity;
+    if (!a != !b && surface.spin != VEQTYV3Vector()) {
+        const VEQDynBodyState& load = (a ? a : b)->GetState();
+        const double side = a ? -1.0 : 1.0;
+        velocity += side * ComputeBend(GetSolver() ? GetSolver()->GetStep() : 0.0, side * surface.spin,
+                                       load.angularVelocity, load.linearVelocity);
+    }
+    own.speeds[0] = Dot(velocity, friction1_);
+    own.speeds[1] = Dot(velocity, Cross(friction1_, contact_.normal));
     own.forces[0] = friction * surface.forceLimit;
     if (surface.active) own.forces[1] = own.forces[0];
     return own;
