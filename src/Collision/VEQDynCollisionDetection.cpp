@@ -264,13 +264,15 @@ void VEQDynCollisionDetection::RememberSearches() {
 
 void VEQDynCollisionDetection::UpdateBounds() {
     std::atomic<bool> hasLeaving = false;
-    threads_->Run(collidables_.size(), collidablesPerTurn, [&](int i, int) {
+    const auto update = [&](int i, int) {
         if (!areLively_[i]) return;
         VEQDynCollidable& collidable = *collidables_[i];
         collidable.UpdateKDOP(broadPhase_->GetDirections());
         NotePlace(i);
         if (!collidable.IsOutsideWorld() && !collidable.IsInsideWorldBox()) hasLeaving = true;
-    });
+    };
+    const int nbLively = std::ranges::count(areLively_, true);
+    threads_->Run(collidables_.size(), collidablesPerTurn, update, nbLively / collidablesPerTurn);
     if (!hasLeaving) return;
     for (const auto& collidable : collidables_)
         collidable->LeaveWorldIfOutside();
