@@ -81,6 +81,7 @@ VEQDynWrench EnergyBalance::GetOuterLoad(const VEQDynPhysical& body) const {
 
 void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others, double h) {
     island_ = &island;
+    nbPartsAsked_ = 1;
     bodies_ = island.GetBodies();
     bodies_.insert(bodies_.end(), others.bodies.begin(), others.bodies.end());
     springs_.assign(others.springs.begin(), others.springs.end());
@@ -234,6 +235,7 @@ bool EnergyBalance::IsTouched() const {
 /// Everything is as it was. Impulses of the host are shared out among the parts.
 void EnergyBalance::BeginAgain(double h, int nbParts) {
     work_ = 0.0;
+    nbPartsAsked_ = 1;
     isWhole_ = nbParts == 1;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         VEQDynPhysical& body = *bodies_[i];

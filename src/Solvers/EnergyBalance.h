@@ -31,6 +31,19 @@ public:
         advance(h);
         double gain = MeasureGain(h, 1), former = HUGE_VAL;
         int nbParts = 1;
+        const auto takeInParts = [&] {
+            BeginAgain(h, nbParts);
+            takeBack();
+            for (int part = 0; part < nbParts; ++part) {
+                advance(h / nbParts);
+                EndPart();
+            }
+            gain = MeasureGain(h, nbParts);
+        };
+        while (mayDivide_ && nbPartsAsked_ > 1 && nbParts < mostParts) {
+            nbParts = std::min(nbParts * nbPartsAsked_, mostParts);
+            takeInParts();
+        }
         if (const int nbWanted = std::min(nbAtStart, mostParts); nbWanted > 1) {
             mostGain_ = mostLeft_ = slight;
             gain = HUGE_VAL;
@@ -38,14 +51,8 @@ public:
         }
         while (mayDivide_ && gain > mostGain_ && !(gain > 0.5 * former) && nbParts < mostParts) {
             nbParts *= 2;
-            BeginAgain(h, nbParts);
-            takeBack();
-            for (int part = 0; part < nbParts; ++part) {
-                advance(h / nbParts);
-                EndPart();
-            }
             former = gain;
-            gain = MeasureGain(h, nbParts);
+            takeInParts();
         }
         if (mayRepeat_ && gain > mostLeft_ && !IsTouched()) {
             BeginAgain(h, 1);
@@ -62,6 +69,8 @@ public:
     bool HaveGained() const;
     /// An impulse along a row of a joint has acted in the step, or in a part of it.
     void AddWork(const VEQDynConstraint& joint, const VEQDynConstraintRow& row, double impulse);
+    /// The step has not gone as it was solved, but would in so many parts.
+    void AskForParts(int nbParts) { nbPartsAsked_ = std::max(nbPartsAsked_, nbParts); }
 
 private:
     // Shares of the energy that was there
@@ -94,6 +103,7 @@ private:
     std::vector<Turn> turns_;                        // in any direction, on which springs push along a part
     std::vector<const VEQDynSpringBase*> tumbling_;  // whose axis turns, too, when their bodies do
     std::vector<VEQDynPhysical::Motion> starts_;     // of the bodies; empty: the step cannot be taken back
+    int nbPartsAsked_ = 1;
     bool isKnown_ = false, mayDivide_ = false, mayRepeat_ = false;
     bool knowsAllSprings_ = false;          // those that push by plain forces, too
     double mostGain_ = noticeable;          // that a whole step may make

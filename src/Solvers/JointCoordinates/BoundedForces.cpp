@@ -477,9 +477,12 @@ bool BoundedForces::ExpectAnswers(double h) {
         if (!mover.tree->GetTree().answersInStep && !hasSpringRows && !isOnWay) continue;
         const bool hasBlows = isOnWay && !hasSpringRows && SolveBlows();
         column_.assign(mover.tree->GetEquations().GetNbVelocities(), 0.0);
+        mover.tree->isStopped = false;
         for (std::size_t i = 0; i < acting_.size(); ++i) {
             const Acting& acting = acting_[i];
             const double impulse = impulses_.GetDrives()[i].impulse;
+            if (acting.row.IsHardStop() && impulse != 0.0 && GetTree(*acting.relation) == mover.tree)
+                mover.tree->isStopped = true;
             if (isSpringRow(acting)) {
                 mover.tree->GetTurningSprings().SetPull(acting.springRow, impulse / h);
             } else if (impulse != 0.0) {
@@ -556,6 +559,7 @@ void BoundedForces::ApplyJoints(double h) {
             const Acting& acting = acting_[i];
             const Impulses::Row& found = impulses_.GetDrives()[i];
             if (isSpring) GetTree(joint)->GetTurningSprings().SetPull(acting.springRow, found.impulse / h);
+            if (acting.row.IsHardStop() && found.impulse != 0.0 && GetTree(joint)) GetTree(joint)->isStopped = true;
             TellJoint(joint, acting.row, found, found.impulse / h);
             AddLoads(acting.row, found.impulse / h, loads);
             AddLoads(acting.row, acting.blow / h, blows);
@@ -616,6 +620,7 @@ void BoundedForces::MoveBodies(double h) {
             mover.body.Move(change, atOnce, way, h);
             continue;
         }
+        if (!impulses_.IsEmpty()) mover.tree->Promise(change);
         if (mover.tree->TurnsFar()) {
             mover.tree->TakeBlow(change);
         } else if (atOnce) {

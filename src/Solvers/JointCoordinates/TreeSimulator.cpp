@@ -150,6 +150,8 @@ int TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, doubl
     const int status = AdvanceTrees();
     if (island.isFollowed) return status;
     boundedForces_.TellWork(balance_);
+    for (const TreeStep* step : steps_)
+        balance_.AskForParts(step->CountWantedParts());
     boundedForces_.ReturnToStops(steps_);
     return status;
 }

@@ -15,6 +15,13 @@ namespace {
 
 /// Radians in a step from which on no load acts throughout it as it does at its beginning.
 constexpr double far = 0.2;
+/// The same, or a share of the size, that hardly changes how a mechanism stands.
+constexpr double slightWay = 0.01;
+
+void AddTo(std::vector<double>& sum, const std::vector<double>& values, double factor) {
+    for (std::size_t i = 0; i < values.size(); ++i)
+        sum[i] += factor * values[i];
+}
 
 }  // namespace
 
@@ -69,6 +76,9 @@ void TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
     }
 
     hasExpectedVelocities_ = turnsFar_ = stands_ = isPressed_ = isCarriedAway_ = hasBlow_ = false;
+    isStopped = false;
+    promised_.clear();
+    misfit_ = 0.0;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
     if (HaveSpringsBlows(type)) method_ = TYVDyn_DOPRI45;
     const auto isStruck = [](const TreeParts::Link& link) {
@@ -449,6 +459,32 @@ bool TreeStep::LetGo(const double* change) {
     return isTouched && TakeAllAtOnce();
 }
 
+void TreeStep::Promise(const double* change) {
+    if (turnsFar_ || method_ == TYVDyn_DASSL || !hasExpectedVelocities_) return;
+    promised_.assign(change, change + state_.velocities.size());
+    ToEndVelocities(promised_);
+}
+
+/// Speeds are promised for the end of the step, and ways by their means.
+void TreeStep::MeasureMisfit() {
+    if (promised_.empty()) return;
+    for (const CoordinateRun& run : layout_) {
+        for (int i = 0; i < run.count; ++i) {
+            const std::size_t k = run.velocity + i, place = run.position + i;
+            misfit_ = std::max(misfit_, step_ * std::abs(promised_[k] - state_.velocities[k]) / run.unit);
+            if (run.isQuaternion || !GoesByMeanSpeed()) continue;
+            const double way = state_.positions[place] - previous_.positions[place];
+            const double mean = 0.5 * step_ * (startVelocities_[k] + state_.velocities[k]);
+            misfit_ = std::max(misfit_, std::abs(way - mean) / run.unit);
+        }
+    }
+}
+
+int TreeStep::CountWantedParts() const {
+    // An error of the speed grows with the square of the step.
+    return static_cast<int>(std::ceil(std::min(std::sqrt(misfit_ / slightWay), 100.0)));
+}
+
 /// From the expected state to that at the end of the step. Rows are measured where the mechanism stands, so it comes
 /// back there.
 void TreeStep::LookAhead() {
@@ -487,6 +523,7 @@ void TreeStep::FallAtOnce() {
 
 void TreeStep::ExpectAnswer(const double* change, const double* blow, const std::vector<double>& forces) {
     if (turnsFar_ || method_ == TYVDyn_DASSL) return;
+    Promise(change);
     const double share = GetShareInStep();
     expected_ = state_;
     if (blow) {
@@ -498,9 +535,11 @@ void TreeStep::ExpectAnswer(const double* change, const double* blow, const std:
     dynamics_.GetTree().FindRates(response_.data());
     for (double& value : response_)
         value /= std::sqrt(share);
-    PushAlong(forces, 1.0);
+    allForces_ = forces;
+    LeaveToLoops(expected_.velocities, allForces_);
+    PushAlong(allForces_, 1.0);
     LookAhead();
-    PushAlong(forces, -1.0);
+    PushAlong(allForces_, -1.0);
     if (!springs_.IsEmpty()) {
         dynamics_.SetState(expected_.positions, expected_.velocities);
         springs_.MeasureEndSpeeds();
@@ -617,6 +656,19 @@ void TreeStep::AddDisplacement(const double* way) {
         value *= root;
 }
 
+/// Where stops hold a linkage, large forces balance each other through its loops as it stands. Once it has moved by a
+/// hair they no longer would, and it would quiver between them: only what moves it goes on to act.
+void TreeStep::LeaveToLoops(const std::vector<double>& startVelocities, std::vector<double>& forces) {
+    if (!isStopped || equations_.GetRows().empty() || promised_.empty()) return;
+    if (step_ * std::max(state_.FindFastest(startVelocities), state_.FindFastest(promised_)) > slightWay) return;
+    if (isPressed_) AddTo(forces, heldForces_, 1.0);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.ComputeResponse(forces);
+    dynamics_.GetTree().FindRates(forces.data());
+    dynamics_.GetTree().FindMomenta(forces.data());
+    if (isPressed_) AddTo(forces, heldForces_, -1.0);
+}
+
 void TreeStep::PushAlong(const std::vector<double>& forces, double sign) {
     dynamics_.dofForces.resize(forces.size());
     for (std::size_t i = 0; i < forces.size(); ++i)
@@ -642,12 +694,15 @@ int TreeStep::Advance() {
         followed_.loads = loads_;
         hasArrived = exactIntegration_.Advance(step_, timeLeft_, followed_, state_) >= 0;
     } else {
+        LeaveToLoops(state_.velocities, innerForces_);
         PushAlong(innerForces_, 1.0);
+        startVelocities_ = state_.velocities;
         hasArrived = integrator_.Integrate(method_, step_, GetAccelerations(), state_);
         PushAlong(innerForces_, -1.0);
         LetLoadsFollow();
         if (hasBlow_) integrator_.ForgetHistory();
         Soften();
+        MeasureMisfit();
     }
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         loads_[i] += blows_[i];

@@ -24,6 +24,8 @@ public:
     int moverIndex = -1;  // among what moves in the island being solved
     /// Whether something touches the mechanism in this step.
     bool isTouched = false;
+    /// Whether an end stop holds it.
+    bool isStopped = false;
 
     /// Lets the integration follow what a row of a joint asks, throughout the step. False: that cannot be said without
     /// a step.
@@ -83,6 +85,11 @@ public:
     /// have to be found again.
     bool LetGo(const double* change);
     bool IsCarriedAway() const { return isCarriedAway_; }
+    /// The solution takes all impulses to change the velocities by this, in the coordinates of impulses.
+    void Promise(const double* change);
+    /// In how many parts the step should have been taken to get where it was to, because what has pushed the mechanism
+    /// has turned on the way.
+    int CountWantedParts() const;
     /// Until the end of the host's step, of which this one may be a part.
     double GetTimeLeft() const { return timeLeft_; }
     /// How much of a load that acts throughout the step shows in the speed at its end.
@@ -164,7 +171,9 @@ private:
     double MeasureRest(const Pace& pace) const;
     void ReturnToPace();
     void PushAlong(const std::vector<double>& forces, double sign);
+    void LeaveToLoops(const std::vector<double>& startVelocities, std::vector<double>& forces);
     void FallAtOnce();
+    void MeasureMisfit();
 
     // Momentum (TreeMomentum.cpp)
     bool IsFloating() const;
@@ -221,6 +230,10 @@ private:
     bool isPressed_ = false;
     bool isCarriedAway_ = false;                // nothing holds it after all
     std::vector<double> heldForces_;            // of those loads
+    std::vector<double> allForces_;             // work space
+    std::vector<double> startVelocities_;       // once blows have ended
+    std::vector<double> promised_;              // after the step; empty: nobody knows
+    double misfit_ = 0.0;                       // of the step and these, as a way
     bool hasBlow_ = false;                      // in this step
     std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
     /// Of a motor that moves a sum of coordinates.

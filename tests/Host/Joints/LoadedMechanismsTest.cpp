@@ -286,6 +286,60 @@ TEST(LoadedMechanisms, AToggleGoesOnThroughItsPivot) {
     }
 }
 
+/// A strong motor drives a piston against its stop, just before the crank's dead centre, where it pushes as hard as
+/// ever.
+TEST(LoadedMechanisms, ACrankRestsWhereItsPistonMeetsAStop) {
+    constexpr double radius = 0.1, length = 0.4, strength = 1e4;
+    const double start = Degrees(120);
+    const auto reach = [&](double angle) {
+        return radius * std::cos(angle) + std::sqrt(length * length - std::pow(radius * std::sin(angle), 2));
+    };
+    for (const double step : {0.002, 0.005, 0.01, 0.02}) {
+        for (const double before : {6.0, 12.0, 40.0}) {
+            LoadedScene scene({true, step, 1.0});
+            const Vector pin{radius * std::cos(start), 0, radius * std::sin(start)}, foot{reach(start), 0, 0};
+            TYVDynRigidBody *crank = scene.Part(1.0, 0.002, 0.5 * pin),
+                            *rod = scene.Part(1.0, 0.01, 0.5 * (pin + foot)), *piston = scene.Part(1.0, 0.01, foot);
+            scene.Hinge(scene.post, crank, {}, {0, -1, 0})->SetMotor(2.0, strength);
+            scene.Hinge(crank, rod, pin, {0, -1, 0});
+            scene.Hinge(rod, piston, foot, {0, -1, 0});
+            auto* guide = scene.Join(scene.Factory()->CreateSliderJoint(scene.post, piston), foot, {1, 0, 0});
+            auto* stop = scene.Keep(scene.Factory()->CreateDofLimitController());
+            stop->SetJoint(guide, 0);
+            const double end = reach(Degrees(180.0 - before));
+            stop->SetLimit(end - foot.x, 0, true);
+            scene.solver->AddDofController(stop);
+            scene.Run(1.0);
+            EXPECT_NEAR(scene.Position(piston).x, end, 1e-6) << step << " s, " << before << " degrees";
+            EXPECT_LT(scene.Velocity(crank).Norm(), 1e-3) << step << " s, " << before << " degrees";
+        }
+    }
+}
+
+/// A load presses an arm to the stop of its first joint, whose second one has a motor that it overcomes.
+TEST(LoadedMechanisms, AnArmRestsWhereALoadPressesIt) {
+    constexpr double length = 0.4;
+    for (const double step : {0.002, 0.005, 0.01, 0.02}) {
+        for (const double load : {200.0, 400.0, 1000.0, 5000.0}) {
+            LoadedScene scene({true, step, 1.0});
+            const Vector elbow{length, 0, 0}, hand{2 * length, 0, 0};
+            TYVDynRigidBody *upper = scene.Part(1.0, 0.015, 0.5 * elbow),
+                            *lower = scene.Part(0.5, 0.007, 0.5 * (elbow + hand));
+            auto* shoulder = scene.Hinge(scene.post, upper, {}, {0, 1, 0});
+            shoulder->SetLowerLimit(-0.3, 0);
+            shoulder->SetUpperLimit(0.5, 0);
+            scene.Hinge(upper, lower, elbow, {0, 1, 0})->SetMotor(0.0, 30.0);
+            TYVDynForce* force = scene.Keep(scene.Factory()->CreateForce(lower));
+            force->SetApplicationPoint(hand.x, hand.y, hand.z);
+            force->SetForce(0.3 * load, 0, -load);
+            scene.solver->AddForce(force);
+            scene.Run(2.0);
+            EXPECT_LT(scene.Velocity(upper).Norm() + scene.Velocity(lower).Norm(), 1e-3)
+                << step << " s, " << load << " N";
+        }
+    }
+}
+
 TEST(LoadedMechanisms, ABallStaysOnABridgeOfPlanks) {
     constexpr double thickness = 0.06, radius = 0.25;
     for (const Case& c : {Case{false, 0.002, 500.0},
