@@ -533,19 +533,28 @@ void Impulses::TakeUpContacts(std::size_t end) {
 /// Whether the next four contacts can be solved at once.
 bool Impulses::FitsBeside(std::size_t first) const {
     if (first + 4 > contacts_.size()) return false;
-    for (std::size_t k = first; k < first + 4; ++k) {
-        const Run& run = contacts_[k].run;
-        if (run.nbBlocks > FourContacts::mostBlocks || contacts_[k].law.HasOwnFriction()) return false;
-        for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i) {
-            const Four(&rows)[3] = blocks_.data()[i].rows;
+    static_assert(FourContacts::mostBlocks == 4);
+    using FourIndices = int __attribute__((vector_size(4 * sizeof(int))));
+    FourIndices indices[4];  // of the blocks of each contact
+    for (int k = 0; k < 4; ++k) {
+        const Contact& contact = contacts_.data()[first + static_cast<std::size_t>(k)];
+        const Run& run = contact.run;
+        if (run.nbBlocks > FourContacts::mostBlocks || contact.law.HasOwnFriction()) return false;
+        indices[k] = FourIndices{-1, -2, -3, -4} - 4 * k;  // which no block has
+        for (int i = 0; i < run.nbBlocks; ++i) {
+            const Four(&rows)[3] = blocks_.data()[run.firstBlock + i].rows;
             if (rows[0][3] != 0.0 || rows[1][3] != 0.0 || rows[2][3] != 0.0) return false;
-            for (std::size_t j = first; j < k; ++j) {
-                const int* others = indices_.data() + contacts_[j].run.firstBlock;
-                if (std::find(others, others + contacts_[j].run.nbBlocks, indices_.data()[i]) !=
-                    others + contacts_[j].run.nbBlocks)
-                    return false;
-            }
+            indices[k][i] = indices_.data()[run.firstBlock + i];
         }
+        FourIndices areShared{};
+        for (int j = 0; j < k; ++j) {
+            const FourIndices& others = indices[j];
+            areShared |= indices[k] == others;
+            areShared |= indices[k] == __builtin_shufflevector(others, others, 1, 2, 3, 0);
+            areShared |= indices[k] == __builtin_shufflevector(others, others, 2, 3, 0, 1);
+            areShared |= indices[k] == __builtin_shufflevector(others, others, 3, 0, 1, 2);
+        }
+        if ((areShared[0] | areShared[1] | areShared[2] | areShared[3]) != 0) return false;
     }
     return true;
 }
