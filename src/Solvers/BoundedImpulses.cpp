@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "Model/VEQDynCollidable.h"
+#include "Model/VEQDynWorld.h"
 #include "Solvers/ContactImpulses.h"
 
 namespace {
@@ -63,14 +64,11 @@ ContactResponse BoundedImpulses::Secure(const Touch& touch) {
 
 void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& touch, double h,
                                  const VEQDynCollision::Pressure& pressure) {
-    double speed = HUGE_VAL;
-    for (const VEQDynCollidable* collidable : {contact.GetCollidableA(), contact.GetCollidableB()}) {
-        const double radius = collidable->GetRadius();  // 0 where only the host knows the shape
-        if (!collidable->IsFixed() && radius > 0.0) speed = std::min(speed, radius / h);
-    }
-    mostSpeed_ = std::min(mostSpeed_, speed);
+    constexpr double gravityOnEarth = 9.81;  // so that weightless bodies stand as well
+    const VEQDynWorld* world = contact.GetCollidableA()->GetWorld();
+    const double fall = h * gravityOnEarth * (world ? world->GetMetre() : 1.0);
+    motion_ = std::max(motion_, contact.GetSliding().Norm() + fall);
     const ContactResponse response = Secure(touch);
-    pressesHard_ |= response.normal * h * contact.GetRowMultipliers()[0] > speed;
     Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.bend);
     if (!(response.normal > 0.0)) added.speed = added.impulse = Four{};
     RelieveJam(touch.response, added.law);
@@ -80,6 +78,7 @@ void BoundedImpulses::AddContact(const Touch& touch, double friction, const Cont
     const ContactResponse response = Secure(touch);
     Contact& added = Impulses::AddContact({normal, friction, response}, response);
     if (response.normal > 0.0) added.speed = touch.speed;
+    motion_ = std::max(motion_, std::hypot(touch.speed[0], touch.speed[1], touch.speed[2]));
     RelieveJam(touch.response, added.law);
 }
 
@@ -159,20 +158,15 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
     for (Row& drive : drives_) {
         if (!(std::abs(drive.speed) < absurd)) drive.response = drive.softness = drive.speed = drive.impulse = 0.0;
     }
-    constexpr MotionSettings::Exactness exact{1e-7, 400};
-    const MotionSettings::Exactness exactness =
-        pressesHard_ ? MotionSettings::Exactness{std::min(wanted.tolerance, exact.tolerance),
-                                                 std::max(wanted.maxIterations, exact.maxIterations)}
-                     : wanted;
     const auto sweep = [&] {
         GoOn();
-        Impulses::Solve(exactness, 0.0);
+        Impulses::Solve(wanted, 0.0);
         return AreDrivesSolved();
     };
     bool isSolved = sweep() && !Contradict();
     haveStopsJammed_ = RelieveStops();
     if (haveStopsJammed_) isSolved &= sweep();
-    if (!contacts_.empty() && GetLastStir() > mostUnrest * MeasureScale()) return SolveAtOnce(exactness);
+    if (!contacts_.empty() && GetLastStir() > GetCalm()) return SolveAtOnce(wanted);
     return isSolved ? eSettled : eContradicting;
 }
 
@@ -211,8 +205,7 @@ bool BoundedImpulses::Contradict() const {
     });
 }
 
-/// Largest speed without any impulse. Where that would take bodies far, as between the jaws of a vice, a share of it
-/// would still throw them out.
+/// Largest speed without any impulse.
 double BoundedImpulses::MeasureScale() const {
     double scale = 0.0;
     for (const Row& row : drives_) {
@@ -222,7 +215,7 @@ double BoundedImpulses::MeasureScale() const {
         for (int k = 0; k < 3; ++k)
             scale = std::max(scale, std::abs(contact.speed[k]));
     }
-    return std::min(scale, mostSpeed_);
+    return scale;
 }
 
 const Impulses* BoundedImpulses::SolveWays(double h) {

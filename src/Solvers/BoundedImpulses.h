@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "Model/Contacts/VEQDynCollision.h"
-#include "Numerics/LemkePivoting.h"
+#include "Numerics/FrictionCones.h"
 #include "Solvers/Impulses.h"
 
 /// Impulses on bodies that joints may hold: those of motors, friction, end stops and contacts.
@@ -36,8 +36,7 @@ public:
     /// Forgets all, as `Impulses::Begin`.
     void Begin(std::size_t nbBlocks) {
         Impulses::Begin(nbBlocks);
-        mostSpeed_ = HUGE_VAL;
-        pressesHard_ = false;
+        motion_ = 0.0;
     }
     /// Adds a contact with friction; what it does has been written.
     void AddContact(const VEQDynCollision& contact, const Touch& touch, double h,
@@ -77,36 +76,30 @@ private:
     bool Contradict() const;
     double MeasureScale() const;
 
-    // ContactPivoting.cpp
+    // JammedContacts.cpp
     struct Unknown {
         Run run;
         int direction;
-        double sign;
         Row* drive;  // or
         Contact* contact = nullptr;
-        std::size_t slack = 0;  // of the contact's friction
         bool IsNormal() const { return contact && direction == 0; }
     };
-    /// Share of the speeds that sweeps may still change; those that settle come far below it.
-    static constexpr double mostUnrest = 0.03;
+    double GetCalm() const;
     Outcome SolveAtOnce(const MotionSettings::Exactness& wanted);
     Outcome SolveJam();
     double MeasureUnrest(const Contact& contact) const;
-    bool IsRestless(double share) const;
+    bool IsRestless(double speed) const;
     bool FindJam();
     void SweepBesideJam(const MotionSettings::Exactness& wanted);
-    bool Pivot(bool withDrives, bool withFriction);
+    bool SolveTogether(bool withDrives, bool withFriction);
     void GatherUnknowns(bool withDrives, bool withFriction);
-    void FillProblem(std::size_t n);
-    bool FollowLaws(std::size_t n);
+    void FillProblem();
+    void SecureJam(std::size_t first, std::size_t n);
     bool IsValid() const;
     bool DoContactsAddEnergy() const;
 
     bool haveStopsJammed_ = false;
-    /// Whether a load that has lasted would by itself take a body farther in the step than it is large, as between the
-    /// jaws of a vice: what is missing of the answer, however small a share, then throws the body out.
-    bool pressesHard_ = false;
-    double mostSpeed_ = HUGE_VAL;  // that takes a touching body no farther in the step than it is large
+    double motion_ = 0.0;  // at which bodies that touch have passed each other, and what they gain by falling in a step
     Impulses ways_;
     std::vector<double> together_;        // what all stops change
     std::vector<ImpulseBlock> response_;  // of a single row
@@ -114,7 +107,7 @@ private:
     std::vector<double> springMatrix_, springFactor_, springResponses_;
     std::vector<char> jammed_, jammedDrives_;  // by contact, by drive
     std::vector<Unknown> unknowns_;
-    std::size_t nbSlacks_ = 0;
+    std::vector<FrictionCones::Contact> withFriction_;
     std::vector<double> matrix_, speeds_, lower_, upper_, solution_;
-    LemkePivoting pivoting_;
+    FrictionCones cones_;
 };

@@ -197,6 +197,48 @@ TEST(LoadedMechanisms, AStiffSpringPressesALightPadToTheFloor) {
     }
 }
 
+/// A load in its guide lies on a wedge a thousand times lighter. A little less than what would raise it pushes this.
+TEST(LoadedMechanisms, AWedgeHoldsUntilThePushRaisesItsLoad) {
+    constexpr double length = 0.2, low = 0.02, half = 0.05, friction = 0.3;
+    for (const double slope : {Degrees(5), Degrees(15)}) {
+        for (const Case& c : {Case{false, 0.001, 1000.0},
+                              {false, 0.01, 1000.0},
+                              {false, 0.02, 1000.0},
+                              {false, 0.01, 1000.0, TYVDyn_Symplectic_Euler, 1000.0},
+                              {true, 0.005, 1000.0}}) {
+            LoadedScene scene(c);
+            scene.material->SetFriction(friction);
+            scene.Floor();
+            const double high = low + length * std::tan(slope), x = length / 2;
+            std::vector<double> corners;
+            for (const double y : {-half, half})
+                corners.insert(corners.end(), {-x, y, 0, x, y, 0, x, y, low, -x, y, high});
+            for (double& coordinate : corners)
+                coordinate *= c.metre;
+            const int triangles[] = {0, 1, 2, 0, 2, 3, 4, 6, 5, 4, 7, 6, 0, 4, 5, 0, 5, 1,
+                                     1, 5, 6, 1, 6, 2, 2, 6, 7, 2, 7, 3, 3, 7, 4, 3, 4, 0};
+            TYVDynRigidBody* wedge = scene.Free(
+                scene.Body(scene.Factory()->CreateMesh(8, 12, corners.data(), triangles), 1.0, {4e-3, 4e-3, 4e-3}, {}));
+            const Vector top{0, 0, 0.5 * (low + high)}, up{std::sin(slope), 0, std::cos(slope)};
+            TYVDynRigidBody* load = scene.Free(scene.Box({half, half, half}, c.mass, top + half * up));
+            const Vector at = c.metre * (top + half * up);
+            load->RotateAroundAxis(at.x, at.y, at.z, slope, 0, 1, 0);
+            scene.Join(scene.Factory()->CreateSliderJoint(scene.post, load), {}, {0, 0, 1});
+            scene.Run(0.2);
+            const Vector start = scene.Position(wedge);
+            const double raising = c.mass * g * (std::tan(slope + std::atan(friction)) + friction);
+            TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(wedge));
+            push->SetForce(0.95 * raising * c.metre, 0, 0);
+            scene.solver->AddForce(push);
+            scene.Run(1.0);
+            EXPECT_LT((scene.Position(wedge) - start).Norm(), 2e-3) << c.inJointCoordinates << ", " << c.step << " s";
+            push->SetForce(1.05 * raising * c.metre, 0, 0);
+            scene.Run(0.1);
+            EXPECT_GT(scene.Position(wedge).x - start.x, 1e-3) << c.inJointCoordinates << ", " << c.step << " s";
+        }
+    }
+}
+
 /// Two links push a ram down as they stretch, and it presses a pad to the floor by a stiff spring. Five degrees beyond
 /// their dead centre they meet a stop, where the spring holds them once the hand has gone.
 TEST(LoadedMechanisms, AToggleClampStaysShutBeyondItsDeadCentre) {

@@ -1,13 +1,11 @@
 #include <algorithm>
 #include <cmath>
-#include <limits>
-#include <utility>
 
 #include "Solvers/BoundedImpulses.h"
+#include "Solvers/Tension.h"
 
-// Contacts that sweeps do not settle, as where friction jams, or a motor is far stronger than what it pushes is heavy:
-// all impulses at once, as one linear complementarity problem with friction in pyramids (Anitescu, Potra, Formulating
-// dynamic multi-rigid-body contact problems with friction as solvable linear complementarity problems, 1997).
+// Contacts that sweeps do not settle, as where friction jams, or what presses them is far stronger than they are heavy:
+// all their impulses are found at once (`FrictionCones`).
 
 namespace {
 
@@ -21,6 +19,18 @@ double Sum(const Four& v) {
 
 }  // namespace
 
+/// Change of speed that another sweep may still make: the next steps find the rest. Where a load is far stronger than
+/// weight, it would have pushed the bodies aside by then. However hard it presses, what stands has to stay: so there it
+/// is a share of the motion that there is, and of that which weight alone would give.
+double BoundedImpulses::GetCalm() const {
+    constexpr double strong = 30.0, fast = 10.0, calm = 0.03, calmUnderLoad = 0.003;
+    const auto isPressed = [&](const Contact& contact) {
+        return contact.normalResponse * contact.impulse[0] > strong * motion_;
+    };
+    return std::ranges::any_of(contacts_, isPressed) ? calmUnderLoad * motion_
+                                                     : calm * std::min(MeasureScale(), fast * motion_);
+}
+
 /// Mostly a few contacts have jammed: those that sweeps leave restless. They are solved for, and sweeps go on with all
 /// others, in turns. So it takes no longer in a large heap. Where more are restless than can be solved for, nothing has
 /// jammed: it would take more sweeps, and these have come near.
@@ -31,9 +41,9 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
     const ModelArray<Contact> contacts = contacts_;
     constexpr int mostTurns = 3;
     for (int turn = 0; turn < mostTurns; ++turn) {
-        if (!FindJam() || !Pivot(true, true) || !IsValid()) break;
+        if (!FindJam() || !SolveTogether(true, true) || !IsValid()) break;
         SweepBesideJam(wanted);
-        if (!IsRestless(mostUnrest)) return eSettled;
+        if (!IsRestless(GetCalm())) return eSettled;
     }
     drives_ = drives;
     contacts_ = contacts;
@@ -55,12 +65,15 @@ BoundedImpulses::Outcome BoundedImpulses::SolveJam() {
         AddUp();
         return outcome;
     };
-    const bool areSweepsSound = !DoContactsAddEnergy() && !IsRestless(1.0);
-    const bool hasSolution = Pivot(true, true);
+    const bool areSweepsSound = !DoContactsAddEnergy() && !IsRestless(MeasureScale());
+    const bool hasSolution = SolveTogether(true, true);
     if (hasSolution && IsValid()) return eSettled;
-    if (areSweepsSound) return goBack(eApproximate);
-    if (Pivot(true, false)) return hasSolution ? eInvalidWithFriction : eWithoutFriction;
-    return Pivot(false, false) ? eWithoutDrives : goBack(eNothing);
+    goBack(eNothing);
+    if (areSweepsSound) return eApproximate;
+    if (SolveTogether(true, false) && !DoContactsAddEnergy())
+        return hasSolution ? eInvalidWithFriction : eWithoutFriction;
+    goBack(eNothing);
+    return SolveTogether(false, false) && !DoContactsAddEnergy() ? eWithoutDrives : goBack(eNothing);
 }
 
 /// How much another sweep would change the speeds of a contact.
@@ -93,7 +106,7 @@ bool BoundedImpulses::FindJam() {
             nbUnknowns += isJammed;
         }
     };
-    const double little = 0.1 * mostUnrest * MeasureScale();
+    const double little = 0.1 * GetCalm();
     for (std::size_t i = 0; i < contacts_.size() && nbUnknowns <= mostUnknowns; ++i) {
         if (MeasureUnrest(contacts_[i]) < little) continue;
         nbUnknowns += 6;
@@ -119,66 +132,105 @@ void BoundedImpulses::SweepBesideJam(const MotionSettings::Exactness& wanted) {
         contacts_[i].law = laws[i];
 }
 
-/// Whether another sweep would change the speeds by more than a share of them.
-bool BoundedImpulses::IsRestless(double share) const {
-    const double much = share * MeasureScale();
-    return std::ranges::any_of(contacts_, [&](const Contact& contact) { return MeasureUnrest(contact) > much; });
+/// Whether another sweep would change speeds by more than this.
+bool BoundedImpulses::IsRestless(double speed) const {
+    return std::ranges::any_of(contacts_, [&](const Contact& contact) { return !(MeasureUnrest(contact) <= speed); });
 }
 
 /// Solves for the contacts that have jammed, and for the drives if wanted.
-bool BoundedImpulses::Pivot(bool withDrives, bool withFriction) {
+bool BoundedImpulses::SolveTogether(bool withDrives, bool withFriction) {
     GatherUnknowns(withDrives, withFriction);
-    const std::size_t n = unknowns_.size() + nbSlacks_;
     if (unknowns_.empty()) return true;
-    FillProblem(n);
-    if (!FollowLaws(n)) return false;
+    FillProblem();
+    const bool isSolved = cones_.Solve({static_cast<int>(solution_.size()), matrix_.data(), speeds_.data(),
+                                        lower_.data(), upper_.data(), withFriction_, GetCalm()},
+                                       solution_.data());
     for (std::size_t i = 0; i < unknowns_.size(); ++i) {
         const Unknown& unknown = unknowns_[i];
-        const double impulse = unknown.sign * solution_[i];
-        if (unknown.drive) {
-            unknown.drive->impulse = impulse;
-        } else {
-            unknown.contact->impulse[unknown.direction] += impulse;
-        }
+        (unknown.drive ? unknown.drive->impulse : unknown.contact->impulse[unknown.direction]) = solution_[i];
     }
     AddUp();
-    return true;
+    return isSolved;
 }
 
 /// They do nothing until they are found.
 void BoundedImpulses::GatherUnknowns(bool withDrives, bool withFriction) {
     unknowns_.clear();
-    nbSlacks_ = 0;
+    withFriction_.clear();
+    solution_.clear();
+    lower_.clear();
+    upper_.clear();
+    const auto add = [&](const Unknown& unknown, double impulse, double lower, double upper) {
+        unknowns_.push_back(unknown);
+        solution_.push_back(impulse);
+        lower_.push_back(lower);
+        upper_.push_back(upper);
+    };
     for (std::size_t i = 0; i < drives_.size(); ++i) {
         if (!jammedDrives_[i]) continue;
         Row& drive = drives_[i];
-        drive.impulse = 0.0;
-        if (drive.mass > 0.0 && withDrives) unknowns_.push_back({drive.run, 0, 1.0, &drive});
+        if (drive.mass > 0.0 && drive.lower < drive.upper && withDrives)
+            add({drive.run, 0, &drive}, drive.impulse, drive.lower, drive.upper);
+        drive.impulse = drive.lower == drive.upper ? drive.lower : 0.0;
     }
     for (std::size_t i = 0; i < contacts_.size(); ++i) {
         if (!jammed_[i]) continue;
         Contact& contact = contacts_[i];
+        const Four impulse = contact.impulse;
         contact.impulse = Four{};
-        for (int k = 0; k < (withFriction ? 3 : 1); ++k) {
-            if (!(MeasureResponse(contact.run, k) > 1e-14)) continue;
-            unknowns_.push_back({contact.run, k, 1.0, nullptr, &contact, nbSlacks_});
-            if (k > 0 && !contact.law.hasBounds)
-                unknowns_.push_back({contact.run, k, -1.0, nullptr, &contact, nbSlacks_});
+        const ContactImpulseLaw& law = contact.law;
+        if (contact.normalResponse == 0.0) continue;
+        const auto addAlong = [&](int k, double lower, double upper) {
+            add({contact.run, k, nullptr, &contact}, impulse[k], lower, upper);
+        };
+        const bool isCone = withFriction && !law.hasBounds && law.friction > 0.0;
+        if (isCone) withFriction_.push_back({static_cast<int>(unknowns_.size()), law.friction});
+        addAlong(0, 0.0, HUGE_VAL);
+        for (const int k : {1, 2}) {
+            const double most = isCone ? HUGE_VAL : law.hasBounds && withFriction ? law.bounds[k - 1] : 0.0;
+            if (most > 0.0) addAlong(k, -most, most);
         }
-        nbSlacks_ += withFriction;
     }
     AddUp();
 }
 
-/// The unknowns are followed by a slack for the friction of each contact.
-void BoundedImpulses::FillProblem(std::size_t n) {
+/// Where joints leave bodies a single motion, a contact may push them in ways that change nothing. What is asked there
+/// has no answer, or one without bounds: so it gives way in every direction, by a small share of its largest answer.
+void BoundedImpulses::SecureJam(std::size_t first, std::size_t n) {
+    constexpr double leastShare = 1e-4;
+    VEQTYV3x3Matrix missing;
+    double sum = 0.0;
+    for (int i = 0; i < 3; ++i) {
+        for (int k = 0; k < 3; ++k)
+            missing(i, k) = -matrix_[(first + i) * n + first + k];
+        sum -= missing(i, i);
+    }
+    for (int i = 0; i < 3; ++i)
+        missing(i, i) += leastShare * sum;
+    missing = KeepPullingBack(missing);
+    for (int i = 0; i < 3; ++i) {
+        for (int k = 0; k < 3; ++k)
+            matrix_[(first + i) * n + first + k] += missing(i, k);
+    }
+}
+
+/// A contact that gives way has one more unknown: by how much its speed is below the largest one. That is in proportion
+/// to the load, within bounds.
+void BoundedImpulses::FillProblem() {
+    const auto givesWay = [](const Unknown& unknown) {
+        const ContactNormalLaw& law = unknown.contact->law.normal;
+        return law.softness > 0.0 && law.leastSpeed < law.partingSpeed;
+    };
+    const std::size_t nbImpulses = unknowns_.size();
+    std::vector<std::size_t> yielding;
+    for (std::size_t i = 0; i < nbImpulses; ++i) {
+        if (unknowns_[i].IsNormal() && givesWay(unknowns_[i])) yielding.push_back(i);
+    }
+    const std::size_t n = nbImpulses + yielding.size();
     matrix_.assign(n * n, 0.0);
     speeds_.assign(n, 0.0);
-    lower_.assign(n, 0.0);
-    upper_.assign(n, std::numeric_limits<double>::infinity());
-    solution_.resize(n);
     std::vector<Four> own(nbChanges_);
-    for (std::size_t i = 0; i < unknowns_.size(); ++i) {
+    for (std::size_t i = 0; i < nbImpulses; ++i) {
         const Unknown& unknown = unknowns_[i];
         const auto forEachBlock = [&](const Unknown& of, auto visit) {
             for (int b = of.run.firstBlock; b < of.run.firstBlock + of.run.nbBlocks; ++b)
@@ -188,60 +240,34 @@ void BoundedImpulses::FillProblem(std::size_t n) {
         for (std::size_t k = 0; k <= i; ++k) {
             Four product{};
             forEachBlock(unknowns_[k], [&](const Four& y, const Four& row) { product += y * row; });
-            matrix_[i * n + k] = matrix_[k * n + i] = unknown.sign * unknowns_[k].sign * Sum(product);
+            matrix_[i * n + k] = matrix_[k * n + i] = Sum(product);
         }
         forEachBlock(unknown, [](Four& y, const Four&) { y = Four{}; });
+        speeds_[i] = MeasureChange(unknown.run, unknown.direction);
         if (const Row* row = unknown.drive) {
-            speeds_[i] = row->speed + MeasureChange(row->run);
+            speeds_[i] += row->speed;
             matrix_[i * n + i] += row->softness + GetNegligibleSoftness(row->lower, row->upper) / row->mass;
-            lower_[i] = row->lower;
-            upper_[i] = row->upper;
-            continue;
-        }
-        const Contact& contact = *unknown.contact;
-        speeds_[i] = unknown.sign * (contact.speed[unknown.direction] + MeasureChange(unknown.run, unknown.direction));
-        if (contact.law.hasBounds && !unknown.IsNormal()) {
-            upper_[i] = contact.law.bounds[unknown.direction - 1];
-            lower_[i] = -upper_[i];
-        }
-        if (nbSlacks_ == 0 || contact.law.hasBounds) continue;
-        const std::size_t slack = unknowns_.size() + unknown.slack;
-        matrix_[slack * n + i] = unknown.IsNormal() ? contact.law.friction : -1.0;
-        if (!unknown.IsNormal()) matrix_[i * n + slack] = 1.0;
-    }
-}
-
-/// Each contact gives way to its load, or has one of the speeds that bound this. False: there is no solution.
-bool BoundedImpulses::FollowLaws(std::size_t n) {
-    std::vector<char> givesWay(unknowns_.size(), 1);
-    std::vector<double> wanted(unknowns_.size(), 0.0);
-    for (std::size_t i = 0; i < unknowns_.size(); ++i) {
-        if (unknowns_[i].IsNormal()) wanted[i] = unknowns_[i].contact->law.normal.drive;
-    }
-    constexpr int maxRounds = 5;
-    bool hasChanged = true;
-    for (int round = 0; round < maxRounds && hasChanged; ++round) {
-        std::vector<double> matrix = matrix_, speeds = speeds_;
-        for (std::size_t i = 0; i < unknowns_.size(); ++i) {
-            speeds[i] -= wanted[i];
-            if (unknowns_[i].IsNormal() && givesWay[i]) matrix[i * n + i] += unknowns_[i].contact->law.normal.softness;
-        }
-        const LemkePivoting::Problem problem{static_cast<int>(n), matrix.data(), speeds.data(), lower_.data(),
-                                             upper_.data()};
-        // Who finds a solution does so within a few pivots for each unknown; others may run in circles by rounding.
-        const int mostPivots = 10 * static_cast<int>(n) + 50;
-        if (pivoting_.Solve(problem, mostPivots, solution_.data()) != 0) return false;
-        hasChanged = false;
-        for (std::size_t i = 0; i < unknowns_.size(); ++i) {
-            if (!unknowns_[i].IsNormal() || !(solution_[i] > 0.0)) continue;
-            const ContactNormalLaw& law = unknowns_[i].contact->law.normal;
-            const double speed = law.ComputeSpeed(solution_[i]);
-            const char gives = speed == law.drive - law.softness * solution_[i];
-            hasChanged |= std::exchange(givesWay[i], gives) != gives;
-            wanted[i] = gives ? law.drive : speed;
+        } else {
+            speeds_[i] += unknown.contact->speed[unknown.direction];
+            if (unknown.IsNormal())
+                speeds_[i] -= givesWay(unknown) ? unknown.contact->law.normal.partingSpeed
+                                                : unknown.contact->law.normal.ComputeSpeed(0.0);
         }
     }
-    return true;
+    for (const FrictionCones::Contact& contact : withFriction_)
+        SecureJam(contact.first, n);
+    for (std::size_t i = nbImpulses; i < n; ++i) {
+        const std::size_t normal = yielding[i - nbImpulses];
+        const ContactNormalLaw& law = unknowns_[normal].contact->law.normal;
+        const double most = law.partingSpeed - law.leastSpeed;
+        matrix_[normal * n + i] = 1.0;
+        matrix_[i * n + normal] = -1.0;
+        matrix_[i * n + i] = 1.0 / law.softness;
+        speeds_[i] = (law.drive - law.partingSpeed) / law.softness;
+        solution_.push_back(0.0);
+        lower_.push_back(0.0);
+        upper_.push_back(most);
+    }
 }
 
 /// Whether nothing comes nearer that the contacts should keep apart, and no energy comes from them. Where one carries
@@ -255,9 +281,10 @@ bool BoundedImpulses::IsValid() const {
 }
 
 /// An impulse does the work that it would do at the mean of the speeds before and after. Contacts may only give what
-/// parts the bodies.
+/// parts the bodies. What they push against each other changes nothing, however hard it is: so only what all impulses
+/// together move tells how much may be an error.
 bool BoundedImpulses::DoContactsAddEnergy() const {
-    double work = 0.0, size = 0.0;
+    double work = 0.0;
     for (const Contact& contact : contacts_) {
         for (int k = 0; k < 3; ++k) {
             Four gain{};
@@ -265,11 +292,12 @@ bool BoundedImpulses::DoContactsAddEnergy() const {
                 const std::size_t index = indices_[i];
                 if (index < nbBodyChanges_) gain += blocks_[i].rows[k] * GetChange(index);
             }
-            const double own = contact.impulse[k] * (contact.speed[k] + 0.5 * Sum(gain));
-            work += own;
-            size += std::abs(own);
+            work += contact.impulse[k] * (contact.speed[k] + 0.5 * Sum(gain));
         }
         work -= contact.impulse[0] * std::max(contact.law.normal.partingSpeed, 0.0);
     }
-    return work > negligible * size;
+    Four moved{};
+    for (std::size_t i = 0; i < nbBodyChanges_; ++i)
+        moved += GetChange(i) * GetChange(i);
+    return work > negligible * Sum(moved);
 }
