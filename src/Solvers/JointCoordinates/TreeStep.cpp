@@ -55,6 +55,7 @@ void TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
     jointLoads_.assign(loads_.size(), VEQDynWrench());
     blows_.assign(loads_.size(), VEQDynWrench());
     innerLoads_.assign(loads_.size(), VEQDynWrench());
+    supports_.assign(loads_.size(), VEQTYV3Vector());
     innerForces_.assign(state_.velocities.size(), 0.0);
     springs_.Clear();
     nodeBlows_.assign(hasModes_ ? state_.velocities.size() : 0, 0.0);
@@ -608,6 +609,7 @@ void TreeStep::AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWren
                        inner = lasting - ofBody;
     loads_[i] += ofBody;
     innerLoads_[i] += inner;
+    if (shareOfBody > 0.0) supports_[i] += inner.force;
     dynamics_.AddLoad(link, inner, innerForces_);
     blows_[i] += blow;
     if (joint) jointLoads_[i] += load;
@@ -617,7 +619,7 @@ void TreeStep::CarryWeights() {
     if (turnsFar_ || isPressed_ || method_ == TYVDyn_DASSL) return;
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         const VEQTYV3Vector weight = equations_.GetLinks()[i].inertia.GetM() * equations_.GetGravity();
-        const double against = -Dot(innerLoads_[i].force, weight);
+        const double against = -Dot(supports_[i], weight);
         if (!(against > 0.0)) continue;
         const VEQDynWrench carried{-std::min(against / weight.SquareNorm(), 1.0) * weight, {}};
         dynamics_.AddLoad(i, VEQDynWrench() - carried, innerForces_);

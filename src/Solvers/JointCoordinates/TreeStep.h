@@ -112,7 +112,8 @@ public:
                       double shareOfBody);
     /// The same from a stiff spring, which pulls by its rows.
     void AddSpringLoad(int link, const VEQDynWrench& load) { innerLoads_[link] += load; }
-    /// What a body lies on carries its weight, and does so wherever its joints turn it.
+    /// What a body lies on carries its weight, and does so wherever its joints turn it. What holds it on its mechanism
+    /// turns, too.
     void CarryWeights();
     /// Leaves stiff springs to the equations in this step, unless that would take too long.
     void FollowSprings();
@@ -216,6 +217,7 @@ private:
     std::vector<VEQDynWrench> allLoads_;         // with those that the bodies carry along; work space
     std::vector<VEQDynWrench> blows_;            // besides, as if they acted throughout
     std::vector<VEQDynWrench> innerLoads_;       // of joints, which act by the next ones
+    std::vector<VEQTYV3Vector> supports_;        // forces among them of contacts with what does not move
     std::vector<double> innerForces_;            // along the degrees of freedom
     std::vector<double> nodeBlows_;              // along the modes, as if they acted throughout
     std::vector<VEQDynWrench> jointLoads_;       // those of them that come from the joints of the tree

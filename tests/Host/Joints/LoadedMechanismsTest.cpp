@@ -144,6 +144,30 @@ TEST(LoadedMechanisms, AWeightOnARopeGoesRoundForLong) {
     }
 }
 
+/// What holds it turns with the arm, and so does no work.
+TEST(LoadedMechanisms, ABobThatAStopOrAMotorHoldsOnItsArmSwingsOnAsHigh) {
+    constexpr double length = 1.0, speed = 4.0;
+    for (const bool isOnStop : {false, true}) {
+        for (const Case& c : {Case{true, 0.0025, 5.0}, {true, 0.01, 5.0}, {true, 0.02, 5.0}}) {
+            LoadedScene scene(c);
+            TYVDynRigidBody *arm = scene.Part(0.2, 0.004, {0, 0, -0.25 * length}),
+                            *bob = scene.Part(c.mass, 0.02, {0, 0, -length});
+            scene.Hinge(scene.post, arm, {}, {0, 1, 0});
+            auto* slide = scene.Join(scene.Factory()->CreateCylindricalJoint(arm, bob), {}, {0, 0, -1});
+            if (isOnStop) {
+                slide->SetUpperLimit(0.0, 0.0);
+            } else {
+                slide->SetTranslationMotor(0.0, 1e5);
+            }
+            for (TYVDynRigidBody* body : {arm, bob})
+                scene.SetVelocity(body, {speed * scene.Position(body).z, 0, 0}, {0, speed, 0});
+            const double start = scene.MeasureEnergy(), ofSwing = 0.5 * c.mass * std::pow(speed * length, 2);
+            scene.Run(5.0);
+            EXPECT_NEAR(scene.MeasureEnergy(), start, 0.02 * ofSwing) << isOnStop << ", " << c.step << " s";
+        }
+    }
+}
+
 /// An eccentric disc on a motor lifts and lowers a follower in its guide, a thousand times as heavy.
 TEST(LoadedMechanisms, ALightCamCarriesAHeavyFollower) {
     constexpr double radius = 0.1, eccentricity = 0.03, speed = 3.0, thickness = 0.02;
