@@ -92,13 +92,15 @@ VEQTYV3x3Matrix DeformableView::GetInertia(const VEQDynPhysical& other) const {
     return inertia;
 }
 
-void DeformableView::Push(VEQDynPhysical& other, const VEQDynWrench& impulse, double step) const {
+void DeformableView::Push(VEQDynPhysical& other, const VEQDynWrench& impulse) const {
     const VEQTYV3x3Matrix& axes = placement.GetMatrix();
-    const VEQDynWrench load{massScale * scale / step * (axes * impulse.force),
-                            massScale * scale * scale / step * (axes * impulse.torque)};
-    other.AddImpulseAtPoint(other.GetState().comPosition, step * load.force, /*wake*/ true);
-    other.AddTorque(load.torque);
-    if (auto* vehicle = dynamic_cast<VEQDynVehicle*>(&other)) vehicle->AddCargo({step * load.force, load.torque});
+    const VEQDynWrench push{massScale * scale * (axes * impulse.force),
+                            massScale * scale * scale * (axes * impulse.torque)};
+    other.AddImpulseAtPoint(other.GetState().comPosition, push.force, /*wake*/ true);
+    VEQDynPhysical::Motion motion = other.GetMotion();
+    motion.appliedImpulse.torque += push.torque;  // a torque would end with the first part of the next step
+    other.SetMotion(motion);
+    if (auto* vehicle = dynamic_cast<VEQDynVehicle*>(&other)) vehicle->AddCargo(push);
 }
 
 void DeformableView::LetYield(VEQDynPhysical& other, const VEQDynTwist& displacement, double step) const {

@@ -44,7 +44,7 @@ struct DeformableView {
     /// About the centre of mass.
     VEQTYV3x3Matrix GetInertia(const VEQDynPhysical& other) const;
     /// Impulse about the centre of mass that the body feels in its next step.
-    void Push(VEQDynPhysical& other, const VEQDynWrench& impulse, double step) const;
+    void Push(VEQDynPhysical& other, const VEQDynWrench& impulse) const;
     /// Lets the body give way in the step that it has just made.
     void LetYield(VEQDynPhysical& other, const VEQDynTwist& displacement, double step) const;
 

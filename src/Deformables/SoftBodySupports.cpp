@@ -195,6 +195,6 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, double h) {
              {carrier.detour.linear / (h * h), carrier.detour.angular / (h * h)}});
         const VEQTYV3Vector impulse = carrier.mass / h * carrier.way;
         view.Push(*carrier.body,
-                  {impulse, carrier.inertia * carrier.turn / h + Cross(carrier.centre - origin, impulse)}, h);
+                  {impulse, carrier.inertia * carrier.turn / h + Cross(carrier.centre - origin, impulse)});
     }
 }

@@ -99,7 +99,7 @@ int VEQDynClothSolverImplicit::Step(double h) {
         if (holds_[i] != eFixed) displacements_[i] = effective * changes_[i] + ways_[i];
         x[i] += holds_[i] == eFixed ? ways_[i] : displacements_[i];
     }
-    PushCarriers(effective / h, h);
+    PushCarriers(effective / h);
     FindFriction(effective);
     // The second order goes on from smooth motion: a blow is over.
     constexpr double noBlow = 1e-6;  // share of the velocity
@@ -146,12 +146,11 @@ void VEQDynClothSolverImplicit::FindCarriers(double share) {
 }
 
 /// What the solution has left of the forces on a carrier comes into the next step, so that no momentum is lost.
-void VEQDynClothSolverImplicit::PushCarriers(double share, double h) {
+void VEQDynClothSolverImplicit::PushCarriers(double share) {
     const DeformableView view = cloth_.GetView();
     std::size_t last = velocities_.size();
     for (const Carrier& carrier : carriers_) {
-        view.Push(*carrier.body, {carrier.mass / share * changes_[last], carrier.inertia * changes_[last + 1] / share},
-                  h);
+        view.Push(*carrier.body, {carrier.mass / share * changes_[last], carrier.inertia * changes_[last + 1] / share});
         rightHandSide_[last] = -constraintForces_[last];
         rightHandSide_[last + 1] = -constraintForces_[last + 1];
         last += 2;

@@ -75,7 +75,7 @@ private:
     void Pull();
     void CarryPassengers(ModelArray<Quick>& velocities) const;
     double PullCarriers();
-    void PushCarriers(double share, double h);
+    void PushCarriers(double share);
     VEQTYV3Vector GetSliding(std::size_t i, const VEQTYV3Vector& velocity) const;
     void LimitFriction();
     void FindFriction(double effective);

@@ -208,7 +208,7 @@ void VEQDynVehicle::UpdateForces(double step) {
     }
     const VEQDynWrench load = GetOwnLoad();
     const bool isFelt = step > 0.0 && !IsInertiaIgnored();
-    formerCargo_ = isFelt ? VEQDynWrench{1.0 / step * cargo_.force, cargo_.torque} : VEQDynWrench();
+    formerCargo_ = isFelt ? VEQDynWrench{1.0 / step * cargo_.force, 1.0 / step * cargo_.torque} : VEQDynWrench();
     if (!chassis_ || !GetCompound() || GetNbWheels() > mostWheels || !(step > 0.0) || !IsActive()) return;
     if (nbWheelsInContact_ == mostWheels) MoveOnSprings(step, load);
     for (const Mounted& mounted : wheels_) {

@@ -84,7 +84,7 @@ private:
     std::vector<Mounted> wheels_;
     int nbWheelsInContact_ = 0;
     bool isLocked_ = false;
-    VEQDynWrench cargo_;        // for the next step: an impulse and a torque
+    VEQDynWrench cargo_;        // for the next step: impulses
     VEQDynWrench formerCargo_;  // its part of the step force
     struct Kept {
         std::vector<WheelState> wheels;
