@@ -230,9 +230,6 @@ public:
     /// Loads may have taken bodies through each other in a step that has been tried. Then it is tried again, until they
     /// meet.
     TakenStep EndWhereBodiesMeet(TakenStep step);
-    /// More often no step is divided for that. What falls on a heap under a great load meets one corner after the
-    /// other.
-    static constexpr int mostParts = 64;
     /// After which share of a step that has been tried two such bodies meet; 1 for none. In later trials of the same
     /// step it is known that they go more steadily than loads alone would take them.
     double FindMeeting(bool areSteady);
@@ -300,6 +297,7 @@ private:
 
     VEQDynStepping stepping_;
     double wholeStep_ = 0.0;   // while it is taken in parts
+    int nbTakenBack_ = 0;      // trials of the substep, because bodies have met
     double substepEnd_ = 0.0;  // time; the substep may be a part of what is left until then
     StateEvents stateEvents_{*this};
     JointErrors jointErrors_{*this};

@@ -246,6 +246,7 @@ bool VEQDynSolver::MovesToKeyframes() const {
 bool VEQDynSolver::Substep() {
     AimAt(GetTime());  // most steps know only their own length
     wholeStep_ = 0.0;  // after a step that ended with an exception
+    nbTakenBack_ = 0;
     if (!mechanisms_) return TakePlainStep();
     return MeetsContacts() ? FollowedStep(*this, *mechanisms_).Take() : ShortenedStep(*this, *mechanisms_).Take();
 }
@@ -284,8 +285,8 @@ bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenSte
     bool isSolved = true;
     wholeStep_ = whole;
     LoadsOfParts loads;
-    for (int nbParts = 1;; ++nbParts) {
-        if (nbParts < mostParts) step = EndWhereBodiesMeet(std::move(step));
+    while (true) {
+        step = EndWhereBodiesMeet(std::move(step));
         isSolved &= step.GetStatus() == 0;
         accept(std::move(step));
         if (part < whole) {
@@ -307,11 +308,12 @@ bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenSte
 }
 
 TakenStep VEQDynSolver::EndWhereBodiesMeet(TakenStep step) {
-    constexpr int mostTrials = 8;
-    for (int i = 0; i < mostTrials && step.MayGoBack(); ++i) {
+    constexpr int mostOfPart = 8, mostOfStep = 32;  // trials: whoever is thrown on a heap meets one after the other
+    for (int i = 0; i < mostOfPart && nbTakenBack_ < mostOfStep && step.MayGoBack(); ++i) {
         const double share = FindMeeting(i > 0);
         if (share == 1.0) break;
         std::move(step).TakeBack();
+        ++nbTakenBack_;
         stepping_.substep *= share;
         step = TryStep(true);
     }

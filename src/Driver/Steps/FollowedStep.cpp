@@ -113,7 +113,6 @@ bool FollowedStep::Take() {
     const double end = begin + whole_, shortest = instant * (1.0 + std::abs(end));
     solver_.AimAt(end);
     bool isSolved = true;
-    int nbParts = 0;
     for (double left = whole_; left > shortest && !events_.HaveStopped(); left = end - solver_.GetTime()) {
         part_ = isExact_ ? GetLongestWay(left) : left;
         TakenStep step = Begin(true);
@@ -123,7 +122,7 @@ bool FollowedStep::Take() {
             part_ = Divide(left, longest);
             step = solver_.TryStep(true);
         }
-        if (!isExact_ && ++nbParts < VEQDynSolver::mostParts) step = solver_.EndWhereBodiesMeet(std::move(step));
+        if (!isExact_) step = solver_.EndWhereBodiesMeet(std::move(step));
         const Happening met = FindEvent(step);
         isSolved &= step.GetStatus() == 0;
         Accept(std::move(step));
