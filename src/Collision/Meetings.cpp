@@ -178,6 +178,7 @@ double VEQDynCollisionDetection::FindMeeting(std::span<VEQDynPhysical* const> dr
             if (other.GetLowest() > bounds.GetHighest()) break;
             if (other.collidable == body || !bounds.Overlap(other) || IsIgnored(*body, *other.collidable)) continue;
             const BodyWay wayOfOther(*other.collidable, step, areSteady);
+            if (!bounds.Overlap({*other.collidable, wayOfOther.GetFastest()})) continue;
             earliest = Encounter(*this, *body, way, *other.collidable, wayOfOther).FindTime(earliest);
         }
     }
