@@ -83,7 +83,7 @@ void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h) {
     SolveHardRows(GetWhole(), hardBias_, hardImpulses_, changes_);
     AddBoundedRows(island, h);
     if (impulses_.IsEmpty()) return;
-    impulses_.Solve(wanted_);
+    island.hasSolution &= impulses_.Solve(wanted_) <= BoundedImpulses::eApproximate;
     ApplyBoundedRows();
 }
 

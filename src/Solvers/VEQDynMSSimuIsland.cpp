@@ -22,7 +22,7 @@ void VEQDynMSSimuIsland::Reset() {
 
 void VEQDynMSSimuIsland::Advance(VEQDynConstraintSolverSimulator& simulator, double step) {
     const WaitingMessages::Scope scope(messages_);
-    isFollowed = true;
+    isFollowed = hasSolution = true;
     status_ = simulator.Advance(*this, step);
 }
 

@@ -27,6 +27,9 @@ public:
     int TellOutcome();
     /// Whether the last step could follow everything that acts, where the motion is followed to a tolerance.
     bool isFollowed = true;
+    /// Whether its contacts could be solved. Where they contradict each other, it is no use to find out when in a step
+    /// its bodies have met.
+    bool hasSolution = true;
 
     bool HasJoints() const { return !joints_.empty(); }
 

@@ -332,6 +332,8 @@ std::span<VEQDynPhysical* const> VEQDynOptimizedMotionSolverImp::FindDriven() {
     for (const VEQDynPhysical* body : physicals_) {
         if (body->isDriven && body->islandIndex >= 0) areDriven_[body->islandIndex] = true;
     }
+    for (std::size_t i = 0; i < islands_.size(); ++i)
+        areDriven_[i] &= islands_[i]->hasSolution;
     for (const auto& [body, before] : keptMotions_) {
         const bool isAlone = body->islandIndex < 0;
         if (!IsMoved(*body) || !(isAlone ? body->isDriven || IsPartOfStep() : areDriven_[body->islandIndex])) continue;

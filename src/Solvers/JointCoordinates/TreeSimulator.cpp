@@ -146,7 +146,11 @@ int TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, doubl
         if (tree->IsActive()) steps_.push_back(&tree->BeginStep(method, h, timeLeft));
     }
     island.isFollowed = FollowsMotion() && BoundedForces::Follow(island, steps_);
-    if (!island.isFollowed) Report(boundedForces_.Solve(island, steps_, h));
+    if (!island.isFollowed) {
+        const BoundedImpulses::Outcome outcome = boundedForces_.Solve(island, steps_, h);
+        island.hasSolution &= outcome <= BoundedImpulses::eApproximate;
+        Report(outcome);
+    }
     const int status = AdvanceTrees();
     if (island.isFollowed) return status;
     boundedForces_.TellWork(balance_);
