@@ -24,6 +24,7 @@ void VEQDynMSSimuIsland::Advance(VEQDynConstraintSolverSimulator& simulator, dou
     const WaitingMessages::Scope scope(messages_);
     isFollowed = hasSolution = true;
     status_ = simulator.Advance(*this, step);
+    hasSolution &= status_ >= 0;
 }
 
 int VEQDynMSSimuIsland::TellOutcome() {
