@@ -10,7 +10,6 @@
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Solvers/BodyValues.h"
-#include "Solvers/Momentum.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
 namespace {
@@ -113,13 +112,17 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
         return spring->GetSpringType() == eTorsionSpring &&
                static_cast<const VEQDynTorsionSpring*>(spring)->GetGeometry().isBetweenAxes;
     };
+    constexpr double fastest = 3.0;  // radians of its swing in a step
     mostGain_ = std::ranges::any_of(springs_, isKinked) ? slight : noticeable;
     turns_.clear();
     tumbling_.clear();
     for (const VEQDynSpringBase* spring : springs_) {
         const bool isOnPart = spring->IsOnPartOfTurn();
         if (isOnPart) turns_.push_back({spring, spring->GetCountedTurn()});
-        if (isOnPart || (!knowsAllSprings_ && isKinked(spring) && TurnsAside(*spring))) tumbling_.push_back(spring);
+        // Parts that cannot follow a spring would damp it less than a whole step does.
+        const bool isTooFast = !knowsAllSprings_ && spring->MeasureLiveliness(h, HUGE_VAL).change > fastest;
+        if (!isTooFast && (isOnPart || (!knowsAllSprings_ && isKinked(spring) && TurnsAside(*spring))))
+            tumbling_.push_back(spring);
     }
     // Equations follow springs so well that what is left is the work of a turn that has been lost count of.
     mostLeft_ = noticeable;
@@ -223,7 +226,26 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         kinetic_ += body.ComputeKineticEnergy();
     }
     allowed_ = std::max(there - ofSprings, 0.0);
-    return there > 0.0 ? (kinetic_ + ofSprings) / there - 1.0 : 0.0;
+    const double gained = kinetic_ + ofSprings - there;
+    if (gained > 0.0 && !tumbling_.empty()) {  // however fast all of them fall together
+        const Momentum momentum = MeasureMomentum();
+        if (momentum.mass > 0.0) there -= 0.5 / momentum.mass * momentum.linear.SquareNorm();
+    }
+    return there > 0.0 ? gained / there : 0.0;
+}
+
+/// Of all bodies together; none where something holds them.
+Momentum EnergyBalance::MeasureMomentum() const {
+    Momentum sum;
+    if (IsHeld()) return sum;
+    for (const VEQDynPhysical* body : bodies_) {
+        if (!body->GetInertia()) continue;
+        const VEQDynBodyState& state = body->GetState();
+        const double mass = body->GetInertia()->GetMass();
+        sum += {mass, state.comPosition, mass * state.linearVelocity, body->ComputeSpin(),
+                state.worldInverseInertia.Inverse()};
+    }
+    return sum;
 }
 
 /// Whether any contact has pushed in the step. Some only stand there because bodies might have met.
@@ -285,16 +307,7 @@ bool EnergyBalance::IsHeld() const {
 /// Joints hold at any share of the speeds. What flies freely keeps its momentum: only what its bodies do to each other
 /// is slowed down.
 void EnergyBalance::Calm() const {
-    Momentum momentum;
-    if (!IsHeld()) {
-        for (const VEQDynPhysical* body : bodies_) {
-            if (!body->GetInertia()) continue;
-            const VEQDynBodyState& state = body->GetState();
-            const double mass = body->GetInertia()->GetMass();
-            momentum += {mass, state.comPosition, mass * state.linearVelocity, body->ComputeSpin(),
-                         state.worldInverseInertia.Inverse()};
-        }
-    }
+    const Momentum momentum = MeasureMomentum();
     VEQDynTwist common;
     if (momentum.mass > 0.0) common = {1.0 / momentum.mass * momentum.linear, momentum.GetTurn()};
     if (!std::isfinite(common.angular.SquareNorm())) common.angular = {};  // it has no inertia about some axis

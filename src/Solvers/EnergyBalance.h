@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Joint/VEQDynJoint.h"
+#include "Solvers/Momentum.h"
 
 class VEQDynMSSimuIsland;
 class VEQDynForce;
@@ -86,6 +87,7 @@ private:
     void BeginAgain(double h, int nbParts);
     void EndPart() const;
     bool IsHeld() const;
+    Momentum MeasureMomentum() const;
     void Calm() const;
     void End(double h) const;
     double MeasureBodies() const;

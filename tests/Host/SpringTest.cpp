@@ -255,6 +255,36 @@ TEST(Bushing, SwingsAlongAndAboutEachAxis) {
     }
 }
 
+/// The ball swings far too fast for the step.
+TEST(TorsionSpring, ThrowsNoSmallBodiesAbout) {
+    for (const double stiffness : {20.0, 50.0, 100.0}) {
+        for (const double speed : {3.0, 12.0}) {
+            Scene scene({.step = 0.01});
+            TYVDynRigidBody *ball = scene.Ball(0.01, 1.0, {}),
+                            *plate = scene.Body(nullptr, 1.0, {0.05, 0.04, 0.05}, {0.3, 0.1, 0});
+            for (TYVDynRigidBody* body : {ball, plate}) {
+                body->SetAutoSleep(false);
+                body->SetAngularDamping(0.0);
+            }
+            TYVDynPointToPointJoint* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(ball, plate));
+            joint->SetAnchorPoint(0, 0, 0);
+            scene.solver->AddJoint(joint);
+            TYVDynTorsionSpring* spring = scene.Keep(scene.Factory()->CreateTorsionSpring(ball, plate));
+            spring->SetAxisA(0, 0, 0, 1, 0, 0);
+            spring->SetAxisB(0, 0, 0, 1, 0.1, 0);
+            spring->SetStiffness(stiffness);
+            scene.solver->AddSpring(spring);
+            scene.SetVelocity(plate, {0.5, -0.5, 0.3}, {speed, -0.7 * speed, 0.3 * speed});
+            const double start = scene.Energy(ball) + scene.Energy(plate);
+            for (int i = 0; i < 300; ++i) {
+                scene.Run(0.01);
+                ASSERT_LT(scene.Energy(ball) + scene.Energy(plate), start + 1.0)
+                    << stiffness << ", " << speed << ", " << i;
+            }
+        }
+    }
+}
+
 /// Two free bodies that only push each other.
 TEST(Bushing, KeepsMomentum) {
     Scene scene({.gravity = {}, .step = 0.001});
