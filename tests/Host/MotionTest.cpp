@@ -216,7 +216,7 @@ TEST(Turntable, CarriesLoadsRoundInTheirPlaces) {
     }
 }
 
-/// A fixed table whose surface goes round.
+/// A fixed table whose surface goes round. The loads also carry a lid on a hinge.
 TEST(Turntable, CarriesLoadsRoundByItsSurfaceAlone) {
     for (const double step : {0.002, 0.01, 0.02}) {
         for (const bool loadFirst : {false, true}) {
@@ -229,7 +229,10 @@ TEST(Turntable, CarriesLoadsRoundByItsSurfaceAlone) {
             TYVDynMaterial* surface = scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5));
             surface->SetMotor(nullptr, nullptr, spin, 1e3, nullptr, true);
             table->SetMaterial(surface);
-            scene.SetVelocity(box, {0, 2, 0}, {0, 0, 2});
+            TYVDynRigidBody* lid = scene.Box({0.05, 0.05, 0.05}, 0.2, {1, 0, 0.25});
+            scene.Hinge(box, lid, {1, 0, 0.2}, {0, 0, 1});
+            for (TYVDynRigidBody* load : {box, lid})
+                scene.SetVelocity(load, {0, 2, 0}, {0, 0, 2});
             scene.Run(10.0);
             const Vector p = scene.Position(box);
             EXPECT_NEAR(std::hypot(p.x, p.y), 1.0, 0.005) << step << (loadFirst ? ", load first" : "");

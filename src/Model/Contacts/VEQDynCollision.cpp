@@ -65,12 +65,13 @@ VEQTYV3Point FindMeetingPoint(const VEQDynCollidable& a, const VEQDynCollidable&
 }
 
 /// What lies on a surface that goes round moves straight on in a step, and would get farther and farther out. So the
-/// surface leads it inwards by this speed, as far as the two turn together: a ball rolls on elsewhere.
-VEQTYV3Vector ComputeBend(double h, const VEQTYV3Vector& spin, const VEQTYV3Vector& spinOfLoad,
+/// surface leads it inwards by this speed, as far as the two turn together: a ball rolls on elsewhere. The time is that
+/// by which the speed of its way runs behind the one that the contact sets.
+VEQTYV3Vector ComputeBend(double time, const VEQTYV3Vector& spin, const VEQTYV3Vector& spinOfLoad,
                           const VEQTYV3Vector& velocityOfLoad) {
     const VEQTYV3Vector mean = 0.5 * (spin + spinOfLoad);
     const double apart = 0.5 * (spin - spinOfLoad).Norm(), turn = mean.Norm();
-    return turn > apart ? 0.5 * h * (1.0 - apart / turn) * Cross(mean, velocityOfLoad) : VEQTYV3Vector();
+    return turn > apart ? time * (1.0 - apart / turn) * Cross(mean, velocityOfLoad) : VEQTYV3Vector();
 }
 
 /// Surface motors of the two touching materials together.
@@ -353,9 +354,11 @@ VEQDynCollision::OwnFriction VEQDynCollision::ComputeOwnFriction() const {
     const VEQDynPhysical *a = MovableBody(a_), *b = MovableBody(b_);
     VEQTYV3Vector velocity = surface.velocity;
     if (!a != !b && surface.spin != VEQTYV3Vector()) {
-        const VEQDynBodyState& load = (a ? a : b)->GetState();
-        const double side = a ? -1.0 : 1.0;
-        velocity += side * ComputeBend(GetSolver() ? GetSolver()->GetStep() : 0.0, side * surface.spin,
+        const VEQDynPhysical& body = a ? *a : *b;
+        const VEQDynBodyState& load = body.GetState();
+        // Mechanisms in joint coordinates go by the mean of two speeds.
+        const double side = a ? -1.0 : 1.0, share = body.tree ? 1.0 : 0.5;
+        velocity += side * ComputeBend(GetSolver() ? share * GetSolver()->GetStep() : 0.0, side * surface.spin,
                                        load.angularVelocity, load.linearVelocity);
     }
     own.speeds[0] = Dot(velocity, friction1_);
