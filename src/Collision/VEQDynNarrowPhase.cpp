@@ -377,12 +377,11 @@ VEQDynNarrowPhase::Gap VEQDynNarrowPhase::MeasureGap(const Operand& a, const Ope
                     swapped);
         }
     };
-    const auto hasParts = [](const Operand& operand) {
-        return operand.shape->GetKind() == eCompound || operand.shape->GetKind() == eSphereSet;
-    };
-    if (hasParts(a)) {
+    const TYVDynShapeEnum kindOfA = a.shape->GetKind(), kindOfB = b.shape->GetKind();
+    // Compounds come first: the balls of each side's set take turns in a single shape.
+    if (kindOfA == eCompound || (kindOfA == eSphereSet && kindOfB != eCompound)) {
         measureParts(a, b, false);
-    } else if (hasParts(b)) {
+    } else if (kindOfB == eCompound || kindOfB == eSphereSet) {
         measureParts(b, a, true);
     } else if (VEQDynCollisionDetectionOp* op = operators_.Get(*a.shape, *b.shape)) {
         return FindGap(*op, a, b, reach);

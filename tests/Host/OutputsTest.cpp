@@ -202,17 +202,10 @@ TEST(Contacts, TellWhateverPushesABody) {
         box->SetAutoSleep(false);
         box->SetLinearDamping(0.0);
         box->RotateAroundAxis(0, 0, 0.06, Degrees(tilt), 1, 0.5, 0);
-        const TYVDynEventManager* events = scene.Keep(scene.solver->GetEventManager());
         for (int i = 0; i < 100; ++i) {
             const Vector before = scene.Velocity(box);
             scene.Run(step);
-            Vector told;
-            for (int k = 0; k < events->GetNbCollisionEvents(); ++k) {
-                TYVDynCollisionEventData event;
-                events->GetCollisionEvent(k, &event);
-                const auto& force = event.collidableA == box ? event.forceOnA : event.forceOnB;
-                told = told + Vector{force[0], force[1], force[2]};
-            }
+            const Vector told = scene.ContactForce(box);
             const Vector needed = mass / step * (scene.Velocity(box) - before) + Vector{0, 0, mass * g};
             ASSERT_LT((told - needed).Norm(), 0.01 * std::max(needed.Norm(), mass * g)) << tilt << ", " << i;
         }

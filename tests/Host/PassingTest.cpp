@@ -120,6 +120,33 @@ TEST(Passing, MotorsSwingArmsPastPosts) {
     }
 }
 
+/// Both are made of balls, of which one is part of a compound.
+TEST(Passing, NoTorqueDrivesBallsThroughSmallerOnes) {
+    constexpr double length = 0.5, radius = 0.05, ofPost = 0.01;
+    for (int i = 0; i < 20; ++i) {
+        Scene scene({.gravity = {}, .step = 0.02});
+        TYVDynFactory& factory = *scene.Factory().operator->();
+        const double zero = 0.0, place[3] = {}, straight[] = {0, 0, 0, 1};
+        TYVDynRigidBody* tip = scene.Body(factory.CreateSphereSet(1, &zero, &zero, &zero, &radius), 1.0,
+                                          {0.001, 0.001, 0.001}, {length, 0, 0});
+        TYVDynRigidBody* anchor = scene.Ball(0.01, 1.0, {});
+        anchor->SetFixed(true);
+        const double angle = 1.0 + 0.05 * i;
+        TYVDynCompound* compound = factory.CreateCompound(1);
+        compound->AddPart(scene.Keep(factory.CreateSphereSet(1, &zero, &zero, &zero, &ofPost)), place, straight,
+                          nullptr);
+        TYVDynRigidBody* post =
+            scene.Body(compound, 1.0, {1, 1, 1}, {length * std::cos(angle), 0, -length * std::sin(angle)});
+        post->SetFixed(true);
+        scene.Hinge(anchor, tip, {}, {0, 1, 0})->SetMotor(20.0, 1000.0);
+        for (int k = 0; k < 20; ++k) {
+            scene.Run(0.02);
+            const double gap = (scene.Position(tip) - scene.Position(post)).Norm() - radius - ofPost;
+            ASSERT_GT(gap, -0.1 * ofPost) << i << ", " << k;
+        }
+    }
+}
+
 /// An arm hits a loose ball within a step. The host hears of all that has pushed it in the whole step.
 TEST(Passing, WhomAnArmHitsKnowsByWhatForce) {
     constexpr double step = 0.02, length = 0.5, mass = 0.5;
@@ -131,17 +158,10 @@ TEST(Passing, WhomAnArmHitsKnowsByWhatForce) {
         const double angle = 1.0 + 0.05 * i;
         TYVDynRigidBody* ball = scene.Ball(0.03, mass, {length * std::cos(angle), 0, -length * std::sin(angle)});
         ball->SetLinearDamping(0.0);
-        const TYVDynEventManager* events = scene.Keep(scene.solver->GetEventManager());
         for (int k = 0; k < 20; ++k) {
             const Vector before = scene.Velocity(ball);
             scene.Run(step);
-            Vector told;
-            for (int e = 0; e < events->GetNbCollisionEvents(); ++e) {
-                TYVDynCollisionEventData event;
-                events->GetCollisionEvent(e, &event);
-                const auto& force = event.collidableA == ball ? event.forceOnA : event.forceOnB;
-                told = told + Vector{force[0], force[1], force[2]};
-            }
+            const Vector told = scene.ContactForce(ball);
             const Vector needed = mass / step * (scene.Velocity(ball) - before);
             ASSERT_LT((told - needed).Norm(), 0.01 * needed.Norm() + 1e-6) << i << ", " << k;
         }

@@ -298,6 +298,20 @@ public:
         return spin + Mass(body) * Cross(Position(body), Velocity(body));
     }
 
+    /// Which all contacts of a body have had in the last step, as the host hears of them.
+    Vector ContactForce(const TYVDynPhysical* body) {
+        if (!events_) events_ = Keep(solver->GetEventManager());
+        Vector sum;
+        for (int i = 0; i < events_->GetNbCollisionEvents(); ++i) {
+            TYVDynCollisionEventData event;
+            events_->GetCollisionEvent(i, &event);
+            const double* force = event.collidableA == body ? event.forceOnA : event.forceOnB;
+            if (event.collidableA == body || event.collidableB == body)
+                sum = sum + Vector{force[0], force[1], force[2]};
+        }
+        return 1.0 / (setup_.kilogram * setup_.metre) * sum;
+    }
+
     double GetMetre() const { return setup_.metre; }
     /// Kinetic and potential, from the height of the world's origin.
     double Energy(const TYVDynPhysical* body) const {
@@ -338,4 +352,5 @@ private:
     unsigned nbRuns_ = 0;
     TestFactory factory_;
     std::vector<TYVDynObject*> objects_;
+    TYVDynEventManager* events_ = nullptr;
 };
