@@ -45,13 +45,14 @@ public:
             nbParts = std::min(nbParts * nbPartsAsked_, mostParts);
             takeInParts();
         }
-        if (const int nbWanted = std::min(nbAtStart, mostParts); nbWanted > 1) {
-            mostGain_ = mostLeft_ = slight;
+        const int nbWanted = std::min(nbAtStart, mostParts);
+        if (nbWanted > 1) mostGain_ = mostLeft_ = slight;
+        if (nbWanted > nbParts) {
             gain = HUGE_VAL;
             nbParts = nbWanted / 2;
         }
         while (mayDivide_ && gain > mostGain_ && !(gain > 0.5 * former) && nbParts < mostParts) {
-            nbParts *= 2;
+            nbParts = std::min(2 * nbParts, mostParts);
             former = gain;
             takeInParts();
         }

@@ -98,7 +98,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
         mechanisms_.Advance(*island_, h, wanted);
         mechanisms_.TellWork(balance_);
     };
-    balance_.Keep(*island_, {}, step, advance, [] {});
+    balance_.Keep(*island_, {}, step, advance, [this] { island_->hasSolution = true; });
 }
 
 // Preparation

@@ -117,7 +117,7 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     int status = 0;
     double timeLeft = solver_.GetTimeLeftInSubstep();
     const auto advance = [&](double h) {
-        status = AdvanceMechanisms(island, h, timeLeft);
+        status = GetGraver(status, AdvanceMechanisms(island, h, timeLeft));
         timeLeft -= h;
     };
     std::vector<VEQDynRRTree::Beginning> beginnings;
@@ -127,6 +127,8 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
             trees_[i]->TakeBack(beginnings[i]);
         }
         timeLeft = solver_.GetTimeLeftInSubstep();
+        status = 0;
+        island.hasSolution = true;
         boundedForces_.pushesAtOnce = !island.GetContacts().empty();
     };
     const bool areSlowed = balance_.Keep(island, others, step, advance, takeBack);
