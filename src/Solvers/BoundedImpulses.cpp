@@ -78,7 +78,7 @@ void BoundedImpulses::AddContact(const Touch& touch, double friction, const Cont
     const ContactResponse response = Secure(touch);
     Contact& added = Impulses::AddContact({normal, friction, response}, response);
     if (response.normal > 0.0) added.speed = touch.speed;
-    motion_ = std::max(motion_, std::hypot(touch.speed[0], touch.speed[1], touch.speed[2]));
+    motion_ = HUGE_VAL;  // a blow: only its speeds tell how much matters
     RelieveJam(touch.response, added.law);
 }
 

@@ -206,9 +206,8 @@ void VEQDynOptimizedMotionSolverImp::FindPairs() {
 
 /// Farther than any body falls in a step, and than it may sink in at rest.
 double VEQDynOptimizedMotionSolverImp::GetFarWay(const VEQDynPhysical& body) const {
-    constexpr double share = 0.01;  // of the radius
     const double h = GetStep();
-    return share * body.GetRadius() + (world_ ? h * h * world_->GetGravity().Norm() : 0.0);
+    return farShare * body.GetRadius() + (world_ ? h * h * world_->GetGravity().Norm() : 0.0);
 }
 
 /// Which is taken in parts because bodies meet in it.

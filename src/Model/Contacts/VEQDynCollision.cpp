@@ -60,6 +60,7 @@ VEQTYV3Point FindMeetingPoint(const VEQDynCollidable& a, const VEQDynCollidable&
     const double way = std::min(contact.depth, 0.0) + std::max(contact.depth - mostDeepDepth * radius, 0.0);
     const double answerOfA = movedA ? movedA->GetState().inverseMass : 0.0,
                  answerOfB = movedB ? movedB->GetState().inverseMass : 0.0;
+    if (!(answerOfA + answerOfB > 0.0)) return contact.point;
     const double fromA = (answerOfB * way + answerOfA * (contact.depth - way)) / (answerOfA + answerOfB);
     return contact.point + fromA * contact.normal;
 }
