@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <limits>
-#include <utility>
 
 #include "Solvers/JointCoordinates/VEQDynTimeIntegrator.h"
 
@@ -62,34 +61,46 @@ TEST(TimeIntegrator, GivesUpWhatGetsStuckWithinAStep) {
     EXPECT_LT(nbCalls, 10000);
 }
 
-/// However often a step looks ahead, the host gets an answer.
+/// However often a step looks ahead, the host gets an answer. Who has failed gets less work in the next steps, but not
+/// for ever, and all of it once he has moved again.
 TEST(TimeIntegrator, TakesAllLooksOfAStepFromOneBudget) {
     const CoordinateLayout layout = {{0, 0, 1, false, false}};
-    constexpr double h = 0.01, frequency = 2e4;
+    constexpr double h = 0.01, fast = 2e4;
+    double frequency = fast;
     int nbCalls = 0;
     const auto accelerate = [&](const VEQDynRRDataForIntegrator& at, std::vector<double>& accelerations) {
         ++nbCalls;
         accelerations = {-frequency * frequency * at.positions[0]};
     };
-    VEQDynRRDataForIntegrator state;
+    VEQDynRRDataForIntegrator state, ahead;
     state.positions = {1.0};
     state.velocities = {0.0};
     state.layout = &layout;
     VEQDynTimeIntegrator integrator;
-    for (const int step : {0, 1}) {
+    const auto look = [&] {
+        integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
+        ahead = state;
+        return integrator.Predict(TYVDyn_DOPRI45, h, accelerate, ahead);
+    };
+    int nbCallsOfLook = 0, nbFullSteps = 0;
+    for (int step = 0; step < 40; ++step) {
+        integrator.BeginStep();
+        nbCalls = 0;
+        const bool hasAll = look();
+        nbFullSteps += hasAll;
+        if (step == 0) nbCallsOfLook = nbCalls;
+        for (int i = 0; i < 100; ++i)
+            look();
+        EXPECT_FALSE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state));
+        EXPECT_LT(nbCalls, (hasAll ? 60 : 1) * nbCallsOfLook) << step;
+    }
+    EXPECT_GT(nbFullSteps, 1);
+    EXPECT_LT(nbFullSteps, 5);
+    for (const double next : {1.0, fast}) {
+        frequency = next;
         integrator.BeginStep();
         integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
-        VEQDynRRDataForIntegrator ahead = state;
-        EXPECT_TRUE(integrator.Predict(TYVDyn_DOPRI45, h, accelerate, ahead)) << step;
-        const int nbCallsOfLook = std::exchange(nbCalls, 0);
-        for (int i = 0; i < 100; ++i) {
-            integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
-            ahead = state;
-            integrator.Predict(TYVDyn_DOPRI45, h, accelerate, ahead);
-        }
-        EXPECT_LT(nbCalls, 60 * nbCallsOfLook);
-        EXPECT_FALSE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state));
-        nbCalls = 0;
+        EXPECT_TRUE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state)) << next;
     }
 }
 

@@ -61,6 +61,7 @@ const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::dormandPrince = {
 bool VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
                                      State& state) {
     const bool hasArrived = Predict(type, h, accelerationsOf, state);
+    nbFailures_ = hasArrived ? 0 : nbFormerFailures_ + 1;
     hasFormer_ = hasArrived && type == TYVDyn_BDF2Gear;
     if (hasFormer_) former_ = initial_;
     return hasArrived;
@@ -259,7 +260,7 @@ double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, do
 /// left of the whole step's work is not enough. Who stands still after that, and is pushed as before, would get no
 /// further.
 bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state) {
-    constexpr int manyParts = 500;
+    const int mostParts = GetMostParts(), manyParts = mostParts / 20;
     const double smallest = 1e-9 * h;
     double done = 0.0, formerlyDone = 0.0, part = std::min(h, firstPart_);
     bool hasFirstStage = false;
@@ -280,7 +281,8 @@ bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& a
             attempt_.positions = start_.positions;
             attempt_.velocities = start_.velocities;
             attempt_.accelerations = stageAccelerations_.front();
-            if (attempt_ == deadEnd_) return false;
+            attempt_.mostParts = mostParts;
+            if (attempt_.RepeatsInVain(deadEnd_)) return false;
         }
         const double error = MeasureError(dormandPrince, part, h);
         if (!std::isfinite(error) && part <= smallest) return false;

@@ -17,7 +17,10 @@ public:
 
     /// A step of all bodies begins, with looks ahead and parts of its own. Together they may take only so much work
     /// that the host does not wait for long.
-    void BeginStep() { nbPartsLeft_ = mostPartsOfAll; }
+    void BeginStep() {
+        nbFormerFailures_ = nbFailures_;
+        nbPartsLeft_ = GetMostParts() * nbLooks;
+    }
     /// The method to use for a step: the one that is wanted or, where the mechanism vibrates too fast for it, one that
     /// divides the step by itself. Euler's methods, of which the symplectic one is the default for everything that
     /// moves, would feed energy to mechanisms: Runge-Kutta methods take their places.
@@ -45,14 +48,16 @@ public:
         std::array<Values, 2> probes;
         int nbChoices = 0;
         bool isTooFast = false;
+        int nbFailures = 0;
     };
-    Memory GetMemory() const { return {former_, hasFormer_, probes_, nbChoices_, isTooFast_}; }
+    Memory GetMemory() const { return {former_, hasFormer_, probes_, nbChoices_, isTooFast_, nbFailures_}; }
     void SetMemory(const Memory& memory) {
         former_ = memory.former;
         hasFormer_ = memory.hasFormer;
         probes_ = memory.probes;
         nbChoices_ = memory.nbChoices;
         isTooFast_ = memory.isTooFast;
+        nbFailures_ = memory.nbFailures;
     }
 
     /// Whether the way of a step is that of the speed at its end, instead of their mean.
@@ -93,8 +98,13 @@ private:
     struct Attempt {
         double h = 0.0;
         Values positions, velocities, accelerations;
+        int mostParts = 0;
 
-        bool operator==(const Attempt&) const = default;
+        /// Whether it gets no further than one that has failed.
+        bool RepeatsInVain(const Attempt& former) const {
+            return h == former.h && mostParts <= former.mostParts && positions == former.positions &&
+                   velocities == former.velocities && accelerations == former.accelerations;
+        }
     };
 
     /// Solves v = base v + c a(x, v), x = base x moved by d v + e a, by iteration.
@@ -117,7 +127,11 @@ private:
     bool isTooFast_ = false;
     bool isStuck_ = false;  // the step has been given up: it is not tried again
     Attempt attempt_, deadEnd_;
-    double firstPart_ = HUGE_VAL;  // of the step, that was fine enough when somebody last looked ahead
-    static constexpr int mostParts = 10000, mostPartsOfAll = 8 * mostParts;  // of one look, and of all in a step
-    int nbPartsLeft_ = mostPartsOfAll;
+    double firstPart_ = HUGE_VAL;                // of the step, that was fine enough when somebody last looked ahead
+    int nbFailures_ = 0, nbFormerFailures_ = 0;  // steps running that have not arrived, with this one and before it
+    /// Of one look. Who could not go on in the last step hardly can in this one, and gets fewer; now and then he gets
+    /// them all, because something may have changed that leaves him a long way to go.
+    int GetMostParts() const { return nbFormerFailures_ % 16 == 0 ? 10000 : 1000; }
+    static constexpr int nbLooks = 8;  // that may take as many in a step
+    int nbPartsLeft_ = GetMostParts() * nbLooks;
 };

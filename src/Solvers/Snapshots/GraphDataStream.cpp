@@ -309,7 +309,7 @@ void Field(Bytes& bytes, FollowedDrives::Drive& drive) {
 template <class Bytes>
 void FurtherFields(Bytes& bytes, VEQDynIslandDataModel& island) {
     VEQDynTimeIntegrator::Memory& steps = island.steps;
-    Visit(bytes, steps.former, steps.hasFormer, steps.probes, steps.nbChoices, steps.isTooFast);
+    Visit(bytes, steps.former, steps.hasFormer, steps.probes, steps.nbChoices, steps.isTooFast, steps.nbFailures);
     MechanismIntegration::Memory& exact = island.exactSteps;
     Visit(bytes, exact.actions.loads, exact.actions.carriedLoads, exact.actions.damping, exact.drives);
     Visit(bytes, exact.left, exact.isStarted, exact.isStiff);
