@@ -118,18 +118,28 @@ void JointRows::HoldPoint(const VEQTYV3Vector& direction) {
     Add(DOF_TRANSLATE, direction).error = Dot(pose_->GetOffset(), direction);
 }
 
-/// With e the distance, u from A's centre to B's anchor and r the arm of that, e'' = d · (ωB × (ωB × r) + ωA × (ωA × u)
-/// − 2 ωA × u').
 void JointRows::HoldOnRail(const VEQTYV3Vector& direction) {
     HoldPoint(direction);
-    if (!withMotions_) return;
+    if (withMotions_) rows_[count_ - 1].swerve = ForeseeSwerve(direction);
+}
+
+/// How far B's anchor gets along a direction that A carries along, beyond what the velocities tell. With e the
+/// distance, u from A's centre to B's anchor and r the arm of that, e'' = d · (ωB × (ωB × r) + ωA × (ωA × u) − 2 ωA ×
+/// u').
+double JointRows::ForeseeSwerve(const VEQTYV3Vector& direction) const {
     const VEQDynTwist &a = pose_->velocityA, &b = pose_->velocityB;
     const VEQTYV3Vector arm = pose_->anchorB - pose_->centerB,
                         way = step_ * (b.linear + Cross(b.angular, arm) - a.linear);
     const VEQTYV3Vector turn = step_ * a.angular;
-    rows_[count_ - 1].swerve =
-        Dot(direction, ComputeSwerve(step_ * b.angular, arm) + ComputeSwerve(turn, pose_->anchorB - pose_->centerA) -
-                           (IsWide(turn) ? VEQTYV3Vector() : Cross(turn, way)));
+    return Dot(direction, ComputeSwerve(step_ * b.angular, arm) + ComputeSwerve(turn, pose_->anchorB - pose_->centerA) -
+                              (IsWide(turn) ? VEQTYV3Vector() : Cross(turn, way)));
+}
+
+/// Row within bounds for a degree of freedom. What A leads round goes on straight ahead if nothing holds it.
+VEQDynConstraintRow& JointRows::AddDrive(VEQDynDofKind kind, const VEQTYV3Vector& direction) {
+    VEQDynConstraintRow& row = Add(kind, direction);
+    if (kind == DOF_TRANSLATE && !own_) row.swerve = ForeseeSwerve(direction);
+    return row;
 }
 
 void JointRows::HoldPoint() {
@@ -227,7 +237,7 @@ void JointRows::StopSoftly(VEQDynDofKind kind, const VEQTYV3Vector& direction, i
 
 VEQDynConstraintRow& JointRows::AddStop(VEQDynDofKind kind, const VEQTYV3Vector& direction, int side, double room,
                                         double restitution) {
-    VEQDynConstraintRow& row = Add(kind, direction);
+    VEQDynConstraintRow& row = AddDrive(kind, direction);
     row.role = VEQDynConstraintRow::Role::eStops;
     row.side = static_cast<signed char>(-side);  // it only pushes back into the range
     row.isForStep = kind == DOF_UNKNOW;          // its speed is not that of a curve's parameter for long
@@ -271,7 +281,7 @@ void JointRows::Drive(VEQDynDofKind kind, const VEQTYV3Vector& direction, const 
     constexpr double strongest = 1e12;  // of any motor, so that its power is a number
     const auto add = [&](VEQDynConstraintRow::Role role, double target, double strength) {
         if (std::isnan(target + strength)) return;
-        VEQDynConstraintRow& row = Add(kind, direction);
+        VEQDynConstraintRow& row = AddDrive(kind, direction);
         row.role = role;
         row.isForStep = kind == DOF_UNKNOW;
         row.strength = std::min(strength, strongest);
@@ -308,7 +318,7 @@ void JointRows::RubBall(double torque, double softness) {
 }
 
 void JointRows::AddFriction(VEQDynDofKind kind, const VEQTYV3Vector& direction, double strength, double softness) {
-    VEQDynConstraintRow& row = Add(kind, direction);
+    VEQDynConstraintRow& row = AddDrive(kind, direction);
     row.role = VEQDynConstraintRow::Role::eRubs;
     row.isForStep = true;
     row.strength = strength;

@@ -87,6 +87,8 @@ public:
     static VEQTYV3Vector ComputeTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to);
 
 private:
+    double ForeseeSwerve(const VEQTYV3Vector& direction) const;
+    VEQDynConstraintRow& AddDrive(VEQDynDofKind kind, const VEQTYV3Vector& direction);
     VEQDynConstraintRow& AddStop(VEQDynDofKind kind, const VEQTYV3Vector& direction, int side, double room,
                                  double restitution);
     double MeasureRate(VEQDynDofKind kind, const VEQTYV3Vector& direction) const;

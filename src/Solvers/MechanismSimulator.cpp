@@ -281,7 +281,6 @@ void MechanismSimulator::AskJoints(double h, bool withForecast) {
         link.nbRows = link.half.tied ? BuildTies(link, true, &rows_[nbRows]) : link.joint->BeginStep(h, &rows_[nbRows]);
         if (IsKeyframe(*link.joint)) PrepareKeyframe(link, h, &rows_[nbRows]);
         for (VEQDynConstraintRow& row : std::span(rows_).subspan(nbRows, link.nbRows)) {
-            if (!row.IsTie()) continue;
             const double wobble = row.softness > 0.0 ? 0.0 : h * MeasurePrecession(row, link);  // springs see it later
             row.swerve = withForecast ? row.swerve + wobble : 0.0;
         }
@@ -369,6 +368,7 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
         for (const VEQDynConstraintRow& row : GetRows(link)) {
             if (row.IsTie()) continue;
             Impulses::Row& drive = AddDrive(row, *link.joint, h);
+            drive.speed += row.swerve / h;
             if (row.isToPlace) drive.speed += row.GetExcessSpeed(drive.response, h);
             if (row.IsStop()) drive.speed -= MeasureExcessReturn(row, link, acting_.back().motion.end, drive.response);
         }

@@ -98,6 +98,40 @@ TEST(Slider, AMotorHoldsWhatFrictionAloneWouldLetGo) {
     }
 }
 
+/// A weight that swings on an arm, held at its place along it.
+TEST(Slider, WhatHoldsASwingingWeightTakesNoEnergy) {
+    enum Hold { eMotor, eBrake, eStop };
+    for (const Hold hold : {eMotor, eBrake, eStop}) {
+        for (const bool armFirst : {true, false}) {
+            Scene scene({.step = 0.01});
+            TYVDynRigidBody *post = scene.Rod(1.0, {0, 0, 5}), *arm = scene.Rod(0.2, {0, 0, -0.25}),
+                            *weight = scene.Rod(5.0, {0, 0, -1});
+            post->SetFixed(true);
+            scene.Hinge(post, arm, {0, 0, 0}, {0, 1, 0});
+            TYVDynRigidBody *a = armFirst ? arm : weight, *b = armFirst ? weight : arm;
+            const Vector outwards = {0, 0, armFirst ? -1.0 : 1.0};  // in which B moves against A
+            if (hold == eStop) {
+                scene.Join(scene.Factory()->CreateCylindricalJoint(a, b), {0, 0, -0.5}, outwards)->SetUpperLimit(0, 0);
+            } else {
+                TYVDynSliderJoint* slider =
+                    scene.Join(scene.Factory()->CreateSliderJoint(a, b), {0, 0, -0.5}, outwards);
+                const double preload[] = {1.0, 1.0, 1e5};
+                if (hold == eMotor) slider->SetMotor(0.0, 1e5);
+                if (hold == eBrake) slider->SetFrictionParameters(1.0, 0.0, 1.0, 1e13);
+                if (hold == eBrake) slider->SetSpringParameters(preload);
+            }
+            const double turn = 4.0;  // radians a second
+            scene.SetVelocity(arm, {-0.25 * turn, 0, 0}, {0, turn, 0});
+            scene.SetVelocity(weight, {-turn, 0, 0}, {0, turn, 0});
+            const auto measure = [&] { return scene.Energy(arm) + scene.Energy(weight) + 9.81 * (0.2 * 0.25 + 5.0); };
+            const double before = measure();
+            scene.Run(10.0);
+            EXPECT_NEAR(measure(), before, 0.03 * before) << hold << armFirst;
+            EXPECT_NEAR(scene.Position(weight).Norm(), 1.0, 0.01) << hold << armFirst;
+        }
+    }
+}
+
 TEST(Hinge, AMotorSpeedsUpByItsTorqueAndKeepsItsSpeed) {
     const double torque = 0.05, inertia = 2.0 * 0.01 / 6.0;  // about the rod
     for (const Case& c : cases) {
