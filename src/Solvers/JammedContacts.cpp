@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::size_t mostUnknowns = 300;
+constexpr std::size_t mostUnknowns = 200;
 /// Share of the speeds by which a solution may be wrong.
 constexpr double negligible = 1e-3;
 
@@ -48,7 +48,7 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
     drives_ = drives;
     contacts_ = contacts;
     AddUp();
-    if (drives_.size() + 6 * contacts_.size() > mostUnknowns) return eApproximate;
+    if (drives_.size() + 4 * contacts_.size() > mostUnknowns) return eApproximate;
     jammed_.assign(contacts_.size(), 1);
     jammedDrives_.assign(drives_.size(), 1);
     return SolveJam();
@@ -109,7 +109,7 @@ bool BoundedImpulses::FindJam() {
     const double little = 0.1 * GetCalm();
     for (std::size_t i = 0; i < contacts_.size() && nbUnknowns <= mostUnknowns; ++i) {
         if (MeasureUnrest(contacts_[i]) < little) continue;
-        nbUnknowns += 6;
+        nbUnknowns += 4;
         jammed_[i] = 1;
         forEachIndex(contacts_[i].run, [&](int index) { isTouched[index] = 1; });
         addDrives();
@@ -139,11 +139,12 @@ bool BoundedImpulses::IsRestless(double speed) const {
 
 /// Solves for the contacts that have jammed, and for the drives if wanted.
 bool BoundedImpulses::SolveTogether(bool withDrives, bool withFriction) {
+    const double calm = GetCalm();  // depends on how hard they push now
     GatherUnknowns(withDrives, withFriction);
     if (unknowns_.empty()) return true;
     FillProblem();
     const bool isSolved = cones_.Solve({static_cast<int>(solution_.size()), matrix_.data(), speeds_.data(),
-                                        lower_.data(), upper_.data(), withFriction_, GetCalm()},
+                                        lower_.data(), upper_.data(), withFriction_, calm},
                                        solution_.data());
     for (std::size_t i = 0; i < unknowns_.size(); ++i) {
         const Unknown& unknown = unknowns_[i];
