@@ -9,25 +9,20 @@
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Shapes/VEQDynShape.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 namespace {
 
-/// Turn of the principal axes since the step began. Orientations do not tell how often a body has gone round; it is as
-/// often as one of two velocities says, depending on the method by which it has moved.
-VEQTYV3Vector FindTurn(const VEQDynPhysical& body, double step) {
+/// Turn of the principal axes since the step began. Orientations do not tell how often a body has gone round: who has
+/// moved it does.
+VEQTYV3Vector FindTurn(const VEQDynPhysical& body) {
     const VEQDynPhysical::PreviousState& former = body.GetPreviousState();
-    const VEQDynBodyState& state = body.GetState();
     double angle;
     VEQTYV3Vector axis;
-    (state.comOrientation * former.comOrientation.Conjugate()).GetAngleAxis(angle, axis, 1e-12);
-    double nearest = HUGE_VAL, turn = angle;
-    for (const VEQTYV3Vector& velocity : {state.angularVelocity, 0.5 * (former.velocity[1] + state.angularVelocity)}) {
-        const double told = step * Dot(velocity, axis);
-        const double found = angle + 2.0 * std::numbers::pi * std::round((told - angle) / (2.0 * std::numbers::pi));
-        if (std::abs(found - told) < nearest) turn = found;
-        nearest = std::min(nearest, std::abs(found - told));
-    }
-    return turn * axis;
+    (body.GetState().comOrientation * former.comOrientation.Conjugate()).GetAngleAxis(angle, axis, 1e-12);
+    const double told = Dot(body.tree ? body.tree->MeasureTurn(body.link) : former.turn, axis);
+    constexpr double round = 2.0 * std::numbers::pi;
+    return (angle + round * std::round((told - angle) / round)) * axis;
 }
 
 }  // namespace
@@ -45,7 +40,7 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
     if (!body || !body->IsActive()) return;
     const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
     const VEQDynBodyState& state = body->GetState();
-    turn_ = FindTurn(*body, step);
+    turn_ = FindTurn(*body);
     centre_ = former.comPosition;
     way_ = state.comPosition - former.comPosition;
     firstWay_ = step * former.velocity[0];
@@ -113,4 +108,23 @@ WayBounds::WayBounds(VEQDynCollidable& of, double way) : collidable(&of) {
         lower[i] = interval.lower - reach;
         upper[i] = interval.upper + reach;
     }
+}
+
+void WayBounds::Include(const WayBounds& other) {
+    for (int i = 0; i < nbAxes; ++i) {
+        lower[i] = std::min(lower[i], other.lower[i]);
+        upper[i] = std::max(upper[i], other.upper[i]);
+    }
+}
+
+int WayBounds::FindWidestAxis() const {
+    int widest = 0;
+    double most = 0.0;
+    for (int i = 0; i < nbAxes; ++i) {
+        const double width = upper[i] - lower[i];
+        if (!std::isfinite(width) || width <= most) continue;
+        widest = i;
+        most = width;
+    }
+    return widest;
 }

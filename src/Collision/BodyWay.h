@@ -46,8 +46,8 @@ struct WayBounds {
 
     /// No point of it has gone farther than this.
     WayBounds(VEQDynCollidable& of, double way);
-    double GetLowest() const { return lower[0]; }
-    double GetHighest() const { return upper[0]; }
+    void Include(const WayBounds& other);
+    int FindWidestAxis() const;
     bool Overlap(const WayBounds& other) const {
         for (int i = 0; i < nbAxes; ++i) {
             if (lower[i] > other.upper[i] || other.lower[i] > upper[i]) return false;

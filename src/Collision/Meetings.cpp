@@ -15,8 +15,8 @@ namespace {
 
 /// Rays, those of wheels, reach beyond their shape.
 bool MayMeetOthers(const VEQDynCollidable& collidable) {
-    return collidable.GetObjectType() == eRigidBody && collidable.GetShape() && !collidable.IsOutsideWorld() &&
-           collidable.GetShape()->GetMetaData().GetNbRays() == 0;
+    return collidable.detectorIndex >= 0 && collidable.GetObjectType() == eRigidBody && collidable.GetShape() &&
+           !collidable.IsOutsideWorld() && collidable.GetShape()->GetMetaData().GetNbRays() == 0;
 }
 
 /// No point has gone farther in the last step, by the speeds before and after it.
@@ -160,27 +160,60 @@ private:
     std::vector<VEQDynCDContact>& found_{detector_.foundOnWay_};
 };
 
+/// Pairs are found by a sweep, as those of the broad phase are: along the direction in which the driven bodies are
+/// spread out most.
 double VEQDynCollisionDetection::FindMeeting(std::span<VEQDynPhysical* const> driven, bool areSteady) {
-    if (std::ranges::none_of(driven, [](const VEQDynPhysical* body) { return MayMeetOthers(*body); })) return 1.0;
     const double step = solver_.GetStep();
-    bounds_.clear();
-    for (const auto& collidable : collidables_) {
-        if (collidable && MayMeetOthers(*collidable))
-            bounds_.emplace_back(*collidable, GetLongestWay(*collidable, step));
-    }
-    std::ranges::sort(bounds_, {}, &WayBounds::GetLowest);
-    double earliest = 1.0;
+    travellers_.clear();
+    areDriven_.assign(collidables_.size(), 0);
     for (VEQDynPhysical* body : driven) {
         if (!MayMeetOthers(*body)) continue;
         const BodyWay way(*body, step, areSteady);
-        const WayBounds bounds(*body, way.GetFastest());
-        for (const WayBounds& other : bounds_) {
-            if (other.GetLowest() > bounds.GetHighest()) break;
-            if (other.collidable == body || !bounds.Overlap(other) || IsIgnored(*body, *other.collidable)) continue;
-            const BodyWay wayOfOther(*other.collidable, step, areSteady);
-            if (!bounds.Overlap({*other.collidable, wayOfOther.GetFastest()})) continue;
-            earliest = Encounter(*this, *body, way, *other.collidable, wayOfOther).FindTime(earliest);
+        travellers_.push_back({{*body, way.GetFastest()}, way, true});
+        areDriven_[body->detectorIndex] = 1;
+    }
+    if (travellers_.empty()) return 1.0;
+    WayBounds all = travellers_.front().bounds;
+    for (const Traveller& one : travellers_)
+        all.Include(one.bounds);
+    for (const auto& collidable : collidables_) {
+        if (!collidable || areDriven_[collidable->detectorIndex] || !MayMeetOthers(*collidable)) continue;
+        const WayBounds bounds(*collidable, GetLongestWay(*collidable, step));
+        if (bounds.Overlap(all)) travellers_.push_back({bounds, std::nullopt, false});
+    }
+    const int axis = all.FindWidestAxis();
+    sweep_.clear();
+    for (Traveller& one : travellers_)
+        sweep_.push_back(&one);
+    std::ranges::sort(sweep_, {}, [axis](const Traveller* one) { return one->bounds.lower[axis]; });
+
+    double earliest = 1.0;
+    const auto overlap = [&](const Traveller& a, Traveller& b) {
+        if (!a.bounds.Overlap(b.bounds) || IsIgnored(*a.bounds.collidable, *b.bounds.collidable)) return false;
+        if (b.way) return true;
+        b.way.emplace(*b.bounds.collidable, step, areSteady);
+        b.bounds = {*b.bounds.collidable, b.way->GetFastest()};
+        return a.bounds.Overlap(b.bounds);
+    };
+    const auto meet = [&](const Traveller& a, Traveller& b) {
+        if (!overlap(a, b)) return;
+        VEQDynPhysical& body = *a.bounds.collidable->AsPhysical();
+        earliest = Encounter(*this, body, *a.way, *b.bounds.collidable, *b.way).FindTime(earliest);
+    };
+    for (auto& near : near_)
+        near.clear();
+    for (Traveller* one : sweep_) {
+        for (auto& near : near_) {
+            std::erase_if(near,
+                          [&](const Traveller* other) { return other->bounds.upper[axis] < one->bounds.lower[axis]; });
         }
+        for (Traveller* other : near_[true])
+            meet(*other, *one);
+        if (one->isDriven) {
+            for (Traveller* other : near_[false])
+                meet(*one, *other);
+        }
+        near_[one->isDriven].push_back(one);
     }
     return earliest;
 }

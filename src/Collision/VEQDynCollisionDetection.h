@@ -146,6 +146,14 @@ private:
     std::vector<VEQTYV3Vector> gaps_;
     std::vector<PairMemory> memories_;
     // Work space of `FindMeeting`
-    std::vector<WayBounds> bounds_;
+    struct Traveller {
+        WayBounds bounds;
+        std::optional<BodyWay> way;
+        bool isDriven;
+    };
+    std::vector<Traveller> travellers_;
+    std::vector<char> areDriven_;      // of the collidables
+    std::vector<Traveller*> sweep_;    // in order
+    std::vector<Traveller*> near_[2];  // those that the sweep has come to but not gone beyond; the driven ones apart
     std::vector<VEQDynCDContact> foundOnWay_;
 };

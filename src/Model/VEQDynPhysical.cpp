@@ -148,7 +148,8 @@ void VEQDynPhysical::GoFrom(const VEQTYV3Vector& position, const VEQTYVQuaternio
     FollowCenterOfMass();
 }
 
-void VEQDynPhysical::Arrive(const VEQTYV3Vector& spin) {
+void VEQDynPhysical::Arrive(const VEQTYV3Vector& spin, const VEQTYV3Vector& turn) {
+    previous_.turn += turn;
     if (!inertia_) return;
     UpdateWorldInertia();
     state_.angularVelocity = state_.worldInverseInertia * spin;

@@ -79,14 +79,14 @@ public:
     void Move(const VEQDynTwist& meanVelocity, double step) {
         const VEQTYV3Vector spin = ComputeSpin();
         GoFrom(state_.comPosition, state_.comOrientation, meanVelocity, step);
-        Arrive(spin);
+        Arrive(spin, step * meanVelocity.angular);
     }
     void EndStep(double step);
     /// The way itself, from where centre of mass and principal axes begin it. Velocity and inertia stay as they were
     /// there until the body arrives. No torque acts on the way: it keeps its spin, unlike its angular velocity.
     void GoFrom(const VEQTYV3Vector& position, const VEQTYVQuaternion& orientation, const VEQDynTwist& meanVelocity,
                 double step);
-    void Arrive(const VEQTYV3Vector& spin);
+    void Arrive(const VEQTYV3Vector& spin, const VEQTYV3Vector& turn);
     /// Angular momentum about the centre of mass.
     VEQTYV3Vector ComputeSpin() const { return ComputeSpin(state_.angularVelocity, state_.principalAxes); }
     VEQTYV3Vector ComputeSpin(const VEQTYV3Vector& angularVelocity, const VEQTYV3x3Matrix& principalAxes) const;
@@ -103,6 +103,7 @@ public:
         VEQTYV3Vector comPosition;
         VEQTYVQuaternion comOrientation;
         VEQTYV3Vector velocity[2];  // linear, angular
+        VEQTYV3Vector turn{};       // since then, about: orientations do not tell how often it has gone round
     };
     const PreviousState& GetPreviousState() const { return previous_; }
     /// Linear, then angular.

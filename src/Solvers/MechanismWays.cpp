@@ -370,7 +370,7 @@ void MechanismSimulator::KeepVelocities(bool areHeld, double h) {
         VEQTYV3Vector spin = body.spin;
         if (angular != VEQTYV3Vector())
             spin += share * body.body->ComputeSpin(angular, body.startOrientation.GetMatrix());
-        body.body->Arrive(spin);
+        body.body->Arrive(spin, h * body.velocity.angular + angular);
     }
     for (std::size_t k = 0; k < hardImpulses_.size(); ++k) {
         hardImpulses_[k] += share * correctionImpulses_[k];

@@ -89,6 +89,22 @@ void VEQDynRRTree::TakeBack() {
     WriteJoints();
 }
 
+VEQTYV3Vector VEQDynRRTree::MeasureTurn(int link) {
+    const double h = state_.time - previous_.time;
+    const auto write = [&](std::size_t i, double rate) { equations_.velocities[i]->SetResult(rate); };
+    for (const CoordinateRun& run : layout_) {
+        for (int i = 0; i < run.count; ++i) {
+            const int v = run.velocity + i, q = run.position + i;
+            write(v, run.isQuaternion ? 0.5 * h * (previous_.velocities[v] + state_.velocities[v])
+                                      : state_.positions[q] - previous_.positions[q]);
+        }
+    }
+    const VEQTYV3Vector turn = equations_.GetBodyMotion(link).velocity.angular;
+    for (std::size_t i = 0; i < state_.velocities.size(); ++i)
+        write(i, state_.velocities[i]);
+    return turn;
+}
+
 void VEQDynRRTree::MoveAside() {
     constexpr double angle = 0.1, share = 0.05;  // radians, and of the mechanism's size
     constexpr double closed = 1e-9;

@@ -81,6 +81,9 @@ public:
     TreeStep& BeginBlow();
     /// The last one, or the next: for who asks what acts on the mechanism.
     TreeStep& GetStep() { return *step_; }
+    /// By which angle a body has turned in the last step, and about which axis, as its joints tell: where they lead it
+    /// round, no error grows with the angle.
+    VEQTYV3Vector MeasureTurn(int link);
     /// Remembers everything that a step changes.
     void Keep();
     /// Everything is as it was before the step.
