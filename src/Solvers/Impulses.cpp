@@ -258,28 +258,46 @@ struct Impulses::Sweep {
 
     /// What `Measure` does, `Push`, `SolveContact` and `Note`, for contacts side by side.
     [[gnu::always_inline]] inline void MeasureFour(const FourContacts& c, Four (&speed)[3]) const {
-        const Change* changes = s.changes_.data();
-        for (int block = 0; block < FourContacts::mostBlocks; ++block) {
-            const int(&indices)[4] = c.indices[block];
-            Four y[3];
-            ToColumns(changes[indices[0]].y, changes[indices[1]].y, changes[indices[2]].y, changes[indices[3]].y, y);
-            for (int k = 0; k < 3; ++k) {
-                for (int i = 0; i < 3; ++i)
-                    speed[k] += c.rows[block][i][k] * y[i];
+        Four linear[2][3], angular[3];
+        for (int side = 0; side < 2; ++side) {
+            const int(&i)[4] = c.indices[side];
+            const Change* changes = s.changes_.data();
+            ToColumns(changes[i[0]].y, changes[i[1]].y, changes[i[2]].y, changes[i[3]].y, linear[side]);
+            ++changes;
+            ToColumns(changes[i[0]].y, changes[i[1]].y, changes[i[2]].y, changes[i[3]].y, angular);
+            for (int x = 0; x < 3; ++x) {
+                for (int k = 0; k < 3; ++k)
+                    Add(c.turns[side][x][k], angular[x], speed[k]);
             }
+        }
+        for (int x = 0; x < 3; ++x) {
+            const Four apart = c.roots[0] * linear[0][x] + c.roots[1] * linear[1][x];
+            for (int k = 0; k < 3; ++k)
+                Add(c.directions[x][k], apart, speed[k]);
         }
     }
 
     [[gnu::always_inline]] inline void PushFour(const FourContacts& c, const Four (&impulse)[3]) const {
-        for (int block = 0; block < FourContacts::mostBlocks; ++block) {
-            Four pushed[3], y[4];
-            for (int i = 0; i < 3; ++i) {
-                const Four(&rows)[3] = c.rows[block][i];
-                pushed[i] = impulse[0] * rows[0] + impulse[1] * rows[1] + impulse[2] * rows[2];
+        const auto addUp = [&](const FourFloats(&rows)[3][3], Four(&push)[3]) __attribute__((always_inline)) {
+            for (int x = 0; x < 3; ++x) {
+                push[x] = Four{};
+                for (int k = 0; k < 3; ++k)
+                    Add(rows[x][k], impulse[k], push[x]);
             }
-            ToRows(pushed, y);
+        };
+        const auto apply = [&](const Four(&push)[3], const int(&indices)[4], int next) __attribute__((always_inline)) {
+            Four y[4];
+            ToRows(push, y);
             for (int lane = 0; lane < 4; ++lane)
-                s.changes_.data()[c.indices[block][lane]].y += y[lane];
+                s.changes_.data()[indices[lane] + next].y += y[lane];
+        };
+        Four push[3], turn[3];
+        addUp(c.directions, push);
+        for (int side = 0; side < 2; ++side) {
+            const Four& root = c.roots[side];
+            apply({root * push[0], root * push[1], root * push[2]}, c.indices[side], 0);
+            addUp(c.turns[side], turn);
+            apply(turn, c.indices[side], 1);
         }
     }
 
@@ -287,23 +305,34 @@ struct Impulses::Sweep {
         Four speed[3] = {c.speed[0], c.speed[1], c.speed[2]}, former[3], change[3];
         MeasureFour(c, speed);
         for (int k = 0; k < 3; ++k) {
-            former[k] = c.impulse[k] + share * c.course[k];
-            c.course[k] = share * c.course[k] + c.change[k];
+            Four course;
+            Convert(c.course[k], course);
+            course *= share;
+            former[k] = c.impulse[k] + course;
+            Convert(c.change[k], change[k]);
+            Convert(course + change[k], c.course[k]);
         }
-        c.law.Solve(former, speed, c.impulse);
-        for (int k = 0; k < 3; ++k)
-            c.change[k] = change[k] = c.impulse[k] - former[k];
+        ContactImpulseLawOf<Four> law;
+        law.VisitWith(c.law, [](Four& number, const FourFloats& kept) { Convert(kept, number); });
+        law.Solve(former, speed, c.impulse);
+        for (int k = 0; k < 3; ++k) {
+            change[k] = c.impulse[k] - former[k];
+            Convert(change[k], c.change[k]);
+        }
         PushFour(c, change);
         NoteFour(c, change);
     }
 
     [[gnu::always_inline]] inline void NoteFour(const FourContacts& c, const Four (&change)[3]) {
         const Four squareNormal = change[0] * change[0], squareTangent = change[1] * change[1] + change[2] * change[2];
-        const Four alongNormal = c.normalResponse * squareNormal, alongTangents = c.tangentResponse * squareTangent;
+        Four normalResponse, tangentResponse;
+        Convert(c.normalResponse, normalResponse);
+        Convert(c.tangentResponse, tangentResponse);
+        const Four alongNormal = normalResponse * squareNormal, alongTangents = tangentResponse * squareTangent;
         fourProgress += alongNormal + alongTangents;
         const auto raise = [](Four& largest, const Four& value) { largest = largest > value ? largest : value; };
-        raise(fourStir, c.normalResponse * alongNormal);
-        raise(fourStir, c.tangentResponse * alongTangents);
+        raise(fourStir, normalResponse * alongNormal);
+        raise(fourStir, tangentResponse * alongTangents);
         Four square = c.impulse[0] * c.impulse[0] + c.impulse[1] * c.impulse[1] + c.impulse[2] * c.impulse[2];
         raise(square, Four{} + smallImpulse);
         raise(fourExcess, squareNormal + squareTangent - squareTolerance * square);
@@ -465,7 +494,7 @@ void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare
     lastStir_ = std::sqrt(sweep.stir);
     for (const FourContacts& four : std::span(fours_.data(), nbFours_)) {
         for (int lane = 0; lane < 4; ++lane) {
-            contacts_[four.contacts[lane]].impulse =
+            contacts_[four.first + lane].impulse =
                 Four{four.impulse[0][lane], four.impulse[1][lane], four.impulse[2][lane], 0.0};
         }
     }
@@ -533,28 +562,18 @@ void Impulses::TakeUpContacts(std::size_t end) {
 /// Whether the next four contacts can be solved at once.
 bool Impulses::FitsBeside(std::size_t first) const {
     if (first + 4 > contacts_.size()) return false;
-    static_assert(FourContacts::mostBlocks == 4);
-    using FourIndices = int __attribute__((vector_size(4 * sizeof(int))));
-    FourIndices indices[4];  // of the blocks of each contact
-    for (int k = 0; k < 4; ++k) {
-        const Contact& contact = contacts_.data()[first + static_cast<std::size_t>(k)];
-        const Run& run = contact.run;
-        if (run.nbBlocks > FourContacts::mostBlocks || contact.law.HasOwnFriction()) return false;
-        indices[k] = FourIndices{-1, -2, -3, -4} - 4 * k;  // which no block has
-        for (int i = 0; i < run.nbBlocks; ++i) {
-            const Four(&rows)[3] = blocks_.data()[run.firstBlock + i].rows;
-            if (rows[0][3] != 0.0 || rows[1][3] != 0.0 || rows[2][3] != 0.0) return false;
-            indices[k][i] = indices_.data()[run.firstBlock + i];
+    constexpr double absurd = 1e30;  // which seven digits could not hold
+    int indices[8], nbIndices = 0;   // of the bodies
+    for (const Contact& contact : std::span(&contacts_[first], 4)) {
+        const int nbMoved = (contact.roots[0] != 0.0) + (contact.roots[1] != 0.0);
+        if (nbMoved == 0 || contact.run.nbBlocks != 2 * nbMoved || contact.law.HasOwnFriction()) return false;
+        if (!(contact.normalResponse + contact.tangentResponse < absurd)) return false;
+        const int nbFormer = nbIndices;
+        for (int i = 0; i < contact.run.nbBlocks; i += 2) {
+            const int index = indices_.data()[contact.run.firstBlock + i];
+            if (std::find(indices, indices + nbFormer, index) != indices + nbFormer) return false;
+            indices[nbIndices++] = index;
         }
-        FourIndices areShared{};
-        for (int j = 0; j < k; ++j) {
-            const FourIndices& others = indices[j];
-            areShared |= indices[k] == others;
-            areShared |= indices[k] == __builtin_shufflevector(others, others, 1, 2, 3, 0);
-            areShared |= indices[k] == __builtin_shufflevector(others, others, 2, 3, 0, 1);
-            areShared |= indices[k] == __builtin_shufflevector(others, others, 3, 0, 1, 2);
-        }
-        if ((areShared[0] | areShared[1] | areShared[2] | areShared[3]) != 0) return false;
     }
     return true;
 }
@@ -562,26 +581,35 @@ bool Impulses::FitsBeside(std::size_t first) const {
 void Impulses::AddFour(std::size_t first) {
     if (nbFours_ == fours_.size()) fours_.emplace_back();
     FourContacts& four = fours_[nbFours_++];
+    four.first = static_cast<int>(first);
     for (int lane = 0; lane < 4; ++lane) {
         const Contact& c = contacts_[first + static_cast<std::size_t>(lane)];
-        four.contacts[lane] = static_cast<int>(first) + lane;
-        four.law.SetLane(lane, c.law);
-        four.normalResponse[lane] = c.normalResponse;
-        four.tangentResponse[lane] = c.tangentResponse;
+        const auto set = [lane](FourFloats& numbers, double number) { numbers[lane] = static_cast<float>(number); };
+        four.law.VisitWith(c.law, set);
+        set(four.normalResponse, c.normalResponse);
+        set(four.tangentResponse, c.tangentResponse);
         for (int k = 0; k < 3; ++k) {
             four.speed[k][lane] = c.speed[k];
             four.impulse[k][lane] = c.impulse[k];
-            four.change[k][lane] = four.course[k][lane] = 0.0;
+            four.change[k][lane] = four.course[k][lane] = 0.0f;
         }
-        for (int i = 0; i < FourContacts::mostBlocks; ++i) {
-            const bool isWall = i >= c.run.nbBlocks;
-            const std::size_t wall = 8 * nbFours_ + static_cast<std::size_t>(2 * lane + i % 2);
-            four.indices[i][lane] =
-                isWall ? static_cast<int>(nbChanges_ + wall % nbWalls) : indices_.data()[c.run.firstBlock + i];
+        const Block* blocks = blocks_.data() + c.run.firstBlock;
+        const int* indices = indices_.data() + c.run.firstBlock;
+        const double length = 1.0 / (c.roots[0] != 0.0 ? c.roots[0] : c.roots[1]);
+        for (int k = 0; k < 3; ++k) {
+            for (int x = 0; x < 3; ++x)
+                set(four.directions[x][k], length * blocks[0].rows[k][x]);
+        }
+        for (int side = 0, i = 0; side < 2; ++side) {
+            four.roots[side][lane] = c.roots[side];
+            const bool isWall = c.roots[side] == 0.0;
+            const std::size_t wall = 8 * nbFours_ + static_cast<std::size_t>(2 * lane);
+            four.indices[side][lane] = isWall ? static_cast<int>(nbChanges_ + wall % nbWalls) : indices[i];
             for (int k = 0; k < 3; ++k) {
                 for (int x = 0; x < 3; ++x)
-                    four.rows[i][x][k][lane] = isWall ? 0.0 : blocks_.data()[c.run.firstBlock + i].rows[k][x];
+                    set(four.turns[side][x][k], isWall ? 0.0 : blocks[i + 1].rows[k][x]);
             }
+            if (!isWall) i += 2;
         }
     }
 }

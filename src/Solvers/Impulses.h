@@ -35,6 +35,9 @@ public:
         ContactImpulseLaw law;
         double normalResponse = 0.0, tangentResponse = 0.0;
         Run run;
+        /// Between loose bodies: what an impulse of one does to the linear coordinates of each, with the sign of its
+        /// side; 0 for one that cannot move. Their blocks are the linear, then the angular ones of each that can.
+        double roots[2] = {};
         bool isSpring = false;  // pushes throughout the step by a force law of the host
     };
     /// Any other row: the first one of its blocks.
@@ -164,19 +167,20 @@ private:
         Four direction{};  // in which it goes on
     };
 
-    /// Contacts that share no coordinates, of four blocks with three numbers each at most, as those of loose bodies
-    /// are. Each lane belongs to one of them, so the processor solves all four in the time of one.
+    /// Contacts of loose bodies that share none. Each lane belongs to one of them, so the processor solves all four in
+    /// the time of one. The sweeps over large heaps wait for memory, so it takes as little as it can: seven digits are
+    /// enough for what only leads to the impulses, and both bodies are pushed along the same directions, which keeps
+    /// their momentum to the last digit.
     struct alignas(32) FourContacts {
-        static constexpr int mostBlocks = 4;
-
-        ContactImpulseLawOf<Four> law;
-        Four normalResponse, tangentResponse;
-        // Along the normal and two tangents
-        Four speed[3], impulse[3];
-        Four change[3], course[3];
-        Four rows[mostBlocks][3][3];  // by block and coordinate
-        int indices[mostBlocks][4];   // of the blocks, in y
-        int contacts[4];
+        Four speed[3], impulse[3];  // along the normal and two tangents
+        Four roots[2];              // as in `Contact`
+        FourFloats change[3], course[3];
+        FourFloats directions[3][3];  // by coordinate
+        FourFloats turns[2][3][3];    // of each body, by coordinate
+        ContactImpulseLawOf<FourFloats> law;
+        FourFloats normalResponse, tangentResponse;
+        int indices[2][4];  // of the linear blocks, in y; the angular ones follow
+        int first;          // of the contacts
     };
 
     /// What the impulses are that the sweeps begin with.

@@ -17,6 +17,9 @@ namespace {
 
 constexpr int nbCorrectionSweeps = 5;
 
+/// So many contacts ahead of the one that is needed the next one is fetched.
+constexpr std::size_t nbAhead = 8;
+
 /// What falls farther than its own size in a step, as under a press, is held exactly or not at all.
 /// Unless it says yes, all bodies know the loads of the step from now on.
 bool IsPressedHard(const VEQDynMSSimuIsland& island, double h) {
@@ -57,6 +60,14 @@ void AddResponse(double inverseMass, const Four (&angular)[3], ContactResponse& 
     response.t11 += inverseMass + multiply(1, 1);
     response.t12 += multiply(1, 2);
     response.t22 += inverseMass + multiply(2, 2);
+}
+
+/// Lets the processor fetch an object that is needed soon. A large heap does not stay at hand from pass to pass.
+template <class Object>
+void Fetch(const Object& object) {
+    constexpr std::size_t line = 64;
+    for (std::size_t i = 0; i < sizeof(Object); i += line)
+        __builtin_prefetch(reinterpret_cast<const char*>(&object) + i);
 }
 
 }  // namespace
@@ -185,8 +196,9 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
         contacts_[indices_[i]] = contacts[i];
     impulses_.Begin(2 * bodies_.size());
     const double lag = 0.5 - GetShareOfNewVelocity(settings_.integratorType);
-    for (VEQDynCollision* contact : contacts_) {
-        BuildContact(*contact, h, lag);
+    for (std::size_t i = 0; i < contacts_.size(); ++i) {
+        if (i + nbAhead < contacts_.size()) Fetch(*contacts_[i + nbAhead]);
+        BuildContact(*contacts_[i], h, lag);
         impulses_.TakeUp();
     }
 }
@@ -196,17 +208,19 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
     const VEQDynCollision::Directions directions = collision.GetDirections();
     VEQTYV3Vector sliding;
     ContactResponse response;
+    double roots[2] = {};
     for (const int side : {0, 1}) {
         const VEQDynPhysical* moved = ActiveBody(side == 0 ? collision.GetCollidableA() : collision.GetCollidableB());
         if (!moved) continue;
         const std::size_t index = moved->solverIndex;
         const Body& body = bodies_[index];
         const double sign = side == 0 ? 1.0 : -1.0;
+        roots[side] = sign * body.rootInverseMass;
         const VEQTYV3Vector arm = point - VEQTYV3Point(body.comPosition);
         sliding += sign * (body.linearVelocity + Cross(body.angularVelocity, arm));
         Four(&linear)[3] = impulses_.AddBlock(2 * index);
         for (int k = 0; k < 3; ++k)
-            Set(linear[k], sign * body.rootInverseMass * directions.along[k]);
+            Set(linear[k], roots[side] * directions.along[k]);
         Four(&angular)[3] = impulses_.AddBlock(2 * index + 1);
         for (int k = 0; k < 3; ++k)
             body.ToPrincipalAxes(Cross(arm, sign * directions.along[k]), angular[k]);
@@ -215,15 +229,17 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
     Four speed{};
     for (int k = 0; k < 3; ++k)
         speed[k] = Dot(sliding, directions.along[k]);
-    AddContact(impulses_, collision, response, speed, h, {0.0, lag, true});
+    std::ranges::copy(roots, AddContact(impulses_, collision, response, speed, h, {0.0, lag, true}).roots);
 }
 
 // Results
 
 /// Hosts read them from the collision events.
 void VEQDynMSOptimizedConstraintSolverSimulator::StoreImpulses(double h) {
-    for (std::size_t i = 0; i < contacts_.size(); ++i)
+    for (std::size_t i = 0; i < contacts_.size(); ++i) {
+        if (i + nbAhead < contacts_.size()) Fetch(*contacts_[i + nbAhead]);
         contacts_[i]->StoreForces(1.0 / h * impulses_.GetContacts()[i].impulse);
+    }
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {

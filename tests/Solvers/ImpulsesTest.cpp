@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 
@@ -22,10 +23,25 @@ struct MadeUp {
         const std::size_t half = nbPlaces / 2;
         for (const std::size_t place : {random() % half, half + random() % half}) {
             Four(&rows)[3] = impulses.AddBlock(place);
-            for (int k = 0; k < 3; ++k) {
+            for (int k = 0; k < 3; ++k)
                 rows[k] = k < nbRows ? Four{any(random), any(random), any(random), any(random)} : Four{};
-                if (areLoose) rows[k][3] = 0.0;
+        }
+    }
+
+    /// Of two loose bodies, the second of which may be fixed. They push each other along the axes.
+    void AddLooseBlocks(double (&roots)[2]) {
+        const std::size_t half = nbPlaces / 4;  // two places each
+        for (const std::size_t side : {0, 1}) {
+            if (side == 1 && random() % 4 == 0) continue;
+            roots[side] = (side == 0 ? 1.0 : -1.0) * (1.0 + std::abs(any(random)));
+            const std::size_t place = 2 * (side * half + random() % half);
+            Four(&linear)[3] = impulses.AddBlock(place);
+            for (int k = 0; k < 3; ++k) {
+                linear[k] = Four{};
+                linear[k][k] = roots[side];
             }
+            for (Four& row : impulses.AddBlock(place + 1))
+                row = Four{any(random), any(random), any(random), 0.0};
         }
     }
 
@@ -39,11 +55,13 @@ struct MadeUp {
             drive.upper = i % 2 == 0 ? HUGE_VAL : 0.1;
         }
         for (std::size_t i = 0; i < nbContacts; ++i) {
-            AddBlocks(3);
+            double roots[2] = {};
+            areLoose ? AddLooseBlocks(roots) : AddBlocks(3);
             const ContactResponse response = impulses.MeasureResponse();
             Impulses::Contact& contact = impulses.AddContact({{.leastSpeed = 0.0}, 0.2, response}, response);
             contact.speed = Four{any(random), any(random), any(random)};
             contact.impulse = Four{std::abs(any(random))};  // of some last step
+            std::ranges::copy(roots, contact.roots);
         }
         impulses.Solve({1e-10, 20000}, 0.0);
     }
@@ -76,7 +94,7 @@ TEST(Impulses, BringMadeUpRowsToRestWithinTheirBounds) {
         MadeUp& made = trial % 2 == 0 ? few : many;
         made.Solve();
         const Impulses& impulses = made.impulses;
-        constexpr double exact = 1e-6;
+        const double exact = made.areLoose ? 1e-5 : 1e-6;  // seven digits lead to the impulses of loose bodies
         for (const Impulses::Row& drive : impulses.GetDrives()) {
             const double speed = impulses.MeasureSpeed(drive);
             EXPECT_GE(drive.impulse, drive.lower);

@@ -50,20 +50,21 @@ struct ContactImpulseLawOf {
     Number tangentMass{};
     Number coupling[2] = {};
 
-    /// Sets the numbers of one of four contacts.
-    void SetLane(int lane, const ContactImpulseLawOf<double>& law) {
-        normal.drive[lane] = law.normal.drive;
-        normal.softness[lane] = law.normal.softness;
-        normal.partingSpeed[lane] = law.normal.partingSpeed;
-        normal.deepestWay[lane] = law.normal.deepestWay;
-        normal.leastSpeed[lane] = law.normal.leastSpeed;
-        normal.pull[lane] = law.normal.pull;
-        friction[lane] = law.friction;
-        driveMass[lane] = law.driveMass;
-        normalMass[lane] = law.normalMass;
-        tangentMass[lane] = law.tangentMass;
-        coupling[0][lane] = law.coupling[0];
-        coupling[1][lane] = law.coupling[1];
+    /// Calls `visit` with each number of this law, and with the same one of another law.
+    template <class Other, class Visit>
+    [[gnu::always_inline]] void VisitWith(const ContactImpulseLawOf<Other>& other, const Visit& visit) {
+        visit(normal.drive, other.normal.drive);
+        visit(normal.softness, other.normal.softness);
+        visit(normal.partingSpeed, other.normal.partingSpeed);
+        visit(normal.deepestWay, other.normal.deepestWay);
+        visit(normal.leastSpeed, other.normal.leastSpeed);
+        visit(normal.pull, other.normal.pull);
+        visit(friction, other.friction);
+        visit(driveMass, other.driveMass);
+        visit(normalMass, other.normalMass);
+        visit(tangentMass, other.tangentMass);
+        visit(coupling[0], other.coupling[0]);
+        visit(coupling[1], other.coupling[1]);
     }
 
     /// The next impulses, after those that have left the speeds.
