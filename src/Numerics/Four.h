@@ -18,6 +18,10 @@ using FourFloats = float __attribute__((vector_size(4 * sizeof(float))));
     sum += Four{a[0], a[1], a[2], a[3]} * b;
 }
 
+[[gnu::always_inline]] inline double Sum(const Four& v) {
+    return (v[0] + v[1]) + (v[2] + v[3]);
+}
+
 /// The square root of one number or of each of four.
 inline void TakeRoot(double& x) {
     x = std::sqrt(x);

@@ -56,7 +56,7 @@ using AnyFour = double __attribute__((vector_size(sizeof(Four)), aligned(alignof
     Four sum = a[0] * b[0];
     for (int i = 1; i < nbFours; ++i)
         sum += a[i] * b[i];
-    return (sum[0] + sum[1]) + (sum[2] + sum[3]);
+    return Sum(sum);
 }
 
 [[gnu::always_inline]] inline void AddMultiple(int nbFours, double factor, const Four* a, Four* to) {

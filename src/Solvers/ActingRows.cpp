@@ -77,10 +77,7 @@ std::array<double, 3> ActingRows::MeasureOwnEnergies(const VEQDynCollision& cont
                 for (const ImpulseBlock& changed : ofContact_) {
                     if (seen.index != changed.index) continue;
                     for (int k = 0; k < 3; ++k) {
-                        const auto see = [&](int i) {
-                            const Four product = changed.rows[k] * seen.rows[i];
-                            return (product[0] + product[1]) + (product[2] + product[3]);
-                        };
+                        const auto see = [&](int i) { return Sum(changed.rows[k] * seen.rows[i]); };
                         changes[isTurn][k] += VEQTYV3Vector(see(0), see(1), see(2));
                     }
                 }

@@ -360,7 +360,7 @@ void BodyTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows
         Four squares{};
         for (std::size_t i = first; i < blocks.size(); ++i)
             squares += blocks[i].rows[r] * blocks[i].rows[r];
-        if (squares[0] + squares[1] + squares[2] + squares[3] > leastFreedom * alone) continue;
+        if (Sum(squares) > leastFreedom * alone) continue;
         for (std::size_t i = first; i < blocks.size(); ++i)
             blocks[i].rows[r] = Four{};
     }

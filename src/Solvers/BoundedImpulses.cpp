@@ -9,10 +9,6 @@
 
 namespace {
 
-double Sum(const Four& v) {
-    return (v[0] + v[1]) + (v[2] + v[3]);
-}
-
 /// Whether bodies can only part by sliding, which their friction prevents: the harder they push, the harder it holds.
 bool IsJammed(const ContactResponse& response, double friction) {
     constexpr double rounding = 1e-6;

@@ -22,10 +22,6 @@ const bool isWide = __builtin_cpu_supports("avx2");
 /// not wait for each other.
 constexpr std::size_t nbWalls = 32;
 
-double Sum(const Four& v) {
-    return (v[0] + v[1]) + (v[2] + v[3]);
-}
-
 /// The first three numbers of four rows, column by column.
 [[gnu::always_inline]] inline void ToColumns(const Four& a, const Four& b, const Four& c, const Four& d,
                                              Four (&columns)[3]) {

@@ -13,10 +13,6 @@ constexpr std::size_t mostUnknowns = 200;
 /// Share of the speeds by which a solution may be wrong.
 constexpr double negligible = 1e-3;
 
-double Sum(const Four& v) {
-    return (v[0] + v[1]) + (v[2] + v[3]);
-}
-
 }  // namespace
 
 /// Change of speed that another sweep may still make: the next steps find the rest. Where a load is far stronger than

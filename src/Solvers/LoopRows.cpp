@@ -3,14 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-namespace {
-
-double Sum(const Four& v) {
-    return (v[0] + v[1]) + (v[2] + v[3]);
-}
-
-}  // namespace
-
 void LoopRows::Clear(int nbCoordinates) {
     nbCoordinates_ = nbCoordinates;
     nbTreeBlocks_ = nbBlocks_ = (nbCoordinates + 3) / 4;

@@ -53,10 +53,7 @@ public:
         if (VEQDynTimeIntegrator::UsesEndSpeed(method_)) method_ = TYVDyn_DOPRI45;
     }
     /// Something gives back what it takes only if the mechanism goes the way of its mean speed.
-    void GoByMeanSpeed() {
-        DivideStep();
-        if (method_ == TYVDyn_Euler) method_ = TYVDyn_DOPRI45;
-    }
+    void GoByMeanSpeed() { DivideStep(); }
     /// Finds out what the mechanism would do under the forces that have no bounds.
     void Foresee() {
         if (!std::exchange(hasExpectedVelocities_, true)) Expect();

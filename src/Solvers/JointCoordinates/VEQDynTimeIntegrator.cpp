@@ -11,7 +11,6 @@ namespace {
 /// Radians that a mechanism may turn by in a step of a method before its errors show.
 double GetFarthestTurn(TYVDynIntegratorType type) {
     switch (type) {
-        case TYVDyn_Euler:
         case TYVDyn_MidPoint:
         case TYVDyn_Verlet:
         case TYVDyn_Newmark:
@@ -30,14 +29,7 @@ constexpr double fastest = 1.0;
 
 /// Share by which a step lets a vibration grow that nothing damps; the step is so many radians of it.
 double GetGrowth(TYVDynIntegratorType type, double turn) {
-    switch (type) {
-        case TYVDyn_Euler:
-            return turn * turn / 2.0;
-        case TYVDyn_MidPoint:
-            return std::pow(turn, 4) / 8.0;
-        default:
-            return 0.0;
-    }
+    return type == TYVDyn_MidPoint ? std::pow(turn, 4) / 8.0 : 0.0;
 }
 
 }  // namespace
@@ -74,11 +66,6 @@ bool VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Ac
     bool hasSettled = true;
     initial_ = state;
     switch (type) {
-        case TYVDyn_Euler:
-            accelerationsOf(state, a_);
-            state.Move(h, state.velocities);
-            state.AddVelocities(h, a_);
-            break;
         case TYVDyn_MidPoint:
             RunStages(midpoint, h, accelerationsOf, state);
             break;
