@@ -7,7 +7,7 @@
 #include <TYVDynamics/TYVDynPlanarJoint.h>
 #include <TYVDynamics/TYVDynSliderJoint.h>
 
-#include "Solvers/JointCoordinates/RelativeMobility.h"
+#include "Driver/RelativeMobility.h"
 
 VEQDynPublicRef<VEQDynJoint> MakeEquivalentJoint(TYVDynFactory& factory, VEQDynPhysical& a, VEQDynPhysical& b,
                                                  const RelativeMobility& mobility) {

@@ -113,7 +113,7 @@ void VEQDynSolver::RemovePhysical(VEQDynCollidable* collidable) {
     detector_.RemoveCollidable(*collidable);
     if (std::exchange(collidable->isQueued, false)) std::erase(modified_, collidable);
     modelChanged_ = true;
-    if (VEQDynPhysical* body = collidable->AsPhysical()) motionSolver_->RemovePhysical(body, true, true);
+    if (VEQDynPhysical* body = collidable->AsPhysical()) motionSolver_->RemovePhysical(body, true);
     collidable->SetSolver(nullptr);
     if (events_) events_->KeepAlive(*collidable);
     left_.push_back(held);

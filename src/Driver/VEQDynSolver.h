@@ -136,8 +136,8 @@ public:
 
     VEQDynMotionSolverImp& GetMotionSolver() { return *motionSolver_; }
     void JointsHaveChanged() override { motionSolver_->SetModified(true); }
-    void AddJointAgain(VEQDynJoint& joint) override { motionSolver_->AddJoint(joint, true); }
-    void RemoveJointForNow(VEQDynJoint& joint) override { motionSolver_->RemoveJoint(joint, true); }
+    void AddJointAgain(VEQDynJoint& joint) override { motionSolver_->AddJoint(joint); }
+    void RemoveJointForNow(VEQDynJoint& joint) override { motionSolver_->RemoveJoint(joint); }
     void AddGrip(VEQDynJoint& joint) override { motionSolver_->AddGrip(joint); }
     void RemoveGrip(VEQDynJoint& joint) override { motionSolver_->RemoveGrip(joint); }
     /// From now on mechanisms move in joint coordinates; there is no way back.

@@ -237,11 +237,11 @@ TYVDynSpringBase* TYVDynSolver::GetSpring(int i) const {
 }
 
 void TYVDynSolver::AddJoint(TYVDynJoint* joint) {
-    if (joint) GetTYVDynSolverImpl().GetMotionSolver().AddJoint(joint->GetTYVDynJointImpl(), true);
+    if (joint) GetTYVDynSolverImpl().GetMotionSolver().AddJoint(joint->GetTYVDynJointImpl());
 }
 
 void TYVDynSolver::RemoveJoint(TYVDynJoint* joint) {
-    if (joint) GetTYVDynSolverImpl().GetMotionSolver().RemoveJoint(joint->GetTYVDynJointImpl(), true);
+    if (joint) GetTYVDynSolverImpl().GetMotionSolver().RemoveJoint(joint->GetTYVDynJointImpl());
 }
 
 int TYVDynSolver::GetNbJoints() const {

@@ -5,11 +5,11 @@
 #include <algorithm>
 
 #include "Driver/EquivalentJoint.h"
+#include "Driver/RelativeMobility.h"
 #include "Driver/VEQDynSolver.h"
 #include "Facades/HostValues.h"
 #include "Facades/MemoryGuard.h"
 #include "Joint/VEQDynJoint.h"
-#include "Solvers/JointCoordinates/RelativeMobility.h"
 
 // What the joints of a model leave free, told to the host.
 
@@ -63,9 +63,9 @@ int TYVDynSolver::CreateEquivalentJoint(TYVDynPhysical* a, TYVDynPhysical* b, do
     if (!joint) return 0;
     VEQDynMotionSolverImp& motion = GetTYVDynSolverImpl().GetMotionSolver();
     const int nbDofs = motion.GetNbDof();
-    motion.AddJoint(*joint, true);
+    motion.AddJoint(*joint);
     const bool isEquivalent = GetModelDofInfo().nbDof == nbDofs;
-    motion.RemoveJoint(*joint, true);
+    motion.RemoveJoint(*joint);
     GetModelDofInfo();
     return isEquivalent ? mobility.joint : 0;
 }

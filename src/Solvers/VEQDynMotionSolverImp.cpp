@@ -50,11 +50,11 @@ void VEQDynMotionSolverImp::AddPhysical(VEQDynPhysical* physical, bool markModif
     if (markModified) SetModified(true);
 }
 
-void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) {
+void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool removeJoints) {
     for (std::size_t i = removeJoints && physical ? joints_.size() : 0; i-- > 0;) {
         if (i >= joints_.size()) continue;
         VEQDynJoint& joint = *joints_[i];
-        if (joint.Involves(physical) || joint.GetReferenceBody() == physical) RemoveJoint(joint, markModified);
+        if (joint.Involves(physical) || joint.GetReferenceBody() == physical) RemoveJoint(joint);
     }
     for (std::size_t i = grips_.size(); i-- > 0;) {
         if (grips_[i]->Involves(physical)) RemoveGrip(*grips_[i]);
@@ -66,7 +66,7 @@ void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool remove
     physicals_[physical->motionIndex] = physicals_.back();
     physicals_.pop_back();
     physical->motionIndex = -1;
-    if (markModified) SetModified(true);
+    SetModified(true);
 }
 
 void VEQDynMotionSolverImp::AddSpring(VEQDynSpringBase& spring) {
@@ -86,7 +86,7 @@ void VEQDynMotionSolverImp::RemoveSpring(VEQDynSpringBase& spring) {
     SetModified(true);
 }
 
-void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint, bool markModified) {
+void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint) {
     if (joint.motionIndex >= 0) return;
     const auto isOutside = [&](const VEQDynPhysical* body) { return body && body->GetSolver() != &solver_; };
     if (isOutside(&joint.GetBodyA()) || isOutside(&joint.GetBodyB()) || isOutside(joint.GetReferenceBody())) {
@@ -99,11 +99,11 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint, bool markModified) {
     joints_.emplace_back(&joint);
     if (joint.GetJointType() != eEquationParameter)
         joint.CoupleAnew();  // that one has values of the host to count from
-    if (markModified) SetModified(true);
+    SetModified(true);
     joint.WakeBodies();
 }
 
-void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint, bool markModified) {
+void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint) {
     if (joint.motionIndex < 0 || joint.GetBodyA().GetSolver() != &solver_) return;
     Forget(joint);
     if (joint.ActsThroughParts()) {
@@ -115,7 +115,7 @@ void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint, bool markModified) {
     joints_[joint.motionIndex] = joints_.back();
     joint.motionIndex = -1;
     joints_.pop_back();
-    if (markModified) SetModified(true);
+    SetModified(true);
 }
 
 void VEQDynMotionSolverImp::AddGrip(VEQDynJoint& joint) {

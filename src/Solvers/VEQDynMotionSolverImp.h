@@ -41,7 +41,7 @@ public:
     // Model. Bodies are not referenced here: the solver holds them.
 
     void AddPhysical(VEQDynPhysical* physical, bool markModified);
-    virtual void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified);
+    virtual void RemovePhysical(VEQDynPhysical* physical, bool removeJoints);
     const std::vector<VEQDynPhysical*>& GetPhysicals() const { return physicals_; }
 
     /// Adding twice and removing a stranger do nothing.
@@ -50,8 +50,8 @@ public:
     const std::vector<VEQDynPublicRef<VEQDynSpringBase>>& GetSprings() const { return springs_; }
 
     /// Both bodies have to be in this solver; if not, the joint stays outside, with a message.
-    virtual void AddJoint(VEQDynJoint& joint, bool markModified);
-    virtual void RemoveJoint(VEQDynJoint& joint, bool markModified);
+    void AddJoint(VEQDynJoint& joint);
+    void RemoveJoint(VEQDynJoint& joint);
     const std::vector<VEQDynPublicRef<VEQDynJoint>>& GetJoints() const { return joints_; }
 
     /// Joints by which controllers drive bodies. Hosts do not see them, and joints hold against them.

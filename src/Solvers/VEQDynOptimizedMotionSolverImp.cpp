@@ -122,8 +122,8 @@ void VEQDynOptimizedMotionSolverImp::SetTimeStep(double step) {
     VEQDynMotionSolverImp::SetTimeStep(step);
 }
 
-void VEQDynOptimizedMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) {
-    VEQDynMotionSolverImp::RemovePhysical(physical, removeJoints, markModified);
+void VEQDynOptimizedMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool removeJoints) {
+    VEQDynMotionSolverImp::RemovePhysical(physical, removeJoints);
     if (!physical) return;
     if (physical->proximityIsland) {
         physical->proximityIsland->RemoveBody(*physical);
@@ -495,7 +495,7 @@ void VEQDynOptimizedMotionSolverImp::UpdateSleepingPhysicals(const std::vector<V
         VEQDynPhysical* body = BodyOf(collidable);
         if (!body || body->GetObjectType() != eRigidBody) continue;
         if (body->IsOutsideWorld() && !body->tree) {
-            RemovePhysical(body, false, true);
+            RemovePhysical(body, false);
         } else if (body->IsActive()) {
             AddPhysical(body, false);
             body->ComputeDampingFactors(GetStep());
@@ -848,7 +848,7 @@ void VEQDynOptimizedMotionSolverImp::RemoveBrokenJoints() {
     for (std::size_t i = joints_.size(); i-- > 0;) {
         if (!joints_[i]->IsBroken()) continue;
         std::erase_if(actingJoints_, [&](VEQDynJoint* joint) { return &joint->GetOriginalJoint(false) == joints_[i]; });
-        RemoveJoint(*joints_[i], true);
+        RemoveJoint(*joints_[i]);
     }
 }
 

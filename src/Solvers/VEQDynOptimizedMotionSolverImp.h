@@ -16,7 +16,7 @@ public:
     ~VEQDynOptimizedMotionSolverImp() override;
 
     void SetTimeStep(double step) override;
-    void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) override;
+    void RemovePhysical(VEQDynPhysical* physical, bool removeJoints) override;
     void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed) override;
     void FollowChanges(const std::vector<VEQDynCollidable*>& changed) override;
     bool ForeseeWays() override;

@@ -65,12 +65,12 @@ TEST(IslandTree, AJointThatHoldsNothingChangesNothing) {
                 VEQDynPublicRef<VEQDynJoint>::Adopt(reversed ? new (allocator) LooseJoint(allocator, lower, other)
                                                              : new (allocator) LooseJoint(allocator, other, lower));
             auto& motion = pendulum.solver->GetTYVDynSolverImpl().GetMotionSolver();
-            motion.AddJoint(*joint, true);
+            motion.AddJoint(*joint);
             pendulum.Run(1.0);
             EXPECT_EQ(pendulum.GetTree().GetEquations().GetNbVelocities(), 2 + 6);
             EXPECT_LT((pendulum.Position(pendulum.lower) - plain.Position(plain.lower)).Norm(), 1e-6);
             EquationsCheck(pendulum.GetTree()).Run();
-            motion.RemoveJoint(*joint, true);
+            motion.RemoveJoint(*joint);
         }
     }
 }

@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "Driver/EquivalentJoint.h"
+#include "Driver/RelativeMobility.h"
 #include "Driver/VEQDynSolver.h"
 #include "Joint/Controllers/VEQDynDofController.h"
-#include "Solvers/JointCoordinates/RelativeMobility.h"
 
 void VEQDynOptimizer::AddKind(int kind) {
     if (std::ranges::find(kinds_, kind) == kinds_.end()) kinds_.push_back(kind);
@@ -21,15 +21,15 @@ void VEQDynOptimizer::ApplyResult(VEQDynSolver& solver) const {
     VEQDynMotionSolverImp& motion = solver.GetMotionSolver();
     const auto addAll = [&](const Joints& joints) {
         for (const JointRef& joint : joints)
-            motion.AddJoint(*joint, true);
+            motion.AddJoint(*joint);
     };
     for (const Replacement& replacement : replacements_) {
-        if (!replacement.wasInModel) motion.RemoveJoint(*replacement.joint, true);
+        if (!replacement.wasInModel) motion.RemoveJoint(*replacement.joint);
         addAll(replacement.replaced);
     }
     addAll(addedJoints_);
     for (const JointRef& joint : removedJoints_)
-        motion.RemoveJoint(*joint, true);
+        motion.RemoveJoint(*joint);
 }
 
 void VEQDynOptimizer::CollectFixedJoints(VEQDynSolver& solver) {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "Driver/RelativeMobility.h"
 #include "Driver/VEQDynSolver.h"
-#include "Solvers/JointCoordinates/RelativeMobility.h"
 
 int VEQDynOptimizerRedundantConstraints::RemoveCandidateJoint(const VEQDynJoint& joint) {
     std::erase_if(candidates_, [&](const JointRef& candidate) { return candidate == &joint; });
@@ -35,11 +35,11 @@ void VEQDynOptimizerRedundantConstraints::Run(VEQDynSolver& solver) {
             continue;
         }
         candidates_.erase(candidates_.begin() + static_cast<std::ptrdiff_t>(i));
-        motion.RemoveJoint(*joint, true);
+        motion.RemoveJoint(*joint);
         if (CountDofs(solver) == nbDofs) {
             addedJoints_.push_back(joint);
         } else {
-            motion.AddJoint(*joint, true);
+            motion.AddJoint(*joint);
             CountDofs(solver);
         }
         i = 0;

@@ -79,7 +79,7 @@ void VEQDynOptimizerRemodeling::TryJoints(VEQDynSolver& solver) {
             PrintOut(format, joint->GetBodyA().GetUniqueStringId().str(), joint->GetBodyB().GetUniqueStringId().str());
         };
         const std::size_t nbJoints = motion.GetJoints().size();
-        motion.AddJoint(*joint, true);
+        motion.AddJoint(*joint);
         if (CountDofs(solver) != nbDofs) {
             report("When we try to a joint between %s and %s a bug has occurred: the dof change.\n");
             redundancies_->RemoveAddedJoint(*joint);
@@ -93,7 +93,7 @@ void VEQDynOptimizerRemodeling::TryJoints(VEQDynSolver& solver) {
                 "When we try a joint between %s and %s a bug has occurred: After aplication of the algorithm to remove "
                 "redundances, the number of joint did not decrease.\n");
         }
-        motion.RemoveJoint(*joint, true);
+        motion.RemoveJoint(*joint);
         removedJoints_.erase(removedJoints_.begin() + static_cast<std::ptrdiff_t>(k));
     }
     PrintOut("End RunOptimizeHeuristic \n");

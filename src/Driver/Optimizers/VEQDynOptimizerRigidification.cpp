@@ -34,13 +34,13 @@ void VEQDynOptimizerRigidification::Replace(VEQDynSolver& solver, Joints joints)
 
     VEQDynMotionSolverImp& motion = solver.GetMotionSolver();
     for (const JointRef& joint : joints)
-        motion.RemoveJoint(*joint, true);
-    if (!wasInModel) motion.AddJoint(*equivalent.front(), true);
+        motion.RemoveJoint(*joint);
+    if (!wasInModel) motion.AddJoint(*equivalent.front());
     if (CountDofs(solver) == nbDofs) {
         replacements_.push_back({equivalent.front(), std::move(joints), wasInModel});
         return;
     }
-    if (!wasInModel) motion.RemoveJoint(*equivalent.front(), true);
+    if (!wasInModel) motion.RemoveJoint(*equivalent.front());
     for (const JointRef& joint : joints)
-        motion.AddJoint(*joint, true);
+        motion.AddJoint(*joint);
 }

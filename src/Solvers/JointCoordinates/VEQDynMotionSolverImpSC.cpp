@@ -124,8 +124,8 @@ void VEQDynMotionSolverImpSC::ForgetTrees() {
         ForEachInnerBody(*joint, forget);
 }
 
-void VEQDynMotionSolverImpSC::RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) {
-    VEQDynOptimizedMotionSolverImp::RemovePhysical(physical, removeJoints, markModified);
+void VEQDynMotionSolverImpSC::RemovePhysical(VEQDynPhysical* physical, bool removeJoints) {
+    VEQDynOptimizedMotionSolverImp::RemovePhysical(physical, removeJoints);
     if (physical) physical->tree = nullptr;
 }
 

@@ -17,7 +17,7 @@ public:
 
     const std::vector<std::unique_ptr<VEQDynRRTree>>& GetTrees() const { return trees_; }
 
-    void RemovePhysical(VEQDynPhysical* physical, bool removeJoints, bool markModified) override;
+    void RemovePhysical(VEQDynPhysical* physical, bool removeJoints) override;
 
     int PreSolveVelocities() override { return Presolve(nullptr); }
     int RunInitialConditions(const VEQDynInitialConditions& conditions) override;

@@ -1,10 +1,10 @@
-#include "Solvers/JointCoordinates/MobilityTrace.h"
+#include "Driver/MobilityTrace.h"
 
 #include <algorithm>
 
+#include "Driver/RelativeMobility.h"
 #include "Model/VEQDynPhysical.h"
 #include "Numerics/VEQDynMathMatrixHelper.h"
-#include "Solvers/JointCoordinates/RelativeMobility.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 #include "Support/PrintOut.h"
 

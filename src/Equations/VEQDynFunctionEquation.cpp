@@ -1,4 +1,4 @@
-#include "Solvers/VEQDynFunctionEquation.h"
+#include "Equations/VEQDynFunctionEquation.h"
 
 #include "FunctionGraph/Rewriters/VEQDynFunctionRewriter.h"
 

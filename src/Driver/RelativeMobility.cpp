@@ -1,12 +1,12 @@
-#include "Solvers/JointCoordinates/RelativeMobility.h"
+#include "Driver/RelativeMobility.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 
+#include "Driver/MobilityTrace.h"
 #include "Frame/LoadTimeSwitches.h"
 #include "Model/VEQDynPhysical.h"
-#include "Solvers/JointCoordinates/MobilityTrace.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 namespace {

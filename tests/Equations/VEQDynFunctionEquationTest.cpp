@@ -1,4 +1,4 @@
-#include "Solvers/VEQDynFunctionEquation.h"
+#include "Equations/VEQDynFunctionEquation.h"
 
 #include <gtest/gtest.h>
 
