@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
+#include <functional>
 
 #include "Collision/VEQDynCDOpGJK.h"
 #include "Collision/VEQDynCollisionReduction.h"
@@ -25,6 +25,9 @@ constexpr double upright = 0.9999619230641713;
 
 /// Cosine between a face and a triangle that lie flat on each other.
 constexpr double straight = 1.0 - 1e-9;
+
+/// Cosine between triangles that belong to one side of the mesh.
+constexpr double sameWay = 0.95;
 
 /// So many contacts are thinned out before more are added.
 constexpr std::size_t manyContacts = 64;
@@ -176,8 +179,8 @@ VEQTYV3Vector VEQDynCDOpShapeMesh::FindSide(const Hit& hit, const Span& span) {
 }
 
 /// A shape that is sunk in by less than half of what it reaches over any edge leaves upward if it stands on the
-/// triangle with a corner or a face, as on most triangles under a body at rest. That saves the search for the shortest
-/// way out.
+/// triangle with a corner or a face, unless that hardly reaches over it. So it is with most triangles under a body at
+/// rest, and saves the search for the shortest way out.
 void VEQDynCDOpShapeMesh::FindDeepestContact(Hit& hit, const Span& span, std::optional<ConvexPair::Gap> gap) {
     const VEQTYV3Vector& up = hit.normal;
     const double depth = -span.lowest;
@@ -189,7 +192,7 @@ void VEQDynCDOpShapeMesh::FindDeepestContact(Hit& hit, const Span& span, std::op
         VEQDynSupportMappingData farthest;
         a_->GetSupportPoint(inward, farthest);
         isUpward = depth < 0.5 * Dot(farthest.point - from, inward);
-        isOverTriangle &= Dot(span.bottom - from, inward) >= 0.0;
+        isOverTriangle &= Dot(span.bottom - from, inward) >= depth;
     }
     if (isUpward && isOverTriangle) {
         hit.deepest.normal = up;
@@ -200,7 +203,7 @@ void VEQDynCDOpShapeMesh::FindDeepestContact(Hit& hit, const Span& span, std::op
     if (!gap) pair_.Set(*a_, *triangle_, {});
     if (isUpward) {
         a_->GetSupportFace(-up, face_);
-        if (face_.corners.size() > 2 && Dot(face_.normal, up) < -straight) {
+        if (face_.corners.size() > 2 && Dot(face_.normal, up) < -straight && IsOverFace(hit, depth)) {
             if (pair_.FindStraightContact(up, hit.deepest)) return;
             gap.reset();
         }
@@ -208,6 +211,19 @@ void VEQDynCDOpShapeMesh::FindDeepestContact(Hit& hit, const Span& span, std::op
     if (!gap) gap = pair_.FindGap(up, GetTolerance());
     hit.deepest = pair_.FindDeepestContact(*gap);
     hit.way = FindWay(hit);
+}
+
+/// Whether the triangle reaches that far over each edge of A's face.
+bool VEQDynCDOpShapeMesh::IsOverFace(const Hit& hit, double reach) const {
+    for (std::size_t i = 0; i < face_.corners.size(); ++i) {
+        const VEQTYV3Vector& from = face_.corners[i].point;
+        VEQTYV3Vector inward = Cross(face_.normal, face_.corners[(i + 1) % face_.corners.size()].point - from);
+        inward.Normalize();
+        if (std::ranges::all_of(hit.corners,
+                                [&](const VEQTYV3Vector& corner) { return Dot(corner - from, inward) < reach; }))
+            return false;
+    }
+    return true;
 }
 
 /// Looks whether the mesh around the touched edge or corner lies below the plane through it.
@@ -261,7 +277,8 @@ void VEQDynCDOpShapeMesh::PushAlongNormal(Hit& hit) {
 }
 
 TYVDynHRESULT VEQDynCDOpShapeMesh::ComputeContacts() {
-    if (!IsSunkDeep()) LeaveNearby();
+    const bool isAnyFree = std::ranges::any_of(hits_, [](const Hit& hit) { return hit.way == eFree; });
+    if (isAnyFree && !IsSunkDeep()) LeaveNearby();
     if (contacts_.empty()) LeaveSideBySide();
     for (VEQDynCDContact& contact : contacts_) {
         contact.point = placementA_ * VEQTYV3Point(contact.point);
@@ -277,12 +294,49 @@ bool VEQDynCDOpShapeMesh::IsSunkDeep() const {
     return std::any_of(hits_.begin(), hits_.end(), [&](const Hit& hit) { return hit.deepest.depth > deep; });
 }
 
+/// Gathers the free triangles by the sides that they look to, each as deep as its deepest one.
+void VEQDynCDOpShapeMesh::FindSides() {
+    sides_.clear();
+    for (Hit& hit : hits_) {
+        if (hit.way != eFree) continue;
+        const auto side = std::ranges::find_if(
+            sides_, [&](const VEQTYV3Vector& way) { return Dot(way, hit.deepest.normal) > sameWay * way.Norm(); });
+        hit.side = side - sides_.begin();
+        if (const VEQTYV3Vector way = GetWayOut(hit); side == sides_.end())
+            sides_.push_back(way);
+        else if (way.SquareNorm() > side->SquareNorm())
+            *side = way;
+    }
+}
+
+/// Whether the way out by one side also leads out of another one, beyond doubt.
+bool VEQDynCDOpShapeMesh::LeadsOutOf(int side, int other) {
+    return std::ranges::all_of(
+        hits_, [&](const Hit& hit) { return hit.way != eFree || hit.side != other || IsClearedBy(2.0 * sides_[side], hit); });
+}
+
+/// A shape that comes to an edge as high as what it lies on only seems to run into what is below.
+void VEQDynCDOpShapeMesh::LeaveOutEdges() {
+    FindSides();
+    const int nbSides = static_cast<int>(sides_.size());
+    for (int side = 0; nbSides > 1 && side < nbSides; ++side) {
+        for (int other = 0; other < nbSides; ++other) {
+            if (other == side || !LeadsOutOf(other, side) || LeadsOutOf(side, other)) continue;
+            for (Hit& hit : hits_) {
+                if (hit.way == eFree && hit.side == side) hit.way = eCovered;
+            }
+            break;
+        }
+    }
+}
+
 /// A shape that hardly touches leaves each triangle for itself.
 void VEQDynCDOpShapeMesh::LeaveNearby() {
-    double deepestFree = -std::numeric_limits<double>::infinity();
+    LeaveOutEdges();
+    const Hit* deepestFree = nullptr;
     for (const Hit& hit : hits_) {
         if (hit.way != eFree) continue;
-        deepestFree = std::max(deepestFree, hit.deepest.depth);
+        if (!deepestFree || hit.deepest.depth > deepestFree->deepest.depth) deepestFree = &hit;
         AddContacts(hit);
     }
     for (Hit& hit : hits_) {
@@ -294,40 +348,63 @@ void VEQDynCDOpShapeMesh::LeaveNearby() {
         if (isFarSide) continue;
         // Hardly in front of this triangle, the shape lies over the edge of another face, which takes it out.
         const bool leadsBack = Dot(hit.deepest.normal, hit.normal) < 0.0;
-        if (leadsBack && hit.deepest.depth <= deepestFree + GetTolerance()) continue;
+        if (leadsBack && deepestFree && hit.deepest.depth <= deepestFree->deepest.depth + GetTolerance()) continue;
         PushAlongNormal(hit);
+        // Between solids that are stuck together it would lead from one into the next.
+        const bool isBeside = deepestFree && Dot(deepestFree->deepest.normal, hit.normal) < sameWay;
+        if (isBeside && IsClearedBy(GetWayOut(*deepestFree), hit)) continue;
         AddContacts(hit);
     }
 }
 
 /// The triangles that look the same way are one side of the mesh, in which the shape is as deep as in the deepest one.
-/// It leaves by the nearest side; another one counts if the shape is still in it then.
+/// It leaves by the nearest side; another one counts if the shape is still in it then. Where one of them alone leads
+/// out as soon, only that counts: the sides between solids that are stuck together lead from one into the next.
 void VEQDynCDOpShapeMesh::LeaveSideBySide() {
-    constexpr double sameWay = 0.95;  // cosine
     for (Hit& hit : hits_) {
+        hit.isStraight = hit.way == eBlocked || Dot(hit.deepest.normal, hit.normal) > upright;
         if (hit.way != eFree) PushAlongNormal(hit);
+        hit.way = eFree;
     }
-    std::sort(hits_.begin(), hits_.end(),
-              [](const Hit& hit, const Hit& other) { return hit.deepest.depth > other.deepest.depth; });
-    sides_.clear();
-    for (Hit& hit : hits_) {
-        const auto side = std::find_if(sides_.begin(), sides_.end(), [&](const VEQTYV3Vector& way) {
-            return Dot(way, hit.deepest.normal) > sameWay * way.Norm();
-        });
-        hit.side = side - sides_.begin();
-        if (side == sides_.end()) sides_.push_back((hit.deepest.depth + 2.0 * GetTolerance()) * hit.deepest.normal);
-    }
+    std::ranges::sort(hits_, std::greater(), [](const Hit& hit) { return hit.deepest.depth; });
+    FindSides();
+    double way = 0.0;
+    int nbSides = 0;
     for (int side = sides_.size(); side-- > 0;) {
         bool isIn = false;
         for (Hit& hit : hits_) {
-            if (hit.side != side || hit.isCleared) continue;
-            isIn = hit.isCleared = true;
-            AddContacts(hit);
+            if (hit.side == side && !hit.isCleared) isIn = hit.isCleared = hit.counts = true;
         }
         if (!isIn) continue;
+        way += sides_[side].Norm();
+        ++nbSides;
         for (Hit& hit : hits_)
             hit.isCleared = hit.isCleared || IsClearedBy(sides_[side], hit);
     }
+    for (int side = sides_.size(); nbSides > 1 && side-- > 0 && sides_[side].Norm() <= way;) {
+        if (!std::ranges::all_of(hits_, [&](const Hit& hit) { return IsClearedBy(sides_[side], hit); })) continue;
+        for (Hit& hit : hits_)
+            hit.counts = hit.side == side;
+        nbSides = 1;
+    }
+    for (int side = sides_.size(); side-- > 0;)
+        AddSide(side);
+}
+
+/// Triangles that the shape only leans over, at their edges, count if it would still be in them once it has left those
+/// on which it stands.
+void VEQDynCDOpShapeMesh::AddSide(int side) {
+    const auto isIn = [side](const Hit& hit) { return hit.side == side && hit.counts; };
+    const auto deepest = std::ranges::find_if(hits_, [&](const Hit& hit) { return isIn(hit) && hit.isStraight; });
+    for (const Hit& hit : hits_) {
+        if (!isIn(hit)) continue;
+        if (hit.isStraight || deepest == hits_.end() || !IsClearedBy(GetWayOut(*deepest), hit)) AddContacts(hit);
+    }
+}
+
+/// To where the shape no longer touches the triangle.
+VEQTYV3Vector VEQDynCDOpShapeMesh::GetWayOut(const Hit& hit) const {
+    return (hit.deepest.depth + 2.0 * GetTolerance()) * hit.deepest.normal;
 }
 
 bool VEQDynCDOpShapeMesh::IsClearedBy(const VEQTYV3Vector& way, const Hit& hit) {

@@ -34,8 +34,11 @@ private:
         VEQTYV3Vector normal;      // of the triangle
         VEQDynCDContact deepest;
         Way way;
-        int side = 0;            // that the shape leaves the mesh by, when it is in deep
-        bool isCleared = false;  // on the way out by other triangles
+        // When the shape is in deep:
+        int side = 0;             // of the mesh
+        bool isStraight = false;  // the shape stands on it
+        bool isCleared = false;   // on the way out by other triangles
+        bool counts = false;
     };
 
     void ComputeProximity() override;
@@ -54,11 +57,17 @@ private:
     static VEQTYV3Vector FindSide(const Hit& hit, const Span& span);
     /// The gap as far as it has been measured for this triangle.
     void FindDeepestContact(Hit& hit, const Span& span, std::optional<ConvexPair::Gap> gap);
+    bool IsOverFace(const Hit& hit, double reach) const;
     Way FindWay(const Hit& hit) const;
     void PushAlongNormal(Hit& hit);
     bool IsSunkDeep() const;
+    void FindSides();
+    bool LeadsOutOf(int side, int other);
+    void LeaveOutEdges();
     void LeaveNearby();
     void LeaveSideBySide();
+    void AddSide(int side);
+    VEQTYV3Vector GetWayOut(const Hit& hit) const;
     bool IsClearedBy(const VEQTYV3Vector& way, const Hit& hit);
     void AddContacts(const Hit& hit);
     void AddMerged(const VEQDynCDContact& contact);

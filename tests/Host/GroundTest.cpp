@@ -130,4 +130,52 @@ TEST(Ground, GivesBackWhatFallsFastOnSmallTriangles) {
     }
 }
 
+/// Parts are often exported as several closed blocks that touch or overlap. The faces between them are no obstacle.
+TEST(Ground, HasNoFacesWhereBlocksAreStuckTogether) {
+    for (const double overlap : {0.0, 0.01, 0.1}) {
+        std::vector<double> vertices;
+        std::vector<int> triangles;
+        const double ends[] = {-4.0, -0.3, 0.02, 4.0}, thickness[] = {0.5, 0.3, 0.4};
+        for (int i = 0; i < 3; ++i) {
+            const double more = i < 2 ? overlap : 0.0;
+            Scene::AddBlock({ends[i], -1, -thickness[i]}, {ends[i + 1] + more, 0.2 + overlap, 0}, vertices, triangles);
+            Scene::AddBlock({ends[i], 0.2, -0.35}, {ends[i + 1] + more, 1, 0}, vertices, triangles);
+        }
+        for (const int kind : {ball, block, can, prism}) {
+            const double height = kind == block ? 0.06 : 0.1;
+            for (int i = 0; i < 12; ++i) {
+                SCOPED_TRACE(std::string(names[kind]) + ", overlap " + std::to_string(overlap) + ", " +
+                             std::to_string(i));
+                const Vector at = {0.01 * i - 0.06, 0.17, height};
+                Scene falling;
+                falling.Surface(vertices, triangles);
+                TYVDynRigidBody* body = MakeBody(falling, kind, 0.2, at + Vector{0, 0, 0.3 + 0.07 * i});
+                falling.Run(1.5);
+                EXPECT_LT((falling.Position(body) - at).Norm(), 0.005);
+
+                Scene gliding({.friction = 0.0});
+                gliding.Surface(vertices, triangles);
+                body = MakeBody(gliding, kind, 0.2, at + Vector{-0.7, 0, 0});
+                gliding.SetVelocity(body, {2, 0, 0});
+                gliding.Run(0.7);
+                EXPECT_LT((gliding.Position(body) - at - Vector{0.7, 0, 0}).Norm(), 0.005);
+            }
+        }
+    }
+}
+
+/// Wherever it gets from one triangle to the next.
+TEST(Ground, LetsBallsRollOnWithoutAHop) {
+    for (int i = 0; i < 20; ++i) {
+        Scene scene;
+        scene.TiledFloor(1.4, 4);
+        TYVDynRigidBody* body = scene.Ball(0.1, 1.0, {-1.2, 0.02 * i, 0.1});
+        scene.SetVelocity(body, {2, 0, 0}, {0, 20, 0});
+        for (int k = 0; k < 100; ++k) {
+            scene.Run(0.01);
+            ASSERT_NEAR(scene.Position(body).z, 0.1, 0.0015) << i;
+        }
+    }
+}
+
 }  // namespace

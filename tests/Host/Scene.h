@@ -173,27 +173,27 @@ public:
                                          triangles.data()),
                     mass, {across, across, mass * radius * radius / 2.0}, at);
     }
+    /// Adds a closed block to a mesh.
+    static void AddBlock(const Vector& from, const Vector& to, std::vector<double>& vertices,
+                         std::vector<int>& triangles) {
+        const int first = static_cast<int>(vertices.size() / 3);
+        for (int i = 0; i < 8; ++i)
+            vertices.insert(vertices.end(), {i & 1 ? to.x : from.x, i & 2 ? to.y : from.y, i & 4 ? to.z : from.z});
+        for (const int i : {0, 2, 3, 0, 3, 1, 4, 5, 7, 4, 7, 6, 0, 1, 5, 0, 5, 4,
+                            2, 6, 7, 2, 7, 3, 0, 4, 6, 0, 6, 2, 1, 3, 7, 1, 7, 5})
+            triangles.push_back(first + i);
+    }
     /// A top on two legs, as high as wide, given as one mesh.
     TYVDynRigidBody* Table(double height, double mass, const Vector& at) {
         std::vector<double> vertices;
         std::vector<int> triangles;
-        const double r = height / 2.0;
-        const auto addBlock = [&](double x0, double x1, double z0, double z1) {
-            const int first = static_cast<int>(vertices.size() / 3);
-            for (int i = 0; i < 8; ++i) {
-                for (const double c : {i & 1 ? x1 : x0, i & 2 ? r : -r, i & 4 ? z1 : z0})
-                    vertices.push_back(setup_.metre * c);
-            }
-            for (const int i : {0, 2, 3, 0, 3, 1, 4, 5, 7, 4, 7, 6, 0, 1, 5, 0, 5, 4,
-                                2, 6, 7, 2, 7, 3, 0, 4, 6, 0, 6, 2, 1, 3, 7, 1, 7, 5})
-                triangles.push_back(first + i);
-        };
-        addBlock(-r, r, 0.5 * r, r);
-        addBlock(-r, -0.5 * r, -r, 0.5 * r);
-        addBlock(0.5 * r, r, -r, 0.5 * r);
+        const double r = setup_.metre * height / 2.0;
+        AddBlock({-r, -r, 0.5 * r}, {r, r, r}, vertices, triangles);
+        AddBlock({-r, -r, -r}, {-0.5 * r, r, 0.5 * r}, vertices, triangles);
+        AddBlock({0.5 * r, -r, -r}, {r, r, 0.5 * r}, vertices, triangles);
         TYVDynMesh* mesh = factory_->CreateMesh(24, 36, vertices.data(), triangles.data());
         mesh->SetConvex(false);
-        const double moment = mass * r * r / 2.0;
+        const double moment = mass * height * height / 8.0;
         return Body(mesh, mass, {moment, moment, moment}, at);
     }
     /// Three balls of this radius that touch each other, around the z axis.

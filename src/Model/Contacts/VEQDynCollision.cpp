@@ -302,6 +302,22 @@ double VEQDynCollision::SlowRebound(double speed, double h, const Pressure& pres
            fall;
 }
 
+/// How much farther the places that are to meet get apart in the step, because they turn with their bodies, than they
+/// would straight on.
+double VEQDynCollision::MeasureBend(double h) const {
+    double bend = 0.0;
+    for (const double side : {-1.0, 1.0}) {
+        const VEQDynPhysical* body = MovableBody(side < 0.0 ? b_ : a_);
+        if (!body) continue;
+        const VEQDynBodyState& state = body->GetState();
+        const VEQTYV3Vector arm = contact_.point - VEQTYV3Point(state.comPosition), turn = h * state.angularVelocity;
+        VEQTYV3x3Matrix rotation;
+        rotation.SetRotation(turn, turn.Norm());
+        bend += side * Dot(rotation * arm - arm - Cross(turn, arm), contact_.normal);
+    }
+    return bend;
+}
+
 /// An overdamped spring, integrated implicitly: its force follows from the depth at the end of the step. That is stable
 /// at any step, and what rests does not feel when the step changes.
 ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, const Pressure& pressure) const {
@@ -334,7 +350,8 @@ ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, co
     }
     const double deepest = std::clamp(0.5 * h * h * gravityOnEarth * metre, deepDepth * radius, mostDeepDepth * radius);
     // Who crosses a gap is not slowed down there, nor where he will lie as deep as a load presses bodies at rest.
-    const double depth = contact_.depth - (contact_.isAhead ? mostWeights * restingDepth * radius : 0.0);
+    const double slack = contact_.isAhead ? mostWeights * restingDepth * radius + MeasureBend(h) : 0.0,
+                 depth = contact_.depth - slack;
     // At which it takes back its depth.
     const double rate = contact_.isAhead ? perStep : 1.0 / (h + 2.0 * dampingRatio * std::sqrt(squarePeriod));
     return {.drive = depth * rate,

@@ -178,6 +178,7 @@ protected:
     VEQDynContactData contact_;
 
 private:
+    double MeasureBend(double h) const;
     double SlowRebound(double speed, double h, const Pressure& pressure) const;
     OwnFriction ComputeOwnFriction() const;
     double GetFrictionForceBound(int direction, double friction) const;
