@@ -11,8 +11,10 @@
 
 namespace {
 
-/// What a row has to say besides the others, as a share of what it says alone; squares.
-constexpr double leastNews = 1e-7, rounding = 1e-14;
+/// What a row has to say besides the others, as a share of what it says alone; squares. Two joints between the same
+/// bodies fit each other as well as rounded coordinates do. Loops have dead centres, in which they must not let go for
+/// long.
+constexpr double leastNews = 1e-7, leastBeside = 1e-6, rounding = 1e-14;
 
 /// The four of a unit vector in which its one stands.
 [[gnu::always_inline]] inline const Four& GetUnit(int place) {
@@ -180,7 +182,7 @@ bool BodyTree::FindMotions(std::size_t i, NbRows nbRows, NbValues nbValues) {
         const double* whole = rows_ + 2 * width * treeRows[k].row;
         ReadSix(whole + width - treeRows[k].childSide, parents[k]);
         const double* own = whole + treeRows[k].childSide;
-        if (elimination.Add(nbRows, nbValues, own, softness, mayMisfit ? leastNews : rounding)) continue;
+        if (elimination.Add(nbRows, nbValues, own, softness, mayMisfit ? leastBeside : rounding)) continue;
         leavesRowsOut_ |= mayMisfit;
         if (link.parent != TreeFromJoints::ground && IsOnParentAlone(elimination, nbValues, treeRows)) return false;
     }
@@ -251,6 +253,18 @@ void BodyTree::FactorizeLoops() {
     loops_.Factorize(leastNews);
     leavesRowsOut_ |= loops_.LeavesRowsOut();
     nbBlocks_ = loops_.GetNbBlocks();
+}
+
+void BodyTree::FindRowsLeftOut(std::vector<char>& areLeftOut) const {
+    areLeftOut.assign(softness_.size(), 0);
+    if (!leavesRowsOut_) return;
+    for (std::size_t i = 0; i < treeRows_.size(); ++i)
+        areLeftOut[treeRows_[i].row] = held_[i].value < 0;
+    int loop = 0;
+    for (const LoopRow& row : loopRows_) {
+        areLeftOut[row.row] = !loops_.Counts(loop);
+        if (!row.goesOn) ++loop;
+    }
 }
 
 /// The rows of a joint, or of several ones that stand for its parts.

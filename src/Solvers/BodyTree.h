@@ -34,6 +34,8 @@ public:
     /// Whether some row says nothing new, so that the others carry its load. Caution hides that, and changes nothing
     /// here.
     bool LeavesRowsOut() const { return leavesRowsOut_; }
+    /// Tells which these are, by row.
+    void FindRowsLeftOut(std::vector<char>& areLeftOut) const;
 
     /// Finds the impulses of the joints that give their rows these speeds, in place, and adds what they change to the
     /// velocities w, six for each body. With G the rows and R their softness on the diagonal, x becomes

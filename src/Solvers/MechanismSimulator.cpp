@@ -79,7 +79,6 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const Mot
 
 void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h) {
     std::ranges::fill(changes_, 0.0);
-    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
     SolveHardRows(GetWhole(), hardBias_, hardImpulses_, changes_);
     AddBoundedRows(island, h);
     if (impulses_.IsEmpty()) return;
@@ -320,6 +319,11 @@ void MechanismSimulator::MeasureJoints(double h) {
     hardImpulses_.assign(nbHardRows, 0.0);
     formerImpulses_.assign(nbHardRows, 0.0);
     foreseenWays_.assign(nbHardRows, 0.0);
+    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
+    tree_.FindRowsLeftOut(areLeftOut_);
+    for (std::size_t k = 0; k < nbHardRows; ++k) {
+        if (Misfits(k, formerErrors_[k])) formerErrors_[k] = 0.0;
+    }
 }
 
 /// Tells the tree which rows without bounds there are. Returns how many.

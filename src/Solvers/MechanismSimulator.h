@@ -141,6 +141,8 @@ private:
     double PlanWays(const Values& displacements);
     double ChooseShare(double h) const;
     double GetWeight(std::size_t hardRow) const;
+    /// Whether an error of a row is only that with which joints fit each other. Others hold what the row would.
+    bool Misfits(std::size_t hardRow, double error) const { return areLeftOut_[hardRow] && std::abs(error) < misfit_; }
     double MeasureErrors(bool renewRows);
     void TakeBackErrors(double h);
     void GoWays(double sign, double h);
@@ -166,6 +168,7 @@ private:
     std::vector<int> numbers_;        // of the mechanism, by its first body
     Values changes_, displacements_;  // w, and likewise for the places
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
+    std::vector<char> areLeftOut_;      // rows that others say, too
     Values formerImpulses_;             // of the parts of the step that have passed
     Values formerErrors_;               // before the step
     Values foreseenWays_;               // of rows that give way

@@ -230,6 +230,7 @@ double MechanismSimulator::MeasureErrors(bool renewRows) {
             if (!rows[i].IsTie()) continue;
             errors_[k] =
                 rows[i].error - formerErrors_[k] - foreseenWays_[k] + hardSoftness_[k] * correctionImpulses_[k];
+            if (Misfits(k, errors_[k])) errors_[k] = 0.0;
             largest = std::max(largest, GetWeight(k) * std::abs(errors_[k]));
             if (renewRows) MeasureRow(rows[i].jacobian, link.a, link.b, &hardRows_[12 * k]);
             ++k;
@@ -352,7 +353,6 @@ bool MechanismSimulator::HoldDrives(double h) {
 /// first, or the bodies would have to swing about each other while they are apart. Returns the largest error left.
 double MechanismSimulator::CloseGaps(double h) {
     std::ranges::fill(formerErrors_, 0.0);
-    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
     const double left = CloseJoints(h, closed_);
     for (Body& body : bodies_)
         body.MeasureInertia();

@@ -117,7 +117,7 @@ bool TreeDynamics::HaveRowsChanged() {
 
 void TreeDynamics::ChooseRows(bool isChanged) {
     if (errors_.empty()) return;
-    constexpr double misfit = 1e-4;  // of a model, as a share of its size
+    constexpr double misfit = 3e-4;  // of a model, as a share of its size
     const double leastOfModes = flexibleLinks_.empty() ? 0.0 : FindIdleRows();
     WeighRows();
     ReadRows(true);

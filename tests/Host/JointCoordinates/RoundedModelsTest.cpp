@@ -57,4 +57,28 @@ TEST(RoundedModel, AFourBarLinkageTurnsAboutAxesThatAreNotQuiteParallel) {
     }
 }
 
+/// Three pins out of line by a tenth of a millimetre, and askew by as much: in both modes the door swings as on one.
+TEST(RoundedModel, ADoorSwingsOnPinsThatAreNotQuiteInLine) {
+    const Vector offs[] = {{1, -1, 0}, {-1, -1, 1}, {0, 1, -1}};
+    for (const bool isInJointCoordinates : {false, true}) {
+        for (const double step : {1e-3, 1e-2}) {
+            Vector ends[2];
+            for (const double misfit : {0.0, 1e-4}) {
+                Scene scene({.step = step});
+                if (isInJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody *frame = scene.Rod(1.0, {-0.5, 0, 0}), *door = scene.Rod(1.0, {0.5, 0.5, 0});
+                frame->SetFixed(true);
+                for (int i = 0; i < 3; ++i) {
+                    const Vector off = misfit * offs[i], askew = misfit * offs[(i + 1) % 3];
+                    scene.Hinge(frame, door, Vector{0, 0.5 * i, 0} + off, Vector{0, 1, 0} + askew);
+                }
+                scene.Run(3.0);
+                EXPECT_NEAR(scene.Energy(door), 0.0, 0.1) << misfit;  // it falls from the height of its pins
+                ends[misfit > 0.0] = scene.Position(door);
+            }
+            EXPECT_LT((ends[1] - ends[0]).Norm(), 0.01) << isInJointCoordinates << ' ' << step;
+        }
+    }
+}
+
 }  // namespace
