@@ -248,12 +248,6 @@ Momentum EnergyBalance::MeasureMomentum() const {
     return sum;
 }
 
-/// Whether any contact has pushed in the step. Some only stand there because bodies might have met.
-bool EnergyBalance::IsTouched() const {
-    return std::ranges::any_of(island_->GetContacts(),
-                               [](VEQDynCollision* contact) { return contact->GetRowMultipliers()[0] != 0.0; });
-}
-
 /// Everything is as it was. Impulses of the host are shared out among the parts.
 void EnergyBalance::BeginAgain(double h, int nbParts) {
     work_ = 0.0;

@@ -22,9 +22,9 @@ public:
         std::vector<VEQDynSpringBase*> springs;  // whose loads are not solved with the joints
     };
     /// Takes the island on by a time h. `advance(h)` does so for a step or a part of it, and tells by `AddWork` what
-    /// has pushed the bodies; `takeBack()` is called once they are where they were. What hangs on springs near others,
-    /// but has not touched them, is not taken in parts, but taken back once: to be solved in a calmer way.
-    /// Returns whether the bodies have been slowed down at the end.
+    /// has pushed the bodies; `takeBack()` is called once they are where they were. What hangs on springs near others
+    /// is not taken in parts, but taken back once: to be solved in a calmer way. Returns whether the bodies have been
+    /// slowed down at the end.
     template <class Advance, class TakeBack>
     bool Keep(const VEQDynMSSimuIsland& island, const Others& others, double h, Advance advance, TakeBack takeBack) {
         Begin(island, others, h);
@@ -56,7 +56,7 @@ public:
             former = gain;
             takeInParts();
         }
-        if (mayRepeat_ && gain > mostLeft_ && !IsTouched()) {
+        if (mayRepeat_ && gain > mostLeft_) {
             BeginAgain(h, 1);
             takeBack();
             advance(h);
@@ -84,7 +84,6 @@ private:
     double MeasureGain(double h, int nbParts);
     int CountParts(double h) const;
     void BeginParts(double h);
-    bool IsTouched() const;
     void BeginAgain(double h, int nbParts);
     void EndPart() const;
     bool IsHeld() const;

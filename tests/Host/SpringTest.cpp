@@ -895,6 +895,34 @@ TEST(Bushing, LeavesWhatLiesOnTheFloorThere) {
     }
 }
 
+/// Two capsules that a stiff bushing joins fall on the floor, one end first.
+TEST(Bushing, FallsToTheFloorWithoutGainingEnergy) {
+    for (const TYVDynIntegratorType integrator : {TYVDyn_RK4, TYVDyn_DASSL}) {
+        for (const double tilt : {0.3, 0.8}) {
+            Scene scene({.friction = 0.3, .step = 0.02});
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(integrator);
+            scene.Floor();
+            TYVDynRigidBody *a = scene.Capsule(0.1, 0.08, 0.5, {0, 0, 0.3}),
+                            *b = scene.Capsule(0.07, 0.06, 0.2, {0.5, 0, 0.3});
+            TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(a, b));
+            const double k = 1e5, stiffness[] = {k, k, k, 0.01 * k, 0.01 * k, 0.01 * k};
+            bushing->SetFramesPosition(0.25, 0, 0.3);
+            bushing->SetStiffnessValues(stiffness);
+            scene.solver->AddSpring(bushing);
+            for (TYVDynRigidBody* body : {a, b})
+                body->RotateAroundAxis(0.25, 0, 0.3, tilt, 0, 1, 0);
+            const double atStart = scene.Energy(a) + scene.Energy(b);
+            double most = atStart;
+            while (scene.solver->GetTime() < 1.0) {
+                scene.Run(0.02);
+                most = std::max(most, scene.Energy(a) + scene.Energy(b));
+            }
+            EXPECT_LT(most, 1.1 * atStart) << integrator << ", " << tilt;
+        }
+    }
+}
+
 /// Two bodies on bushings that hold points only, far from them: the slightest gap there would whirl them about.
 TEST(Bushing, ThrowsNoCompactBodiesAboutOnLongArms) {
     constexpr double arm = 0.2, small = 1e-4;

@@ -96,6 +96,11 @@ public:
 
     /// The solution cannot go on smoothly: something in the equations has changed.
     void ForgetHistory() { isStarted_ = false; }
+    /// The mechanism has taken a step without it.
+    void Skip() {
+        ForgetHistory();
+        nbResiduals_ = nbJacobians_ = 0;
+    }
 
     /// What the last step has ended with.
     TYVDynDAEFlagEnum GetFlag() const { return flag_; }

@@ -68,6 +68,11 @@ TYVDynIntegratorType TreeSimulator::GetMethod(const MotionOwner& solver) {
     return type == TYVDyn_Euler && solver.MeetsContacts() ? TYVDyn_MidPoint : type;
 }
 
+/// Nobody can follow contacts to a tolerance: bodies in touch take steps.
+TYVDynIntegratorType TreeSimulator::GetMethod(const VEQDynMSSimuIsland& island) const {
+    return FollowsMotion() && !island.GetContacts().empty() ? TYVDyn_DOPRI45 : GetMethod(solver_);
+}
+
 bool TreeSimulator::AsksHost(const VEQDynMSSimuIsland& island) const {
     const auto asks = [](const VEQDynPhysical* body) { return body->tree && body->tree->GetEquations().HasFormulas(); };
     const bool isWatched = FollowsMotion() && (AreInternalFramesWanted() || IntegrationTrace::IsOn());
@@ -98,7 +103,7 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
         followsFormulas |= tree->GetEquations().FollowFormulas();
     }
     const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
-    if (FollowsMotion() || followsFormulas || std::ranges::any_of(island.GetBodies(), isFlexible))
+    if (GetMethod(island) == TYVDyn_DASSL || followsFormulas || std::ranges::any_of(island.GetBodies(), isFlexible))
         return AdvanceMechanisms(island, step, solver_.GetTimeLeftInSubstep());
     return AdvanceInBalance(island, step);
 }
@@ -142,12 +147,12 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
 }
 
 int TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, double timeLeft) {
-    const TYVDynIntegratorType method = GetMethod(solver_);
+    const TYVDynIntegratorType method = GetMethod(island);
     steps_.clear();
     for (VEQDynRRTree* tree : trees_) {
         if (tree->IsActive()) steps_.push_back(&tree->BeginStep(method, h, timeLeft));
     }
-    island.isFollowed = FollowsMotion() && BoundedForces::Follow(island, steps_);
+    island.isFollowed = method == TYVDyn_DASSL && BoundedForces::Follow(island, steps_);
     if (!island.isFollowed) {
         const BoundedImpulses::Outcome outcome = boundedForces_.Solve(island, steps_, h);
         island.hasSolution &= outcome <= BoundedImpulses::eApproximate;

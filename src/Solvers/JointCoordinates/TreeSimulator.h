@@ -34,6 +34,7 @@ public:
 
 private:
     bool FollowsMotion() const;
+    TYVDynIntegratorType GetMethod(const VEQDynMSSimuIsland& island) const;
     void GatherTrees(const VEQDynMSSimuIsland& island);
     int AdvanceInBalance(VEQDynMSSimuIsland& island, double step);
     /// By a step or a part of it. What has to get somewhere has the time that is left.

@@ -720,7 +720,11 @@ int TreeStep::Advance() {
         tree_.WatchRank();
     }
     if (isFloating_ && state_.IsSound() && !HasChangingLoads() && !dynamics_.IsInertiaIgnored()) KeepMomentum();
-    exactIntegration_.Accept(state_);
+    if (method_ == TYVDyn_DASSL) {
+        exactIntegration_.Accept(state_);
+    } else {
+        exactIntegration_.Skip();
+    }
     if (!hasArrived || !state_.IsSound()) {
         const double end = previous_.time + step_;
         tree_.TakeBack();
