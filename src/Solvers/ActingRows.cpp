@@ -37,7 +37,6 @@ BoundedImpulses::Touch ActingRows::AddTouch(VEQDynCollision& contact) {
         loads[k] = GetLoads(contact, directions.along[k]);
     Measure(contact, loads, touching.motions);
     touch.response = impulses_.Impulses::MeasureResponse();
-    touching.answer = touch.response.normal;
     const double answers[] = {touch.response.normal, touch.response.t11, touch.response.t22};
     bool isAnyWeak = false;
     for (int k = 0; k < 3; ++k) {

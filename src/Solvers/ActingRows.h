@@ -47,7 +47,6 @@ protected:
         VEQDynCollision* contact;
         Motion motions[3] = {};
         double blow[3] = {};  // as in `Acting`
-        double answer = 0.0;  // speed along the normal for an impulse of one
         std::optional<ContactForceLaw> law = {};
         double parting = 0.0;  // speed at which the bodies part at the end of the step by that law, as far as known
     };

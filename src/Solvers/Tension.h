@@ -14,6 +14,11 @@
 /// arm, K = (f·r) 1 − ½ (f rᵀ + r fᵀ).
 VEQTYV3x3Matrix ComputeTension(const VEQTYV3Vector& force, const VEQTYV3Vector& arm);
 
+/// Whether it helps a body to turn on instead, as in a column.
+inline bool IsPressed(const VEQTYV3x3Matrix& tension) {
+    return tension(0, 0) + tension(1, 1) + tension(2, 2) < 0.0;
+}
+
 /// Only the part of a symmetric matrix that pulls back. What is pressed together gives way by itself, and a step that
 /// looked ahead would help it.
 VEQTYV3x3Matrix KeepPullingBack(const VEQTYV3x3Matrix& stiffness);

@@ -85,6 +85,9 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
                                               double h) {
     GatherMovers(island, trees, h);
     FindOutWhatActs(island, trees);
+    for (TreeStep* tree : trees) {
+        if (tree->MayBeTaut()) tree->Stiffen(GatherPushes(island, *tree));
+    }
     springSpeeds_.clear();
     springsTurn_ = true;
     haveJointsBegun_ = false;
@@ -116,8 +119,6 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
     }
     hasBlows_ = SolveBlows();
     Apply(h);
-    for (TreeStep* tree : trees)
-        tree->CarryWeights();
     MoveBodies(h);
     return outcome;
 }
@@ -198,6 +199,18 @@ void BoundedForces::FindOutWhatActs(const VEQDynMSSimuIsland& island, const std:
     for (const VEQDynJoint* joint : island.GetJoints()) {
         if (joint->isGrip) forEachTree(*joint, [](TreeStep& tree) { tree.DivideStep(); });
     }
+}
+
+/// What all contacts do along the degrees of freedom of a tree.
+const std::vector<double>& BoundedForces::GatherPushes(const VEQDynMSSimuIsland& island, const TreeStep& tree) {
+    pushes_.clear();
+    for (const VEQDynCollision* contact : island.GetContacts()) {
+        if (GetTree(GetBody(*contact, 0)) != &tree && GetTree(GetBody(*contact, 1)) != &tree) continue;
+        column_.assign(tree.GetEquations().GetNbVelocities(), 0.0);
+        PushAlong(*contact, GetLoads(*contact, contact->GetContactInfo().normal), tree);
+        pushes_.insert(pushes_.end(), column_.begin(), column_.end());
+    }
+    return pushes_;
 }
 
 // What is asked of it
@@ -354,7 +367,7 @@ double BoundedForces::MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwis
     if (body.IsInertiaIgnored()) return HUGE_VAL;
     const TreeStep* tree = GetTree(&body);
     const VEQTYV3Vector& turn = motion.angular;
-    const double held = tree ? Dot(turn, tree->GetDynamics().GetTension(body.link) * turn) : 0.0;
+    const double held = tree ? tree->GetDynamics().MeasureTension(body.link, turn) : 0.0;
     return body.GetInertia()->GetMass() * motion.linear.SquareNorm() +
            Dot(turn, body.ComputeSpin(turn, body.GetState().principalAxes)) + held;
 }
@@ -476,8 +489,19 @@ bool BoundedForces::ExpectAnswers(double h) {
         const bool isOnWay = isDrivenLinkage || mover.tree->IsCarriedAway();
         if (!mover.tree->GetTree().answersInStep && !hasSpringRows && !isOnWay) continue;
         const bool hasBlows = isOnWay && !hasSpringRows && SolveBlows();
-        column_.assign(mover.tree->GetEquations().GetNbVelocities(), 0.0);
         mover.tree->isStopped = false;
+        LastingLoads& lasting = mover.tree->GetLastingLoads();
+        const auto push = [&](const VEQDynConstraint& relation, const Loads& loads) {
+            for (const int side : {0, 1}) {
+                const VEQDynPhysical* body = GetBody(relation, side);
+                if (GetTree(body) != mover.tree) continue;
+                if (relation.IsJoint()) {
+                    lasting.AddOfJoint(body->link, loads[side], GetFrame(relation, side));
+                } else {
+                    lasting.AddOfContact(body->link, loads[side]);
+                }
+            }
+        };
         for (std::size_t i = 0; i < acting_.size(); ++i) {
             const Acting& acting = acting_[i];
             const double impulse = impulses_.GetDrives()[i].impulse;
@@ -487,7 +511,7 @@ bool BoundedForces::ExpectAnswers(double h) {
                 mover.tree->GetTurningSprings().SetPull(acting.springRow, impulse / h);
             } else if (impulse != 0.0) {
                 const double force = (impulse - (hasBlows ? acting.blow : 0.0)) / h;
-                PushAlong(*acting.relation, GetLoads(acting.row, force), *mover.tree);
+                push(*acting.relation, GetLoads(acting.row, force));
             }
         }
         for (std::size_t i = 0; i < touching_.size(); ++i) {
@@ -495,10 +519,10 @@ bool BoundedForces::ExpectAnswers(double h) {
             const double(&blow)[3] = touching_[i].blow;
             const Four later =
                 impulses_.GetContacts()[i].impulse - (hasBlows ? Four{blow[0], blow[1], blow[2]} : Four{});
-            PushAlong(contact, GetLoads(contact, contact.ComputePush(1.0 / h * later)), *mover.tree);
+            push(contact, GetLoads(contact, contact.ComputePush(1.0 / h * later)));
         }
         mover.tree->ExpectAnswer(impulses_.GetChanges(mover.firstCoordinate),
-                                 hasBlows ? blows_.GetChanges(mover.firstCoordinate) : nullptr, column_);
+                                 hasBlows ? blows_.GetChanges(mover.firstCoordinate) : nullptr);
         hasAny = true;
         if (!hasSpringRows) continue;
         springSpeeds_.resize(acting_.size());
@@ -545,8 +569,7 @@ void BoundedForces::Apply(double h) {
         const Four forces = 1.0 / h * impulses_.GetContacts()[i].impulse,
                    blows = 1.0 / h * Four{blow[0], blow[1], blow[2]};
         contact.StoreForces(forces);
-        Push(contact, GetLoads(contact, contact.ComputePush(forces)), GetLoads(contact, contact.ComputePush(blows)),
-             GetShareOfBody(touching_[i]));
+        Push(contact, GetLoads(contact, contact.ComputePush(forces)), GetLoads(contact, contact.ComputePush(blows)));
     }
 }
 
@@ -588,24 +611,18 @@ void BoundedForces::TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& ask
     if (asked.isOfFormula) ReportFriction(joint, GetLoads(asked, force));
 }
 
-/// A heavy body on a light rope answers the floor as if it were loose: 1. The light tip of a heavy arm hardly answers
-/// by itself: near 0.
-double BoundedForces::GetShareOfBody(const Touching& touching) const {
-    const VEQDynPhysical *a = GetBody(*touching.contact, 0), *b = GetBody(*touching.contact, 1);
-    const double alone = touching.motions[0].alone;
-    if ((a && a->IsActive() && b && b->IsActive()) || !(alone > 0.0)) return 0.0;
-    return std::min(touching.answer / alone, 1.0);
-}
-
 /// Loads throughout the step, and what of them comes at once.
-void BoundedForces::Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows, double shareOfBody) {
+void BoundedForces::Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows) {
     const auto* joint = relation.IsJoint() ? static_cast<const VEQDynJoint*>(&relation) : nullptr;
     for (const int side : {0, 1}) {
         const VEQDynPhysical* body = GetBody(relation, side);
         TreeStep* tree = GetTree(body);
         if (!tree) continue;
-        tree->AddInnerLoad(body->link, loads[side], blows[side], joint && joint->isTreeEdge ? joint : nullptr,
-                           shareOfBody);
+        if (joint) {
+            tree->AddJointLoad(body->link, loads[side], blows[side], joint->isTreeEdge ? joint : nullptr);
+        } else {
+            tree->AddContactLoad(body->link, loads[side], blows[side]);
+        }
         tree->AddNodeLoad(body->link, GetFrame(relation, side), loads[side], blows[side]);
     }
 }

@@ -61,6 +61,7 @@ private:
     TreeStep* GetTree(const VEQDynConstraint& relation) const;
     TreeStep* GetTree(const VEQDynPhysical* body) const;
     void FindOutWhatActs(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees);
+    const std::vector<double>& GatherPushes(const VEQDynMSSimuIsland& island, const TreeStep& tree);
 
     // What is asked of it
     void GatherRows(const VEQDynMSSimuIsland& island, double h);
@@ -89,8 +90,7 @@ private:
     void Apply(double h);
     void ApplyJoints(double h);
     void TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& asked, const Impulses::Row& found, double force);
-    double GetShareOfBody(const Touching& touching) const;
-    void Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows, double shareOfBody = 0.0);
+    void Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows);
     void MoveBodies(double h);
     bool IsAnyPastStop(const TreeStep& tree);
     void AddWaysToStops(const TreeStep& tree);
@@ -131,6 +131,7 @@ private:
     bool springsTurn_ = true;           // with their bodies, in this step
     bool haveJointsBegun_ = false;      // in this step: asked again, they only tell
     std::vector<double> column_;        // of a row in the coordinates of one mover
+    std::vector<double> pushes_;        // likewise, one after the other; work space
     std::vector<char> haveMeanSpeed_;   // by block of coordinates
     std::vector<double> springSpeeds_;  // without impulses, where the springs get to; empty: not known
     std::vector<double> changes_;       // of the velocities, in the impulses' coordinates

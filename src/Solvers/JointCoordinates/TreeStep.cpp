@@ -37,7 +37,8 @@ TreeStep::TreeStep(VEQDynRRTree& tree)
       hasModes_(tree.hasModes_),
       isFloating_(IsFloating()),
       loads_(tree.equations_.GetLinks().size()),
-      springs_(tree.equations_) {}
+      springs_(tree.equations_),
+      lasting_(tree.dynamics_) {}
 
 void TreeStep::Begin() {
     dynamics_.SetState(state_.positions, state_.velocities);
@@ -54,9 +55,8 @@ void TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
     paceTerms_.clear();
     jointLoads_.assign(loads_.size(), VEQDynWrench());
     blows_.assign(loads_.size(), VEQDynWrench());
-    innerLoads_.assign(loads_.size(), VEQDynWrench());
-    supports_.assign(loads_.size(), VEQTYV3Vector());
-    innerForces_.assign(state_.velocities.size(), 0.0);
+    lastingLoads_.assign(loads_.size(), VEQDynWrench());
+    lasting_.Clear();
     springs_.Clear();
     nodeBlows_.assign(hasModes_ ? state_.velocities.size() : 0, 0.0);
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
@@ -64,7 +64,7 @@ void TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
         if (!link.isPart) link.body->BeginStep();
     }
     GatherLoads(h);
-    if (type != TYVDyn_DASSL) Stiffen(h);
+    Soften();
     if (dynamics_.IsInertiaIgnored()) EaseUnitInertia(h);
     followed_.carriedLoads.clear();
     followed_.damping.clear();
@@ -374,17 +374,23 @@ VEQDynTimeIntegrator::Accelerations TreeStep::GetAccelerations() {
 void TreeStep::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
     equations_.SetElapsedTime(state.time - previous_.time);
     dynamics_.SetState(state.positions, state.velocities);
+    if (lasting_.IsEmpty()) return dynamics_.ComputeAccelerations(GetLoads(), accelerations);
+    steadyForces_ = dynamics_.dofForces;
+    dynamics_.dofForces.resize(state.velocities.size());
+    lasting_.AddForces(dynamics_.dofForces);
     dynamics_.ComputeAccelerations(GetLoads(), accelerations);
+    dynamics_.dofForces = steadyForces_;
 }
 
 /// At the state that has been set.
 const std::vector<VEQDynWrench>& TreeStep::GetLoads() {
-    if (!isPressed_ && followed_.carriedLoads.empty() && springs_.IsEmpty()) return loads_;
+    if (!isPressed_ && followed_.carriedLoads.empty() && springs_.IsEmpty() && tensionTorques_.empty()) return loads_;
     if (isPressed_) {
         allLoads_.assign(loads_.size(), VEQDynWrench());
     } else {
         allLoads_ = loads_;
         MechanismIntegration::AddCarriedLoads(equations_, followed_.carriedLoads, allLoads_);
+        AddTensionTorques(allLoads_);
     }
     springs_.AddLoads(allLoads_);
     return allLoads_;
@@ -522,8 +528,8 @@ void TreeStep::FallAtOnce() {
     Displace(work_, HUGE_VAL);
 }
 
-void TreeStep::ExpectAnswer(const double* change, const double* blow, const std::vector<double>& forces) {
-    if (turnsFar_ || method_ == TYVDyn_DASSL) return;
+void TreeStep::ExpectAnswer(const double* change, const double* blow) {
+    if (turnsFar_ || method_ == TYVDyn_DASSL) return lasting_.Clear();
     Promise(change);
     const double share = GetShareInStep();
     expected_ = state_;
@@ -536,11 +542,9 @@ void TreeStep::ExpectAnswer(const double* change, const double* blow, const std:
     dynamics_.GetTree().FindRates(response_.data());
     for (double& value : response_)
         value /= std::sqrt(share);
-    allForces_ = forces;
-    LeaveToLoops(expected_.velocities, allForces_);
-    PushAlong(allForces_, 1.0);
+    BeginToPush(expected_.velocities);
     LookAhead();
-    PushAlong(allForces_, -1.0);
+    lasting_.Clear();
     if (!springs_.IsEmpty()) {
         dynamics_.SetState(expected_.positions, expected_.velocities);
         springs_.MeasureEndSpeeds();
@@ -600,32 +604,19 @@ void TreeStep::AddNodeLoad(int link, const VEQDynPositionableNode* node, const V
     dynamics_.AddNodeLoad(link, node, atOnce, nodeBlows_);
 }
 
-void TreeStep::AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint,
-                            double shareOfBody) {
+void TreeStep::AddJointLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
     if (turnsFar_ || method_ == TYVDyn_DASSL) return AddStepLoad(link, load, blow, joint);
-    const std::size_t i = link;
-    const double share = isPressed_ ? 0.0 : shareOfBody;
-    const VEQDynWrench lasting = load - blow, ofBody{share * lasting.force, share * lasting.torque},
-                       inner = lasting - ofBody;
-    loads_[i] += ofBody;
-    innerLoads_[i] += inner;
-    if (shareOfBody > 0.0) supports_[i] += inner.force;
-    dynamics_.AddLoad(link, inner, innerForces_);
-    blows_[i] += blow;
-    if (joint) jointLoads_[i] += load;
+    lasting_.AddOfJoint(link, load - blow);
+    lastingLoads_[link] += load - blow;
+    blows_[link] += blow;
+    if (joint) jointLoads_[link] += load;
 }
 
-void TreeStep::CarryWeights() {
-    if (turnsFar_ || isPressed_ || method_ == TYVDyn_DASSL) return;
-    for (std::size_t i = 0; i < loads_.size(); ++i) {
-        const VEQTYV3Vector weight = equations_.GetLinks()[i].inertia.GetM() * equations_.GetGravity();
-        const double against = -Dot(supports_[i], weight);
-        if (!(against > 0.0)) continue;
-        const VEQDynWrench carried{-std::min(against / weight.SquareNorm(), 1.0) * weight, {}};
-        dynamics_.AddLoad(i, VEQDynWrench() - carried, innerForces_);
-        innerLoads_[i] = innerLoads_[i] - carried;
-        loads_[i] += carried;
-    }
+void TreeStep::AddContactLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow) {
+    if (turnsFar_ || method_ == TYVDyn_DASSL) return AddStepLoad(link, load, blow, nullptr);
+    lasting_.AddOfContact(link, load - blow);
+    lastingLoads_[link] += load - blow;
+    blows_[link] += blow;
 }
 
 void TreeStep::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load) {
@@ -658,13 +649,28 @@ void TreeStep::AddDisplacement(const double* way) {
         value *= root;
 }
 
+/// At the beginning of a step, or of a look ahead, which blows let the mechanism begin with these velocities.
+void TreeStep::BeginToPush(const std::vector<double>& startVelocities) {
+    if (lasting_.IsEmpty()) return;
+    dynamics_.SetState(state_.positions, state_.velocities);
+    if (IsStoppedLinkage(startVelocities)) {
+        LeaveToLoops(lasting_.HoldAll());
+    } else if (isPressed_) {
+        lasting_.HoldAll();
+    } else {
+        lasting_.Begin(tree_.tension_);
+    }
+}
+
+bool TreeStep::IsStoppedLinkage(const std::vector<double>& startVelocities) const {
+    return isStopped && !equations_.GetRows().empty() && !promised_.empty() &&
+           step_ * std::max(state_.FindFastest(startVelocities), state_.FindFastest(promised_)) <= slightWay;
+}
+
 /// Where stops hold a linkage, large forces balance each other through its loops as it stands. Once it has moved by a
 /// hair they no longer would, and it would quiver between them: only what moves it goes on to act.
-void TreeStep::LeaveToLoops(const std::vector<double>& startVelocities, std::vector<double>& forces) {
-    if (!isStopped || equations_.GetRows().empty() || promised_.empty()) return;
-    if (step_ * std::max(state_.FindFastest(startVelocities), state_.FindFastest(promised_)) > slightWay) return;
+void TreeStep::LeaveToLoops(std::vector<double>& forces) {
     if (isPressed_) AddTo(forces, heldForces_, 1.0);
-    dynamics_.SetState(state_.positions, state_.velocities);
     dynamics_.ComputeResponse(forces);
     dynamics_.GetTree().FindRates(forces.data());
     dynamics_.GetTree().FindMomenta(forces.data());
@@ -696,11 +702,10 @@ int TreeStep::Advance() {
         followed_.loads = loads_;
         hasArrived = exactIntegration_.Advance(step_, timeLeft_, followed_, state_) >= 0;
     } else {
-        LeaveToLoops(state_.velocities, innerForces_);
-        PushAlong(innerForces_, 1.0);
+        BeginToPush(state_.velocities);
         startVelocities_ = state_.velocities;
         hasArrived = integrator_.Integrate(method_, step_, GetAccelerations(), state_);
-        PushAlong(innerForces_, -1.0);
+        lasting_.Clear();
         LetLoadsFollow();
         if (hasBlow_) integrator_.ForgetHistory();
         Soften();
@@ -708,7 +713,7 @@ int TreeStep::Advance() {
     }
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         loads_[i] += blows_[i];
-        loads_[i] += innerLoads_[i];
+        loads_[i] += lastingLoads_[i];
     }
     for (std::size_t i = 0; i < nodeBlows_.size(); ++i)
         dynamics_.dofForces[i] += nodeBlows_[i];

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "Solvers/JointCoordinates/LastingLoads.h"
 #include "Solvers/JointCoordinates/TurningSprings.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
@@ -64,10 +65,11 @@ public:
     /// The same at its beginning.
     double MeasureStartSpeed(const std::vector<double>& factors) const;
     /// From now on `MeasureSpeed` tells what the springs in the equations make of these impulses besides, which stand
-    /// in their coordinates, and what the way makes of them on which the mechanism turns. They push by forces along the
-    /// degrees of freedom, and by the rows of stiff springs, whose pull has been told; a part may come as a blow at the
+    /// in their coordinates, and what the way makes of them on which the mechanism turns. They push by
+    /// `GetLastingLoads` and by the rows of stiff springs, whose pull has been told; a part may come as a blow at the
     /// beginning (or null).
-    void ExpectAnswer(const double* change, const double* blow, const std::vector<double>& forces);
+    void ExpectAnswer(const double* change, const double* blow);
+    LastingLoads& GetLastingLoads() { return lasting_; }
     TYVDynIntegratorType GetMethod() const { return method_; }
     /// Whether the way of the step is that of the mean speed, instead of the speed at its end.
     bool GoesByMeanSpeed() const { return !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !turnsFar_; }
@@ -100,18 +102,19 @@ public:
     /// Largest angular acceleration of a joint, on average over the step, if this change of velocity comes besides; in
     /// the coordinates of impulses.
     double MeasureAngularAcceleration(std::vector<double>& change) const;
+    /// Whether those who push the mechanism may find it taut; and what to do if they do. They stand one after the
+    /// other, as forces along the degrees of freedom.
+    bool MayBeTaut();
+    void Stiffen(const std::vector<double>& pushes);
     /// Load on a link's body in the step (world axes, about the centre of mass), and what of it comes as a blow at the
     /// beginning; the rest acts throughout. The joint that it comes from, or null.
     void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
-    /// The same from a joint of any kind or a contact: it turns with the mechanism, as a force along the coordinates,
-    /// but for the share that the body itself answers.
-    void AddInnerLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint,
-                      double shareOfBody);
+    /// The same, but what acts throughout the step turns in its own way (`LastingLoads`): from a joint of any kind, and
+    /// from a contact.
+    void AddJointLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
+    void AddContactLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow);
     /// The same from a stiff spring, which pulls by its rows.
-    void AddSpringLoad(int link, const VEQDynWrench& load) { innerLoads_[link] += load; }
-    /// What a body lies on carries its weight, and does so wherever its joints turn it. What holds it on its mechanism
-    /// turns, too.
-    void CarryWeights();
+    void AddSpringLoad(int link, const VEQDynWrench& load) { lastingLoads_[link] += load; }
     /// Leaves stiff springs to the equations in this step, unless that would take too long.
     void FollowSprings();
     /// `MeasureSpeed` no longer knows of any answer.
@@ -169,7 +172,9 @@ private:
     double MeasureRest(const Pace& pace) const;
     void ReturnToPace();
     void PushAlong(const std::vector<double>& forces, double sign);
-    void LeaveToLoops(const std::vector<double>& startVelocities, std::vector<double>& forces);
+    void BeginToPush(const std::vector<double>& startVelocities);
+    bool IsStoppedLinkage(const std::vector<double>& startVelocities) const;
+    void LeaveToLoops(std::vector<double>& forces);
     void FallAtOnce();
     void MeasureMisfit();
 
@@ -192,7 +197,8 @@ private:
     bool HasTension() const { return isTouched && method_ != TYVDyn_DASSL; }
     void AddTension(int link, const VEQTYV3Vector& force, const VEQTYV3Vector& at);
     std::vector<VEQTYV3Vector> MeasureTurnsBeside() const;
-    void Stiffen(double h);
+    double MeasureAnswer(const double* push);
+    void AddTensionTorques(std::vector<VEQDynWrench>& loads) const;
     void Soften();
 
     VEQDynRRTree& tree_;
@@ -210,15 +216,16 @@ private:
     double timeLeft_ = 0.0;                   // that motors have to get to their places
     TurningSprings springs_;
     VEQDynRRDataForIntegrator expected_;         // after the step, without forces that have bounds
+    std::vector<VEQTYV3x3Matrix> stiffening_;    // (h ω)² times the moments of inertia, work space
+    std::vector<double> answers_;                // work space
     std::vector<VEQTYV3Vector> tensionTorques_;  // that keep the bodies' momentum while it counts; empty: it does not
     std::vector<VEQDynWrench> allLoads_;         // with those that the bodies carry along; work space
     std::vector<VEQDynWrench> blows_;            // besides, as if they acted throughout
-    std::vector<VEQDynWrench> innerLoads_;       // of joints, which act by the next ones
-    std::vector<VEQTYV3Vector> supports_;        // forces among them of contacts with what does not move
-    std::vector<double> innerForces_;            // along the degrees of freedom
-    std::vector<double> nodeBlows_;              // along the modes, as if they acted throughout
-    std::vector<VEQDynWrench> jointLoads_;       // those of them that come from the joints of the tree
-    std::vector<VEQDynWrench> loopDrives_;       // from the motors, friction and stops of the others, on body B
+    LastingLoads lasting_;
+    std::vector<VEQDynWrench> lastingLoads_;  // the same, and those of stiff springs, for those who ask afterwards
+    std::vector<double> nodeBlows_;           // along the modes, as if they acted throughout
+    std::vector<VEQDynWrench> jointLoads_;    // those of them that come from the joints of the tree
+    std::vector<VEQDynWrench> loopDrives_;    // from the motors, friction and stops of the others, on body B
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
     double step_ = 0.0;
     bool hasExpectedVelocities_ = false;
@@ -229,7 +236,7 @@ private:
     bool isPressed_ = false;
     bool isCarriedAway_ = false;                // nothing holds it after all
     std::vector<double> heldForces_;            // of those loads
-    std::vector<double> allForces_;             // work space
+    std::vector<double> steadyForces_;          // work space
     std::vector<double> startVelocities_;       // once blows have ended
     std::vector<double> promised_;              // after the step; empty: nobody knows
     double misfit_ = 0.0;                       // of the step and these, as a way

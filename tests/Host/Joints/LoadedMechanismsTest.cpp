@@ -121,7 +121,9 @@ TEST(LoadedMechanisms, AWeightOnARopeGoesRoundForLong) {
                            {{false, 0.001, 50.0}, true, 10.0},
                            {{true, 0.01, 50.0}, false, 10.0},
                            {{true, 0.001, 50.0}, true, 10.0},
-                           {{true, 0.005, 50.0}, true, 2.0}}) {
+                           {{true, 0.005, 50.0}, true, 2.0},
+                           {{true, 0.01, 50.0}, true, 3.0},
+                           {{true, 0.02, 50.0}, true, 3.0}}) {
         LoadedScene scene(r.scene, r.onFloor ? Vector{0, 0, -g} : Vector());
         scene.material->SetFriction(0.0);
         TYVDynRigidBody* last = scene.post;
