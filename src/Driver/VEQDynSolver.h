@@ -233,6 +233,7 @@ public:
     /// After which share of a step that has been tried two such bodies meet; 1 for none. In later trials of the same
     /// step it is known that they go more steadily than loads alone would take them.
     double FindMeeting(bool areSteady);
+    void AimAtKeyframesInPart();
     void DetectCollisions();
     bool DetectsCollisions() const { return detectionEnabled_ || !rules_.empty(); }
     /// Whether collidables have come, gone or been restored since collisions were last looked for.
@@ -296,9 +297,10 @@ private:
     VEQDynPublicRef<VEQDynKeyframedController> keyframedController_;
 
     VEQDynStepping stepping_;
-    double wholeStep_ = 0.0;   // while it is taken in parts
-    int nbTakenBack_ = 0;      // trials of the substep, because bodies have met
-    double substepEnd_ = 0.0;  // time; the substep may be a part of what is left until then
+    double wholeStep_ = 0.0;     // while it is taken in parts
+    double keyframeTime_ = 0.0;  // when bodies get there
+    int nbTakenBack_ = 0;        // trials of the substep, because bodies have met
+    double substepEnd_ = 0.0;    // time; the substep may be a part of what is left until then
     StateEvents stateEvents_{*this};
     JointErrors jointErrors_{*this};
 

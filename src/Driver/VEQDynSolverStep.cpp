@@ -226,6 +226,7 @@ void VEQDynSolver::PrepareModel() {
 /// Before a substep; bodies on their way to a keyframe go this share of the rest.
 void VEQDynSolver::PrepareControllers(double share) {
     motionSolver_->SetTimeStep(stepping_.substep);
+    keyframeTime_ = GetTime() + stepping_.substep / share;
     if (keyframedController_) keyframedController_->ApplyActions(stepping_.substep, share);
     for (Controllers& group : controllers_) {
         std::erase_if(group, [](const auto& controller) {
@@ -238,6 +239,13 @@ void VEQDynSolver::PrepareControllers(double share) {
 
 bool VEQDynSolver::MovesToKeyframes() const {
     return keyframedController_ && keyframedController_->GetNbActions() > 0;
+}
+
+/// In the default mode bodies would be at their keyframe at the end of the first part.
+void VEQDynSolver::AimAtKeyframesInPart() {
+    const double part = stepping_.substep;
+    if (part < wholeStep_ && !mechanisms_ && MovesToKeyframes() && keyframedController_->GetUseConstraint())
+        keyframedController_->ApplyActions(part, part / (keyframeTime_ - GetTime()));
 }
 
 // A step
@@ -300,7 +308,10 @@ bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenSte
         part = left;
         step = TryStep(false);
     }
-    if (part < whole) loads.Tell(*events_);
+    if (part < whole) {
+        loads.Tell(*events_);
+        motionSolver_->RemoveBrokenJoints();
+    }
     part = whole;
     wholeStep_ = 0.0;
     SetTime(begin + whole);
@@ -321,7 +332,7 @@ TakenStep VEQDynSolver::EndWhereBodiesMeet(TakenStep step) {
 }
 
 double VEQDynSolver::FindMeeting(bool areSteady) {
-    if (!DetectsCollisions() || MovesToKeyframes()) return 1.0;
+    if (!DetectsCollisions()) return 1.0;
     const std::span driven = motionSolver_->FindDriven();
     return driven.empty() ? 1.0 : detector_.FindMeeting(driven, areSteady);
 }
@@ -329,6 +340,7 @@ double VEQDynSolver::FindMeeting(bool areSteady) {
 TakenStep VEQDynSolver::TryStep(bool mayGoBack) {
     if (IsVariableTimeStepEnabled()) stepping_.variableStep.CountAcceptedStep();
     motionSolver_->SetTimeStep(stepping_.substep);
+    AimAtKeyframesInPart();
     const bool areDriven = DetectsCollisions() && motionSolver_->ForeseeWays();
     BegunStep step(*motionSolver_, stepping_.substep, mayGoBack || areDriven);
     ResetSpecialModeVelocities();

@@ -217,7 +217,7 @@ void VEQDynJoint::NoteStops(std::span<const VEQDynConstraintRow> rows) {
 void VEQDynJoint::Mend() {
     for (const auto& part : elementaryJoints_)
         part->Mend();
-    broken_ = hasMetLowerStop_ = hasMetUpperStop_ = leavesStop_ = false;
+    hasMetLowerStop_ = hasMetUpperStop_ = leavesStop_ = false;
 }
 
 void VEQDynJoint::TellStops() {

@@ -186,17 +186,16 @@ public:
     double GetBreakingTorque() const { return breakingTorque_; }
     bool IsBreakable() const override { return breakingForce_ >= 0.0 || breakingTorque_ >= 0.0; }
     bool IsBroken() const override { return broken_; }
-    /// The step in which the joint has broken, or met its end stops, is taken back.
+    /// The step in which the joint has met its end stops is taken back.
     void Mend();
     /// Whether anybody asks for what the joint carries, also for a joint that it is a part of.
     bool AreReactionsWanted() const {
         return IsReactionForceComputed() || IsBreakable() || isReactionRead_ ||
                (parentJoint_ && parentJoint_->AreReactionsWanted());
     }
-    /// Takes over what the joint did to its bodies in a step, about their centres of mass, and breaks if it was too
-    /// much.
+    /// Takes over what the joint did to its bodies in a step, about their centres of mass.
     void StoreReactions(const VEQDynWrench& onA, const VEQDynWrench& onB);
-    /// Loads at the joint.
+    /// Loads at the joint: it breaks if they are too much.
     bool CheckBreak(const VEQDynWrench& onA, const VEQDynWrench& onB) override;
 
     /// In joint coordinates a formula may switch a joint off. When it comes back, it holds its bodies as they stand.

@@ -172,17 +172,8 @@ void VEQDynJoint::StoreReactions(const VEQDynWrench& onA, const VEQDynWrench& on
         return VEQDynPhysicHelper::MoveForce(body.GetState().comPosition, load,
                                              (body.GetTransformationRef() * frame).GetVector());
     };
-    const VEQDynWrench atA = moveToFrame(*bodyA_, GetFrameAPlacement(), onA);
-    const VEQDynWrench atB = moveToFrame(*bodyB_, GetFrameBPlacement(), onB);
-    SetReactionWrenches(atA, atB);
-    if (IsBreakable()) CheckBreak(atA, atB);
-    // The part that holds the far body carries what the whole joint does.
-    for (VEQDynJoint* whole = parentJoint_; whole; whole = whole->parentJoint_) {
-        if (!whole->IsBreakable() || !Involves(&whole->GetBodyB())) continue;
-        VEQDynWrench onWholeA, onWholeB;
-        whole->ComputeReactionForces(onWholeA, onWholeB);
-        whole->CheckBreak(onWholeA, onWholeB);
-    }
+    SetReactionWrenches(moveToFrame(*bodyA_, GetFrameAPlacement(), onA),
+                        moveToFrame(*bodyB_, GetFrameBPlacement(), onB));
 }
 
 bool VEQDynJoint::CheckBreak(const VEQDynWrench& /*onA*/, const VEQDynWrench& onB) {

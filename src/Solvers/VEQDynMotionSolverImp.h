@@ -101,6 +101,8 @@ public:
     virtual bool ForeseeWays() { return false; }
     /// Afterwards: whom they have taken far.
     virtual std::span<VEQDynPhysical* const> FindDriven() { return {}; }
+    /// Takes out the joints that have carried more than they bear, by the loads that hosts hear of.
+    virtual void RemoveBrokenJoints() {}
     /// Takes contacts that bodies may have within the step.
     void AddContactsAhead(const VEQDynCollisionList& contacts) { contactsAhead_ = contacts; }
     /// Takes, of the contacts that were found for the step under way, those between rigid bodies that push each other.

@@ -289,6 +289,12 @@ bool VEQDynOptimizedMotionSolverImp::ForeseeWays() {
            std::ranges::any_of(physicals_, [&](const auto* body) { return body->isDriven && IsMoved(*body); });
 }
 
+bool VEQDynOptimizedMotionSolverImp::IsTakenToKeyframe(const VEQDynPhysical& body) {
+    return std::ranges::any_of(body.constraints, [](const VEQDynConstraint* constraint) {
+        return constraint->GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
+    });
+}
+
 /// Of all that loads take far, and of those that joints tie to them.
 void VEQDynOptimizedMotionSolverImp::SetReaches(const VEQTYV3Vector& fall) {
     const double h = GetStep();
@@ -322,7 +328,7 @@ void VEQDynOptimizedMotionSolverImp::SetReaches(const VEQTYV3Vector& fall) {
 }
 
 /// Those who are driven and fast, and whoever they have taken farther than by his speed. Who has only been stopped has
-/// not gone far.
+/// not gone far, and who is taken to a keyframe goes where the host wants, however far.
 std::span<VEQDynPhysical* const> VEQDynOptimizedMotionSolverImp::FindDriven() {
     constexpr double fast = 0.1;  // way in a step, as a share of the radius: thinner things may be passed
     driven_.clear();
@@ -348,7 +354,8 @@ std::span<VEQDynPhysical* const> VEQDynOptimizedMotionSolverImp::FindDriven() {
         const double radius = body->GetRadius(), rest = measureRest(way, h * former.linearVelocity) +
                                                         radius * measureRest(turn, h * former.angularVelocity);
         const bool isFast = IsPartOfStep() || way.Norm() + radius * angle > fast * radius;
-        if (rest > GetFarWay(*body) || (body->isDriven && isFast)) driven_.push_back(body);
+        if ((rest > GetFarWay(*body) || (body->isDriven && isFast)) && !IsTakenToKeyframe(*body))
+            driven_.push_back(body);
     }
     return driven_;
 }
@@ -725,7 +732,7 @@ void VEQDynOptimizedMotionSolverImp::FinishStep() {
     for (const auto& spring : springs_) {
         if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->EndStep();
     }
-    RemoveBrokenJoints();
+    if (!IsPartOfStep()) RemoveBrokenJoints();  // what joints carry in a short part may be far more than in the whole
     RememberContacts();
     const int life = GetContactMemory(solver_.GetOutputTimeStep());
     for (VEQDynPhysical* body : awake_) {
@@ -846,9 +853,15 @@ int VEQDynOptimizedMotionSolverImp::StepIslands() {
 
 void VEQDynOptimizedMotionSolverImp::RemoveBrokenJoints() {
     for (std::size_t i = joints_.size(); i-- > 0;) {
-        if (!joints_[i]->IsBroken()) continue;
-        std::erase_if(actingJoints_, [&](VEQDynJoint* joint) { return &joint->GetOriginalJoint(false) == joints_[i]; });
-        RemoveJoint(*joints_[i]);
+        VEQDynJoint& joint = *joints_[i];
+        if (joint.IsBreakable() && !joint.isOff) {
+            VEQDynWrench onA, onB;
+            joint.ComputeReactionForces(onA, onB);
+            joint.CheckBreak(onA, onB);
+        }
+        if (!joint.IsBroken()) continue;
+        std::erase_if(actingJoints_, [&](VEQDynJoint* acting) { return &acting->GetOriginalJoint(false) == &joint; });
+        RemoveJoint(joint);
     }
 }
 

@@ -21,6 +21,7 @@ public:
     void FollowChanges(const std::vector<VEQDynCollidable*>& changed) override;
     bool ForeseeWays() override;
     std::span<VEQDynPhysical* const> FindDriven() override;
+    void RemoveBrokenJoints() override;
     int StepIslands() override;
 
 protected:
@@ -74,6 +75,7 @@ private:
     void FindPairs();
     bool IsPartOfStep() const;
     double GetFarWay(const VEQDynPhysical& body) const;
+    static bool IsTakenToKeyframe(const VEQDynPhysical& body);
     void KeepTouch();
     void MeetAhead();
     void InsertKeptContacts();
@@ -85,7 +87,6 @@ private:
     void StartFromLastStep();
     void RememberContacts();
     void BuildIslands();
-    void RemoveBrokenJoints();
     void ComputeSpringForces();
     void StepFreeBodies();
     void JoinGroups(const VEQDynJoint& joint);
