@@ -94,7 +94,6 @@ private:
     bool SolveTogether(bool withDrives, bool withFriction);
     void GatherUnknowns(bool withDrives, bool withFriction);
     void FillProblem();
-    void SecureJam(std::size_t first, std::size_t n);
     bool IsValid() const;
     bool DoContactsAddEnergy() const;
 

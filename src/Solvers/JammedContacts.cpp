@@ -2,7 +2,6 @@
 #include <cmath>
 
 #include "Solvers/BoundedImpulses.h"
-#include "Solvers/Tension.h"
 
 // Contacts that sweeps do not settle, as where friction jams, or what presses them is far stronger than they are heavy:
 // all their impulses are found at once (`FrictionCones`).
@@ -191,26 +190,6 @@ void BoundedImpulses::GatherUnknowns(bool withDrives, bool withFriction) {
     AddUp();
 }
 
-/// Where joints leave bodies a single motion, a contact may push them in ways that change nothing. What is asked there
-/// has no answer, or one without bounds: so it gives way in every direction, by a small share of its largest answer.
-void BoundedImpulses::SecureJam(std::size_t first, std::size_t n) {
-    constexpr double leastShare = 1e-4;
-    VEQTYV3x3Matrix missing;
-    double sum = 0.0;
-    for (int i = 0; i < 3; ++i) {
-        for (int k = 0; k < 3; ++k)
-            missing(i, k) = -matrix_[(first + i) * n + first + k];
-        sum -= missing(i, i);
-    }
-    for (int i = 0; i < 3; ++i)
-        missing(i, i) += leastShare * sum;
-    missing = KeepPullingBack(missing);
-    for (int i = 0; i < 3; ++i) {
-        for (int k = 0; k < 3; ++k)
-            matrix_[(first + i) * n + first + k] += missing(i, k);
-    }
-}
-
 /// A contact that gives way has one more unknown: by how much its speed is below the largest one. That is in proportion
 /// to the load, within bounds.
 void BoundedImpulses::FillProblem() {
@@ -251,8 +230,6 @@ void BoundedImpulses::FillProblem() {
                                                 : unknown.contact->law.normal.ComputeSpeed(0.0);
         }
     }
-    for (const FrictionCones::Contact& contact : withFriction_)
-        SecureJam(contact.first, n);
     for (std::size_t i = nbImpulses; i < n; ++i) {
         const std::size_t normal = yielding[i - nbImpulses];
         const ContactNormalLaw& law = unknowns_[normal].contact->law.normal;
