@@ -895,6 +895,31 @@ TEST(Bushing, LeavesWhatLiesOnTheFloorThere) {
     }
 }
 
+/// It turns fast, but hardly comes nearer.
+TEST(Bushing, KeepsTheEnergyOfWhatSpinsFarAway) {
+    Scene scene({.gravity = {}});
+    TYVDynRigidBody *post = scene.Rod(1.0, {}), *ball = scene.Ball(0.14, 8.0, {0.25, 0, 0});
+    post->SetFixed(true);
+    ball->SetAutoSleep(false);
+    ball->SetAngularDamping(0.0);
+    ball->SetLinearDamping(0.0);
+    TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(post, ball));
+    const double k = 25.0, stiffness[] = {k, k, k, 0, 0, 0};
+    bushing->SetFramesPosition(0, 0, 0);
+    bushing->SetStiffnessValues(stiffness);
+    scene.solver->AddSpring(bushing);
+    ball->SetPosition(0, 0, -5.0);
+    scene.SetVelocity(ball, {}, {20.0, 0, 0});
+    const auto measureEnergy = [&] {
+        Vector end;
+        bushing->GetFrameBPosition(&end.x, &end.y, &end.z);
+        return scene.Energy(ball) + 0.5 * k * end.Norm() * end.Norm();
+    };
+    const double atStart = measureEnergy();
+    scene.Run(0.4);
+    EXPECT_NEAR(measureEnergy(), atStart, 0.15 * atStart);
+}
+
 /// Two capsules that a stiff bushing joins fall on the floor, one end first.
 TEST(Bushing, FallsToTheFloorWithoutGainingEnergy) {
     for (const TYVDynIntegratorType integrator : {TYVDyn_RK4, TYVDyn_DASSL}) {

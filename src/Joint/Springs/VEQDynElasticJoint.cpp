@@ -146,8 +146,13 @@ VEQDynElasticJoint::Values VEQDynElasticJoint::MeasureWay(const VEQDynElasticLaw
         way[1] = way[4] = Dot(force, shift) + Dot(torque - Cross(pose.anchorB - pose.centerB, force), turn);
         return way;
     }
-    for (int i = 0; i < 3; ++i)
+    // The law tells where frame B is in frame A, the rows how fast the bodies part where the load acts.
+    const VEQTYV3Point frameB = element_.GetForceB().GetApplicationNode()->GetTransformation().GetVector();
+    const VEQTYV3Vector ofTurn = Cross(turn, frameB - law.point);
+    for (int i = 0; i < 3; ++i) {
+        way[i] -= Dot(ofTurn, law.axes.GetColumn(i));
         way[3 + i] = Dot(turn, law.axes.GetColumn(i));
+    }
     if (IsLine()) {
         const VEQTYV3Vector across = pose.axesA.MultTranspose(pose.GetOffset()) - start_.offset;
         for (const int i : {1, 2})
