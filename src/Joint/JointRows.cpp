@@ -16,6 +16,8 @@ constexpr double arrived = 1e-6;
 constexpr double fastTurn = 100.0;
 /// Nor can it get to the stop on the other side, unless it is nearer than this speed takes it. Radians or metres.
 constexpr double quick = 10.0, quickSlide = 1.0;
+/// How many times as fast as its bodies a joint may turn once one of them has been stopped.
+constexpr double mostOfBlow = 4.0;
 
 void Write(const VEQTYV3Vector& v, double* place) {
     place[0] = v.x;
@@ -209,7 +211,10 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
                    : -side * std::max(room, 0.0) / step_;
     row.isReached = room <= arrived || arrives;
 
-    const double otherRoom = getRoom(-side), reach = kind == DOF_ROTATE ? quick : quickSlide * GetMetre();
+    // A blow to either body may throw the joint there, too.
+    const double thrown = mostOfBlow * (pose_->velocityA.angular.Norm() + pose_->velocityB.angular.Norm()),
+                 reach = kind == DOF_ROTATE ? quick + thrown : quickSlide * GetMetre();
+    const double otherRoom = getRoom(-side);
     if (otherRoom == HUGE_VAL || otherRoom > step_ * (2.0 * std::abs(speed) + std::abs(drivenSpeed) + reach)) return;
     AddStop(kind, direction, -side, otherRoom, 0.0).bias = side * std::max(otherRoom, 0.0) / step_;
 }

@@ -170,14 +170,26 @@ double MechanismSimulator::PlanWays(const Values& displacements) {
     return share;
 }
 
-/// Finds out where the bodies have really taken joints that press against their end stops: far in a long step, they go
-/// past them, because their ways are not straight.
+/// Finds out where the bodies have really taken joints that press against their end stops, or have come near them: far
+/// in a long step, they go past them, because their ways are not straight.
 void MechanismSimulator::MeetStops(double h) {
     ModelArray<Impulses::Row>& drives = impulses_.GetDrives();
-    const auto pushes = [&](int i) { return i >= 0 && drives[i].impulse != 0.0; };
-    FindStops(pushes);
+    const auto isMet = [&](int i) {
+        if (i < 0 || drives[i].impulse != 0.0 || nbParts_ > 1) return i >= 0;
+        const VEQDynConstraintRow& row = acting_[i].row;
+        double way = h * impulses_.MeasureRest(drives[i]);
+        for (const int side : {0, 1}) {
+            const int index =
+                GetIndex(side == 0 ? acting_[i].relation->GetCollidableA() : acting_[i].relation->GetCollidableB());
+            if (index >= 0) way += ComputePower(GetLoad(row, side), bodies_[index].correction);
+        }
+        return row.side * way < 0.0;
+    };
+    FindStops(isMet);
+    const auto isPast = [&](const Stop& stop) { return stop.asked >= 0 && stop.past > closed_; };
     for (const Stop& stop : stops_) {
-        if (stop.past <= closed_ || !pushes(stop.asked)) continue;
+        const auto isBesides = [&](const Stop& other) { return other.joint == stop.joint && isPast(other); };
+        if (stop.asked < 0 || std::ranges::none_of(stops_, isBesides)) continue;
         Impulses::Row& drive = drives[stop.asked];
         drive.way = h * impulses_.MeasureRest(drive) + stop.row.side * stop.past;  // less what its speed tells
     }

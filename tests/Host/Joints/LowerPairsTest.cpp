@@ -165,6 +165,40 @@ TEST(Hinge, AStopThrowsBackWithItsRestitution) {
     }
 }
 
+/// The first link runs into its stops at full speed; the second one goes on, is thrown to its other stop or whips
+/// round.
+TEST(Hinge, NarrowStopsHoldAnArmThatSwingsFast) {
+    struct Row {
+        double step, narrow, wide;  // radians to either side; 0: no stops
+    };
+    for (const auto& [step, narrow, wide] : {Row{0.002, 0.01, 0.02}, Row{0.01, 1e-4, 0.15}, Row{0.01, 0.003, 0.0}}) {
+        for (const double turn : {20.0, -20.0}) {
+            Scene scene({.gravity = {}, .step = step});
+            TYVDynRigidBody *post = scene.Rod(1.0, {-0.5, 0, 0}),
+                            *links[] = {scene.Rod(1.0, {0.5, 0, 0}), scene.Rod(1.0, {1.5, 0, 0})};
+            post->SetFixed(true);
+            TYVDynHingeJoint* hinges[] = {scene.Hinge(post, links[0], {0, 0, 0}, {0, 1, 0}),
+                                          scene.Hinge(links[0], links[1], {1, 0, 0}, {0, 1, 0})};
+            const double ranges[] = {narrow, wide};
+            for (const int i : {0, 1}) {
+                scene.SetVelocity(links[i], {0, 0, -turn * (0.5 + i)}, {0, turn, 0});
+                if (ranges[i] == 0.0) continue;
+                hinges[i]->SetLowerLimit(-ranges[i], 0.5);
+                hinges[i]->SetUpperLimit(ranges[i], 0.5);
+            }
+            while (scene.solver->GetTime() < 0.5) {
+                scene.Run(step);
+                for (const int i : {0, 1}) {
+                    if (ranges[i] == 0.0) continue;
+                    double angle = 0.0;
+                    hinges[i]->ComputeAngle(angle);
+                    EXPECT_LT(std::abs(angle), ranges[i] + 0.01) << step;
+                }
+            }
+        }
+    }
+}
+
 TEST(Hinge, ShowsTheWeightThatItCarriesAndBreaksUnderMore) {
     for (const Case& c : cases) {
         Fixture f(c);
