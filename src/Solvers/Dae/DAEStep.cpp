@@ -24,9 +24,6 @@ VEQDynDAEIntegrator::Flag VEQDynDAEIntegrator::Step() {
         double ratio = 0.25;
         Result result = Correct();
         if (result == Result::eDone && !TestError()) result = Result::eNotExact;
-        if (result == Result::eDone && follower_ && data_.h > GetSmallestStep() &&
-            follower_->CheckEvents(data_.t, data_.h, current_, ratio))
-            result = Result::eRefused;
         if (result == Result::eDone) break;
 
         TakeBack(start);
@@ -40,7 +37,7 @@ VEQDynDAEIntegrator::Flag VEQDynDAEIntegrator::Step() {
             data_.order = nbErrorTestFailures > 2 ? 1 : wantedOrder_;
             if (nbErrorTestFailures == 1)
                 ratio = std::clamp(0.9 * std::pow(2.0 * error + 1e-4, -1.0 / (data_.order + 1)), 0.25, 0.9);
-        } else if (result != Result::eRefused) {
+        } else {
             ++data_.nbCorrectorFailures;
             mayTryAgain = ++nbCorrectorFailures < maxFailures;
         }

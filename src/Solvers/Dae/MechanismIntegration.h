@@ -149,7 +149,6 @@ private:
     int GetNbRootFunctions() const override { return drives_.GetNbConditions(); }
     bool EvaluateRootFunctions(double t, const State& state, Values& values) override;
     void BeginStep(double t) override { observer_->BeginStep(GetSolverTime(t)); }
-    bool CheckEvents(double, double, const State&, double&) override { return false; }
     void UpdateAfterStep(double t, double h, const State& state) override;
     double GetSolverTime(double t) const { return frameTime_ + t - begin_; }
 

@@ -62,8 +62,5 @@ public:
     virtual ~VEQDynDAESolverInterface() = default;
     /// A step is tried from this time on.
     virtual void BeginStep(double t) = 0;
-    /// True refuses a step that is exact enough. It is then repeated, `ratio` times as long, unless it is as short as
-    /// steps may be.
-    virtual bool CheckEvents(double t, double h, const VEQDynDAEStateVectors& state, double& ratio) = 0;
     virtual void UpdateAfterStep(double t, double h, const VEQDynDAEStateVectors& state) = 0;
 };

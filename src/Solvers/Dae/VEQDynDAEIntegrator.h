@@ -59,7 +59,7 @@ public:
     const std::vector<double>& GetAbsoluteTolerances() const { return absolute_; }
 
 private:
-    enum class Result { eDone, eNotExact, eNotSettled, eResidualFailed, eRefused, eFatalResidual, eFatalMatrix };
+    enum class Result { eDone, eNotExact, eNotSettled, eResidualFailed, eFatalResidual, eFatalMatrix };
 
     bool ComputeWeights();
     double Norm(const std::vector<double>& x) const;

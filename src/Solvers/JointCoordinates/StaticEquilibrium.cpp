@@ -34,11 +34,11 @@ bool StaticEquilibrium::Find() {
     const TreeEquations& equations = tree_.GetEquations();
     const double square = std::max(equations.GetGravity().Norm() / equations.GetReach(), 1.0);  // of a usual frequency
     bool isFound = false, areStiff = softStops_.empty() && unfollowed_.empty();
-    if (areStiff) return Search(false);
+    if (areStiff) return Search();
     for (const double times : {1e2, 1e4, 1e6}) {
         square_ = times * square;
         if (!areStiff) areStiff = Stiffen();
-        isFound = Search(isFound);
+        isFound = Search();
         if (areStiff) break;
     }
     return isFound;
@@ -77,7 +77,7 @@ void StaticEquilibrium::AddTurningStops(VEQDynJoint& joint, std::vector<Followed
     }
 }
 
-bool StaticEquilibrium::Search(bool isNear) {
+bool StaticEquilibrium::Search() {
     constexpr int maxRounds = 500;
     constexpr double exact = 1e-9;                  // share of the tolerances, unless rounding errors are larger
     constexpr double weak = 1e-3, weakest = 1e-12;  // resistances; by the last one it falls as far as any stop may be
@@ -108,11 +108,7 @@ bool StaticEquilibrium::Search(bool isNear) {
             }
             if (!hasStops && !(resistance > 0.0)) return false;  // nothing holds it anywhere
             isFalling = hasStops && resistance < weak;
-            if (isFalling) {
-                resistance = 1.0;
-            } else if (isNear) {
-                resistance *= 1e-8;
-            }
+            if (isFalling) resistance = 1.0;
         }
         const VEQDynRRDataForIntegrator here = tree_.GetState();
         const Values before = accelerations_;
@@ -229,7 +225,6 @@ bool StaticEquilibrium::ComputeWay(double resistance) {
     const int size = n;
     if (factors_.Factorize(Dense::Factorisation::Kind::General, size, size, matrix_.data()) != size) return false;
     factors_.Solve(1, way_.data(), size);
-    if (!unfollowed_.empty()) Shorten();
     return true;
 }
 
@@ -286,14 +281,6 @@ double StaticEquilibrium::MeasureNextLength() {
     factors_.Solve(1, next_.data(), unknowns_.size());
     const double length = MeasureLength(next_);
     return std::isfinite(length) ? length : HUGE_VAL;
-}
-
-/// It must not leap over a place that a stop keeps it from.
-void StaticEquilibrium::Shorten() {
-    constexpr double farthest = 0.2;  // radians, or share of the size
-    const double length = MeasureLength(way_);
-    for (double& value : way_)
-        value *= std::min(farthest / length, 1.0);
 }
 
 void StaticEquilibrium::Move(double share) {

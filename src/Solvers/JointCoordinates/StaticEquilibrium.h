@@ -31,7 +31,7 @@ private:
         bool isPosition;
     };
 
-    bool Search(bool isNear);
+    bool Search();
     bool Stiffen();
     bool Soften(FollowedDrives::Drive& stop, double stiffness);
     void AddTurningStops(VEQDynJoint& joint, std::vector<FollowedDrives::Drive>& drives);
@@ -40,7 +40,6 @@ private:
     void Differentiate();
     bool ComputeWay(double resistance);
     bool DoAllWaysLeadDown() const;
-    void Shorten();
     void Move(double share);
     double MeasureError(const Values& units) const;
     double MeasureLength(const Values& way) const;
