@@ -32,23 +32,29 @@ Momentum TreeStep::MeasureMomentum() const {
     return sum;
 }
 
-/// Takes back what the step has done to the momentum, by moving and turning the whole mechanism. What pushes it from
-/// outside would change it by an amount that depends on the way.
+/// Contacts change the momentum by what they are told to push, and nothing else does: moves and turns the whole
+/// mechanism. Other loads from outside change it by an amount that depends on the way.
 void TreeStep::KeepMomentum() {
     dynamics_.SetState(previous_.positions, previous_.velocities);
     Momentum before = MeasureMomentum();
-    VEQTYV3Vector force, torque;
+    VEQDynWrench ofContacts, others;     // about the centre of mass; joints push two bodies each
     double forces = 0.0, torques = 0.0;  // their sizes
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         const VEQTYV3Vector arm = equations_.GetParts().links[i].body->GetState().comPosition - before.center;
-        force += loads_[i].force;
-        torque += loads_[i].torque + Cross(arm, loads_[i].force);
-        forces += loads_[i].force.Norm();
-        torques += loads_[i].torque.Norm() + arm.Norm() * loads_[i].force.Norm();
+        const auto add = [&](const VEQDynWrench& load, VEQDynWrench& sum) {
+            sum += {load.force, load.torque + Cross(arm, load.force)};
+            forces += load.force.Norm();
+            torques += load.torque.Norm() + arm.Norm() * load.force.Norm();
+        };
+        VEQDynWrench found = blows_[i];
+        found += lastingLoads_[i];
+        add(found, ofContacts);
+        add(loads_[i] - found, others);
     }
     dynamics_.SetState(state_.positions, state_.velocities);
-    if (force.Norm() > 1e-9 * forces || torque.Norm() > 1e-9 * torques) return;
-    before.linear += step_ * before.mass * equations_.GetGravity();
+    if (others.force.Norm() > 1e-9 * forces || others.torque.Norm() > 1e-9 * torques) return;
+    before.linear += step_ * (ofContacts.force + before.mass * equations_.GetGravity());
+    before.angular += step_ * ofContacts.torque;
     RestoreMomentum(before);
 }
 

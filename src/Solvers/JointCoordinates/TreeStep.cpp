@@ -480,8 +480,8 @@ void TreeStep::MeasureMisfit() {
             const std::size_t k = run.velocity + i, place = run.position + i;
             misfit_ = std::max(misfit_, step_ * std::abs(promised_[k] - state_.velocities[k]) / run.unit);
             if (run.isQuaternion || !GoesByMeanSpeed()) continue;
-            const double way = state_.positions[place] - previous_.positions[place];
-            const double mean = 0.5 * step_ * (startVelocities_[k] + state_.velocities[k]);
+            const double way = state_.positions[place] - start_.positions[place];
+            const double mean = 0.5 * step_ * (start_.velocities[k] + state_.velocities[k]);
             misfit_ = std::max(misfit_, std::abs(way - mean) / run.unit);
         }
     }
@@ -502,6 +502,7 @@ void TreeStep::LookAhead() {
 
 /// A blow meets the mechanism as it moves now. What presses on it counts as well, so that it can come to rest.
 void TreeStep::ExpectBlows() {
+    if (turnsFar_) Soften();  // what comes at once does not feel how taut the mechanism is
     work_.assign(state_.velocities.size(), 0.0);
     dynamics_.SetState(state_.positions, work_);
     dynamics_.ComputeAccelerations(GetLoads(), work_);
@@ -689,21 +690,23 @@ void TreeStep::Displace(const std::vector<double>& way, double widest) {
     velocities_.clear();
     for (std::size_t i = 0; i < loads_.size(); ++i)
         velocities_.push_back(equations_.GetBodyMotion(i).velocity);
-    state_.Move(std::min(widest / state_.FindFastestTurn(way), 1.0), way);
-    constexpr double negligible = 1e-7;  // who rests on a stop is taken back to it in every step
-    if (state_.FindFastest(way) > negligible) integrator_.ForgetHistory();
+    const double share = std::min(widest / state_.FindFastestTurn(way), 1.0);
+    state_.Move(share, way);
+    integrator_.Displace(share, way);
     dynamics_.SetState(state_.positions, state_.velocities);
     tree_.ShareMomentum(velocities_);
 }
 
 int TreeStep::Advance() {
+    if (method_ != TYVDyn_DASSL) BeginToPush(state_.velocities);
+    // Here, where it was found: what turns far in the step would take it elsewhere.
+    if (!correction_.empty()) Displace(correction_);
     bool hasArrived = true;
     if (method_ == TYVDyn_DASSL) {
         followed_.loads = loads_;
         hasArrived = exactIntegration_.Advance(step_, timeLeft_, followed_, state_) >= 0;
     } else {
-        BeginToPush(state_.velocities);
-        startVelocities_ = state_.velocities;
+        start_ = state_;
         hasArrived = integrator_.Integrate(method_, step_, GetAccelerations(), state_);
         lasting_.Clear();
         LetLoadsFollow();
@@ -718,7 +721,6 @@ int TreeStep::Advance() {
     for (std::size_t i = 0; i < nodeBlows_.size(); ++i)
         dynamics_.dofForces[i] += nodeBlows_[i];
     if (turnsFar_ && state_.IsSound()) FallAtOnce();
-    if (!correction_.empty() && state_.IsSound()) Displace(correction_);
     if (!paces_.empty() && state_.IsSound()) ReturnToPace();
     if (state_.IsSound()) {
         tree_.CloseLoops(state_);

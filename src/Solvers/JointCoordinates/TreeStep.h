@@ -237,7 +237,7 @@ private:
     bool isCarriedAway_ = false;                // nothing holds it after all
     std::vector<double> heldForces_;            // of those loads
     std::vector<double> steadyForces_;          // work space
-    std::vector<double> startVelocities_;       // once blows have ended
+    VEQDynRRDataForIntegrator start_;           // once blows have ended
     std::vector<double> promised_;              // after the step; empty: nobody knows
     double misfit_ = 0.0;                       // of the step and these, as a way
     bool hasBlow_ = false;                      // in this step

@@ -35,6 +35,10 @@ public:
     void TryAgain() { isStuck_ = false; }
     /// The state has been changed from outside: methods with a memory begin anew.
     void ForgetHistory() { hasFormer_ = false; }
+    /// The state has been moved without gaining speed, as if it had always been there.
+    void Displace(double factor, const Values& way) {
+        if (hasFormer_) former_.Move(factor, way);
+    }
     /// How much of an acceleration that is added for a step shows in the speed at its end. A method with a memory takes
     /// the rest into the steps after it.
     double GetShareInStep(TYVDynIntegratorType type, double h, const State& state) const {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <vector>
 
 #include "tests/Host/Scene.h"
@@ -143,6 +144,48 @@ TEST(LoadedMechanisms, AWeightOnARopeGoesRoundForLong) {
         scene.Run(2.0);
         EXPECT_NEAR(scene.MeasureEnergy(), start, 0.02 * start)
             << r.scene.inJointCoordinates << ", " << r.scene.step << " s, " << r.onFloor;
+    }
+}
+
+/// Two weights on a light rope whirl about each other in free flight, and a ball runs into the rope.
+TEST(LoadedMechanisms, ABlowOnATautRopeKeepsTheMomentumOfAll) {
+    constexpr double length = 0.1, radius = 0.08, spin = 6.0;
+    constexpr int nbLinks = 8;
+    for (const double step : {0.002, 0.01, 0.02}) {
+        for (const int struck : {1, 4, nbLinks}) {
+            LoadedScene scene({true, step, 6.0}, {});
+            TYVDynRigidBody* last = nullptr;
+            Vector target;
+            for (int i = 0; i <= nbLinks + 1; ++i) {
+                const bool isWeight = i == 0 || i > nbLinks;
+                const double joint = (i - 1 - 0.5 * nbLinks) * length;
+                const Vector at = {joint + (i == 0 ? length - radius : isWeight ? radius : 0.5 * length), 0, 0};
+                TYVDynRigidBody* next = scene.Free(isWeight ? scene.Ball(radius, 20.0, at)
+                                                            : scene.Capsule(0.3 * length, 0.1 * length, 0.2, at));
+                if (!isWeight) next->RotateAroundAxis(at.x, 0, 0, 0.5 * std::numbers::pi, 0, 1, 0);
+                if (last) {
+                    auto* tie = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+                    tie->SetAnchorPoint(joint, 0, 0);
+                    scene.solver->AddJoint(tie);
+                }
+                scene.SetVelocity(next, {0, spin * at.x, 0}, {0, 0, spin});
+                if (i == struck) target = at;
+                last = next;
+            }
+            TYVDynRigidBody* ball = scene.Free(scene.Ball(0.05, 6.0, target + Vector{0, 0, 0.07}));
+            scene.SetVelocity(ball, {0, spin * target.x, -3.0}, {});
+            const auto measure = [&] {
+                Vector sum;
+                for (const TYVDynRigidBody* body : scene.bodies)
+                    sum = sum + (body == scene.post ? Vector() : scene.AngularMomentum(body));
+                return sum;
+            };
+            const Vector before = measure();
+            const double energy = scene.MeasureEnergy();
+            scene.Run(0.3);
+            EXPECT_LT((measure() - before).Norm(), 0.01 * before.Norm()) << step << " s, link " << struck;
+            EXPECT_LT(scene.MeasureEnergy(), 1.01 * energy) << step << " s, link " << struck;
+        }
     }
 }
 
