@@ -136,6 +136,6 @@ private:
     /// Of one look. Who could not go on in the last step hardly can in this one, and gets fewer; now and then he gets
     /// them all, because something may have changed that leaves him a long way to go.
     int GetMostParts() const { return nbFormerFailures_ % 16 == 0 ? 10000 : 1000; }
-    static constexpr int nbLooks = 8;  // that may take as many in a step
+    static constexpr int nbLooks = 3;  // that may take as many in a step
     int nbPartsLeft_ = GetMostParts() * nbLooks;
 };
