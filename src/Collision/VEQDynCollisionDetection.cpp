@@ -20,6 +20,7 @@
 #include "Model/Simulation.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/Fetch.h"
 
 namespace {
 
@@ -318,6 +319,11 @@ void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
     const int nbPairs = pairs_.size();
     const int perTurn = gpDebugGlobals ? nbPairs : pairsPerTurn;  // the debug plug-in watches one operator at a time
     threads_->Run(nbPairs, perTurn, [&](int k, int thread) {
+        constexpr int ahead = 8;
+        if (k + ahead < nbPairs && pairs_[k + ahead].number >= 0) {
+            Fetch(placed_[pairs_[k + ahead].j]);
+            Fetch(gaps_[pairs_[k + ahead].number]);
+        }
         Pair& pair = pairs_[k];
         pair.worker = thread;
         ComputePair(pair, modelChanged, *workers_[thread]);

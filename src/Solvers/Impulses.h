@@ -127,6 +127,12 @@ public:
         return lower == 0.0 || upper == 0.0 ? 1e-12 : 1e-9;
     }
 
+    /// Calls `visit` with the index in y and the rows of each block.
+    template <class Visit>
+    void VisitBlocks(const Run& run, const Visit& visit) const {
+        for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i)
+            visit(indices_[i], blocks_[i].rows);
+    }
     /// What direction k of a contact or row sees of y.
     double MeasureChange(const Run& run, int k = 0) const;
     /// Adds what direction k of a contact or row of others does, in some blocks of y or in all (null). Those for what

@@ -12,6 +12,7 @@
 #include "Solvers/ContactImpulses.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
+#include "Support/Fetch.h"
 
 namespace {
 
@@ -39,10 +40,10 @@ bool IsSettling(const VEQDynMSSimuIsland& island, double h) {
     });
 }
 
-/// Bodies that are fixed or asleep hold like walls.
-const VEQDynPhysical* ActiveBody(const VEQDynCollidable* collidable) {
+/// Among the bodies of the island; −1 for one that is fixed or asleep: it holds like a wall.
+int GetSolverIndex(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
-    return body && body->IsActive() ? body : nullptr;
+    return body && body->IsActive() ? body->solverIndex : -1;
 }
 
 void Set(Four& four, const VEQTYV3Vector& v) {
@@ -62,22 +63,14 @@ void AddResponse(double inverseMass, const Four (&angular)[3], ContactResponse& 
     response.t22 += inverseMass + multiply(2, 2);
 }
 
-/// Lets the processor fetch an object that is needed soon. A large heap does not stay at hand from pass to pass.
-template <class Object>
-void Fetch(const Object& object) {
-    constexpr std::size_t line = 64;
-    for (std::size_t i = 0; i < sizeof(Object); i += line)
-        __builtin_prefetch(reinterpret_cast<const char*>(&object) + i);
-}
-
 }  // namespace
 
 VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator,
                                                                                        const MotionSettings& settings)
     : VEQDynConstraintSolverSimulator(settings),
       bodies_(allocator),
-      contacts_(allocator),
-      indices_(allocator),
+      touches_(allocator),
+      run_(allocator),
       coloursOfBody_(allocator),
       impulses_(allocator),
       displacements_(allocator) {}
@@ -146,73 +139,69 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
 /// and contacts stays at hand, however large the heap.
 void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
     constexpr std::size_t runLength = 4096;
-    const std::size_t nbContacts = island_->GetContacts().size();
-    indices_.resize(nbContacts);
-    if (bodies_.size() == 1) return std::iota(indices_.begin(), indices_.end(), 0);  // they all share it
+    const std::span<VEQDynCollision* const> contacts = island_->GetContacts();
+    touches_.resize(contacts.size());
     coloursOfBody_.resize(bodies_.size());
-    for (std::size_t first = 0; first < nbContacts; first += runLength)
-        OrderContacts(first, std::min(first + runLength, nbContacts));
+    for (std::size_t first = 0; first < contacts.size(); first += runLength)
+        OrderContacts(contacts.subspan(first, std::min(runLength, contacts.size() - first)), &touches_[first]);
 }
 
 /// Puts contacts that share a body far apart ("colours" them), so that the processor can work on several at once.
-void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts(std::size_t first, std::size_t end) {
-    const std::vector<VEQDynCollision*>& contacts = island_->GetContacts();
-    constexpr int nbColours = 64;  // the last one is for contacts of bodies that have all others already
-    std::size_t ends[nbColours + 2] = {first};
-    const auto getColours = [this](const VEQDynCollidable* collidable) {
-        const VEQDynPhysical* body = ActiveBody(collidable);
-        return body ? &coloursOfBody_[body->solverIndex] : nullptr;
-    };
-    for (std::size_t i = first; i < end; ++i) {
-        for (const VEQDynCollidable* collidable : {contacts[i]->GetCollidableA(), contacts[i]->GetCollidableB()}) {
-            if (unsigned long long* colours = getColours(collidable)) *colours = 0;
+void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts(std::span<VEQDynCollision* const> contacts,
+                                                               Touch* ordered) {
+    run_.resize(contacts.size());
+    for (std::size_t i = 0; i < contacts.size(); ++i) {
+        const int bodies[] = {GetSolverIndex(contacts[i]->GetCollidableA()),
+                              GetSolverIndex(contacts[i]->GetCollidableB())};
+        run_[i] = {contacts[i], {bodies[0], bodies[1]}, 0};
+        for (const int body : bodies) {
+            if (body >= 0) coloursOfBody_[body] = 0;
         }
     }
-    for (std::size_t i = first; i < end; ++i) {
-        unsigned long long none = 0;
-        unsigned long long* coloursOfA = getColours(contacts[i]->GetCollidableA());
-        unsigned long long* coloursOfB = getColours(contacts[i]->GetCollidableB());
-        if (!coloursOfA) coloursOfA = &none;
-        if (!coloursOfB) coloursOfB = &none;
-        const int colour = std::countr_one(*coloursOfA | *coloursOfB);
-        if (colour < nbColours) {
-            *coloursOfA |= 1ull << colour;
-            *coloursOfB |= 1ull << colour;
+    if (bodies_.size() == 1) {  // they all share it
+        std::ranges::copy(run_, ordered);
+        return;
+    }
+    constexpr int nbColours = 64;  // the last one is for contacts of bodies that have all others already
+    std::size_t ends[nbColours + 2] = {};
+    for (Touch& touch : run_) {
+        unsigned long long colours = 0;
+        for (const int body : touch.bodies) {
+            if (body >= 0) colours |= coloursOfBody_[body];
         }
-        indices_[i] = colour;
-        ++ends[colour + 1];
+        touch.colour = std::countr_one(colours);
+        for (const int body : touch.bodies) {
+            if (body >= 0 && touch.colour < nbColours) coloursOfBody_[body] |= 1ull << touch.colour;
+        }
+        ++ends[touch.colour + 1];
     }
     for (int colour = 0; colour < nbColours; ++colour)
         ends[colour + 1] += ends[colour];
-    for (std::size_t i = first; i < end; ++i)
-        indices_[i] = ends[indices_[i]]++;
+    for (const Touch& touch : run_)
+        ordered[ends[touch.colour]++] = touch;
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     OrderContacts();
-    const std::vector<VEQDynCollision*>& contacts = island_->GetContacts();
-    contacts_.resize(contacts.size());
-    for (std::size_t i = 0; i < contacts.size(); ++i)
-        contacts_[indices_[i]] = contacts[i];
     impulses_.Begin(2 * bodies_.size());
     const double lag = 0.5 - GetShareOfNewVelocity(settings_.integratorType);
-    for (std::size_t i = 0; i < contacts_.size(); ++i) {
-        if (i + nbAhead < contacts_.size()) Fetch(*contacts_[i + nbAhead]);
-        BuildContact(*contacts_[i], h, lag);
+    for (std::size_t i = 0; i < touches_.size(); ++i) {
+        if (i + nbAhead < touches_.size()) Fetch(*touches_[i + nbAhead].contact);
+        BuildContact(touches_[i], h, lag);
         impulses_.TakeUp();
     }
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& collision, double h, double lag) {
+void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch, double h, double lag) {
+    const VEQDynCollision& collision = *touch.contact;
     const VEQTYV3Point& point = collision.GetMeetingPoint();
     const VEQDynCollision::Directions directions = collision.GetDirections();
     VEQTYV3Vector sliding;
     ContactResponse response;
     double roots[2] = {};
     for (const int side : {0, 1}) {
-        const VEQDynPhysical* moved = ActiveBody(side == 0 ? collision.GetCollidableA() : collision.GetCollidableB());
-        if (!moved) continue;
-        const std::size_t index = moved->solverIndex;
+        const int index = touch.bodies[side];
+        if (index < 0) continue;
         const Body& body = bodies_[index];
         const double sign = side == 0 ? 1.0 : -1.0;
         roots[side] = sign * body.rootInverseMass;
@@ -236,9 +225,9 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(VEQDynCollision& c
 
 /// Hosts read them from the collision events.
 void VEQDynMSOptimizedConstraintSolverSimulator::StoreImpulses(double h) {
-    for (std::size_t i = 0; i < contacts_.size(); ++i) {
-        if (i + nbAhead < contacts_.size()) Fetch(*contacts_[i + nbAhead]);
-        contacts_[i]->StoreForces(1.0 / h * impulses_.GetContacts()[i].impulse);
+    for (std::size_t i = 0; i < touches_.size(); ++i) {
+        if (i + nbAhead < touches_.size()) Fetch(*touches_[i + nbAhead].contact);
+        touches_[i].contact->StoreForces(1.0 / h * impulses_.GetContacts()[i].impulse);
     }
 }
 
@@ -258,14 +247,11 @@ void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {
     }
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const VEQDynCollision& contact, double way) {
-    for (const int side : {0, 1}) {
-        const VEQDynPhysical* moved = ActiveBody(side == 0 ? contact.GetCollidableA() : contact.GetCollidableB());
-        if (!moved) continue;
-        const std::size_t index = moved->solverIndex;
-        const double sign = side == 0 ? 1.0 : -1.0;
-        Set(displacements_.AddBlock(index)[0], sign * bodies_[index].rootInverseMass * contact.GetContactInfo().normal);
-    }
+void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const Impulses::Contact& contact, double way) {
+    impulses_.VisitBlocks(contact.run, [&](std::size_t index, const Four(&rows)[3]) {
+        const bool isLinear = index % 2 == 0 && index < 2 * bodies_.size();
+        if (isLinear) displacements_.AddBlock(index / 2)[0] = rows[0];
+    });
     Impulses::Row& row = displacements_.AddRow();
     row.speed = -way;
     row.upper = std::numeric_limits<double>::infinity();
@@ -276,14 +262,13 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const VEQDynColli
 /// deeper for the moment, would seesaw on them and stay there.
 void VEQDynMSOptimizedConstraintSolverSimulator::CorrectPositions(double h) {
     bool isApart = true;
-    for (std::size_t i = 0; i < contacts_.size(); ++i) {
-        const Impulses::Contact& contact = impulses_.GetContacts()[i];
+    for (const Impulses::Contact& contact : impulses_.GetContacts()) {
         const ContactNormalLaw& law = contact.law.normal;
         if (law.deepestWay <= 0.0) continue;
         const double way = law.ComputeCorrection(h, impulses_.MeasureNormalSpeed(contact));
         if (way <= 0.0) continue;
         if (std::exchange(isApart, false)) displacements_.Begin(bodies_.size());
-        AddCorrection(*contacts_[i], way);
+        AddCorrection(contact, way);
     }
     if (isApart) return;
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "Frame/Memory/ModelArray.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/EnergyBalance.h"
@@ -35,25 +37,32 @@ private:
         }
     };
 
+    /// A contact and whom it pushes.
+    struct Touch {
+        VEQDynCollision* contact;
+        int bodies[2];  // indices; −1 for one that does not move
+        int colour;     // see `OrderContacts`
+    };
+
     void AdvanceMechanisms(double step, const MotionSettings::Exactness& wanted);
     void GatherBodies(double h);
     void OrderContacts();
-    void OrderContacts(std::size_t first, std::size_t end);
+    void OrderContacts(std::span<VEQDynCollision* const> contacts, Touch* ordered);
     void BuildContacts(double h);
     /// The lag is that of `VEQDynCollision::Pressure`.
-    void BuildContact(VEQDynCollision& collision, double h, double lag);
+    void BuildContact(const Touch& touch, double h, double lag);
     void StoreImpulses(double h);
     void MoveBodies(double h);
     void CorrectPositions(double h);
     /// Takes bodies apart by some way. They do not turn.
-    void AddCorrection(const VEQDynCollision& contact, double way);
+    void AddCorrection(const Impulses::Contact& contact, double way);
 
     VEQDynMSSimuIsland* island_ = nullptr;
 
     // They only grow, so that a steady simulation allocates nothing.
     ModelArray<Body> bodies_;
-    ModelArray<VEQDynCollision*> contacts_;  // as in `impulses_`
-    ModelArray<std::size_t> indices_;        // in `contacts_`, of the island's contacts
+    ModelArray<Touch> touches_;  // as in `impulses_`
+    ModelArray<Touch> run_;      // that is being ordered
     ModelArray<unsigned long long> coloursOfBody_;
     Impulses impulses_;
     Impulses displacements_;  // that put the positions right, measured like the impulses
