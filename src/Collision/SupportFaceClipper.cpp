@@ -15,6 +15,9 @@ double GetLength(double x, double y) {
 /// Faces steeper than this against the contact normal show only an edge; the sine of three degrees.
 constexpr double steep = 0.05;
 
+/// Sides that lie on each other are as parallel as this, in radians: they hardly sink in.
+constexpr double parallel = 0.01;
+
 void SetFeature(const VEQDynSupportFace& face, bool isCorner, bool isEdge, int i, unsigned& element,
                 unsigned (&vertices)[3]) {
     const auto vertexAt = [&](std::size_t k) { return static_cast<unsigned>(face.corners[k].vertex); };
@@ -41,6 +44,7 @@ SupportFaceClipper::SupportFaceClipper() {
         flat->face.corners.reserve(usual);
         flat->corners.reserve(usual);
     }
+    side_.corners.reserve(usual);
     points_.reserve(2 * usual);
     clipped_.reserve(2 * usual);
     contacts_.reserve(2 * usual);
@@ -75,7 +79,14 @@ std::pair<double, double> SupportFaceClipper::FlatFace::GetExtent(double x, doub
     return {from->x * x + from->y * y, to->x * x + to->y * y};
 }
 
-bool SupportFaceClipper::AreBeside(double margin) const {
+bool SupportFaceClipper::IsFlat(const VEQDynShape& shape, const VEQTYV3Vector& direction) {
+    shape.GetSupportFace(direction, side_);
+    if (side_.corners.size() > 2) return Dot(side_.normal, direction) > 1.0 - 0.5 * parallel * parallel;
+    const VEQTYV3Vector along = side_.corners.back().point - side_.corners.front().point;
+    return std::abs(Dot(along, direction)) < parallel * along.Norm();
+}
+
+bool SupportFaceClipper::AreBeside(const Pair& pair, double margin) {
     // Round faces, which are given by some of their points, may overlap beside these.
     if (points_.empty() && a_.IsPolygon() && b_.IsPolygon()) return false;
     // Mostly the overlap is wide.
@@ -91,7 +102,11 @@ bool SupportFaceClipper::AreBeside(double margin) const {
         const auto [fromA, toA] = a_.GetExtent(x / length, y / length);
         const auto [fromB, toB] = b_.GetExtent(x / length, y / length);
         const double narrower = std::min(toA - fromA, toB - fromB);
-        return narrower > margin && std::min(toA, toB) - std::max(fromA, fromB) < std::min(margin, 0.25 * narrower);
+        if (!(narrower > margin)) return false;
+        if (!(std::min(toA, toB) - std::max(fromA, fromB) < std::min(margin, 0.25 * narrower))) return false;
+        const double towardsA = fromA + toA > fromB + toB ? 1.0 / length : -1.0 / length;
+        const VEQTYV3Vector direction = towardsA * (x * ex_ + y * ey_);
+        return IsFlat(pair.a, -direction) && IsFlat(pair.b, pair.placementOfB.GetMatrix().MultTranspose(direction));
     };
     for (const FlatFace* flat : {&a_, &b_}) {
         for (std::size_t i = 0; i < flat->corners.size(); ++i) {

@@ -9,6 +9,9 @@ namespace {
 /// Cosine between the directions of two sides that meet in an edge; those of a box that leans a little differ by less.
 constexpr double acrossEdge = 0.7;
 
+/// Cosine of half a degree: sides that lie on each other are as parallel as this.
+constexpr double parallelSides = 0.99995;
+
 /// Half the extent of a box along a direction of its own frame.
 double HalfExtentAlong(const VEQTYV3Vector& half, const VEQTYV3Vector& direction) {
     return std::abs(direction.x) * half.x + std::abs(direction.y) * half.y + std::abs(direction.z) * half.z;
@@ -200,8 +203,13 @@ void VEQDynCDOpBoxBox2::TestSeparatingAxes() {
         return;
     }
     SetIntersecting(placementA_ * towardsA);
+    const auto isFlat = [](const VEQTYV3Vector& direction) {
+        return std::max({std::abs(direction.x), std::abs(direction.y), std::abs(direction.z)}) > parallelSides;
+    };
     metAlongEdges_ = std::any_of(shallowAxes, shallowAxes + nbShallow, [&](const Axis& axis) {
-        return std::abs(Dot(getDirection(axis), towardsA)) < acrossEdge;
+        const VEQTYV3Vector direction = getDirection(axis);
+        return std::abs(Dot(direction, towardsA)) < acrossEdge && isFlat(direction) &&
+               isFlat(r.MultTranspose(direction));
     });
     faceOfA_ = FindFaceTowards(-towardsA);
     faceOfB_ = FindFaceTowards(r.MultTranspose(towardsA));

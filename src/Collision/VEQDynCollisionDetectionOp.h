@@ -85,8 +85,8 @@ public:
     const VEQTYV3Vector& GetSeparationNormal() const { return separationNormal_; }
     const std::vector<VEQDynCDContact>& GetContacts() const { return contacts_; }
     /// Whether the shapes have met only along an edge of each, as a crate and the next tile of the floor that it slides
-    /// over: beside each other as well as above, by no more than bodies at rest sink into each other. The shortest way
-    /// out then says nothing of the way on which they have met. Known after the contacts have been looked for.
+    /// over: beside each other as well as flat above, by no more than bodies at rest sink into each other. The shortest
+    /// way out then says nothing of the way on which they have met. Known after the contacts have been looked for.
     bool HaveMetAlongEdges() const { return metAlongEdges_; }
     int GetNbContacts() const { return contacts_.size(); }
     /// Lengths below this count as nothing; grows with the smaller shape and with the error of the rotations.

@@ -117,6 +117,7 @@ void VEQDynCollidable::SetMotionMode(VEQDynMotionModeEnum mode, bool awake, bool
     outsideWorld_ = outsideWorld;
     if (sizeChanges) {
         radius_ = ComputeBoundingRadius();
+        halfLength_ = ComputeHalfLength();
         contactTolerance_ = toleranceShare * radius_;
         ComputeBoundingVolume();
     }
@@ -139,9 +140,22 @@ double VEQDynCollidable::ComputeBoundingRadius() {
     return bounds_.IsEmpty() ? 0.0 : diagonalShare * (bounds_.max - bounds_.min).Norm();
 }
 
+double VEQDynCollidable::ComputeHalfLength() const {
+    if (IsFixed() || !shape_) return radius_;
+    double longest = 0.0;
+    for (int i = 0; i < 3; ++i) {
+        VEQTYV3Vector axis;
+        axis[i] = 1.0;
+        const VEQDynInterval extent = shape_->GetExtent(axis, 0.0);
+        longest = std::max(longest, extent.upper - extent.lower);
+    }
+    return std::min(0.5 * GetScaleDistance() * longest, radius_);
+}
+
 void VEQDynCollidable::UpdateBoundingData() {
     hasOldBounds = true;
     radius_ = ComputeBoundingRadius();
+    halfLength_ = ComputeHalfLength();
     contactTolerance_ = toleranceShare * radius_;
     ComputeBoundingVolume();
     if (!IsInsideWorldBox()) LeaveWorld();

@@ -255,6 +255,32 @@ TEST_F(ConvexPairs, SpecialOperatorsAgreeWithTheGeneralOne) {
     }
 }
 
+/// Only what lies flat on a side of the other one may slide on over its edge: all else would sink in there.
+TEST_F(ConvexPairs, TouchAcrossTheirEdgesWhenTheyStandAslant) {
+    constexpr double depth = 1e-3, aslant = 0.99;  // cosine
+    Random random(8);
+    for (const int kind : {brick, hull}) {
+        const auto a = MakeBody(kind, 1.0), b = MakeBody(kind, 1.5);
+        const auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *a, *b);
+        VEQDynCDOpGJK gap(allocator, *a, *b);
+        gap.proximityMode = VEQDynCollisionDetectionOp::eExactDistance;
+        for (int k = 0; k < 5000; ++k) {
+            VEQTYVTransformation placement = AnyPlacement(random, 3.0);
+            bool areParallel = false;
+            for (int i = 0; i < 9; ++i)
+                areParallel |= std::abs(placement.GetMatrix()(i / 3, i % 3)) > aslant;
+            if (areParallel) continue;
+            gap.SetPlacements(placement, {});
+            gap.Run();
+            const double way = gap.GetDistance() + depth;
+            op->SetPlacements({placement.GetVector() - way * gap.GetSeparationNormal(), placement.GetMatrix()}, {});
+            op->Run();
+            ASSERT_TRUE(op->IsIntersecting());
+            ASSERT_FALSE(op->HaveMetAlongEdges()) << names[kind] << ", pose " << k;
+        }
+    }
+}
+
 TEST_F(ConvexPairs, FacesTouchAtTheCornersOfTheirOverlap) {
     TestMesh cube = TestMesh::Box(0.7, 0.7, 0.7);
     cube.Unweld();  // every triangle has vertices of its own

@@ -164,6 +164,7 @@ TEST(Collision, PartsBodiesAlikeWhenInertiaIsIgnored) {
 
 TEST(Collision, FollowsRulesForParts) {
     Scene scene;
+    scene.solver->SetTolerance(1e-3);  // so that it tips straight
     TYVDynRigidBody* floor = scene.Floor();
     TYVDynCompound* table = scene.Factory()->CreateCompound(4);
     TYVDynBox* leg = scene.Keep(scene.Factory()->CreateBox(0.1, 0.1, 0.5));

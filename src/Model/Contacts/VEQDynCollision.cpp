@@ -25,11 +25,12 @@ constexpr double mostWeights = 10.0;
 /// Damping over the critical one: the springs creep back.
 constexpr double dampingRatio = 7.0;
 
-/// Depth from which a spring may still throw a body, as a share of its radius.
+/// Depth from which a spring may still throw a body, as a share of its half length.
 constexpr double partingDepth = 0.001;
 
-/// Depth, as a share of the radius, beyond which contacts are hard: no load brings bodies deeper, and they go apart
-/// besides, by this share of the rest in a second. Small bodies fall as far in a single step, so they may be deeper.
+/// Depth, as a share of the half length, beyond which contacts are hard: no load brings bodies deeper, and they go
+/// apart besides, by this share of the rest in a second. Small bodies fall as far in a single step, so they may be
+/// deeper.
 constexpr double deepDepth = 0.004, mostDeepDepth = 0.008, correctionRate = 20.0;
 
 /// In metres.
@@ -56,8 +57,9 @@ VEQTYV3Vector PointVelocity(const VEQDynPhysical* body, const VEQTYV3Point& poin
 VEQTYV3Point FindMeetingPoint(const VEQDynCollidable& a, const VEQDynCollidable& b, const VEQDynContactData& contact) {
     const VEQDynPhysical *movedA = MovableBody(&a), *movedB = MovableBody(&b);
     if (!movedA && !movedB) return contact.point;
-    const double radius = std::min(movedA ? movedA->GetRadius() : HUGE_VAL, movedB ? movedB->GetRadius() : HUGE_VAL);
-    const double way = std::min(contact.depth, 0.0) + std::max(contact.depth - mostDeepDepth * radius, 0.0);
+    const double size =
+        std::min(movedA ? movedA->GetHalfLength() : HUGE_VAL, movedB ? movedB->GetHalfLength() : HUGE_VAL);
+    const double way = std::min(contact.depth, 0.0) + std::max(contact.depth - mostDeepDepth * size, 0.0);
     const double answerOfA = movedA ? movedA->GetState().inverseMass : 0.0,
                  answerOfB = movedB ? movedB->GetState().inverseMass : 0.0;
     if (!(answerOfA + answerOfB > 0.0)) return contact.point;
@@ -330,10 +332,10 @@ ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, co
         }
         return {.drive = speed, .partingSpeed = speed, .leastSpeed = speed};
     }
-    double radius = std::numeric_limits<double>::infinity(), pressing = 0.0, bySprings = 0.0;  // accelerations
+    double size = std::numeric_limits<double>::infinity(), pressing = 0.0, bySprings = 0.0;  // accelerations
     for (const VEQDynCollidable* collidable : {a_, b_}) {
         if (collidable->IsFixed()) continue;
-        radius = std::min(radius, collidable->GetRadius());
+        size = std::min(size, collidable->GetHalfLength());
         const VEQDynPhysical* body = collidable->AsPhysical();
         if (!body) continue;
         const double inverseMass = body->GetState().inverseMass, side = collidable == a_ ? -1.0 : 1.0;
@@ -341,22 +343,22 @@ ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, co
         bySprings = std::max(bySprings, inverseMass * body->springForces);
     }
     const double metre = GetMetre(*this), perStep = 1.0 / h;
-    double squarePeriod = restingDepth / gravityOnEarth * radius / metre;  // over 2π
+    double squarePeriod = restingDepth / gravityOnEarth * size / metre;  // over 2π
     if (pressing + bySprings > 0.0) {
         // Held harder than it is exactly, a body that falls far in a step would soon be out of touch.
-        pressing = std::min(pressing, (pressure.isRough ? 1.0 : 10.0) * radius * perStep * perStep);
+        pressing = std::min(pressing, (pressure.isRough ? 1.0 : 10.0) * size * perStep * perStep);
         pressing = std::max(pressing, std::min(bySprings, response * GetRowMultipliers()[0]));
         squarePeriod /= std::max(pressing / (mostWeights * gravityOnEarth * metre), 1.0);
     }
-    const double deepest = std::clamp(0.5 * h * h * gravityOnEarth * metre, deepDepth * radius, mostDeepDepth * radius);
+    const double deepest = std::clamp(0.5 * h * h * gravityOnEarth * metre, deepDepth * size, mostDeepDepth * size);
     // Who crosses a gap is not slowed down there, nor where he will lie as deep as a load presses bodies at rest.
-    const double slack = contact_.isAhead ? mostWeights * restingDepth * radius + MeasureBend(h) : 0.0,
+    const double slack = contact_.isAhead ? mostWeights * restingDepth * size + MeasureBend(h) : 0.0,
                  depth = contact_.depth - slack;
     // At which it takes back its depth.
     const double rate = contact_.isAhead ? perStep : 1.0 / (h + 2.0 * dampingRatio * std::sqrt(squarePeriod));
     return {.drive = depth * rate,
             .softness = response * squarePeriod * perStep * rate,
-            .partingSpeed = std::min(depth, partingDepth * radius) * rate,
+            .partingSpeed = std::min(depth, partingDepth * size) * rate,
             .deepestWay = std::min(correctionRate * h, 1.0) * std::max(depth - deepest, 0.0),
             .leastSpeed = std::min(depth - deepest, 0.0) * perStep};
 }
