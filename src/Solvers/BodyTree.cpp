@@ -257,7 +257,6 @@ void BodyTree::FactorizeLoops() {
 
 void BodyTree::FindRowsLeftOut(std::vector<char>& areLeftOut) const {
     areLeftOut.assign(softness_.size(), 0);
-    if (!leavesRowsOut_) return;
     for (std::size_t i = 0; i < treeRows_.size(); ++i)
         areLeftOut[treeRows_[i].row] = held_[i].value < 0;
     int loop = 0;

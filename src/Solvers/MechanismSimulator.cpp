@@ -95,7 +95,8 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
         bodies[i]->solverIndex = i;
     groups_.Reset(bodies.size());
     const VEQDynWorld* world = bodies.empty() ? nullptr : bodies[0]->GetWorld();
-    const double unit = world ? std::min(world->GetMetre(), 1.0) : 1.0;  // may be much longer than a metre
+    metre_ = world ? world->GetMetre() : 1.0;
+    const double unit = std::min(metre_, 1.0);  // may be much longer than a metre
     closed_ = 1e-6 * unit;
     misfit_ = 1e-3 * unit;
     // A spring may also hold on to a body that has left the solver.
@@ -320,9 +321,26 @@ void MechanismSimulator::MeasureJoints(double h) {
     formerImpulses_.assign(nbHardRows, 0.0);
     foreseenWays_.assign(nbHardRows, 0.0);
     tree_.Factorize(hardRows_.data(), hardSoftness_.data());
-    tree_.FindRowsLeftOut(areLeftOut_);
+    FindMisfits();
     for (std::size_t k = 0; k < nbHardRows; ++k) {
         if (Misfits(k, formerErrors_[k])) formerErrors_[k] = 0.0;
+    }
+}
+
+/// Whatever the unit of length is.
+void MechanismSimulator::FindMisfits() {
+    constexpr double most = 1e-3;  // metres or radians
+    misfits_.assign(hardBias_.size(), 0.0);
+    if (!tree_.LeavesRowsOut()) return;
+    tree_.FindRowsLeftOut(areLeftOut_);
+    for (const Link& link : links_) {
+        std::size_t k = link.firstHard;
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
+            if (!row.IsTie()) continue;
+            const bool isTurn = ToVector(row.jacobian + width) == VEQTYV3Vector();
+            if (areLeftOut_[k]) misfits_[k] = isTurn ? most : most * metre_;
+            ++k;
+        }
     }
 }
 

@@ -88,6 +88,7 @@ private:
     void AskJoints(double h, bool withForecast);
     double MeasurePrecession(const VEQDynConstraintRow& row, const Link& link) const;
     void MeasureJoints(double h);
+    void FindMisfits();
     std::size_t ListJoints();
     void TakeAlongError(const Link& link, std::size_t hardRow, double h);
     void SolveImpulses(VEQDynMSSimuIsland& island, double h);
@@ -142,7 +143,7 @@ private:
     double ChooseShare(double h) const;
     double GetWeight(std::size_t hardRow) const;
     /// Whether an error of a row is only that with which joints fit each other. Others hold what the row would.
-    bool Misfits(std::size_t hardRow, double error) const { return areLeftOut_[hardRow] && std::abs(error) < misfit_; }
+    bool Misfits(std::size_t hardRow, double error) const { return std::abs(error) < misfits_[hardRow]; }
     double MeasureErrors(bool renewRows);
     void TakeBackErrors(double h);
     void GoWays(double sign, double h);
@@ -153,6 +154,7 @@ private:
     void StoreReactions(double h);
     void StoreTieLoads(const Link* link, double h);
 
+    double metre_ = 1.0;
     double closed_ = 1e-6;  // largest error of a joint that counts as closed
     double misfit_ = 1e-3;  // of joints that should fit each other, but for rounding
     std::vector<Body> bodies_;
@@ -169,6 +171,7 @@ private:
     Values changes_, displacements_;  // w, and likewise for the places
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
     std::vector<char> areLeftOut_;      // rows that others say, too
+    Values misfits_;                    // of these: errors below that say nothing; 0: the row counts
     Values formerImpulses_;             // of the parts of the step that have passed
     Values formerErrors_;               // before the step
     Values foreseenWays_;               // of rows that give way

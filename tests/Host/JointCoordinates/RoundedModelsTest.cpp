@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <utility>
 
 #include "tests/Host/Scene.h"
 
@@ -57,14 +58,15 @@ TEST(RoundedModel, AFourBarLinkageTurnsAboutAxesThatAreNotQuiteParallel) {
     }
 }
 
-/// Three pins out of line by a tenth of a millimetre, and askew by as much: in both modes the door swings as on one.
+/// Three pins out of line by a tenth of a millimetre, and askew by as much: in both modes the door swings as on one,
+/// in whatever unit the library counts.
 TEST(RoundedModel, ADoorSwingsOnPinsThatAreNotQuiteInLine) {
     const Vector offs[] = {{1, -1, 0}, {-1, -1, 1}, {0, 1, -1}};
     for (const bool isInJointCoordinates : {false, true}) {
-        for (const double step : {1e-3, 1e-2}) {
+        for (const auto& [step, scale] : {std::pair(1e-3, 1.0), std::pair(1e-2, 1.0), std::pair(1e-2, 10.0)}) {
             Vector ends[2];
             for (const double misfit : {0.0, 1e-4}) {
-                Scene scene({.step = step});
+                Scene scene({.step = step, .scaleDistance = scale});
                 if (isInJointCoordinates) scene.solver->EnableRRMode();
                 TYVDynRigidBody *frame = scene.Rod(1.0, {-0.5, 0, 0}), *door = scene.Rod(1.0, {0.5, 0.5, 0});
                 frame->SetFixed(true);
@@ -76,7 +78,7 @@ TEST(RoundedModel, ADoorSwingsOnPinsThatAreNotQuiteInLine) {
                 EXPECT_NEAR(scene.Energy(door), 0.0, 0.1) << misfit;  // it falls from the height of its pins
                 ends[misfit > 0.0] = scene.Position(door);
             }
-            EXPECT_LT((ends[1] - ends[0]).Norm(), 0.01) << isInJointCoordinates << ' ' << step;
+            EXPECT_LT((ends[1] - ends[0]).Norm(), 0.01) << isInJointCoordinates << ' ' << step << ' ' << scale;
         }
     }
 }
