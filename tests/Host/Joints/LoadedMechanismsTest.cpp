@@ -451,6 +451,35 @@ TEST(LoadedMechanisms, AnArmRestsWhereALoadPressesIt) {
     }
 }
 
+/// Its motor is too weak to hold an arm, which gains no more than the load can give, and comes to hang where that
+/// pulls.
+TEST(LoadedMechanisms, AnArmGoesWithALoadThatOvercomesItsMotor) {
+    constexpr double length = 0.5;
+    for (const bool isInJointCoordinates : {false, true}) {
+        for (const double step : {0.005, 0.01, 0.02}) {
+            for (const double load : {1e3, 1e4}) {
+                SCOPED_TRACE(testing::Message() << isInJointCoordinates << ", " << step << " s, " << load << " N");
+                Scene scene({.gravity = {}, .step = step});
+                if (isInJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody *post = scene.Rod(1.0, {}), *arm = scene.Rod(1.0, {length, 0, 0});
+                post->SetFixed(true);
+                arm->SetAutoSleep(false);
+                scene.Hinge(post, arm, {}, {0, 1, 0})->SetMotor(0.0, 0.1 * load * length);
+                TYVDynForce* force = scene.Keep(scene.Factory()->CreateForce(arm));
+                force->SetForce(0, 0, -load);
+                scene.solver->AddForce(force);
+                double most = 0.0;
+                while (scene.solver->GetTime() < 1.0) {
+                    scene.Run(step);
+                    most = std::max(most, scene.Energy(arm));
+                }
+                EXPECT_LT(most, 1.1 * load * length);
+                EXPECT_LT(scene.Position(arm).z, -0.95 * length);
+            }
+        }
+    }
+}
+
 TEST(LoadedMechanisms, ABallStaysOnABridgeOfPlanks) {
     constexpr double thickness = 0.06, radius = 0.25;
     for (const Case& c : {Case{false, 0.002, 500.0},
