@@ -17,7 +17,7 @@ constexpr double fastTurn = 100.0;
 /// Nor can it get to the stop on the other side, unless it is nearer than this speed takes it. Radians or metres.
 constexpr double quick = 10.0, quickSlide = 1.0;
 /// How many times as fast as its bodies a joint may turn once one of them has been stopped.
-constexpr double mostOfBlow = 4.0;
+constexpr double mostOfBlow = 2.0;
 
 void Write(const VEQTYV3Vector& v, double* place) {
     place[0] = v.x;

@@ -170,20 +170,21 @@ double MechanismSimulator::PlanWays(const Values& displacements) {
     return share;
 }
 
-/// Finds out where the bodies have really taken joints that press against their end stops, or have come near them: far
-/// in a long step, they go past them, because their ways are not straight.
+/// Finds out where the bodies have really taken joints that press against their end stops: far in a long step, they go
+/// past them, because their ways are not straight. What whips round may get to others, too.
 void MechanismSimulator::MeetStops(double h) {
     ModelArray<Impulses::Row>& drives = impulses_.GetDrives();
     const auto isMet = [&](int i) {
-        if (i < 0 || drives[i].impulse != 0.0 || nbParts_ > 1) return i >= 0;
-        const VEQDynConstraintRow& row = acting_[i].row;
-        double way = h * impulses_.MeasureRest(drives[i]);
+        if (i < 0 || drives[i].impulse != 0.0 || nbParts_ <= 1) return i >= 0 && drives[i].impulse != 0.0;
+        double way = 0.0;  // of the bodies, whatever its direction
         for (const int side : {0, 1}) {
-            const int index =
-                GetIndex(side == 0 ? acting_[i].relation->GetCollidableA() : acting_[i].relation->GetCollidableB());
-            if (index >= 0) way += ComputePower(GetLoad(row, side), bodies_[index].correction);
+            const int index = GetIndex(GetBody(*acting_[i].relation, side));
+            if (index < 0) continue;
+            const VEQDynWrench load = GetLoad(acting_[i].row, side);
+            const VEQDynTwist& velocity = bodies_[index].velocity;
+            way += h * (load.force.Norm() * velocity.linear.Norm() + load.torque.Norm() * velocity.angular.Norm());
         }
-        return row.side * way < 0.0;
+        return acting_[i].row.side * h * impulses_.MeasureRest(drives[i]) < way;
     };
     FindStops(isMet);
     const auto isPast = [&](const Stop& stop) { return stop.asked >= 0 && stop.past > closed_; };
