@@ -43,7 +43,9 @@ void LastingLoads::Begin(const std::vector<VEQTYV3x3Matrix>& tension) {
         isHeld_[i] = std::abs(forces_[i]) > rounding * sizes_[i] ? 1 : 0;
     for (std::size_t i = 0; i < tension.size(); ++i) {
         const LinkTree::Link& link = dynamics_.GetTree().GetLinks()[i];
-        if (IsPressed(tension[i])) std::fill_n(isHeld_.begin() + link.firstMotion, link.nbMotions, 1);
+        // A foot that has hung until now is pressed by what it comes to stand on.
+        const double pull = MeasurePull(tension[i]) + Dot(contacts_[i].force, dynamics_.GetArm(i));
+        if (pull < 0.0) std::fill_n(isHeld_.begin() + link.firstMotion, link.nbMotions, 1);
     }
     work_.assign(forces_.size(), 0.0);
     dynamics_.AddLoads(contacts_, work_);

@@ -102,6 +102,8 @@ public:
     /// The same with other wishes, as far as they can be fulfilled together.
     void ImposeRates(const WantedRates& wanted, std::vector<double>& velocities);
 
+    /// From a link's joint to its body's centre of mass, in world axes.
+    VEQTYV3Vector GetArm(int link) const { return GetCenter(link) - placements_[link]->GetVector(); }
     /// Of one body at the last state.
     Momentum ComputeBodyMomentum(std::size_t link) const;
 

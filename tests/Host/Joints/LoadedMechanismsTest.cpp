@@ -547,6 +547,38 @@ TEST(LoadedMechanisms, AnEngineThatCoastsKeepsItsEnergy) {
     }
 }
 
+/// Four legs with strong motors in hip and knee, and feet of 30 g that turn freely.
+TEST(LoadedMechanisms, AHeavyTableStandsOnLightLegs) {
+    constexpr double leg = 0.3, mass = 0.03, height = 2 * leg + 0.04;
+    constexpr int nbLegs = 4;
+    for (const double step : {0.01, 0.02}) {
+        LoadedScene scene({true, step, 150.0});
+        scene.Floor();
+        TYVDynRigidBody* top = scene.Free(scene.Box({0.3, 0.3, 0.1}, 150.0, {0, 0, height + 0.1}));
+        for (int k = 0; k < nbLegs; ++k) {
+            const double angle = 2.0 * std::numbers::pi * k / nbLegs;
+            const Vector at = {0.25 * std::cos(angle), 0.25 * std::sin(angle), 0};
+            const Vector axis = {-std::sin(angle), std::cos(angle), 0};
+            TYVDynRigidBody* last = top;
+            for (const double z : {height, height - leg}) {
+                TYVDynRigidBody* part = scene.Part(mass, mass * leg * leg / 12, at + Vector{0, 0, z - 0.5 * leg});
+                scene.Hinge(last, part, at + Vector{0, 0, z}, axis)->SetMotor(0.0, 1000.0);
+                last = part;
+            }
+            TYVDynRigidBody* foot = scene.Free(scene.Box({0.05, 0.05, 0.02}, mass, at + Vector{0, 0, 0.02}));
+            scene.Hinge(last, foot, at + Vector{0, 0, 0.04}, axis);
+        }
+        const double start = scene.MeasureEnergy();
+        double most = start;
+        for (int i = 0; i < 1.0 / step; ++i) {
+            scene.Run(step);
+            most = std::max(most, scene.MeasureEnergy());
+        }
+        EXPECT_LT(most - start, 0.01 * 150.0 * g * height) << step;
+        EXPECT_NEAR(scene.Position(top).z, height + 0.1, 0.005) << step;
+    }
+}
+
 /// Whatever holds against the ground's push has to go on balancing it while the finger turns.
 TEST(LoadedMechanisms, ALightFingerBearsAHeavyArm) {
     for (const bool inJointCoordinates : {false, true}) {
