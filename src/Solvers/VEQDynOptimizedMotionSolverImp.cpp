@@ -788,13 +788,9 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
     }
     for (const auto& spring : springs_)
         addJoint(spring->GetElasticJoint());
-    for (VEQDynJoint* joint : actingJoints_) {
-        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()}) {
-            ++body->nbContacts;
-            if (IsMoved(*body)) body->constraints.push_back(joint);
-        }
-        JoinGroups(*joint);
-    }
+    for (VEQDynJoint* joint : actingJoints_)
+        Tie(*joint);
+    if (!solver_.IsInJointCoordinates()) LetTumblingBodiesAskSprings();
     TieBodies();
     for (VEQDynPhysical* body : awake_) {
         if (!body->IsActive() || (body->nbContacts == 0 && !body->tree)) continue;
@@ -826,6 +822,41 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         islands_[body.islandIndex]->AddConstraint(joint);
     }
     modified_ = false;
+}
+
+void VEQDynOptimizedMotionSolverImp::Tie(VEQDynJoint& joint) {
+    for (VEQDynPhysical* body : {&joint.GetBodyA(), &joint.GetBodyB()}) {
+        ++body->nbContacts;
+        if (IsMoved(*body)) body->constraints.push_back(&joint);
+    }
+    JoinGroups(joint);
+}
+
+/// What tumbles on a torsion spring takes its steps in parts (`EnergyBalance`). A load that was the same in all of them
+/// would drive whatever swings on it, so the others of its springs are solved with the joints, too.
+void VEQDynOptimizedMotionSolverImp::LetTumblingBodiesAskSprings() {
+    tumbles_.clear();
+    for (const auto& spring : springs_) {
+        if (spring->GetSpringType() != eTorsionSpring) continue;
+        const VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
+        tumbles_.resize(physicals_.size());
+        if (IsMoved(a) || IsMoved(b)) tumbles_[groups_.Find((IsMoved(a) ? a : b).motionIndex)] = true;
+    }
+    const auto tumbles = [&](const VEQDynPhysical& body) {
+        return IsMoved(body) && tumbles_[groups_.Find(body.motionIndex)];
+    };
+    for (bool areMore = !tumbles_.empty(); std::exchange(areMore, false);) {
+        for (const auto& spring : springs_) {
+            if (spring->IsElastic() || !(tumbles(spring->GetBodyA()) || tumbles(spring->GetBodyB()))) continue;
+            spring->SetElastic(true);
+            VEQDynJoint* joint = spring->GetElasticJoint();
+            if (!joint) continue;  // it holds on to a soft body
+            actingJoints_.push_back(joint);
+            Tie(*joint);
+            const VEQDynPhysical& moved = IsMoved(joint->GetBodyA()) ? joint->GetBodyA() : joint->GetBodyB();
+            tumbles_[groups_.Find(moved.motionIndex)] = areMore = true;
+        }
+    }
 }
 
 /// A torsion spring pushes about an axis that turns with its bodies: as a plain force it would drive what tumbles.

@@ -90,6 +90,8 @@ private:
     void ComputeSpringForces();
     void StepFreeBodies();
     void JoinGroups(const VEQDynJoint& joint);
+    void Tie(VEQDynJoint& joint);
+    void LetTumblingBodiesAskSprings();
     template <class Visit>
     void VisitLoadsAtOthers(Visit visit) const;
     void PutRestingGroupsToSleep();
@@ -103,6 +105,7 @@ private:
         bool isSupported = false;
     };
     std::vector<GroupState> groupStates_;
+    std::vector<char> tumbles_;  // by group: something hangs on a torsion spring
     std::vector<VEQDynPhysical*> driven_;
     std::vector<char> areDriven_;                                                  // of the islands: somebody in it
     std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies

@@ -920,6 +920,41 @@ TEST(Bushing, KeepsTheEnergyOfWhatSpinsFarAway) {
     EXPECT_NEAR(measureEnergy(), atStart, 0.15 * atStart);
 }
 
+/// Two boxes tumble on a torsion spring, and a third one hangs on the second by a plain spring.
+TEST(TorsionSpring, TumblesBesideOtherSpringsWithoutGainingEnergy) {
+    Scene scene({.gravity = {}});
+    TYVDynRigidBody* boxes[3];
+    for (int i = 0; i < 3; ++i) {
+        boxes[i] = scene.Box({0.12, 0.1, 0.14}, 2.0, {0.5 * i, 0, 0});
+        boxes[i]->SetShape(nullptr);
+        boxes[i]->SetAutoSleep(false);
+        boxes[i]->SetLinearDamping(0.0);
+        boxes[i]->SetAngularDamping(0.0);
+    }
+    TYVDynPointToPointJoint* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(boxes[0], boxes[1]));
+    joint->SetAnchorPoint(0.25, 0, 0);
+    scene.solver->AddJoint(joint);
+    TYVDynTorsionSpring* torsion = scene.Keep(scene.Factory()->CreateTorsionSpring(boxes[0], boxes[1]));
+    torsion->SetAxisFrameA(0, 0, 0, 1, 0, 0, 0, 1, 0);
+    torsion->SetAxisFrameB(0, 0, 0, 1, 0, 0, 0, 1, 0);
+    torsion->SetStiffness(2.0);
+    scene.solver->AddSpring(torsion);
+    TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(boxes[1], boxes[2]));
+    const double stiffness = 1500.0, rest = 0.4;
+    spring->SetPointA(0.5, 0.05, 0);
+    spring->SetPointB(1.0, 0, 0.05);
+    spring->SetStiffness(stiffness);
+    spring->SetRestLength(rest);
+    scene.solver->AddSpring(spring);
+    scene.SetVelocity(boxes[0], {0.3, 0.5, -0.4}, {6.0, -6.0, 3.0});
+    scene.SetVelocity(boxes[1], {-0.5, 0.2, 0.6}, {-6.0, 3.0, 6.0});
+    const auto measureMotion = [&] { return scene.Energy(boxes[0]) + scene.Energy(boxes[1]) + scene.Energy(boxes[2]); };
+    const double stretch = Vector{0.5, 0.05, 0.05}.Norm() - rest;
+    const double atStart = measureMotion() + 0.5 * stiffness * stretch * stretch;
+    scene.Run(5.0);
+    EXPECT_LT(measureMotion(), 1.2 * atStart);
+}
+
 /// Two capsules that a stiff bushing joins fall on the floor, one end first.
 TEST(Bushing, FallsToTheFloorWithoutGainingEnergy) {
     for (const TYVDynIntegratorType integrator : {TYVDyn_RK4, TYVDyn_DASSL}) {
