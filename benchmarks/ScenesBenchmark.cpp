@@ -85,6 +85,30 @@ public:
                 Keep(factory->CreateCapsule(0.25, 0.15, 0.15)), Keep(factory->CreateCylinder(0.2, 0.25)), prism};
     }
 
+    /// Convex, with 50 corners on a flat ellipsoid.
+    TYVDynMesh* MakeStone(double radius) {
+        std::vector<double> corners;
+        for (int i = 0; i < 50; ++i) {  // on a spiral
+            const double z = (2 * i + 1) / 50.0 - 1, r = radius * std::sqrt(1 - z * z), angle = 2.4 * i;
+            corners.insert(corners.end(), {r * std::cos(angle), r * std::sin(angle), 0.7 * radius * z});
+        }
+        TYVDynMesh* cloud = Keep(factory->CreateMesh(50, 0, corners.data(), nullptr));
+        TYVDynConvexHullOp* tool =
+            TYVDynCreateConvexHullOp(*factory->GetMemAllocator(), *factory, *cloud, TYVDynConvexHullMode_Exact);
+        tool->Run();
+        TYVDynMesh* stone = Keep(tool->GetResultMesh());
+        TYVDynRemoveToolOp(tool);
+        return stone;
+    }
+    /// Three bars that cross in the middle.
+    TYVDynCompound* MakeJack() {
+        TYVDynCompound* jack = Keep(factory->CreateCompound(3));
+        const double middle[] = {0, 0, 0}, straight[] = {0, 0, 0, 1}, a = 0.5, b = 0.12;
+        for (TYVDynBox* bar : {factory->CreateBox(a, b, b), factory->CreateBox(b, a, b), factory->CreateBox(b, b, a)})
+            jack->AddPart(Keep(bar), middle, straight, nullptr);
+        return jack;
+    }
+
     /// After each step `then(i)` may change something.
     template <class Function>
     void Run(benchmark::State& state, int nbSteps, Function then) {
@@ -144,6 +168,43 @@ void RoundBodiesInABin(benchmark::State& state) {
                 scene.Keep(scene.factory->CreateCylinder(0.5, 0.25))},
                200, 3, 1.4, 1.0);
     scene.Run(state, 500);
+}
+
+/// 50 stones with 50 corners each.
+void StonesInABin(benchmark::State& state) {
+    Scene scene;
+    scene.AddBin(1.5);
+    scene.Pour({scene.MakeStone(0.5), scene.MakeStone(0.4)}, 50, 2, 1.1, 1.0);
+    scene.Run(state, 500);
+}
+
+/// 200 jacks, which hook into each other.
+void JacksInABin(benchmark::State& state) {
+    Scene scene;
+    scene.AddBin(2.0);
+    scene.Pour({scene.MakeJack()}, 200, 3, 1.3, 1.0);
+    scene.Run(state, 500);
+}
+
+/// 5,000 bodies of five kinds fall on a floor, each by itself.
+void BodiesSideBySide(benchmark::State& state) {
+    Scene scene;
+    scene.AddFloor();
+    scene.Pour(scene.MakeAllKinds(), 5000, 71, 2.0, 0.6);
+    scene.Run(state, 300);
+}
+
+/// A ball of 50 kg flies into a wall of 200 bricks.
+void BallThroughAWall(benchmark::State& state) {
+    Scene scene;
+    scene.AddFloor();
+    TYVDynBox* brick = scene.Keep(scene.factory->CreateBox(0.5, 0.25, 0.25));
+    for (int i = 0; i < 200; ++i) {
+        const int row = i / 20;
+        scene.Add(brick, {i % 20 + 0.5 * (row % 2), 0, 0.25 + 0.5 * row})->SetAutoSleep(false);
+    }
+    scene.Add(scene.Keep(scene.factory->CreateSphere(0.5)), {10, -5, 2}, 50.0)->SetLinearVelocity(0, 20, 2);
+    scene.Run(state, 300);
 }
 
 /// 1,000 bodies of five kinds in a bin; in each step the two oldest leave it, and fall in from above again as new ones.
@@ -279,6 +340,10 @@ void FallingFigures(benchmark::State& state) {
 
 BENCHMARK(MixedBodiesOnHills)->Iterations(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(RoundBodiesInABin)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(StonesInABin)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(JacksInABin)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(BodiesSideBySide)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(BallThroughAWall)->Iterations(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(BodiesThatComeAndGo)->Iterations(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(Heap)->Arg(1000)->Arg(10000)->Iterations(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(SleepersAndOneBall)->Iterations(1)->Unit(benchmark::kMillisecond);
