@@ -321,7 +321,10 @@ void VEQDynCDOpShapeMesh::LeaveOutEdges() {
     const int nbSides = static_cast<int>(sides_.size());
     for (int side = 0; nbSides > 1 && side < nbSides; ++side) {
         for (int other = 0; other < nbSides; ++other) {
-            if (other == side || !LeadsOutOf(other, side) || LeadsOutOf(side, other)) continue;
+            // Both sides of a valley carry, however unevenly.
+            const double square = sides_[other].Norm() * sides_[side].Norm();
+            if (other == side || Dot(sides_[other], sides_[side]) > halfDegree * square) continue;
+            if (!LeadsOutOf(other, side) || LeadsOutOf(side, other)) continue;
             for (Hit& hit : hits_) {
                 if (hit.way == eFree && hit.side == side) hit.way = eCovered;
             }

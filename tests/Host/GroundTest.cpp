@@ -178,4 +178,20 @@ TEST(Ground, LetsBallsRollOnWithoutAHop) {
     }
 }
 
+/// One side carries much more than the other.
+TEST(Ground, LetsBodiesRestInUnevenValleys) {
+    for (const int kind : {ball, block, can, prism}) {
+        SCOPED_TRACE(names[kind]);
+        Scene scene({.friction = 0.0});
+        scene.Surface({-2, -2, 0.35, -2, 2, 0.35, 0, -2, 0, 0, 2, 0, 2, -2, 1.7, 2, 2, 1.7},
+                      {0, 2, 3, 0, 3, 1, 2, 4, 5, 2, 5, 3});
+        TYVDynRigidBody* body = MakeBody(scene, kind, 0.2, {0.1, 0, 0.3});
+        scene.Run(6.0);
+        for (int i = 0; i < 100; ++i) {
+            scene.Run(0.01);
+            ASSERT_LT(scene.Velocity(body).Norm(), 0.01);
+        }
+    }
+}
+
 }  // namespace
