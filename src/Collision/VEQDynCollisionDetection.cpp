@@ -283,6 +283,7 @@ void VEQDynCollisionDetection::NotePlace(int i) {
     constexpr double clearly = 1e-3;  // as a share of the larger shape: more than what counts as touching
     const VEQDynCollidable& collidable = *collidables_[i];
     Placed& placed = placed_[i];
+    placed = {};
     placed.shape = collidable.GetShape();
     if (!placed.shape) return;
     TYVDynFactory& factory = solver_.GetFactory();
