@@ -52,7 +52,11 @@ void TreeStep::KeepMomentum() {
         add(loads_[i] - found, others);
     }
     dynamics_.SetState(state_.positions, state_.velocities);
-    if (others.force.Norm() > 1e-9 * forces || others.torque.Norm() > 1e-9 * torques) return;
+    const auto isNone = [&](const VEQDynWrench& load) {
+        return load.force.Norm() <= 1e-9 * forces && load.torque.Norm() <= 1e-9 * torques;
+    };
+    // Methods that go on from former steps show only a part of a new load in this one.
+    if (!isNone(others) || (HasMemory() && !isNone(ofContacts))) return;
     before.linear += step_ * (ofContacts.force + before.mass * equations_.GetGravity());
     before.angular += step_ * ofContacts.torque;
     RestoreMomentum(before);

@@ -198,4 +198,22 @@ TEST(JointCoordinates, EveryIntegratorRestsOnAStopUnderASpring) {
     }
 }
 
+/// A method that goes on from former steps sees a push of the floor late. What lies there must not jump on it.
+TEST(JointCoordinates, BackwardDifferencesLetHingedBoxesLieStill) {
+    Scene scene({.friction = 0.0, .step = 0.02});
+    scene.solver->EnableRRMode();
+    scene.solver->SetIntegratorType(TYVDyn_BDF2Gear);
+    scene.Floor();
+    TYVDynRigidBody *light = scene.Box({0.2, 0.1, 0.1}, 1.0, {0, 0, 0.2}),
+                    *heavy = scene.Box({0.2, 0.1, 0.1}, 3.0, {0.5, 0, 0.2});
+    scene.Hinge(light, heavy, {0.25, 0, 0.2}, {0, 1, 0});
+    for (TYVDynRigidBody* box : {light, heavy})
+        scene.SetVelocity(box, {0.5, 0, 0});
+    scene.Run(2.0);
+    for (int i = 0; i < 50; ++i) {
+        scene.Run(0.02);
+        ASSERT_NEAR(scene.Velocity(light).z, 0.0, 1e-4) << i;
+    }
+}
+
 }  // namespace
