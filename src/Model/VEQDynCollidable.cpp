@@ -149,7 +149,7 @@ double VEQDynCollidable::ComputeHalfLength() const {
         const VEQDynInterval extent = shape_->GetExtent(axis, 0.0);
         longest = std::max(longest, extent.upper - extent.lower);
     }
-    return std::min(0.5 * GetScaleDistance() * longest, radius_);
+    return longest > 0.0 ? std::min(0.5 * GetScaleDistance() * longest, radius_) : radius_;
 }
 
 void VEQDynCollidable::UpdateBoundingData() {

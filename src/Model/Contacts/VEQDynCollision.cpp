@@ -312,7 +312,9 @@ double VEQDynCollision::MeasureBend(double h) const {
         const VEQDynPhysical* body = MovableBody(side < 0.0 ? b_ : a_);
         if (!body) continue;
         const VEQDynBodyState& state = body->GetState();
-        const VEQTYV3Vector arm = contact_.point - VEQTYV3Point(state.comPosition), turn = h * state.angularVelocity;
+        const VEQTYV3Vector fromA = (side < 0.0 ? contact_.depth : 0.0) * contact_.normal,
+                            arm = contact_.point + fromA - VEQTYV3Point(state.comPosition),
+                            turn = h * state.angularVelocity;
         VEQTYV3x3Matrix rotation;
         rotation.SetRotation(turn, turn.Norm());
         bend += side * Dot(rotation * arm - arm - Cross(turn, arm), contact_.normal);
