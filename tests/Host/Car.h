@@ -69,17 +69,7 @@ struct Car {
 
     /// A soft cube of 200 kg on its roof.
     void AddSoftLoad(Scene& scene) {
-        std::vector<double> vertices;
-        for (int i = 0; i < 8; ++i)
-            vertices.insert(vertices.end(), {i & 1 ? 0.25 : -0.25, i & 2 ? 0.25 : -0.25, i & 4 ? 0.25 : -0.25});
-        const std::vector<int> triangles = {0, 2, 3, 0, 3, 1, 4, 5, 7, 4, 7, 6, 0, 1, 5, 0, 5, 4,
-                                            2, 6, 7, 2, 7, 3, 0, 4, 6, 0, 6, 2, 1, 3, 7, 1, 7, 5};
-        TYVDynMesh* mesh = scene.Keep(scene.Factory()->CreateMesh(8, 12, vertices.data(), triangles.data()));
-        TYVDynSoftBody* load = scene.Keep(scene.Factory()->CreateSoftBody(mesh, 1.0));
-        load->SetTotalMass(200.0);
-        load->AddShapeMatchingConstraint(20000.0, 1.0);
-        load->SetGravityFromWorld(scene.world);
-        load->SetSelfCollisionThickness(0.005);
+        TYVDynSoftBody* load = scene.SoftCube(0.25, 200.0);
         const Vector at = GetPosition();
         load->SetPosition(at.x, at.y, at.z + 0.46);
         load->AddCollidable(vehicle, /*from outside*/ 1);

@@ -378,17 +378,7 @@ TEST(Passing, SoftLoadsTiltPlanksWhileOthersMeet) {
                             *plank = scene.Box({0.6, 0.2, 0.02}, 10.0, {});
             pivot->SetFixed(true);
             scene.Hinge(pivot, plank, {}, {0, 1, 0});
-            std::vector<double> vertices;
-            for (int i = 0; i < 8; ++i)
-                vertices.insert(vertices.end(), {i & 1 ? 0.1 : -0.1, i & 2 ? 0.1 : -0.1, i & 4 ? 0.1 : -0.1});
-            const std::vector<int> triangles = {0, 2, 3, 0, 3, 1, 4, 5, 7, 4, 7, 6, 0, 1, 5, 0, 5, 4,
-                                                2, 6, 7, 2, 7, 3, 0, 4, 6, 0, 6, 2, 1, 3, 7, 1, 7, 5};
-            TYVDynMesh* mesh = scene.Keep(scene.Factory()->CreateMesh(8, 12, vertices.data(), triangles.data()));
-            TYVDynSoftBody* load = scene.Keep(scene.Factory()->CreateSoftBody(mesh, 1.0));
-            load->SetTotalMass(2.0);
-            load->SetSelfCollisionThickness(0.005);
-            load->AddShapeMatchingConstraint(20000.0, 1.0);
-            load->SetGravityFromWorld(scene.world);
+            TYVDynSoftBody* load = scene.SoftCube(0.1, 2.0);
             load->SetPosition(0.4, 0, 0.125);
             load->AddCollidable(plank, /*from outside*/ 1);
             scene.solver->AddSoftBody(load);

@@ -183,6 +183,19 @@ public:
                             2, 6, 7, 2, 7, 3, 0, 4, 6, 0, 6, 2, 1, 3, 7, 1, 7, 5})
             triangles.push_back(first + i);
     }
+    /// A soft cube that keeps its shape, for the test to place and to add.
+    TYVDynSoftBody* SoftCube(double half, double mass) {
+        std::vector<double> vertices;
+        std::vector<int> triangles;
+        AddBlock({-half, -half, -half}, {half, half, half}, vertices, triangles);
+        TYVDynMesh* mesh = Keep(factory_->CreateMesh(8, 12, vertices.data(), triangles.data()));
+        TYVDynSoftBody* cube = Keep(factory_->CreateSoftBody(mesh, 1.0));
+        cube->SetTotalMass(mass);
+        cube->AddShapeMatchingConstraint(20000.0, 1.0);
+        cube->SetGravityFromWorld(world);
+        cube->SetSelfCollisionThickness(0.005);
+        return cube;
+    }
     /// A top on two legs, as high as wide, given as one mesh.
     TYVDynRigidBody* Table(double height, double mass, const Vector& at) {
         std::vector<double> vertices;
