@@ -266,6 +266,15 @@ void BodyTree::FindRowsLeftOut(std::vector<char>& areLeftOut) const {
     }
 }
 
+void BodyTree::MeasureLevers(std::vector<double>& levers) const {
+    levers.assign(softness_.size(), 1.0);
+    int loop = 0;
+    for (const LoopRow& row : loopRows_) {
+        if (loops_.Counts(loop) && softness_[row.row] == 0.0) levers[row.row] = 1.0 / std::sqrt(loops_.GetNews(loop));
+        if (!row.goesOn) ++loop;
+    }
+}
+
 /// The rows of a joint, or of several ones that stand for its parts.
 void BodyTree::AddLoop(int first, int nbParts) {
     for (int i = 0; i < joints_[first].nbRows; ++i) {

@@ -36,6 +36,8 @@ public:
     bool LeavesRowsOut() const { return leavesRowsOut_; }
     /// Tells which these are, by row.
     void FindRowsLeftOut(std::vector<char>& areLeftOut) const;
+    /// How far bodies can get before the rows of loops show an error of one: large near a dead centre.
+    void MeasureLevers(std::vector<double>& levers) const;
 
     /// Finds the impulses of the joints that give their rows these speeds, in place, and adds what they change to the
     /// velocities w, six for each body. With G the rows and R their softness on the diagonal, x becomes

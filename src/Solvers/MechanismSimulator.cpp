@@ -321,6 +321,7 @@ void MechanismSimulator::MeasureJoints(double h) {
     formerImpulses_.assign(nbHardRows, 0.0);
     foreseenWays_.assign(nbHardRows, 0.0);
     tree_.Factorize(hardRows_.data(), hardSoftness_.data());
+    tree_.MeasureLevers(levers_);
     FindMisfits();
     for (std::size_t k = 0; k < nbHardRows; ++k) {
         if (Misfits(k, formerErrors_[k])) formerErrors_[k] = 0.0;

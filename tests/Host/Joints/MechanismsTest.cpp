@@ -120,6 +120,41 @@ TEST(Mechanisms, AFoldingRingKeepsItsEnergyInLongSteps) {
     }
 }
 
+/// Nothing pushes a parallelogram, so both cranks turn at one speed for ever. Its loop does not say how it goes on
+/// where all rods lie in one line: its motion does.
+TEST(Mechanisms, AParallelogramTurnsOnThroughItsDeadCentres) {
+    std::mt19937 random(1);
+    const auto draw = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };
+    for (int i = 0; i < 30; ++i) {
+        const double step = i % 2 == 0 ? 1e-3 : 0.01, radius = draw(0.2, 0.5), speed = draw(2, 8),
+                     start = draw(0.3, 1.3);
+        Scene scene({.gravity = {}, .step = step});
+        TYVDynRigidBody* ground = scene.Rod(1.0, {});
+        ground->SetFixed(true);
+        const Vector crank = radius * Vector{std::cos(start), 0, std::sin(start)}, base{draw(0.8, 1.2), 0, 0},
+                     velocity = speed * Vector{crank.z, 0, -crank.x};
+        const auto addRod = [&](const Vector& at, const Vector& v, double turn) {
+            TYVDynRigidBody* rod = scene.Rod(std::pow(10.0, draw(-2, 2)), at);
+            rod->SetLinearDamping(0.0);
+            scene.SetVelocity(rod, v, {0, turn, 0});
+            return rod;
+        };
+        TYVDynRigidBody *first = addRod(0.5 * crank, 0.5 * velocity, speed),
+                        *second = addRod(base + 0.5 * crank, 0.5 * velocity, speed),
+                        *coupler = addRod(crank + 0.5 * base, velocity, 0.0);
+        scene.Hinge(ground, first, {}, {0, 1, 0});
+        scene.Hinge(ground, second, base, {0, 1, 0});
+        scene.Hinge(first, coupler, crank, {0, 1, 0});
+        scene.Hinge(second, coupler, base + crank, {0, 1, 0});
+        while (scene.solver->GetTime() < 3.0) {
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            const Vector apart = scene.Position(second) - scene.Position(first) - base;
+            ASSERT_LT(apart.Norm(), 0.01 * radius) << "mechanism " << i << ", " << scene.solver->GetTime() << " s";
+        }
+        EXPECT_NEAR(scene.Velocity(coupler).Norm(), speed * radius, 0.02 * speed * radius) << "mechanism " << i;
+    }
+}
+
 /// The host has set a stop beyond the place of a joint. The rod behind it goes back without gaining speed, at the same
 /// pace in any step: it has gone two thirds of the way after a tenth of a second, and has arrived after half a second.
 TEST(Mechanisms, JointsGoBackCalmlyWhenTheirStopsAreMoved) {
