@@ -4,27 +4,39 @@
 
 // Springs that are solved together with what they push: their force depends on the speed at the end of a step.
 
-/// What of a step's way counts for the force: shares of h times the speed before and after the step.
+/// What of a step's way counts for the force: shares of h times the speed before and after the step, and before the
+/// former one.
 struct SpeedShares {
-    double before, after;
+    double before, after, former = 0.0;
 };
 
-/// With these a swing keeps its energy. For bodies that go by the speed at the end of the step its period is right up
-/// to the fourth order of the step, too (Numerov's method); for those that go by the mean speed, up to the second.
-constexpr SpeedShares GetSpeedShares(bool usesMeanSpeed) {
-    return usesMeanSpeed ? SpeedShares{0.25, 0.25} : SpeedShares{-1.0 / 12.0, 1.0 / 12.0};
+/// How stiff a spring is for the step, from 0 to 1: nothing for what swings slowly, everything for what is too fast for
+/// the step. `a` is the square of the angle by which the spring swings on in a step.
+constexpr double GetBraking(double a) {
+    return a * a / (16.0 + a * a);
+}
+
+/// With these a slow swing keeps its energy. For bodies that go by the speed at the end of the step its period is right
+/// up to the fourth order of the step, too (Numerov's method); for those that go by the mean speed, up to the second.
+/// What is too fast for the step comes to rest. Bodies that go by the speed at its end do so without ever getting
+/// farther than their speed can stretch the spring (implicit Euler method).
+inline SpeedShares GetSpeedShares(bool usesMeanSpeed, double a) {
+    const double stiff = GetBraking(a);
+    return usesMeanSpeed ? SpeedShares{0.25, 0.25 + stiff}
+                         : SpeedShares{(stiff - 1.0) / 12.0, std::lerp(1.0 / 12.0, 1.0, stiff)};
 }
 
 /// For beams, which may be stiff for the step and yet parts of a long one that swings slowly. What swings slowly keeps
 /// its energy up to the third order of the step, what is too fast comes to rest within a few steps. That takes the
 /// speed before the former step, too (as in the method of H. Hilber, T. Hughes and R. Taylor, 1977, with their α =
 /// −1/3, or in a like one for bodies that go by the mean speed).
-struct StiffSpeedShares {
-    double former, before, after;
-};
-constexpr StiffSpeedShares GetStiffSpeedShares(bool usesMeanSpeed) {
-    return usesMeanSpeed ? StiffSpeedShares{-0.05, 0.225, 0.325}
-                         : StiffSpeedShares{-1.0 / 27.0, -7.0 / 27.0, 8.0 / 27.0};
+inline SpeedShares GetBeamSpeedShares(bool usesMeanSpeed, double a) {
+    const SpeedShares slow = GetSpeedShares(usesMeanSpeed, 0.0),
+                      stiff = usesMeanSpeed ? SpeedShares{0.225, 0.325, -0.05}
+                                            : SpeedShares{-7.0 / 27.0, 8.0 / 27.0, -1.0 / 27.0};
+    const double share = GetBraking(a);
+    return {std::lerp(slow.before, stiff.before, share), std::lerp(slow.after, stiff.after, share),
+            share * stiff.former};
 }
 
 /// How much the speed at the end of a step counts for a damping, and not the one before, so that the speed decays as it
@@ -32,11 +44,4 @@ constexpr StiffSpeedShares GetStiffSpeedShares(bool usesMeanSpeed) {
 inline double GetShareOfEndSpeed(double decay) {
     constexpr double small = 1e-3;  // below it the series is exact enough
     return decay < small ? 0.5 + decay / 12.0 : 1.0 / -std::expm1(-decay) - 1.0 / decay;
-}
-
-/// How stiff a spring is for the step, from 0 to 1; or a further share of the speed at the end that counts: nothing for
-/// what swings slowly, everything for what is too fast for the step. `a` is the square of the angle by which the spring
-/// swings on in a step.
-constexpr double GetBraking(double a) {
-    return a * a / (16.0 + a * a);
 }

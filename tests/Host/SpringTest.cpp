@@ -739,6 +739,34 @@ TEST(Spring, CarriesHeavyBodiesOnLightOnesHoweverStiffOrDamped) {
     }
 }
 
+/// A puck on ice is struck while a spring holds it, in both modes. However little of a swing fits into a step, it gets
+/// no farther than its speed can stretch the spring.
+TEST(Spring, IsStretchedNoFartherThanABlowCan) {
+    constexpr double mass = 0.1, speed = 1.0;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double stiffness : {1e4, 1e5, 1e6, 1e7}) {
+            Scene scene({.friction = 0.0, .step = 0.02});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *floor = scene.Floor(), *puck = scene.Box({0.1, 0.1, 0.02}, mass, {1, 0, 0.01});
+            puck->SetAutoSleep(false);
+            TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(floor, puck));
+            spring->SetPointA(0, 0, 0.01);
+            spring->SetPointB(1, 0, 0.01);
+            spring->SetStiffness(stiffness);
+            spring->SetRestLength(1.0);
+            scene.solver->AddSpring(spring);
+            scene.Run(0.1);
+            scene.SetVelocity(puck, {speed, 0, 0});
+            const double farthest = speed * std::sqrt(mass / stiffness);
+            for (int i = 0; i < 10; ++i) {
+                scene.solver->Simulate();
+                EXPECT_LT(std::abs(scene.Position(puck).x - 1.0), 1.1 * farthest)
+                    << inJointCoordinates << " " << stiffness << " step " << i;
+            }
+        }
+    }
+}
+
 /// Two rods tumble as one.
 TEST(Bushing, WeldsBodiesHoweverStiffOrDamped) {
     for (const bool inJointCoordinates : {false, true}) {

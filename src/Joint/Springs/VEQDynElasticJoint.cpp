@@ -59,16 +59,15 @@ struct ImplicitDamping {
             before = former = Matrix::Zero(stiffness.rows(), stiffness.cols());
             return;
         }
-        const SpeedShares slow = GetSpeedShares(usesMeanSpeed);
-        const StiffSpeedShares stiff =
-            isBeam ? GetStiffSpeedShares(usesMeanSpeed) : StiffSpeedShares{0.0, slow.before, slow.after + 1.0};
-        const auto compute = [&](double ofSlow, double ofStiff) {
-            return modes.Take(
-                [&](double square) { return h * std::lerp(ofSlow, ofStiff, GetBraking(h * h * square)); });
+        const auto take = [&](double SpeedShares::*share) {
+            return modes.Take([&](double square) {
+                const double a = h * h * square;
+                return h * (isBeam ? GetBeamSpeedShares(usesMeanSpeed, a) : GetSpeedShares(usesMeanSpeed, a)).*share;
+            });
         };
-        former = compute(0.0, stiff.former);
-        before = compute(slow.before, stiff.before);
-        after = compute(slow.after, stiff.after);
+        former = take(&SpeedShares::former);
+        before = take(&SpeedShares::before);
+        after = take(&SpeedShares::after);
     }
     Matrix former, before, after;
 };

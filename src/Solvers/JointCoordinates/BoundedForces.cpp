@@ -282,14 +282,13 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
 }
 
 /// A stop that gives way pushes as other stiff springs do: with x how far the motion is beyond it and v its speed, by
-/// f = −K (x + α h v₀) − G v₁, where G = D + h K (β + braking), and α and β are the shares of the speeds.
+/// f = −K (x + α h v₀) − G v₁, where G = D + h K β, and α and β are the shares of the speeds.
 void BoundedForces::LetYield(Impulses::Row& row, double h) {
     const Acting& acting = acting_.back();
     const double stiffness = acting.row.stiffness;
     const TreeStep* tree = GetTree(*acting.relation);
-    const SpeedShares shares = GetSpeedShares(tree && tree->GoesByMeanSpeed());
-    const double damping =
-        acting.row.damping + h * stiffness * (shares.after + GetBraking(h * h * stiffness * row.response));
+    const SpeedShares shares = GetSpeedShares(tree && tree->GoesByMeanSpeed(), h * h * stiffness * row.response);
+    const double damping = acting.row.damping + h * stiffness * shares.after;
     row.softness = 1.0 / (h * damping);
     row.speed += stiffness * (h * shares.before * acting.motion.start - acting.row.room) / damping;
 }
