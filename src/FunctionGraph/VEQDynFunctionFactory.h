@@ -187,6 +187,7 @@ public:
 
     /// Brings all of them up to date.
     void Update();
+    int GetNbFunctions() const { return nodes_.size(); }
 
 private:
     struct Node {

@@ -66,6 +66,7 @@ TEST(TimeIntegrator, GivesUpWhatGetsStuckWithinAStep) {
 TEST(TimeIntegrator, TakesAllLooksOfAStepFromOneBudget) {
     const CoordinateLayout layout = {{0, 0, 1, false, false}};
     constexpr double h = 0.01, fast = 2e4;
+    constexpr int nbFunctions = 100;
     double frequency = fast;
     int nbCalls = 0;
     const auto accelerate = [&](const VEQDynRRDataForIntegrator& at, std::vector<double>& accelerations) {
@@ -84,7 +85,7 @@ TEST(TimeIntegrator, TakesAllLooksOfAStepFromOneBudget) {
     };
     int nbCallsOfLook = 0, nbFullSteps = 0;
     for (int step = 0; step < 40; ++step) {
-        integrator.BeginStep();
+        integrator.BeginStep(nbFunctions);
         nbCalls = 0;
         const bool hasAll = look();
         nbFullSteps += hasAll;
@@ -98,9 +99,43 @@ TEST(TimeIntegrator, TakesAllLooksOfAStepFromOneBudget) {
     EXPECT_LT(nbFullSteps, 5);
     for (const double next : {1.0, fast}) {
         frequency = next;
-        integrator.BeginStep();
+        integrator.BeginStep(nbFunctions);
         integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
         EXPECT_TRUE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state)) << next;
+    }
+}
+
+/// The accelerations of a large mechanism take longer to find, so it may ask for them less often. What is sound still
+/// gets to the end.
+TEST(TimeIntegrator, KeepsTheHostNoLongerForLargerMechanisms) {
+    const CoordinateLayout layout = {{0, 0, 1, false, false}};
+    constexpr double h = 0.01;
+    constexpr int nbStages = 7;
+    for (const int nbFunctions : {50, 200, 1200}) {
+        SCOPED_TRACE(nbFunctions);
+        double frequency = 1e5;
+        int nbCalls = 0;
+        const auto accelerate = [&](const VEQDynRRDataForIntegrator& at, std::vector<double>& accelerations) {
+            ++nbCalls;
+            accelerations = {-frequency * frequency * at.positions[0]};
+        };
+        VEQDynRRDataForIntegrator state;
+        state.positions = {1.0};
+        state.velocities = {0.0};
+        state.layout = &layout;
+        VEQDynTimeIntegrator integrator;
+        integrator.BeginStep(nbFunctions);
+        for (int look = 0; look < 100; ++look) {
+            VEQDynRRDataForIntegrator ahead = state;
+            integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
+            integrator.Predict(TYVDyn_DOPRI45, h, accelerate, ahead);
+        }
+        EXPECT_LT(1.0 * nbCalls * nbFunctions, nbStages * 5e6);
+        frequency = 1e3;
+        integrator.BeginStep(nbFunctions);
+        integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
+        EXPECT_TRUE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state));
+        EXPECT_NEAR(state.positions[0], std::cos(frequency * h), 1e-4);
     }
 }
 

@@ -77,6 +77,8 @@ public:
         return std::sqrt(rounding_ / mostTurn);
     }
     int GetNbDofs() const { return biasForces_.size(); }
+    /// That are read for every state: the time which it takes grows with them.
+    int GetNbFunctions() const { return list_.GetNbFunctions(); }
     /// How many rows count.
     int GetNbIndependentRows() const { return rows_.GetRank(); }
     /// Degrees of freedom that the rows leave, as the mechanism stands; modes are none.

@@ -440,7 +440,7 @@ int VEQDynMotionSolverImpSC::StepBodies() {
     livelyTrees_.clear();
     for (const auto& tree : trees_) {
         tree->answersInStep = false;
-        tree->GetIntegrator().BeginStep();
+        tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions());
         const TreeParts& parts = tree->GetEquations().GetParts();
         tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts.springs);
     }

@@ -50,6 +50,17 @@ const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::dormandPrince = {
     {35.0 / 384, 0.0, 500.0 / 1113, 125.0 / 192, -2187.0 / 6784, 11.0 / 84, 0.0},
     {71.0 / 57600, 0.0, -71.0 / 16695, 71.0 / 1920, -17253.0 / 339200, 22.0 / 525, -1.0 / 40}};
 
+/// A fast link or a blow takes some hundred parts to get past, in a large mechanism as well. Who could not go on in the
+/// last step hardly can in this one, and gets no more than that; now and then he does, because something may have
+/// changed that leaves him a long way to go.
+void VEQDynTimeIntegrator::BeginStep(int nbFunctions) {
+    constexpr int fewestParts = 1000, mostWork = 4000000 / nbLooks;  // functions of all parts: some tenths of a second
+    nbFormerFailures_ = nbFailures_;
+    const bool isHopeful = nbFormerFailures_ % 16 == 0;
+    mostParts_ = isHopeful ? std::clamp(mostWork / std::max(nbFunctions, 1), fewestParts, usualParts) : fewestParts;
+    nbPartsLeft_ = nbLooks * mostParts_;
+}
+
 bool VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
                                      State& state) {
     const bool hasArrived = Predict(type, h, accelerationsOf, state);
@@ -247,12 +258,12 @@ double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, do
 /// left of the whole step's work is not enough. Who stands still after that, and is pushed as before, would get no
 /// further.
 bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state) {
-    const int mostParts = GetMostParts(), manyParts = mostParts / 20;
+    const int manyParts = mostParts_ / 20;
     const double smallest = 1e-9 * h;
     double done = 0.0, formerlyDone = 0.0, part = std::min(h, firstPart_);
     bool hasFirstStage = false;
     for (int nbParts = 0; done < h; ++nbParts) {
-        bool hasNoEnd = nbParts >= manyParts && done * mostParts < nbParts * h;
+        bool hasNoEnd = nbParts >= manyParts && done * mostParts_ < nbParts * h;
         if (nbParts > 0 && nbParts % manyParts == 0)
             hasNoEnd |= (done - std::exchange(formerlyDone, done)) * nbPartsLeft_ < manyParts * (h - done);
         if (hasNoEnd) {
@@ -268,7 +279,7 @@ bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& a
             attempt_.positions = start_.positions;
             attempt_.velocities = start_.velocities;
             attempt_.accelerations = stageAccelerations_.front();
-            attempt_.mostParts = mostParts;
+            attempt_.mostParts = mostParts_;
             if (attempt_.RepeatsInVain(deadEnd_)) return false;
         }
         const double error = MeasureError(dormandPrince, part, h);

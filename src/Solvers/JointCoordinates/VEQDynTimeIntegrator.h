@@ -16,11 +16,8 @@ public:
     using Accelerations = std::function<void(const State& state, Values& accelerations)>;
 
     /// A step of all bodies begins, with looks ahead and parts of its own. Together they may take only so much work
-    /// that the host does not wait for long.
-    void BeginStep() {
-        nbFormerFailures_ = nbFailures_;
-        nbPartsLeft_ = GetMostParts() * nbLooks;
-    }
+    /// that the host does not wait for long, however many functions tell the accelerations.
+    void BeginStep(int nbFunctions);
     /// The method to use for a step: the one that is wanted or, where the mechanism vibrates too fast for it, one that
     /// divides the step by itself. Euler's methods, of which the symplectic one is the default for everything that
     /// moves, would feed energy to mechanisms: Runge-Kutta methods take their places.
@@ -133,9 +130,7 @@ private:
     Attempt attempt_, deadEnd_;
     double firstPart_ = HUGE_VAL;                // of the step, that was fine enough when somebody last looked ahead
     int nbFailures_ = 0, nbFormerFailures_ = 0;  // steps running that have not arrived, with this one and before it
-    /// Of one look. Who could not go on in the last step hardly can in this one, and gets fewer; now and then he gets
-    /// them all, because something may have changed that leaves him a long way to go.
-    int GetMostParts() const { return nbFormerFailures_ % 16 == 0 ? 10000 : 1000; }
-    static constexpr int nbLooks = 3;  // that may take as many in a step
-    int nbPartsLeft_ = GetMostParts() * nbLooks;
+    static constexpr int usualParts = 10000;     // of one look
+    static constexpr int nbLooks = 3;            // that may take as many in a step
+    int mostParts_ = usualParts, nbPartsLeft_ = nbLooks * usualParts;
 };
