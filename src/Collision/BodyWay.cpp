@@ -9,7 +9,6 @@
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Shapes/VEQDynShape.h"
-#include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 namespace {
 
@@ -20,7 +19,7 @@ VEQTYV3Vector FindTurn(const VEQDynPhysical& body) {
     double angle;
     VEQTYV3Vector axis;
     (body.GetState().comOrientation * former.comOrientation.Conjugate()).GetAngleAxis(angle, axis, 1e-12);
-    const double told = Dot(body.tree ? body.tree->MeasureTurn(body.link) : former.turn, axis);
+    const double told = Dot(body.GetTurned() - former.turned, axis);
     constexpr double round = 2.0 * std::numbers::pi;
     return (angle + round * std::round((told - angle) / round)) * axis;
 }

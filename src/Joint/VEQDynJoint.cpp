@@ -39,6 +39,7 @@ VEQDynJoint::VEQDynJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPh
       nbDof_(nbDof),
       activeForces_(MakeLoadParameters(P_ActiveForce_Dof0)),
       frictionForces_(MakeLoadParameters(P_FrictionForce_Dof0)) {
+    turned_ = GetTurned();
     for (int side = 0; side < 2; ++side) {
         const auto node = VEQDynRef<VEQDynPositionableNode>::Adopt(new (allocator) JointFrame(allocator));
         if (!node) return;
@@ -153,6 +154,7 @@ void VEQDynJoint::HoldAnew() {
         part->HoldAnew();
     for (VEQDynDofValues& values : dofValues_)
         values.value = 0.0;  // angles count on from there
+    turned_ = GetTurned();
     SetFrameOrientation(frames_[0]->GetTransformation().GetMatrix());
     HoldAsTheyStand();
     UpdateInternalJoints();

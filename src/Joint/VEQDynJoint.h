@@ -367,6 +367,7 @@ private:
     /// Those that act on the degrees of freedom which this very joint owns.
     template <class Visit>
     void ForEachController(Visit visit) const;
+    VEQTYV3Vector GetTurned() const { return bodyB_->GetTurned() - bodyA_->GetTurned(); }
     double CountTurn(const JointPose& pose, int dof) const;
     int BuildRows(const JointPose& pose, double h, VEQDynConstraintRow* buffer) const;
     void SetFrame(int side, VEQDynPositionableNode& node);
@@ -384,6 +385,7 @@ private:
     int nbDof_;
     std::vector<VEQDynDofLaw> laws_;
     std::array<VEQDynDofValues, 6> dofValues_;
+    VEQTYV3Vector turned_;  // of B relative to A, when the values were taken down
     struct DofLock {
         bool isOn = true;
         double value = 0.0;

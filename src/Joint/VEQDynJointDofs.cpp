@@ -52,6 +52,7 @@ void VEQDynJoint::SetDofValues(int i, const VEQDynDofValues& values) {
     VEQDynJoint& owner = GetElementaryJointOfDof(i);
     if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) return ReportBadDof("SetDofValues");
     owner.dofValues_[i] = values;
+    owner.turned_ = owner.GetTurned();
 }
 
 VEQDynDofInfo VEQDynJoint::GetDofInfo(int i) const {
@@ -124,6 +125,7 @@ void VEQDynJoint::UpdateDofValues(bool withPositions) {
         if (!withPositions) values.value = dofValues_[i].value;
         dofValues_[i] = values;
     }
+    if (withPositions) turned_ = GetTurned();
 }
 
 VEQDynDofValues VEQDynJoint::MeasureDofValues(int i) const {
@@ -210,11 +212,15 @@ VEQDynDofPath VEQDynJoint::GetOwnDofPath(const JointPose& pose, int i) const {
     return {pose.anchorB, turns ? MeasureTurnSlope(pose, freedom_, i) : pose.GetAxisA(freedom_.GetAxis(i))};
 }
 
-/// On from its last value. Where a host has placed the bodies anew, end stops may tell that they have gone the other
-/// way round.
+/// On from its last value, however far the bodies have turned since. Where a host has placed them anew, end stops may
+/// tell that they have gone the other way round.
 double VEQDynJoint::CountTurn(const JointPose& pose, int dof) const {
-    constexpr double rounding = 1e-3;
-    const double former = GetOwnDofValues(dof).value, value = ContinueAngle(MeasureTurn(pose, freedom_, dof), former);
+    constexpr double rounding = 1e-3, slight = 1.0;
+    const VEQTYV3Vector turn = GetTurned() - turned_;
+    const double farthest = turn.Norm();  // beside its singular places an angle changes as fast as it likes
+    double former = GetOwnDofValues(dof).value;
+    if (farthest > slight) former += std::clamp(Dot(MeasureTurnSlope(pose, freedom_, dof), turn), -farthest, farthest);
+    const double value = ContinueAngle(MeasureTurn(pose, freedom_, dof), former);
     if (laws_.empty()) return value;
     const VEQDynDofLimits& limits = GetLaw(dof).limits;
     if (limits.FindSide(value - rounding) <= 0 && limits.FindSide(value + rounding) >= 0) return value;
@@ -249,10 +255,11 @@ VEQDynDofValues VEQDynJoint::MeasureOwnDof(const JointPose& pose, int i) const {
 
 /// A ball has no use for it.
 void VEQDynJoint::Remember(const JointPose& pose, double /*h*/) {
-    if (freedom_.GetTurns().size() == 3 && !freedom_.areTurnsAngles) return;
-    for (int i = 0; i < nbDof_; ++i) {
+    const bool isBall = freedom_.GetTurns().size() == 3 && !freedom_.areTurnsAngles;
+    for (int i = 0; i < nbDof_ && !isBall; ++i) {
         if (freedom_.GetKind(i) == DOF_ROTATE && freedom_.IsFree(i)) dofValues_[i].value = CountTurn(pose, i);
     }
+    turned_ = GetTurned();
 }
 
 /// That of the joint which owns the degree of freedom.

@@ -149,7 +149,7 @@ void VEQDynPhysical::GoFrom(const VEQTYV3Vector& position, const VEQTYVQuaternio
 }
 
 void VEQDynPhysical::Arrive(const VEQTYV3Vector& spin, const VEQTYV3Vector& turn) {
-    previous_.turn += turn;
+    CountTurn(turn);
     if (!inertia_) return;
     UpdateWorldInertia();
     state_.angularVelocity = state_.worldInverseInertia * spin;
@@ -225,8 +225,9 @@ void VEQDynPhysical::StandStill() {
 }
 
 VEQDynPhysical::Motion VEQDynPhysical::GetMotion() const {
-    return {transformation_, state_, previous_, {acceleration_[0], acceleration_[1]}, appliedImpulse_, contactImpulse_,
-            appliedTorque_,  rest_,  tension};
+    return {transformation_, state_,          previous_,      {acceleration_[0], acceleration_[1]},
+            appliedImpulse_, contactImpulse_, appliedTorque_, rest_,
+            tension,         turned_};
 }
 
 void VEQDynPhysical::SetMotion(const Motion& motion) {
@@ -240,6 +241,7 @@ void VEQDynPhysical::SetMotion(const Motion& motion) {
     isPushed_ = true;
     rest_ = motion.rest;
     tension = motion.tension;
+    turned_ = motion.turned;
 }
 
 void VEQDynPhysical::SetDamping(double linear, double angular) {

@@ -69,7 +69,8 @@ public:
     }
     /// Remembers where and how fast the body is before a solver moves it.
     void BeginStep() {
-        previous_ = {state_.comPosition, state_.comOrientation, {state_.linearVelocity, state_.angularVelocity}};
+        previous_ = {
+            state_.comPosition, state_.comOrientation, {state_.linearVelocity, state_.angularVelocity}, turned_};
     }
     /// Moves the body for one step with this velocity, its mean one in the step, and ends the step. Its new velocity
     /// has been set before.
@@ -103,9 +104,13 @@ public:
         VEQTYV3Vector comPosition;
         VEQTYVQuaternion comOrientation;
         VEQTYV3Vector velocity[2];  // linear, angular
-        VEQTYV3Vector turn{};       // since then, about: orientations do not tell how often it has gone round
+        VEQTYV3Vector turned;
     };
     const PreviousState& GetPreviousState() const { return previous_; }
+    /// How far steps have turned the body in all, and about what, to within half a turn: orientations do not tell how
+    /// often it has gone round.
+    const VEQTYV3Vector& GetTurned() const { return turned_; }
+    void CountTurn(const VEQTYV3Vector& turn) { turned_ += turn; }
     /// Linear, then angular.
     const VEQTYV3Vector (&GetAcceleration() const)[2] { return acceleration_; }
     /// Brings the body to a standstill. When nothing moves it, it may fall asleep after its first step.
@@ -121,6 +126,7 @@ public:
         VEQTYV3Vector appliedTorque;
         RestTimer rest;
         VEQTYV3x3Matrix tension{0.0};
+        VEQTYV3Vector turned;
     };
     Motion GetMotion() const;
     void SetMotion(const Motion& motion);
@@ -142,6 +148,10 @@ public:
     /// Impulses and torques last until the next `ResetForces`; `wake` wakes the body.
     void AddImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake);
     void AddContactImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake);
+    void AddAngularImpulse(const VEQTYV3Vector& impulse) {
+        appliedImpulse_.torque += impulse;
+        isPushed_ = true;
+    }
     void AddTorque(const VEQTYV3Vector& torque) {
         appliedTorque_ += torque;
         isPushed_ = true;
@@ -303,6 +313,7 @@ private:
     double angularDampingFactor_ = 1.0;
     RestTimer rest_;
     PreviousState previous_;
+    VEQTYV3Vector turned_;
     VEQTYV3Vector acceleration_[2];
     VEQDynWrench stepForce_;
 

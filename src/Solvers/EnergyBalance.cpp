@@ -35,6 +35,14 @@ bool HasHostLoads(const VEQDynJoint& joint) {
            std::ranges::any_of(joint.GetElementaryJoints(), [](const auto& part) { return HasHostLoads(*part); });
 }
 
+/// The joint and those that it is made of.
+template <class Visit>
+void ForEachPart(VEQDynJoint& joint, const Visit& visit) {
+    visit(joint);
+    for (const auto& part : joint.GetElementaryJoints())
+        ForEachPart(*part, visit);
+}
+
 /// A constant load of the host's, which does work that the energy of the spring does not tell.
 bool HasActuator(VEQDynSpringBase& spring) {
     return std::ranges::any_of(spring.GetParameters(), [](const VEQDynElementParameter& parameter) {
@@ -97,7 +105,8 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
         if (!mayDivide_ && !mayRepeat_) break;
         VEQDynPhysical::Motion& start = starts_.emplace_back(body->GetMotion());
         const VEQDynBodyState& state = body->GetState();
-        start.previous = {state.comPosition, state.comOrientation, {state.linearVelocity, state.angularVelocity}};
+        start.previous = {
+            state.comPosition, state.comOrientation, {state.linearVelocity, state.angularVelocity}, start.turned};
     }
     work_ = 0.0;
     for (const VEQDynJoint* joint : island.GetJoints()) {
@@ -267,12 +276,21 @@ void EnergyBalance::BeginAgain(double h, int nbParts) {
     }
     for (const auto& [spring, start] : turns_)
         spring->SetCountedTurn(start);
+    carried_.clear();
+    for (VEQDynJoint* joint : island_->GetJoints())
+        ForEachPart(*joint, [&](VEQDynJoint& part) { carried_.push_back({&part, {}, {}}); });
     BeginParts(h / nbParts);
 }
 
-void EnergyBalance::EndPart() const {
+void EnergyBalance::EndPart(double share) {
     for (VEQDynJoint* joint : island_->GetJoints()) {
         if (auto* spring = dynamic_cast<VEQDynElasticJoint*>(joint)) spring->EndStep();
+    }
+    for (Carried& carried : carried_) {
+        VEQDynWrench onA, onB;
+        carried.joint->GetReactionWrenches(onA, onB);
+        carried.onA += {share * onA.force, share * onA.torque};
+        carried.onB += {share * onB.force, share * onB.torque};
     }
     for (const Turn& turn : turns_)
         turn.spring->CountOn();
@@ -318,8 +336,11 @@ void EnergyBalance::Calm() const {
     }
 }
 
-/// The parts count as one step.
+/// The parts count as one step. Joints tell the mean of what they have carried: a tug in one of them counts as little
+/// as that lasts, but it counts.
 void EnergyBalance::End(double h) const {
+    for (const Carried& carried : carried_)
+        carried.joint->SetReactionWrenches(carried.onA, carried.onB);
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         VEQDynPhysical::Motion motion = bodies_[i]->GetMotion();
         motion.previous = starts_[i].previous;

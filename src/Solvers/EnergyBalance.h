@@ -37,7 +37,7 @@ public:
             takeBack();
             for (int part = 0; part < nbParts; ++part) {
                 advance(h / nbParts);
-                EndPart();
+                EndPart(1.0 / nbParts);
             }
             gain = MeasureGain(h, nbParts);
         };
@@ -85,7 +85,7 @@ private:
     int CountParts(double h) const;
     void BeginParts(double h);
     void BeginAgain(double h, int nbParts);
-    void EndPart() const;
+    void EndPart(double share);
     bool IsHeld() const;
     Momentum MeasureMomentum() const;
     void Calm() const;
@@ -105,6 +105,12 @@ private:
     std::vector<Turn> turns_;                        // in any direction, on which springs push along a part
     std::vector<const VEQDynSpringBase*> tumbling_;  // whose axis turns, too, when their bodies do
     std::vector<VEQDynPhysical::Motion> starts_;     // of the bodies; empty: the step cannot be taken back
+    /// What a joint has done to its two bodies in the parts that are over, as a mean of the whole step.
+    struct Carried {
+        VEQDynJoint* joint;
+        VEQDynWrench onA, onB;
+    };
+    std::vector<Carried> carried_;
     int nbPartsAsked_ = 1;
     bool isKnown_ = false, mayDivide_ = false, mayRepeat_ = false;
     bool knowsAllSprings_ = false;          // those that push by plain forces, too

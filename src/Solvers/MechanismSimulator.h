@@ -29,6 +29,8 @@ class MechanismSimulator final : public ActingRows {
 public:
     /// How exactly the impulses with bounds are wanted.
     void Advance(VEQDynMSSimuIsland& island, double h, const MotionSettings::Exactness& wanted);
+    /// In how many parts the step should have been taken, as far as that depends on loads.
+    int CountWantedParts(double h) const;
 
 private:
     using Values = std::vector<double>;

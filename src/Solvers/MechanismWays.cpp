@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/Forces/VEQDynForce.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/MechanismSimulator.h"
 
@@ -128,6 +129,38 @@ int MechanismSimulator::CountParts(double h) const {
         turn = std::max(turn, h * Cross(spin, axes.MultTranspose(body.correction.angular)).Norm() / (medium * push));
     }
     return std::max(1, static_cast<int>(std::ceil(std::min(turn / widestTurn, mostParts))));
+}
+
+/// Loads push the bodies of a step where these stand. One that swings a body far within it, as the wind does a vane,
+/// would go on in a direction in which it no longer leads, and the body would gain more than the load can give. What
+/// matters is how fast it may get: parts that grow and shrink with its speed would take a little each time.
+int MechanismSimulator::CountWantedParts(double h) const {
+    constexpr double farTurn = 0.3, widestSwing = 0.5, mostParts = 100.0;  // radians
+    double swing = 0.0;                                                    // (h ω)²
+    for (const Link& link : links_) {
+        for (const int side : {0, 1}) {
+            const int index = side == 0 ? link.a : link.b;
+            if (index < 0 || link.half.tied) continue;
+            const VEQDynPhysical& body = *bodies_[index].body;
+            if (body.GetForceElements().empty() || !body.GetInertia()) continue;
+            const VEQTYV3Point anchor = side == 0 ? JointPose(*link.joint).anchorA : JointPose(*link.joint).anchorB;
+            double pull = 0.0, potential = 0.0;
+            for (const auto& load : body.GetForceElements()) {
+                const VEQTYV3Vector force = load->GetForce(), arm = load->GetApplicationPoint() - anchor;
+                const double most = std::sqrt(force.SquareNorm() * arm.SquareNorm());
+                pull += most;
+                potential += most - Dot(force, arm);
+            }
+            if (pull == 0.0) continue;
+            const VEQTYV3Vector& inverse = body.GetInertia()->GetInversePrincipalMoments();
+            const double inertia = 1.0 / std::max({inverse.x, inverse.y, inverse.z}) +
+                                   body.GetInertia()->GetMass() *
+                                       (anchor - VEQTYV3Point(body.GetState().comPosition)).SquareNorm(),
+                         fastest = body.GetState().angularVelocity.SquareNorm() + 2.0 * potential / inertia;
+            if (h * h * fastest > farTurn * farTurn) swing = std::max(swing, h * h * pull / inertia);
+        }
+    }
+    return static_cast<int>(std::ceil(std::min(std::sqrt(swing) / widestSwing, mostParts)));
 }
 
 /// The joints push the bodies where they stand now.

@@ -101,6 +101,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
     const auto advance = [&](double h) {
         mechanisms_.Advance(*island_, h, wanted);
         mechanisms_.TellWork(balance_);
+        balance_.AskForParts(mechanisms_.CountWantedParts(h));
     };
     balance_.Keep(*island_, {}, step, advance, [this] { island_->hasSolution = true; });
 }

@@ -226,6 +226,28 @@ TEST(Passing, ArmsMeetPostsWhileTheHostTakesOthersToTheirPlaces) {
     }
 }
 
+/// In whichever step the arm meets its post, another body that the host pushes turns as far as it shall.
+TEST(Passing, ArmsMeetPostsWhileTheHostTurnsOthers) {
+    constexpr double step = 0.01, turn = 0.5;
+    for (int i = 0; i < 10; ++i) {
+        for (int k = 1; k < 9; ++k) {
+            ArmBeforePost a(step, 200.0, 0.3 + 0.1 * i);
+            if (a.scene.solver->IsRRModeEnabled()) return;  // there it follows gently
+            TYVDynRigidBody* other = a.scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 5, 0});
+            other->SetAutoSleep(false);
+            TYVDynKeyframedController* keyframes = a.scene.Keep(a.scene.solver->GetKeyframedController());
+            keyframes->SetUseConstraint(false);
+            a.scene.Run(k * step);
+            const double place[] = {0, 5, 0}, target[] = {0, 0, std::sin(0.5 * turn), std::cos(0.5 * turn)};
+            keyframes->AddPositionAndOrientationMove(other, place, target, true, -1.0, -1.0);
+            a.scene.Run(step);
+            double q[4];
+            other->GetOrientation(q);
+            EXPECT_NEAR(2.0 * std::atan2(q[2], q[3]), turn, 1e-3) << "post " << i << ", step " << k;
+        }
+    }
+}
+
 /// What the arm meets stops it in a part of the step, with far more force than the host hears of for the whole.
 TEST(Passing, JointsBreakByTheLoadThatHostsHearOf) {
     for (int i = 0; i < 10; ++i) {

@@ -229,8 +229,8 @@ void VEQDynKeyframedController::Push(const VEQDynKeyframedControlAction& action,
     double angle;
     VEQTYV3Vector axis;
     turn.GetAngleAxis(angle, axis, 0.0);
-    const VEQTYV3Vector torque = state.worldInverseInertia.Inverse() * ((angle / h * axis - state.angularVelocity) / h);
-    if (std::isfinite(torque.SquareNorm())) body.AddTorque(torque);
+    const VEQTYV3Vector impulse = state.worldInverseInertia.Inverse() * (angle / h * axis - state.angularVelocity);
+    if (std::isfinite(impulse.SquareNorm())) body.AddAngularImpulse(impulse);
 }
 
 void VEQDynKeyframedController::LetGo(VEQDynKeyframedControlAction& action) {

@@ -89,8 +89,16 @@ void VEQDynRRTree::TakeBack() {
     WriteJoints();
 }
 
-VEQTYV3Vector VEQDynRRTree::MeasureTurn(int link) {
-    const double h = state_.time - previous_.time;
+/// Where joints lead bodies round, they tell how often, and no error grows with the angle.
+void VEQDynRRTree::CountTurns(double h) {
+    constexpr double slight = 1.0;
+    const auto& links = equations_.GetParts().links;
+    if (previous_.MeasureTurn(h, state_) < slight) {
+        for (std::size_t i = 0; i < links.size(); ++i) {
+            if (!links[i].isPart) links[i].body->CountTurn(h * written_[i].velocity.angular);
+        }
+        return;
+    }
     const auto write = [&](std::size_t i, double rate) { equations_.velocities[i]->SetResult(rate); };
     for (const CoordinateRun& run : layout_) {
         for (int i = 0; i < run.count; ++i) {
@@ -99,10 +107,11 @@ VEQTYV3Vector VEQDynRRTree::MeasureTurn(int link) {
                                       : state_.positions[q] - previous_.positions[q]);
         }
     }
-    const VEQTYV3Vector turn = equations_.GetBodyMotion(link).velocity.angular;
+    for (std::size_t i = 0; i < links.size(); ++i) {
+        if (!links[i].isPart) links[i].body->CountTurn(equations_.GetBodyMotion(i).velocity.angular);
+    }
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
         write(i, state_.velocities[i]);
-    return turn;
 }
 
 void VEQDynRRTree::MoveAside() {
@@ -231,4 +240,5 @@ void VEQDynRRTree::WriteBodies(double h) {
         if (!body.IsFixed()) body.TakeOverMotion(written_[i].placement, written_[i].velocity, h);
         if (equations_.GetLinks()[i].flexible) WriteModes(i);
     }
+    if (h > 0.0) CountTurns(h);
 }

@@ -81,9 +81,6 @@ public:
     TreeStep& BeginBlow();
     /// The last one, or the next: for who asks what acts on the mechanism.
     TreeStep& GetStep() { return *step_; }
-    /// By which angle a body has turned in the last step, and about which axis, as its joints tell: where they lead it
-    /// round, no error grows with the angle.
-    VEQTYV3Vector MeasureTurn(int link);
     /// Remembers everything that a step changes.
     void Keep();
     /// Everything is as it was before the step.
@@ -127,6 +124,7 @@ private:
     friend class TreeStep;
 
     void WriteBodies(double h);
+    void CountTurns(double h);
     void WriteJoints(double h = 0.0);
 
     // From the bodies to closed loops (TreeAssembly.cpp)

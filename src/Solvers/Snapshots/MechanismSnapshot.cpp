@@ -154,10 +154,12 @@ Model::BodyMemory StoreBody(const VEQDynPhysical& body) {
 /// Wakes nobody.
 void RestoreBody(VEQDynPhysical& body, const Model::BodyMemory& memory) {
     VEQDynPhysical::Motion motion = memory.motion;
-    const RestTimer limits = body.GetMotion().rest;  // the host's
+    const VEQDynPhysical::Motion now = body.GetMotion();
+    const RestTimer& limits = now.rest;  // the host's
     motion.rest.enabled = limits.enabled;
     motion.rest.sleepTime = limits.sleepTime;
     motion.rest.sleepVelocity = limits.sleepVelocity;
+    motion.turned = motion.previous.turned = now.turned;  // joints count on from there
     body.SetMotionMode(memory.mode, memory.isAwake, memory.isOutsideWorld);
     body.SetMotion(motion);
 }

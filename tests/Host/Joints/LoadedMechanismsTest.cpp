@@ -480,6 +480,46 @@ TEST(LoadedMechanisms, AnArmGoesWithALoadThatOvercomesItsMotor) {
     }
 }
 
+/// The load swings two arms round several times in a step, like a flail. They gain no more than it can give, and the
+/// joints tell what has moved them.
+TEST(LoadedMechanisms, AFlailGainsNoMoreThanItsLoadGives) {
+    for (const double step : {0.005, 0.01, 0.02}) {
+        for (const double load : {1e3, 1e4, 1e5}) {
+            for (const double angle : {0.5, 1.5, 2.5}) {
+                SCOPED_TRACE(testing::Message() << step << " s, " << load << " N, at " << angle);
+                Scene scene({.gravity = {}, .step = step});
+                const Vector arm{std::cos(angle), 0, -std::sin(angle)};
+                TYVDynRigidBody *post = scene.Rod(1.0, {}), *inner = scene.Rod(1.0, 0.5 * arm),
+                                *outer = scene.Rod(1.0, 1.5 * arm);
+                post->SetFixed(true);
+                inner->RotateAroundAxis(0.5 * arm.x, 0, 0.5 * arm.z, angle, 0, 1, 0);
+                outer->RotateAroundAxis(1.5 * arm.x, 0, 1.5 * arm.z, angle, 0, 1, 0);
+                TYVDynJoint *shoulder = scene.Hinge(post, inner, {}, {0, 1, 0}),
+                            *elbow = scene.Hinge(inner, outer, arm, {0, 1, 0});
+                TYVDynForce* force = scene.Keep(scene.Factory()->CreateForce(outer));
+                force->SetApplicationPoint(2 * arm.x, 0, 2 * arm.z);
+                force->SetForce(load, 0, 0);
+                scene.solver->AddForce(force);
+                for (TYVDynJoint* joint : {shoulder, elbow})
+                    joint->SetReactionForceComputed(true);
+                const double given = load * (2.0 - 2.0 * arm.x);
+                for (int i = 0; i < 30; ++i) {
+                    const Vector before = scene.Velocity(inner);
+                    scene.Run(step);
+                    ASSERT_LT(scene.Energy(inner) + scene.Energy(outer), 1.3 * given);
+                    if (scene.solver->IsRRModeEnabled()) continue;  // there they tell the load at the end of the step
+                    double onPost[6], fromPost[6], onInner[6], onOuter[6];
+                    shoulder->GetReactionForces(onPost, fromPost);
+                    elbow->GetReactionForces(onInner, onOuter);
+                    const Vector needed = 1.0 / step * (scene.Velocity(inner) - before),
+                                 told{fromPost[0] + onInner[0], fromPost[1] + onInner[1], fromPost[2] + onInner[2]};
+                    ASSERT_LT((told - needed).Norm(), 0.05 * std::max(needed.Norm(), load));
+                }
+            }
+        }
+    }
+}
+
 TEST(LoadedMechanisms, ABallStaysOnABridgeOfPlanks) {
     constexpr double thickness = 0.06, radius = 0.25;
     for (const Case& c : {Case{false, 0.002, 500.0},

@@ -419,29 +419,35 @@ TEST(SixDof, TellsErrorsOfHeldTurnsAlone) {
     }
 }
 
-/// The host may ask for an angle after many turns, whatever the kind of the joint.
+/// The host may ask for an angle after many turns, whatever the kind of the joint, and however often it goes round in a
+/// step. In joint coordinates one of them leads the body, and the others close loops.
 TEST(LowerPairs, CountTheirTurns) {
-    for (const Case& c : cases) {
-        Fixture f(c, {});
-        f.scene.SetVelocity(f.body, {}, {5, 0, 0});
-        std::vector<std::pair<TYVDynJoint*, int>> joints;  // with the number of the turn
-        TYVDyn6DoFJoint* general = f.scene.Keep(f.Create(&TYVDynFactory::Create6DoFJoint));
-        general->SetAnchorPoint(0, 0, 0);
-        f.scene.solver->AddJoint(general);
-        joints.emplace_back(f.scene.Join(f.Create(&TYVDynFactory::CreateHingeJoint), {}, {1, 0, 0}), 0);
-        joints.emplace_back(f.scene.Join(f.Create(&TYVDynFactory::CreateCylindricalJoint), {}, {1, 0, 0}), 0);
-        TYVDynPlanarJoint* plane = f.scene.Keep(f.Create(&TYVDynFactory::CreatePlanarJoint));
-        plane->SetAnchorPoint(0, 0, 0);
-        plane->SetNormal(1, 0, 0);
-        f.scene.solver->AddJoint(plane);
-        joints.emplace_back(plane, 2);
-        joints.emplace_back(general, 3);
-        f.scene.Run(4.0);
-        for (const auto& [joint, dof] : joints) {
-            double angle, rate, acceleration;
-            joint->UpdateDofValues();
-            joint->GetDofValues(dof, angle, rate, acceleration);
-            EXPECT_NEAR(angle, f.AsSeenFromA(20.0), 1e-3) << "kind " << joint->GetJointType();
+    for (const bool isInJointCoordinates : {false, true}) {
+        for (const auto& [speed, time] : {std::pair(5.0, 4.0), std::pair(1000.0, 0.4)}) {
+            for (const Case& c : cases) {
+                Fixture f(c, {});
+                if (isInJointCoordinates) f.scene.solver->EnableRRMode();
+                f.scene.SetVelocity(f.body, {}, {speed, 0, 0});
+                std::vector<std::pair<TYVDynJoint*, int>> joints;  // with the number of the turn
+                TYVDyn6DoFJoint* general = f.scene.Keep(f.Create(&TYVDynFactory::Create6DoFJoint));
+                general->SetAnchorPoint(0, 0, 0);
+                f.scene.solver->AddJoint(general);
+                joints.emplace_back(f.scene.Join(f.Create(&TYVDynFactory::CreateHingeJoint), {}, {1, 0, 0}), 0);
+                joints.emplace_back(f.scene.Join(f.Create(&TYVDynFactory::CreateCylindricalJoint), {}, {1, 0, 0}), 0);
+                TYVDynPlanarJoint* plane = f.scene.Keep(f.Create(&TYVDynFactory::CreatePlanarJoint));
+                plane->SetAnchorPoint(0, 0, 0);
+                plane->SetNormal(1, 0, 0);
+                f.scene.solver->AddJoint(plane);
+                joints.emplace_back(plane, 2);
+                joints.emplace_back(general, 3);
+                f.scene.Run(time);
+                for (const auto& [joint, dof] : joints) {
+                    double angle, rate, acceleration;
+                    joint->UpdateDofValues();
+                    joint->GetDofValues(dof, angle, rate, acceleration);
+                    EXPECT_NEAR(angle, f.AsSeenFromA(speed * time), 1e-3) << "kind " << joint->GetJointType();
+                }
+            }
         }
     }
 }
