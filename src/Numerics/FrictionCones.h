@@ -3,6 +3,8 @@
 #include <span>
 #include <vector>
 
+#include "Numerics/FourRows.h"
+
 /// Finds impulses within bounds, those of contacts with friction among them, however strongly they depend on each
 /// other.
 ///
@@ -57,19 +59,25 @@ private:
     void Begin(const Problem& problem, const double* x);
     bool Follow(bool followsSliding);
     void MeasureMisfit();
-    bool IsThere() const;
+    double MeasureRest() const;
     void Factorize(bool followsSliding);
-    void SolveLinear(Values& values) const;
+    void Eliminate();
+    void SolveLinear(double* values) const;
     void FindDirection(double target, bool isExact);
     double FindRoom() const;
     void NoteProducts();
     void Go(double share);
 
-    int n_ = 0;
-    double speed_ = 0.0;  // that matters
-    double size_ = 0.0;   // of all impulses together, about
-    double mean_ = 0.0;   // product of impulse and speed, of all bounds and cones
-    Values matrix_, linear_, x_, change_, speeds_, misfit_, factor_;
+    Four* GetRow(Fours& matrix, int i) const { return &matrix[static_cast<std::size_t>(i) * nbFours_]; }
+    const Four* GetRow(const Fours& matrix, int i) const { return &matrix[static_cast<std::size_t>(i) * nbFours_]; }
+
+    int n_ = 0, nbFours_ = 0;  // unknowns, and fours in a row of them
+    double speed_ = 0.0;       // that matters
+    double size_ = 0.0;        // of all impulses together, about
+    double mean_ = 0.0;        // product of impulse and speed, of all bounds and cones
+    Fours matrix_, factor_;
+    Values x_, change_;  // filled up with zeros
+    Values linear_, speeds_, misfit_;
     std::vector<int> pivots_;
     std::vector<Bound> bounds_;
     std::vector<Cone> cones_;
