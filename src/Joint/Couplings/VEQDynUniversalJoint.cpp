@@ -38,11 +38,10 @@ void VEQDynUniversalJoint::TurnFrames(const VEQTYV3x3Matrix& world) {
         ofA = VEQTYV3x3Matrix::FromColumns(across, armA, Cross(across, armA));
         ofB = VEQTYV3x3Matrix::FromColumns(across, Cross(armB, across), armB);
     } else {
-        const VEQTYV3Vector shaftA = GetDirection(0), shaftB = GetDirection(1);
-        VEQTYV3Vector axis = Cross(shaftA, shaftB);
-        if (axis.Normalize() == 0.0) axis = AnyPerpendicular(shaftA);
-        ofA = VEQTYV3x3Matrix::FromColumns(shaftA, axis, Cross(shaftA, axis));
-        ofB = VEQTYV3x3Matrix::FromColumns(shaftB, axis, Cross(shaftB, axis));
+        VEQTYVQuaternion turn;
+        turn.SetFromVectors(GetDirection(0), GetDirection(1));
+        ofA = MakeAxes(GetDirection(0));
+        ofB = turn.GetMatrix() * ofA;
     }
     GetFrameA()->SetWorldTransformation({GetFrameA()->GetTransformation().GetVector(), ofA});
     GetFrameB()->SetWorldTransformation({GetFrameB()->GetTransformation().GetVector(), ofB});

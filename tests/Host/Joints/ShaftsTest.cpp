@@ -105,4 +105,34 @@ TEST(ConstantVelocityJoint, DrivesTheSecondShaftEvenlyAtAnyAngle) {
     }
 }
 
+/// A shaft that goes on straight, and swings in all directions from there, however it stands in the world.
+TEST(ConstantVelocityJoint, LetsNoShaftTurnOnItsOwn) {
+    for (const bool jointCoordinates : {false, true}) {
+        for (const Vector& along : {Vector{1, 0, 0}, {0.6, 0.0, -0.8}, {0.1, 0.7, 0.3}, {0.3, 0.4, -0.5}}) {
+            Scene scene({.gravity = {0, 0, 0}, .step = 2e-3});
+            if (jointCoordinates) scene.solver->EnableRRMode();
+            const Vector a = 1.0 / along.Norm() * along;
+            TYVDynRigidBody *ground = scene.Rod(1.0, {}), *shaft = scene.Rod(1.0, 0.5 * a);
+            ground->SetFixed(true);
+            shaft->RotateAroundAxis(0.5 * a.x, 0.5 * a.y, 0.5 * a.z, 1.0, 0.2, -0.5, 0.7);
+            auto* joint = scene.Keep(scene.Factory()->CreateConstantVelocityJoint(ground, shaft));
+            joint->SetAnchorPoint(0, 0, 0);
+            joint->SetFirstAxisDirection(a.x, a.y, a.z);
+            joint->SetSecondAxisDirection(a.x, a.y, a.z);
+            scene.solver->AddJoint(joint);
+            const Vector turn = Cross(a, {1, 2, 3});
+            scene.SetVelocity(shaft, 0.5 * Cross(turn, a), turn);
+            for (int i = 0; i < 5; ++i) {
+                scene.Run(0.05);
+                Vector b, w;
+                joint->GetSecondAxisDirection(b.x, b.y, b.z);
+                shaft->GetAngularVelocity(w.x, w.y, w.z);
+                const Vector middle = a + b;
+                EXPECT_NEAR(w.x * middle.x + w.y * middle.y + w.z * middle.z, 0.0, 5e-3 * w.Norm())
+                    << jointCoordinates << " along " << a.x << ' ' << a.y << ' ' << a.z;
+            }
+        }
+    }
+}
+
 }  // namespace
