@@ -177,7 +177,8 @@ bool VEQDynVehicle::Touch(VEQDynWheel& wheel, VEQDynCollision& contact) const {
     contact.SetDepth(depth);
     VEQDynPhysical* ground = (isA ? contact.GetCollidableB() : contact.GetCollidableA())->AsPhysical();
     footing.ground = VEQDynPublicRef<VEQDynPhysical>(ground && !ground->IsFixed() ? ground : nullptr);
-    footing.groundVelocity = contact.GetBodyPointVelocity(isA ? 1 : 0);
+    footing.groundVelocity =
+        contact.GetBodyPointVelocity(isA ? 1 : 0) + (isA ? -1.0 : 1.0) * contact.GetSurfaceVelocity();
     VEQTYV3Vector forward = wheel.GetForwardDirection(GetTransformationRef());
     forward -= Dot(forward, data.normal) * data.normal;
     forward.Normalize();

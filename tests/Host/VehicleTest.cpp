@@ -163,6 +163,22 @@ TEST(VehicleOnTheRoad, PushesBackWhatItDrivesOn) {
         EXPECT_NEAR(wheel->GetAngularSpeed(), 5 / wheelRadius, 0.2);
 }
 
+TEST(VehicleOnTheRoad, RollsOnABeltAndIsCarriedOnlyWhileItBrakes) {
+    Scene scene;
+    const double velocity[] = {1.5, 0, 0}, origin[] = {0, 0, 0};
+    auto* belt = scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5));
+    belt->SetMotor(velocity, origin, origin, /*force limit*/ 1e5, nullptr, /*active*/ true);
+    scene.Floor()->SetMaterial(belt);
+    Car car(scene, {}, {0, 0, 0.5 - sag});
+    scene.Run(2);
+    EXPECT_LT(car.GetSpeed(), 0.01);
+    EXPECT_NEAR(car.wheels[0]->GetAngularSpeed(), -1.5 / wheelRadius, 0.05);
+    car.Brake(900);
+    scene.Run(4);
+    EXPECT_NEAR(car.GetSpeed(), 1.5, 0.02);
+    EXPECT_NEAR(car.wheels[0]->GetAngularSpeed(), 0, 0.05);
+}
+
 /// Its tyres rub there as they do anywhere: it rolls on when nothing drives it.
 TEST(VehicleOnTheRoad, DrivesOnGroundThatGivesWayByAForce) {
     Scene scene;

@@ -198,7 +198,7 @@ void VEQDynCollision::ComputeContactFrame() {
     if (law_.hasMotors) {
         const VEQTYV3Vector surface = tangential(SurfaceMotion(*a_, *b_, contact_).velocity);
         motorsIgnored_ = surface.Norm() <= 1e-3;
-        if (!motorsIgnored_) friction1_ = surface;
+        if (!motorsIgnored_ && !IsAnisotropic()) friction1_ = surface;
     }
 
     // At rest any direction will do; friction still has to hold the bodies.
@@ -385,9 +385,20 @@ VEQDynCollision::OwnFriction VEQDynCollision::ComputeOwnFriction() const {
     }
     own.speeds[0] = Dot(velocity, friction1_);
     own.speeds[1] = Dot(velocity, Cross(friction1_, contact_.normal));
-    own.forces[0] = friction * surface.forceLimit;
-    if (surface.active) own.forces[1] = own.forces[0];
+    const double most = friction * surface.forceLimit;
+    if (IsAnisotropic()) {  // a tyre holds on to it as to any other ground
+        own.softness = extras_->frictionSoftness;
+        for (double& force : own.forces)
+            force = std::min(force, most);
+    } else {
+        own.forces[0] = most;
+        if (surface.active) own.forces[1] = most;
+    }
     return own;
+}
+
+VEQTYV3Vector VEQDynCollision::GetSurfaceVelocity() const {
+    return law_.hasMotors ? SurfaceMotion(*a_, *b_, contact_).velocity : VEQTYV3Vector();
 }
 
 double VEQDynCollision::GetFrictionForceBound(int direction, double friction) const {

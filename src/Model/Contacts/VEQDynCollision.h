@@ -135,6 +135,8 @@ public:
     double ComputeFrictionCoefficient() const;
     /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.
     VEQTYV3Vector GetBodyPointVelocity(int body) const;
+    /// By which motors move A's surface less that of B's, besides the bodies.
+    VEQTYV3Vector GetSurfaceVelocity() const;
     /// Centre of mass of the first (0) or second (1) body.
     VEQTYV3Point GetBodyCenter(int body) const;
 
