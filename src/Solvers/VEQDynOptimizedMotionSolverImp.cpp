@@ -226,8 +226,12 @@ bool VEQDynOptimizedMotionSolverImp::ForeseeWays() {
     if (GetIntegratorType() == TYVDyn_DASSL) return false;  // meets others where they touch
     const double h = GetStep();
     const VEQTYV3Vector fall = world_ ? h * h * world_->GetGravity() : VEQTYV3Vector();
+    for (const auto& spring : springs_) {  // whose loads of the last step are over
+        if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->ComputeWholeForces(HUGE_VAL);
+    }
     for (VEQDynPhysical* body : physicals_) {
         if (!body->IsActive()) continue;
+        body->springForces = 0.0;
         body->ComputeResultantForce(h);
         const VEQDynTwist change = body->ComputeAcceleration(true);
         body->wayByLoads = h * h * change.linear;
@@ -235,14 +239,8 @@ bool VEQDynOptimizedMotionSolverImp::ForeseeWays() {
         body->isDriven |= body->HasLoads() && way > GetFarWay(*body);
     }
     for (const auto& spring : springs_) {
-        const VEQTYV3Vector force = spring->MeasureLiveliness(h).force;
-        for (const double side : {-1.0, 1.0}) {
-            VEQDynPhysical& body = side < 0.0 ? spring->GetBodyA() : spring->GetBodyB();
-            if (!IsMoved(body)) continue;
-            const VEQTYV3Vector way = side * h * h * body.GetState().inverseMass * force;
-            body.wayByLoads += way;
-            body.isDriven |= way.Norm() > GetFarWay(body);
-        }
+        for (const VEQDynForce* end : {&spring->GetForceA(), &spring->GetForceB()})
+            end->GetPhysical()->springForces += end->GetForce().Norm();
     }
     // Joints lead their bodies elsewhere than loads push them.
     for (const auto& joint : joints_) {

@@ -47,8 +47,8 @@ void VEQDynSpringBase::EndStep() {
     if (isElastic_) elasticJoint_->EndStep();
 }
 
-bool VEQDynSpringBase::ComputeWholeForces() {
-    if (HoldsSoftBody() || (isElastic_ && MeasureLiveliness(step_).change > mostChange)) return false;
+bool VEQDynSpringBase::ComputeWholeForces(double most) {
+    if (HoldsSoftBody() || (isElastic_ && most < HUGE_VAL && MeasureLiveliness(step_).change > most)) return false;
     ComputeForces();
     if (!isElastic_) return true;
     const VEQDynElasticLaw law = ComputeLaw();
@@ -158,7 +158,7 @@ VEQDynSpringBase::ElasticMemory VEQDynSpringBase::GetElasticMemory() const {
 }
 
 void VEQDynSpringBase::SetElasticMemory(const ElasticMemory& memory) {
-    isElastic_ = memory.isElastic || isAlwaysElastic_;
+    isElastic_ = memory.isElastic;
     elasticJoint_->SetReactionWrenches(memory.onA, memory.onB);
     elasticJoint_->SetFormerRates(memory.hasFormerRates ? &memory.formerRates : nullptr);
 }

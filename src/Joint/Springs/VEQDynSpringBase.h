@@ -101,8 +101,8 @@ public:
     /// As soon as the step holds.
     void EndStep();
     /// Writes the loads of the law where the bodies are now. False, and nothing, when the element is too stiff for the
-    /// step to go by that.
-    bool ComputeWholeForces();
+    /// step to go by that: it would change by more than this.
+    bool ComputeWholeForces(double most = mostChange);
 
 protected:
     VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b, bool isAlwaysElastic = false);

@@ -166,6 +166,32 @@ TEST(Snapshots, GoOnAsIfNothingHadHappened) {
     }
 }
 
+/// A spring throws a hammer past a block, which looks ahead who is coming.
+TEST(Snapshots, KnowWhatSpringsAreAboutToDo) {
+    const auto build = [](Scene& scene) {
+        scene.solver->EnableRRMode();
+        scene.SetVelocity(scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0}), {0, 1, 0});
+        TYVDynRigidBody* hammer = scene.Box({0.1, 0.1, 0.1}, 1.0, {0.45, 0, 0});
+        auto* spring =
+            scene.Keep(scene.Factory()->CreateDofSpring(scene.Hinge(Ground(scene), hammer, {0.45, 0, 1}, across), 0));
+        spring->SetStiffness(200.0);
+        spring->SetRestDof(2.0);
+        scene.solver->AddSpring(spring);
+    };
+    const File file;
+    Scene first({.gravity = {}, .step = 0.02});
+    build(first);
+    for (int i = 0; i < 10; ++i) {
+        Scene second({.gravity = {}, .step = 0.02});
+        build(second);
+        first.solver->SaveState(file.GetPath());
+        second.solver->LoadState(file.GetPath());
+        first.Run(0.02);
+        second.Run(0.02);
+        ExpectSameMotion(first, second, 1e-12);
+    }
+}
+
 /// Bodies that fell asleep, one that has left the world, and one that the host has fixed since.
 TEST(Snapshots, KnowWhatHasHappenedToBodies) {
     const File file;
