@@ -247,13 +247,8 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
 Momentum EnergyBalance::MeasureMomentum() const {
     Momentum sum;
     if (IsHeld()) return sum;
-    for (const VEQDynPhysical* body : bodies_) {
-        if (!body->GetInertia()) continue;
-        const VEQDynBodyState& state = body->GetState();
-        const double mass = body->GetInertia()->GetMass();
-        sum += {mass, state.comPosition, mass * state.linearVelocity, body->ComputeSpin(),
-                state.worldInverseInertia.Inverse()};
-    }
+    for (const VEQDynPhysical* body : bodies_)
+        sum += ::MeasureMomentum(*body);
     return sum;
 }
 

@@ -62,13 +62,16 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const Mot
         AskJoints(h, left < misfit_);
     }
     SolveImpulses(island, h);
-    if (FollowTension(h)) {
+    const bool isTaut = FollowTension(h);
+    if (isTaut) {
         MeasureJoints(h);
         SolveImpulses(island, h);
+        ExpectMomenta();
     }
 
     MoveBodies(h);
     if (LeaveStops(h)) CloseJoints(h, closed_);
+    if (isTaut) KeepMomenta();
     for (const Body& body : bodies_)
         body.body->tension = body.tension;
     ShareLoads();

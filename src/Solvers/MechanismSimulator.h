@@ -7,6 +7,7 @@
 
 #include "Solvers/ActingRows.h"
 #include "Solvers/BodyTree.h"
+#include "Solvers/Momentum.h"
 #include "Solvers/UnitMassBody.h"
 #include "Support/DisjointSets.h"
 
@@ -63,6 +64,7 @@ private:
         int firstBody, endBody;
         int firstJoint, endJoint;
         int nbSoftRows;
+        Momentum expected = {};  // after the step; without mass: it may change, or is kept anyway
     };
     struct Link {
         VEQDynJoint* joint;
@@ -116,6 +118,8 @@ private:
     void MeasureTurnsBeside();
     void SumTensions(double h);
     double MeasureStiffness(const Mechanism& mechanism);
+    void ExpectMomenta();
+    void KeepMomenta() const;
     void SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes);
     void SolveWays(const Mechanism& part);
     bool HasSoftRows() const {

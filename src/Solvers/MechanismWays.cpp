@@ -146,6 +146,7 @@ int MechanismSimulator::CountWantedParts(double h) const {
             const VEQTYV3Point anchor = side == 0 ? JointPose(*link.joint).anchorA : JointPose(*link.joint).anchorB;
             double pull = 0.0, potential = 0.0;
             for (const auto& load : body.GetForceElements()) {
+                if (load->IsOfSpring()) continue;  // computed once a step, for both of its bodies
                 const VEQTYV3Vector force = load->GetForce(), arm = load->GetApplicationPoint() - anchor;
                 const double most = std::sqrt(force.SquareNorm() * arm.SquareNorm());
                 pull += most;

@@ -1,7 +1,6 @@
 #pragma once
 
-#include "Support/VEQTYV3Vector.h"
-#include "Support/VEQTYV3x3Matrix.h"
+#include "Model/VEQDynPhysical.h"
 
 /// Of a body or of several ones, in world axes.
 struct Momentum {
@@ -30,3 +29,12 @@ struct Momentum {
     /// Angular velocity of a rigid body with this momentum; infinite or NaN without inertia about some axis.
     VEQTYV3Vector GetTurn() const { return inertia.Inverse() * angular; }
 };
+
+/// None for a body without inertia.
+inline Momentum MeasureMomentum(const VEQDynPhysical& body) {
+    if (!body.GetInertia()) return {};
+    const VEQDynBodyState& state = body.GetState();
+    const double mass = body.GetInertia()->GetMass();
+    return {mass, state.comPosition, mass * state.linearVelocity, body.ComputeSpin(),
+            state.worldInverseInertia.Inverse()};
+}

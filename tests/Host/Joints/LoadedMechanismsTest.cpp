@@ -151,9 +151,11 @@ TEST(LoadedMechanisms, AWeightOnARopeGoesRoundForLong) {
 TEST(LoadedMechanisms, ABlowOnATautRopeKeepsTheMomentumOfAll) {
     constexpr double length = 0.1, radius = 0.08, spin = 6.0;
     constexpr int nbLinks = 8;
-    for (const double step : {0.002, 0.01, 0.02}) {
+    for (const auto& [isInJointCoordinates, step] :
+         {std::pair(false, 0.002), {false, 0.01}, {false, 0.02}, {true, 0.002}, {true, 0.01}, {true, 0.02}}) {
         for (const int struck : {1, 4, nbLinks}) {
-            LoadedScene scene({true, step, 6.0}, {});
+            SCOPED_TRACE(testing::Message() << isInJointCoordinates << ", " << step << " s, link " << struck);
+            LoadedScene scene({isInJointCoordinates, step, 6.0}, {});
             TYVDynRigidBody* last = nullptr;
             Vector target;
             for (int i = 0; i <= nbLinks + 1; ++i) {
@@ -183,8 +185,8 @@ TEST(LoadedMechanisms, ABlowOnATautRopeKeepsTheMomentumOfAll) {
             const Vector before = measure();
             const double energy = scene.MeasureEnergy();
             scene.Run(0.3);
-            EXPECT_LT((measure() - before).Norm(), 0.01 * before.Norm()) << step << " s, link " << struck;
-            EXPECT_LT(scene.MeasureEnergy(), 1.01 * energy) << step << " s, link " << struck;
+            EXPECT_LT((measure() - before).Norm(), 0.01 * before.Norm());
+            EXPECT_LT(scene.MeasureEnergy(), 1.01 * energy);
         }
     }
 }
