@@ -5,6 +5,7 @@
 #include "Collision/VEQDynCollisionDetection.h"
 #include "Collision/VEQDynNarrowPhase.h"
 #include "Frame/UnitScaling.h"
+#include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/PairJoints.h"
@@ -57,7 +58,7 @@ public:
         if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_)) return latest;
         const double atStart = MeasureDepth(0.0);
         const bool haveTouched = std::isfinite(atStart);
-        slack_ = (haveTouched ? resting : meeting) * size_;
+        slack_ = haveTouched ? GetDeepest() : meeting * size_;
         const double touch = haveTouched ? 0.0 : FindTouch(latest), most = std::max(atStart, 0.0) + 2.0 * slack_;
         double step = slack_ / fastest_;
         for (double before = touch; before < latest; step *= 2.0) {
@@ -69,9 +70,12 @@ public:
     }
 
 private:
-    // Depths, as shares of the smaller diameter: the contacts of the step hold those who have touched before, and give
-    // way as they do at rest.
-    static constexpr double meeting = 0.001, resting = 0.004;
+    /// Depth of those who have just met, as a share of the smaller diameter.
+    static constexpr double meeting = 0.001;
+    /// The contacts of the step hold those who have touched before, and let nobody deeper.
+    double GetDeepest() const {
+        return FromImplDistance(factory_, VEQDynCollision::MeasureDeepest(a_, b_, detector_.solver_.GetStep()));
+    }
 
     VEQDynNarrowPhase::Operand Place(const VEQDynCollidable& collidable, const BodyWay& way, double time) const {
         return {collidable.GetShape(), FromImplTransformation(factory_, way.GetPlacement(time))};

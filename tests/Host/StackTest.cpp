@@ -29,6 +29,18 @@ TEST(Stack, FifteenSmallCubesStandWithoutSleep) {
     EXPECT_NEAR(top.z, 1.45, 0.005);
 }
 
+TEST(Stack, ThirtyLargeCubesStandWithoutSleep) {
+    for (const double step : {0.01, 0.02}) {
+        Scene scene({.step = step});
+        scene.Floor();
+        const auto cubes = Stack(scene, 30, 1.0);
+        scene.Run(20.0);
+        const Vector top = scene.Position(cubes.back());
+        EXPECT_LT(std::hypot(top.x, top.y), 0.05) << "step " << step;
+        EXPECT_NEAR(top.z, 29.5, 0.05) << "step " << step;
+    }
+}
+
 TEST(Stack, DoesNotFeelWhenTheStepChanges) {
     for (const double step : {0.02, 0.005, 1e-3, 1e-4, 1e-5}) {
         Scene scene;
@@ -142,6 +154,34 @@ TEST(Contact, WedgedBodiesDoNotStaySunkIn) {
         EXPECT_NEAR(at.z * std::sin(angle) - std::abs(at.x) * std::cos(angle), radius, 0.002) << "step " << step;
         EXPECT_LT(scene.Velocity(ball).Norm(), 1e-3);
     }
+}
+
+/// Rollers of 1.3 m fall into a shaft, lie across each other and hold each other fast.
+TEST(Contact, LongBodiesOfAHeapSinkInNoDeeperThanShortOnes) {
+    constexpr double halfWidth = 1.2;
+    Scene scene;
+    scene.Floor();
+    for (const double angle : {0.0, 90.0, 180.0, 270.0}) {
+        TYVDynRigidBody* wall = scene.Floor(Degrees(90));
+        wall->RotateAroundAxis(0, 0, 0, Degrees(angle), 0, 0, 1);
+        wall->SetPosition(-halfWidth * std::cos(Degrees(angle)), -halfWidth * std::sin(Degrees(angle)), 0);
+    }
+    for (int i = 0; i < 40; ++i) {
+        const Vector at = {i % 2 ? 0.5 : -0.5, i / 2 % 2 ? 0.5 : -0.5, 1.0 + 1.4 * (i / 4)};
+        TYVDynRigidBody* roller = scene.Capsule(0.4, 0.25, 1.0, at);
+        roller->RotateAroundAxis(at.x, at.y, at.z, i, 1, i % 3, 1);
+        roller->SetAutoSleep(false);
+    }
+    scene.Run(8.0);
+    const TYVDynEventManager* events = scene.Keep(scene.solver->GetEventManager());
+    double deepest = 0.0;
+    for (int i = 0; i < events->GetNbCollisionEvents(); ++i) {
+        TYVDynCollisionEventData event;
+        events->GetCollisionEvent(i, &event);
+        deepest = std::max(deepest, event.depth);
+    }
+    EXPECT_GT(deepest, 1e-5);
+    EXPECT_LT(deepest, 0.002);
 }
 
 }  // namespace

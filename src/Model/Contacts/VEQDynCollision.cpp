@@ -18,6 +18,9 @@ namespace {
 /// weight on earth, whatever its mass. Softer ones would let high stacks buckle, harder ones take long to solve.
 constexpr double restingDepth = 1.5e-4;
 
+/// In metres: longer bodies sink in no deeper than those of this half length.
+constexpr double mostHalfLength = 0.2;
+
 /// What springs or the host press harder than so many times its weight meets a stiffer contact: a light follower on its
 /// cam. Loads from other bodies do not count, or light ones would jump out from under them.
 constexpr double mostWeights = 10.0;
@@ -30,7 +33,7 @@ constexpr double partingDepth = 0.001;
 
 /// Depth, as a share of the half length, beyond which contacts are hard: no load brings bodies deeper, and they go
 /// apart besides, by this share of the rest in a second. Small bodies fall as far in a single step, so they may be
-/// deeper.
+/// deeper, and so much is the most for any.
 constexpr double deepDepth = 0.004, mostDeepDepth = 0.008, correctionRate = 20.0;
 
 /// In metres.
@@ -45,6 +48,13 @@ const VEQDynPhysical* MovableBody(const VEQDynCollidable* collidable) {
 double GetMetre(const VEQDynCollision& contact) {
     const VEQDynWorld* world = contact.GetCollidableA()->GetWorld();
     return world ? world->GetMetre() : 1.0;
+}
+
+/// As deep as a load may press bodies into each other, of which the shorter one has this half length.
+double GetDeepest(double halfLength, double h, double metre) {
+    const double fall = 0.5 * h * h * gravityOnEarth * metre;
+    return std::min(std::max(fall, deepDepth * halfLength),
+                    mostDeepDepth * std::min(halfLength, mostHalfLength * metre));
 }
 
 VEQTYV3Vector PointVelocity(const VEQDynPhysical* body, const VEQTYV3Point& point) {
@@ -322,6 +332,14 @@ double VEQDynCollision::MeasureBend(double h) const {
     return bend;
 }
 
+double VEQDynCollision::MeasureDeepest(const VEQDynCollidable& a, const VEQDynCollidable& b, double h) {
+    double halfLength = std::numeric_limits<double>::infinity();
+    for (const VEQDynCollidable* collidable : {&a, &b}) {
+        if (!collidable->IsFixed()) halfLength = std::min(halfLength, collidable->GetHalfLength());
+    }
+    return GetDeepest(halfLength, h, a.GetWorld() ? a.GetWorld()->GetMetre() : 1.0);
+}
+
 /// An overdamped spring, integrated implicitly: its force follows from the depth at the end of the step. That is stable
 /// at any step, and what rests does not feel when the step changes.
 ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, const Pressure& pressure) const {
@@ -334,25 +352,26 @@ ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, co
         }
         return {.drive = speed, .partingSpeed = speed, .leastSpeed = speed};
     }
-    double size = std::numeric_limits<double>::infinity(), pressing = 0.0, bySprings = 0.0;  // accelerations
+    double halfLength = std::numeric_limits<double>::infinity();
+    double pressing = 0.0, bySprings = 0.0;  // accelerations
     for (const VEQDynCollidable* collidable : {a_, b_}) {
         if (collidable->IsFixed()) continue;
-        size = std::min(size, collidable->GetHalfLength());
+        halfLength = std::min(halfLength, collidable->GetHalfLength());
         const VEQDynPhysical* body = collidable->AsPhysical();
         if (!body) continue;
         const double inverseMass = body->GetState().inverseMass, side = collidable == a_ ? -1.0 : 1.0;
         pressing = std::max(pressing, side * inverseMass * Dot(body->GetAppliedLoad().force, contact_.normal));
         bySprings = std::max(bySprings, inverseMass * body->springForces);
     }
-    const double metre = GetMetre(*this), perStep = 1.0 / h;
+    const double metre = GetMetre(*this), perStep = 1.0 / h, size = std::min(halfLength, mostHalfLength * metre);
     double squarePeriod = restingDepth / gravityOnEarth * size / metre;  // over 2π
     if (pressing + bySprings > 0.0) {
         // Held harder than it is exactly, a body that falls far in a step would soon be out of touch.
-        pressing = std::min(pressing, (pressure.isRough ? 1.0 : 10.0) * size * perStep * perStep);
+        pressing = std::min(pressing, (pressure.isRough ? 1.0 : 10.0) * halfLength * perStep * perStep);
         pressing = std::max(pressing, std::min(bySprings, response * GetRowMultipliers()[0]));
         squarePeriod /= std::max(pressing / (mostWeights * gravityOnEarth * metre), 1.0);
     }
-    const double deepest = std::clamp(0.5 * h * h * gravityOnEarth * metre, deepDepth * size, mostDeepDepth * size);
+    const double deepest = GetDeepest(halfLength, h, metre);
     // Who crosses a gap is not slowed down there, nor where he will lie as deep as a load presses bodies at rest.
     const double slack = contact_.isAhead ? mostWeights * restingDepth * size + MeasureBend(h) : 0.0,
                  depth = contact_.depth - slack;

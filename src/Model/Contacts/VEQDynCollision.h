@@ -131,6 +131,8 @@ public:
     };
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
     ContactNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;
+    /// As deep as a load may press two bodies into each other in a step.
+    static double MeasureDeepest(const VEQDynCollidable& a, const VEQDynCollidable& b, double h);
     /// Depends on the sliding speed.
     double ComputeFrictionCoefficient() const;
     /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.
