@@ -266,6 +266,13 @@ void BodyTree::FindRowsLeftOut(std::vector<char>& areLeftOut) const {
     }
 }
 
+void BodyTree::Spare(const std::vector<char>& rows) {
+    areSpared_ = rows;
+    if (rows.empty()) return;
+    NumberMotions();
+    FactorizeLoops();
+}
+
 void BodyTree::MeasureLevers(std::vector<double>& levers) const {
     levers.assign(softness_.size(), 1.0);
     int loop = 0;
@@ -288,6 +295,7 @@ void BodyTree::AddLoop(int first, int nbParts) {
             if (joint.a >= 0) alone += Dot6(*row, *row);
             if (joint.b >= 0) alone += Dot6(*row + width, *row + width);
             softness += softness_[k];
+            if (!areSpared_.empty() && areSpared_[k]) alone = HUGE_VAL;
             loopRows_.push_back({k, joint.a, joint.b, {}, j + 1 < first + nbParts});
             std::copy_n(*row, 2 * width, loopRows_.back().values);
         }

@@ -36,6 +36,8 @@ public:
     bool LeavesRowsOut() const { return leavesRowsOut_; }
     /// Tells which these are, by row.
     void FindRowsLeftOut(std::vector<char>& areLeftOut) const;
+    /// From now on these rows of loops count for nothing, by row; none if empty.
+    void Spare(const std::vector<char>& rows);
     /// How far bodies can get before the rows of loops show an error of one: large near a dead centre.
     void MeasureLevers(std::vector<double>& levers) const;
 
@@ -95,6 +97,7 @@ private:
     int nbBlocks_ = 0;
     bool hasLoops_ = false, leavesRowsOut_ = false, isCautious_ = false;
     LoopRows loops_;
+    std::vector<char> areSpared_;
 
     const double* rows_ = nullptr;  // while they are factorised
     std::vector<double> softness_;

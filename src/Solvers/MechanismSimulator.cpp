@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <ranges>
 #include <span>
 #include <utility>
 
@@ -323,12 +324,95 @@ void MechanismSimulator::MeasureJoints(double h) {
     hardImpulses_.assign(nbHardRows, 0.0);
     formerImpulses_.assign(nbHardRows, 0.0);
     foreseenWays_.assign(nbHardRows, 0.0);
+    tree_.Spare({});
     tree_.Factorize(hardRows_.data(), hardSoftness_.data());
     tree_.MeasureLevers(levers_);
+    PassDeadCentres(h);
     FindMisfits();
     for (std::size_t k = 0; k < nbHardRows; ++k) {
         if (Misfits(k, formerErrors_[k])) formerErrors_[k] = 0.0;
     }
+}
+
+/// In a dead centre the rows of a loop do not tell which way it goes on, and where its rods do not quite fit, they tell
+/// a wrong one. There it goes on as it moves.
+void MechanismSimulator::PassDeadCentres(double h) {
+    if (!tree_.HasLoops()) return;
+    areInDeadCentre_.assign(levers_.size(), 0);
+    bool areAny = false;
+    for (const Mechanism& mechanism : mechanisms_)
+        areAny |= FindDeadCentres(mechanism, h);
+    if (!areAny) return;
+    tree_.Spare(areInDeadCentre_);
+    tree_.MeasureLevers(levers_);
+}
+
+/// What a row has to say besides the others is the root of 1 / λ, where λ is the impulse that gives it a speed of one.
+/// It changes its sign in the dead centre.
+bool MechanismSimulator::FindDeadCentres(const Mechanism& mechanism, double h) {
+    constexpr double longLever = 4.0;  // shorter ones are found far from it alone
+    constexpr double moment = 1e-5;    // share of that time, which tells how the rows change
+    if (mechanism.firstJoint == mechanism.endJoint) return false;
+    const int first = joints_[mechanism.firstJoint].firstRow,
+              end = joints_[mechanism.endJoint - 1].firstRow + joints_[mechanism.endJoint - 1].nbRows;
+    const auto isWeak = [&](int k) { return levers_[k] > longLever; };
+    if (std::ranges::none_of(std::views::iota(first, end), isWeak)) return false;
+    const double near = MeasureTimeOfMotion(mechanism, h);
+    if (!(near > 0.0)) return false;
+    aheadRows_ = hardRows_;
+    const std::span bodies = std::span(bodies_).subspan(mechanism.firstBody, (mechanism.endBody - mechanism.firstBody));
+    for (Body& b : bodies) {
+        b.startPosition = b.body->GetState().comPosition;
+        b.startOrientation = b.body->GetState().comOrientation;
+        b.body->GoFrom(b.startPosition, b.startOrientation, b.startVelocity, moment * near);
+    }
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+    for (const Link& link : links_) {
+        if (link.firstHard < first || link.firstHard >= end) continue;
+        const int nbRows = BuildTies(link, true, rows);
+        for (int i = 0, k = link.firstHard; i < nbRows && k < link.firstHard + link.nbHard; ++i) {
+            if (rows[i].IsTie()) MeasureRow(rows[i].jacobian, link.a, link.b, &aheadRows_[2 * width * k++]);
+        }
+    }
+    for (Body& b : bodies)
+        b.body->GoFrom(b.startPosition, b.startOrientation, {}, 0.0);
+    bool areAny = false;
+    for (int weak = first; weak < end; ++weak) {
+        if (!isWeak(weak)) continue;
+        unknowns_.assign(levers_.size(), 0.0);
+        unknowns_[weak] = 1.0;
+        displacements_.assign(changes_.size(), 0.0);
+        tree_.Solve(unknowns_.data(), displacements_.data(), mechanism.firstBody, mechanism.endBody);
+        double change = 0.0;
+        for (int j = mechanism.firstJoint; j < mechanism.endJoint; ++j) {
+            const BodyTree::Joint& joint = joints_[j];
+            for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k)
+                change += unknowns_[k] * (MeasureChange(&aheadRows_[2 * width * k], joint.a, joint.b, displacements_) -
+                                          MeasureChange(&hardRows_[2 * width * k], joint.a, joint.b, displacements_));
+        }
+        const double time = -moment * near * unknowns_[weak] / change;
+        if (std::min(std::abs(time), std::abs(time - h)) < near) areInDeadCentre_[weak] = areAny = true;
+    }
+    return areAny;
+}
+
+/// For how long a mechanism goes on about as it moves, whatever pushes it. Zero: loads change that within the step.
+double MechanismSimulator::MeasureTimeOfMotion(const Mechanism& mechanism, double h) const {
+    // Rods that misfit by a share of 1e-5 tell wrong ways up to some times the root of that, in radians.
+    constexpr double widestTurn = 0.03, slight = 0.1;  // share of the speed that loads change
+    double turn = 0.0, moving = 0.0, pushed = 0.0;
+    for (int i = mechanism.firstBody; i < mechanism.endBody; ++i) {
+        const Body& b = bodies_[i];
+        const VEQTYV3x3Matrix& axes = b.body->GetState().principalAxes;
+        const VEQDynTwist push = Add(b.velocity, b.startVelocity, -1.0);
+        turn = std::max(turn, b.startVelocity.angular.SquareNorm());
+        moving += b.Multiply(b.startVelocity, b.startVelocity, axes);
+        pushed += b.Multiply(push, push, axes);
+    }
+    if (!(turn > 0.0)) return 0.0;
+    const double ofTurn = std::max(widestTurn / std::sqrt(turn), 0.5 * h);
+    const double ofLoads = pushed > 0.0 ? slight * h * std::sqrt(moving / pushed) : HUGE_VAL;
+    return ofLoads < h ? 0.0 : std::min(ofTurn, ofLoads);
 }
 
 /// Whatever the unit of length is.

@@ -92,6 +92,9 @@ private:
     void AskJoints(double h, bool withForecast);
     double MeasurePrecession(const VEQDynConstraintRow& row, const Link& link) const;
     void MeasureJoints(double h);
+    void PassDeadCentres(double h);
+    bool FindDeadCentres(const Mechanism& mechanism, double h);
+    double MeasureTimeOfMotion(const Mechanism& mechanism, double h) const;
     void FindMisfits();
     std::size_t ListJoints();
     void TakeAlongError(const Link& link, std::size_t hardRow, double h);
@@ -177,14 +180,16 @@ private:
     std::vector<int> numbers_;        // of the mechanism, by its first body
     Values changes_, displacements_;  // w, and likewise for the places
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
-    std::vector<char> areLeftOut_;      // rows that others say, too
-    Values levers_;                     // by which errors of rows count
-    Values misfits_;                    // of these: errors below that say nothing; 0: the row counts
-    Values formerImpulses_;             // of the parts of the step that have passed
-    Values formerErrors_;               // before the step
-    Values foreseenWays_;               // of rows that give way
-    Values errors_, formerPassErrors_;  // now and before the last pass
-    Values passes_;                     // ways and impulses of each, since the rows were factorised
+    std::vector<char> areLeftOut_;       // rows that others say, too
+    Values levers_;                      // by which errors of rows count
+    std::vector<char> areInDeadCentre_;  // rows
+    Values aheadRows_;                   // `hardRows_` a moment later
+    Values misfits_;                     // of these: errors below that say nothing; 0: the row counts
+    Values formerImpulses_;              // of the parts of the step that have passed
+    Values formerErrors_;                // before the step
+    Values foreseenWays_;                // of rows that give way
+    Values errors_, formerPassErrors_;   // now and before the last pass
+    Values passes_;                      // ways and impulses of each, since the rows were factorised
     Values wayImpulses_, correctionImpulses_, unknowns_;
     MotionSettings::Exactness wanted_;
     Values boundedImpulses_;  // of the joints' rows, then three a contact

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <numbers>
 #include <numeric>
 #include <random>
@@ -133,6 +134,11 @@ TEST(Mechanisms, AParallelogramTurnsOnThroughItsDeadCentres) {
         ground->SetFixed(true);
         const Vector crank = radius * Vector{std::cos(start), 0, std::sin(start)}, base{draw(0.8, 1.2), 0, 0},
                      velocity = speed * Vector{crank.z, 0, -crank.x};
+        // In joint coordinates loops are followed as exactly as they have been given.
+        const double rounding = i % 3 == 0 || std::getenv("IN_JOINT_COORDINATES") ? 0.0 : 1e-5;
+        const auto hinge = [&](TYVDynRigidBody* a, TYVDynRigidBody* b, const Vector& at) {
+            scene.Hinge(a, b, at + rounding * Vector{draw(-1, 1), 0, draw(-1, 1)}, {0, 1, 0});
+        };
         const auto addRod = [&](const Vector& at, const Vector& v, double turn) {
             TYVDynRigidBody* rod = scene.Rod(std::pow(10.0, draw(-2, 2)), at);
             rod->SetLinearDamping(0.0);
@@ -142,10 +148,10 @@ TEST(Mechanisms, AParallelogramTurnsOnThroughItsDeadCentres) {
         TYVDynRigidBody *first = addRod(0.5 * crank, 0.5 * velocity, speed),
                         *second = addRod(base + 0.5 * crank, 0.5 * velocity, speed),
                         *coupler = addRod(crank + 0.5 * base, velocity, 0.0);
-        scene.Hinge(ground, first, {}, {0, 1, 0});
-        scene.Hinge(ground, second, base, {0, 1, 0});
-        scene.Hinge(first, coupler, crank, {0, 1, 0});
-        scene.Hinge(second, coupler, base + crank, {0, 1, 0});
+        hinge(ground, first, {});
+        hinge(ground, second, base);
+        hinge(first, coupler, crank);
+        hinge(second, coupler, base + crank);
         while (scene.solver->GetTime() < 3.0) {
             ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
             const Vector apart = scene.Position(second) - scene.Position(first) - base;
