@@ -439,7 +439,7 @@ int VEQDynMotionSolverImpSC::StepBodies() {
     Prepare();
     livelyTrees_.clear();
     for (const auto& tree : trees_) {
-        tree->answersInStep = false;
+        tree->answersInStep = tree->HasModes();  // which vibrate
         tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions());
         const TreeParts& parts = tree->GetEquations().GetParts();
         tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts.springs);

@@ -113,7 +113,8 @@ public:
     /// The bodies have been put in their places before.
     void Restore(const VEQDynIslandDataModel& island);
 
-    /// Whether springs in the equations answer within a step what bounded forces do.
+    bool HasModes() const { return hasModes_; }
+    /// Whether springs in the equations, or modes, answer within a step what bounded forces do.
     bool answersInStep = false;
     /// Whether the equations hold its beams in this step.
     bool followsBeams = false;

@@ -98,6 +98,27 @@ TEST(FlexibleBody, CarriesAWeightAtItsEnd) {
                 5e-3);
 }
 
+/// It swings with its load, and holds it from below all the while.
+TEST(FlexibleBody, CarriesWhatLiesOnAPlateAtItsEnd) {
+    for (const double step : {0.002, 0.01}) {
+        Workshop scene({.step = step});
+        FlexibleBeam flexible(scene, {}, {0, 0, 0}, 300.0);
+        scene.Clamp(flexible, scene.Ground());
+        TYVDynRigidBody *plate = scene.Box({0.1, 0.1, 0.02}, 1.0, {1, 0, 0}),
+                        *load = scene.Box({0.05, 0.05, 0.05}, 2.0, {1, 0, 0.07});
+        TYVDynJoint* joint = scene.Keep(scene.Factory()->CreateRigidJoint(flexible.body, plate));
+        joint->SetFrameA(flexible.nodes.back());
+        joint->SetFrameB(scene.Keep(scene.Factory()->CreatePositionableNode()));
+        scene.solver->AddJoint(joint);
+        for (int i = 0; i < 20; ++i) {
+            scene.Run(0.1);
+            const Vector apart = scene.Position(load) - scene.Position(plate);
+            EXPECT_NEAR(apart.z, 0.07, 1.5e-3) << step << " after " << scene.solver->GetTime();
+            EXPECT_NEAR(apart.x, 0.0, 5e-3) << step << " after " << scene.solver->GetTime();
+        }
+    }
+}
+
 /// However node and weight have been turned, and whichever of them comes first.
 TEST(FlexibleBody, IsWeldedAsTheBodiesStand) {
     const double turned[] = {std::sin(0.35), 0.0, 0.0, std::cos(0.35)};
