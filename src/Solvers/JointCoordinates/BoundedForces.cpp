@@ -37,21 +37,13 @@ const VEQDynPositionableNode* GetFrame(const VEQDynConstraint& relation, int sid
 
 }  // namespace
 
-bool BoundedForces::Follow(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees) {
-    const bool isFollowed =
-        island.GetContacts().empty() &&
-        std::ranges::all_of(island.GetJoints(),
-                            [](VEQDynJoint* joint) {
-                                return joint->GetConstraintKind() == VEQDynConstraint::eJointKind && Follow(*joint);
-                            }) &&
-        std::ranges::all_of(island.GetBodies(), [](const VEQDynPhysical* body) { return body->tree; });
-    for (TreeStep* tree : trees) {
-        if (!isFollowed) tree->TakeMeanForces();
-    }
-    return isFollowed;
+bool BoundedForces::Follow(const VEQDynMSSimuIsland& island) {
+    return std::ranges::all_of(island.GetJoints(), [](VEQDynJoint* joint) { return Follow(*joint); }) &&
+           std::ranges::all_of(island.GetBodies(), [](const VEQDynPhysical* body) { return body->tree; });
 }
 
 bool BoundedForces::Follow(VEQDynJoint& joint) {
+    if (joint.GetConstraintKind() != VEQDynConstraint::eJointKind) return false;
     for (const auto& part : joint.GetElementaryJoints()) {
         if (!Follow(*part)) return false;
     }
@@ -153,7 +145,7 @@ void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::ve
 }
 
 bool BoundedForces::Mover::HasMeanSpeed() const {
-    return tree ? tree->HasMeanSpeed() : body.goesByMeanSpeed;
+    return tree ? tree->GoesByMeanSpeed() : body.goesByMeanSpeed;
 }
 
 void BoundedForces::AddMover(const Mover& mover, int nbCoordinates) {

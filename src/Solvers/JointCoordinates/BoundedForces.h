@@ -20,9 +20,9 @@ class BoundedForces final : public ActingRows {
 public:
     explicit BoundedForces(const MotionSettings& settings) : settings_(settings) {}
 
-    /// Lets the trees follow everything exactly that acts on them, where each thing pushes along one degree of freedom.
-    /// False: something does not, or the trees touch something; then steps have to be solved.
-    static bool Follow(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees);
+    /// Lets trees that touch nothing follow everything exactly that acts on them, where each thing pushes along one
+    /// degree of freedom. False: something does not; then steps have to be solved.
+    static bool Follow(const VEQDynMSSimuIsland& island);
     /// The same for a single joint.
     static bool Follow(VEQDynJoint& joint);
     /// Whether bodies push each other by a law of the host instead of keeping apart, which only this class can do.

@@ -68,11 +68,6 @@ TYVDynIntegratorType TreeSimulator::GetMethod(const MotionOwner& solver) {
     return type == TYVDyn_Euler && solver.MeetsContacts() ? TYVDyn_MidPoint : type;
 }
 
-/// Nobody can follow contacts to a tolerance: bodies in touch take steps.
-TYVDynIntegratorType TreeSimulator::GetMethod(const VEQDynMSSimuIsland& island) const {
-    return FollowsMotion() && !island.GetContacts().empty() ? TYVDyn_DOPRI45 : GetMethod(solver_);
-}
-
 bool TreeSimulator::AsksHost(const VEQDynMSSimuIsland& island) const {
     const auto asks = [](const VEQDynPhysical* body) { return body->tree && body->tree->GetEquations().HasFormulas(); };
     const bool isWatched = FollowsMotion() && (AreInternalFramesWanted() || IntegrationTrace::IsOn());
@@ -102,10 +97,22 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
         if (tree->IsActive()) tree->FollowBodies();
         followsFormulas |= tree->GetEquations().FollowFormulas();
     }
+    if (FollowsMotion() && island.GetContacts().empty()) {
+        BeginSteps(TYVDyn_DASSL, step, solver_.GetTimeLeftInSubstep());
+        if (BoundedForces::Follow(island)) return AdvanceTrees();
+    }
+    island.isFollowed = false;
     const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
-    if (GetMethod(island) == TYVDyn_DASSL || followsFormulas || std::ranges::any_of(island.GetBodies(), isFlexible))
+    if (followsFormulas || std::ranges::any_of(island.GetBodies(), isFlexible))
         return AdvanceMechanisms(island, step, solver_.GetTimeLeftInSubstep());
     return AdvanceInBalance(island, step);
+}
+
+void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double timeLeft) {
+    steps_.clear();
+    for (VEQDynRRTree* tree : trees_) {
+        if (tree->IsActive()) steps_.push_back(&tree->BeginStep(method, h, timeLeft));
+    }
 }
 
 int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
@@ -146,20 +153,13 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     return status;
 }
 
+/// What has bounds and cannot be followed to a tolerance, as contacts, takes ordinary steps.
 int TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, double timeLeft) {
-    const TYVDynIntegratorType method = GetMethod(island);
-    steps_.clear();
-    for (VEQDynRRTree* tree : trees_) {
-        if (tree->IsActive()) steps_.push_back(&tree->BeginStep(method, h, timeLeft));
-    }
-    island.isFollowed = method == TYVDyn_DASSL && BoundedForces::Follow(island, steps_);
-    if (!island.isFollowed) {
-        const BoundedImpulses::Outcome outcome = boundedForces_.Solve(island, steps_, h);
-        island.hasSolution &= outcome <= BoundedImpulses::eApproximate;
-        Report(outcome);
-    }
+    BeginSteps(FollowsMotion() ? TYVDyn_DOPRI45 : GetMethod(solver_), h, timeLeft);
+    const BoundedImpulses::Outcome outcome = boundedForces_.Solve(island, steps_, h);
+    island.hasSolution &= outcome <= BoundedImpulses::eApproximate;
+    Report(outcome);
     const int status = AdvanceTrees();
-    if (island.isFollowed) return status;
     boundedForces_.TellWork(balance_);
     for (const TreeStep* step : steps_)
         balance_.AskForParts(step->CountWantedParts());

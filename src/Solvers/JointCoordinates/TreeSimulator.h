@@ -34,8 +34,8 @@ public:
 
 private:
     bool FollowsMotion() const;
-    TYVDynIntegratorType GetMethod(const VEQDynMSSimuIsland& island) const;
     void GatherTrees(const VEQDynMSSimuIsland& island);
+    void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);
     int AdvanceInBalance(VEQDynMSSimuIsland& island, double step);
     /// By a step or a part of it. What has to get somewhere has the time that is left.
     int AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, double timeLeft);

@@ -70,11 +70,7 @@ void TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
     followed_.damping.clear();
     followed_.drives.clear();
     ReadCarriedLoads();
-    if (type == TYVDyn_DASSL) {
-        ReadDamping();
-    } else {
-        TakeMeanForces();
-    }
+    type == TYVDyn_DASSL ? ReadDamping() : TakeMeanDamping();
 
     hasExpectedVelocities_ = turnsFar_ = stands_ = isPressed_ = isCarriedAway_ = hasBlow_ = false;
     isStopped = false;
@@ -176,9 +172,7 @@ void TreeStep::MeasureAccelerations(std::vector<double>& accelerations) {
     dynamics_.ComputeAccelerations(loads_, accelerations);
 }
 
-void TreeStep::TakeMeanForces() {
-    followed_.damping.clear();
-    followed_.drives.clear();
+void TreeStep::TakeMeanDamping() {
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         const TreeParts::Link& link = equations_.GetParts().links[i];
         if (!link.isPart) loads_[i] += link.body->ComputeDampingForce(step_);
@@ -422,7 +416,6 @@ double TreeStep::MeasureSpeed(const std::vector<double>& factors) {
 void TreeStep::Expect() {
     LetLoadsFollow();
     expected_ = state_;
-    if (method_ == TYVDyn_DASSL) return LookAhead();
     dynamics_.SetState(state_.positions, state_.velocities);
     if (HoldLoads()) return ExpectBlows();
     dynamics_.ComputeAccelerations(GetLoads(), work_);
@@ -467,7 +460,7 @@ bool TreeStep::LetGo(const double* change) {
 }
 
 void TreeStep::Promise(const double* change) {
-    if (turnsFar_ || method_ == TYVDyn_DASSL || !hasExpectedVelocities_) return;
+    if (turnsFar_ || !hasExpectedVelocities_) return;
     promised_.assign(change, change + state_.velocities.size());
     ToEndVelocities(promised_);
 }
@@ -512,7 +505,7 @@ void TreeStep::ExpectBlows() {
 }
 
 bool TreeStep::TakeAllAtOnce() {
-    if (turnsFar_ || method_ == TYVDyn_DASSL) return false;
+    if (turnsFar_) return false;
     LetLoadsFollow();
     turnsFar_ = hasExpectedVelocities_ = true;
     ExpectBlows();
@@ -530,7 +523,7 @@ void TreeStep::FallAtOnce() {
 }
 
 void TreeStep::ExpectAnswer(const double* change, const double* blow) {
-    if (turnsFar_ || method_ == TYVDyn_DASSL) return lasting_.Clear();
+    if (turnsFar_) return lasting_.Clear();
     Promise(change);
     const double share = GetShareInStep();
     expected_ = state_;
@@ -606,7 +599,7 @@ void TreeStep::AddNodeLoad(int link, const VEQDynPositionableNode* node, const V
 }
 
 void TreeStep::AddJointLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
-    if (turnsFar_ || method_ == TYVDyn_DASSL) return AddStepLoad(link, load, blow, joint);
+    if (turnsFar_) return AddStepLoad(link, load, blow, joint);
     lasting_.AddOfJoint(link, load - blow);
     lastingLoads_[link] += load - blow;
     blows_[link] += blow;
@@ -614,7 +607,7 @@ void TreeStep::AddJointLoad(int link, const VEQDynWrench& load, const VEQDynWren
 }
 
 void TreeStep::AddContactLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow) {
-    if (turnsFar_ || method_ == TYVDyn_DASSL) return AddStepLoad(link, load, blow, nullptr);
+    if (turnsFar_) return AddStepLoad(link, load, blow, nullptr);
     lasting_.AddOfContact(link, load - blow);
     lastingLoads_[link] += load - blow;
     blows_[link] += blow;
@@ -698,7 +691,7 @@ void TreeStep::Displace(const std::vector<double>& way, double widest) {
 }
 
 int TreeStep::Advance() {
-    if (method_ != TYVDyn_DASSL) BeginToPush(state_.velocities);
+    BeginToPush(state_.velocities);
     // Here, where it was found: what turns far in the step would take it elsewhere.
     if (!correction_.empty()) Displace(correction_);
     bool hasArrived = true;

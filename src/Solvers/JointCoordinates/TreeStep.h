@@ -46,8 +46,6 @@ public:
 
     /// A motor keeps its speed in this step, and so gets as far as that takes it.
     void KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor);
-    /// Forces that change in the step act by their mean values, and nothing is followed after all.
-    void TakeMeanForces();
     /// Something pushes along a direction of the world, as hard as it takes. An implicit method would let that force
     /// act where the mechanism has turned to by the end of the step; another one takes its place.
     void DivideStep() {
@@ -73,8 +71,6 @@ public:
     TYVDynIntegratorType GetMethod() const { return method_; }
     /// Whether the way of the step is that of the mean speed, instead of the speed at its end.
     bool GoesByMeanSpeed() const { return !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !turnsFar_; }
-    /// The same where impulses may come at once at the beginning of the step.
-    bool HasMeanSpeed() const { return method_ != TYVDyn_DASSL && GoesByMeanSpeed(); }
     /// Whether the mechanism turns so far in the step that no load can act throughout: all that have bounds have to
     /// come as blows.
     bool TurnsFar() const { return turnsFar_; }
@@ -126,7 +122,7 @@ public:
     /// In this step.
     TurningSprings& GetTurningSprings() { return springs_; }
     /// Whether loads can turn with the mechanism.
-    bool TakesTurningSprings() const { return !turnsFar_ && method_ != TYVDyn_DASSL && !hasModes_; }
+    bool TakesTurningSprings() const { return !turnsFar_ && !hasModes_; }
     /// What such a load does besides along the modes of the body, when it acts on one of its flexible nodes.
     void AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load, const VEQDynWrench& blow);
     /// The same on body B of a joint that closes a loop, which may be fixed: for the reactions.
@@ -155,6 +151,7 @@ private:
     void EaseUnitInertia(double h);
     bool HaveSpringsBlows(TYVDynIntegratorType type) const;
     void ReadDamping();
+    void TakeMeanDamping();
     void ReadCarriedLoads();
     bool HasChangingLoads() const {
         return !followed_.damping.empty() || !followed_.carriedLoads.empty() || !equations_.GetDrivenForces().empty();
@@ -194,7 +191,7 @@ private:
     static void StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB);
 
     // Tension (TreeTension.cpp)
-    bool HasTension() const { return isTouched && method_ != TYVDyn_DASSL; }
+    bool HasTension() const { return isTouched; }
     void AddTension(int link, const VEQTYV3Vector& force, const VEQTYV3Vector& at);
     std::vector<VEQTYV3Vector> MeasureTurnsBeside() const;
     double MeasureAnswer(const double* push);

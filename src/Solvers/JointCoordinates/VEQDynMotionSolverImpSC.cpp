@@ -393,7 +393,7 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
         };
         const bool isAlone =
             FollowsMotion()
-                ? !IsTouched(*tree)
+                ? CanFollow(*tree)
                 : !HasBoundedForces(*tree) && std::ranges::none_of(tree->GetEquations().GetParts().springs, isTooFast);
         livelyTrees_.push_back({tree, !isAlone});
         known = livelyTrees_.end() - 1;
@@ -412,6 +412,16 @@ bool VEQDynMotionSolverImpSC::CanFollowBeams(const std::vector<VEQDynSpringBase*
     return std::ranges::none_of(springs, [&](const VEQDynSpringBase* spring) {
         return spring->GetSpringType() == eBeam && spring->MeasureLiveliness(GetStep(), most).change > most;
     });
+}
+
+/// Whether all that acts on a mechanism can be followed exactly.
+bool VEQDynMotionSolverImpSC::CanFollow(VEQDynRRTree& tree) const {
+    const auto isUnfollowed = [&](VEQDynJoint* joint) {
+        return (joint->GetBodyA().tree == &tree || joint->GetBodyB().tree == &tree) && !BoundedForces::Follow(*joint);
+    };
+    const bool canFollow = !IsTouched(tree) && std::ranges::none_of(actingJoints_, isUnfollowed);
+    tree.GetStep().ForgetFollowed();
+    return canFollow;
 }
 
 bool VEQDynMotionSolverImpSC::IsTouched(const VEQDynRRTree& tree) const {

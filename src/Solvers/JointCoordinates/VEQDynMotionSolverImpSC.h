@@ -75,6 +75,7 @@ private:
     double GetNoticeableChange() const override { return 0.02; }
     bool HasBoundedForces(const VEQDynRRTree& tree) const;
     bool CanFollowBeams(const std::vector<VEQDynSpringBase*>& springs) const;
+    bool CanFollow(VEQDynRRTree& tree) const;
     bool IsTouched(const VEQDynRRTree& tree) const;
     bool MaySleep() const override { return !FollowsMotion(); }
     TYVDynIntegratorType GetMethod() const override { return TreeSimulator::GetMethod(solver_); }
