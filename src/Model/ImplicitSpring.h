@@ -18,12 +18,19 @@ constexpr double GetBraking(double a) {
 
 /// With these a slow swing keeps its energy. For bodies that go by the speed at the end of the step its period is right
 /// up to the fourth order of the step, too (Numerov's method); for those that go by the mean speed, up to the second.
-/// What is too fast for the step comes to rest. Bodies that go by the speed at its end do so without ever getting
-/// farther than their speed can stretch the spring (implicit Euler method).
+/// What is too fast for the step comes to rest without ever getting farther than its speed can stretch the spring
+/// (implicit Euler method): there the change of the speed has to come at once (`GetSoftnessAtOnce`).
 inline SpeedShares GetSpeedShares(bool usesMeanSpeed, double a) {
+    const SpeedShares slow = usesMeanSpeed ? SpeedShares{0.25, 0.25} : SpeedShares{-1.0 / 12.0, 1.0 / 12.0};
     const double stiff = GetBraking(a);
-    return usesMeanSpeed ? SpeedShares{0.25, 0.25 + stiff}
-                         : SpeedShares{(stiff - 1.0) / 12.0, std::lerp(1.0 / 12.0, 1.0, stiff)};
+    return {std::lerp(slow.before, 0.0, stiff), std::lerp(slow.after, 1.0, stiff)};
+}
+
+/// Where bodies go by the mean speed, what is too stiff for the step has to change their speed at once. There it gives
+/// way by this softness: not at all where it hardly does so anyway, and far more where it is softer than the bodies'
+/// response. The power matters little: a higher one keeps more of the energy of slow swings.
+inline double GetSoftnessAtOnce(double softness, double response) {
+    return response * std::pow(softness / response, 4);
 }
 
 /// For beams, which may be stiff for the step and yet parts of a long one that swings slowly. What swings slowly keeps

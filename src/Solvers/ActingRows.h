@@ -40,8 +40,9 @@ protected:
         VEQDynConstraint* relation;
         VEQDynConstraintRow row;
         Motion motion = {};
-        int springRow = -1;  // among the springs that turn with a tree; −1: it is none of these
-        double blow = 0.0;   // what of the impulse comes at once
+        int springRow = -1;          // among the springs that turn with a tree; −1: it is none of these
+        double blow = 0.0;           // what of the impulse comes at once
+        bool mayComeAtOnce = false;  // although it gives way
     };
     struct Touching {
         VEQDynCollision* contact;

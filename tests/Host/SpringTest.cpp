@@ -767,6 +767,32 @@ TEST(Spring, IsStretchedNoFartherThanABlowCan) {
     }
 }
 
+/// The same on a rail with a weak brake, which keeps the spring from being followed within the step.
+TEST(Spring, IsStretchedNoFartherThanABlowCanBesideABrake) {
+    constexpr double mass = 0.1, speed = 1.0;
+    for (const double stiffness : {1e4, 1e5, 1e6, 1e7}) {
+        Scene scene({.gravity = {}, .step = 0.02});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *anchor = MakeAnchor(scene), *slide = scene.Body(nullptr, mass, {0.01, 0.01, 0.01}, {1, 0, 0});
+        auto* rail = scene.Join(scene.Factory()->CreateSliderJoint(anchor, slide), {}, {1, 0, 0});
+        TYVDynDofMotorController* brake = scene.Keep(scene.Factory()->CreateDofMotorController());
+        brake->SetJoint(rail, 0);
+        brake->SetMotorType(TYVDyn_VelocityMotor);
+        brake->SetTargetAndMaxForce(0.0, 1e-3);
+        scene.solver->AddDofController(brake);
+        TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(anchor, slide));
+        spring->SetStiffness(stiffness);
+        spring->SetRestLength(1.0);
+        scene.solver->AddSpring(spring);
+        scene.SetVelocity(slide, {speed, 0, 0});
+        const double farthest = speed * std::sqrt(mass / stiffness);
+        for (int i = 0; i < 10; ++i) {
+            scene.solver->Simulate();
+            EXPECT_LT(std::abs(scene.Position(slide).x - 1.0), 1.1 * farthest) << stiffness << " step " << i;
+        }
+    }
+}
+
 /// Two rods tumble as one.
 TEST(Bushing, WeldsBodiesHoweverStiffOrDamped) {
     for (const bool inJointCoordinates : {false, true}) {

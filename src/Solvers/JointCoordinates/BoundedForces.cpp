@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "Joint/Springs/VEQDynElasticJoint.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/ImplicitSpring.h"
@@ -263,10 +264,15 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
                 {acting_.size() - 1, -static_cast<double>(rows[i].side), rows[i].room, rows[i].restitution});
         if (rows[i].owner) rows[i].owner->NoteResponse(row.response);
         if (rows[i].IsStop() && !rows[i].IsHardStop()) LetYield(row, h);
+        acting_.back().mayComeAtOnce = rows[i].IsStop() || (spring && spring->GetElement().GetSpringType() != eBeam);
         if (spring && springsTurn_ && tree && tree->TakesTurningSprings() &&
             tree->GetTree().StandsInEquations(spring->GetElement())) {
             acting_.back().springRow = tree->GetTurningSprings().Add(*spring, rows[i].jacobian);
-            if (!springSpeeds_.empty()) row.speed += springSpeeds_[acting_.size() - 1] - acting_.back().motion.end;
+            if (springSpeeds_.empty()) continue;
+            Motion& motion = acting_.back().motion;
+            const double correction = springSpeeds_[acting_.size() - 1] - motion.end;
+            row.speed += correction;
+            motion.gain += correction;
         }
     }
     AimKeyframe(joint, impulses_, first, h);
@@ -479,7 +485,7 @@ bool BoundedForces::ExpectAnswers(double h) {
             !mover.tree->GetEquations().GetRows().empty() && std::ranges::any_of(acting_, isMotor);
         const bool isOnWay = isDrivenLinkage || mover.tree->IsCarriedAway();
         if (!mover.tree->GetTree().answersInStep && !hasSpringRows && !isOnWay) continue;
-        const bool hasBlows = isOnWay && !hasSpringRows && SolveBlows();
+        const bool hasBlows = (isOnWay || hasSpringRows) && SolveBlows();
         mover.tree->isStopped = false;
         LastingLoads& lasting = mover.tree->GetLastingLoads();
         const auto push = [&](const VEQDynConstraint& relation, const Loads& loads) {
@@ -495,13 +501,13 @@ bool BoundedForces::ExpectAnswers(double h) {
         };
         for (std::size_t i = 0; i < acting_.size(); ++i) {
             const Acting& acting = acting_[i];
-            const double impulse = impulses_.GetDrives()[i].impulse;
+            const double impulse = impulses_.GetDrives()[i].impulse,
+                         force = (impulse - (hasBlows ? acting.blow : 0.0)) / h;
             if (acting.row.IsHardStop() && impulse != 0.0 && GetTree(*acting.relation) == mover.tree)
                 mover.tree->isStopped = true;
             if (isSpringRow(acting)) {
-                mover.tree->GetTurningSprings().SetPull(acting.springRow, impulse / h);
+                mover.tree->GetTurningSprings().SetPull(acting.springRow, force);
             } else if (impulse != 0.0) {
-                const double force = (impulse - (hasBlows ? acting.blow : 0.0)) / h;
                 push(*acting.relation, GetLoads(acting.row, force));
             }
         }
@@ -572,7 +578,8 @@ void BoundedForces::ApplyJoints(double h) {
         for (; i < acting_.size() && acting_[i].relation == &joint; ++i) {
             const Acting& acting = acting_[i];
             const Impulses::Row& found = impulses_.GetDrives()[i];
-            if (isSpring) GetTree(joint)->GetTurningSprings().SetPull(acting.springRow, found.impulse / h);
+            if (isSpring)
+                GetTree(joint)->GetTurningSprings().SetPull(acting.springRow, (found.impulse - acting.blow) / h);
             if (acting.row.IsHardStop() && found.impulse != 0.0 && GetTree(joint)) GetTree(joint)->isStopped = true;
             TellJoint(joint, acting.row, found, found.impulse / h);
             AddLoads(acting.row, found.impulse / h, loads);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "Model/Contacts/ContactForceLaw.h"
+#include "Model/ImplicitSpring.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/JointCoordinates/BoundedForces.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
@@ -23,11 +24,12 @@ bool BoundedForces::HasStopped(const Impulses::Contact& contact) const {
 }
 
 /// Finds what comes at once, as in a blow, to those that go with their mean speed: what a row brings to the speed that
-/// it asks for has it from the beginning of the step, and goes as far as it should. What pushes as hard as it can, or
-/// gives way like a spring, takes the whole step. So does the rest of each impulse, within the bounds that hold for all
-/// of it. False: there is nothing.
+/// it asks for has it from the beginning of the step, and goes as far as it should; springs to the share to which they
+/// are too stiff for the step. What pushes as hard as it can takes the whole step. So does the rest of each impulse,
+/// within the bounds that hold for all of it. False: there is nothing.
 bool BoundedForces::SolveBlows() {
     constexpr double slips = 1.0 - 1e-6;
+    constexpr double mostSoftness = 10.0;  // of the response, from which on next to nothing comes at once
     if (impulses_.IsEmpty()) return false;
     haveMeanSpeed_.clear();
     for (const Mover& mover : movers_)
@@ -35,8 +37,9 @@ bool BoundedForces::SolveBlows() {
     blows_.Begin(haveMeanSpeed_.size());
     blowsOfRows_.clear();
     bool isAny = false;
-    const auto add = [&](Impulses::Row& row, double gain, double least, double most, double& blow) {
+    const auto add = [&](Impulses::Row& row, double gain, double softness, double least, double most, double& blow) {
         row.speed = row.response > 0.0 ? -(row.speed + gain) : 0.0;
+        row.softness = softness;
         row.lower = least;
         row.upper = most;
         isAny |= row.speed != 0.0;
@@ -46,9 +49,11 @@ bool BoundedForces::SolveBlows() {
         const Impulses::Row& row = impulses_.GetDrives()[i];
         acting_[i].blow = 0.0;
         const bool isFree = row.impulse > row.lower && row.impulse < row.upper;
-        if (!isFree || !(row.mass > 0.0) || row.softness != 0.0) continue;
-        add(blows_.AddDriveOf(impulses_, row.run, &haveMeanSpeed_), acting_[i].motion.gain, row.impulse - row.upper,
-            row.impulse - row.lower, acting_[i].blow);
+        const bool isSlow = row.softness > (acting_[i].mayComeAtOnce ? mostSoftness * row.response : 0.0);
+        if (!isFree || !(row.mass > 0.0) || isSlow) continue;
+        add(blows_.AddDriveOf(impulses_, row.run, &haveMeanSpeed_), acting_[i].motion.gain,
+            GetSoftnessAtOnce(row.softness, row.response), row.impulse - row.upper, row.impulse - row.lower,
+            acting_[i].blow);
     }
     for (std::size_t i = 0; i < touching_.size(); ++i) {
         const Impulses::Contact& found = impulses_.GetContacts()[i];
@@ -62,8 +67,8 @@ bool BoundedForces::SolveBlows() {
         const double least[] = {-HUGE_VAL, impulse[1] - friction, impulse[2] - friction},
                      most[] = {impulse[0], impulse[1] + friction, impulse[2] + friction};
         for (int k = touching.law ? 1 : 0; k < (sticks ? 3 : 1); ++k)
-            add(blows_.AddRowOf(impulses_, found.run, k, &haveMeanSpeed_), touching.motions[k].gain, least[k], most[k],
-                touching.blow[k]);
+            add(blows_.AddRowOf(impulses_, found.run, k, &haveMeanSpeed_), touching.motions[k].gain, 0.0, least[k],
+                most[k], touching.blow[k]);
     }
     if (!isAny) return false;
     blows_.Solve({1e-8, 50}, 0.0);
