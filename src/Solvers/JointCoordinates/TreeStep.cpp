@@ -485,6 +485,11 @@ int TreeStep::CountWantedParts() const {
     return static_cast<int>(std::ceil(std::min(std::sqrt(misfit_ / slightWay), 100.0)));
 }
 
+/// A mechanism whose forces know no bounds will stay as it is, and that is how others meet it.
+void TreeStep::StayInBounds() {
+    if (!expected_.IsSound()) expected_ = state_;
+}
+
 /// From the expected state to that at the end of the step. Rows are measured where the mechanism stands, so it comes
 /// back there.
 void TreeStep::LookAhead() {
@@ -509,6 +514,7 @@ bool TreeStep::TakeAllAtOnce() {
     LetLoadsFollow();
     turnsFar_ = hasExpectedVelocities_ = true;
     ExpectBlows();
+    StayInBounds();
     return true;
 }
 
@@ -545,6 +551,7 @@ void TreeStep::ExpectAnswer(const double* change, const double* blow) {
         dynamics_.SetState(state_.positions, state_.velocities);
     }
     expected_.AddVelocities(-share, response_);
+    StayInBounds();
     hasExpectedVelocities_ = true;
 }
 

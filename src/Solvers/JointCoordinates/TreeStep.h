@@ -55,7 +55,9 @@ public:
     void GoByMeanSpeed() { DivideStep(); }
     /// Finds out what the mechanism would do under the forces that have no bounds.
     void Foresee() {
-        if (!std::exchange(hasExpectedVelocities_, true)) Expect();
+        if (std::exchange(hasExpectedVelocities_, true)) return;
+        Expect();
+        StayInBounds();
     }
     /// How fast the mechanism would be at the end of the step under these forces alone: sum of the velocities, each
     /// times its factor.
@@ -160,6 +162,7 @@ private:
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations);
     void Expect();
+    void StayInBounds();
     void LookAhead();
     void ExpectBlows();
     bool HoldLoads();

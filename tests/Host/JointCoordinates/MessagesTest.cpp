@@ -222,6 +222,25 @@ TEST(Joint, OfABodyThatIsNotThereIsRefused) {
     EXPECT_EQ(scene.solver->GetNbJoints(), 0);
 }
 
+/// What cannot move because a force on it knows no bounds is met by others where it stands.
+TEST(Mechanism, ThatCannotGoOnThrowsNobodyWhoTouchesIt) {
+    for (const double force : {1e200, 1e306}) {
+        SCOPED_TRACE(force);
+        Scene scene;
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Floor(), *flap = scene.Box({0.5, 0.5, 0.1}, 1.0, {0, 0, 1});
+        scene.Hinge(ground, flap, {-0.5, 0, 1}, {0, 1, 0});
+        TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(flap));
+        push->SetForce(0, 0, force);
+        scene.solver->AddForce(push);
+        TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {0.2, 0, 1.25});
+        for (int i = 0; i < 50; ++i)
+            EXPECT_EQ(scene.solver->Simulate(), failed);
+        EXPECT_NEAR(scene.Position(flap).z, 1.0, 1e-9);
+        EXPECT_NEAR(scene.Position(ball).z, 1.2, 0.05);
+    }
+}
+
 /// A plate on hundreds of balls is one large problem: the host hears how large, and the balls carry the plate.
 TEST(ManyContacts, AreReportedAndHold) {
     struct : MessageLog {
