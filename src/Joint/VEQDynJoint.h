@@ -329,6 +329,8 @@ protected:
     /// Likewise: value and rate. A turn counts on from the last value that the joint remembers.
     virtual VEQDynDofValues MeasureOwnDof(const JointPose& pose, int i) const;
     double MeasureOwnValue(const JointPose& pose, int i) const;
+    /// How far B has turned relative to A since `Remember`; none where an angle tells by itself how it goes on.
+    VEQTYV3Vector GetFarTurn() const;
     const VEQDynDofValues& GetOwnDofValues(int i) const { return dofValues_[i]; }
     /// The same for a load between the ends of this joint that works on one degree of freedom and on none of the
     /// others.

@@ -212,14 +212,21 @@ VEQDynDofPath VEQDynJoint::GetOwnDofPath(const JointPose& pose, int i) const {
     return {pose.anchorB, turns ? MeasureTurnSlope(pose, freedom_, i) : pose.GetAxisA(freedom_.GetAxis(i))};
 }
 
+VEQTYV3Vector VEQDynJoint::GetFarTurn() const {
+    constexpr double slight = 1.0;
+    const VEQTYV3Vector turn = GetTurned() - turned_;
+    return turn.SquareNorm() > slight ? turn : VEQTYV3Vector();
+}
+
 /// On from its last value, however far the bodies have turned since. Where a host has placed them anew, end stops may
 /// tell that they have gone the other way round.
 double VEQDynJoint::CountTurn(const JointPose& pose, int dof) const {
-    constexpr double rounding = 1e-3, slight = 1.0;
-    const VEQTYV3Vector turn = GetTurned() - turned_;
-    const double farthest = turn.Norm();  // beside its singular places an angle changes as fast as it likes
+    constexpr double rounding = 1e-3;
     double former = GetOwnDofValues(dof).value;
-    if (farthest > slight) former += std::clamp(Dot(MeasureTurnSlope(pose, freedom_, dof), turn), -farthest, farthest);
+    if (const VEQTYV3Vector turn = GetFarTurn(); turn != VEQTYV3Vector()) {
+        const double farthest = turn.Norm();  // beside its singular places an angle changes as fast as it likes
+        former += std::clamp(Dot(MeasureTurnSlope(pose, freedom_, dof), turn), -farthest, farthest);
+    }
     const double value = ContinueAngle(MeasureTurn(pose, freedom_, dof), former);
     if (laws_.empty()) return value;
     const VEQDynDofLimits& limits = GetLaw(dof).limits;

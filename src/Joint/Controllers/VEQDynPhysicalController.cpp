@@ -23,10 +23,13 @@ public:
         VEQTYV3Vector direction = controller_.GetControl().direction;
         direction.Normalize();
         if (kind == DOF_TRANSLATE) return Dot(pose.GetOffset(), direction);
-        return ContinueAngle(::MeasureTwist(pose, direction), turn);
+        return ContinueAngle(::MeasureTwist(pose, direction), turn_ + Dot(direction, GetFarTurn()));
     }
-
-    double turn = 0.0;  // of the last step
+    double GetTurn() const { return turn_; }
+    void SetTurn(double turn) {
+        turn_ = turn;
+        VEQDynJoint::Remember(JointPose(*this), 0.0);
+    }
 
 private:
     ~PhysicalGrip() override = default;
@@ -38,10 +41,12 @@ private:
         for (VEQDynConstraintRow& row : rows.GetRowsFrom(0))
             row.owner = &controller_;
     }
-    void Remember(const JointPose& pose, double /*h*/) override {
-        if (controller_.GetDofKind() == DOF_ROTATE) turn = MeasureValue(pose);
+    void Remember(const JointPose& pose, double h) override {
+        if (controller_.GetDofKind() == DOF_ROTATE) turn_ = MeasureValue(pose);
+        VEQDynJoint::Remember(pose, h);
     }
 
+    double turn_ = 0.0;                     // of the last step
     VEQDynPhysicalController& controller_;  // owns the drive, and takes it out of the solver
 };
 
@@ -109,11 +114,11 @@ double VEQDynPhysicalController::MeasureValue() const {
 }
 
 double VEQDynPhysicalController::GetTurn() const {
-    return grip_ ? grip_->turn : 0.0;
+    return grip_ ? grip_->GetTurn() : 0.0;
 }
 
 void VEQDynPhysicalController::SetTurn(double turn) {
-    if (grip_) grip_->turn = turn;
+    if (grip_) grip_->SetTurn(turn);
 }
 
 std::optional<VEQDynForceElement::Output> VEQDynPhysicalController::ComputeOutput(TYVDynOutputParamEnum id) const {

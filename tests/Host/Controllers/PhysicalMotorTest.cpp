@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 
 #include "tests/Host/Scene.h"
 
@@ -96,6 +97,23 @@ TEST(PhysicalMotor, GoesToItsPlaceAndStaysThere) {
         t.body->GetRotationMatrix(rotation);
         EXPECT_NEAR(std::atan2(rotation[2][1], rotation[1][1]), 0.8, 1e-3);
     });
+}
+
+/// On the way it goes round more than once in a step.
+TEST(PhysicalMotor, GoesToAnAngleManyTurnsAway) {
+    constexpr double target = 1000.0;
+    for (const Scene::Setup& setup : setups) {
+        Trolley t(setup, true);
+        t.motor->SetMotorType(TYVDyn_PositionMotor);
+        t.Aim(target, 1e5);
+        t.waggon->SetFixed(true);
+        t.Run(2.0);
+        EXPECT_NEAR(t.Rate(t.body), 0.0, 1e-3);
+        double rotation[3][3];
+        t.body->GetRotationMatrix(rotation);
+        const double angle = std::atan2(rotation[2][1], rotation[1][1]);
+        EXPECT_NEAR(std::remainder(angle - target, 2.0 * std::numbers::pi), 0.0, 1e-3) << setup.step;
+    }
 }
 
 /// It acts while it and both bodies are in the solver.
