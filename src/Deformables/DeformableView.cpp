@@ -85,6 +85,13 @@ VEQTYV3Vector DeformableView::SeeVelocity(const VEQDynPhysical* other, const VEQ
     return 1.0 / scale * TurnFromWorld(other->GetPointVelocity(ToWorld(x)));
 }
 
+VEQTYV3Vector DeformableView::SeeSurfaceVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const {
+    const VEQDynMotor* motor = other && other->GetMaterial() ? other->GetMaterial()->GetMotor() : nullptr;
+    if (!motor || !(motor->GetForceLimit() > 0.0)) return SeeVelocity(other, x);
+    return SeeVelocity(other, x) +
+           1.0 / scale * TurnFromWorld(motor->ComputeSurfaceVelocity(ToWorld(x), other->GetTransformationRef()));
+}
+
 VEQTYV3x3Matrix DeformableView::GetInertia(const VEQDynPhysical& other) const {
     const VEQTYV3x3Matrix& axes = placement.GetMatrix();
     VEQTYV3x3Matrix inertia = axes.Transpose() * other.GetState().worldInverseInertia.Inverse() * axes;

@@ -451,7 +451,8 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
                 former != loads_.end() && former->vertex == static_cast<int>(i) && former->obstacle == o;
             // Where the vertex would be if it stuck to the place where it was.
             const VEQDynPhysical* body = collidable->AsPhysical();
-            const VEQTYV3Vector stuck = isDynamic_ ? start_[i] + h * view.SeeVelocity(body, x_[i]) + detour : x_[i];
+            const VEQTYV3Vector stuck =
+                isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i]) + detour : x_[i];
             const double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
             supports_.Add({.vertex = static_cast<int>(i),
                            .stiffness = system_.GetStiffness(i),

@@ -146,6 +146,28 @@ TEST(Cloth, StaysOnASlopeOrSlidesDownByItsFriction) {
     }
 }
 
+TEST(Cloth, RidesOnABeltAsSoftBodiesDo) {
+    Scene scene({.metre = 1000.0});
+    TYVDynRigidBody* floor = scene.Floor();
+    const double velocity[] = {500, 0, 0}, origin[] = {0, 0, 0};
+    floor->SetMaterial(scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5)));
+    floor->GetMaterial()->SetMotor(velocity, origin, origin, /*force limit*/ 1e8, nullptr, /*active*/ true);
+    const Sheet sheet(scene, 8, 0.011);
+    TYVDynSoftBody* cube = scene.SoftCube(100.0, 5.0);
+    cube->SetSelfCollisionThickness(5.0);
+    cube->SetPosition(0, 2000, 106);
+    cube->AddCollidable(floor, /*from outside*/ 1);
+    scene.solver->AddSoftBody(cube);
+    scene.Run(1.0);
+    const double start = sheet.GetVertex(40).x;
+    double before, after, y, z;
+    cube->ComputeCenterOfMass(&before, &y, &z);
+    scene.Run(1.0);
+    cube->ComputeCenterOfMass(&after, &y, &z);
+    EXPECT_NEAR(sheet.GetVertex(40).x - start, 0.5, 0.01);
+    EXPECT_NEAR(after - before, 500.0, 10.0);
+}
+
 TEST(Cloth, FollowsTheBodyThatItIsFixedTo) {
     Scene scene;
     TYVDynRigidBody* rail = scene.Rod(1.0, {0, -0.5, 0});
