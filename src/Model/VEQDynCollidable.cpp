@@ -117,7 +117,7 @@ void VEQDynCollidable::SetMotionMode(VEQDynMotionModeEnum mode, bool awake, bool
     outsideWorld_ = outsideWorld;
     if (sizeChanges) {
         radius_ = ComputeBoundingRadius();
-        halfLength_ = ComputeHalfLength();
+        MeasureSides();
         contactTolerance_ = toleranceShare * radius_;
         ComputeBoundingVolume();
     }
@@ -140,22 +140,27 @@ double VEQDynCollidable::ComputeBoundingRadius() {
     return bounds_.IsEmpty() ? 0.0 : diagonalShare * (bounds_.max - bounds_.min).Norm();
 }
 
-double VEQDynCollidable::ComputeHalfLength() const {
-    if (IsFixed() || !shape_) return radius_;
-    double longest = 0.0;
+void VEQDynCollidable::MeasureSides() {
+    halfLength_ = halfThickness_ = radius_;
+    if (IsFixed() || !shape_) return;
+    double longest = 0.0, shortest = HUGE_VAL;
     for (int i = 0; i < 3; ++i) {
         VEQTYV3Vector axis;
         axis[i] = 1.0;
         const VEQDynInterval extent = shape_->GetExtent(axis, 0.0);
         longest = std::max(longest, extent.upper - extent.lower);
+        shortest = std::min(shortest, extent.upper - extent.lower);
     }
-    return longest > 0.0 ? std::min(0.5 * GetScaleDistance() * longest, radius_) : radius_;
+    if (!(longest > 0.0)) return;
+    constexpr double flat = 0.01;  // share of the radius
+    halfLength_ = std::min(0.5 * GetScaleDistance() * longest, radius_);
+    halfThickness_ = std::clamp(0.5 * GetScaleDistance() * shortest, flat * radius_, radius_);
 }
 
 void VEQDynCollidable::UpdateBoundingData() {
     hasOldBounds = true;
     radius_ = ComputeBoundingRadius();
-    halfLength_ = ComputeHalfLength();
+    MeasureSides();
     contactTolerance_ = toleranceShare * radius_;
     ComputeBoundingVolume();
     if (!IsInsideWorldBox()) LeaveWorld();

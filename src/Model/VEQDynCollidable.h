@@ -72,6 +72,8 @@ public:
     double GetRadius() const { return radius_; }
     /// Half of its longest side, however it stands.
     double GetHalfLength() const { return halfLength_; }
+    /// Half of its shortest one; a flat shape counts as a little thick.
+    double GetHalfThickness() const { return halfThickness_; }
     double GetContactTolerance() const { return contactTolerance_; }
     const VEQDynAABB& GetBounds() const { return bounds_; }
     void ComputeBoundingVolume();
@@ -160,7 +162,7 @@ protected:
     /// Size that contact tolerance and sleep threshold are measured by: a sphere's radius, a box's longest half-extent,
     /// 0.6 of any other shape's box diagonal; 0.04 for fixed objects.
     double ComputeBoundingRadius();
-    double ComputeHalfLength() const;
+    void MeasureSides();
 
 private:
     void LeaveWorld();
@@ -179,7 +181,7 @@ private:
     TYVDynEventGenerationMode eventGenerationMode_ = TYVDynEventGenerationMode_Default;
     bool hasRules_ = false;  // has ever had a rule that lets it collide
     double radius_ = 0.0;
-    double halfLength_ = 0.0;
+    double halfLength_ = 0.0, halfThickness_ = 0.0;
     double contactTolerance_ = 0.0;
     VEQDynPublicRef<VEQDynShape> shape_;
 

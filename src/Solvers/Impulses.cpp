@@ -386,6 +386,7 @@ void Impulses::Begin(std::size_t nbBlocks) {
     contacts_.clear();
     rows_.clear();
     drives_.clear();
+    startsWithBlows = false;
     nbBlocks_ = nbRunBlocks_ = nbTaken_ = 0;
     nbChanges_ = nbBodyChanges_ = nbBlocks;
     changes_.assign(nbChanges_, Change());
@@ -469,6 +470,7 @@ void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare
     areDrivesSolved_ = true;
     TakeUpContacts(contacts_.size());
     nbTaken_ = 0;  // they may change until the next solution
+    if (startsWithBlows) LimitStart();
     if (nbFours_ > 0) changes_.resize(nbChanges_ + nbWalls);
     AddUpRows();
     for (ModelArray<Row>* rows : {&rows_, &drives_}) {
@@ -550,9 +552,29 @@ void Impulses::TakeUpContacts(std::size_t end) {
             const double square = contact.impulse[0] * contact.impulse[0];
             start_.squares += square;
             start_.carried += contact.normalResponse * square;
+            start_.work += Sum(contact.impulse * contact.speed);
             Push(contact);
         }
     }
+}
+
+/// Blows are over, and would make energy now: the sweeps begin where it is least.
+void Impulses::LimitStart() {
+    double square = 0.0;
+    for (const Change& change : changes_)
+        square += Sum(change.y * change.y);
+    if (!(0.5 * square + start_.work > 0.0)) return;
+    const double share = std::max(-start_.work / square, 0.0);
+    for (Contact& contact : contacts_)
+        contact.impulse *= share;
+    for (FourContacts& four : std::span(fours_.data(), nbFours_)) {
+        for (Four& impulse : four.impulse)
+            impulse *= share;
+    }
+    for (Change& change : changes_)
+        change.y *= share;
+    start_.squares *= share * share;
+    start_.carried *= share * share;
 }
 
 /// Whether the next four contacts can be solved at once.

@@ -145,6 +145,9 @@ public:
         return AddTo(drives_, others, run, 0, isWanted);
     }
 
+    /// Loose bodies have been hit in the last step, so the impulses to begin with may not be those of lasting loads.
+    bool startsWithBlows = false;
+
 protected:
     struct alignas(32) Block {
         Four rows[3] = {};
@@ -193,8 +196,10 @@ private:
     struct Start {
         double squares = 0.0;  // sum, along the normals
         double carried = 0.0;  // the same by the energy that they move
+        double work = 0.0;     // at the speeds that there are without them
     };
     void TakeUpContacts(std::size_t end);
+    void LimitStart();
     void Push(const Contact& contact);
     void AddUpRows();
     bool FitsBeside(std::size_t first) const;

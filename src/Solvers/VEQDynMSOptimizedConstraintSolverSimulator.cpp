@@ -89,6 +89,7 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isla
     if (IsSettling(island, step)) wanted = settings_.GetExactnessOfSettling();
     GatherBodies(step);
     BuildContacts(step);
+    if (isHitHard_) wanted = settings_.GetExactnessOfSettling();
     impulses_.Solve(wanted);
     StoreImpulses(step);
     MoveBodies(step);
@@ -185,6 +186,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts(std::span<VEQDynC
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     OrderContacts();
     impulses_.Begin(2 * bodies_.size());
+    isHitHard_ = false;
     const double lag = 0.5 - GetShareOfNewVelocity(settings_.integratorType);
     for (std::size_t i = 0; i < touches_.size(); ++i) {
         if (i + nbAhead < touches_.size()) Fetch(*touches_[i + nbAhead].contact);
@@ -219,7 +221,14 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch
     Four speed{};
     for (int k = 0; k < 3; ++k)
         speed[k] = Dot(sliding, directions.along[k]);
-    std::ranges::copy(roots, AddContact(impulses_, collision, response, speed, h, {0.0, lag, true}).roots);
+    Impulses::Contact& contact = AddContact(impulses_, collision, response, speed, h, {0.0, lag, true});
+    std::ranges::copy(roots, contact.roots);
+    for (const VEQDynCollidable* collidable : {collision.GetCollidableA(), collision.GetCollidableB()}) {
+        if (collidable->IsFixed()) continue;
+        const double thickness = collidable->GetHalfThickness();
+        isHitHard_ |= -h * speed[0] > thickness;
+        impulses_.startsWithBlows |= h * contact.impulse[0] * contact.normalResponse > thickness;
+    }
 }
 
 // Results

@@ -58,6 +58,9 @@ private:
     void AddCorrection(const Impulses::Contact& contact, double way);
 
     VEQDynMSSimuIsland* island_ = nullptr;
+    /// Somebody meets others so fast that he would go farther than he is thick. What is left of the errors of rough
+    /// impulses is a share of his energy, which may be far more than theirs.
+    bool isHitHard_ = false;
 
     // They only grow, so that a steady simulation allocates nothing.
     ModelArray<Body> bodies_;

@@ -57,6 +57,28 @@ TEST(Stack, DoesNotFeelWhenTheStepChanges) {
     }
 }
 
+/// It comes down as one piece. Nothing throws it up again once it lies there.
+TEST(Stack, StandsWhereItHasFallen) {
+    constexpr int nbPlates = 10;
+    constexpr double half = 0.05;
+    for (const double step : {0.001, 0.005, 0.01}) {
+        SCOPED_TRACE(testing::Message() << "step " << step);
+        Scene scene({.step = step});
+        scene.Floor();
+        std::vector<TYVDynRigidBody*> plates;
+        for (int i = 0; i < nbPlates; ++i) {
+            plates.push_back(scene.Box({0.1, 0.1, half}, 1.0, {0, 0, 0.001 + (2 * i + 1) * half}));
+            scene.SetVelocity(plates.back(), {0, 0, -5});
+        }
+        for (double time = 0.0; time < 0.5; time += step) {
+            scene.solver->Simulate();
+            ASSERT_LT(scene.Velocity(plates.back()).z, 0.5) << time;
+        }
+        for (int i = 0; i < nbPlates; ++i)
+            EXPECT_NEAR(scene.Position(plates[i]).z, (2 * i + 1) * half, 0.01) << i;
+    }
+}
+
 TEST(Stack, ComesToRestWithinASecond) {
     struct Tower {
         const char* what;
