@@ -453,7 +453,8 @@ bool TreeStep::LetGo(const double* change) {
     if (!stands_) return false;
     response_.assign(change, change + state_.velocities.size());
     ToEndVelocities(response_);
-    if (step_ * state_.FindFastestTurn(response_) <= far) return false;
+    const double fastest = std::max(state_.FindFastestTurn(state_.velocities), state_.FindFastestTurn(response_));
+    if (step_ * fastest <= far) return false;
     LetLoadsFollow();
     isCarriedAway_ = true;
     return isTouched && TakeAllAtOnce();

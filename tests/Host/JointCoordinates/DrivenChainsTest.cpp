@@ -86,6 +86,31 @@ TEST(DrivenChains, MoveAlikeInAnyUnitsAndWithTheirBodiesExchanged) {
     }
 }
 
+/// A force of 10 kN swings an arm to and fro against a motor of 10 N m, often by more than a radian in a step.
+TEST(DrivenChains, GainNoMoreFromALoadThatOvercomesTheirMotorThanItCanGive) {
+    constexpr double force = 1e4;
+    for (const double step : {0.005, 0.01, 0.02}) {
+        for (const double angle : {0.5, 1.5, 2.5, 3.5, 4.5, 5.5}) {
+            Scene scene({.gravity = {}, .step = step});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *post = scene.Body(nullptr, 1.0, {1, 1, 1}, {}), *arm = scene.Rod(1.0, {0.5, 0, 0});
+            post->SetFixed(true);
+            arm->SetAngularDamping(0.0);
+            arm->SetLinearDamping(0.0);
+            arm->RotateAroundAxis(0, 0, 0, angle, 0, 0, 1);
+            scene.Hinge(post, arm, {}, {0, 0, 1})->SetMotor(1.0, 10.0);
+            TYVDynForce* pull = scene.Keep(scene.Factory()->CreateForce(arm));
+            pull->SetApplicationPoint(std::cos(angle), std::sin(angle), 0);
+            pull->SetForce(force, 0, 0);
+            scene.solver->AddForce(pull);
+            for (double time = 0.0; time < 0.3; time += step) {
+                scene.solver->Simulate();
+                ASSERT_LT(scene.Energy(arm), 1.05 * force * (1.0 - std::cos(angle))) << step << " " << angle;
+            }
+        }
+    }
+}
+
 /// A weight on a spring that flies to and fro between elastic stops, however often in a step.
 TEST(DrivenChains, StayBetweenElasticStops) {
     for (const double step : {0.002, 0.02, 0.1}) {
