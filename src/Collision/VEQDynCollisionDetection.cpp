@@ -468,8 +468,7 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     };
     reduce(0);
     const std::size_t nbTouching = contacts.size();
-    // Whoever has been apart before is not looked at, either.
-    if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex) && !AreStillApart(pair))
+    if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex))
         FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), worker);
     if (const double way = nbTouching > 0 ? GetWayOfCorners(pair) : 0.0; way > 0.0) FindCornersAhead(pair, way, worker);
     reduce(nbTouching);
