@@ -193,7 +193,7 @@ double FrictionCones::MeasureRest() const {
         left += std::abs(misfit_[i] * x_[i]);
         size += std::abs(x_[i]);
     }
-    return left > 0.0 ? left / (exact * speed_ * std::max(size, size_)) : 0.0;
+    return left == 0.0 ? 0.0 : left / (exact * speed_ * std::max(size, size_));
 }
 
 void FrictionCones::Factorize(bool followsSliding) {

@@ -58,4 +58,14 @@ TEST(FrictionCones, FollowCoulombsLawHoweverContactsDependOnEachOther) {
     EXPECT_LE(nbMissed, 5);
 }
 
+/// Numbers that are none have no solution.
+TEST(FrictionCones, SolveNothingThatIsNoNumber) {
+    for (const double bad : {HUGE_VAL, std::nan("")}) {
+        const double matrix[] = {1.0, 0.0, 0.0, 0.0, 1.0, 0.0, 0.0, 0.0, 1.0}, linear[] = {bad, 1.0, 0.0}, none[3] = {};
+        const FrictionCones::Contact contact{0, 0.5};
+        double x[3] = {};
+        EXPECT_FALSE(FrictionCones().Solve({3, matrix, linear, none, none, {&contact, 1}, 1.0}, x));
+    }
+}
+
 }  // namespace
