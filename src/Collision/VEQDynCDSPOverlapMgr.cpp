@@ -6,6 +6,7 @@ void VEQDynCDSPOverlapMgr::Reset(int n) {
     partners_.resize(n);
     for (auto& list : partners_)
         list.clear();
+    nbPairs_ = 0;
     nbNumbers_ = 0;
     freeNumbers_.clear();
 }
@@ -16,7 +17,7 @@ void VEQDynCDSPOverlapMgr::Renumber(std::span<const int> newNumbers, int n) {
         auto& list = partners_[i];
         std::erase_if(list, [&](Partner& partner) {
             partner.index = newNumbers[i] < 0 ? -1 : newNumbers[partner.index];
-            if (partner.index < 0) freeNumbers_.push_back(partner.number);
+            if (partner.index < 0) FreeNumber(partner);
             return partner.index < 0;
         });
         if (newNumbers[i] < 0) continue;
@@ -28,29 +29,31 @@ void VEQDynCDSPOverlapMgr::Renumber(std::span<const int> newNumbers, int n) {
     partners_.resize(n);
 }
 
-void VEQDynCDSPOverlapMgr::AddPair(int i, int j) {
+void VEQDynCDSPOverlapMgr::AddCandidate(int i, int j) {
     if (i == j) return;
     auto& list = partners_[std::min(i, j)];
     const int higher = std::max(i, j);
     const auto found = std::ranges::lower_bound(list, higher, {}, &Partner::index);
-    if (found != list.end() && found->index == higher) return;
-    int number = nbNumbers_;
-    if (freeNumbers_.empty()) {
-        ++nbNumbers_;
-    } else {
-        number = freeNumbers_.back();
-        freeNumbers_.pop_back();
-    }
-    list.insert(found, {higher, number});
-    newNumbers_.push_back(number);
+    if (found == list.end() || found->index != higher) list.insert(found, {higher, -1});
 }
 
-void VEQDynCDSPOverlapMgr::RemovePair(int i, int j) {
+void VEQDynCDSPOverlapMgr::RemoveCandidate(int i, int j) {
     if (i == j) return;
     auto& list = partners_[std::min(i, j)];
     const int higher = std::max(i, j);
     const auto found = std::ranges::lower_bound(list, higher, {}, &Partner::index);
     if (found == list.end() || found->index != higher) return;
-    freeNumbers_.push_back(found->number);
+    FreeNumber(*found);
     list.erase(found);
+}
+
+void VEQDynCDSPOverlapMgr::TakeNumber(Partner& partner) {
+    partner.number = nbNumbers_;
+    if (freeNumbers_.empty()) {
+        ++nbNumbers_;
+    } else {
+        partner.number = freeNumbers_.back();
+        freeNumbers_.pop_back();
+    }
+    newNumbers_.push_back(partner.number);
 }

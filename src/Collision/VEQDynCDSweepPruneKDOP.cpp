@@ -55,7 +55,7 @@ VEQDynBroadPhaseMethod GetBroadPhaseMethod(const char* name) {
 }
 
 VEQDynCDSweepPruneKDOP::VEQDynCDSweepPruneKDOP(VEQDynBroadPhaseMethod method)
-    : directions_(MakeDirections(method)), axes_(directions_.size()) {}
+    : directions_(MakeDirections(method)), order_(directions_.size()) {}
 
 void VEQDynCDSweepPruneKDOP::SetObjects(std::vector<const VEQDynKDOP*> bounds, std::span<const int> newNumbers) {
     constexpr std::size_t few = 10;  // newcomers that are sorted in one by one
@@ -63,8 +63,10 @@ void VEQDynCDSweepPruneKDOP::SetObjects(std::vector<const VEQDynKDOP*> bounds, s
     const std::size_t nbStaying = nbFormer - static_cast<std::size_t>(std::ranges::count(
                                                  newNumbers.first(std::min(nbFormer, newNumbers.size())), -1));
     bounds_ = std::move(bounds);
-    intervals_.resize(std::max(bounds_.size(), nbFormer) * directions_.size());
-    built_ = built_ && newNumbers.size() >= nbFormer && bounds_.size() <= nbStaying + few;
+    for (auto* intervals : {&intervals_, &next_})
+        intervals->resize(std::max(bounds_.size(), nbFormer) * directions_.size());
+    built_ = built_ && newNumbers.size() >= nbFormer && bounds_.size() <= nbStaying + few &&
+             bounds_.size() <= 2 * nbWhenBuilt_ + few;
     if (built_) Renumber(newNumbers.first(nbFormer));
 }
 
@@ -77,6 +79,8 @@ void VEQDynCDSweepPruneKDOP::Renumber(std::span<const int> newNumbers) {
             std::copy_n(GetIntervals(object), directions_.size(), GetIntervals(find(object)));
     }
     const std::size_t nbStaying = newNumbers.size() - std::ranges::count(newNumbers, -1);
+    std::fill(intervals_.begin() + static_cast<std::ptrdiff_t>(nbStaying * directions_.size()), intervals_.end(),
+              VEQDynInterval());
     for (Axis& axis : axes_) {
         std::erase_if(axis, [&](const Endpoint& end) { return find(end.object) < 0; });
         for (Endpoint& end : axis)
@@ -90,23 +94,52 @@ void VEQDynCDSweepPruneKDOP::Renumber(std::span<const int> newNumbers) {
 }
 
 void VEQDynCDSweepPruneKDOP::Update(std::span<const unsigned char> haveChanged) {
-    pairs_.BeginPass();
     if (!built_) {
+        haveChanged = {};
         Build();
-        return;
+    } else {
+        TakeOverBounds(haveChanged);
+        for (int d = 0; d < std::ssize(axes_); ++d) {
+            Refresh(d, haveChanged);
+            Sort(d);
+        }
     }
-    TakeOverBounds(haveChanged);
-    for (std::size_t d = 0; d < axes_.size(); ++d) {
-        Refresh(axes_[d], d, haveChanged);
-        Sort(d);
+    const bool areAllSorted = axes_.size() == directions_.size();
+    pairs_.ChoosePairs([&](int i, int j, bool haveOverlapped) {
+        if (areAllSorted) return true;
+        const bool areSame = !haveChanged.empty() && !haveChanged[i] && !haveChanged[j];
+        return areSame ? haveOverlapped : OverlapAside(i, j);
+    });
+}
+
+/// By how far the middle half of all objects is spread out on them.
+void VEQDynCDSweepPruneKDOP::OrderDirections() {
+    std::vector<double> spreads, ends;
+    for (int d = 0; d < std::ssize(directions_); ++d) {
+        order_[d] = d;
+        ends.clear();
+        for (const VEQDynKDOP* bounds : bounds_) {
+            if (bounds && bounds->GetNbAxes() > d && std::isfinite((*bounds)[d].lower))
+                ends.push_back((*bounds)[d].lower);
+        }
+        const auto find = [&](std::ptrdiff_t quarters) {
+            const auto place = ends.begin() + quarters * std::ssize(ends) / 4;
+            std::ranges::nth_element(ends, place);
+            return *place;
+        };
+        spreads.push_back(ends.empty() ? 0.0 : find(3) - find(1));
     }
+    std::ranges::stable_sort(order_, [&](int a, int b) { return spreads[a] > spreads[b]; });
 }
 
 void VEQDynCDSweepPruneKDOP::Build() {
+    constexpr int many = 2000;  // from there on the exchanges on a third list take longer than comparing the pairs
     const int nbObjects = bounds_.size();
     pairs_.Reset(nbObjects);
+    OrderDirections();
+    axes_.resize(nbObjects < many ? directions_.size() : std::min<std::size_t>(2, directions_.size()));
     TakeOverBounds({});
-    for (std::size_t d = 0; d < axes_.size(); ++d) {
+    for (int d = 0; d < std::ssize(axes_); ++d) {
         Axis& axis = axes_[d];
         axis.clear();
         for (int object = 0; object < nbObjects; ++object) {
@@ -114,10 +147,11 @@ void VEQDynCDSweepPruneKDOP::Build() {
             axis.push_back({0.0, object, false});
             axis.push_back({0.0, object, true});
         }
-        Refresh(axis, d, {});
+        Refresh(d, {});
         std::stable_sort(axis.begin(), axis.end(), IsBefore);
     }
     built_ = true;
+    nbWhenBuilt_ = bounds_.size();
 
     std::vector<int> open;  // objects whose interval on the first direction has begun and not ended
     for (const Endpoint& end : axes_.empty() ? Axis() : axes_.front()) {
@@ -126,7 +160,7 @@ void VEQDynCDSweepPruneKDOP::Build() {
             continue;
         }
         for (const int other : open) {
-            if (Overlap(other, end.object, directions_.size())) pairs_.AddPair(other, end.object);
+            if (Overlap(other, end.object)) pairs_.AddCandidate(other, end.object);
         }
         open.push_back(end.object);
     }
@@ -135,22 +169,23 @@ void VEQDynCDSweepPruneKDOP::Build() {
 void VEQDynCDSweepPruneKDOP::TakeOverBounds(std::span<const unsigned char> haveChanged) {
     for (int object = 0; object < std::ssize(bounds_); ++object) {
         if (!bounds_[object] || (!haveChanged.empty() && !haveChanged[object])) continue;
-        VEQDynInterval* intervals = GetIntervals(object);
+        VEQDynInterval *intervals = GetIntervals(object), *next = next_.data() + object * directions_.size();
         for (int d = 0; d < bounds_[object]->GetNbAxes(); ++d)
-            intervals[d] = (*bounds_[object])[d];
+            (d < std::ssize(axes_) ? next : intervals)[d] = (*bounds_[object])[order_[d]];
     }
 }
 
-void VEQDynCDSweepPruneKDOP::Refresh(Axis& axis, int direction, std::span<const unsigned char> haveChanged) const {
-    for (Endpoint& end : axis) {
+void VEQDynCDSweepPruneKDOP::Refresh(int direction, std::span<const unsigned char> haveChanged) {
+    for (Endpoint& end : axes_[direction]) {
         if (!haveChanged.empty() && !haveChanged[end.object]) continue;
-        const VEQDynInterval& interval = GetIntervals(end.object)[direction];
+        VEQDynInterval& interval = GetIntervals(end.object)[direction];
+        interval = next_[end.object * directions_.size() + direction];
         end.value = end.isUpper ? interval.upper : interval.lower;
     }
 }
 
 /// Insertion sort: linear for a list that is nearly in order.
-void VEQDynCDSweepPruneKDOP::Sort(std::size_t direction) {
+void VEQDynCDSweepPruneKDOP::Sort(int direction) {
     Axis& axis = axes_[direction];
     for (std::size_t i = 1; i < axis.size(); ++i) {
         const Endpoint end = axis[i];
@@ -158,10 +193,10 @@ void VEQDynCDSweepPruneKDOP::Sort(std::size_t direction) {
         for (; k > 0 && IsBefore(end, axis[k - 1]); --k) {
             const Endpoint& passed = axis[k - 1];
             if (passed.isUpper && !end.isUpper) {
-                if (Overlap(passed.object, end.object, directions_.size())) pairs_.AddPair(passed.object, end.object);
+                if (Overlap(passed.object, end.object)) pairs_.AddCandidate(passed.object, end.object);
             } else if (!passed.isUpper && end.isUpper) {
-                // Of those that are apart on a former direction, too, that one has told.
-                if (Overlap(passed.object, end.object, direction)) pairs_.RemovePair(passed.object, end.object);
+                if (OverlapBeside(passed.object, end.object, direction))
+                    pairs_.RemoveCandidate(passed.object, end.object);
             }
             axis[k] = passed;
         }
@@ -169,8 +204,25 @@ void VEQDynCDSweepPruneKDOP::Sort(std::size_t direction) {
     }
 }
 
-/// On the first directions.
-bool VEQDynCDSweepPruneKDOP::Overlap(int i, int j, std::size_t nbDirections) const {
-    return std::equal(GetIntervals(i), GetIntervals(i) + nbDirections, GetIntervals(j),
+/// On all directions with lists.
+bool VEQDynCDSweepPruneKDOP::Overlap(int i, int j) const {
+    return std::equal(GetIntervals(i), GetIntervals(i) + axes_.size(), GetIntervals(j),
                       [](const VEQDynInterval& a, const VEQDynInterval& b) { return a.Meets(b); });
+}
+
+/// Likewise but for one of them: only such a pair may have been a candidate.
+bool VEQDynCDSweepPruneKDOP::OverlapBeside(int i, int j, int direction) const {
+    for (int d = 0; d < std::ssize(axes_); ++d) {
+        if (d != direction && !GetIntervals(i)[d].Meets(GetIntervals(j)[d])) return false;
+    }
+    return true;
+}
+
+/// On those without lists. All are compared, so that the processor need not guess.
+bool VEQDynCDSweepPruneKDOP::OverlapAside(int i, int j) const {
+    const VEQDynInterval *a = GetIntervals(i), *b = GetIntervals(j);
+    bool overlap = true;
+    for (std::size_t d = axes_.size(); d < directions_.size(); ++d)
+        overlap &= static_cast<int>(a[d].lower <= b[d].upper) & static_cast<int>(b[d].lower <= a[d].upper);
+    return overlap;
 }

@@ -18,9 +18,13 @@ enum VEQDynBroadPhaseMethod : int {
 /// Method of a name such as "SP6DOP_F"; the default one for any other text.
 VEQDynBroadPhaseMethod GetBroadPhaseMethod(const char* name);
 
-/// Finds the pairs of objects whose k-DOPs overlap, by sweep and prune: on every direction it keeps the ends of all
-/// intervals in one sorted list. From step to step these lists hardly change, and every exchange of two neighbours says
-/// which pair may have begun or ceased to overlap.
+/// Finds the pairs of objects whose k-DOPs overlap, by sweep and prune: on a direction it keeps the ends of all
+/// intervals in one sorted list. From step to step such a list hardly changes, and every exchange of two neighbours
+/// says which pair may have begun or ceased to overlap.
+///
+/// In a large heap so many ends lie at nearly the same height that they would change places all the time. So large
+/// models keep lists on the two directions only on which their objects are spread out most. Who overlaps there is
+/// compared along the others.
 ///
 /// Objects are numbers from 0; the caller keeps their bounds alive and up to date.
 class VEQDynCDSweepPruneKDOP {
@@ -52,20 +56,27 @@ private:
         return a.value < b.value || (a.value == b.value && !a.isUpper && b.isUpper);
     }
 
+    void OrderDirections();
     void Build();
     void Renumber(std::span<const int> newNumbers);
     void TakeOverBounds(std::span<const unsigned char> haveChanged);
-    void Refresh(Axis& axis, int direction, std::span<const unsigned char> haveChanged) const;
-    void Sort(std::size_t direction);
-    bool Overlap(int i, int j, std::size_t nbDirections) const;
-    /// On all directions.
+    void Refresh(int direction, std::span<const unsigned char> haveChanged);
+    void Sort(int direction);
+    bool Overlap(int i, int j) const;
+    bool OverlapBeside(int i, int j, int direction) const;
+    bool OverlapAside(int i, int j) const;
+    /// On all directions, in their order here.
     VEQDynInterval* GetIntervals(int object) { return intervals_.data() + object * directions_.size(); }
     const VEQDynInterval* GetIntervals(int object) const { return intervals_.data() + object * directions_.size(); }
 
     std::vector<VEQTYV3Vector> directions_;
-    std::vector<Axis> axes_;
+    std::vector<int> order_;  // of the directions: the first ones have lists
+    std::vector<Axis> axes_;  // these
     std::vector<const VEQDynKDOP*> bounds_;
-    std::vector<VEQDynInterval> intervals_;  // the same side by side: sorting looks them up all the time
+    // The same side by side: sorting looks them up all the time. On a direction with a list they are those that it is
+    // sorted by, and wait among the next ones until then.
+    std::vector<VEQDynInterval> intervals_, next_;
     VEQDynCDSPOverlapMgr pairs_;
     bool built_ = false;
+    std::size_t nbWhenBuilt_ = 0;
 };

@@ -102,6 +102,20 @@ TEST(SweepPrune, FindsThePairsOfABruteForceSearch) {
     }
 }
 
+/// They keep fewer lists.
+TEST(SweepPrune, FindsThePairsOfLargeModels) {
+    for (const int method : {2, 5}) {
+        Balls balls(2100, static_cast<VEQDynBroadPhaseMethod>(method));
+        for (int step = 0; step < 3; ++step) {
+            balls.Move(step == 1 ? 5.0 : 0.2);
+            if (step % 2 == 0) balls.Align();
+            balls.Exchange(step, 3);
+            const auto found = balls.FindPairs();
+            ASSERT_EQ(found, balls.FindPairsByBruteForce()) << "method " << method << ", step " << step;
+        }
+    }
+}
+
 TEST(SweepPrune, KnowsItsMethodsByName) {
     EXPECT_EQ(GetBroadPhaseMethod("SP26DOP_FEV"), 8);
     EXPECT_EQ(GetBroadPhaseMethod("RUVClash"), eBroadPhaseNoDetector);
