@@ -89,7 +89,8 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isla
     if (IsSettling(island, step)) wanted = settings_.GetExactnessOfSettling();
     GatherBodies(step);
     BuildContacts(step);
-    if (isHitHard_) wanted = settings_.GetExactnessOfSettling();
+    // After a blow all begin with other impulses than those that carry them.
+    if (isHitHard_ || impulses_.startsWithBlows) wanted = settings_.GetExactnessOfSettling();
     impulses_.Solve(wanted);
     StoreImpulses(step);
     MoveBodies(step);

@@ -79,6 +79,28 @@ TEST(Stack, StandsWhereItHasFallen) {
     }
 }
 
+/// Pellets hit the heavy slab on which it stands.
+TEST(Stack, StandsFirmWhileOthersHitItsGround) {
+    constexpr int nbCubes = 12;
+    Scene scene;
+    scene.Floor();
+    scene.Box({2.0, 2.0, 0.1}, 500.0, {0, 0, 0.1})->SetAutoSleep(false);
+    TYVDynRigidBody* top = nullptr;
+    for (int i = 0; i < nbCubes; ++i) {
+        top = scene.Box({0.1, 0.1, 0.1}, 5.0, {0, 0, 0.3 + 0.2 * i});
+        top->SetAutoSleep(false);
+    }
+    scene.Run(2.0);
+    const double height = scene.Position(top).z;
+    for (int i = 0; i < 10; ++i) {
+        scene.SetVelocity(scene.Box({0.02, 0.02, 0.02}, 0.05, {1.0 + 0.08 * i, 1.0, 0.4}), {0, 0, -20});
+        for (int k = 0; k < 20; ++k) {
+            scene.solver->Simulate();
+            ASSERT_NEAR(scene.Position(top).z, height, 1e-4) << "pellet " << i << ", step " << k;
+        }
+    }
+}
+
 TEST(Stack, ComesToRestWithinASecond) {
     struct Tower {
         const char* what;
