@@ -265,15 +265,17 @@ void EnergyBalance::BeginAgain(double h, int nbParts) {
         body.SetMotion(start);
         body.ComputeDampingFactors(h / nbParts);
     }
+    carried_.clear();
     for (VEQDynJoint* joint : island_->GetJoints()) {
         joint->Mend();
-        if (auto* spring = dynamic_cast<VEQDynElasticJoint*>(joint)) spring->SetFormerRates(nullptr);
+        if (auto* spring = dynamic_cast<VEQDynElasticJoint*>(joint)) {
+            spring->SetFormerRates(nullptr);  // it goes on with the load of its last part
+        } else {
+            ForEachPart(*joint, [&](VEQDynJoint& part) { carried_.push_back({&part, {}, {}}); });
+        }
     }
     for (const auto& [spring, start] : turns_)
         spring->SetCountedTurn(start);
-    carried_.clear();
-    for (VEQDynJoint* joint : island_->GetJoints())
-        ForEachPart(*joint, [&](VEQDynJoint& part) { carried_.push_back({&part, {}, {}}); });
     BeginParts(h / nbParts);
 }
 
