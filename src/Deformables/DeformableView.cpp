@@ -85,11 +85,13 @@ VEQTYV3Vector DeformableView::SeeVelocity(const VEQDynPhysical* other, const VEQ
     return 1.0 / scale * TurnFromWorld(other->GetPointVelocity(ToWorld(x)));
 }
 
-VEQTYV3Vector DeformableView::SeeSurfaceVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const {
+VEQTYV3Vector DeformableView::SeeSurfaceVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x,
+                                                 const VEQTYV3Vector& normal) const {
     const VEQDynMotor* motor = other && other->GetMaterial() ? other->GetMaterial()->GetMotor() : nullptr;
     if (!motor || !(motor->GetForceLimit() > 0.0)) return SeeVelocity(other, x);
-    return SeeVelocity(other, x) +
-           1.0 / scale * TurnFromWorld(motor->ComputeSurfaceVelocity(ToWorld(x), other->GetTransformationRef()));
+    const VEQTYV3Vector surface =
+        1.0 / scale * TurnFromWorld(motor->ComputeSurfaceVelocity(ToWorld(x), other->GetTransformationRef()));
+    return SeeVelocity(other, x) + surface - Dot(surface, normal) * normal;
 }
 
 VEQTYV3x3Matrix DeformableView::GetInertia(const VEQDynPhysical& other) const {

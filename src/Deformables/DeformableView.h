@@ -40,8 +40,9 @@ struct DeformableView {
     VEQDynTwist SeeMotion(const VEQDynPhysical& other) const;
     /// Velocity of the place on another body; zero for one that is fixed.
     VEQTYV3Vector SeeVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const;
-    /// That of its surface there, which a motor may move as well.
-    VEQTYV3Vector SeeSurfaceVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const;
+    /// That of its surface there, which a motor may move along itself as well.
+    VEQTYV3Vector SeeSurfaceVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x,
+                                     const VEQTYV3Vector& normal) const;
     double GetMass(const VEQDynPhysical& other) const { return 1.0 / (massScale * other.GetState().inverseMass); }
     /// About the centre of mass.
     VEQTYV3x3Matrix GetInertia(const VEQDynPhysical& other) const;

@@ -276,7 +276,7 @@ void VEQDynCloth::FindContacts(double step) {
                 view.FindTouch(*other, positions_[i], thickness_ + reach_, 10.0 * thickness_, /*outside*/ true);
             if (!touch) continue;
             const Contact contact = {true, touch->depth - reach_, touch->normal,
-                                     view.SeeSurfaceVelocity(other->AsPhysical(), positions_[i])};
+                                     view.SeeSurfaceVelocity(other->AsPhysical(), positions_[i], touch->normal)};
             const VEQTYV3Vector way = step * (solver_->GetVelocity(i) - contact.velocity);
             const bool arrives = contact.depth > 0.0 || Dot(way, contact.normal) < contact.depth;
             if (arrives && (!contacts_[i].exists || contact.depth > contacts_[i].depth)) contacts_[i] = contact;

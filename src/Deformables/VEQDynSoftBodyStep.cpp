@@ -452,7 +452,7 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
             // Where the vertex would be if it stuck to the place where it was.
             const VEQDynPhysical* body = collidable->AsPhysical();
             const VEQTYV3Vector stuck =
-                isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i]) + detour : x_[i];
+                isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i], touch->normal) + detour : x_[i];
             const double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
             supports_.Add({.vertex = static_cast<int>(i),
                            .stiffness = system_.GetStiffness(i),

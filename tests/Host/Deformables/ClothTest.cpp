@@ -168,6 +168,19 @@ TEST(Cloth, RidesOnABeltAsSoftBodiesDo) {
     EXPECT_NEAR(after - before, 500.0, 10.0);
 }
 
+TEST(Cloth, IsNeitherPushedNorPulledByTheEndsOfABelt) {
+    for (const double speed : {-0.5, 0.5}) {  // down into the floor, and up out of it
+        Scene scene;
+        TYVDynRigidBody* floor = scene.Floor();
+        const double velocity[] = {0, 0, speed}, origin[] = {0, 0, 0};
+        floor->SetMaterial(scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5)));
+        floor->GetMaterial()->SetMotor(velocity, origin, origin, /*force limit*/ 1e8, nullptr, /*active*/ true);
+        const Sheet sheet(scene, 8, 0.011);
+        scene.Run(1.0);
+        EXPECT_NEAR(sheet.GetVertex(40).z, 0.01, 0.002) << speed;
+    }
+}
+
 TEST(Cloth, FollowsTheBodyThatItIsFixedTo) {
     Scene scene;
     TYVDynRigidBody* rail = scene.Rod(1.0, {0, -0.5, 0});
