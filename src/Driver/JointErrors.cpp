@@ -5,9 +5,12 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <memory>
 #include <string>
+#include <utility>
 
 #include "Driver/VEQDynSolver.h"
+#include "Frame/HostMessages.h"
 #include "Frame/UnitScaling.h"
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
@@ -81,8 +84,11 @@ void JointErrors::Report(const VEQDynJoint& joint) const {
         char numbers[96];
         std::snprintf(numbers, sizeof(numbers), "%.17g, %.17g, %.17g", e[0], e[1], e[2]);
         const std::string name = error.joint ? joint.GetUniqueStringId().GetText() : "";
-        solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_JOINT_BREAK_AFTER_RUN,
-                            ("This joint " + name + " break the " + kind + " tolerance. " + numbers).c_str(), &error);
+        // The host may have let go of the joint by the time that he hears of it.
+        using Kept = std::pair<TYVDynJointError, VEQDynPublicRef<VEQDynJoint>>;
+        const auto kept = std::make_shared<Kept>(error, error.joint ? &error.joint->GetTYVDynJointImpl() : nullptr);
+        SendData(solver_, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_JOINT_BREAK_AFTER_RUN,
+                 "This joint " + name + " break the " + kind + " tolerance. " + numbers, {kept, &kept->first});
     };
     if (error.isLinearBroken) report("linear", error.errors);
     if (error.isAngularBroken) report("angular", error.errors + 3);

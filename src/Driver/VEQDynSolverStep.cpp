@@ -10,6 +10,7 @@
 #include "Driver/Steps/LoadsOfParts.h"
 #include "Driver/Steps/ShortenedStep.h"
 #include "Driver/VEQDynSolver.h"
+#include "Frame/HostMessages.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
@@ -108,9 +109,8 @@ unsigned VEQDynSolver::SimulateOn() {
     if (const unsigned reason = Validate()) return reason;
     ++counters_.runs;
     if (GetTimeLeftInRun() == 0.0) {
-        const double time = GetTime();
-        SendMessage(TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED,
-                    "DAE solver cannot advance in time anymore. ", &time);
+        SendData(*this, TYVDynMessageLevel_FATAL, TYVDynMessageID_SOLVER_FAILED,
+                 "DAE solver cannot advance in time anymore. ", std::make_shared<double>(GetTime()));
         return eMotionFailed;
     }
     timesBeforeRun_ = times_;

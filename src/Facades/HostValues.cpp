@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "Facades/MemoryGuard.h"
+#include "Frame/HostMessages.h"
 
 namespace {
 
@@ -22,8 +23,7 @@ void Report(const HostCall& call, const char* what) {
     const std::string_view name = FindName(call.place.function_name());
     char text[200];
     std::snprintf(text, sizeof text, "%.*s: %s", static_cast<int>(name.size()), name.data(), what);
-    const TYVDynMessage message{TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE, text, call.object};
-    receiver->ReceiveMessage(&message);
+    Tell(*receiver, TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE, text, {std::shared_ptr<void>(), call.object});
 }
 
 }  // namespace

@@ -634,10 +634,12 @@ TYVDynKeyframedController* TYVDynSolver::GetKeyframedController() {
 namespace {
 
 unsigned Run(TYVDynFactory& factory, VEQDynSolver& solver, unsigned (VEQDynSolver::*simulate)()) {
-    return DoOrGiveUp(unsigned{TYVDynSolver::motionFailed}, [&]() -> unsigned {
-        if (const unsigned reason = solver.Validate()) return reason;
-        FixUnits(factory, solver);
-        return (solver.*simulate)();
+    return SpeakAfterwards([&] {
+        return DoOrGiveUp(unsigned{TYVDynSolver::motionFailed}, [&]() -> unsigned {
+            if (const unsigned reason = solver.Validate()) return reason;
+            FixUnits(factory, solver);
+            return (solver.*simulate)();
+        });
     });
 }
 
@@ -650,19 +652,23 @@ unsigned TYVDynSolver::Simulate() {
 void TYVDynSolver::SimulateToInitialConditions(double duration) {
     if (RefuseBadNumbers(*this, duration)) return;
     if (GetTYVDynSolverImpl().IsTooLong(duration)) return ReportBadNumber(*this);
-    constexpr double almost = 1.0 - 1e-9;  // the rest has rounding errors
-    const double outputStep = GetOutputTimeStep(), maxStep = GetMaxTimeStep(), maxVariable = GetMaxVariableTimeStep();
-    for (double remaining = duration; remaining >= almost * GetMinVariableTimeStep();
-         remaining -= GetOutputTimeStep()) {
-        if (GetOutputTimeStep() > remaining) SetTimeStep(remaining);
-        GetTYVDynSolverImpl().GetVariableStep().SetMaximum(std::min(remaining, maxVariable));
-        const unsigned result = Run(*GetTYVDynFactory(), GetTYVDynSolverImpl(), &VEQDynSolver::SimulateOn);
-        if (result != done && result != motionFailed) break;
-    }
-    GetTYVDynSolverImpl().FinishKeyframedActions();
-    GetTYVDynSolverImpl().GetVariableStep().SetMaximum(maxVariable);
-    SetTimeStep(outputStep);
-    SetMaxTimeStep(maxStep);
+    SpeakAfterwards([&] {
+        constexpr double almost = 1.0 - 1e-9;  // the rest has rounding errors
+        const double outputStep = GetOutputTimeStep(), maxStep = GetMaxTimeStep();
+        const double maxVariable = GetMaxVariableTimeStep();
+        for (double remaining = duration; remaining >= almost * GetMinVariableTimeStep();
+             remaining -= GetOutputTimeStep()) {
+            if (GetOutputTimeStep() > remaining) SetTimeStep(remaining);
+            GetTYVDynSolverImpl().GetVariableStep().SetMaximum(std::min(remaining, maxVariable));
+            const unsigned result = Run(*GetTYVDynFactory(), GetTYVDynSolverImpl(), &VEQDynSolver::SimulateOn);
+            if (result != done && result != motionFailed) break;
+        }
+        GetTYVDynSolverImpl().FinishKeyframedActions();
+        GetTYVDynSolverImpl().GetVariableStep().SetMaximum(maxVariable);
+        SetTimeStep(outputStep);
+        SetMaxTimeStep(maxStep);
+        return true;
+    });
 }
 
 int TYVDynSolver::RunInitialConditions(TYVDynInitialConditions* conditions) {

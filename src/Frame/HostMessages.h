@@ -2,14 +2,24 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
+#include <memory>
 #include <string>
 
+class TYVDynMessageReceiverInterface;
 class VEQDynAddRefClass;
 class VEQDynImplClass;
 
 /// Says something that has to reach somebody: the object's message receiver or, where the host has none, the standard
 /// output. A line break at the beginning is for the latter alone.
 void Complain(const VEQDynAddRefClass& object, TYVDynMessageLevel level, TYVDynMessageID id, const std::string& text);
+
+/// Tells the host now or, in the middle of an operation, when that is done: whoever has sent the message may have gone
+/// by then, so what the host may read belongs to it.
+void Tell(TYVDynMessageReceiverInterface& receiver, TYVDynMessageLevel level, TYVDynMessageID id,
+          const std::string& text, const std::shared_ptr<const void>& data);
+/// The same from an object that may have a receiver.
+void SendData(const VEQDynAddRefClass& object, TYVDynMessageLevel level, TYVDynMessageID id, const std::string& text,
+              const std::shared_ptr<const void>& data);
 
 /// Begins the name of an object until the host gives it another one.
 inline constexpr char ownNamePrefix[] = "VEQDynImplClass";

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "Frame/HostMessages.h"
 #include "Support/PrintOut.h"
 #include "Support/WaitingMessages.h"
 
@@ -55,19 +56,12 @@ void VEQDynAddRefClass::Release() {
 }
 
 bool VEQDynAddRefClass::IsMessageLevelActive(TYVDynMessageLevel level) const {
-    return receiver_ && (WaitingMessages::AreWaiting() || receiver_->IsMessageLevelActive(level));
+    return receiver_ && (WaitingMessages::AreOfPart() || receiver_->IsMessageLevelActive(level));
 }
 
 void VEQDynAddRefClass::SendMessage(TYVDynMessageLevel level, TYVDynMessageID id, const char* text,
                                     const void* sender) const {
-    if (WaitingMessages::AreWaiting()) {
-        if (!receiver_) return;
-        return WaitingMessages::TellInTurn(
-            [=, this, text = std::string(text)] { SendMessage(level, id, text.c_str(), sender); });
-    }
-    if (!IsMessageLevelActive(level)) return;
-    const TYVDynMessage message{level, id, text, sender};
-    receiver_->ReceiveMessage(&message);
+    if (IsMessageLevelActive(level)) Tell(*receiver_, level, id, text, {std::shared_ptr<void>(), sender});
 }
 
 void TYVDynResetMaxTag() {

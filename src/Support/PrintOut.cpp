@@ -9,7 +9,7 @@
 void PrintOut(const char* format, ...) {
     std::va_list values;
     va_start(values, format);
-    if (WaitingMessages::AreWaiting()) {
+    if (WaitingMessages::AreOfPart()) {
         std::va_list again;
         va_copy(again, values);
         std::string text(std::vsnprintf(nullptr, 0, format, again) + 1, '\0');

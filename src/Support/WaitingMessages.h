@@ -4,10 +4,14 @@
 #include <utility>
 #include <vector>
 
-/// What a part of a step has to say to the host, who listens to one thread at a time. It is told when all parts are
-/// done, so that the host hears it in the same order whatever the number of threads.
+/// What an operation, or a part of a step, has to say to the host. Operations speak when they are done: whoever listens
+/// may then change, remove and release whatever he hears of. Parts of a step, which may have threads of their own,
+/// speak when all of them are done, so that the host hears it in the same order whatever the number of threads.
 class WaitingMessages {
 public:
+    enum Of { eOperation, ePart };
+    explicit WaitingMessages(Of of = ePart) : of_(of) {}
+
     /// While it lives, everything that its thread has to say waits.
     class Scope {
     public:
@@ -20,16 +24,18 @@ public:
         WaitingMessages* outer_;
     };
 
-    /// Whether there is no asking the host now.
     static bool AreWaiting() { return ofThread_; }
-    /// Calls `tell`, now or when it is this thread's turn.
+    /// Whether there is no asking the host now.
+    static bool AreOfPart() { return ofThread_ && ofThread_->of_ == ePart; }
+    /// To be called when they wait no more, or when it is this thread's turn.
+    template <class Tell>
+    static void Add(Tell tell) {
+        ofThread_->messages_.emplace_back(std::move(tell));
+    }
+    /// Calls `tell`, which changes nothing for the host, now or when it is this thread's turn.
     template <class Tell>
     static void TellInTurn(Tell tell) {
-        if (ofThread_) {
-            ofThread_->messages_.emplace_back(std::move(tell));
-        } else {
-            tell();
-        }
+        AreOfPart() ? Add(std::move(tell)) : tell();
     }
 
     /// In the host's own thread.
@@ -42,5 +48,6 @@ public:
 private:
     static inline thread_local WaitingMessages* ofThread_ = nullptr;
 
+    const Of of_;
     std::vector<std::function<void()>> messages_;
 };

@@ -5,6 +5,7 @@
 
 #include "Driver/Steps/StateEvents.h"
 #include "Driver/VEQDynSolver.h"
+#include "Frame/HostMessages.h"
 #include "Frame/UnitScaling.h"
 
 MechanismStep::MechanismStep(VEQDynSolver& solver, VEQDynMotionSolverImpSC& mechanisms)
@@ -36,8 +37,8 @@ void MechanismStep::ReportPenetration(bool isNewModel) const {
                       "Penetration is too big   %.17gtry to reduce speed,force or timestep or increase the penetration "
                       "tolerance.",
                       startPenetrationRatio_);
-        solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX, text,
-                            &startPenetrationRatio_);
+        SendData(solver_, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX, text,
+                 std::make_shared<double>(startPenetrationRatio_));
     }
 }
 

@@ -5,7 +5,6 @@
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "Solvers/MotionOwner.h"
-#include "Support/WaitingMessages.h"
 
 // What the host hears of mechanisms that do not move as they should.
 
@@ -53,9 +52,7 @@ void VEQDynMotionSolverImpSC::ReportIdleCouplings() const {
 void TreeSimulator::ReportFailure(const VEQDynRRTree& tree) const {
     const TYVDynDAEFlagEnum flag = tree.HasGivenUp() ? TYVDynDAEFlagCONV_FAIL : tree.GetExactIntegration().GetFlag();
     const auto tell = [&](TYVDynMessageID id, const char* text, auto value) {
-        WaitingMessages::TellInTurn([this, id, named = AddName(text, tree), value] {
-            solver_.SendMessage(TYVDynMessageLevel_FATAL, id, named.c_str(), &value);
-        });
+        SendData(solver_, TYVDynMessageLevel_FATAL, id, AddName(text, tree), std::make_shared<decltype(value)>(value));
     };
     if (!FollowsMotion() || flag >= 0) {
         solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,

@@ -11,12 +11,12 @@
 #include <utility>
 
 #include "Equations/FlexibleBody.h"
+#include "Frame/HostMessages.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynSolverConfig.h"
 #include "Solvers/VEQDynVTSEngine.h"
 #include "Support/EnvironmentVariables.h"
-#include "Support/WaitingMessages.h"
 
 namespace {
 
@@ -85,10 +85,8 @@ void TreeSimulator::GatherTrees(const VEQDynMSSimuIsland& island) {
 int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     constexpr int tooMany = 1000;
     if (const int nbContacts = island.GetContacts().size(); nbContacts >= tooMany) {
-        WaitingMessages::TellInTurn([this, nbContacts] {
-            solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_TOO_MUCH_COLLISION,
-                                "Too much collision", &nbContacts);
-        });
+        SendData(solver_, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_TOO_MUCH_COLLISION, "Too much collision",
+                 std::make_shared<int>(nbContacts));
     }
     GatherTrees(island);
     if (trees_.empty() && !BoundedForces::HasForceLaws(island)) return loose_.Advance(island, step);

@@ -5,6 +5,7 @@
 #include <limits>
 #include <ostream>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "tests/Host/Scene.h"
@@ -238,6 +239,71 @@ TEST(Mechanism, ThatCannotGoOnThrowsNobodyWhoTouchesIt) {
             EXPECT_EQ(scene.solver->Simulate(), failed);
         EXPECT_NEAR(scene.Position(flap).z, 1.0, 1e-9);
         EXPECT_NEAR(scene.Position(ball).z, 1.2, 0.05);
+    }
+}
+
+/// Rods whose hinges contradict each other, and a host that does something where it hears of a hinge that gapes.
+struct Gaping : Scene {
+    struct Listener : MessageLog {
+        void ReceiveMessage(const TYVDynMessage* message) override {
+            MessageLog::ReceiveMessage(message);
+            if (message->id != TYVDynMessageID_SOLVER_JOINT_BREAK_AFTER_RUN) return;
+            ++nbGaps;
+            hear(static_cast<const TYVDynJointError*>(message->sender)->joint);
+        }
+        int nbGaps = 0;
+        std::function<void(TYVDynJoint*)> hear;
+    };
+
+    explicit Gaping(Listener& listener) {
+        Factory()->SetTYVDynMessageReceiver(&listener);
+        solver = Factory()->CreateSolver(Keep(Factory()->CreateSolverConfig()));
+        solver->SetWorld(world);
+        solver->EnableRRMode();
+        TYVDynRigidBody* ground = Floor();
+        for (int i = 0; i < 20; ++i) {
+            TYVDynRigidBody* rod = Rod(1.0, {0.5, 2.0 * i, 5.0});
+            for (const double gap : {0.0, 0.2, 0.4}) {
+                TYVDynHingeJoint* hinge = Factory()->CreateHingeJoint(ground, rod);
+                hinge->SetAnchorPoint(0.0, 2.0 * i, 5.0);
+                hinge->SetAxis(0.0, 1.0, 0.0);
+                hinge->GetFrameB()->SetPosition(gap - 0.5, 0.0, 0.0);
+                solver->AddJoint(hinge);
+                hinges.push_back(hinge);
+            }
+        }
+    }
+    ~Gaping() {
+        for (TYVDynJoint* hinge : hinges)
+            Factory()->Release(hinge);
+        Factory()->Release(solver);
+    }
+
+    std::vector<TYVDynJoint*> hinges;
+};
+
+TEST(Mechanism, MayBeChangedWhereTheHostHearsOfIt) {
+    Gaping::Listener listener;
+    Gaping scene(listener);
+    listener.hear = [&](TYVDynJoint* hinge) {
+        scene.solver->RemoveJoint(hinge);
+        if (std::erase(scene.hinges, hinge) > 0) scene.Factory()->Release(hinge);
+        if (listener.nbGaps % 8 == 0) scene.solver->Simulate();
+    };
+    for (int i = 0; i < 10; ++i)
+        scene.solver->Simulate();
+    EXPECT_LE(scene.hinges.size(), 40U);
+    EXPECT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+}
+
+TEST(Mechanism, MayLoseItsSolverWhereTheHostHearsOfIt) {
+    for (const bool isLong : {false, true}) {
+        Gaping::Listener listener;
+        Gaping scene(listener);
+        listener.hear = [&](TYVDynJoint*) { scene.Factory()->Release(std::exchange(scene.solver, nullptr)); };
+        isLong ? scene.solver->SimulateToInitialConditions(0.1) : void(scene.solver->Simulate());
+        EXPECT_GT(listener.nbGaps, 1);
+        EXPECT_EQ(scene.solver, nullptr);
     }
 }
 
