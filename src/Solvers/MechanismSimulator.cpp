@@ -344,7 +344,6 @@ void MechanismSimulator::PassDeadCentres(double h) {
         areAny |= FindDeadCentres(mechanism, h);
     if (!areAny) return;
     tree_.Spare(areInDeadCentre_);
-    tree_.MeasureLevers(levers_);
 }
 
 /// What a row has to say besides the others is the root of 1 / λ, where λ is the impulse that gives it a speed of one.

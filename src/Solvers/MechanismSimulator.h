@@ -155,7 +155,6 @@ private:
     bool Misfits(std::size_t hardRow, double error) const { return std::abs(error) < misfits_[hardRow]; }
     double MeasureErrors(bool renewRows);
     void TakeBackErrors(double h);
-    void LearnFromPasses();
     void GoWays(double sign, double h);
     double CloseJoints(double h, double tolerance);
     VEQDynTwist ToTwist(std::size_t body, const Values& changes) const;
@@ -181,7 +180,7 @@ private:
     Values changes_, displacements_;  // w, and likewise for the places
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
     std::vector<char> areLeftOut_;       // rows that others say, too
-    Values levers_;                      // by which errors of rows count
+    Values levers_;                      // of rows: how far bodies get before these show an error of one
     std::vector<char> areInDeadCentre_;  // rows
     Values aheadRows_;                   // `hardRows_` a moment later
     Values misfits_;                     // of these: errors below that say nothing; 0: the row counts
@@ -189,7 +188,6 @@ private:
     Values formerErrors_;                // before the step
     Values foreseenWays_;                // of rows that give way
     Values errors_, formerPassErrors_;   // now and before the last pass
-    Values passes_;                      // ways and impulses of each, since the rows were factorised
     Values wayImpulses_, correctionImpulses_, unknowns_;
     MotionSettings::Exactness wanted_;
     Values boundedImpulses_;  // of the joints' rows, then three a contact

@@ -256,8 +256,7 @@ bool MechanismSimulator::LeaveStops(double h) {
 double MechanismSimulator::GetWeight(std::size_t hardRow) const {
     constexpr double most = 1e6;  // beyond that errors are rounding
     const double *row = &hardRows_[12 * hardRow], softness = hardSoftness_[hardRow];
-    return softness > 0.0 ? 1.0 + std::min((Dot6(row, row) + Dot6(row + width, row + width)) / softness, most)
-                          : levers_[hardRow];
+    return softness > 0.0 ? 1.0 + std::min((Dot6(row, row) + Dot6(row + width, row + width)) / softness, most) : 1.0;
 }
 
 /// Errors of the rows without bounds where the bodies stand now, less those that were there before the step; returns
@@ -293,41 +292,14 @@ void MechanismSimulator::SolveWays(const Mechanism& part) {
     SolveHardRows(part, errors_, wayImpulses_, displacements_);
 }
 
-/// By Newton's method, with the rows as they have been factorised.
+/// By Newton's method.
 void MechanismSimulator::TakeBackErrors(double h) {
     displacements_.assign(changes_.size(), 0.0);
     SolveWays(GetWhole());
-    if (tree_.HasLoops()) LearnFromPasses();
     const double share = PlanWays(displacements_);
-    if (share < 1.0) passes_.clear();
     for (double& impulse : wayImpulses_)
         impulse *= share;
     GoWays(1.0, h);
-}
-
-/// Rows change on the way, in the dead centre of a loop even their sign. What the passes before have done of what was
-/// wanted shows how (C. Broyden, A class of methods for solving nonlinear simultaneous equations, 1965; in the form of
-/// C. Kelley, Solving Nonlinear Equations with Newton's Method, 2003).
-void MechanismSimulator::LearnFromPasses() {
-    constexpr double least = 0.01;  // what a pass does of what is wanted; less tells nothing
-    const std::ptrdiff_t nbValues = displacements_.size(), size = nbValues + wayImpulses_.size();
-    const double* const end = passes_.data() + passes_.size();
-    for (const double *pass = passes_.data(), *next = pass; pass != end; pass = next) {
-        next += size;
-        const double square = std::inner_product(pass, pass + nbValues, pass, 0.0);
-        if (square == 0.0) continue;
-        const double left = std::inner_product(pass, pass + nbValues, displacements_.begin(), 0.0) / square;
-        const bool isLast = next == end;
-        const double own = isLast && std::abs(1.0 - left) > least ? 1.0 / (1.0 - left) : 1.0;
-        const double ofNext = isLast ? 0.0 : left;
-        const double* other = isLast ? pass : next;
-        for (double& value : displacements_)
-            value = own * value + ofNext * *other++;
-        for (double& value : wayImpulses_)
-            value = own * value + ofNext * *other++;
-    }
-    passes_.insert(passes_.end(), displacements_.begin(), displacements_.end());
-    passes_.insert(passes_.end(), wayImpulses_.begin(), wayImpulses_.end());
 }
 
 /// There, or back again.
@@ -364,8 +336,6 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
         body.correction = {};
     const bool mayMisfit = tree_.LeavesRowsOut();
     double largest = MeasureErrors(false), caution = 0.0;
-    passes_.clear();
-    bool isInVain = false;
     for (int pass = 0; pass < maxPasses && largest > tolerance; ++pass) {
         TakeBackErrors(h);
         if (isHolding_ && nbParts_ == 0) {
@@ -374,14 +344,11 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
         }
         const double former = std::exchange(largest, MeasureErrors(false));
         const double wanted = !isHolding_ ? quick : mayDivide && largest > slight ? calm : quickOnWay;
-        const bool wasInVain = std::exchange(isInVain, largest > tolerance && !(largest < wanted * former));
-        if (!isInVain) continue;
+        if (largest <= tolerance || largest < wanted * former) continue;
         if (mayDivide) {
             nbParts_ = nbPartsOfWhip;
             return largest;
         }
-        if (tree_.HasLoops() && !wasInVain) continue;  // the next one knows better
-        passes_.clear();
         // A tree can always be closed, but a long one may open further on the way.
         if (!tree_.HasLoops() || SumSquares(errors_) < (1.0 - leastProgress) * SumSquares(formerPassErrors_)) {
             caution *= 0.1;
@@ -399,8 +366,8 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
 /// Largest error of the joints before the step.
 double MechanismSimulator::MeasureGap() const {
     double largest = 0.0;
-    for (std::size_t k = 0; k < formerErrors_.size(); ++k)
-        largest = std::max(largest, levers_[k] * std::abs(formerErrors_[k]));
+    for (const double error : formerErrors_)
+        largest = std::max(largest, std::abs(error));
     return largest;
 }
 
@@ -433,7 +400,7 @@ bool MechanismSimulator::HoldDrives(double h) {
 /// first, or the bodies would have to swing about each other while they are apart. Returns the largest error left.
 double MechanismSimulator::CloseGaps(double h) {
     std::ranges::fill(formerErrors_, 0.0);
-    const double left = CloseJoints(h, 0.01 * closed_);
+    const double left = CloseJoints(h, closed_);
     for (Body& body : bodies_)
         body.MeasureInertia();
     return left;

@@ -121,6 +121,36 @@ TEST(Mechanisms, AFoldingRingKeepsItsEnergyInLongSteps) {
     }
 }
 
+/// Where all links are in one line, none of them resists the first small way down. Weight must not make speed of that.
+TEST(Mechanisms, AStraightRopeBetweenPostsStaysStraight) {
+    for (const int nbLinks : {2, 4, 24}) {
+        for (const double step : {1e-3, 0.01}) {
+            Scene scene({.step = step});
+            TYVDynRigidBody* posts = scene.Rod(1.0, {});
+            posts->SetFixed(true);
+            const double length = 2.0 / nbLinks;
+            TYVDynRigidBody* last = posts;
+            std::vector<TYVDynRigidBody*> links;
+            for (int i = 0; i < nbLinks; ++i) {
+                links.push_back(scene.Rod(0.5, {-1.0 + (i + 0.5) * length, 0.0, 0.0}));
+                scene.Hinge(last, links.back(), {-1.0 + i * length, 0.0, 0.0}, {0, 1, 0});
+                last = links.back();
+            }
+            scene.Hinge(last, posts, {1.0, 0.0, 0.0}, {0, 1, 0});
+            double fastest = 0.0, farthest = 0.0;
+            while (scene.solver->GetTime() < 2.0) {
+                scene.solver->Simulate();
+                for (const TYVDynRigidBody* link : links) {
+                    fastest = std::max(fastest, scene.Velocity(link).Norm());
+                    farthest = std::max(farthest, std::abs(scene.Position(link).z));
+                }
+            }
+            EXPECT_LT(fastest, 0.5) << nbLinks << " links, " << step << " s";
+            EXPECT_LT(farthest, 0.005) << nbLinks << " links, " << step << " s";
+        }
+    }
+}
+
 /// Nothing pushes a parallelogram, so both cranks turn at one speed for ever. Its loop does not say how it goes on
 /// where all rods lie in one line: its motion does.
 TEST(Mechanisms, AParallelogramTurnsOnThroughItsDeadCentres) {
