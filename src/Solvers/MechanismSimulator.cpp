@@ -347,7 +347,8 @@ void MechanismSimulator::PassDeadCentres(double h) {
 }
 
 /// What a row has to say besides the others is the root of 1 / λ, where λ is the impulse that gives it a speed of one.
-/// It changes its sign in the dead centre.
+/// It changes its sign in the dead centre. A linkage goes on there, because what its rods do to the row makes up for
+/// each other; a rope that is taut between posts would open.
 bool MechanismSimulator::FindDeadCentres(const Mechanism& mechanism, double h) {
     constexpr double longLever = 4.0;  // shorter ones are found far from it alone
     constexpr double moment = 1e-5;    // share of that time, which tells how the rows change
@@ -359,20 +360,32 @@ bool MechanismSimulator::FindDeadCentres(const Mechanism& mechanism, double h) {
     const double near = MeasureTimeOfMotion(mechanism, h);
     if (!(near > 0.0)) return false;
     aheadRows_ = hardRows_;
+    bends_.assign(levers_.size(), 0.0);
     const std::span bodies = std::span(bodies_).subspan(mechanism.firstBody, (mechanism.endBody - mechanism.firstBody));
+    const auto forEachRow = [&](const auto& visit) {
+        VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+        for (const Link& link : links_) {
+            if (link.firstHard < first || link.firstHard >= end) continue;
+            const int nbRows = BuildTies(link, true, rows);
+            for (int i = 0, k = link.firstHard; i < nbRows && k < link.firstHard + link.nbHard; ++i) {
+                if (rows[i].IsTie()) visit(rows[i], link, k++);
+            }
+        }
+    };
+    const auto measureSpeed = [&](const VEQDynConstraintRow& row, const Link& link) {
+        return (link.a < 0 ? 0.0 : ComputePower(GetLoad(row, 0), bodies_[link.a].startVelocity)) +
+               (link.b < 0 ? 0.0 : ComputePower(GetLoad(row, 1), bodies_[link.b].startVelocity));
+    };
+    forEachRow([&](const auto& row, const Link& link, int k) { bends_[k] = -measureSpeed(row, link); });
     for (Body& b : bodies) {
         b.startPosition = b.body->GetState().comPosition;
         b.startOrientation = b.body->GetState().comOrientation;
         b.body->GoFrom(b.startPosition, b.startOrientation, b.startVelocity, moment * near);
     }
-    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
-    for (const Link& link : links_) {
-        if (link.firstHard < first || link.firstHard >= end) continue;
-        const int nbRows = BuildTies(link, true, rows);
-        for (int i = 0, k = link.firstHard; i < nbRows && k < link.firstHard + link.nbHard; ++i) {
-            if (rows[i].IsTie()) MeasureRow(rows[i].jacobian, link.a, link.b, &aheadRows_[2 * width * k++]);
-        }
-    }
+    forEachRow([&](const auto& row, const Link& link, int k) {
+        bends_[k] += measureSpeed(row, link);
+        MeasureRow(row.jacobian, link.a, link.b, &aheadRows_[2 * width * k]);
+    });
     for (Body& b : bodies)
         b.body->GoFrom(b.startPosition, b.startOrientation, {}, 0.0);
     bool areAny = false;
@@ -382,13 +395,17 @@ bool MechanismSimulator::FindDeadCentres(const Mechanism& mechanism, double h) {
         unknowns_[weak] = 1.0;
         displacements_.assign(changes_.size(), 0.0);
         tree_.Solve(unknowns_.data(), displacements_.data(), mechanism.firstBody, mechanism.endBody);
-        double change = 0.0;
+        double change = 0.0, bend = 0.0, allBends = 0.0;
         for (int j = mechanism.firstJoint; j < mechanism.endJoint; ++j) {
             const BodyTree::Joint& joint = joints_[j];
-            for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k)
+            for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k) {
                 change += unknowns_[k] * (MeasureChange(&aheadRows_[2 * width * k], joint.a, joint.b, displacements_) -
                                           MeasureChange(&hardRows_[2 * width * k], joint.a, joint.b, displacements_));
+                bend += unknowns_[k] * bends_[k];
+                allBends += std::abs(unknowns_[k] * bends_[k]);
+            }
         }
+        if (std::abs(bend) > 0.5 * allBends) continue;
         const double time = -moment * near * unknowns_[weak] / change;
         if (std::min(std::abs(time), std::abs(time - h)) < near) areInDeadCentre_[weak] = areAny = true;
     }

@@ -183,6 +183,7 @@ private:
     Values levers_;                      // of rows: how far bodies get before these show an error of one
     std::vector<char> areInDeadCentre_;  // rows
     Values aheadRows_;                   // `hardRows_` a moment later
+    Values bends_;                       // speeds of the rows a moment later, if all goes on as it moves
     Values misfits_;                     // of these: errors below that say nothing; 0: the row counts
     Values formerImpulses_;              // of the parts of the step that have passed
     Values formerErrors_;                // before the step

@@ -151,6 +151,36 @@ TEST(Mechanisms, AStraightRopeBetweenPostsStaysStraight) {
     }
 }
 
+/// A load 40 times as heavy as the rope pulls it taut. It must not stretch, whatever swings meanwhile.
+TEST(Mechanisms, AHeavyLoadHangsOnARopeBetweenPosts) {
+    constexpr int nbLinks = 24;
+    constexpr double half = 6.0, sag = 0.36, below = 0.5;
+    Scene scene({.step = 1e-3});
+    const auto getKnot = [&](int i) {
+        const double x = 2.0 * i / nbLinks - 1.0;
+        return Vector{half * x, 0.0, -sag * (1.0 - x * x)};
+    };
+    TYVDynRigidBody* posts = scene.Rod(1.0, {});
+    posts->SetFixed(true);
+    TYVDynRigidBody *last = posts, *load = nullptr;
+    double length = 0.0;
+    for (int i = 0; i < nbLinks; ++i) {
+        TYVDynRigidBody* link = scene.Rod(1.0, 0.5 * (getKnot(i) + getKnot(i + 1)));
+        length += (getKnot(i + 1) - getKnot(i)).Norm();
+        scene.Hinge(last, link, getKnot(i), {0, 1, 0});
+        last = link;
+        if (i != nbLinks / 2) continue;
+        load = scene.Rod(1000.0, getKnot(i) - Vector{0, 0, below});
+        scene.Hinge(link, load, getKnot(i), {0, 1, 0});
+    }
+    scene.Hinge(last, posts, getKnot(nbLinks), {0, 1, 0});
+    const double lowest = -std::sqrt(0.25 * length * length - half * half) - below;
+    while (scene.solver->GetTime() < 3.0) {
+        scene.solver->Simulate();
+        ASSERT_GT(scene.Position(load).z, lowest - 0.02) << "at " << scene.solver->GetTime() << " s";
+    }
+}
+
 /// Nothing pushes a parallelogram, so both cranks turn at one speed for ever. Its loop does not say how it goes on
 /// where all rods lie in one line: its motion does.
 TEST(Mechanisms, AParallelogramTurnsOnThroughItsDeadCentres) {
