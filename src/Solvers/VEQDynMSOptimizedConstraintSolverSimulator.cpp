@@ -89,8 +89,7 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isla
     if (IsSettling(island, step)) wanted = settings_.GetExactnessOfSettling();
     GatherBodies(step);
     BuildContacts(step);
-    // After a blow all begin with other impulses than those that carry them.
-    if (isHitHard_ || impulses_.startsWithBlows) wanted = settings_.GetExactnessOfSettling();
+    if (isHitHard_) wanted = settings_.GetExactnessOfSettling();
     impulses_.Solve(wanted);
     StoreImpulses(step);
     MoveBodies(step);
@@ -113,12 +112,14 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
 void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
     const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
     bodies_.assign(bodies.size(), Body());
+    isHitHard_ = false;
     for (std::size_t i = 0; i < bodies.size(); ++i) {
         VEQDynPhysical& body = *bodies[i];
         body.solverIndex = i;
         body.BeginStep();
         body.SetStepForce(body.GetAppliedForce(true));
         const VEQDynBodyState& state = body.GetState();
+        isHitHard_ |= h * h * body.GetAcceleration()[0].Norm() > body.GetHalfThickness();
         const VEQDynTwist velocity = body.GetVelocity(), acceleration = body.ComputeAcceleration(true);
         Body& b = bodies_[i];
         b.comPosition = state.comPosition;
@@ -187,7 +188,6 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts(std::span<VEQDynC
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     OrderContacts();
     impulses_.Begin(2 * bodies_.size());
-    isHitHard_ = false;
     const double lag = 0.5 - GetShareOfNewVelocity(settings_.integratorType);
     for (std::size_t i = 0; i < touches_.size(); ++i) {
         if (i + nbAhead < touches_.size()) Fetch(*touches_[i + nbAhead].contact);

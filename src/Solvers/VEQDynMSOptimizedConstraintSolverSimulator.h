@@ -59,7 +59,8 @@ private:
 
     VEQDynMSSimuIsland* island_ = nullptr;
     /// Somebody meets others so fast that he would go farther than he is thick. What is left of the errors of rough
-    /// impulses is a share of his energy, which may be far more than theirs.
+    /// impulses is a share of his energy, which may be far more than theirs. Or he has done so in the last step, and all
+    /// begin with other impulses than those that carry them.
     bool isHitHard_ = false;
 
     // They only grow, so that a steady simulation allocates nothing.
