@@ -64,7 +64,7 @@ BoundedImpulses::Outcome BoundedImpulses::SolveJam() {
     const bool hasSolution = SolveTogether(true, true);
     if (hasSolution && IsValid()) return eSettled;
     goBack(eNothing);
-    if (areSweepsSound) return eApproximate;
+    if (areSweepsSound) return eUnsolved;
     if (SolveTogether(true, false) && !DoContactsAddEnergy())
         return hasSolution ? eInvalidWithFriction : eWithoutFriction;
     goBack(eNothing);
@@ -83,7 +83,8 @@ double BoundedImpulses::MeasureUnrest(const Contact& contact) const {
                     contact.tangentResponse * std::hypot(next[1] - impulse[1], next[2] - impulse[2]));
 }
 
-/// The restless contacts, and the drives of the mechanisms that they touch. False: they are too many.
+/// The restless contacts, and the drives of the mechanisms that they touch. False: they are too many, or all that there
+/// are.
 bool BoundedImpulses::FindJam() {
     jammed_.assign(contacts_.size(), 0);
     jammedDrives_.assign(drives_.size(), 0);
@@ -109,7 +110,8 @@ bool BoundedImpulses::FindJam() {
         forEachIndex(contacts_[i].run, [&](int index) { isTouched[index] = 1; });
         addDrives();
     }
-    return nbUnknowns <= mostUnknowns;
+    const auto hasOthers = [](const std::vector<char>& jammed) { return std::ranges::find(jammed, 0) != jammed.end(); };
+    return nbUnknowns <= mostUnknowns && (hasOthers(jammed_) || hasOthers(jammedDrives_));
 }
 
 /// Its contacts keep their impulses.

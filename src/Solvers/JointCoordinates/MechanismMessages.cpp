@@ -79,6 +79,7 @@ void TreeSimulator::Report(BoundedImpulses::Outcome outcome) const {
         case BoundedImpulses::eContradicting:
             return tell(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION, noSolutionText);
         case BoundedImpulses::eApproximate:
+        case BoundedImpulses::eUnsolved:
             return warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_QK,
                         "Cannot find an exact solution with LCP , MAX iteration reached ");
         case BoundedImpulses::eInvalidWithFriction:
