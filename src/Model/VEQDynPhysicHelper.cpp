@@ -3,13 +3,18 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Model/Forces/VEQDynForce.h"
 #include "Model/VEQDynPhysical.h"
 
 namespace {
 
-/// Load about the centre of mass, weight included.
+/// Load about the centre of mass, weight included. Springs that are solved with the joints count as in the last step.
 VEQDynWrench LoadOf(const VEQDynPhysical& body) {
-    return body.IsFixed() ? VEQDynWrench() : body.GetAppliedForce(true);
+    if (body.IsFixed()) return {};
+    VEQDynWrench load = body.GetAppliedForce(true);
+    for (const auto& force : body.GetForceElements())
+        load += VEQDynPhysicHelper::MoveForce(force->GetApplicationPoint(), force->found, body.GetState().comPosition);
+    return load;
 }
 
 VEQDynTwist VelocityAt(const VEQDynPhysical& body, const VEQTYV3Point& p) {

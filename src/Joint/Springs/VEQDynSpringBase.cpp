@@ -44,7 +44,9 @@ void VEQDynSpringBase::TellForces(bool areOfNow) {
 
 void VEQDynSpringBase::EndStep() {
     formerSoft_ = soft_;
-    if (isElastic_) elasticJoint_->EndStep();
+    if (!isElastic_) return SetElasticMemory({});
+    elasticJoint_->EndStep();
+    elasticJoint_->GetReactionWrenches(forceA_->found, forceB_->found);
 }
 
 bool VEQDynSpringBase::ComputeWholeForces(double most) {
@@ -142,9 +144,7 @@ VEQDynWrench VEQDynSpringBase::ComputeElasticLoad(const VEQDynElasticLaw& law, c
 }
 
 void VEQDynSpringBase::SetElastic(bool elastic) {
-    elastic = elastic && !((GetSpringType() == eSpring || GetSpringType() == eTorsionSpring) && HoldsSoftBody());
-    if (!elastic && isElastic_) SetElasticMemory({});
-    isElastic_ = elastic;
+    isElastic_ = elastic && !((GetSpringType() == eSpring || GetSpringType() == eTorsionSpring) && HoldsSoftBody());
 }
 
 VEQDynSpringBase::ElasticMemory VEQDynSpringBase::GetElasticMemory() const {
@@ -160,6 +160,8 @@ VEQDynSpringBase::ElasticMemory VEQDynSpringBase::GetElasticMemory() const {
 void VEQDynSpringBase::SetElasticMemory(const ElasticMemory& memory) {
     isElastic_ = memory.isElastic;
     elasticJoint_->SetReactionWrenches(memory.onA, memory.onB);
+    forceA_->found = memory.onA;
+    forceB_->found = memory.onB;
     elasticJoint_->SetFormerRates(memory.hasFormerRates ? &memory.formerRates : nullptr);
 }
 

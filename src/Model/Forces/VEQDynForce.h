@@ -4,6 +4,7 @@
 
 #include "Model/Forces/VEQDynForceElement.h"
 #include "Model/VEQDynPositionable.h"
+#include "Model/VEQDynWrench.h"
 
 class VEQDynPhysical;
 
@@ -49,6 +50,10 @@ public:
     /// Where a formula pushes that drives one of the six components, in the same axes. One that is fixed to the body
     /// has the world's axes as the body found them when the load was made.
     VEQTYV3Vector GetAxisOfFormula(int component) const;
+
+    /// What its spring has carried in the last step, if that was found together with the joints: the load itself has no
+    /// part in it.
+    VEQDynWrench found;
 
     /// Positionables that belong together with the body through this load; the host keeps them alive.
     VEQDynPositionable* relatedPositionables[2] = {};

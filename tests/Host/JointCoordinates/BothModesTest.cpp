@@ -235,4 +235,33 @@ TEST(BothModes, BushingsAndTorsionSpringsActAlike) {
     }
 }
 
+/// A wound spring between the carriage and its arm presses the carriage against its rail, whoever solves for the spring.
+TEST(BothModes, JointsRubUnderTheLoadsOfSprings) {
+    constexpr double friction = 0.1, torque = 10.0, arm = 0.5;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.01, 0.001}) {
+            SCOPED_TRACE(testing::Message() << "step " << step << (inJointCoordinates ? ", joint coordinates" : ""));
+            Scene scene({.gravity = {}, .step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *rail = scene.Rod(1.0, {}), *carriage = scene.Rod(1.0, {}), *heavy = scene.Rod(100.0, {});
+            rail->SetFixed(true);
+            auto* slider = scene.Join(scene.Factory()->CreateSliderJoint(rail, carriage), {}, {1, 0, 0});
+            slider->SetFrictionParameters(friction, 0.0, friction, 1e13);
+            const double guide[] = {1.0, arm, 0.0};
+            slider->SetSpringParameters(guide);
+            TYVDynHingeJoint* hinge = scene.Hinge(carriage, heavy, {}, {0, 0, 1});
+            TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(hinge, 0));
+            spring->SetStiffness(0.001 * torque);
+            spring->SetRestDof(1000.0);
+            scene.solver->AddSpring(spring);
+            for (TYVDynRigidBody* body : {carriage, heavy}) {
+                body->SetLinearDamping(0.0);
+                scene.SetVelocity(body, {1, 0, 0});
+            }
+            scene.Run(0.5);
+            EXPECT_NEAR(scene.Velocity(carriage).x, 1.0 - 0.5 * friction * torque / arm / 101.0, 3e-4);
+        }
+    }
+}
+
 }  // namespace
