@@ -8,6 +8,7 @@
 #include "Collision/VEQDynCollisionDetection.h"
 #include "Driver/HostDetectors.h"
 #include "Driver/JointErrors.h"
+#include "Driver/Steps/LoadsOfParts.h"
 #include "Driver/Steps/StateEvents.h"
 #include "Frame/VEQDynMeasuredBody.h"
 #include "Frame/VEQDynPublicRef.h"
@@ -268,6 +269,10 @@ private:
     bool SimulateSample();
     int PlanSubsteps();
     bool Substep();
+    /// What has been carried in the last substep counts for the whole run.
+    void KeepLoads();
+    /// That have been solved in the last step or part of one.
+    VEQDynCollisionList FindContacts() const;
     bool TakePlainStep();
     /// In the host's units.
     double ComputeMaxDepth() const;
@@ -289,6 +294,8 @@ private:
     VEQDynCollisionDetection detector_;
     HostDetectors hostDetectors_;
     VEQDynPublicRef<VEQDynEventManager> events_;
+    LoadsOfParts loadsOfRun_;     // where it takes several substeps
+    VEQDynCollisionList parted_;  // contacts of those who have touched within the last substep, but not at its end
     bool detectionEnabled_ = true;
     std::vector<VEQDynCollidable*> modified_;  // since the last substep
     bool modelChanged_ = false;

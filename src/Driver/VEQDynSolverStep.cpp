@@ -114,6 +114,7 @@ unsigned VEQDynSolver::SimulateOn() {
         return eMotionFailed;
     }
     timesBeforeRun_ = times_;
+    loadsOfRun_.Begin();
     TakeOverChanges();
     events_->ResetEvents();
     stateEvents_.BeginRun();
@@ -122,12 +123,16 @@ unsigned VEQDynSolver::SimulateOn() {
     if (SamplesMotion()) {
         isSolved = SimulateSample();
     } else {
-        for (int n = PlanSubsteps(); n > 0 && !stateEvents_.HaveStopped(); --n) {
+        const int nbSubsteps = PlanSubsteps();
+        for (int n = nbSubsteps; n > 0 && !stateEvents_.HaveStopped(); --n) {
             PrepareControllers(mechanisms_ ? 1.0 : 1.0 / n);
             isSolved &= Substep();
+            if (nbSubsteps > 1) KeepLoads();
         }
     }
+    if (!loadsOfRun_.IsEmpty()) parted_ = loadsOfRun_.Tell();
 
+    events_->AddCollisionEvents(parted_);
     events_->AddCollisionEvents(detector_.GetCollisions());
     events_->AddCollisionEvents(motionSolver_->GetContactsAcrossGaps());
     events_->MergePendingEvents();
@@ -159,6 +164,7 @@ bool VEQDynSolver::SimulateSample() {
         if (nbSteps < 2.0 - rounding) substep = nbSteps > 1.0 + rounding ? 0.5 * left : left;
         PrepareControllers(1.0);
         isSolved &= Substep();
+        KeepLoads();
         if (substep == left && !stateEvents_.HaveStopped()) SetTime(end);
     }
     return isSolved;
@@ -255,8 +261,14 @@ bool VEQDynSolver::Substep() {
     AimAt(GetTime());  // most steps know only their own length
     wholeStep_ = 0.0;  // after a step that ended with an exception
     nbTakenBack_ = 0;
+    parted_.clear();
     if (!mechanisms_) return TakePlainStep();
     return MeetsContacts() ? FollowedStep(*this, *mechanisms_).Take() : ShortenedStep(*this, *mechanisms_).Take();
+}
+
+/// Whoever meets contacts makes events of blows by himself.
+void VEQDynSolver::KeepLoads() {
+    if (!MeetsContacts()) loadsOfRun_.Add(stepping_.substep, motionSolver_->GetJoints(), FindContacts(), parted_);
 }
 
 bool VEQDynSolver::MeetsContacts() const {
@@ -297,11 +309,7 @@ bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenSte
         step = EndWhereBodiesMeet(std::move(step));
         isSolved &= step.GetStatus() == 0;
         accept(std::move(step));
-        if (part < whole) {
-            VEQDynCollisionList contacts = detector_.GetCollisions();
-            std::ranges::copy(motionSolver_->GetContactsAcrossGaps(), std::back_inserter(contacts));
-            loads.Add(part / whole, motionSolver_->GetJoints(), contacts);
-        }
+        if (part < whole) loads.Add(part, motionSolver_->GetJoints(), FindContacts());
         const double left = begin + whole - (GetTime() + part);
         if (part == whole || left <= rounding * whole) break;
         SetTime(GetTime() + part);
@@ -309,7 +317,7 @@ bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenSte
         step = TryStep(false);
     }
     if (part < whole) {
-        loads.Tell(*events_);
+        parted_ = loads.Tell();
         motionSolver_->RemoveBrokenJoints();
     }
     part = whole;
@@ -357,6 +365,12 @@ TakenStep VEQDynSolver::TryStep(bool mayGoBack) {
     TakenStep taken = std::move(step).Solve();
     times_.response += motionSolver_->GetCollisionResponseTime();
     return taken;
+}
+
+VEQDynCollisionList VEQDynSolver::FindContacts() const {
+    VEQDynCollisionList contacts = detector_.GetCollisions();
+    std::ranges::copy(motionSolver_->GetContactsAcrossGaps(), std::back_inserter(contacts));
+    return contacts;
 }
 
 void VEQDynSolver::DetectCollisions() {

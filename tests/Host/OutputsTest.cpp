@@ -212,4 +212,31 @@ TEST(Contacts, TellWhateverPushesABody) {
     }
 }
 
+/// Who draws sixty pictures a second takes two substeps for each. A blow counts in whichever it falls.
+TEST(Loads, TellBlowsInAnySubstep) {
+    constexpr double step = 1.0 / 60.0, speed = 1.0, mass = 2.0;
+    for (int i = 0; i < 5; ++i) {
+        const double way = 0.05 + 0.2 * i * step * speed;
+        Scene scene({.gravity = {}});
+        scene.solver->SetOutputTimeStep(step);
+        TYVDynRigidBody *floor = scene.Floor(), *ball = scene.Ball(0.1, mass, {0, 0, 0.1 + way}),
+                        *ram = scene.Rod(mass, {3, 0, 1});
+        auto* rail = scene.Join(scene.Factory()->CreateCylindricalJoint(floor, ram), {3, 0, 1}, {0, 0, 1});
+        rail->SetUpperLimit(way, 0.0);
+        rail->SetReactionForceComputed(true);
+        scene.SetVelocity(ball, {0, 0, -speed});
+        scene.SetVelocity(ram, {0, 0, speed});
+        double ofFloor = 0.0, ofStop = 0.0;
+        while (scene.solver->GetTime() < 0.2) {
+            scene.Run(step);
+            double onFloor[6], onRam[6];
+            rail->GetReactionForces(onFloor, onRam);
+            ofFloor += step * scene.ContactForce(ball).z;
+            ofStop -= step * onRam[2];
+        }
+        EXPECT_NEAR(ofFloor, mass * (speed + scene.Velocity(ball).z), 1e-3) << i;
+        EXPECT_NEAR(ofStop, mass * (speed - scene.Velocity(ram).z), 1e-3) << i;
+    }
+}
+
 }  // namespace

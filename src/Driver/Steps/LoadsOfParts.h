@@ -1,14 +1,11 @@
 #pragma once
 
-#include <unordered_map>
 #include <vector>
 
 #include "Frame/VEQDynPublicRef.h"
 #include "Frame/VEQDynRef.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Contacts/VEQDynCollision.h"
-
-class VEQDynEventManager;
 
 /// What joints and contacts carry in a step that is taken in parts. Hosts hear of the mean, as if it had been taken at
 /// once: a blow in a short part counts as little as that part lasts.
@@ -17,18 +14,25 @@ public:
     using Joints = std::vector<VEQDynPublicRef<VEQDynJoint>>;
     using Contacts = std::vector<VEQDynRef<VEQDynCollision>>;
 
-    /// A part is over, which has lasted this share of the step; these are its contacts.
-    void Add(double share, const Joints& joints, const Contacts& contacts);
-    /// The last one, too: its joints and contacts tell for all. Who no longer touches makes an event of his own.
-    void Tell(VEQDynEventManager& events);
+    /// Forgets all parts.
+    void Begin();
+    bool IsEmpty() const { return duration_ == 0.0; }
+    /// A part is over, in which these bodies have touched, and these others no longer at its end.
+    void Add(double duration, const Joints& joints, const Contacts& touching, const Contacts& parted = {});
+    /// After the last one: its joints and contacts tell for all, and others may begin. Returns contacts of those who no
+    /// longer touch.
+    Contacts Tell();
 
 private:
     struct Carried {
-        VEQDynPublicRef<VEQDynJoint> keptAlive;
-        VEQDynWrench onA, onB;
+        VEQDynPublicRef<VEQDynJoint> joint;
+        VEQDynWrench onA, onB;  // impulses
     };
-    void AddJoint(double share, const VEQDynPublicRef<VEQDynJoint>& joint);
+    void AddJoint(double duration, const VEQDynPublicRef<VEQDynJoint>& joint);
 
-    std::unordered_map<VEQDynJoint*, Carried> joints_;  // and those that they are made of
-    Contacts former_, latest_;  // that have pushed in parts before the last one, and all of that
+    double duration_ = 0.0;
+    std::vector<Carried> joints_;  // and those that they are made of
+    std::size_t next_ = 0;         // of these: each part asks them in the same order
+    Contacts former_, latest_;     // that have pushed in parts before the last one, and all of that
+    std::vector<const VEQDynRef<VEQDynCollision>*> byPair_;  // of the latest
 };
