@@ -171,7 +171,7 @@ public:
     ///
     /// What changes with it, so switch before you set these:
     /// - The variable step is on, between bounds that are both the output step: `SetMaxTimeStep` cuts nothing any more.
-    /// - Bodies lose no speed by damping unless the host has set one.
+    /// - Bodies lose no angular velocity by damping unless the host has set that.
     /// - Bodies go to keyframes gently, not at once (`TYVDynKeyframedController`).
     /// - What acts in joint coordinates only begins to act: controllers and locks of single degrees of freedom, forces
     ///   along joints, geometric joints, flexible bodies, state controllers and machines.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include <TYVDynamics/TYVDynObject.h>
 
@@ -244,19 +245,21 @@ void VEQDynPhysical::SetMotion(const Motion& motion) {
     turned_ = motion.turned;
 }
 
-void VEQDynPhysical::SetDamping(double linear, double angular) {
-    if (isDampingSet_ && linear == linearDamping_ && angular == angularDamping_) return;
-    linearDamping_ = linear;
-    angularDamping_ = angular;
-    isDampingSet_ = true;
-    if (!IsFixed()) NotifyChanged();
+void VEQDynPhysical::SetLinearDamping(double damping) {
+    if (std::exchange(linearDamping_, damping) != damping && !IsFixed()) NotifyChanged();
+}
+
+void VEQDynPhysical::SetAngularDamping(double damping) {
+    const bool wasSet = std::exchange(isAngularDampingSet_, true);
+    const double former = std::exchange(angularDamping_, damping);
+    if ((!wasSet || former != damping) && !IsFixed()) NotifyChanged();
 }
 
 void VEQDynPhysical::ComputeDampingFactors(double step) {
     if (!(step > 0.0)) return;
-    const bool isUndamped = !isDampingSet_ && GetSolver() && GetSolver()->IsInJointCoordinates();
-    linearDampingFactor_ = isUndamped ? 1.0 : DampingFactor(linearDamping_, step);
-    angularDampingFactor_ = isUndamped ? 1.0 : DampingFactor(angularDamping_, step);
+    const bool turnsFreely = !isAngularDampingSet_ && GetSolver() && GetSolver()->IsInJointCoordinates();
+    linearDampingFactor_ = DampingFactor(linearDamping_, step);
+    angularDampingFactor_ = turnsFreely ? 1.0 : DampingFactor(angularDamping_, step);
 }
 
 VEQDynWrench VEQDynPhysical::ComputeDampingForce(double step) const {

@@ -135,7 +135,8 @@ public:
     virtual void TakeBackParts() {}
 
     /// In joint coordinates the damping of a new body does not act, only one that the host has set.
-    void SetDamping(double linear, double angular);
+    void SetLinearDamping(double damping);
+    void SetAngularDamping(double damping);
     double GetLinearDamping() const { return linearDamping_; }
     double GetAngularDamping() const { return angularDamping_; }
     /// Velocity factors of one step: (1 − damping)^step.
@@ -322,7 +323,7 @@ private:
     VEQDynWrench appliedImpulse_;
     VEQDynWrench contactImpulse_;
     VEQTYV3Vector appliedTorque_;
-    bool isDampingSet_ = false;
+    bool isAngularDampingSet_ = false;
     double linearDamping_ = 0.0;
     double angularDamping_ = 0.05f;
     VEQDynPublicRef<VEQDynFlexibleDescriptor> flexibleDescriptor_;

@@ -69,7 +69,7 @@ private:
         inertia->SetPrincipalInertia(moments, {});
         body->SetInertia(inertia.Get());
         body->SetPosition(at.x, at.y, at.z);
-        body->SetDamping(0, 0);
+        body->SetAngularDamping(0.0);
         solver_->AddPhysical(body.Get());
         return *body;
     }

@@ -66,6 +66,20 @@ TEST(Rotation, TumblesAboutTheMiddleAxis) {
     EXPECT_TRUE(hasTurnedOver);
 }
 
+/// In joint coordinates only a damping that the host has set acts: that of the speed says nothing about turns.
+TEST(Rotation, GoesOnWhereTheHostDampsTheSpeedAlone) {
+    Scene scene({.gravity = {}});
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {});
+    ball->SetLinearDamping(0.5);
+    scene.SetVelocity(ball, {1, 0, 0}, {0, 0, 2});
+    scene.Run(1.0);
+    Vector turn;
+    ball->GetAngularVelocity(turn.x, turn.y, turn.z);
+    EXPECT_NEAR(scene.Velocity(ball).x, 0.5, 1e-6);
+    EXPECT_NEAR(turn.z, 2.0, 1e-9);
+}
+
 TEST(Rotation, LetsARodPrecessAboutItsSpin) {
     for (const double half : {0.2, 0.02, 0.002}) {
         Scene scene({.gravity = {}});

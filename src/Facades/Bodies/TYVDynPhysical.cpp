@@ -113,7 +113,7 @@ void TYVDynPhysical::GetCenterOfMassPosition(double& x, double& y, double& z) co
 
 void TYVDynPhysical::SetLinearDamping(double damping) {
     if (RefuseBadNumbers(*this, damping)) return;
-    GetTYVDynPhysicalImpl().SetDamping(damping, GetAngularDamping());
+    GetTYVDynPhysicalImpl().SetLinearDamping(damping);
 }
 
 double TYVDynPhysical::GetLinearDamping() const {
@@ -122,7 +122,7 @@ double TYVDynPhysical::GetLinearDamping() const {
 
 void TYVDynPhysical::SetAngularDamping(double damping) {
     if (RefuseBadNumbers(*this, damping)) return;
-    GetTYVDynPhysicalImpl().SetDamping(GetLinearDamping(), damping);
+    GetTYVDynPhysicalImpl().SetAngularDamping(damping);
 }
 
 double TYVDynPhysical::GetAngularDamping() const {
