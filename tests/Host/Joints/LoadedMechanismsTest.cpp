@@ -110,6 +110,46 @@ TEST(LoadedMechanisms, ARopeBetweenPostsNeitherStretchesNorThrowsItsLoad) {
 }
 
 /// A weight on a light rope goes round a post without friction, through the air or over a smooth floor.
+/// Links of 50 g with 3 and 5 kg at their ends slide over a fixed drum without friction.
+TEST(LoadedMechanisms, ALightChainStaysOnItsDrum) {
+    constexpr double drum = 0.3, link = 0.05, ball = 0.02, around = drum + ball + 0.005, weight = 0.05, time = 0.5;
+    constexpr int nbHanging = 20, nbAbove = 20;
+    for (const Case& c : {Case{false, 0.005, 5.0}, {true, 0.003, 5.0}, {true, 0.005, 5.0}, {true, 0.02, 5.0}}) {
+        LoadedScene scene(c);
+        scene.material->SetFriction(0.0);
+        TYVDynRigidBody* fixed = scene.Cylinder(drum, 0.2, 1.0, {});
+        fixed->RotateAroundAxis(0, 0, 0, std::numbers::pi / 2, 1, 0, 0);
+        fixed->SetFixed(true);
+        std::vector<Vector> ends;
+        for (int i = -nbHanging; i <= nbAbove + nbHanging; ++i) {
+            const double angle = std::numbers::pi * std::clamp(i, 0, nbAbove) / nbAbove,
+                         below = link * std::max({-i, i - nbAbove, 0});
+            ends.push_back({-around * std::cos(angle), 0, around * std::sin(angle) - below});
+        }
+        std::vector<TYVDynRigidBody*> chain{scene.Free(scene.Ball(weight, 3.0, ends.front() - Vector{0, 0, weight}))};
+        const auto tie = [&](TYVDynRigidBody* next, const Vector& at) {
+            auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(chain.back(), next));
+            joint->SetAnchorPoint(at.x, at.y, at.z);
+            scene.solver->AddJoint(joint);
+            chain.push_back(next);
+        };
+        for (std::size_t i = 0; i + 1 < ends.size(); ++i)
+            tie(scene.Free(scene.Ball(ball, 0.05, 0.5 * (ends[i] + ends[i + 1]))), ends[i]);
+        tie(scene.Free(scene.Ball(weight, c.mass, ends.back() - Vector{0, 0, weight})), ends.back());
+        const double start = scene.MeasureEnergy();
+        for (int i = 0; i < time / c.step; ++i) {
+            scene.Run(c.step);
+            for (const TYVDynRigidBody* part : chain) {
+                const Vector at = scene.Position(part);
+                ASSERT_GT(std::hypot(at.x, at.z), drum) << c.inJointCoordinates << ", " << c.step << " s, at " << i;
+            }
+        }
+        const double speed = std::abs(scene.Velocity(chain.back()).z), moved = 3.0 + c.mass + 0.05 * (ends.size() - 1);
+        EXPECT_NEAR(speed, 2.0 * g / moved * time, 0.2 * speed) << c.inJointCoordinates << ", " << c.step << " s";
+        EXPECT_LT(scene.MeasureEnergy(), start);
+    }
+}
+
 TEST(LoadedMechanisms, AWeightOnARopeGoesRoundForLong) {
     constexpr int nbLinks = 6;
     constexpr double length = 0.1, radius = 0.1;
