@@ -9,7 +9,7 @@
 #include "Model/VEQDynConstraint.h"
 #include "Numerics/BoundedQuadratic.h"
 #include "Numerics/FourRows.h"
-#include "Solvers/ImpulseBlock.h"
+#include "Numerics/Trees/ImpulseBlock.h"
 
 /// Finds the impulses of an island's contacts, and of other rows within bounds.
 ///

@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
+#include "Numerics/Trees/BodyTree.h"
 #include "Solvers/ActingRows.h"
-#include "Solvers/BodyTree.h"
 #include "Solvers/Momentum.h"
 #include "Solvers/UnitMassBody.h"
 #include "Support/DisjointSets.h"

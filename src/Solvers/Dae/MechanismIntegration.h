@@ -5,9 +5,9 @@
 #include <string>
 
 #include "Model/VEQDynWrench.h"
+#include "Numerics/Dae/VEQDynDAEIntegrator.h"
 #include "Solvers/Dae/FollowedDrives.h"
 #include "Solvers/Dae/IntegrationTrace.h"
-#include "Solvers/Dae/VEQDynDAEIntegrator.h"
 #include "Solvers/JointCoordinates/VEQDynRRDataForIntegrator.h"
 #include "Support/WaitingMessages.h"
 

@@ -8,8 +8,8 @@
 #include "Equations/FlexibleBody.h"
 #include "Equations/TreeEquations.h"
 #include "Model/VEQDynWrench.h"
-#include "Solvers/LinkTree.h"
-#include "Solvers/LoopRows.h"
+#include "Numerics/Trees/LinkTree.h"
+#include "Numerics/Trees/LoopRows.h"
 #include "Solvers/Momentum.h"
 
 /// Solves the equations of a mechanism for one state after the other:

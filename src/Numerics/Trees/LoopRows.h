@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "Solvers/ImpulseBlock.h"
+#include "Numerics/Trees/ImpulseBlock.h"
 #include "Support/DisjointSets.h"
 
 /// Rows that tie the coordinates of trees to each other, and go on holding whatever else pushes there: an orthonormal

@@ -1,4 +1,4 @@
-#include "Solvers/Dae/VEQDynDAEIntegrator.h"
+#include "Numerics/Dae/VEQDynDAEIntegrator.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "Solvers/LoopRows.h"
+#include "Numerics/Trees/LoopRows.h"
 
 #include <algorithm>
 #include <cmath>

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "Numerics/FourRows.h"
-#include "Solvers/ImpulseBlock.h"
+#include "Numerics/Trees/ImpulseBlock.h"
 
 /// Links that hang on each other, and how they answer pushes.
 ///

@@ -1,4 +1,4 @@
-#include "Solvers/LinkTree.h"
+#include "Numerics/Trees/LinkTree.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "Solvers/BodyTree.h"
+#include "Numerics/Trees/BodyTree.h"
 
 #include <algorithm>
 #include <cmath>
@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "Numerics/FourRows.h"
-#include "Solvers/BodyValues.h"
+#include "Numerics/SixNumbers.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "Solvers/TreeFromJoints.h"
+#include "Numerics/Trees/TreeFromJoints.h"
 
 #include <algorithm>
 #include <utility>

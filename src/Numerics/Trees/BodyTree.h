@@ -3,10 +3,10 @@
 #include <cstddef>
 #include <vector>
 
-#include "Solvers/ImpulseBlock.h"
-#include "Solvers/LinkTree.h"
-#include "Solvers/LoopRows.h"
-#include "Solvers/TreeFromJoints.h"
+#include "Numerics/Trees/ImpulseBlock.h"
+#include "Numerics/Trees/LinkTree.h"
+#include "Numerics/Trees/LoopRows.h"
+#include "Numerics/Trees/TreeFromJoints.h"
 
 /// Bodies that joints hold together: how they answer impulses while the joints go on holding.
 ///

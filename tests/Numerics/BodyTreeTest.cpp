@@ -1,4 +1,4 @@
-#include "Solvers/BodyTree.h"
+#include "Numerics/Trees/BodyTree.h"
 
 #include <gtest/gtest.h>
 
