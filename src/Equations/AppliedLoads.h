@@ -80,6 +80,8 @@ private:
                         const RealPtr& load) const;
     void AddPointSpring(VEQDynSpring& spring);
     void AddTorsionSpring(VEQDynTorsionSpring& spring);
+    Vector GetTurnTorque(const VEQDynFunctionPtr<VEQDynMatrix3x3Function>& turn,
+                         const std::array<RealPtr, 3>& stiffness) const;
     void AddBushing(VEQDynBushing& bushing);
     void AddBeam(VEQDynBeam& beam);
     bool AddDofSpring(VEQDynDofSpring& spring);

@@ -255,6 +255,90 @@ TEST(Bushing, SwingsAlongAndAboutEachAxis) {
     }
 }
 
+/// A shaft in a bearing that is not as stiff upwards as sideways. Its weight hangs aslant.
+TEST(Bushing, CarriesShaftsLikeABearing) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.001, 0.005, 0.02}) {
+            for (const int axis : {0, 1, 2}) {
+                SCOPED_TRACE(testing::Message() << "axis " << axis << ", step " << step << ", " << inJointCoordinates);
+                const auto along = [](int i, double value) {
+                    Vector v;
+                    (i == 0 ? v.x : i == 1 ? v.y : v.z) = value;
+                    return v;
+                };
+                const int other = (axis + 1) % 3, last = (axis + 2) % 3;
+                Scene scene({.gravity = along(other, -7) + along(last, -7), .step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody* shaft = scene.Body(nullptr, 2, {0.02, 0.02, 0.02}, {});
+                shaft->SetAutoSleep(false);
+                shaft->SetAngularDamping(0.0);
+                TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(MakeAnchor(scene, {}), shaft));
+                bushing->SetFramesPosition(0, 0, 0);
+                double stiffness[] = {2e4, 2e4, 2e4, 1e3, 1e3, 1e3}, damping[] = {80, 80, 80, 1, 1, 1};
+                stiffness[other] = 5e3;
+                stiffness[3 + axis] = damping[3 + axis] = 0.0;
+                bushing->SetStiffnessValues(stiffness);
+                bushing->SetDampingValues(damping);
+                scene.solver->AddSpring(bushing);
+                scene.SetVelocity(shaft, {}, along(axis, 6) + along(other, 0.01));
+                scene.Run(2.0);
+                const Vector sag = along(other, -14 / 5e3) + along(last, -14 / 2e4);
+                EXPECT_LT((scene.Position(shaft) - sag).Norm(), 1e-5);
+                Vector spin;
+                shaft->GetAngularVelocity(spin.x, spin.y, spin.z);
+                EXPECT_LT((spin - along(axis, 6)).Norm(), 1e-3);
+            }
+        }
+    }
+}
+
+/// However far they turn against each other.
+TEST(Bushing, KeepsTheEnergyOfBodiesThatTumbleOnIt) {
+    for (const bool inJointCoordinates : {false, true}) {
+        Scene scene({.gravity = {}, .step = inJointCoordinates ? 0.01 : 0.0005});
+        if (inJointCoordinates) scene.solver->EnableRRMode();
+        TYVDynRigidBody *a = scene.Body(nullptr, 1, {0.008, 0.004, 0.01}, {}),
+                        *b = scene.Body(nullptr, 2, {0.03, 0.03, 0.008}, {0.4, 0, 0});
+        for (TYVDynRigidBody* body : {a, b}) {
+            body->SetAutoSleep(false);
+            body->SetAngularDamping(0.0);
+        }
+        TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(a, b));
+        bushing->SetFramesPosition(0.2, 0, 0);
+        const double stiffness[] = {500, 2000, 1000, 10, 20, 5};
+        bushing->SetStiffnessValues(stiffness);
+        scene.solver->AddSpring(bushing);
+        scene.SetVelocity(a, {0, 0, 0.3}, {30, -20, 10});
+        scene.SetVelocity(b, {}, {-15, 6, 0});
+        const double start = scene.Energy(a) + scene.Energy(b);
+        double most = 0.0;
+        for (int i = 0; i < 300; ++i) {
+            scene.Run(0.01);
+            most = std::max(most, scene.Energy(a) + scene.Energy(b));
+        }
+        EXPECT_NEAR(most, start, 0.05 * start) << inJointCoordinates;
+    }
+}
+
+TEST(Bushing, HoldsAgainstEachAxisWithItsStiffness) {
+    for (const double turn : {0.01, 1.0, 3.0}) {
+        for (const int axis : {0, 1, 2}) {
+            Scene scene({.gravity = {}, .step = 1e-6});
+            TYVDynRigidBody *a = MakeAnchor(scene, {}), *b = scene.Body(nullptr, 1, {1, 1, 1}, {});
+            TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(a, b));
+            const double stiffness[] = {0, 0, 0, 4, 5, 6};
+            bushing->SetStiffnessValues(stiffness);
+            scene.solver->AddSpring(bushing);
+            b->RotateAroundAxis(0, 0, 0, turn, axis == 0, axis == 1, axis == 2);
+            scene.Run(1e-6);
+            double onA[6], onB[6];
+            bushing->GetForces(onA, onB);
+            for (int i = 0; i < 3; ++i)
+                EXPECT_NEAR(onA[3 + i], i == axis ? stiffness[3 + i] * turn : 0.0, 1e-9) << turn << ", " << axis;
+        }
+    }
+}
+
 /// The ball swings far too fast for the step.
 TEST(TorsionSpring, ThrowsNoSmallBodiesAbout) {
     for (const double stiffness : {20.0, 50.0, 100.0}) {

@@ -1,5 +1,10 @@
 #include "Joint/Springs/VEQDynBushing.h"
 
+#include <algorithm>
+#include <cmath>
+
+#include "Joint/Springs/BushingTurn.h"
+
 VEQDynBushing::Displacement VEQDynBushing::MeasureDisplacement() const {
     const VEQTYVTransformation a = GetForceA().GetApplicationNode()->GetTransformation();
     const VEQTYVTransformation b = GetForceB().GetApplicationNode()->GetTransformation();
@@ -13,7 +18,7 @@ VEQDynBushing::Displacement VEQDynBushing::MeasureDisplacement() const {
                                                                GetBodyA().GetPointVelocity(a.GetVector()));
     const VEQTYV3Vector spin =
         a.GetMatrix().MultTranspose(GetBodyB().GetState().angularVelocity - GetBodyA().GetState().angularVelocity);
-    Displacement displacement{a, b.GetVector(), {}, {}};
+    Displacement displacement;
     for (int i = 0; i < 3; ++i) {
         displacement.position[i] = relative.GetVector()[i];
         displacement.position[3 + i] = angles[i];
@@ -23,36 +28,77 @@ VEQDynBushing::Displacement VEQDynBushing::MeasureDisplacement() const {
     return displacement;
 }
 
+/// Actuators push where frame A is.
 void VEQDynBushing::ComputeForces() {
-    const Displacement displacement = MeasureDisplacement();
-    VEQTYV3Vector load[2], actuator[2];  // force and torque on A
-    for (int i = 0; i < 6; ++i) {
-        const auto value = [&](int kind) { return GetValue(parameters_[6 * kind + i]); };
-        if (!IsElastic())
-            load[i / 3][i % 3] = value(0) * displacement.position[i] + value(1) * displacement.velocity[i];
-        actuator[i / 3][i % 3] = value(2);
+    const VEQDynElasticLaw law = IsElastic() ? VEQDynElasticLaw() : ComputeLaw();
+    VEQTYV3Vector force, torque;
+    for (int i = 0; i < 3; ++i) {
+        force[i] = GetValue(parameters_[12 + i]);
+        torque[i] = GetValue(parameters_[15 + i]);
     }
-    const VEQTYV3x3Matrix& axes = displacement.frameA.GetMatrix();
-    const VEQTYV3Vector force = axes * load[0] + actuator[0], torque = axes * load[1] + actuator[1];
-    GetForceA().SetForce(force);
-    GetForceA().SetTorque(torque);
-    // The same load about the other frame's origin.
-    const VEQTYV3Vector arm = displacement.frameA.GetVector() - displacement.originB;
-    GetForceB().SetForce(-force);
-    GetForceB().SetTorque(-(torque + Cross(arm, force)));
+    const VEQTYV3Vector arm = GetForceA().GetApplicationPoint() - GetForceB().GetApplicationPoint();
+    const VEQDynWrench actuator[] = {{force, torque}, {-force, -(torque + Cross(arm, force))}};
+    for (const int side : {0, 1}) {
+        VEQDynForce& end = side == 0 ? GetForceA() : GetForceB();
+        const VEQDynWrench load = IsElastic() ? VEQDynWrench() : ComputeElasticLoad(law, end);
+        end.SetForce(load.force + actuator[side].force);
+        end.SetTorque(load.torque + actuator[side].torque);
+    }
 }
 
-/// The force acts where frame A is.
+namespace {
+
+/// Slope of half the square of an angle by the square of the sine of its half; given that and the square of the cosine.
+double GetSlope(double sine2, double cosine2) {
+    if (sine2 < BushingTurn::slight) return BushingTurn::GetSlightSlope(sine2);
+    const double sine = std::sqrt(sine2), cosine = std::sqrt(std::max(cosine2, BushingTurn::opposite));
+    return 2.0 * std::atan2(sine, cosine) / (sine * cosine);
+}
+
+}  // namespace
+
+/// Adds the torque against a turn, its energy, and how it grows with further turns.
+void VEQDynBushing::AddTurn(const VEQTYVQuaternion& turn, VEQDynElasticLaw& law) const {
+    const std::array<double, 4> q{turn.w, turn.x, turn.y, turn.z};
+    const std::array<double, 3> stiffness{GetValue(parameters_[3]), GetValue(parameters_[4]), GetValue(parameters_[5])};
+    BushingTurn::ForEachPart(stiffness, [&](double k, const std::array<bool, 3>& axes) {
+        if (k == 0.0) return;
+        const auto [sine2, cosine2] = BushingTurn::MeasurePart(q, axes);
+        const double slope = GetSlope(sine2, cosine2), angle = slope * std::sqrt(sine2 * cosine2),
+                     aside = 0.5 * slope * cosine2;  // share of the stiffness against turns across this one
+        std::array<double, 3> pulls = {};
+        for (int i = 0; i < 3; ++i)
+            pulls[i] = axes[i] ? q[1 + i] : 0.0;
+        std::array<double, 3> torque = BushingTurn::ComputeTorque(q, pulls);
+        for (double& component : torque)  // the one about a free axis is 0 without any rounding
+            component *= 2.0 * slope;
+        law.energy += 0.5 * k * angle * angle;
+        for (int i = 0; i < 3; ++i) {
+            law.preload[3 + i] += k * torque[i];
+            if (axes[i]) law.stiffness[7 * (3 + i)] += k * aside;
+            for (int j = 0; j < 3 && angle > 0.0; ++j)
+                law.stiffness[6 * (3 + i) + 3 + j] += k * (1.0 - aside) * torque[i] * torque[j] / (angle * angle);
+        }
+    });
+}
+
+/// The force acts where frame B is.
 VEQDynElasticLaw VEQDynBushing::ComputeLaw() const {
-    const Displacement displacement = MeasureDisplacement();
+    const VEQTYVTransformation a = GetForceA().GetApplicationNode()->GetTransformation(),
+                               b = GetForceB().GetApplicationNode()->GetTransformation(), relative = a.Inverse() * b;
     VEQDynElasticLaw law;
-    law.point = displacement.frameA.GetVector();
-    law.axes = displacement.frameA.GetMatrix();
+    law.point = b.GetVector();
+    law.axes = a.GetMatrix();
     for (int i = 0; i < 6; ++i) {
-        law.displacement[i] = displacement.position[i];
-        law.stiffness[7 * i] = GetValue(parameters_[i]);
+        if (i < 3) {
+            law.displacement[i] = relative.GetVector()[i];
+            law.stiffness[7 * i] = GetValue(parameters_[i]);
+        }
         law.damping[7 * i] = GetValue(parameters_[6 + i]);
     }
+    VEQTYVQuaternion turn;
+    turn.ImportMatrix(relative.GetMatrix());
+    AddTurn(turn, law);
     return law;
 }
 

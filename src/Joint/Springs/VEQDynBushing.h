@@ -3,8 +3,8 @@
 #include "Joint/Springs/VEQDynSpringBase.h"
 
 /// Elastic and damping connection of two frames in all six directions. Along and about each axis of frame A it has a
-/// stiffness and a damping; six actuator values, in world axes, are added. Turns are measured as angles about x, y and
-/// z, so they should stay below a right angle.
+/// stiffness and a damping; six actuator values, in world axes, are added. Turns may be as large as they like
+/// (`BushingTurn`): about an axis without stiffness bodies spin as in a bearing.
 class VEQDynBushing final : public VEQDynSpringBase {
 public:
     VEQDynBushing(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)
@@ -22,12 +22,11 @@ private:
 
     /// Of frame B against frame A, along and about the axes of A.
     struct Displacement {
-        VEQTYVTransformation frameA;  // in the world
-        VEQTYV3Vector originB;
         double position[6];
         double velocity[6];
     };
     Displacement MeasureDisplacement() const;
+    void AddTurn(const VEQTYVQuaternion& turn, VEQDynElasticLaw& law) const;
 
     std::array<VEQDynElementParameter, 18> parameters_{{{P_Stiffness_TX, 0, 1},
                                                         {P_Stiffness_TY, 0, 1},

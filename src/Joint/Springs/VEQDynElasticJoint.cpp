@@ -111,7 +111,7 @@ void VEQDynElasticJoint::AddSpring(JointRows& rows) const {
     rows.HoldAt(law.point);
     VEQDynConstraintRow& row = AddRow(law, direction, rows);
     row.role = VEQDynConstraintRow::Role::eSprings;
-    row.room = -law.displacement[direction];
+    row.room = -law.displacement[direction] - (stiffness > 0.0 ? law.preload[direction] / stiffness : 0.0);
     row.stiffness = stiffness;
     row.damping = damping;
 }
@@ -174,24 +174,26 @@ VEQDynConstraintRow& VEQDynElasticJoint::AddRow(const VEQDynElasticLaw& law, int
     return rows.Add(kind, law.axes.GetColumn(direction % 3));
 }
 
-/// One for each direction in which the law acts.
-int VEQDynElasticJoint::ListRows(const VEQDynElasticLaw& law, JointRows& rows, int (&directions)[6]) {
-    int n = 0;
-    rows.HoldAt(law.point);
+/// Those in which the law acts when the step begins get a row each.
+void VEQDynElasticJoint::ListDirections(const VEQDynElasticLaw& law) {
+    nbRows_ = 0;
     for (int i = 0; i < 6; ++i) {
-        bool acts = false;
-        for (int j = 0; j < 6; ++j)
-            acts |= law.stiffness[6 * i + j] != 0.0 || law.damping[6 * i + j] != 0.0;
-        if (!acts) continue;
-        AddRow(law, i, rows).role = VEQDynConstraintRow::Role::eSprings;
-        directions[n++] = i;
+        const auto acts = [i](const double(&matrix)[36]) {
+            return std::any_of(matrix + 6 * i, matrix + 6 * (i + 1), [](double value) { return value != 0.0; });
+        };
+        if (acts(law.stiffness) || acts(law.damping)) directions_[nbRows_++] = i;
     }
-    return n;
 }
 
-/// With x the displacement and v its rate, the load in a step of length h is f = −K (x + h (γ v₋₁ + α v₀)) − G v₁,
-/// where G = D + h K β, and γ, α and β are the shares of the speeds. Of D, too, a share may count for v₀. The rows need
-/// a diagonal softness: G = L P Lᵀ gives it, for the motions Lᵀ v.
+void VEQDynElasticJoint::ListRows(const VEQDynElasticLaw& law, JointRows& rows) const {
+    rows.HoldAt(law.point);
+    for (int i = 0; i < nbRows_; ++i)
+        AddRow(law, directions_[i], rows).role = VEQDynConstraintRow::Role::eSprings;
+}
+
+/// With x the displacement, p a preload and v the rate, the load in a step of length h is
+/// f = −p − K (x + h (γ v₋₁ + α v₀)) − G v₁, where G = D + h K β, and γ, α and β are the shares of the speeds. Of D,
+/// too, a share may count for v₀. The rows need a diagonal softness: G = L P Lᵀ gives it, for the motions Lᵀ v.
 void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     if (!element_.IsElastic()) return;
     element_.CountOn();
@@ -204,15 +206,16 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
 
     VEQDynConstraintRow own[6];
     JointRows rows(*this, pose, h, own);
-    int directions[6];
-    const int n = ListRows(law, rows, directions);
+    ListDirections(law);
+    ListRows(law, rows);
+    const int n = nbRows_;
     if (n == 0) return;
     Matrix stiffness(n, n), damping(n, n), responses = Matrix::Zero(n, n);
-    Vector displacement(n), rate(n), formerRate(n);
+    Vector preload(n), displacement(n), rate(n), formerRate(n);
     for (int i = 0; i < n; ++i) {
         for (int j = 0; j < n; ++j) {
-            stiffness(i, j) = law.stiffness[6 * directions[i] + directions[j]];
-            damping(i, j) = law.damping[6 * directions[i] + directions[j]];
+            stiffness(i, j) = law.stiffness[6 * directions_[i] + directions_[j]];
+            damping(i, j) = law.damping[6 * directions_[i] + directions_[j]];
             for (const int side : {0, 1}) {
                 const VEQDynPhysical& body = side == 0 ? GetBodyA() : GetBodyB();
                 if (!body.IsActive()) continue;
@@ -220,12 +223,13 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
                     body.GetState().ComputeResponse(own[i].jacobian + 6 * side, own[j].jacobian + 6 * side);
             }
         }
-        displacement(i) = law.displacement[directions[i]];
+        preload(i) = law.preload[directions_[i]];
+        displacement(i) = law.displacement[directions_[i]];
         const double* jacobian = own[i].jacobian;
         rate(i) = Dot3(jacobian, &pose.velocityA.linear.x) + Dot3(jacobian + 3, &pose.velocityA.angular.x) +
                   Dot3(jacobian + 6, &pose.velocityB.linear.x) + Dot3(jacobian + 9, &pose.velocityB.angular.x);
-        rates_[directions[i]] = rate(i);
-        formerRate(i) = formerRates_[directions[i]];
+        rates_[directions_[i]] = rate(i);
+        formerRate(i) = formerRates_[directions_[i]];
     }
     if (!hasFormerRates_ || rate.isZero(0.0)) formerRate = rate;
     const Matrix symmetric = 0.5 * (damping + damping.transpose());
@@ -233,7 +237,7 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
                                       element_.GetSpringType() == eBeam);
     const Matrix atEnd = usesMeanSpeed && !damping.isZero(0.0) ? TakeDampingAtEnd(symmetric, responses, h) : symmetric;
     const Matrix whole = atEnd + ofStiffness.after;
-    Vector load = stiffness * displacement + ofStiffness.former * formerRate + ofStiffness.before * rate +
+    Vector load = preload + stiffness * displacement + ofStiffness.former * formerRate + ofStiffness.before * rate +
                   (damping - atEnd) * rate;
 
     Matrix rest = whole;
@@ -257,10 +261,9 @@ void VEQDynElasticJoint::AddTies(JointRows& rows) const {
     if (!element_.IsElastic()) return;
     VEQDynElasticLaw law = ComputeLaw();
     if (IsLine()) KeepCrossAxes(law, rows.GetPose());
-    const int first = rows.GetNbRows();
-    int directions[6];
-    const int n = ListRows(law, rows, directions);
+    const int first = rows.GetNbRows(), n = nbRows_;
     if (n == 0) return;
+    ListRows(law, rows);
     const std::span<VEQDynConstraintRow> own = rows.GetRowsFrom(first);
     own[0].side = static_cast<signed char>(-law.side);
     const Values way = MeasureWay(law, rows.GetPose());
@@ -273,7 +276,7 @@ void VEQDynElasticJoint::AddTies(JointRows& rows) const {
             const double* other = own[i].jacobian;
             for (int c = 0; c < 12 && i > k; ++c)
                 row.jacobian[c] += shares_[i][k] * other[c];
-            row.error += shares_[i][k] * way[directions[i]];
+            row.error += shares_[i][k] * way[directions_[i]];
         }
         row.softness = softnesses_[k];
         row.bias = biases_[k];

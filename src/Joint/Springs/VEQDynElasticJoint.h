@@ -47,7 +47,8 @@ private:
     using Values = std::array<double, 6>;
     VEQDynElasticLaw ComputeLaw() const;
     static VEQDynConstraintRow& AddRow(const VEQDynElasticLaw& law, int direction, JointRows& rows);
-    static int ListRows(const VEQDynElasticLaw& law, JointRows& rows, int (&directions)[6]);
+    void ListDirections(const VEQDynElasticLaw& law);
+    void ListRows(const VEQDynElasticLaw& law, JointRows& rows) const;
     /// How far B has moved relative to A since the beginning of the step.
     Values MeasureWay(const VEQDynElasticLaw& law, const JointPose& pose) const;
     void KeepCrossAxes(VEQDynElasticLaw& law, const JointPose& pose) const;
@@ -61,6 +62,7 @@ private:
     };
     Start start_;
 
+    int nbRows_ = 0, directions_[6] = {};
     /// Share of each direction in the rows that follow it, in the order of the directions that the law has: what its
     /// stiffness and damping leave of a triangular matrix with ones on its diagonal.
     double shares_[6][6] = {};

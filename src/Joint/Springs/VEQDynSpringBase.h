@@ -9,7 +9,8 @@
 class VEQDynElasticJoint;
 
 /// Linear law of a stiff element in its present place. It pulls A, and pushes B back, by
-/// stiffness · displacement + damping · velocity: of B relative to A at a point, along three axes and then about them.
+/// preload + stiffness · displacement + damping · velocity: of B relative to A at a point, along three axes and then
+/// about them.
 struct VEQDynElasticLaw {
     /// Motions along which alone the element works, as rows tell them; the first axes then stand for them about.
     struct Motion {
@@ -21,6 +22,7 @@ struct VEQDynElasticLaw {
     VEQTYV3Point point;  // in the world, carried by B
     VEQTYV3x3Matrix axes;
     double displacement[6] = {};
+    double preload[6] = {}, energy = 0.0;         // what else is stored, and how it pulls
     double stiffness[36] = {}, damping[36] = {};  // row by row
     double side = 0.0;                            // +1, −1: it acts only where the displacement has this sign
 };
