@@ -328,9 +328,10 @@ bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenSte
 
 TakenStep VEQDynSolver::EndWhereBodiesMeet(TakenStep step) {
     constexpr int mostOfPart = 8, mostOfStep = 32;  // trials: whoever is thrown on a heap meets one after the other
+    constexpr double shortest = 1e-6;  // share of the step: a joint that closes takes bodies into others at no speed
     for (int i = 0; i < mostOfPart && nbTakenBack_ < mostOfStep && step.MayGoBack(); ++i) {
         const double share = FindMeeting(i > 0);
-        if (share == 1.0) break;
+        if (share == 1.0 || share * stepping_.substep < shortest * wholeStep_) break;
         std::move(step).TakeBack();
         ++nbTakenBack_;
         stepping_.substep *= share;
