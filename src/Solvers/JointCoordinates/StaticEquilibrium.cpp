@@ -124,6 +124,10 @@ bool StaticEquilibrium::Search() {
                 Move(1.0);
                 Measure();
                 const double next = MeasureError(alike);
+                if (error <= rest && next >= push) {  // rounding lets it no nearer
+                    tree_.Place(here);
+                    return true;
+                }
                 const bool hasLanded = isFalling && isHeld_ != wasHeld;  // now other things accelerate
                 // What a stiff spring makes of a way across it says nothing: the next way shows how far it still is.
                 const double nextLength = MeasureNextLength(), growth = length > 0.0 ? nextLength / length : 1.0;
@@ -150,24 +154,28 @@ bool StaticEquilibrium::Search() {
 void StaticEquilibrium::Measure() {
     tree_.GetStep().MeasureAccelerations(accelerations_);
     const VEQDynRRDataForIntegrator& state = tree_.GetState();
-    for (std::size_t i = 0; i < states_.size(); ++i)
-        isHeld_[i] = states_[i] == sSENone;
-    for (const FollowedDrives::Drive& stop : stops_) {
-        const bool isPressed = stop.GetSide() * stop.GetRate(accelerations_) > 0.0;
-        if (stop.GetDepth(state) > -1e-9 && isPressed) isHeld_[stop.terms[0].velocity] = true;
-    }
     std::vector<FollowedDrives::Drive> drives = softStops_;
+    drives.insert(drives.end(), stops_.begin(), stops_.end());
     for (VEQDynJoint* joint : unfollowed_)
         AddTurningStops(*joint, drives);
-    for (FollowedDrives::Drive& stop : drives)
-        stop.manner = stop.GetDepth(state) > 0.0 ? FollowedDrives::Drive::eYields : FollowedDrives::Drive::eIdle;
-    for (std::size_t i = 0; i < isHeld_.size(); ++i) {
-        if (!isHeld_[i]) continue;
+    for (std::size_t i = 0; i < states_.size(); ++i) {
+        if (states_[i] != sSENone) continue;
         FollowedDrives::Drive drive{};
         drive.terms = {{0, i, 1.0}};
         drive.target = state.velocities[i];
-        drive.manner = FollowedDrives::Drive::eHolds;
+        drive.lower = -HUGE_VAL;
+        drive.upper = HUGE_VAL;
         drives.push_back(drive);
+    }
+    holders_.Restore(drives);
+    holders_.Choose(tree_.GetDynamics(), accelerations_, state);
+    drives = holders_.Get();
+    isHeld_.assign(states_.size(), false);
+    for (FollowedDrives::Drive& drive : drives) {
+        if (drive.manner != FollowedDrives::Drive::eHolds) continue;
+        isHeld_[drive.terms[0].velocity] = true;
+        drive.isStop = false;  // which would pull it back by the last digits
+        drive.target = drive.GetRate(state.velocities);
     }
     holders_.Restore(drives);
     holders_.Act(tree_.GetDynamics(), state, accelerations_);

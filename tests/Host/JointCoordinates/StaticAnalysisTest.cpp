@@ -66,6 +66,41 @@ TEST(StaticAnalysis, BendsStripsOfBeams) {
     }
 }
 
+/// Set free, the second rod would first swing up and press against its stop. With the first one held, it falls.
+TEST(StaticAnalysis, LeavesStopsThatNothingPressesAgainstInTheEnd) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *post = scene.Rod(1.0, {}), *upper = scene.Rod(1.0, {0.5, 0, 0}),
+                    *lower = scene.Rod(1.0, {1.5, 0, 0});
+    post->SetFixed(true);
+    scene.Hinge(post, upper, {0, 0, 0}, {0, 1, 0})->SetUpperLimit(0.0, 0.0);
+    scene.Hinge(upper, lower, {1, 0, 0}, {0, 1, 0})->SetLowerLimit(0.0, 0.0);
+    ASSERT_EQ(scene.Keep(scene.Factory()->CreateStaticAnalysisSolver(scene.solver))->Run(), 0);
+    EXPECT_LT((scene.Position(upper) - Vector{0.5, 0, 0}).Norm(), 1e-6);
+    EXPECT_LT((scene.Position(lower) - Vector{1, 0, -0.5}).Norm(), 1e-6);
+}
+
+/// What hangs on a spring may turn about it as it likes.
+TEST(StaticAnalysis, RestsWhereNothingTellsWhichWayToTurn) {
+    for (const double side : {0.1, 0.2, 0.3}) {
+        Scene scene;
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *post = scene.Rod(1.0, {}), *block = scene.Rod(3.0, {0, 0, -1}),
+                        *arm = scene.Rod(1.0, {0.5, side, -1});
+        post->SetFixed(true);
+        TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(post, block));
+        spring->SetPointB(0.0, 0.1, -0.8);
+        spring->SetStiffness(100.0);
+        spring->SetRestLength(0.5);
+        scene.solver->AddSpring(spring);
+        scene.Hinge(block, arm, {0, side, -1}, {0.3, 1, 0.2})->SetUpperLimit(0.1, 0.0);
+        ASSERT_EQ(scene.Keep(scene.Factory()->CreateStaticAnalysisSolver(scene.solver))->Run(), 0);
+        const Vector rest = scene.Position(arm);
+        scene.Run(0.5);
+        EXPECT_LT((scene.Position(arm) - rest).Norm(), 1e-4);
+    }
+}
+
 /// Nothing holds the weight.
 TEST(StaticAnalysis, SaysThatItFails) {
     Scene scene;
