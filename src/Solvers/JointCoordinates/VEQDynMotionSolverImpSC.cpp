@@ -449,7 +449,7 @@ int VEQDynMotionSolverImpSC::StepBodies() {
     Prepare();
     livelyTrees_.clear();
     for (const auto& tree : trees_) {
-        tree->answersInStep = tree->HasModes();  // which vibrate
+        tree->answersInStep = tree->HasModes() || tree->GetEquations().HasFormulas();
         tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions());
         const TreeParts& parts = tree->GetEquations().GetParts();
         tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts.springs);

@@ -114,7 +114,7 @@ public:
     void Restore(const VEQDynIslandDataModel& island);
 
     bool HasModes() const { return hasModes_; }
-    /// Whether springs in the equations, or modes, answer within a step what bounded forces do.
+    /// Whether springs and formulas in the equations, or modes, answer within a step what bounded forces do.
     bool answersInStep = false;
     /// Whether the equations hold its beams in this step.
     bool followsBeams = false;

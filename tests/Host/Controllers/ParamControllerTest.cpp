@@ -667,4 +667,32 @@ TEST(ParamController, LeavesOtherForcesOfAJointAlone) {
     }
 }
 
+/// A box falls on an arm that a control loop holds up, and lies still there.
+TEST(ParamController, FeelsWhatLiesOnItsArm) {
+    constexpr double stiffness = 2000.0, damping = 100.0;
+    for (const double step : {0.005, 0.01, 0.02}) {
+        SCOPED_TRACE(step);
+        Host host({.step = step});
+        Scene& scene = host.scene;
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *post = scene.Rod(1.0, {}), *arm = scene.Box({0.5, 0.1, 0.02}, 2.0, {0.5, 0, 1}),
+                        *box = scene.Box({0.05, 0.05, 0.05}, 1.0, {0.6, 0, 1.2});
+        post->SetFixed(true);
+        TYVDynHingeJoint* hinge = scene.Hinge(post, arm, {0, 0, 1}, {0, 1, 0});
+        VEQKJFactory& formulas = host.formulas;
+        VEQKJVariable *angle = formulas.CreateVariable(), *rate = formulas.CreateVariable();
+        hinge->MapOuputParamValue(O_Dof0, angle);
+        hinge->MapOuputParamValue(O_dDof0, rate);
+        host.Drive(hinge, P_ActiveForce_Dof0,
+                   formulas.CreateSum(formulas.CreateProduct(host.Number(-stiffness), angle),
+                                      formulas.CreateProduct(host.Number(-damping), rate)))
+            ->SetInternal(true);
+        scene.Run(2.0);
+        const double x = scene.Position(box).x;
+        scene.Run(1.0);
+        EXPECT_NEAR(scene.Position(box).x, x, 1e-4);
+        EXPECT_NEAR(angle->GetValue(), 9.81 * (2.0 * 0.5 + 1.0 * x) / stiffness, 1e-4);
+    }
+}
+
 }  // namespace
