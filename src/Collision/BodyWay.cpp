@@ -24,6 +24,21 @@ VEQTYV3Vector FindTurn(const VEQDynPhysical& body) {
     return (angle + round * std::round((told - angle) / round)) * axis;
 }
 
+/// How far from its centre of mass its farthest point is; turning moves no point of a ball's surface elsewhere.
+double MeasureReach(const VEQDynPhysical& body) {
+    const VEQDynShape& shape = *body.GetShape();
+    const VEQTYVTransformation& placement = body.GetTransformationRef();
+    const VEQTYV3Vector centre =
+        placement.GetMatrix().MultTranspose(body.GetState().comPosition - placement.GetVector());
+    if (shape.GetKind() == eSphere) return centre.Norm();
+    VEQTYV3Vector min, max, farthest;
+    shape.GetLocalAABB(min, max);
+    for (int i = 0; i < 3; ++i)
+        farthest[i] =
+            std::max(body.GetScaleDistance() * max[i] - centre[i], centre[i] - body.GetScaleDistance() * min[i]);
+    return std::isfinite(farthest.Norm()) ? farthest.Norm() : 0.0;
+}
+
 }  // namespace
 
 double MeasureSize(const VEQDynShape& shape) {
@@ -31,6 +46,14 @@ double MeasureSize(const VEQDynShape& shape) {
     shape.GetLocalAABB(min, max);
     const double diagonal = (max - min).Norm();
     return std::isfinite(diagonal) ? diagonal : 0.0;
+}
+
+VEQTYV3Vector GetWay(const VEQDynPhysical& body) {
+    return body.GetState().comPosition - body.GetPreviousState().comPosition;
+}
+
+double MeasureWayOfEnds(const VEQDynPhysical& body) {
+    return (body.GetRadius() - body.GetHalfThickness()) * (body.GetTurned() - body.GetPreviousState().turned).Norm();
 }
 
 BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
@@ -41,13 +64,12 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
     const VEQDynBodyState& state = body->GetState();
     turn_ = FindTurn(*body);
     centre_ = former.comPosition;
-    way_ = state.comPosition - former.comPosition;
+    way_ = GetWay(*body);
     firstWay_ = step * former.velocity[0];
     const VEQTYV3x3Matrix back = MakeTurn(-turn_).GetMatrix();
     const VEQTYV3Vector arm = start_.GetVector() - state.comPosition;
     start_ = {centre_ + back * arm, back * start_.GetMatrix()};
-    if (body->GetShape() && body->GetSolver())
-        radius_ = ToImplDistance(body->GetSolver()->GetFactory(), MeasureSize(*body->GetShape())) + arm.Norm();
+    if (body->GetShape() && body->GetSolver()) radius_ = MeasureReach(*body);
 
     constexpr double least = 1e-3;  // less turned, an arc is as good as straight
     const double angle = turn_.Norm(), tangent = std::tan(0.5 * angle);
@@ -55,8 +77,22 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
     if (isLed && angle > least && std::abs(tangent) > least) {
         const VEQTYV3Vector axis = turn_ / angle, across = way_ - Dot(way_, axis) * axis;
         toAxis_ = 0.5 * (across + Cross(axis, across) / tangent);
+        // What only turns on a spring goes straight.
+        const double fastest = std::max(former.velocity[0].Norm(), state.linearVelocity.Norm());
+        if (angle * toAxis_.Norm() > 2.0 * step * fastest + way_.Norm()) toAxis_ = {};
     }
     isFree_ = !isLed && !isSteady && body->nbContacts == 0;
+    mostTurn_ = angle;
+    const VEQTYV3Vector inverse =
+        body->GetInertia() ? body->GetInertia()->GetInversePrincipalMoments() : VEQTYV3Vector();
+    if (isSteady && !isLed && !(inverse.x == inverse.y && inverse.y == inverse.z)) {
+        const VEQTYV3x3Matrix axes = former.comOrientation.GetMatrix();
+        const VEQTYV3Vector spin = axes.MultTranspose(body->ComputeSpin());
+        const VEQTYV3Vector turn =
+            step * (axes * VEQTYV3Vector(inverse.x * spin.x, inverse.y * spin.y, inverse.z * spin.z));
+        tumble_ = {former.comOrientation, inverse, turn};
+        mostTurn_ = std::max({angle, turn.Norm(), step * state.angularVelocity.Norm()});
+    }
     const double turning = radius_ * radius_;
     const double along = (isFree_ ? 0.0 : way_.SquareNorm()) + turning * turn_.SquareNorm();
     const double first = (isFree_ ? 0.0 : Dot(firstWay_, way_)) + turning * step * Dot(former.velocity[1], turn_);
@@ -64,8 +100,9 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
 }
 
 VEQTYVTransformation BodyWay::GetPlacement(double time) const {
+    time = std::min(time, end_);
     const double share = GetShare(time);
-    const VEQTYV3x3Matrix rotation = MakeTurn(share * turn_).GetMatrix();
+    const VEQTYV3x3Matrix rotation = FindRotation(share).GetMatrix();
     VEQTYV3Vector way = share * way_;
     if (isFree_) {
         way = time * firstWay_ + time * time * (way_ - firstWay_);
@@ -76,18 +113,25 @@ VEQTYVTransformation BodyWay::GetPlacement(double time) const {
     return {centre_ + way + rotation * (start_.GetVector() - centre_), rotation * start_.GetMatrix()};
 }
 
+VEQTYVQuaternion BodyWay::FindRotation(double share) const {
+    if (!tumble_) return MakeTurn(share * turn_);
+    return TurnFreely(tumble_->orientation, tumble_->inverseMoments, tumble_->turn, share) *
+           tumble_->orientation.Conjugate();
+}
+
 double BodyWay::GetFastest(const VEQTYV3Vector& direction, double from, double to) const {
-    const double turning = GetRate(to) * radius_ * turn_.Norm();
+    const double atRest = to > end_ ? 0.0 : -HUGE_VAL, turning = GetRate(to) * radius_ * mostTurn_;
+    if (from >= end_) return 0.0;
     if (isFree_) {
         const auto getSpeed = [&](double time) { return Dot(direction, firstWay_ + 2.0 * time * (way_ - firstWay_)); };
-        return std::max(getSpeed(from), getSpeed(to)) + turning;
+        return std::max({atRest, getSpeed(from) + turning, getSpeed(to) + turning});
     }
     const double mean = Dot(direction, way_);
-    return std::max(GetRate(from) * mean, GetRate(to) * mean) + GetRate(to) * GetBend() + turning;
+    return std::max(atRest, std::max(GetRate(from) * mean, GetRate(to) * mean) + GetRate(to) * GetBend() + turning);
 }
 
 double BodyWay::GetFastest() const {
-    const double turning = GetRate(1.0) * radius_ * turn_.Norm();
+    const double turning = GetRate(1.0) * radius_ * mostTurn_;
     if (isFree_) return std::max(firstWay_.Norm(), (2.0 * way_ - firstWay_).Norm()) + turning;
     return GetRate(1.0) * (way_.Norm() + GetBend()) + turning;
 }
@@ -99,13 +143,32 @@ double BodyWay::GetBend() const {
     return angle < 1.0 ? angle * way_.Norm() : angle * toAxis_.Norm() + way_.Norm();
 }
 
-WayBounds::WayBounds(VEQDynCollidable& of, double way) : collidable(&of) {
+WayBounds::WayBounds(VEQDynCollidable& of, double step, std::span<const VEQTYV3Vector> directions) : collidable(&of) {
     constexpr VEQDynInterval everywhere{-HUGE_VAL, HUGE_VAL};
-    const double reach = way / of.GetScaleDistance();
+    const VEQDynPhysical* body = of.AsPhysical();
+    VEQTYV3Vector way;
+    double margin = 0.0;
+    if (body && body->IsActive()) {
+        const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
+        const VEQDynBodyState& state = body->GetState();
+        // As good as that of the whole body, whatever its shape. A ball may turn as it likes.
+        const double radius = of.GetShape()->GetKind() == eSphere ? 0.0 : 2.0 * body->GetRadius();
+        const bool isStraight = body->constraints.empty() && !body->tree;
+        if (isStraight) {
+            way = GetWay(*body);
+            margin = step * (state.linearVelocity - former.velocity[0]).Norm() +
+                     radius * std::min((body->GetTurned() - former.turned).Norm(), 2.0);
+        } else {
+            margin = step * (former.velocity[0].Norm() + state.linearVelocity.Norm() +
+                             radius * (former.velocity[1].Norm() + state.angularVelocity.Norm()));
+        }
+    }
+    const double scale = 1.0 / of.GetScaleDistance();
     for (int i = 0; i < nbAxes; ++i) {
         const VEQDynInterval interval = i < of.GetKDOP().GetNbAxes() ? of.GetKDOP()[i] : everywhere;
-        lower[i] = interval.lower - reach;
-        upper[i] = interval.upper + reach;
+        const double along = i < std::ssize(directions) ? Dot(way, directions[i]) : 0.0;
+        lower[i] = interval.lower - scale * (margin + std::max(-along, 0.0));
+        upper[i] = interval.upper + scale * (margin + std::max(along, 0.0));
     }
 }
 

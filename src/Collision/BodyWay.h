@@ -1,32 +1,47 @@
 #pragma once
 
+#include <optional>
+#include <span>
+
 #include "Support/VEQTYV3Vector.h"
+#include "Support/VEQTYVQuaternion.h"
 #include "Support/VEQTYVTransformation.h"
 
 class VEQDynCollidable;
+class VEQDynPhysical;
 class VEQDynShape;
 
 /// Diagonal of a box around the shape, also of one that is not convex; 0 for an unbounded one. In the host's units.
 double MeasureSize(const VEQDynShape& shape);
 
+/// Of the centre of mass in the last step, in implementation units.
+VEQTYV3Vector GetWay(const VEQDynPhysical& body);
+/// How far its turn in the last step has taken the ends of a body. That of a ball takes nothing anywhere.
+double MeasureWayOfEnds(const VEQDynPhysical& body);
+
 /// The way on which a body has come in the last step, in implementation units. Times are shares of the step: a shorter
 /// one would have ended about there.
 ///
 /// Loads make a body faster and faster, but for those who go steadily: who has been hit does so when the step begins.
-/// Joints lead it along an arc, from one place to the other by a single turn.
+/// Joints lead it along an arc, from one place to the other by a single turn. A loose one that goes steadily tumbles.
 class BodyWay {
 public:
     /// Who does not move stays where he is.
     BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady);
 
     VEQTYVTransformation GetPlacement(double time) const;
+    VEQTYV3Vector GetCentre(double time) const { return centre_ + std::min(time, end_) * way_; }
     /// No point of the body goes faster along a unit direction, between these times; in lengths per step.
     double GetFastest(const VEQTYV3Vector& direction, double from, double to) const;
     /// The same in any direction, at any time.
     double GetFastest() const;
+    /// It goes no farther.
+    void EndAt(double time) { end_ = time; }
+    double GetEnd() const { return end_; }
 
 private:
     double GetBend() const;
+    VEQTYVQuaternion FindRotation(double share) const;
     double GetShare(double time) const { return time * (steadiness_ + (1.0 - steadiness_) * time); }
     double GetRate(double time) const { return steadiness_ + 2.0 * (1.0 - steadiness_) * time; }
 
@@ -34,18 +49,26 @@ private:
     VEQTYV3Vector centre_, way_;  // of the centre of mass
     VEQTYV3Vector firstWay_;      // that its first speed alone would have taken it
     VEQTYV3Vector turn_;          // angle times axis
+    double mostTurn_ = 0.0;       // angle, at its highest speed
     VEQTYV3Vector toAxis_;        // from the centre of mass to that of an arc; zero where the way is straight
     double radius_ = 0.0;         // about the centre of mass
     double steadiness_ = 1.0;     // first speed, as a share of the mean one: 0 for who has begun at rest
+    double end_ = 1.0;
     bool isFree_ = false;
+    /// Of a body that tumbles freely: no single turn leads through what is between.
+    struct Tumble {
+        VEQTYVQuaternion orientation;  // of the principal axes, at the beginning
+        VEQTYV3Vector inverseMoments, turn;
+    };
+    std::optional<Tumble> tumble_;
 };
 
 /// Where a collidable may have been in the last step, along the first three directions of the broad phase.
 struct WayBounds {
     static constexpr int nbAxes = 3;
 
-    /// No point of it has gone farther than this.
-    WayBounds(VEQDynCollidable& of, double way);
+    /// The directions are those of the broad phase.
+    WayBounds(VEQDynCollidable& of, double step, std::span<const VEQTYV3Vector> directions);
     void Include(const WayBounds& other);
     int FindWidestAxis() const;
     bool Overlap(const WayBounds& other) const {

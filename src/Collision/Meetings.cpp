@@ -1,16 +1,15 @@
+#include "Collision/Meetings.h"
+
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
-#include "Collision/BodyWay.h"
-#include "Collision/VEQDynCollisionDetection.h"
 #include "Collision/VEQDynNarrowPhase.h"
 #include "Frame/UnitScaling.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/PairJoints.h"
-
-// Looks back on a step: contacts are only found where bodies touch when it begins.
 
 namespace {
 
@@ -20,35 +19,44 @@ bool MayMeetOthers(const VEQDynCollidable& collidable) {
            !collidable.IsOutsideWorld() && collidable.GetShape()->GetMetaData().GetNbRays() == 0;
 }
 
-/// No point has gone farther in the last step, by the speeds before and after it.
-double GetLongestWay(const VEQDynCollidable& collidable, double step) {
-    const VEQDynPhysical& body = *collidable.AsPhysical();
-    if (!body.IsActive()) return 0.0;
-    const VEQTYV3Vector(&former)[2] = body.GetPreviousState().velocity;
-    const double radius = 2.0 * body.GetRadius();  // as good as that of the whole body, whatever its shape
-    const auto getSpeed = [&](const VEQTYV3Vector& linear, const VEQTYV3Vector& angular) {
-        return linear.Norm() + radius * angular.Norm();
-    };
-    const VEQDynBodyState& state = body.GetState();
-    return step * (getSpeed(former[0], former[1]) + getSpeed(state.linearVelocity, state.angularVelocity));
+/// Whether it has gone so far in the step that it may have passed something which it has not touched before. What
+/// joints hold goes where they lead it.
+bool IsThrown(const VEQDynPhysical& body) {
+    return GetWay(body).Norm() + MeasureWayOfEnds(body) > body.GetHalfThickness() && body.IsActive() &&
+           body.GetInertia() && body.constraints.empty() && !body.tree;
+}
+
+/// Puts a body back to where it was at that share of the last step, as fast as it was there. Who has been hit had his
+/// new speed at once.
+void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double time) {
+    const VEQDynPhysical::PreviousState& former = body.GetPreviousState();
+    const double change = body.nbContacts == 0 ? time : 1.0;
+    const VEQTYV3Vector spin = body.ComputeSpin(former.velocity[1], former.comOrientation.GetMatrix());
+    const VEQDynTwist there = {former.velocity[0] + change * (body.GetState().linearVelocity - former.velocity[0]),
+                               spin + change * (body.ComputeSpin() - spin)};
+    body.CountTurn((time - 1.0) * (body.GetTurned() - former.turned));
+    body.TakeOverMotion(placement, {}, 0.0);
+    body.SetVelocity(there.linear, body.GetState().worldInverseInertia * there.angular);
 }
 
 }  // namespace
 
 /// Two bodies on their ways. Lengths are those of the host, times shares of the step.
-class VEQDynCollisionDetection::Encounter {
+class VEQDynCollisionDetection::Meetings::Encounter {
 public:
-    Encounter(VEQDynCollisionDetection& detector, VEQDynPhysical& a, const BodyWay& wayOfA, VEQDynCollidable& b,
-              const BodyWay& wayOfB)
+    Encounter(VEQDynCollisionDetection& detector, const Traveller& a, const Traveller& b, bool areThrown,
+              std::vector<VEQDynCDContact>& found)
         : detector_(detector),
           factory_(detector.solver_.GetFactory()),
           narrowPhase_(detector.GetNarrowPhase()),
-          a_(a),
-          b_(b),
-          wayOfA_(wayOfA),
-          wayOfB_(wayOfB),
-          fastest_(FromImplDistance(factory_, wayOfA.GetFastest() + wayOfB.GetFastest())) {
-        const double ofA = MeasureSize(*a.GetShape()), ofB = MeasureSize(*b.GetShape());
+          a_(*a.collidable->AsPhysical()),
+          b_(*b.collidable),
+          wayOfA_(*a.way),
+          wayOfB_(*b.way),
+          fastest_(FromImplDistance(factory_, wayOfA_.GetFastest() + wayOfB_.GetFastest())),
+          areThrown_(areThrown),
+          found_(found) {
+        const double ofA = MeasureSize(*a_.GetShape()), ofB = MeasureSize(*b_.GetShape());
         size_ = ofA > 0.0 && ofB > 0.0 ? std::min(ofA, ofB) : std::max(ofA, ofB);
         narrowPhase_.BeginPair(nullptr, 0, 0, {}, nullptr);
     }
@@ -56,12 +64,20 @@ public:
     /// When the two have met, if one has then gone on into the other; else the latest time.
     double FindTime(double latest) {
         if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_)) return latest;
-        const double atStart = MeasureDepth(0.0);
-        const bool haveTouched = std::isfinite(atStart);
-        slack_ = haveTouched ? GetDeepest() : meeting * size_;
-        const double touch = haveTouched ? 0.0 : FindTouch(latest), most = std::max(atStart, 0.0) + 2.0 * slack_;
+        slack_ = meeting * size_;
+        const double touch = FindTouch(latest);
+        if (touch == latest) return latest;
+        haveTouched_ = touch == 0.0;
+        const double atTouch = MeasureDepth(touch);
+        if (areThrown_) {
+            if (SlideOn(touch)) return latest;
+        } else if (haveTouched_ && std::isfinite(atTouch)) {
+            slack_ = GetDeepest();
+        }
+        const double most = std::max(atTouch, 0.0) + 2.0 * slack_;
+        const double longest = 0.5 * FromImplDistance(factory_, a_.GetHalfThickness()) / fastest_;
         double step = slack_ / fastest_;
-        for (double before = touch; before < latest; step *= 2.0) {
+        for (double before = touch; before < latest; step = std::min(2.0 * step, longest)) {
             const double after = std::min(before + step, latest);
             if (MeasureDepth(after) > most) return Divide(before, after, most - slack_);
             before = after;
@@ -114,14 +130,47 @@ private:
         return free;
     }
 
-    /// The time between two others when they are that deep in each other.
+    /// The time between two others when they are about that deep in each other.
     double Divide(double before, double after, double depth) {
         constexpr int nbHalves = 8;
+        constexpr double near = 0.1;
         for (int i = 0; i < nbHalves; ++i) {
-            const double between = 0.5 * (before + after);
-            (MeasureDepth(between) > depth ? after : before) = between;
+            const double between = 0.5 * (before + after), depthThere = MeasureDepth(between);
+            (depthThere > depth ? after : before) = between;
+            if (depthThere > depth && depthThere < depth + near * slack_) break;
         }
         return after;
+    }
+
+    /// Thrown ones may be so deep in each other at the end of the step: the next one finds them, as it finds slower
+    /// ones. The ends of what tips over fall half as far again as its weight takes it.
+    double GetPassable() const {
+        const VEQDynPhysical* other = b_.AsPhysical();
+        const double fall = a_.wayByLoads.Norm() + (other && other->IsActive() ? other->wayByLoads.Norm() : 0.0);
+        return FromImplDistance(factory_, std::max(haveTouched_ ? 0.5 * a_.GetHalfThickness() : 0.0, 1.5 * fall));
+    }
+
+    /// Whether two convex ones that have just touched go on along each other.
+    bool SlideOn(double touch) const {
+        if (found_.empty() || !a_.GetShape()->IsConvex() || !b_.GetShape()->IsConvex()) return false;
+        const VEQDynCDContact& deepest = *std::ranges::max_element(found_, {}, &VEQDynCDContact::depth);
+        const double room = GetPassable() - deepest.depth;
+        return room > 0.0 && FindFreeTime({room, deepest.normal, true}, touch) == 1.0 - touch;
+    }
+
+    /// Whether the rest of the step takes them through each other where they touch: as a whole, or by a turn. The
+    /// contacts of the step have held the places of those who have touched before.
+    bool GoThrough(const VEQDynCDContact& contact, double time) const {
+        constexpr double moment = 1e-3;
+        const VEQTYV3Point point = ToImplPosition(factory_, contact.point);
+        double apart = 0.0, placesApart = 0.0;
+        for (const auto& [way, side] : {std::pair(&wayOfA_, 1.0), std::pair(&wayOfB_, -1.0)}) {
+            const VEQTYVTransformation now = way->GetPlacement(time), next = way->GetPlacement(time + moment);
+            apart += side * Dot(way->GetCentre(time + moment) - way->GetCentre(time), contact.normal);
+            placesApart += side * Dot(next * (now.Inverse() * point) - point, contact.normal);
+        }
+        const double nearer = std::max({0.0, -apart, haveTouched_ ? 0.0 : -placesApart}) / moment;
+        return contact.depth + FromImplDistance(factory_, (1.0 - time) * nearer) > GetPassable();
     }
 
     /// Of the deepest contact that would push; −infinity without any.
@@ -131,7 +180,8 @@ private:
         narrowPhase_.ComputePair(a, b, &found_);
         double deepest = -HUGE_VAL;
         for (const VEQDynCDContact& contact : found_) {
-            if (contact.depth > deepest && Pushes(contact)) deepest = contact.depth;
+            if (contact.depth > deepest && (!areThrown_ || GoThrough(contact, time)) && Pushes(contact))
+                deepest = contact.depth;
         }
         return deepest;
     }
@@ -139,7 +189,7 @@ private:
     bool Pushes(const VEQDynCDContact& contact) {
         const VEQDynContactLaw law = VEQDynContactLaw::Find(a_, contact.elementA, b_, contact.elementB);
         if (detector_.IsIgnored(law.type) || law.type == CollisionNoReaction) return false;
-        if (detector_.GetResponseType(law) != CollisionModelConstraint) return false;
+        if ((!areThrown_ || haveTouched_) && detector_.GetResponseType(law) != CollisionModelConstraint) return false;
         if (joints_.IsEmpty()) return true;
         VEQDynContactData data;
         data.featureA = contact.elementA;
@@ -160,64 +210,159 @@ private:
     const double fastest_;
     double size_;  // of the smaller one
     double slack_ = 0.0;
+    bool haveTouched_ = false;  // when the step began
+    const bool areThrown_;
     PairJoints joints_{a_, *b_.AsPhysical()};
-    std::vector<VEQDynCDContact>& found_{detector_.foundOnWay_};
+    std::vector<VEQDynCDContact>& found_;
 };
 
-/// Pairs are found by a sweep, as those of the broad phase are: along the direction in which the driven bodies are
-/// spread out most.
-double VEQDynCollisionDetection::FindMeeting(std::span<VEQDynPhysical* const> driven, bool areSteady) {
-    const double step = solver_.GetStep();
+void VEQDynCollisionDetection::Meetings::Begin(bool areThrown, bool areSteady) {
+    step_ = detector_.solver_.GetStep();
+    areThrown_ = areThrown;
+    areSteady_ = areSteady;
+    directions_ = {};
+    if (detector_.broadPhase_) directions_ = detector_.broadPhase_->GetDirections();
     travellers_.clear();
-    areDriven_.assign(collidables_.size(), 0);
-    for (VEQDynPhysical* body : driven) {
-        if (!MayMeetOthers(*body)) continue;
-        const BodyWay way(*body, step, areSteady);
-        travellers_.push_back({{*body, way.GetFastest()}, way, true});
-        areDriven_[body->detectorIndex] = 1;
-    }
-    if (travellers_.empty()) return 1.0;
-    WayBounds all = travellers_.front().bounds;
-    for (const Traveller& one : travellers_)
-        all.Include(one.bounds);
-    for (const auto& collidable : collidables_) {
-        if (!collidable || areDriven_[collidable->detectorIndex] || !MayMeetOthers(*collidable)) continue;
-        const WayBounds bounds(*collidable, GetLongestWay(*collidable, step));
-        if (bounds.Overlap(all)) travellers_.push_back({bounds, std::nullopt, false});
-    }
-    const int axis = all.FindWidestAxis();
     sweep_.clear();
-    for (Traveller& one : travellers_)
-        sweep_.push_back(&one);
-    std::ranges::sort(sweep_, {}, [axis](const Traveller* one) { return one->bounds.lower[axis]; });
+    places_.assign(detector_.collidables_.size(), -1);
+}
 
-    double earliest = 1.0;
-    const auto overlap = [&](const Traveller& a, Traveller& b) {
-        if (!a.bounds.Overlap(b.bounds) || IsIgnored(*a.bounds.collidable, *b.bounds.collidable)) return false;
-        if (b.way) return true;
-        b.way.emplace(*b.bounds.collidable, step, areSteady);
-        b.bounds = {*b.bounds.collidable, b.way->GetFastest()};
-        return a.bounds.Overlap(b.bounds);
-    };
-    const auto meet = [&](const Traveller& a, Traveller& b) {
-        if (!overlap(a, b)) return;
-        VEQDynPhysical& body = *a.bounds.collidable->AsPhysical();
-        earliest = Encounter(*this, body, *a.way, *b.bounds.collidable, *b.way).FindTime(earliest);
-    };
-    for (auto& near : near_)
-        near.clear();
-    for (Traveller* one : sweep_) {
-        for (auto& near : near_) {
-            std::erase_if(near,
-                          [&](const Traveller* other) { return other->bounds.upper[axis] < one->bounds.lower[axis]; });
+void VEQDynCollisionDetection::Meetings::LookBack(VEQDynPhysical& body, bool isStray) {
+    if (!MayMeetOthers(body)) return;
+    places_[body.detectorIndex] = travellers_.size();
+    travellers_.push_back({&body, true, isStray});
+    sweep_.emplace_back(body, step_, directions_);
+}
+
+/// Those who look back are put in order along the direction in which they are spread out most.
+void VEQDynCollisionDetection::Meetings::FindNeighbours() {
+    neighbours_.clear();
+    if (sweep_.empty()) return;
+    WayBounds all = sweep_.front();
+    for (const WayBounds& bounds : sweep_)
+        all.Include(bounds);
+    axis_ = all.FindWidestAxis();
+    std::ranges::stable_sort(sweep_, {}, [this](const WayBounds& bounds) { return bounds.lower[axis_]; });
+    longest_ = 0.0;
+    for (const WayBounds& bounds : sweep_)
+        longest_ = std::max(longest_, bounds.upper[axis_] - bounds.lower[axis_]);
+
+    const bool areTogether = std::ranges::none_of(travellers_, &Traveller::isStray);
+    for (auto one = sweep_.begin(); one != sweep_.end() && !areTogether; ++one) {
+        for (auto next = one + 1; next != sweep_.end() && next->lower[axis_] <= one->upper[axis_]; ++next) {
+            if (!next->Overlap(*one) || detector_.IsIgnored(*next->collidable, *one->collidable)) continue;
+            const int a = places_[one->collidable->detectorIndex], b = places_[next->collidable->detectorIndex];
+            if (travellers_[a].isStray || travellers_[b].isStray) neighbours_.emplace_back(a, b);
         }
-        for (Traveller* other : near_[true])
-            meet(*other, *one);
-        if (one->isDriven) {
-            for (Traveller* other : near_[false])
-                meet(*one, *other);
-        }
-        near_[one->isDriven].push_back(one);
     }
+    for (const auto& collidable : detector_.collidables_) {
+        if (!collidable || places_[collidable->detectorIndex] >= 0 || !MayMeetOthers(*collidable)) continue;
+        const WayBounds bounds(*collidable, step_, directions_);
+        if (!bounds.Overlap(all)) continue;
+        int& place = places_[collidable->detectorIndex];
+        VisitNear(bounds, [&](int other) {
+            if (place < 0) {
+                place = travellers_.size();
+                travellers_.push_back({collidable.Get(), false, false});
+            }
+            neighbours_.emplace_back(other, place);
+        });
+    }
+}
+
+/// Calls `visit` with those who look back, and may have been there.
+template <class Visit>
+void VEQDynCollisionDetection::Meetings::VisitNear(const WayBounds& bounds, Visit visit) {
+    const auto getLower = [this](const WayBounds& one) { return one.lower[axis_]; };
+    auto one = std::ranges::lower_bound(sweep_, bounds.lower[axis_] - longest_, {}, getLower);
+    for (; one != sweep_.end() && one->lower[axis_] <= bounds.upper[axis_]; ++one) {
+        if (one->Overlap(bounds) && !detector_.IsIgnored(*one->collidable, *bounds.collidable))
+            visit(places_[one->collidable->detectorIndex]);
+    }
+}
+
+VEQDynCollisionDetection::Meetings::Traveller& VEQDynCollisionDetection::Meetings::Ask(int traveller) {
+    Traveller& one = travellers_[traveller];
+    if (!one.way) one.way.emplace(*one.collidable, step_, areSteady_);
+    return one;
+}
+
+double VEQDynCollisionDetection::Meetings::FindTime(int a, int b, double latest) {
+    return Encounter(detector_, Ask(a), Ask(b), areThrown_, found_).FindTime(latest);
+}
+
+double VEQDynCollisionDetection::Meetings::FindFirst(std::span<VEQDynPhysical* const> driven, bool areSteady) {
+    Begin(false, areSteady);
+    for (VEQDynPhysical* body : driven)
+        LookBack(*body, true);
+    FindNeighbours();
+    double earliest = 1.0;
+    for (const auto& [a, b] : neighbours_)
+        earliest = FindTime(a, b, earliest);
     return earliest;
+}
+
+/// Those who fly together, as rain does, only meet each other where one of them has been stopped.
+void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* const> moved) {
+    thrown_.clear();
+    std::ranges::copy_if(moved, std::back_inserter(thrown_), [](const auto* body) { return IsThrown(*body); });
+    if (thrown_.empty()) return;
+    VEQTYV3Vector common;
+    for (const VEQDynPhysical* body : thrown_)
+        common += GetWay(*body) / static_cast<double>(thrown_.size());
+    Begin(true, true);
+    for (VEQDynPhysical* body : thrown_) {
+        const double apart = (GetWay(*body) - common).Norm() + MeasureWayOfEnds(*body);
+        LookBack(*body, apart > 0.5 * body->GetHalfThickness());
+    }
+    FindNeighbours();
+    expected_.clear();
+    stopped_.clear();
+    for (const auto& [a, b] : neighbours_)
+        Expect(a, b);
+    while (!expected_.empty()) {
+        std::ranges::pop_heap(expected_, std::greater(), &Meeting::time);
+        const Meeting next = expected_.back();
+        expected_.pop_back();
+        if (!MayStop(next.a) && !MayStop(next.b)) continue;
+        if (Ask(next.a).way->GetEnd() != next.ends[0] || Ask(next.b).way->GetEnd() != next.ends[1]) {
+            Expect(next.a, next.b);  // one of them has met somebody else before
+        } else {
+            StopAt(next.time, next.a, next.b);
+            StopAt(next.time, next.b, next.a);
+        }
+    }
+    for (const int traveller : stopped_)
+        PutBack(travellers_[traveller]);
+}
+
+void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
+    // Mechanisms go on: who stopped at one and was taken along would change the angular momentum of both.
+    const VEQDynPhysical* other = travellers_[b].collidable->AsPhysical();
+    if (other && other->IsActive() && (!other->constraints.empty() || other->tree)) return;
+    const double time = FindTime(a, b, 1.0);
+    if (!(time < 1.0)) return;
+    expected_.push_back({time, a, b, {Ask(a).way->GetEnd(), Ask(b).way->GetEnd()}});
+    std::ranges::push_heap(expected_, std::greater(), &Meeting::time);
+}
+
+/// From now on he is in the way of those who have flown with him.
+void VEQDynCollisionDetection::Meetings::StopAt(double time, int traveller, int met) {
+    if (!MayStop(traveller)) return;
+    travellers_[traveller].way->EndAt(time);
+    travellers_[traveller].met = met;
+    stopped_.push_back(traveller);
+    VisitNear(WayBounds(*travellers_[traveller].collidable, step_, directions_), [&](int other) {
+        if (other != met && MayStop(other)) Expect(other, traveller);
+    });
+}
+
+void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
+    const double end = one.way->GetEnd();
+    VEQTYVTransformation placement = one.way->GetPlacement(end);
+    const Traveller& other = travellers_[one.met];
+    if ((!other.looksBack || other.isBack) && other.collidable->IsActive())  // who has gone on takes this one along
+        placement = other.collidable->GetTransformationRef() * other.way->GetPlacement(end).Inverse() * placement;
+    GoBack(*one.collidable->AsPhysical(), placement, end);
+    one.isBack = true;
 }

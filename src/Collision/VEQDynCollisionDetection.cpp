@@ -7,6 +7,7 @@
 #include <tuple>
 #include <utility>
 
+#include "Collision/Meetings.h"
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
 #include "Collision/VEQDynCollisionReduction.h"
 #include "Collision/VEQDynNarrowPhase.h"
@@ -140,7 +141,7 @@ struct alignas(64) VEQDynCollisionDetection::Placed {
 
 VEQDynCollisionDetection::VEQDynCollisionDetection(VEQMemAllocator& allocator, Simulation& solver,
                                                    VEQDynBroadPhaseMethod method)
-    : allocator_(allocator), solver_(solver), method_(method) {
+    : allocator_(allocator), solver_(solver), method_(method), meetings_(std::make_unique<Meetings>(*this)) {
     if (method >= eBroadPhaseDefault && method < eBroadPhaseNoDetector) broadPhase_.emplace(method);
     SetNbThreads(Switches.nbCollisionThreads);
     SetWarmStart(VEQTYVGetEnv(Listed("VEQDynUseInitNarrowCD")).GetText()[0] == '1');
@@ -365,6 +366,14 @@ VEQDynNarrowPhase& VEQDynCollisionDetection::GetNarrowPhase() {
 bool VEQDynCollisionDetection::IsIgnored(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
     const bool isPerPart = (IsCompound(a) || IsCompound(b)) && VEQDynCollidable::HaveRulesForParts(a, b);
     return !isPerPart && IsIgnored(VEQDynCollidable::FilterPair(a, b));
+}
+
+double VEQDynCollisionDetection::FindMeeting(std::span<VEQDynPhysical* const> driven, bool areSteady) {
+    return meetings_->FindFirst(driven, areSteady);
+}
+
+void VEQDynCollisionDetection::StopThrown(std::span<VEQDynPhysical* const> moved) {
+    meetings_->StopThrown(moved);
 }
 
 /// Changes nothing but the pair, what is kept of it, and the worker.

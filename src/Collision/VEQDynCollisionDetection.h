@@ -5,7 +5,6 @@
 #include <span>
 #include <vector>
 
-#include "Collision/BodyWay.h"
 #include "Collision/PairMemory.h"
 #include "Collision/VEQDynCDContact.h"
 #include "Collision/VEQDynCDSweepPruneKDOP.h"
@@ -67,6 +66,9 @@ public:
     /// through others. Returns after which share of the step the first two have met, and gone on; 1 for none. It is a
     /// guess from where they stand now, by the speeds that loads or, for steady ways, blows would have given them.
     double FindMeeting(std::span<VEQDynPhysical* const> driven, bool areSteady);
+    /// Once that step holds: loose bodies that it has taken farther than they are thick may have passed others without
+    /// ever touching them. Puts them back to where they have met; the next step begins with the blow.
+    void StopThrown(std::span<VEQDynPhysical* const> moved);
 
     /// Adds a contact that somebody else has found to those of the last pass.
     void AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
@@ -78,7 +80,7 @@ public:
 
 private:
     class ResponsePool;
-    class Encounter;
+    class Meetings;
     struct Worker;
     struct Placed;
     /// Two collidables that may touch. Their contacts are neighbours in the list of the worker who found them.
@@ -145,15 +147,5 @@ private:
     // touched.
     std::vector<VEQTYV3Vector> gaps_;
     std::vector<PairMemory> memories_;
-    // Work space of `FindMeeting`
-    struct Traveller {
-        WayBounds bounds;
-        std::optional<BodyWay> way;
-        bool isDriven;
-    };
-    std::vector<Traveller> travellers_;
-    std::vector<char> areDriven_;      // of the collidables
-    std::vector<Traveller*> sweep_;    // in order
-    std::vector<Traveller*> near_[2];  // those that the sweep has come to but not gone beyond; the driven ones apart
-    std::vector<VEQDynCDContact> foundOnWay_;
+    std::unique_ptr<Meetings> meetings_;
 };

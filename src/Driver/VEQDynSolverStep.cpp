@@ -392,6 +392,7 @@ void VEQDynSolver::ResetSpecialModeVelocities() {
 void VEQDynSolver::Accept(TakenStep step) {
     const Stopwatch watch(times_.motion);
     std::move(step).Accept();
+    if (DetectsCollisions()) detector_.StopThrown(motionSolver_->GetAwake());
 }
 
 void VEQDynSolver::CompleteSubstep() {

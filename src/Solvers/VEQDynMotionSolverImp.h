@@ -101,6 +101,8 @@ public:
     virtual bool ForeseeWays() { return false; }
     /// Afterwards: whom they have taken far.
     virtual std::span<VEQDynPhysical* const> FindDriven() { return {}; }
+    /// All that may have moved in the step.
+    virtual std::span<VEQDynPhysical* const> GetAwake() const { return physicals_; }
     /// Takes out the joints that have carried more than they bear, by the loads that hosts hear of.
     virtual void RemoveBrokenJoints() {}
     /// Takes contacts that bodies may have within the step.

@@ -21,6 +21,7 @@ public:
     void FollowChanges(const std::vector<VEQDynCollidable*>& changed) override;
     bool ForeseeWays() override;
     std::span<VEQDynPhysical* const> FindDriven() override;
+    std::span<VEQDynPhysical* const> GetAwake() const override { return awake_; }
     void RemoveBrokenJoints() override;
     int StepIslands() override;
 

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "Collision/BodyWay.h"
+#include "Collision/VEQDynCDContact.h"
+#include "Collision/VEQDynCollisionDetection.h"
+
+/// Looks back on the ways that bodies have gone in a step: contacts are only found where they touch when it begins.
+class VEQDynCollisionDetection::Meetings {
+public:
+    explicit Meetings(VEQDynCollisionDetection& detector) : detector_(detector) {}
+
+    /// See `FindMeeting` and `StopThrown` of the detector.
+    double FindFirst(std::span<VEQDynPhysical* const> driven, bool areSteady);
+    void StopThrown(std::span<VEQDynPhysical* const> moved);
+
+private:
+    class Encounter;
+    struct Traveller {
+        VEQDynCollidable* collidable;
+        bool looksBack;
+        bool isStray;                  // those who look back only see strays among themselves, and all others
+        std::optional<BodyWay> way{};  // once it is asked for
+        int met = -1;                  // who has ended it
+        bool isBack = false;           // where they have met
+    };
+    /// Of two travellers, of whom the first looks back.
+    struct Meeting {
+        double time;
+        int a, b;
+        double ends[2];  // of their ways, as far as these were known
+    };
+
+    void Begin(bool areThrown, bool areSteady);
+    void LookBack(VEQDynPhysical& body, bool isStray);
+    void FindNeighbours();
+    template <class Visit>
+    void VisitNear(const WayBounds& bounds, Visit visit);
+    Traveller& Ask(int traveller);
+    double FindTime(int a, int b, double latest);
+    void Expect(int a, int b);
+    void StopAt(double time, int traveller, int met);
+    void PutBack(Traveller& one);
+    /// Whether he looks back, and nobody has stopped him yet.
+    bool MayStop(int traveller) const { return travellers_[traveller].looksBack && travellers_[traveller].met < 0; }
+
+    VEQDynCollisionDetection& detector_;
+    double step_ = 0.0;
+    bool areSteady_ = false, areThrown_ = false;
+    std::span<const VEQTYV3Vector> directions_;
+    std::vector<Traveller> travellers_;
+    std::vector<int> places_;       // of the collidables among them; -1: none
+    std::vector<WayBounds> sweep_;  // of those who look back, in order along an axis
+    int axis_ = 0;
+    double longest_ = 0.0;                         // of them, along it
+    std::vector<std::pair<int, int>> neighbours_;  // travellers whose ways may cross
+    std::vector<Meeting> expected_;                // a heap: the first one is on top
+    std::vector<int> stopped_;                     // travellers, one after the other
+    std::vector<VEQDynPhysical*> thrown_;
+    std::vector<VEQDynCDContact> found_;
+};
