@@ -1,5 +1,6 @@
 #include "Solvers/BoundedImpulses.h"
 
+#include <Eigen/Cholesky>
 #include <algorithm>
 #include <numeric>
 
@@ -68,6 +69,64 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
     Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.bend);
     if (!(response.normal > 0.0)) added.speed = added.impulse = Four{};
     RelieveJam(touch.response, added.law);
+    if (!contact.isOfJoint) return;
+    const VEQDynCollidable *a = contact.GetCollidableA(), *b = contact.GetCollidableB();
+    const std::size_t end = contacts_.size();
+    if (joined_.empty() || joined_.back().a != a || joined_.back().b != b || joined_.back().end + 1 != end)
+        joined_.push_back({a, b, end - 1, end - 1});
+    joined_.back().end = end;
+}
+
+double BoundedImpulses::ComputeResponse(const Contact& contact, const Contact& from) const {
+    double sum = 0.0;
+    VisitBlocks(contact.run, [&](std::size_t index, const Four(&rows)[3]) {
+        if (index >= nbBodyChanges_) return;
+        VisitBlocks(from.run, [&](std::size_t other, const Four(&ofOther)[3]) {
+            if (other == index) sum += Sum(rows[0] * ofOther[0]);
+        });
+    });
+    return sum;
+}
+
+/// Parts are often drawn so that they reach into each other where a joint holds them. No push gets them out of there,
+/// however hard it is. So their contacts ask only for what impulses of some size can give: the speeds that the joint
+/// allows. Where that is little of what they want, those that are too deep for a load to explain are meant so: they do
+/// nothing, and the joint moves.
+void BoundedImpulses::AskWhatJointsAllow(const JoinedPair& pair) {
+    constexpr double little = 1e-6;  // share of an answer that counts as none
+    pushing_.clear();
+    for (std::size_t i = pair.first; i < pair.end; ++i) {
+        if (contacts_[i].law.normal.drive > 0.0 && contacts_[i].normalResponse > 0.0) pushing_.push_back(&contacts_[i]);
+    }
+    const auto n = static_cast<Eigen::Index>(pushing_.size());
+    joinedMatrix_.resize(n * n);
+    joinedSpeeds_.resize(n);
+    Eigen::Map<Eigen::MatrixXd> matrix(joinedMatrix_.data(), n, n);
+    Eigen::Map<Eigen::VectorXd> speeds(joinedSpeeds_.data(), n);
+    for (Eigen::Index i = 0; i < n; ++i) {
+        for (Eigen::Index k = 0; k <= i; ++k)
+            matrix(i, k) = ComputeResponse(*pushing_[i], *pushing_[k]);
+        matrix(i, i) += little * pushing_[i]->normalResponse;
+        speeds(i) = pushing_[i]->law.normal.drive;
+    }
+    const double asked = speeds.squaredNorm();
+    const Eigen::LLT<Eigen::Ref<Eigen::MatrixXd>> factor(matrix);
+    if (n == 0 || factor.info() != Eigen::Success) return;
+    factor.solveInPlace(speeds);
+    for (Eigen::Index i = 0; i < n; ++i)
+        speeds(i) *= little * pushing_[i]->normalResponse;  // what the joint denies
+    const bool areMeantSo = speeds.squaredNorm() > 0.25 * asked;
+    for (Eigen::Index i = 0; i < n; ++i) {
+        ContactNormalLaw& law = pushing_[i]->law.normal;
+        if (areMeantSo && law.deepestWay > 0.0) {
+            pushing_[i]->law = {};
+            pushing_[i]->impulse = pushing_[i]->speed = Four{};
+        } else {
+            law.drive -= speeds(i);
+            law.partingSpeed = std::min(law.partingSpeed, law.drive);
+            law.leastSpeed = std::min(law.leastSpeed, law.drive);
+        }
+    }
 }
 
 void BoundedImpulses::AddContact(const Touch& touch, double friction, const ContactNormalLaw& normal) {
@@ -151,6 +210,9 @@ double BoundedImpulses::ComputeResponseOnWay(const Row& row, double way, double 
 
 BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness& wanted) {
     constexpr double absurd = 1e30;  // must not spoil all others
+    for (const JoinedPair& pair : joined_)
+        AskWhatJointsAllow(pair);
+    joined_.clear();
     for (Row& drive : drives_) {
         if (!(std::abs(drive.speed) < absurd)) drive.response = drive.softness = drive.speed = drive.impulse = 0.0;
     }

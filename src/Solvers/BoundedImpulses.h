@@ -38,6 +38,7 @@ public:
     void Begin(std::size_t nbBlocks) {
         Impulses::Begin(nbBlocks);
         motion_ = 0.0;
+        joined_.clear();
     }
     /// Adds a contact with friction; what it does has been written.
     void AddContact(const VEQDynCollision& contact, const Touch& touch, double h,
@@ -72,6 +73,13 @@ public:
 
 private:
     ContactResponse Secure(const Touch& touch);
+    /// Contacts of two bodies that a joint ties to each other, from one to another.
+    struct JoinedPair {
+        const VEQDynCollidable *a, *b;
+        std::size_t first, end;
+    };
+    void AskWhatJointsAllow(const JoinedPair& pair);
+    double ComputeResponse(const Contact& contact, const Contact& from) const;
     double ComputeResponseWithSprings(const Row& row, double yielding);
     bool RelieveStops();
     bool Contradict() const;
@@ -101,6 +109,9 @@ private:
     bool haveStopsJammed_ = false;
     double motion_ = 0.0;  // at which bodies that touch have passed each other, and what they gain by falling in a step
     Impulses ways_;
+    std::vector<JoinedPair> joined_;
+    std::vector<Contact*> pushing_;
+    std::vector<double> joinedMatrix_, joinedSpeeds_;
     std::vector<double> together_;        // what all stops change
     std::vector<ImpulseBlock> response_;  // of a single row
     std::vector<std::size_t> springs_;    // drives

@@ -53,6 +53,9 @@ public:
     /// Makes a new contact of one that nobody needs any more, which takes less time than giving back its memory.
     void Renew(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact, const VEQDynContactLaw& law);
 
+    /// Whether a joint ties its bodies to each other; found when a step begins.
+    bool isOfJoint = false;
+
     bool IsCollision() const override { return true; }
     VEQDynCollision* AsCollision() override { return this; }
     Kind GetConstraintKind() const override { return eContactKind; }
