@@ -274,6 +274,8 @@ void VEQDynCDOpShapeMesh::PushAlongNormal(Hit& hit) {
     triangle_->SetVertices(hit.corners[0], hit.corners[1], hit.corners[2]);
     pair_.Set(*a_, *triangle_, {});
     hit.deepest = pair_.FindContactAlong(hit.normal, 0.1 * GetTolerance());
+    // Whatever edge it rolls over on that way, nothing but friction turns a ball about its centre.
+    if (a_->GetKind() == eSphere) hit.deepest.point = Dot(hit.deepest.point, hit.normal) * hit.normal;
 }
 
 TYVDynHRESULT VEQDynCDOpShapeMesh::ComputeContacts() {
