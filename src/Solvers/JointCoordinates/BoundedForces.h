@@ -100,14 +100,18 @@ private:
         std::size_t row;
         double side, room, restitution;
         const VEQDynCollision* contact = nullptr;  // that is as good as a stop; null: it is one of a joint
-        double blow = 0.0;                         // impulse that throws the joint back
-        double push = 0.0;  // speed towards the stop that motors, springs and friction give it in the step
+        bool isStruck = false;                     // it throws the joint back
+        double blow = 0.0;                         // by this impulse
+        double push = 0.0;  // speed towards the stop that motors, springs, friction and others give it in the step
     };
     /// Speeds towards the stop.
     struct Bounce {
         double gain;  // in a whole step, but for the stop
         double back;  // with which it leaves the stop, against it; 0: it does not get there
         double rest;  // share of the step that is then left
+
+        /// Who would be back at once comes to rest.
+        bool IsRebound() const { return back > std::max(gain, 0.0); }
     };
     bool HasStopped(const Impulses::Contact& contact) const;
     bool SolveBlows();
@@ -116,6 +120,7 @@ private:
     void MeetStops(const VEQDynMSSimuIsland& island, double h);
     void AddElasticContacts(const VEQDynMSSimuIsland& island, double h);
     void MeasurePushes(double h);
+    void MeasurePushesBesideBlows(double h);
     Bounce Foresee(const ElasticStop& stop, double h) const;
     void ReboundBetweenStops();
     void AddStops(VEQDynJoint& joint);

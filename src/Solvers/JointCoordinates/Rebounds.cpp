@@ -122,7 +122,7 @@ void BoundedForces::MeetStops(const VEQDynMSSimuIsland& island, double h) {
         const Bounce bounce = Foresee(stop, h);
         const double room = std::max(stop.side * stop.room, 0.0);
         double wanted = room / h;
-        if (bounce.back > std::max(bounce.gain, 0.0)) {
+        if (bounce.IsRebound()) {
             wanted = bounce.gain * bounce.rest - bounce.back;
             // The row has this speed throughout the step; the joint gets where the two parts of its way lead.
             row.way +=
@@ -146,37 +146,53 @@ void BoundedForces::AddElasticContacts(const VEQDynMSSimuIsland& island, double 
     }
 }
 
-/// Finds what motors, springs and friction do to joints that rebound. What acts along such a joint answers the blow
-/// that the stop gives it. Everything else takes part in the blow, so it pushes as if there were none.
+/// Finds what motors, springs, friction and other stops do to joints that rebound. A stop against which that presses
+/// its joint only holds it, which may press others against theirs.
 void BoundedForces::MeasurePushes(double h) {
+    if (impulses_.GetDrives().size() < 2) return;
+    std::size_t nbFormer = elasticStops_.size() + 1;
+    while (true) {
+        const std::size_t nbStruck =
+            std::ranges::count_if(elasticStops_, [&](const ElasticStop& stop) { return Foresee(stop, h).IsRebound(); });
+        if (nbStruck == 0 || nbStruck >= std::exchange(nbFormer, nbStruck)) return;
+        MeasurePushesBesideBlows(h);
+    }
+}
+
+/// What acts along a joint that rebounds answers the blow that the stop gives it. Everything else takes part in the
+/// blow, so it pushes as if there were none.
+void BoundedForces::MeasurePushesBesideBlows(double h) {
     std::vector<ElasticStop>& stops = elasticStops_;
     ModelArray<Impulses::Row>& rows = impulses_.GetDrives();
-    if (stops.size() == rows.size()) return;
     for (ElasticStop& stop : stops) {
-        const double own = rows[stop.row].response, back = Foresee(stop, h).back;
+        const Bounce bounce = Foresee(stop, h);
+        stop.isStruck = bounce.IsRebound();
+        const double own = rows[stop.row].response;
         double response = 0.0;  // to all of them together
         for (const ElasticStop& other : stops)
             response += stop.side * other.side * impulses_.ComputeResponse(rows[stop.row], rows[other.row]);
-        if (own > 0.0) stop.blow = -stop.side * (1.0 + 1.0 / stop.restitution) * back / std::max(own, response);
+        const double blow = -stop.side * (1.0 + 1.0 / stop.restitution) * bounce.back / std::max(own, response);
+        stop.blow = stop.isStruck && own > 0.0 ? blow : 0.0;
     }
-    const auto isStruck = [](const ElasticStop& stop) { return stop.blow != 0.0; };
-    if (std::ranges::none_of(stops, isStruck)) return;
     const auto isAlong = [&](const Impulses::Row& row, const ElasticStop& stop) {
         constexpr double exact = 1.0 - 1e-9;
         const Impulses::Row& other = rows[stop.row];
         const double common = impulses_.ComputeResponse(row, other);
-        return isStruck(stop) && common * common >= exact * row.response * other.response;
+        return stop.isStruck && common * common >= exact * row.response * other.response;
+    };
+    const auto strike = [&](double share) {
+        for (const ElasticStop& stop : stops) {
+            if (stop.isStruck) rows[stop.row].lower = rows[stop.row].upper = share * stop.blow;
+        }
     };
     const ModelArray<Impulses::Row> former = rows;
-    for (const ElasticStop& stop : stops)
-        rows[stop.row].lower = rows[stop.row].upper = 0.0;
+    strike(0.0);
     impulses_.Solve();
     for (Impulses::Row& row : rows) {
         if (std::ranges::none_of(stops, [&](const ElasticStop& stop) { return isAlong(row, stop); }))
             row.lower = row.upper = row.impulse;
     }
-    for (const ElasticStop& stop : stops)
-        rows[stop.row].lower = rows[stop.row].upper = stop.blow;
+    strike(1.0);
     impulses_.Solve();
     for (ElasticStop& stop : stops) {
         double push = impulses_.MeasureChange(rows[stop.row].run);
@@ -189,7 +205,7 @@ void BoundedForces::MeasurePushes(double h) {
 }
 
 /// An elastic stop gives back the speed of the arrival, somewhere in the step; for the rest of it the joint is pushed
-/// on as before. Who would be back at once comes to rest.
+/// on as before.
 BoundedForces::Bounce BoundedForces::Foresee(const ElasticStop& stop, double h) const {
     const Motion& motion = acting_[stop.row].motion;
     // Speeds towards the stop

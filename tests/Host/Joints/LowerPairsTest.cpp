@@ -199,6 +199,29 @@ TEST(Hinge, NarrowStopsHoldAnArmThatSwingsFast) {
     }
 }
 
+/// An arm leans on the stops of all its hinges, which throw back what arrives with speed. Nothing does.
+TEST(Hinge, LinksRestOnElasticStops) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double drop : {0.0, 0.05}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << ", " << drop);
+            Scene scene;
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody* last = scene.Rod(1.0, {-0.5, 0, 0});
+            last->SetFixed(true);
+            for (int i = 0; i < 3; ++i) {
+                TYVDynRigidBody* link = scene.Rod(1.0, {i + 0.5, 0, 0});
+                scene.Hinge(last, link, {1.0 * i, 0, 0}, {0, 1, 0})->SetUpperLimit(drop, 0.5);
+                last = link;
+            }
+            scene.Run(drop > 0.0 ? 5.0 : 0.1);
+            for (int i = 0; i < 10; ++i) {
+                scene.Run(0.01);
+                EXPECT_LT(scene.Velocity(last).Norm(), 1e-6);
+            }
+        }
+    }
+}
+
 TEST(Hinge, ShowsTheWeightThatItCarriesAndBreaksUnderMore) {
     for (const Case& c : cases) {
         Fixture f(c);
