@@ -69,7 +69,7 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
     Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.bend);
     if (!(response.normal > 0.0)) added.speed = added.impulse = Four{};
     RelieveJam(touch.response, added.law);
-    if (!contact.isOfJoint) return;
+    if (!contact.isAtJoint) return;
     const VEQDynCollidable *a = contact.GetCollidableA(), *b = contact.GetCollidableB();
     const std::size_t end = contacts_.size();
     if (joined_.empty() || joined_.back().a != a || joined_.back().b != b || joined_.back().end + 1 != end)

@@ -73,7 +73,7 @@ public:
 
 private:
     ContactResponse Secure(const Touch& touch);
-    /// Contacts of two bodies that a joint ties to each other, from one to another.
+    /// Contacts of two bodies that meet at a joint, from one to another.
     struct JoinedPair {
         const VEQDynCollidable *a, *b;
         std::size_t first, end;

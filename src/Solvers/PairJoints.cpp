@@ -77,8 +77,13 @@ bool Prevents(const VEQDynJoint& joint, const VEQDynCollision& contact) {
 PairJoints::PairJoints(VEQDynPhysical& a, VEQDynPhysical& b) {
     bool mayBeTied = false;
     for (VEQDynPhysical* body : {&a, &b}) {
-        ForEachNeighbour(*body, [&](const VEQDynJoint& joint, const VEQDynPhysical& other) {
-            mayBeTied |= &other == &a || &other == &b || joint.GetFreedom().IsWeld();
+        const VEQDynPhysical* goal = body == &a ? &b : &a;
+        ForEachNeighbour(*body, [&](const VEQDynJoint& joint, VEQDynPhysical& other) {
+            mayBeTied |= &other == goal || joint.GetFreedom().IsWeld();
+            meetAtJoint_ |= &other == goal;
+            ForEachNeighbour(other, [&](const VEQDynJoint&, const VEQDynPhysical& next) {
+                meetAtJoint_ |= &next == goal;
+            });
         });
     }
     if (!mayBeTied) return;
@@ -94,6 +99,7 @@ PairJoints::PairJoints(VEQDynPhysical& a, VEQDynPhysical& b) {
     if (areOne_) return;
     gather(groupOfA, groupOfB);
     if (joints_.empty()) gather(groupOfB, groupOfA);  // fixed bodies know of no joints
+    meetAtJoint_ |= !joints_.empty();
 }
 
 bool PairJoints::Prevent(const VEQDynCollision& contact) const {

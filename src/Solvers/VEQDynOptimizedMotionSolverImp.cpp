@@ -808,7 +808,7 @@ void VEQDynOptimizedMotionSolverImp::BuildIslands() {
         const PairJoints joints(*pair.a, *pair.b);
         for (std::size_t i = pair.first; i < pair.end; ++i) {
             VEQDynCollision& contact = *currentContacts_[i];
-            contact.isOfJoint = !joints.IsEmpty();
+            contact.isAtJoint = joints.MeetAtJoint();
             if (joints.Prevent(contact) && !(solver_.IsInJointCoordinates() && FindContactForceLaw(contact))) {
                 std::fill_n(contact.GetRowMultipliers(), 3, 0.0);
             } else {

@@ -53,8 +53,8 @@ public:
     /// Makes a new contact of one that nobody needs any more, which takes less time than giving back its memory.
     void Renew(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact, const VEQDynContactLaw& law);
 
-    /// Whether a joint ties its bodies to each other; found when a step begins.
-    bool isOfJoint = false;
+    /// Whether its bodies meet at a joint; found when a step begins.
+    bool isAtJoint = false;
 
     bool IsCollision() const override { return true; }
     VEQDynCollision* AsCollision() override { return this; }
