@@ -86,20 +86,28 @@ void StateEvents::MeetExactly() {
     Meet(0.0);
 }
 
-/// Up to a share of their tolerance early.
+/// Up to a share of their tolerance early. Others may wait for the change of state itself, and happen in turn; each of
+/// them does so once.
 void StateEvents::Meet(double early) {
     constexpr double rounding = 1e-5;
-    const std::vector<Awaited> awaited = awaited_;  // an event may add others
-    bool haveHappened = false;
-    for (const Awaited& event : awaited) {
-        const double nearest = -std::max(early, rounding) * event.event->GetTolerance();
-        if (!(event.before < 0.0) || !(event.now >= nearest)) continue;
-        haveHappened = true;
-        if (event.event->Happen() == StateEvent::eStop) haveStopped_ = true;
+    const auto isThere = [&](const Awaited& awaited) {
+        return awaited.before < 0.0 && awaited.now >= -std::max(early, rounding) * awaited.event->GetTolerance();
+    };
+    while (true) {
+        std::vector<StateEvent*> next;  // an event may add others
+        for (Awaited& awaited : awaited_) {
+            if (!isThere(awaited)) continue;
+            next.push_back(awaited.event);
+            awaited.before = HUGE_VAL;
+        }
+        for (StateEvent* event : next)
+            haveStopped_ |= event->Happen() == StateEvent::eStop;
+        for (const auto& controller : solver_.GetParamControllers())
+            controller->BeginStep();  // what it drives may depend on the state
+        if (next.empty()) break;
+        solver_.RefreshOutputs();  // the host reads them after the step
+        Measure();
     }
-    for (const auto& controller : solver_.GetParamControllers())
-        controller->BeginStep();                 // what it drives may depend on the state
-    if (haveHappened) solver_.RefreshOutputs();  // the host reads them after the step
     if (haveStopped_)
         solver_.SendMessage(TYVDynMessageLevel_INFO, TYVDynMessageID_SOLVER_STOP_EVENT, "Stop event", nullptr);
 }

@@ -116,6 +116,29 @@ TEST(StateMachine, ChoosesAmongTransitions) {
     }
 }
 
+/// The second machine waits for the state of the first one, and the third one for that of the second.
+TEST(StateMachine, ChangesWithTheStateOfAnother) {
+    for (const TYVDynIntegratorType integrator : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        Press press(integrator);
+        TYVDynStateMachine* machines[3];
+        VEQKJVariable* changes[3];
+        VEQKJExpression* awaited = press.time;
+        for (int i = 0; i < 3; ++i) {
+            machines[i] = press.scene.Keep(press.scene.Factory()->CreateStateMachine());
+            machines[i]->AddThresholdTransition(0, 1, awaited, i == 0 ? 0.105 : 0.5, 1e-4, true);
+            changes[i] = press.formulas.CreateVariable();
+            machines[i]->AddOutput(changes[i], press.time);
+            ASSERT_EQ(machines[i]->BuildController(press.scene.solver), 0);
+            awaited = machines[i]->GetStateVariable();
+        }
+        press.scene.Run(0.2);
+        for (const int i : {0, 1, 2}) {
+            EXPECT_EQ(machines[i]->GetStateVariable()->Eval(), 1.0) << i;
+            EXPECT_EQ(changes[i]->Eval(), changes[0]->Eval()) << i;
+        }
+    }
+}
+
 /// What waits for a time meets it as exactly as what waits for a place, where steps may get shorter.
 TEST(StateMachine, ChangesBetweenStepsWhereTheyMayVary) {
     for (const bool waitsForTime : {true, false}) {
