@@ -194,6 +194,29 @@ struct Sprung {
 
 }  // namespace
 
+/// The plate rocks several times faster than the longer steps can follow.
+TEST(Beam, BearsAPlateOnWhichABoxRests) {
+    constexpr double stiffness = 1000.0, plateMass = 5.0, boxMass = 2.0;  // E I
+    for (const double step : {0.005, 0.01, 0.02}) {
+        Scene scene({.step = step});
+        TYVDynRigidBody* wall = scene.Rod(1.0, {});
+        wall->SetFixed(true);
+        TYVDynRigidBody *plate = scene.Box({0.2, 0.2, 0.02}, plateMass, {1, 0, 0}),
+                        *box = scene.Box({0.05, 0.05, 0.05}, boxMass, {1, 0, 0.07});
+        TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(wall, plate));
+        beam->SetLength(1.0);
+        constexpr double moment = stiffness / steel;
+        const double moments[] = {100 * moment, moment, moment};
+        beam->SetSectionProperties(1e-4, steel, 0.3, moments, 0.3);
+        scene.solver->AddSpring(beam);
+        scene.Run(2.0);
+        const double sag = (plateMass + boxMass) * 9.81 / (3.0 * stiffness);
+        EXPECT_NEAR(scene.Position(plate).z, -sag, 0.01 * sag) << step;
+        EXPECT_NEAR(scene.Position(box).z, 0.07 - sag, 5e-4) << step;
+        EXPECT_LT(scene.Velocity(box).Norm() + scene.Velocity(plate).Norm(), 1e-4) << step;
+    }
+}
+
 TEST(DofSpring, PullsItsJointToTheRestValue) {
     for (Case c : cases) {
         for (const bool turns : {false, true}) {

@@ -131,15 +131,21 @@ void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::ve
         movers_.back().body.Begin(*body, h);
     }
     for (const VEQDynCollision* contact : island.GetContacts()) {
-        if (!FindContactForceLaw(*contact)) continue;
+        const bool hasLaw = FindContactForceLaw(*contact).has_value();
+        // What lies on a stiff spring has to go the same way as that, or they would stir each other.
+        const auto isOnSpring = [&](int side) {
+            const TreeStep* tree = GetTree(GetBody(*contact, side));
+            return tree && tree->GoesByMeanSpeed() && tree->HasStiffSprings();
+        };
+        if (!hasLaw && !isOnSpring(0) && !isOnSpring(1)) continue;
         for (const int side : {0, 1}) {
             const int index = GetMover(GetBody(*contact, side));
             if (index < 0) continue;
             Mover& mover = movers_[index];
-            if (mover.tree) {
-                mover.tree->GoByMeanSpeed();
-            } else {
+            if (!mover.tree) {
                 mover.body.goesByMeanSpeed = true;
+            } else if (hasLaw) {
+                mover.tree->GoByMeanSpeed();
             }
         }
     }

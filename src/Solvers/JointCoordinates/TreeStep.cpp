@@ -96,6 +96,10 @@ bool TreeStep::HaveSpringsBlows(TYVDynIntegratorType type) const {
     });
 }
 
+bool TreeStep::HasStiffSprings() const {
+    return std::ranges::any_of(equations_.GetParts().springs, &VEQDynSpringBase::IsElastic);
+}
+
 /// Heavy bodies would whirl about in a long step, or swing to and fro for ever. There everything gets more inertia, so
 /// that nothing goes too far, and no farther than to where it comes to rest.
 void TreeStep::EaseUnitInertia(double h) {
