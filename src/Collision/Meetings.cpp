@@ -73,9 +73,12 @@ public:
             if (SlideOn(touch)) return latest;
         } else if (haveTouched_ && std::isfinite(atTouch)) {
             slack_ = GetDeepest();
+            if (!(slack_ > 0.0)) slack_ = meeting * size_;  // a point sinks in as deep as it wants
         }
         const double most = std::max(atTouch, 0.0) + 2.0 * slack_;
-        const double longest = 0.5 * FromImplDistance(factory_, a_.GetHalfThickness()) / fastest_;
+        constexpr double mostLooks = 1000.0;
+        const double longest =
+            std::max(0.5 * FromImplDistance(factory_, a_.GetHalfThickness()) / fastest_, 1.0 / mostLooks);
         double step = slack_ / fastest_;
         for (double before = touch; before < latest; step = std::min(2.0 * step, longest)) {
             const double after = std::min(before + step, latest);
