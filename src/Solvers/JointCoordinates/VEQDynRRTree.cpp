@@ -25,8 +25,11 @@ VEQDynRRTree::VEQDynRRTree(VEQDynRef<VEQDynFunctionFactory> functions, const Tre
             position += GetNbPositions(step);
             velocity += GetNbVelocities(step);
         }
-        if (link.nbModes > 0) layout_.push_back({position, velocity, link.nbModes, false, false});
-        hasModes_ |= link.nbModes > 0;
+        if (link.nbModes == 0) continue;
+        // Coordinates of modes are lengths times the root of a mass.
+        const double unit = equations_.GetReach() * std::sqrt(link.flexible->GetMass());
+        layout_.push_back({position, velocity, link.nbModes, false, false, unit});
+        hasModes_ = true;
     }
     for (const TreeParts::Link& link : parts.links) {
         for (int i = 0; link.joint && i < link.joint->GetNbDof(); ++i) {

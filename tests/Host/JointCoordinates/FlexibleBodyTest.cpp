@@ -119,6 +119,26 @@ TEST(FlexibleBody, CarriesWhatLiesOnAPlateAtItsEnd) {
     }
 }
 
+TEST(FlexibleBody, FindsHowFarALoadBendsItInAnyUnit) {
+    const BeamModel beam;
+    constexpr double force = 20.0;
+    const double stiffness = beam.modulus * beam.GetSecondMoment() / std::pow(beam.length, 3),
+                 sag = (beam.GetMass() * 9.81 / 8.0 + force / 3.0) / stiffness;
+    for (const double metre : {1.0, 1000.0}) {
+        for (const double scale : {1.0, 10.0}) {
+            Workshop scene({.metre = metre, .scaleDistance = scale});
+            FlexibleBeam flexible(scene, beam, {0, 0, 0});
+            scene.Clamp(flexible, scene.Ground());
+            TYVDynForce* load = scene.Keep(scene.Factory()->CreateForce(flexible.body));
+            load->SetApplicationNode(flexible.nodes.back());
+            load->SetForce(0.0, 0.0, -metre * force);
+            scene.solver->AddForce(load);
+            ASSERT_EQ(scene.Keep(scene.Factory()->CreateStaticAnalysisSolver(scene.solver))->Run(), 0) << metre;
+            EXPECT_NEAR(flexible.GetTip(scene).z, -sag, 0.01 * sag) << metre << ", " << scale;
+        }
+    }
+}
+
 /// However node and weight have been turned, and whichever of them comes first.
 TEST(FlexibleBody, IsWeldedAsTheBodiesStand) {
     const double turned[] = {std::sin(0.35), 0.0, 0.0, std::cos(0.35)};
