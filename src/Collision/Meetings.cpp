@@ -22,8 +22,9 @@ bool MayMeetOthers(const VEQDynCollidable& collidable) {
 /// Whether it has gone so far in the step that it may have passed something which it has not touched before. What
 /// joints hold goes where they lead it.
 bool IsThrown(const VEQDynPhysical& body) {
-    return GetWay(body).Norm() + MeasureWayOfEnds(body) > body.GetHalfThickness() && body.IsActive() &&
-           body.GetInertia() && body.constraints.empty() && !body.tree;
+    const double way = GetWay(body).Norm() + MeasureWayOfEnds(body);
+    return way > body.GetHalfThickness() && std::isfinite(way) && body.IsActive() && body.GetInertia() &&
+           body.constraints.empty() && !body.tree;
 }
 
 /// Puts a body back to where it was at that share of the last step, as fast as it was there. Who has been hit had his
@@ -67,11 +68,11 @@ public:
         slack_ = meeting * size_;
         const double touch = FindTouch(latest);
         if (touch == latest) return latest;
-        haveTouched_ = touch == 0.0;
+        areHeld_ = touch == 0.0 && wayOfA_.GetEnd() == 1.0 && wayOfB_.GetEnd() == 1.0;
         const double atTouch = MeasureDepth(touch);
         if (areThrown_) {
             if (SlideOn(touch)) return latest;
-        } else if (haveTouched_ && std::isfinite(atTouch)) {
+        } else if (areHeld_ && std::isfinite(atTouch)) {
             slack_ = GetDeepest();
             if (!(slack_ > 0.0)) slack_ = meeting * size_;  // a point sinks in as deep as it wants
         }
@@ -150,7 +151,7 @@ private:
     double GetPassable() const {
         const VEQDynPhysical* other = b_.AsPhysical();
         const double fall = a_.wayByLoads.Norm() + (other && other->IsActive() ? other->wayByLoads.Norm() : 0.0);
-        return FromImplDistance(factory_, std::max(haveTouched_ ? 0.5 * a_.GetHalfThickness() : 0.0, 1.5 * fall));
+        return FromImplDistance(factory_, std::max(areHeld_ ? 0.5 * a_.GetHalfThickness() : 0.0, 1.5 * fall));
     }
 
     /// Whether two convex ones that have just touched go on along each other.
@@ -172,7 +173,7 @@ private:
             apart += side * Dot(way->GetCentre(time + moment) - way->GetCentre(time), contact.normal);
             placesApart += side * Dot(next * (now.Inverse() * point) - point, contact.normal);
         }
-        const double nearer = std::max({0.0, -apart, haveTouched_ ? 0.0 : -placesApart}) / moment;
+        const double nearer = std::max({0.0, -apart, areHeld_ ? 0.0 : -placesApart}) / moment;
         return contact.depth + FromImplDistance(factory_, (1.0 - time) * nearer) > GetPassable();
     }
 
@@ -192,7 +193,7 @@ private:
     bool Pushes(const VEQDynCDContact& contact) {
         const VEQDynContactLaw law = VEQDynContactLaw::Find(a_, contact.elementA, b_, contact.elementB);
         if (detector_.IsIgnored(law.type) || law.type == CollisionNoReaction) return false;
-        if ((!areThrown_ || haveTouched_) && detector_.GetResponseType(law) != CollisionModelConstraint) return false;
+        if ((!areThrown_ || areHeld_) && detector_.GetResponseType(law) != CollisionModelConstraint) return false;
         if (joints_.IsEmpty()) return true;
         VEQDynContactData data;
         data.featureA = contact.elementA;
@@ -213,7 +214,7 @@ private:
     const double fastest_;
     double size_;  // of the smaller one
     double slack_ = 0.0;
-    bool haveTouched_ = false;  // when the step began
+    bool areHeld_ = false;  // by contacts: they touched when the step began, and neither has been stopped since
     const bool areThrown_;
     PairJoints joints_{a_, *b_.AsPhysical()};
     std::vector<VEQDynCDContact>& found_;
