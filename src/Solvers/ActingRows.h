@@ -83,10 +83,6 @@ protected:
     template <class IsWanted>
     void FindStops(IsWanted isWanted);
 
-    static const VEQDynPhysical* GetBody(const VEQDynConstraint& relation, int side) {
-        const VEQDynCollidable* collidable = side == 0 ? relation.GetCollidableA() : relation.GetCollidableB();
-        return collidable ? collidable->AsPhysical() : nullptr;
-    }
     static Loads GetLoads(const VEQDynConstraintRow& row, double force) {
         return {GetLoad(row, 0, force), GetLoad(row, 1, force)};
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Model/VEQDynCollidable.h"
 #include "Model/VEQDynConstraint.h"
 #include "Numerics/SixNumbers.h"
 
@@ -7,6 +8,12 @@
 
 inline VEQTYV3Vector ToVector(const double* v) {
     return {v[0], v[1], v[2]};
+}
+
+/// Body A (0) or B (1); null for anything else.
+inline const VEQDynPhysical* GetBody(const VEQDynConstraint& relation, int side) {
+    const VEQDynCollidable* collidable = side == 0 ? relation.GetCollidableA() : relation.GetCollidableB();
+    return collidable ? collidable->AsPhysical() : nullptr;
 }
 
 /// What a row does to its body A (0) or B (1) for a force of this size.

@@ -222,8 +222,7 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
         return AreDrivesSolved();
     };
     bool isSolved = sweep() && !Contradict();
-    haveStopsJammed_ = RelieveStops();
-    if (haveStopsJammed_) isSolved &= sweep();
+    if (RelieveStops()) isSolved &= sweep();
     if (!contacts_.empty() && GetLastStir() > GetCalm()) return SolveAtOnce(wanted);
     return isSolved ? eSettled : eContradicting;
 }

@@ -62,8 +62,6 @@ public:
     void AddChange(const Row& row, double impulse, int first, std::span<double> y) const;
 
     Outcome Solve(const MotionSettings::Exactness& wanted = {0.01, 100});
-    /// Whether end stops have begun to give way to each other in the last solution.
-    bool HaveStopsJammed() const { return haveStopsJammed_; }
     /// How far a row is from the speed that it asks for.
     double MeasureRest(const Row& row) const { return MeasureSpeed(row) + row.softness * row.impulse; }
 
@@ -106,7 +104,6 @@ private:
     bool IsValid() const;
     bool DoContactsAddEnergy() const;
 
-    bool haveStopsJammed_ = false;
     double motion_ = 0.0;  // at which bodies that touch have passed each other, and what they gain by falling in a step
     Impulses ways_;
     std::vector<JoinedPair> joined_;

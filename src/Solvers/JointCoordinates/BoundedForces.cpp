@@ -92,7 +92,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
         if (pushesAtOnce) tree->TakeAllAtOnce();
     }
     BoundedImpulses::Outcome outcome = solve();
-    if (MeetBlows(trees) || MeetJams(trees)) outcome = solve();
+    if (MeetBlows(trees)) outcome = solve();
     if (LetGo()) outcome = solve();
     constexpr int mostAnswers = 10, mostOfSprings = 30;
     double formerDifference = HUGE_VAL;
@@ -206,7 +206,7 @@ const std::vector<double>& BoundedForces::GatherPushes(const VEQDynMSSimuIsland&
     for (const VEQDynCollision* contact : island.GetContacts()) {
         if (GetTree(GetBody(*contact, 0)) != &tree && GetTree(GetBody(*contact, 1)) != &tree) continue;
         column_.assign(tree.GetEquations().GetNbVelocities(), 0.0);
-        PushAlong(*contact, GetLoads(*contact, contact->GetContactInfo().normal), tree);
+        tree.GetTree().AddLoads(*contact, GetLoads(*contact, contact->GetContactInfo().normal), column_);
         pushes_.insert(pushes_.end(), column_.begin(), column_.end());
     }
     return pushes_;
@@ -216,7 +216,6 @@ const std::vector<double>& BoundedForces::GatherPushes(const VEQDynMSSimuIsland&
 
 void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     Begin(GetNbCoordinates() / 4);
-    haveStopsJammed_ = false;
     elasticStops_.clear();
     for (const Mover& mover : movers_) {
         if (mover.tree) mover.tree->GetTurningSprings().Clear();
@@ -378,23 +377,13 @@ double BoundedForces::MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwis
 /// What a row does to one of the trees that its bodies belong to, and how fast it moves there.
 UnitMassBody::Speeds BoundedForces::MeasureTree(const VEQDynConstraint& relation, const Loads& row, TreeStep& tree) {
     column_.assign(tree.GetEquations().GetNbVelocities(), 0.0);
-    PushAlong(relation, row, tree);
+    tree.GetTree().AddLoads(relation, row, column_);
     const UnitMassBody::Speeds speeds{tree.MeasureStartSpeed(column_), tree.MeasureSpeed(column_)};
     tree.GetDynamics().ComputeResponse(column_);
     const double root = std::sqrt(tree.GetShareInStep());  // of what an impulse does in the step
     for (double& value : column_)
         value *= root;
     return speeds;
-}
-
-/// Adds to `column_` what a relation does along the degrees of freedom of a tree.
-void BoundedForces::PushAlong(const VEQDynConstraint& relation, const Loads& loads, const TreeStep& tree) {
-    for (const int side : {0, 1}) {
-        const VEQDynPhysical* body = GetBody(relation, side);
-        if (!body || body->tree != &tree.GetTree()) continue;
-        tree.GetDynamics().AddLoad(body->link, loads[side], column_);
-        tree.GetDynamics().AddNodeLoad(body->link, GetFrame(relation, side), loads[side], column_);
-    }
 }
 
 // Force laws of the host
@@ -438,7 +427,6 @@ BoundedImpulses::Outcome BoundedForces::SolveWithForceLaws(double h) {
     BoundedImpulses::Outcome outcome = BoundedImpulses::eSettled;
     for (int round = 0; round < mostRounds; ++round) {
         outcome = impulses_.Solve(settings_.GetExactness(true));
-        haveStopsJammed_ |= impulses_.HaveStopsJammed();
         double largest = 0.0, change = 0.0;
         for (std::size_t i = 0; i < touching_.size(); ++i) {
             if (!touching_[i].law) continue;
@@ -454,16 +442,6 @@ BoundedImpulses::Outcome BoundedForces::SolveWithForceLaws(double h) {
 }
 
 // How mechanisms answer within the step
-
-/// Stops that hold mechanisms against each other carry far larger loads than it would take to hold these. Throughout a
-/// step they would throw them about as soon as they turn a little, so they have to come as blows. True: they do from
-/// now on.
-bool BoundedForces::MeetJams(const std::vector<TreeStep*>& trees) const {
-    bool isAnyNew = false;
-    for (TreeStep* tree : trees)
-        isAnyNew |= haveStopsJammed_ && tree->TakeAllAtOnce();
-    return isAnyNew;
-}
 
 /// Mechanisms that nothing holds against large loads go with them. True: some have to take all forces at once for that.
 bool BoundedForces::LetGo() const {
@@ -678,7 +656,7 @@ void BoundedForces::AddWaysToStops(const TreeStep& tree) {
     impulses_.Begin((tree.GetEquations().GetNbVelocities() + 3) / 4);
     for (const auto& [joint, asked, row, past] : stops_) {
         column_.assign(tree.GetEquations().GetNbVelocities(), 0.0);
-        PushAlong(*joint, GetLoads(row, 1.0), tree);
+        tree.GetTree().AddLoads(*joint, GetLoads(row, 1.0), column_);
         tree.GetDynamics().ComputeResponse(column_);
         impulses_.AddBlocksOf(column_);
         Impulses::Row& way = impulses_.AddDrive();

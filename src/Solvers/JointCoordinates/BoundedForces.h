@@ -72,7 +72,6 @@ private:
     void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
     double MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const override;
     UnitMassBody::Speeds MeasureTree(const VEQDynConstraint& relation, const Loads& row, TreeStep& tree);
-    void PushAlong(const VEQDynConstraint& relation, const Loads& loads, const TreeStep& tree);
 
     // Force laws of the host
     void AddSpringyContact(const ContactForceLaw& law, const BoundedImpulses::Touch& touch, double h);
@@ -80,7 +79,6 @@ private:
     BoundedImpulses::Outcome SolveWithForceLaws(double h);
 
     // How mechanisms answer within the step
-    bool MeetJams(const std::vector<TreeStep*>& trees) const;
     bool LetGo() const;
     bool ExpectAnswers(double h);
     double MeasureDifference() const;
@@ -132,7 +130,6 @@ private:
     Impulses blows_;                    // what comes at once
     std::vector<double*> blowsOfRows_;  // where the rows that take part in that keep it
     bool hasBlows_ = false;
-    bool haveStopsJammed_ = false;
     bool springsTurn_ = true;           // with their bodies, in this step
     bool haveJointsBegun_ = false;      // in this step: asked again, they only tell
     std::vector<double> column_;        // of a row in the coordinates of one mover

@@ -222,20 +222,11 @@ void TreeStep::ReadCarriedLoads() {
     }
 }
 
-/// What a row does along the degrees of freedom.
-void TreeStep::AddRow(const VEQDynJoint& joint, const VEQDynConstraintRow& row, std::vector<double>& forces) const {
-    for (const int side : {0, 1}) {
-        const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
-        if (body.IsFixed() || body.tree != &tree_) continue;
-        dynamics_.AddLoad(body.link, GetLoad(row, side), forces);
-    }
-}
-
 /// Lists what a row moves along. False: that is more than a sum of coordinates.
 bool TreeStep::FindTerms(const VEQDynJoint& joint, const VEQDynConstraintRow& row, Terms& terms) {
     constexpr double rounding = 1e-9;
     work_.assign(state_.velocities.size(), 0.0);
-    AddRow(joint, row, work_);
+    tree_.AddLoads(joint, {GetLoad(row, 0), GetLoad(row, 1)}, work_);
     bool isSum = true;
     for (const CoordinateRun& run : layout_) {
         for (int i = 0; i < run.count; ++i) {

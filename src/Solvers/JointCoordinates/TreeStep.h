@@ -148,7 +148,6 @@ private:
     void TakeNodeForces();
     void TakeOut(const VEQDynForce& force);
     bool TurnsAbout(const VEQTYV3Vector& direction);
-    void AddRow(const VEQDynJoint& joint, const VEQDynConstraintRow& row, std::vector<double>& forces) const;
     using Terms = std::vector<FollowedDrives::Drive::Term>;
     bool FindTerms(const VEQDynJoint& joint, const VEQDynConstraintRow& row, Terms& terms);
     void Displace(const std::vector<double>& way, double widest = 0.1);  // in radians

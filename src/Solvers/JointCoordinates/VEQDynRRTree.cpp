@@ -1,12 +1,12 @@
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <utility>
 
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
+#include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
 
@@ -66,6 +66,18 @@ TreeStep& VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h, double ti
 TreeStep& VEQDynRRTree::BeginBlow() {
     step_->Begin();
     return *step_;
+}
+
+void VEQDynRRTree::AddLoads(const VEQDynConstraint& relation, const std::array<VEQDynWrench, 2>& loads,
+                            std::vector<double>& forces) const {
+    const auto* joint = relation.IsJoint() ? static_cast<const VEQDynJoint*>(&relation) : nullptr;
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical* body = GetBody(relation, side);
+        if (!body || body->tree != this) continue;
+        dynamics_.AddLoad(body->link, loads[side], forces);
+        if (joint)
+            dynamics_.AddNodeLoad(body->link, side == 0 ? joint->GetFrameA() : joint->GetFrameB(), loads[side], forces);
+    }
 }
 
 void VEQDynRRTree::Rest(double h) {

@@ -2,6 +2,7 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
+#include <array>
 #include <memory>
 #include <utility>
 
@@ -55,6 +56,11 @@ public:
     };
     /// What the last step has found out, once for each time that the mechanism gets there; two equal ones: nothing.
     Ranks TakeSingularRanks() { return std::exchange(singularRanks_, {}); }
+
+    /// Adds what loads on the two bodies of a relation (world axes, about the centres of mass) do along the degrees of
+    /// freedom.
+    void AddLoads(const VEQDynConstraint& relation, const std::array<VEQDynWrench, 2>& loads,
+                  std::vector<double>& forces) const;
 
     /// Gives the mechanism these speeds at once, as far as its joints allow.
     void ImposeRates(const TreeDynamics::WantedRates& wanted);

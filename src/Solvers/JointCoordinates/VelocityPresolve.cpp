@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "Joint/VEQDynInitialConditions.h"
+#include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 namespace {
@@ -22,15 +23,7 @@ void VelocityPresolve::AddMotors(VEQDynJoint& joint) {
         const VEQDynConstraintRow& row = rows[i];
         if (row.role != VEQDynConstraintRow::Role::eDrives || row.bias == 0.0) continue;
         Wish wish{std::vector<double>(tree_.GetState().velocities.size()), -row.bias, row.strength};
-        for (const int side : {0, 1}) {
-            const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
-            if (body.tree != &tree_ || body.IsFixed()) continue;
-            const double* j = row.jacobian + 6 * side;
-            const VEQDynWrench load{{j[0], j[1], j[2]}, {j[3], j[4], j[5]}};
-            tree_.GetDynamics().AddLoad(body.link, load, wish.factors);
-            tree_.GetDynamics().AddNodeLoad(body.link, side == 0 ? joint.GetFrameA() : joint.GetFrameB(), load,
-                                            wish.factors);
-        }
+        tree_.AddLoads(joint, {GetLoad(row, 0), GetLoad(row, 1)}, wish.factors);
         wishes_.push_back(std::move(wish));
     }
 }
