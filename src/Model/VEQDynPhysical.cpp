@@ -166,12 +166,14 @@ void VEQDynPhysical::EndStep(double step) {
 }
 
 void VEQDynPhysical::Displace(const VEQDynTwist& displacement, double step) {
-    const VEQTYVQuaternion turn = MakeTurn(displacement.angular);
     state_.comPosition += displacement.linear;
-    SetComOrientation(turn * state_.comOrientation);
-    state_.angularVelocity = turn.GetMatrix() * state_.angularVelocity;
+    if (displacement.angular != VEQTYV3Vector()) {
+        const VEQTYVQuaternion turn = MakeTurn(displacement.angular);
+        SetComOrientation(turn * state_.comOrientation);
+        state_.angularVelocity = turn.GetMatrix() * state_.angularVelocity;
+        UpdateWorldInertia();
+    }
     FollowCenterOfMass();
-    UpdateWorldInertia();
     rest_.Displace({displacement.linear / step, displacement.angular / step});
 }
 
