@@ -16,7 +16,7 @@ constexpr double smallImpulseShare = 0.1;
 /// More drives than this in one mechanism are swept over like other rows, which takes longer to find the same impulses.
 constexpr int mostDrivesTogether = 120;
 
-const bool isWide = __builtin_cpu_supports("avx2");
+const bool isWide = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
 
 /// Places for coordinates that contacts with fixed bodies do not have. Contacts take them in turn, so that they need
 /// not wait for each other.
@@ -60,8 +60,8 @@ private:
     const DriveGroup& group_;
 };
 
-/// It runs some dozen times over all contacts, so it is built twice: for every processor, and for those that add four
-/// doubles at once. Both do the same operations in the same order.
+/// It runs some dozen times over all contacts, so it is built twice: for every processor, and for those that multiply
+/// and add four doubles at once. These round less often, so the last digits differ.
 struct Impulses::Sweep {
     Impulses& s;
     const MotionSettings::Exactness& wanted;
@@ -126,7 +126,7 @@ struct Impulses::Sweep {
             FollowCourse();
         }
     }
-    [[gnu::target("avx2")]] void RunWide() { Run(); }
+    [[gnu::target("avx2,fma")]] void RunWide() { Run(); }
 
     [[gnu::always_inline]] inline void FollowCourse() const {
         for (std::size_t i = 0; i < s.courses_.size(); ++i) {
@@ -533,7 +533,8 @@ void Impulses::GoOn() {
 
 void Impulses::TakeUp() {
     constexpr std::size_t few = 64;
-    if (contacts_.size() >= nbTaken_ + few) TakeUpContacts(contacts_.size() - 3);  // the last may go with others
+    if (contacts_.size() < nbTaken_ + few) return;
+    DoFast([this] { TakeUpContacts(contacts_.size() - 3); });  // the last may go with others
 }
 
 /// Adds up what their impulses change, and puts them side by side where that goes.

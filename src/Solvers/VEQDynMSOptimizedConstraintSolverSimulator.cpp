@@ -189,11 +189,13 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     OrderContacts();
     impulses_.Begin(2 * bodies_.size());
     const double lag = 0.5 - GetShareOfNewVelocity(settings_.integratorType);
-    for (std::size_t i = 0; i < touches_.size(); ++i) {
-        if (i + nbAhead < touches_.size()) Fetch(*touches_[i + nbAhead].contact);
-        BuildContact(touches_[i], h, lag);
-        impulses_.TakeUp();
-    }
+    DoFast([&] {
+        for (std::size_t i = 0; i < touches_.size(); ++i) {
+            if (i + nbAhead < touches_.size()) Fetch(*touches_[i + nbAhead].contact);
+            BuildContact(touches_[i], h, lag);
+            impulses_.TakeUp();
+        }
+    });
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch, double h, double lag) {
