@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "Numerics/Dae/VEQDynDAEFunctionInterface.h"
+#include "Solvers/Dae/VEQDynDAEFunctionInterface.h"
 
 // Files in which somebody who looks into an integration finds what it worked with.
 

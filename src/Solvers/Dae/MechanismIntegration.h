@@ -5,7 +5,7 @@
 #include <string>
 
 #include "Model/VEQDynWrench.h"
-#include "Numerics/Dae/VEQDynDAEIntegrator.h"
+#include "Solvers/Dae/VEQDynDAEIntegrator.h"
 #include "Solvers/Dae/FollowedDrives.h"
 #include "Solvers/Dae/IntegrationTrace.h"
 #include "Solvers/JointCoordinates/VEQDynRRDataForIntegrator.h"

@@ -1,4 +1,4 @@
-#include "Numerics/Dae/VEQDynDAEFunctionInterface.h"
+#include "Solvers/Dae/VEQDynDAEFunctionInterface.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,7 +3,7 @@
 #include <array>
 #include <vector>
 
-#include "Numerics/Dae/VEQDynDAEFunctionInterface.h"
+#include "Solvers/Dae/VEQDynDAEFunctionInterface.h"
 
 /// All that the integrator knows of a solution between two steps: a plain value. Its formulas are those of Brenan,
 /// Campbell and Petzold, Numerical Solution of Initial-Value Problems in Differential-Algebraic Equations, 1989, and so

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Numerics/Dae/VEQDynDAEIntegrator.h"
+#include "Solvers/Dae/VEQDynDAEIntegrator.h"
 
 // Event functions: where one of them passes 0 within a step.
 

@@ -1,4 +1,4 @@
-#include "Numerics/Dae/VEQDynDAEIntegrator.h"
+#include "Solvers/Dae/VEQDynDAEIntegrator.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,7 +2,7 @@
 #include <cmath>
 #include <utility>
 
-#include "Numerics/Dae/VEQDynDAEIntegrator.h"
+#include "Solvers/Dae/VEQDynDAEIntegrator.h"
 
 // One step: prediction, corrector, error test, and the order and length of the next one.
 

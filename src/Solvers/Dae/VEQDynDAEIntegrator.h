@@ -3,7 +3,7 @@
 #include <TYVDynamics/TYVDynDAEFlagEnum.h>
 #include <TYVDynamics/TYVDynEnumerations.h>
 
-#include "Numerics/Dae/VEQDynDAEIntegratorData.h"
+#include "Solvers/Dae/VEQDynDAEIntegratorData.h"
 
 /// Follows a solution of differential-algebraic equations to a tolerance: backward differentiation formulas of order 1
 /// to 5 with fixed leading coefficients, whose order and step change with the solution (see `VEQDynDAEIntegratorData`).
