@@ -189,6 +189,9 @@ private:
     // What joints carry (TreeReactions.cpp)
     bool AreReactionsWanted() const;
     void StoreReactions();
+    std::size_t StoreReactionsOfLoops();
+    void StoreReactionsOfRelations(std::size_t firstRow);
+    void StoreReactionsOfTree();
     void StoreDriveForces();
     void StoreControllerLoads();
     VEQDynWrench GetDofLoad(std::size_t link, int velocity, double force) const;
@@ -242,7 +245,7 @@ private:
     std::vector<double> promised_;              // after the step; empty: nobody knows
     double misfit_ = 0.0;                       // of the step and these, as a way
     bool hasBlow_ = false;                      // in this step
-    std::vector<VEQDynWrench> loadsElsewhere_;  // work space of the reactions
+    std::vector<VEQDynWrench> loadsElsewhere_;  // on each branch, about the world's origin; work space of the reactions
     /// Of a motor that moves a sum of coordinates.
     struct Pace {
         std::size_t firstTerm, endTerm;  // in `paceTerms_`

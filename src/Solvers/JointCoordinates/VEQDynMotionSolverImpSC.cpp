@@ -10,7 +10,6 @@
 #include <cctype>
 #include <cstdlib>
 #include <string>
-#include <unordered_map>
 #include <utility>
 
 #include "Equations/FlexibleBody.h"
@@ -212,18 +211,11 @@ std::vector<VEQDynMotionSolverImpSC::FormulaTie> VEQDynMotionSolverImpSC::FindFo
     return ties;
 }
 
-/// Mechanisms that have not changed keep their equations.
-void VEQDynMotionSolverImpSC::BuildTrees() {
-    auto formerTrees = std::exchange(trees_, {});
-    std::unordered_map<const VEQDynPhysical*, std::unique_ptr<VEQDynRRTree>*> treeOfBody;  // by its first one
-    for (auto& tree : formerTrees)
-        treeOfBody[tree->GetEquations().GetParts().links.front().body] = &tree;
-    ForgetTrees();
+/// What acts on each other: bodies, joints, springs and formulas.
+std::vector<std::vector<VEQDynImplClass*>> VEQDynMotionSolverImpSC::FindMechanisms() const {
     VEQDynIslandPartition partition;
-    for (VEQDynPhysical* body : physicals_) {
-        if (body->IsFixed()) FindModesOfFixedBody(*body);
+    for (VEQDynPhysical* body : physicals_)
         IsGround(*body) ? partition.AddStaticObject(body) : partition.AddMovableObject(body);
-    }
     ForEachTie([&](VEQDynImplClass* relation, VEQDynPhysical& a, VEQDynPhysical& b) {
         for (VEQDynPhysical* body : {&a, &b}) {
             if (IsMember(*body)) partition.LinkObjects(relation, body);
@@ -245,46 +237,62 @@ void VEQDynMotionSolverImpSC::BuildTrees() {
         for (VEQDynPhysical* body : tie.bodies)
             partition.LinkObjects(tie.driver, body);
     }
-    for (const std::vector<VEQDynImplClass*>& group : partition.ComputeGroups()) {
-        std::vector<VEQDynPhysical*> bodies;
-        std::vector<VEQDynJoint*> joints;
-        std::vector<VEQDynSpringBase*> springs;
-        bool hasFormulas = false;
-        for (VEQDynImplClass* object : group) {
-            if (object->IsJoint()) {
-                joints.push_back(static_cast<VEQDynJoint*>(object));
-            } else if (object->IsSpring()) {
-                springs.push_back(static_cast<VEQDynSpringBase*>(object));
-            } else if (object->IsController()) {
-                hasFormulas = true;
-            } else {
-                bodies.push_back(static_cast<VEQDynPhysical*>(object));
-            }
-        }
-        if (bodies.size() == 1 && joints.empty() && !bodies[0]->IsFixed()) FindModes(*bodies[0], nullptr, eJoint);
-        if (joints.empty() && springs.empty() && !hasFormulas &&
-            std::ranges::none_of(bodies, [](const auto* body) { return FlexibleBody::IsFlexible(*body); }))
-            continue;
-        TreeParts parts = BuildIslandTree(bodies, joints);
-        parts.springs = std::move(springs);
-        parts.holdsBeams = FollowsMotion() || CanFollowBeams(parts.springs);
-        if (parts.links.empty()) continue;
-        for (const TreeParts::Link& link : parts.links)
-            FindModes(link);
-        for (std::size_t i = 0; i < parts.links.size(); ++i) {
-            if (!parts.links[i].isPart) parts.links[i].body->link = i;
-        }
-        const auto former = treeOfBody.find(parts.links.front().body);
-        const bool isSame = former != treeOfBody.end() && (*former->second)->GetEquations().GetParts() == parts &&
-                            (*former->second)->GetEquations().IsUpToDate();
-        trees_.push_back(isSame ? std::move(*former->second) : MakeTree(parts));
-        for (const TreeParts::Link& link : parts.links) {
-            if (!link.isPart) link.body->tree = trees_.back().get();
-        }
+    return partition.ComputeGroups();
+}
+
+void VEQDynMotionSolverImpSC::BuildTrees() {
+    auto formerTrees = std::exchange(trees_, {});
+    TreesByBody treeOfBody;
+    for (auto& tree : formerTrees)
+        treeOfBody[tree->GetEquations().GetParts().links.front().body] = &tree;
+    ForgetTrees();
+    for (VEQDynPhysical* body : physicals_) {
+        if (body->IsFixed()) FindModesOfFixedBody(*body);
     }
+    for (const std::vector<VEQDynImplClass*>& mechanism : FindMechanisms())
+        BuildTree(mechanism, treeOfBody);
     ReportIdleCouplings();
     modified_ = false;
     if (!settings_.isInertiaIgnored) CheckInertias();
+}
+
+/// A mechanism that has not changed keeps its equations. Loose bodies make none.
+void VEQDynMotionSolverImpSC::BuildTree(const std::vector<VEQDynImplClass*>& group, const TreesByBody& formerTrees) {
+    std::vector<VEQDynPhysical*> bodies;
+    std::vector<VEQDynJoint*> joints;
+    std::vector<VEQDynSpringBase*> springs;
+    bool hasFormulas = false;
+    for (VEQDynImplClass* object : group) {
+        if (object->IsJoint()) {
+            joints.push_back(static_cast<VEQDynJoint*>(object));
+        } else if (object->IsSpring()) {
+            springs.push_back(static_cast<VEQDynSpringBase*>(object));
+        } else if (object->IsController()) {
+            hasFormulas = true;
+        } else {
+            bodies.push_back(static_cast<VEQDynPhysical*>(object));
+        }
+    }
+    if (bodies.size() == 1 && joints.empty() && !bodies[0]->IsFixed()) FindModes(*bodies[0], nullptr, eJoint);
+    if (joints.empty() && springs.empty() && !hasFormulas &&
+        std::ranges::none_of(bodies, [](const auto* body) { return FlexibleBody::IsFlexible(*body); }))
+        return;
+    TreeParts parts = BuildIslandTree(bodies, joints);
+    parts.springs = std::move(springs);
+    parts.holdsBeams = FollowsMotion() || CanFollowBeams(parts.springs);
+    if (parts.links.empty()) return;
+    for (const TreeParts::Link& link : parts.links)
+        FindModes(link);
+    for (std::size_t i = 0; i < parts.links.size(); ++i) {
+        if (!parts.links[i].isPart) parts.links[i].body->link = i;
+    }
+    const auto former = formerTrees.find(parts.links.front().body);
+    const bool isSame = former != formerTrees.end() && (*former->second)->GetEquations().GetParts() == parts &&
+                        (*former->second)->GetEquations().IsUpToDate();
+    trees_.push_back(isSame ? std::move(*former->second) : MakeTree(parts));
+    for (const TreeParts::Link& link : parts.links) {
+        if (!link.isPart) link.body->tree = trees_.back().get();
+    }
 }
 
 /// A gear grips where its wheels stand when it comes back, or when one of their bearings does.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unordered_map>
+
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/JointCoordinates/TreeSimulator.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
@@ -54,7 +56,11 @@ private:
     int StepBodies() override;
     void TakeBackStep() override;
     void CoupleAnew(const std::vector<const VEQDynJoint*>& switched);
+    /// Former trees, each by its first body.
+    using TreesByBody = std::unordered_map<const VEQDynPhysical*, std::unique_ptr<VEQDynRRTree>*>;
+    std::vector<std::vector<VEQDynImplClass*>> FindMechanisms() const;
     void BuildTrees();
+    void BuildTree(const std::vector<VEQDynImplClass*>& group, const TreesByBody& formerTrees);
     std::unique_ptr<VEQDynRRTree> MakeTree(const TreeParts& parts) const;
     void ForgetTrees();
     bool IsMember(const VEQDynPhysical& body) const;
