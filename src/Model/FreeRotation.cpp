@@ -1,5 +1,6 @@
 #include "Model/FreeRotation.h"
 
+#include <algorithm>
 #include <cmath>
 
 VEQTYVQuaternion MakeTurn(const VEQTYV3Vector& turn) {
@@ -13,8 +14,24 @@ VEQTYVQuaternion MakeTurn(const VEQTYV3Vector& turn) {
     return {std::cos(half), share * turn.x, share * turn.y, share * turn.z};
 }
 
+namespace {
+
+/// Turns a body so that it has an energy (twice the kinetic one) by an angular momentum that is steady in the world.
+VEQTYVQuaternion KeepEnergy(const VEQTYVQuaternion& q, const VEQTYV3Vector& inverse, const VEQTYV3Vector& momentum,
+                            double energy) {
+    constexpr double widestTurn = 0.1;  // about its axes of least and greatest moment the energy is steady
+    const VEQTYV3Vector inBody = q.GetMatrix().MultTranspose(momentum),
+                        w(inverse.x * inBody.x, inverse.y * inBody.y, inverse.z * inBody.z), slope = Cross(inBody, w);
+    const double excess = 0.5 * (Dot(inBody, w) - energy), most = widestTurn * slope.Norm();
+    if (!(most > 0.0)) return q;
+    return q * MakeTurn(std::clamp(excess, -most, most) / slope.SquareNorm() * slope);
+}
+
+}  // namespace
+
 /// A sequence of turns that keep the angular momentum: the exact one of a symmetric top between two halves of what the
-/// third moment adds (F. Fassò, Comparison of splitting algorithms for the rigid body, 2003).
+/// third moment adds (F. Fassò, Comparison of splitting algorithms for the rigid body, 2003). Long ways are taken in
+/// parts, and what these change of the energy is taken back.
 VEQTYVQuaternion TurnFreely(VEQTYVQuaternion q, const VEQTYV3Vector& inverse, const VEQTYV3Vector& angularVelocity,
                             double time) {
     // The moments of axes i and j are the most alike.
@@ -29,6 +46,7 @@ VEQTYVQuaternion TurnFreely(VEQTYVQuaternion q, const VEQTYV3Vector& inverse, co
         const VEQTYV3x3Matrix axes = q.GetMatrix();
         const VEQTYV3Vector w = axes.MultTranspose(angularVelocity);
         const VEQTYV3Vector inBody(w.x / inverse.x, w.y / inverse.y, w.z / inverse.z), momentum = axes * inBody;
+        const double energy = Dot(w, inBody);
         const bool isSymmetric = inverse[i] == inverse[j];
         const auto turnAbout = [&](int axis, double duration) {
             if (inverse[axis] == inverse[j]) return;
@@ -37,10 +55,16 @@ VEQTYVQuaternion TurnFreely(VEQTYVQuaternion q, const VEQTYV3Vector& inverse, co
             turn[axis] = duration * (inverse[axis] - inverse[j]) * along;
             q = q * MakeTurn(turn);
         };
-        turnAbout(i, 0.5 * time);
-        turnAbout(k, time);
-        q = MakeTurn(momentum * (inverse[j] * time)) * q;
-        turnAbout(i, 0.5 * time);
+        constexpr double farTurn = 0.25, mostParts = 100.0;
+        const double angle = isSymmetric ? 0.0 : angularVelocity.Norm() * std::abs(time),
+                     nbParts = std::clamp(std::ceil(0.5 * angle / farTurn), 1.0, mostParts), part = time / nbParts;
+        for (int n = 0; n < nbParts; ++n) {
+            turnAbout(i, 0.5 * part);
+            turnAbout(k, part);
+            q = MakeTurn(momentum * (inverse[j] * part)) * q;
+            turnAbout(i, 0.5 * part);
+            if (angle > farTurn) q = KeepEnergy(q, inverse, momentum, energy);
+        }
     }
     // Only rounding has changed its length: one step of Newton's method takes that back.
     const double excess = q.w * q.w + q.x * q.x + q.y * q.y + q.z * q.z - 1.0;

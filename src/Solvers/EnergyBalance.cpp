@@ -11,6 +11,7 @@
 #include "Model/Forces/VEQDynForce.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
+#include "Support/DisjointSets.h"
 
 namespace {
 
@@ -293,43 +294,75 @@ void EnergyBalance::EndPart(double share) {
         turn.spring->CountOn();
 }
 
+/// Visits all that pushes two bodies against each other: `visit(a, b, turnsOnly)`, with null for what does not move
+/// with the island.
+template <class Visit>
+void EnergyBalance::ForEachTie(const Visit& visit) const {
+    const auto getBody = [](const VEQDynCollidable* collidable) {
+        const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
+        return body && IsMoved(*body) ? body : nullptr;
+    };
+    for (const VEQDynJoint* joint : island_->GetJoints()) {
+        if (joint->isOff) continue;
+        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(joint);
+        visit(getBody(&joint->GetBodyA()), getBody(&joint->GetBodyB()),
+              spring && spring->GetElement().GetSpringType() == eTorsionSpring);
+    }
+    for (const VEQDynSpringBase* spring : springs_)
+        visit(getBody(&spring->GetBodyA()), getBody(&spring->GetBodyB()), spring->GetSpringType() == eTorsionSpring);
+    for (VEQDynCollision* contact : island_->GetContacts()) {
+        if (contact->GetRowMultipliers()[0] != 0.0)
+            visit(getBody(contact->GetCollidableA()), getBody(contact->GetCollidableB()), false);
+    }
+}
+
 /// By something that does not move with the island.
 bool EnergyBalance::IsHeld() const {
-    const auto ends = [](const VEQDynCollidable* collidable) {
-        const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
-        return !body || !IsMoved(*body);
-    };
-    return std::ranges::any_of(island_->GetJoints(),
-                               [&](const VEQDynJoint* joint) {
-                                   return !joint->isOff && (ends(&joint->GetBodyA()) || ends(&joint->GetBodyB()));
-                               }) ||
-           std::ranges::any_of(springs_,
-                               [&](const VEQDynSpringBase* spring) {
-                                   return ends(&spring->GetBodyA()) || ends(&spring->GetBodyB());
-                               }) ||
-           std::ranges::any_of(island_->GetContacts(), [&](VEQDynCollision* contact) {
-               return contact->GetRowMultipliers()[0] != 0.0 &&
-                      (ends(contact->GetCollidableA()) || ends(contact->GetCollidableB()));
-           });
+    bool isHeld = false;
+    ForEachTie([&](const VEQDynPhysical* a, const VEQDynPhysical* b, bool) { isHeld |= !a || !b; });
+    return isHeld;
 }
 
 /// Joints hold at any share of the speeds. What flies freely keeps its momentum: only what its bodies do to each other
-/// is slowed down.
+/// is slowed down. A torsion spring takes or gives none to where its bodies fly.
 void EnergyBalance::Calm() const {
-    const Momentum momentum = MeasureMomentum();
-    VEQDynTwist common;
-    if (momentum.mass > 0.0) common = {1.0 / momentum.mass * momentum.linear, momentum.GetTurn()};
-    if (!std::isfinite(common.angular.SquareNorm())) common.angular = {};  // it has no inertia about some axis
-    const double ofAll = 0.5 * (Dot(momentum.linear, common.linear) + Dot(momentum.angular, common.angular)),
-                 left = kinetic_ - ofAll;
+    const int n = static_cast<int>(bodies_.size());  // also stands for what does not move
+    const auto find = [&](const VEQDynPhysical* body) {
+        return static_cast<int>(std::ranges::find(bodies_, body) - bodies_.begin());
+    };
+    DisjointSets groups;  // of bodies that push each other along
+    groups.Reset(n + 1);
+    ForEachTie([&](const VEQDynPhysical* a, const VEQDynPhysical* b, bool turnsOnly) {
+        if (!turnsOnly) groups.Join(find(a), find(b));
+    });
+    const int held = groups.Find(n);
+    std::vector<Momentum> momenta(n);
+    for (int i = 0; i < n; ++i) {
+        if (const int group = groups.Find(i); group != held) momenta[group] += ::MeasureMomentum(*bodies_[i]);
+    }
+    Momentum turning;  // of all groups, each about its own centre
+    for (const Momentum& momentum : momenta) {
+        turning.angular += momentum.angular;
+        turning.inertia += momentum.inertia;
+    }
+    VEQTYV3Vector turn = IsHeld() ? VEQTYV3Vector() : turning.GetTurn();
+    if (!std::isfinite(turn.SquareNorm())) turn = {};  // they have no inertia about some axis
+    double ofAll = 0.5 * Dot(turning.angular, turn);
+    for (const Momentum& momentum : momenta) {
+        if (momentum.mass > 0.0) ofAll += 0.5 / momentum.mass * momentum.linear.SquareNorm();
+    }
+    const double left = kinetic_ - ofAll;
     if (!(left > 0.0)) return;  // they move as one
     const double share = std::sqrt(std::max(allowed_ - ofAll, 0.0) / left);
-    for (VEQDynPhysical* body : bodies_) {
-        const VEQDynTwist velocity = body->GetVelocity();
-        const VEQTYV3Vector linear =
-            common.linear + Cross(common.angular, body->GetState().comPosition - momentum.center);
-        body->SetVelocity(linear + share * (velocity.linear - linear),
-                          common.angular + share * (velocity.angular - common.angular));
+    for (int i = 0; i < n; ++i) {
+        VEQDynPhysical& body = *bodies_[i];
+        const VEQDynTwist velocity = body.GetVelocity();
+        VEQTYV3Vector linear;
+        if (const int group = groups.Find(i); group != held && momenta[group].mass > 0.0) {
+            const Momentum& momentum = momenta[group];
+            linear = 1.0 / momentum.mass * momentum.linear + Cross(turn, body.GetState().comPosition - momentum.center);
+        }
+        body.SetVelocity(linear + share * (velocity.linear - linear), turn + share * (velocity.angular - turn));
     }
 }
 

@@ -86,6 +86,8 @@ private:
     void BeginParts(double h);
     void BeginAgain(double h, int nbParts);
     void EndPart(double share);
+    template <class Visit>
+    void ForEachTie(const Visit& visit) const;
     bool IsHeld() const;
     Momentum MeasureMomentum() const;
     void Calm() const;

@@ -66,6 +66,22 @@ TEST(Rotation, TumblesAboutTheMiddleAxis) {
     EXPECT_TRUE(hasTurnedOver);
 }
 
+TEST(Rotation, KeepsItsEnergyHoweverFarItGoesInAStep) {
+    for (const double speed : {20.0, 50.0, 100.0, 300.0, 1000.0, 4000.0}) {
+        Scene scene({.gravity = {}, .step = 0.01});
+        TYVDynRigidBody* box = scene.Box({0.1, 0.3, 0.2}, 1.0, {0, 0, 0});
+        box->SetAngularDamping(0.0);
+        scene.SetVelocity(box, {}, {0.5 * speed, 0.3 * speed, 0.8 * speed});
+        const Vector spin = scene.AngularMomentum(box);
+        const double energy = box->GetKineticEnergy();
+        for (int i = 0; i < 300; ++i) {
+            scene.Run(0.01);
+            ASSERT_NEAR(box->GetKineticEnergy(), energy, 0.01 * energy) << speed << " rad/s, step " << i;
+        }
+        EXPECT_LT((scene.AngularMomentum(box) - spin).Norm(), 1e-10 * spin.Norm());
+    }
+}
+
 /// In joint coordinates only a damping that the host has set acts: that of the speed says nothing about turns.
 TEST(Rotation, GoesOnWhereTheHostDampsTheSpeedAlone) {
     Scene scene({.gravity = {}});
