@@ -67,12 +67,16 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const Mot
     if (isTaut) {
         MeasureJoints(h);
         SolveImpulses(island, h);
-        ExpectMomenta();
     }
+    ExpectMomenta();
 
+    areMomentaKept_ = !isTaut;
     MoveBodies(h);
-    if (LeaveStops(h)) CloseJoints(h, closed_);
-    if (isTaut) KeepMomenta();
+    if (LeaveStops(h)) {
+        CloseJoints(h, closed_);
+        areMomentaKept_ = false;
+    }
+    if (!areMomentaKept_) KeepMomenta();
     for (const Body& body : bodies_)
         body.body->tension = body.tension;
     ShareLoads();

@@ -168,6 +168,7 @@ private:
     double misfit_ = 1e-3;  // of joints that should fit each other, but for rounding
     std::vector<Body> bodies_;
     bool isHolding_ = false;        // closing joints counts for the velocities
+    bool areMomentaKept_ = false;   // joints have pushed only where the bodies stood before their way
     int nbParts_ = 0;               // of the step; 0: not known yet
     std::vector<int> mechanismOf_;  // by body
     std::vector<Mechanism> mechanisms_;

@@ -358,6 +358,7 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
             if (caution > mostCaution || (mayMisfit && pass > 0 && former < misfit_)) return MeasureErrors(false);
         }
         largest = MeasureErrors(true);
+        areMomentaKept_ = false;
         tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution);
     }
     return largest;
@@ -408,7 +409,8 @@ double MechanismSimulator::CloseGaps(double h) {
 
 /// What it takes to hold the joints while the bodies move belongs to their speeds.
 void MechanismSimulator::KeepVelocities(bool areHeld, double h) {
-    const double share = (areHeld && MeasureGap() <= closed_ ? 1.0 : ChooseShare(h)) / h;
+    const double kept = areHeld && MeasureGap() <= closed_ ? 1.0 : ChooseShare(h), share = kept / h;
+    areMomentaKept_ &= kept == 1.0;
     for (const Body& body : bodies_) {
         const VEQDynBodyState& state = body.body->GetState();
         const auto& [linear, angular] = body.correction;
