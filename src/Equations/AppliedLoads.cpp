@@ -199,13 +199,21 @@ void AppliedLoads::RefreshParameters() const {
         turn.joint->GetDofValues(turn.dof, values);
         turn.start->SetResult(values.value);
     }
-    for (const auto& [start, spring] : countedTwists_)
-        start->SetResult(spring->GetCountedTurn());
+    for (CountedTwist& twist : countedTwists_) {
+        twist.start->SetResult(twist.spring->GetCountedTurn());
+        twist.rate = twist.spring->MeasureTurnRate();
+    }
     for (const auto& [variables, joint, innerDofs] : activeForces_) {
         const VEQDynWrench load = joint->GetActiveForces(innerDofs);
         for (int i = 0; i < 6; ++i)
             variables[i]->SetResult(i < 3 ? load.force[i] : load.torque[i - 3]);
     }
+}
+
+void AppliedLoads::SetElapsedTime(double time) const {
+    formulas_.SetElapsedTime(time);
+    for (const CountedTwist& twist : countedTwists_)
+        twist.start->SetResult(twist.spring->GetCountedTurn() + twist.rate * time);
 }
 
 RealPtr AppliedLoads::LimitToSide(const VEQDynSpringBase& element, const RealPtr& measure, const RealPtr& rest,
@@ -291,8 +299,8 @@ void AppliedLoads::AddTorsionSpring(VEQDynTorsionSpring& spring) {
     RealPtr angle = atan2(y, x);
     Vector ofSpring = (angle - rest) * normal;
     if (!geometry.isBetweenAxes) {
-        countedTwists_.emplace_back(CreateVariable(factory_, 0.0, TYVDynDim_Angle), &spring);
-        angle = CountOn(countedTwists_.back().first, angle);
+        countedTwists_.push_back({CreateVariable(factory_, 0.0, TYVDynDim_Angle), &spring});
+        angle = CountOn(countedTwists_.back().start, angle);
         const RealPtr square = x * x + y * y, lost = Constant(factory_, TurnStretch::lost),
                       left = max(square, lost) - lost;
         const Stretch stretch = MeasureStretch(left, left / max(square, lost) * (axisB ^ (x * other - y * axisA)),

@@ -45,7 +45,7 @@ public:
     /// What they do along the modes of flexible bodies: degree of freedom and force.
     const std::vector<std::pair<int, RealPtr>>& GetModalLoads() const { return modalLoads_; }
     void RefreshParameters() const;
-    void SetElapsedTime(double time) const { formulas_.SetElapsedTime(time); }
+    void SetElapsedTime(double time) const;
     void FollowMotion() { formulas_.FollowMotion(); }
     const InnerFormulas& GetFormulas() const { return formulas_; }
     /// False when an element holds on elsewhere by now, or acts on another side.
@@ -118,7 +118,12 @@ private:
         int dof;
     };
     std::vector<CountedTurn> countedTurns_;
-    std::vector<std::pair<VariablePtr, const VEQDynTorsionSpring*>> countedTwists_;  // likewise
+    struct CountedTwist {
+        VariablePtr start;  // likewise, but it goes on with the bodies
+        const VEQDynTorsionSpring* spring;
+        double rate = 0.0;
+    };
+    mutable std::vector<CountedTwist> countedTwists_;
     struct ActiveForces {
         std::array<VariablePtr, 6> load;
         const VEQDynJoint* joint;

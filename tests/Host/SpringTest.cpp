@@ -339,6 +339,33 @@ TEST(Bushing, HoldsAgainstEachAxisWithItsStiffness) {
     }
 }
 
+/// A shaft swings back and forth by thirty turns, several radians a step.
+TEST(TorsionSpring, CountsTurnsHoweverFastTheyAre) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.001, 0.01, 0.02}) {
+            Scene scene({.gravity = {}, .step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *anchor = MakeAnchor(scene, {}), *shaft = scene.Body(nullptr, 1, {0.01, 0.01, 0.01}, {});
+            shaft->SetAngularDamping(0.0);
+            scene.Hinge(anchor, shaft, {}, {0, 0, 1});
+            TYVDynTorsionSpring* spring = scene.Keep(scene.Factory()->CreateTorsionSpring(anchor, shaft));
+            spring->SetAxisFrameA(0, 0, 0, 1, 0, 0, 0, 1, 0);
+            spring->SetAxisFrameB(0, 0, 0, 1, 0, 0, 0, 1, 0);
+            spring->SetStiffness(0.05);
+            scene.solver->AddSpring(spring);
+            constexpr double speed = 400.0;
+            scene.SetVelocity(shaft, {}, {0, 0, speed});
+            for (int i = 1; i * step < 3.0; ++i) {
+                scene.Run(step);
+                Vector spin;
+                shaft->GetAngularVelocity(spin.x, spin.y, spin.z);
+                ASSERT_NEAR(spin.z, speed * std::cos(std::sqrt(0.05 / 0.01) * i * step), 0.03 * speed)
+                    << step << " s, step " << i << (inJointCoordinates ? ", joint coordinates" : "");
+            }
+        }
+    }
+}
+
 /// The ball swings far too fast for the step.
 TEST(TorsionSpring, ThrowsNoSmallBodiesAbout) {
     for (const double stiffness : {20.0, 50.0, 100.0}) {

@@ -41,12 +41,24 @@ VEQDynTorsionSpring::Angle VEQDynTorsionSpring::MeasureAngle() const {
         const double angle = a.AngleTo(b);
         return {angle, angle, normal};
     }
-    const VEQTYV3Vector reference = GetBodyA().GetAxes() * geometry_.a.reference;
+    const VEQTYV3Vector reference = GetBodyA().GetAxes() * geometry_.a.reference, axis = Cross(a, reference);
     const double x = Dot(a, b), y = Dot(reference, b), angle = std::atan2(y, x);
     // Nearly across the plane hardly anything is stored, but the axis may whirl about: there the spring unwinds.
-    const double rest = GetValue(parameters_[2]), turned = ContinueAngle(angle, turn_);
+    constexpr double slight = 1.0;  // of what the angle alone still tells
+    const VEQTYV3Vector far = GetTurned() - turned_;
+    const double rest = GetValue(parameters_[2]),
+                 turned = ContinueAngle(angle, turn_ + (far.SquareNorm() > slight ? Dot(far, axis) : 0.0));
     const bool unwinds = x * x + y * y < 0.1 * TurnStretch::clear && std::abs(angle - rest) < std::abs(turned - rest);
-    return {angle, unwinds ? angle : turned, Cross(a, reference)};
+    return {angle, unwinds ? angle : turned, axis};
+}
+
+void VEQDynTorsionSpring::SetCountedTurn(double turn) const {
+    turn_ = turn;
+    turned_ = GetTurned();
+}
+
+double VEQDynTorsionSpring::MeasureTurnRate() const {
+    return Dot(GetBodyB().GetVelocity().angular - GetBodyA().GetVelocity().angular, MeasureAngle().axis);
 }
 
 bool VEQDynTorsionSpring::IsOnPartOfTurn() const {

@@ -36,9 +36,11 @@ public:
     void ComputeForces() override;
     VEQDynElasticLaw ComputeLaw() const override;
     double ComputePotentialEnergy() const override;
-    void CountOn() const override { turn_ = MeasureAngle().turned; }
+    void CountOn() const override { SetCountedTurn(MeasureAngle().turned); }
     double GetCountedTurn() const override { return turn_; }
-    void SetCountedTurn(double turn) const override { turn_ = turn; }
+    void SetCountedTurn(double turn) const override;
+    /// How fast it counts on.
+    double MeasureTurnRate() const;
     /// Where axis B leaves the plane.
     bool IsOnPartOfTurn() const override;
     std::span<VEQDynElementParameter> GetParameters() override { return parameters_; }
@@ -63,8 +65,11 @@ private:
     Twist MeasureTwist(const Angle& angle) const;
     VEQTYV3Vector ComputeElasticTorque(const Twist& twist);
 
+    VEQTYV3Vector GetTurned() const { return GetBodyB().GetTurned() - GetBodyA().GetTurned(); }
+
     Geometry geometry_;
     mutable double turn_ = 0.0;
+    mutable VEQTYV3Vector turned_;  // how far its bodies had turned against each other then
     std::array<VEQDynElementParameter, 4> parameters_{
         {{P_Stiffness, 2, 1}, {P_Damping, 2, 1}, {P_RestAngle, 0, 0}, {P_Actuator, 2, 1}}};
 };
