@@ -194,8 +194,7 @@ TEST(Mechanisms, AParallelogramTurnsOnThroughItsDeadCentres) {
         ground->SetFixed(true);
         const Vector crank = radius * Vector{std::cos(start), 0, std::sin(start)}, base{draw(0.8, 1.2), 0, 0},
                      velocity = speed * Vector{crank.z, 0, -crank.x};
-        // In joint coordinates loops are followed as exactly as they have been given.
-        const double rounding = i % 3 == 0 || std::getenv("IN_JOINT_COORDINATES") ? 0.0 : 1e-5;
+        const double rounding = i % 3 == 0 ? 0.0 : 1e-5;
         const auto hinge = [&](TYVDynRigidBody* a, TYVDynRigidBody* b, const Vector& at) {
             scene.Hinge(a, b, at + rounding * Vector{draw(-1, 1), 0, draw(-1, 1)}, {0, 1, 0});
         };
