@@ -18,6 +18,9 @@ constexpr double leastNews = 1e-9;
 /// wrong ways, up to some times the root of that, in radians.
 constexpr double mostMisfit = 1e-3, widestTurn = 0.1;
 
+/// Pins of one door are out of line by more of its size than the rods of a linkage misfit: so much less do they say.
+constexpr double shareBeside = 0.3;
+
 double MeasureSquare(const std::vector<double>& x) {
     return std::inner_product(x.begin(), x.end(), x.begin(), 0.0);
 }
@@ -55,8 +58,12 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
         for (const auto& [dof, derivative] : row.jacobian)
             jacobian_.push_back({number, dof, read(derivative)});
     }
-    for (std::size_t loop = 0; loop < equations.GetParts().loops.size(); ++loop) {
+    const TreeParts& parts = equations.GetParts();
+    const auto isParentOf = [&](int a, int b) { return b != TreeParts::ground && parts.links[b].parent == a; };
+    for (std::size_t loop = 0; loop < parts.loops.size(); ++loop) {
+        const auto& [joint, a, b] = parts.loops[loop];
         for (const JointCondition& condition : equations.GetConditions(loop)) {
+            areBeside_.push_back(isParentOf(a, b) || isParentOf(b, a));
             isPoint_.push_back(condition.type == JointCondition::ePoint || condition.type == JointCondition::eGuided);
             if (condition.guide) guides_.push_back(condition.guide);
         }
@@ -331,6 +338,7 @@ void TreeDynamics::ReadRows(bool areWeighed) {
         }
         if (isRead) tree_.FindChanges(column_.data());
         double weight = areWeighed ? weights_[j] : 1.0;
+        if (areWeighed && j < std::ssize(areBeside_) && areBeside_[j]) weight *= shareBeside;
         if (!areWeighed && limits_[j] > 0.0)
             weight = std::min(leastNews * std::sqrt(MeasureSquare(column_)) / limits_[j], 1.0);
         rows_.Add(isRead ? std::span<const double>(column_) : std::span<const double>(), weight);
