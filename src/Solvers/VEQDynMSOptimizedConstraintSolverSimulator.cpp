@@ -89,8 +89,11 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isla
     if (IsSettling(island, step)) wanted = settings_.GetExactnessOfSettling();
     GatherBodies(step);
     BuildContacts(step);
-    if (isHitHard_) wanted = settings_.GetExactnessOfSettling();
-    impulses_.Solve(wanted);
+    if (isHitHard_) {  // a small share of such energy still lifts and turns who lies on the ground
+        impulses_.Solve(settings_.GetExactnessOfSettling(), /*energyShare*/ 0.0);
+    } else {
+        impulses_.Solve(wanted);
+    }
     StoreImpulses(step);
     MoveBodies(step);
     CorrectPositions(step);
