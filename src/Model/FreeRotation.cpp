@@ -19,10 +19,11 @@ namespace {
 /// Turns a body so that it has an energy (twice the kinetic one) by an angular momentum that is steady in the world.
 VEQTYVQuaternion KeepEnergy(const VEQTYVQuaternion& q, const VEQTYV3Vector& inverse, const VEQTYV3Vector& momentum,
                             double energy) {
-    constexpr double widestTurn = 0.1;  // about its axes of least and greatest moment the energy is steady
+    constexpr double widest = 1.0;
     const VEQTYV3Vector inBody = q.GetMatrix().MultTranspose(momentum),
                         w(inverse.x * inBody.x, inverse.y * inBody.y, inverse.z * inBody.z), slope = Cross(inBody, w);
-    const double excess = 0.5 * (Dot(inBody, w) - energy), most = widestTurn * slope.Norm();
+    // Where the energy hardly depends on the turn, rounding must not turn the body.
+    const double excess = 0.5 * (Dot(inBody, w) - energy), most = widest * slope.SquareNorm() / energy;
     if (!(most > 0.0)) return q;
     return q * MakeTurn(std::clamp(excess, -most, most) / slope.SquareNorm() * slope);
 }

@@ -82,6 +82,29 @@ TEST(Rotation, KeepsItsEnergyHoweverFarItGoesInAStep) {
     }
 }
 
+/// Also where moments are alike but for rounding.
+TEST(Rotation, GoesOnAboutItsAxisHoweverFarItGoesInAStep) {
+    constexpr double speed = 50.0,
+                     moments[][3] = {{0.1, 0.2, 0.25}, {0.1, 0.1 * (1 + 1e-13), 0.2}, {0.1, 0.1, 0.1 * (1 + 3e-16)}};
+    for (const auto& [x, y, z] : moments) {
+        Scene scene({.gravity = {}, .step = 0.01});
+        TYVDynRigidBody* body = scene.Body(nullptr, 1.0, {x, y, z}, {});
+        body->SetAngularDamping(0.0);
+        body->RotateAroundAxis(0, 0, 0, 0.7, 0.3, 0.5, 0.81);
+        const auto getAxis = [&] {
+            double r[3][3];
+            body->GetRotationMatrix(r);
+            return Vector{r[0][2], r[1][2], r[2][2]};
+        };
+        const Vector axis = getAxis();
+        scene.SetVelocity(body, {}, speed * axis);
+        for (int i = 0; i < 300; ++i) {
+            scene.Run(0.01);
+            ASSERT_LT((getAxis() - axis).Norm(), 1e-5) << y << ", " << z << ", step " << i;
+        }
+    }
+}
+
 /// In joint coordinates only a damping that the host has set acts: that of the speed says nothing about turns.
 TEST(Rotation, GoesOnWhereTheHostDampsTheSpeedAlone) {
     Scene scene({.gravity = {}});
