@@ -72,6 +72,7 @@ void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool remove
 void VEQDynMotionSolverImp::AddSpring(VEQDynSpringBase& spring) {
     if (std::any_of(springs_.begin(), springs_.end(), [&](const auto& s) { return s == &spring; })) return;
     springs_.emplace_back(&spring);
+    spring.CountFromHere();
     spring.GetBodyA().AddForceElement(spring.GetForceA());
     spring.GetBodyB().AddForceElement(spring.GetForceB());
     SetModified(true);

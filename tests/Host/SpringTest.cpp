@@ -366,6 +366,31 @@ TEST(TorsionSpring, CountsTurnsHoweverFastTheyAre) {
     }
 }
 
+TEST(TorsionSpring, IsNotWoundUpByTurnsBeforeItHolds) {
+    for (const bool isOld : {false, true}) {
+        Scene scene({.gravity = {}});
+        TYVDynRigidBody *anchor = MakeAnchor(scene, {}), *shaft = scene.Body(nullptr, 1, {0.01, 0.01, 0.01}, {});
+        shaft->SetAngularDamping(0.0);
+        scene.Hinge(anchor, shaft, {}, {0, 0, 1});
+        const auto create = [&] {
+            TYVDynTorsionSpring* spring = scene.Keep(scene.Factory()->CreateTorsionSpring(anchor, shaft));
+            spring->SetAxisFrameA(0, 0, 0, 1, 0, 0, 0, 1, 0);
+            spring->SetAxisFrameB(0, 0, 0, 1, 0, 0, 0, 1, 0);
+            spring->SetStiffness(0.05);
+            return spring;
+        };
+        TYVDynTorsionSpring* spring = isOld ? create() : nullptr;
+        scene.SetVelocity(shaft, {}, {0, 0, 20});
+        scene.Run(3.0);
+        scene.SetVelocity(shaft, {});
+        scene.solver->AddSpring(spring ? spring : create());
+        scene.Run(0.01);
+        Vector spin;
+        shaft->GetAngularVelocity(spin.x, spin.y, spin.z);
+        EXPECT_LE(spin.Norm(), 0.05 * pi / 0.01 * 0.01) << isOld;
+    }
+}
+
 /// The ball swings far too fast for the step.
 TEST(TorsionSpring, ThrowsNoSmallBodiesAbout) {
     for (const double stiffness : {20.0, 50.0, 100.0}) {

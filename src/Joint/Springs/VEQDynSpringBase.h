@@ -65,6 +65,8 @@ public:
     virtual VEQDynElasticLaw ComputeLaw() const = 0;
     /// The solver begins a step, or a part of it: turns count on.
     virtual void CountOn() const {}
+    /// Its bodies may have turned while nothing counted.
+    virtual void CountFromHere() const {}
     /// Where it stands by that; 0 for elements that do not count.
     virtual double GetCountedTurn() const { return 0.0; }
     virtual void SetCountedTurn(double /*turn*/) const {}

@@ -54,7 +54,7 @@ VEQDynTorsionSpring::Angle VEQDynTorsionSpring::MeasureAngle() const {
 
 void VEQDynTorsionSpring::SetCountedTurn(double turn) const {
     turn_ = turn;
-    turned_ = GetTurned();
+    CountFromHere();
 }
 
 double VEQDynTorsionSpring::MeasureTurnRate() const {

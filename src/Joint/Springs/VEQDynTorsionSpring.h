@@ -37,6 +37,7 @@ public:
     VEQDynElasticLaw ComputeLaw() const override;
     double ComputePotentialEnergy() const override;
     void CountOn() const override { SetCountedTurn(MeasureAngle().turned); }
+    void CountFromHere() const override { turned_ = GetTurned(); }
     double GetCountedTurn() const override { return turn_; }
     void SetCountedTurn(double turn) const override;
     /// How fast it counts on.
