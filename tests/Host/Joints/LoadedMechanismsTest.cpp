@@ -109,7 +109,6 @@ TEST(LoadedMechanisms, ARopeBetweenPostsNeitherStretchesNorThrowsItsLoad) {
     }
 }
 
-/// A weight on a light rope goes round a post without friction, through the air or over a smooth floor.
 /// Links of 50 g with 3 and 5 kg at their ends slide over a fixed drum without friction.
 TEST(LoadedMechanisms, ALightChainStaysOnItsDrum) {
     constexpr double drum = 0.3, link = 0.05, ball = 0.02, around = drum + ball + 0.005, weight = 0.05, time = 0.5;
@@ -150,6 +149,7 @@ TEST(LoadedMechanisms, ALightChainStaysOnItsDrum) {
     }
 }
 
+/// A weight on a light rope goes round a post without friction, through the air or over a smooth floor.
 TEST(LoadedMechanisms, AWeightOnARopeGoesRoundForLong) {
     constexpr int nbLinks = 6;
     constexpr double length = 0.1, radius = 0.1;
