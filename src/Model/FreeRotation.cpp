@@ -56,9 +56,10 @@ VEQTYVQuaternion TurnFreely(VEQTYVQuaternion q, const VEQTYV3Vector& inverse, co
             turn[axis] = duration * (inverse[axis] - inverse[j]) * along;
             q = q * MakeTurn(turn);
         };
-        constexpr double farTurn = 0.25, mostParts = 100.0;
+        constexpr double farTurn = 0.25, mostParts = 100.0;  // who turns farther has no place that could be told
         const double angle = isSymmetric ? 0.0 : angularVelocity.Norm() * std::abs(time),
-                     nbParts = std::clamp(std::ceil(0.5 * angle / farTurn), 1.0, mostParts), part = time / nbParts;
+                     wanted = std::max(std::ceil(0.5 * angle / farTurn), 1.0),
+                     nbParts = wanted <= mostParts ? wanted : 1.0, part = time / nbParts;
         for (int n = 0; n < nbParts; ++n) {
             turnAbout(i, 0.5 * part);
             turnAbout(k, part);

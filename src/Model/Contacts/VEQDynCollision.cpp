@@ -290,14 +290,16 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
 }
 
 bool VEQDynCollision::WillMeet(double h) const {
-    double pressed = 0.0;
+    double pressed = 0.0, byBlows = 0.0;  // which go on from body to body, a step later each
     for (const double side : {-1.0, 1.0}) {
         const VEQDynPhysical* body = MovableBody(side < 0.0 ? a_ : b_);
-        if (body) pressed += std::max(side * Dot(body->wayByLoads, contact_.normal), 0.0) + body->wayByOthers;
+        if (!body) continue;
+        pressed += std::max(side * Dot(body->wayByLoads, contact_.normal), 0.0) + body->wayByOthers;
+        byBlows += h * h * body->GetAcceleration()[0].Norm();
     }
     const double way = -h * Dot(sliding_, contact_.normal);
     if (law_.restitution > 0.0 && way > pressed) return false;
-    return -contact_.depth <= way + pressed;
+    return -contact_.depth <= way + pressed + byBlows;
 }
 
 void VEQDynCollision::HoldAcrossGap() {
