@@ -174,20 +174,24 @@ VEQDynConstraintRow& VEQDynElasticJoint::AddRow(const VEQDynElasticLaw& law, int
     return rows.Add(kind, law.axes.GetColumn(direction % 3));
 }
 
+static bool ActsAlong(const VEQDynElasticLaw& law, int direction) {
+    const auto acts = [first = 6 * direction](const double(&matrix)[36]) {
+        return std::any_of(matrix + first, matrix + first + 6, [](double value) { return value != 0.0; });
+    };
+    return acts(law.stiffness) || acts(law.damping);
+}
+
 /// Those in which the law acts when the step begins get a row each.
 void VEQDynElasticJoint::ListDirections(const VEQDynElasticLaw& law) {
     nbRows_ = 0;
     for (int i = 0; i < 6; ++i) {
-        const auto acts = [i](const double(&matrix)[36]) {
-            return std::any_of(matrix + 6 * i, matrix + 6 * (i + 1), [](double value) { return value != 0.0; });
-        };
-        if (acts(law.stiffness) || acts(law.damping)) directions_[nbRows_++] = i;
+        if (ActsAlong(law, i)) directions_[nbRows_++] = i;
     }
 }
 
-void VEQDynElasticJoint::ListRows(const VEQDynElasticLaw& law, JointRows& rows) const {
+void VEQDynElasticJoint::ListRows(const VEQDynElasticLaw& law, int nbRows, JointRows& rows) const {
     rows.HoldAt(law.point);
-    for (int i = 0; i < nbRows_; ++i)
+    for (int i = 0; i < nbRows; ++i)
         AddRow(law, directions_[i], rows).role = VEQDynConstraintRow::Role::eSprings;
 }
 
@@ -207,7 +211,7 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     VEQDynConstraintRow own[6];
     JointRows rows(*this, pose, h, own);
     ListDirections(law);
-    ListRows(law, rows);
+    ListRows(law, nbRows_, rows);
     const int n = nbRows_;
     if (n == 0) return;
     Matrix stiffness(n, n), damping(n, n), responses = Matrix::Zero(n, n);
@@ -261,9 +265,12 @@ void VEQDynElasticJoint::AddTies(JointRows& rows) const {
     if (!element_.IsElastic()) return;
     VEQDynElasticLaw law = ComputeLaw();
     if (IsLine()) KeepCrossAxes(law, rows.GetPose());
-    const int first = rows.GetNbRows(), n = nbRows_;
+    const int first = rows.GetNbRows();
+    int n = 0;  // directions in which it has not let go
+    while (n < nbRows_ && ActsAlong(law, directions_[n]))
+        ++n;
     if (n == 0) return;
-    ListRows(law, rows);
+    ListRows(law, n, rows);
     const std::span<VEQDynConstraintRow> own = rows.GetRowsFrom(first);
     own[0].side = static_cast<signed char>(-law.side);
     const Values way = MeasureWay(law, rows.GetPose());

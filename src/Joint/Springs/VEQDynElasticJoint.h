@@ -48,7 +48,7 @@ private:
     VEQDynElasticLaw ComputeLaw() const;
     static VEQDynConstraintRow& AddRow(const VEQDynElasticLaw& law, int direction, JointRows& rows);
     void ListDirections(const VEQDynElasticLaw& law);
-    void ListRows(const VEQDynElasticLaw& law, JointRows& rows) const;
+    void ListRows(const VEQDynElasticLaw& law, int nbRows, JointRows& rows) const;
     /// How far B has moved relative to A since the beginning of the step.
     Values MeasureWay(const VEQDynElasticLaw& law, const JointPose& pose) const;
     void KeepCrossAxes(VEQDynElasticLaw& law, const JointPose& pose) const;
