@@ -195,25 +195,33 @@ struct Sprung {
 }  // namespace
 
 /// The plate rocks several times faster than the longer steps can follow.
-TEST(Beam, BearsAPlateOnWhichABoxRests) {
+TEST(Beam, BearsAPlateOnWhichBoxesRest) {
     constexpr double stiffness = 1000.0, plateMass = 5.0, boxMass = 2.0;  // E I
-    for (const double step : {0.005, 0.01, 0.02}) {
-        Scene scene({.step = step});
-        TYVDynRigidBody* wall = scene.Rod(1.0, {});
-        wall->SetFixed(true);
-        TYVDynRigidBody *plate = scene.Box({0.2, 0.2, 0.02}, plateMass, {1, 0, 0}),
-                        *box = scene.Box({0.05, 0.05, 0.05}, boxMass, {1, 0, 0.07});
-        TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(wall, plate));
-        beam->SetLength(1.0);
-        constexpr double moment = stiffness / steel;
-        const double moments[] = {100 * moment, moment, moment};
-        beam->SetSectionProperties(1e-4, steel, 0.3, moments, 0.3);
-        scene.solver->AddSpring(beam);
-        scene.Run(2.0);
-        const double sag = (plateMass + boxMass) * 9.81 / (3.0 * stiffness);
-        EXPECT_NEAR(scene.Position(plate).z, -sag, 0.01 * sag) << step;
-        EXPECT_NEAR(scene.Position(box).z, 0.07 - sag, 5e-4) << step;
-        EXPECT_LT(scene.Velocity(box).Norm() + scene.Velocity(plate).Norm(), 1e-4) << step;
+    for (const int nbBoxes : {1, 2}) {
+        for (const double step : {0.005, 0.01, 0.02}) {
+            SCOPED_TRACE(testing::Message() << nbBoxes << ", step " << step);
+            Scene scene({.step = step});
+            TYVDynRigidBody* wall = scene.Rod(1.0, {});
+            wall->SetFixed(true);
+            TYVDynRigidBody* plate = scene.Box({0.2, 0.2, 0.02}, plateMass, {1, 0, 0});
+            std::vector<TYVDynRigidBody*> boxes;
+            for (int i = 0; i < nbBoxes; ++i)
+                boxes.push_back(scene.Box({0.05, 0.05, 0.05}, boxMass, {1, 0, 0.07 + 0.1 * i}));
+            TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(wall, plate));
+            beam->SetLength(1.0);
+            constexpr double moment = stiffness / steel;
+            const double moments[] = {100 * moment, moment, moment};
+            beam->SetSectionProperties(1e-4, steel, 0.3, moments, 0.3);
+            scene.solver->AddSpring(beam);
+            scene.Run(2.0);
+            const double sag = (plateMass + nbBoxes * boxMass) * 9.81 / (3.0 * stiffness);
+            EXPECT_NEAR(scene.Position(plate).z, -sag, 0.01 * sag);
+            EXPECT_LT(scene.Velocity(plate).Norm(), 1e-4);
+            for (int i = 0; i < nbBoxes; ++i) {
+                EXPECT_NEAR(scene.Position(boxes[i]).z, 0.07 + 0.1 * i - sag, 5e-4);
+                EXPECT_LT(scene.Velocity(boxes[i]).Norm(), 1e-4);
+            }
+        }
     }
 }
 

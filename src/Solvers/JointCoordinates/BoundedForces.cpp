@@ -131,24 +131,38 @@ void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::ve
         movers_.back().body.Begin(*body, h);
     }
     for (const VEQDynCollision* contact : island.GetContacts()) {
-        const bool hasLaw = FindContactForceLaw(*contact).has_value();
-        // What lies on a stiff spring has to go the same way as that, or they would stir each other.
-        const auto isOnSpring = [&](int side) {
-            const TreeStep* tree = GetTree(GetBody(*contact, side));
-            return tree && tree->GoesByMeanSpeed() && tree->HasStiffSprings();
-        };
-        if (!hasLaw && !isOnSpring(0) && !isOnSpring(1)) continue;
+        if (!FindContactForceLaw(*contact)) continue;
         for (const int side : {0, 1}) {
             const int index = GetMover(GetBody(*contact, side));
             if (index < 0) continue;
             Mover& mover = movers_[index];
-            if (!mover.tree) {
-                mover.body.goesByMeanSpeed = true;
-            } else if (hasLaw) {
+            if (mover.tree) {
                 mover.tree->GoByMeanSpeed();
+            } else {
+                mover.body.goesByMeanSpeed = true;
             }
         }
     }
+    while (SpreadMeanSpeed(island)) {
+    }
+}
+
+/// What lies on a stiff spring has to go the same way as that, and so has what lies on this, or they would stir each
+/// other. False when all do.
+bool BoundedForces::SpreadMeanSpeed(const VEQDynMSSimuIsland& island) {
+    bool hasSpread = false;
+    for (const VEQDynCollision* contact : island.GetContacts()) {
+        const int movers[] = {GetMover(GetBody(*contact, 0)), GetMover(GetBody(*contact, 1))};
+        if (movers[0] < 0 || movers[1] < 0) continue;
+        for (const int side : {0, 1}) {
+            Mover& mover = movers_[movers[side]];
+            const Mover& other = movers_[movers[1 - side]];
+            if (mover.HasMeanSpeed() || !other.HasMeanSpeed()) continue;
+            if (mover.tree || (other.tree && !other.tree->HasStiffSprings())) continue;
+            hasSpread = mover.body.goesByMeanSpeed = true;
+        }
+    }
+    return hasSpread;
 }
 
 bool BoundedForces::Mover::HasMeanSpeed() const {

@@ -55,6 +55,7 @@ private:
 
     // What takes part
     void GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
+    bool SpreadMeanSpeed(const VEQDynMSSimuIsland& island);
     void AddMover(const Mover& mover, int nbCoordinates);
     int GetNbCoordinates() const { return movers_.empty() ? 0 : movers_.back().endCoordinate; }
     int GetMover(const VEQDynPhysical* body) const;
