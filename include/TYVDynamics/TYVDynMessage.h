@@ -33,5 +33,8 @@ public:
     virtual ~TYVDynMessageReceiverInterface() = default;
     /// Asked before every message. A message of a level that is not active is not even written.
     virtual bool IsMessageLevelActive(TYVDynMessageLevel level) = 0;
+    /// Operations that take a while, such as a step or loading a state, speak when they are done: then the host may
+    /// call anything, also remove and release what it hears of, or the solver itself. Others may speak in the middle of
+    /// their work: what they were called with has to last until they return.
     virtual void ReceiveMessage(const TYVDynMessage* message) = 0;
 };

@@ -727,7 +727,10 @@ void TYVDynSolver::SaveState(const VEQTYVString& fileName) const {
 }
 
 void TYVDynSolver::LoadState(const VEQTYVString& fileName) {
-    GetForSnapshot(*this).LoadState(fileName);
+    SpeakAfterwards([&] {
+        GetForSnapshot(*this).LoadState(fileName);
+        return true;
+    });
 }
 
 std::shared_ptr<VEQDynGraphDataModel> TYVDynSolver::BuildGraphDataModel(bool inHostUnits) {
@@ -736,7 +739,7 @@ std::shared_ptr<VEQDynGraphDataModel> TYVDynSolver::BuildGraphDataModel(bool inH
 }
 
 bool TYVDynSolver::RebuildFromGraphDataModel(const std::shared_ptr<VEQDynGraphDataModel>& model) {
-    return model && GetForSnapshot(*this).RebuildFromGraphDataModel(*model);
+    return model && SpeakAfterwards([&] { return GetForSnapshot(*this).RebuildFromGraphDataModel(*model); });
 }
 
 void TYVDynSolver::WriteInput(TYVDynSolverWriter& writer) const {

@@ -307,6 +307,40 @@ TEST(Mechanism, MayLoseItsSolverWhereTheHostHearsOfIt) {
     }
 }
 
+/// Whoever looks at a mechanism first has to tell of its bodies that have no mass.
+TEST(Mechanism, MayLoseItsSolverWhereTheHostHearsOfABody) {
+    for (const bool isQuestion : {true, false}) {
+        struct : MessageLog {
+            void ReceiveMessage(const TYVDynMessage* message) override {
+                if (message->id == TYVDynMessageID_INVALID_INERTIA) hear();
+            }
+            std::function<void()> hear;
+        } listener;
+        Scene scene;
+        scene.Factory()->SetTYVDynMessageReceiver(&listener);
+        scene.solver = scene.Factory()->CreateSolver(scene.Keep(scene.Factory()->CreateSolverConfig()));
+        scene.solver->SetWorld(scene.world);
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *a = scene.Rod(1.0, {0, 0, 0}), *b = scene.Rod(1.0, {1, 0, 0}), *c = scene.Rod(1.0, {2, 0, 0});
+        TYVDynJoint* joints[] = {scene.Hinge(a, b, {0.5, 0, 0}, {0, 1, 0}), scene.Hinge(b, c, {1.5, 0, 0}, {0, 1, 0})};
+        const auto snapshot = scene.solver->BuildGraphDataModel(true);
+        c->GetInertia()->SetMass(0.0);
+        scene.solver->RemoveJoint(joints[1]);
+        scene.solver->AddJoint(joints[1]);
+        listener.hear = [&] { scene.Factory()->Release(std::exchange(scene.solver, nullptr)); };
+        if (isQuestion) {
+            double point[3], axes[3][3], directions[3][3];
+            int nbAxes, nbDirections;
+            EXPECT_EQ(scene.solver->CreateEquivalentJoint(a, b, point, axes, directions, nbAxes, nbDirections, false),
+                      eHinge);
+            EXPECT_EQ(nbAxes, 1);
+        } else {
+            EXPECT_TRUE(scene.solver->RebuildFromGraphDataModel(snapshot));
+        }
+        EXPECT_EQ(scene.solver, nullptr);
+    }
+}
+
 /// A plate on hundreds of balls is one large problem: the host hears how large, and the balls carry the plate.
 TEST(ManyContacts, AreReportedAndHold) {
     struct : MessageLog {
