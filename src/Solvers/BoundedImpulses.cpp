@@ -93,7 +93,7 @@ double BoundedImpulses::ComputeResponse(const Contact& contact, const Contact& f
 /// allows. Where that is little of what they want, those that are too deep for a load to explain are meant so: they do
 /// nothing, and the joint moves.
 void BoundedImpulses::AskWhatJointsAllow(const JoinedPair& pair) {
-    constexpr double little = 1e-6;  // share of an answer that counts as none
+    constexpr double little = 1e-6;  // share of each contact's own answer that counts as none
     pushing_.clear();
     for (std::size_t i = pair.first; i < pair.end; ++i) {
         if (contacts_[i].law.normal.drive > 0.0 && contacts_[i].normalResponse > 0.0) pushing_.push_back(&contacts_[i]);
@@ -106,15 +106,17 @@ void BoundedImpulses::AskWhatJointsAllow(const JoinedPair& pair) {
     for (Eigen::Index i = 0; i < n; ++i) {
         for (Eigen::Index k = 0; k <= i; ++k)
             matrix(i, k) = ComputeResponse(*pushing_[i], *pushing_[k]);
-        matrix(i, i) += little * pushing_[i]->normalResponse;
         speeds(i) = pushing_[i]->law.normal.drive;
     }
     const double asked = speeds.squaredNorm();
+    joinedSoftnesses_.resize(n);
+    Eigen::Map<Eigen::VectorXd> softnesses(joinedSoftnesses_.data(), n);
+    softnesses = little * matrix.diagonal();
+    matrix.diagonal() += softnesses;
     const Eigen::LLT<Eigen::Ref<Eigen::MatrixXd>> factor(matrix);
     if (n == 0 || factor.info() != Eigen::Success) return;
     factor.solveInPlace(speeds);
-    for (Eigen::Index i = 0; i < n; ++i)
-        speeds(i) *= little * pushing_[i]->normalResponse;  // what the joint denies
+    speeds.array() *= softnesses.array();  // what the joint denies
     const bool areMeantSo = speeds.squaredNorm() > 0.25 * asked;
     for (Eigen::Index i = 0; i < n; ++i) {
         ContactNormalLaw& law = pushing_[i]->law.normal;

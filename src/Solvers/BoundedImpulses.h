@@ -108,7 +108,7 @@ private:
     Impulses ways_;
     std::vector<JoinedPair> joined_;
     std::vector<Contact*> pushing_;
-    std::vector<double> joinedMatrix_, joinedSpeeds_;
+    std::vector<double> joinedMatrix_, joinedSpeeds_, joinedSoftnesses_;
     std::vector<double> together_;        // what all stops change
     std::vector<ImpulseBlock> response_;  // of a single row
     std::vector<std::size_t> springs_;    // drives
