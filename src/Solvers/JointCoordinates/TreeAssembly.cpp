@@ -283,9 +283,9 @@ double VEQDynRRTree::GetShareWithinRadian(const std::vector<double>& way) const 
 }
 
 /// Closes loops that the host has left open, as far as they can be closed: Newton's method with steps that are
-/// shortened until they help.
+/// shortened until they help. Where many of them have hardly helped, no more will.
 void VEQDynRRTree::PutTogether() {
-    constexpr int maxRounds = 200;
+    constexpr int maxRounds = 200, many = 20;
     const double closed = dynamics_.GetRounding(), open = 1e3 * closed;
     double error = dynamics_.GetLargestError();
     hasFailedToClose_ = false;
@@ -293,7 +293,9 @@ void VEQDynRRTree::PutTogether() {
     found_.clear();
     for (const TreeParts::Link& link : equations_.GetParts().links)
         found_.push_back(link.body->GetMotion());
+    double formerError = HUGE_VAL;
     for (int round = 0; round < maxRounds && error > closed; ++round) {
+        if (round % many == 0 && error > 0.9 * std::exchange(formerError, error)) break;
         dynamics_.ChooseRows();
         dynamics_.ComputeClosing(work_);
         const VEQDynRRDataForIntegrator start = state_;
