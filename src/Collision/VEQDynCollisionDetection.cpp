@@ -491,15 +491,16 @@ double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
     // Bodies that a load would take farther in the step than they are large, as between the jaws of a vice, seldom
     // touch all over: they lean on an edge or a corner, and would turn about it through each other.
     constexpr double leaning = 0.1;  // as a share of the radius, and so about the angle at which they may lean
-    const bool areConvex = placed_[pair.i].isConvex && placed_[pair.j].isConvex,
-               arePressed = areConvex && GetReach(a, b) > FromImplDistance(solver_.GetFactory(), radius);
+    const bool mayLean = placed_[pair.i].isConvex && placed_[pair.j].isConvex && a.GetObjectType() == eRigidBody &&
+                         b.GetObjectType() == eRigidBody,
+               arePressed = mayLean && GetReach(a, b) > FromImplDistance(solver_.GetFactory(), radius);
     // So do those on whom a blow has just come down, which goes on to others now.
     const auto wasHit = [&](const VEQDynCollidable& collidable) {
         const VEQDynPhysical* body = collidable.AsPhysical();
         const double h = solver_.GetStep();
         return body && body->IsActive() && h * h * body->GetAcceleration()[0].Norm() > leaning * radius;
     };
-    double way = arePressed || (areConvex && (wasHit(a) || wasHit(b))) ? leaning * radius : 0.0;
+    double way = arePressed || (mayLean && (wasHit(a) || wasHit(b))) ? leaning * radius : 0.0;
     // A corner that sinks in while nothing pushes it would get back energy that it has never given.
     constexpr double farthest = 0.5;  // as a share of the radius
     const VEQDynCollisionRule* rule =
