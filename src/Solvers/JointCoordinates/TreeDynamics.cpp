@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <utility>
 
 #include "Solvers/BodyValues.h"
 #include "Solvers/Tension.h"
@@ -13,13 +12,6 @@ namespace {
 /// What is left of a row that follows from the others, as a share: far above rounding, far below what a mechanism shows
 /// that passes a singular position in steps.
 constexpr double leastNews = 1e-9;
-
-/// Rods whose lengths have been rounded misfit by some share of the mechanism's reach. Near a dead centre they tell
-/// wrong ways, up to some times the root of that, in radians.
-constexpr double mostMisfit = 1e-3, widestTurn = 0.1;
-
-/// Pins of one door are out of line by more of its size than the rods of a linkage misfit: so much less do they say.
-constexpr double shareBeside = 0.3;
 
 double MeasureSquare(const std::vector<double>& x) {
     return std::inner_product(x.begin(), x.end(), x.begin(), 0.0);
@@ -58,18 +50,13 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
         for (const auto& [dof, derivative] : row.jacobian)
             jacobian_.push_back({number, dof, read(derivative)});
     }
-    const TreeParts& parts = equations.GetParts();
-    const auto isParentOf = [&](int a, int b) { return b != TreeParts::ground && parts.links[b].parent == a; };
-    for (std::size_t loop = 0; loop < parts.loops.size(); ++loop) {
-        const auto& [joint, a, b] = parts.loops[loop];
+    for (std::size_t loop = 0; loop < equations.GetParts().loops.size(); ++loop) {
         for (const JointCondition& condition : equations.GetConditions(loop)) {
-            areBeside_.push_back(isParentOf(a, b) || isParentOf(b, a));
             isPoint_.push_back(condition.type == JointCondition::ePoint || condition.type == JointCondition::eGuided);
             if (condition.guide) guides_.push_back(condition.guide);
         }
     }
     multipliers_.resize(errors_.size());
-    limits_.resize(errors_.size());
     isChosen_.assign(errors_.size(), 1);
     FindFlexibleLinks();
     AddLinks();
@@ -114,79 +101,8 @@ void TreeDynamics::SetState(const std::vector<double>& positions, const std::vec
     Weigh();
     if (errors_.empty()) return;
     if (HaveRowsChanged()) return ChooseRows();
-    FactorizeRows();
-}
-
-void TreeDynamics::FactorizeRows() {
     ReadRows(false);
     rows_.Factorize(leastNews * leastNews);
-}
-
-void TreeDynamics::WatchDeadCentres() {
-    constexpr double longLever = 4.0;  // shorter ones are found far from it alone
-    if (!guides_.empty()) return;      // places on curves stand still where the mechanism goes on
-    const double reach = equations_.GetReach();
-    velocities_.clear();
-    for (const auto& velocity : equations_.velocities)
-        velocities_.push_back(velocity->GetResult());
-    const double fastest = FindFastestInLoops(velocities_);
-    WeighRows();
-    bool areAny = false;
-    for (int j = 0; j < std::ssize(errors_); ++j) {
-        const double former = limits_[j], unit = j < std::ssize(isPoint_) && isPoint_[j] ? reach : 1.0;
-        const bool isSpared = former > 0.0 && !rows_.Counts(j);
-        if (!isSpared || !(std::abs(*errors_[j]) < mostMisfit * unit)) limits_[j] = 0.0;
-        const bool isWeak = longLever * longLever * rows_.GetNews(j) * weights_[j] * weights_[j] < 1.0;
-        if (fastest > 0.0 && rows_.Counts(j) && isWeak) limits_[j] = FindLimit(j, fastest);
-        areAny |= former > 0.0 || limits_[j] > 0.0;
-    }
-    if (areAny) FactorizeRows();
-}
-
-/// What a row says besides the others is the root of 1 / λ, where λ is the impulse that gives it a speed of one. In the
-/// dead centre it is nothing, and changes its sign. How much it is, as long before as the mechanism goes on about as it
-/// moves, whatever pushes it; 0: it cannot go on, like a rope that is taut between posts.
-double TreeDynamics::FindLimit(int row, double fastest) {
-    constexpr double slight = 0.3;  // share of the speed that loads change
-    multipliers_.assign(errors_.size(), 0.0);
-    multipliers_[row] = 1.0;
-    change_.assign(velocities_.size(), 0.0);
-    rows_.Solve(multipliers_.data(), change_.data());
-    tree_.FindRates(change_.data());
-    const double impulse = multipliers_[row], share = fastest / FindFastestInLoops(change_);
-    const auto measureBend = [&](double factor) {
-        for (std::size_t i = 0; i < velocities_.size(); ++i)
-            equations_.velocities[i]->SetResult(velocities_[i] + factor * change_[i]);
-        list_.Update();
-        double bend = 0.0;
-        for (std::size_t k = 0; k < errors_.size(); ++k)
-            bend += multipliers_[k] * *rowBiases_[k];
-        return bend;
-    };
-    // Bends grow with the square of the velocities.
-    const double change = (measureBend(share) - measureBend(-share)) / (4.0 * share), bend = measureBend(0.0);
-    double size = 0.0;
-    for (std::size_t k = 0; k < errors_.size(); ++k)
-        size += std::abs(multipliers_[k]) * (k < isPoint_.size() && isPoint_[k] ? equations_.GetReach() : 1.0);
-    const double ofTurn = widestTurn / fastest;
-    if (!(0.5 * std::abs(bend) * ofTurn * ofTurn < mostMisfit * size)) return 0.0;
-    double ofLoads = HUGE_VAL;
-    if (!carried_.empty()) {  // without this row
-        for (std::size_t i = 0; i < change_.size(); ++i)
-            change_[i] = accelerations_[i] - carried_[row] / impulse * change_[i];
-        ofLoads = slight * fastest / FindFastestInLoops(change_);
-    }
-    constexpr double mostTurn = 0.01;  // of what a row says: where that is x, rounding turns it by rounding / x²
-    const double time = ofLoads < step ? std::sqrt(rounding_ / mostTurn) / fastest : std::min(ofTurn, ofLoads);
-    return time * std::abs(change) / std::pow(impulse, 1.5);
-}
-
-/// Radians in a time of one, or lengths as shares of the mechanism's reach.
-double TreeDynamics::FindFastestInLoops(const std::vector<double>& rates) const {
-    double fastest = 0.0;
-    for (const Entry& entry : jacobian_)
-        fastest = std::max(fastest, std::abs(rates[entry.dof]) * reaches_[entry.dof]);
-    return fastest / equations_.GetReach();
 }
 
 /// On its way along a curve a point is held across other axes from time to time. Then other rows are redundant.
@@ -211,7 +127,8 @@ void TreeDynamics::ChooseRows(bool isChanged) {
     usualRank_ = rows_.GetRank();
     for (std::size_t j = 0; j < isChosen_.size(); ++j)
         isChosen_[j] = rows_.Counts(j) ? 1 : 0;
-    FactorizeRows();
+    ReadRows(false);
+    rows_.Factorize(leastNews * leastNews);
 }
 
 /// Whatever the unit of length is.
@@ -337,11 +254,8 @@ void TreeDynamics::ReadRows(bool areWeighed) {
             if (isRead && MeasureEntry(*entry) > rounding_) column_[entry->dof] = *entry->value;
         }
         if (isRead) tree_.FindChanges(column_.data());
-        double weight = areWeighed ? weights_[j] : 1.0;
-        if (areWeighed && j < std::ssize(areBeside_) && areBeside_[j]) weight *= shareBeside;
-        if (!areWeighed && limits_[j] > 0.0)
-            weight = std::min(leastNews * std::sqrt(MeasureSquare(column_)) / limits_[j], 1.0);
-        rows_.Add(isRead ? std::span<const double>(column_) : std::span<const double>(), weight);
+        rows_.Add(isRead ? std::span<const double>(column_) : std::span<const double>(),
+                  areWeighed ? weights_[j] : 1.0);
     }
 }
 
@@ -382,9 +296,6 @@ void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, 
         rows_.Solve(multipliers_.data(), accelerations.data());
     }
     tree_.FindRates(accelerations.data());
-    if (errors_.empty()) return;
-    carried_ = multipliers_;
-    accelerations_ = accelerations;
 }
 
 void TreeDynamics::AddLoad(int number, const VEQDynWrench& load, std::vector<double>& forces) const {
@@ -413,8 +324,17 @@ void TreeDynamics::ComputeResponse(std::vector<double>& forces) const {
     if (MeasureSquare(forces) < rounding * size) std::ranges::fill(forces, 0.0);  // held by the loops
 }
 
+bool TreeDynamics::IsInDeadCentre() const {
+    if (!guides_.empty()) return false;  // places on curves stand still where the mechanism goes on
+    const double least = GetLeastNews();
+    for (int j = 0; j < std::ssize(isChosen_); ++j) {
+        if (isChosen_[j] != 0 && rows_.GetNews(j) < least * least) return true;
+    }
+    return false;
+}
+
 int TreeDynamics::GetNbFreeDofs() const {
-    if (flexibleLinks_.empty()) return GetNbDofs() - GetNbIndependentRows();
+    if (flexibleLinks_.empty()) return GetNbDofs() - rows_.GetRank();
     LoopRows ofJoints;
     ofJoints.Clear(GetNbDofs());
     std::vector<double> column;
@@ -436,7 +356,7 @@ int TreeDynamics::GetNbFreeDofs() const {
 double TreeDynamics::GetLargestError(bool ofIndependentRows) const {
     double largest = 0.0;
     for (std::size_t j = 0; j < errors_.size(); ++j) {
-        if (ofIndependentRows && !rows_.Counts(j)) continue;
+        if (ofIndependentRows && isChosen_[j] == 0) continue;
         const double unit = j < isPoint_.size() && isPoint_[j] ? equations_.GetReach() : 1.0;
         if (isIdle_.empty() || !isIdle_[j]) largest = std::max(largest, std::abs(*errors_[j]) / unit);
     }

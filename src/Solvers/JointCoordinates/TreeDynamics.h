@@ -43,12 +43,8 @@ public:
     void ChooseRows(bool isChanged = false);
     /// What was found: 1 for each row that counts, 0 for the redundant ones. Takes effect with the next state.
     const std::vector<int>& GetIndependentRows() const { return isChosen_; }
-    /// Near dead centres, what rows have to say to count; 0: any news.
-    const std::vector<double>& GetDeadCentres() const { return limits_; }
-    void SetIndependentRows(const std::vector<int>& rows, const std::vector<double>& deadCentres) {
+    void SetIndependentRows(const std::vector<int>& rows) {
         isChosen_ = rows;
-        limits_ = deadCentres;
-        limits_.resize(rows.size());
         usualRank_ = static_cast<int>(std::ranges::count(rows, 1));
         guidedComponents_.clear();
         factorizedPositions_.clear();
@@ -71,16 +67,20 @@ public:
     /// coordinates in which the mass matrix is one: the product of two responses is what either does along the other.
     void ComputeResponse(std::vector<double>& forces) const;
 
-    /// Where all rods of a loop lie in one line, its rows do not tell which way it goes on. In the states to come a row
-    /// that hardly tells does not count, and a loop that moves goes on as it does.
-    void WatchDeadCentres();
-    /// As long as loads have to leave the motion as it is for that, or only rounding hides the way.
-    double step = 0.0;
+    /// Whether rows that count elsewhere follow from others there, or nearly: then they do not tell which way the
+    /// mechanism goes on.
+    bool IsInDeadCentre() const;
+    /// What rows have to say besides others, as a share, to tell the way. Where that is x, loops that are closed but
+    /// for rounding leave the mechanism off by rounding / x, and turn what the rows say by rounding / x².
+    double GetLeastNews() const {
+        constexpr double mostTurn = 0.01;
+        return std::sqrt(rounding_ / mostTurn);
+    }
     int GetNbDofs() const { return biasForces_.size(); }
     /// That are read for every state: the time which it takes grows with them.
     int GetNbFunctions() const { return list_.GetNbFunctions(); }
     /// How many rows count.
-    int GetNbIndependentRows() const { return static_cast<int>(std::ranges::count(isChosen_, 1)); }
+    int GetNbIndependentRows() const { return rows_.GetRank(); }
     /// Degrees of freedom that the rows leave, as the mechanism stands; modes are none.
     int GetNbFreeDofs() const;
 
@@ -149,9 +149,6 @@ private:
         const double* value;
     };
     void WeighRows();
-    void FactorizeRows();
-    double FindLimit(int row, double fastest);
-    double FindFastestInLoops(const std::vector<double>& rates) const;
     double MeasureEntry(const Entry& entry) const;
     bool HaveRowsChanged();
     void AddSmallestChange(std::vector<double>& rates);
@@ -199,7 +196,6 @@ private:
     std::vector<Entry> jacobian_;
     std::vector<double> reaches_;  // of each degree of freedom: how far a rate of one moves masses, about
     std::vector<char> isPoint_;    // rows that hold a point
-    std::vector<char> areBeside_;  // rows of joints that tie the same bodies as one of the tree
     std::vector<double> weights_;  // of the rows, work space
     std::vector<const PointGuide*> guides_;
     std::vector<int> guidedComponents_, newComponents_;  // that their rows stand for; empty: not known
@@ -213,12 +209,9 @@ private:
     std::vector<LinkTree::Resistance> resistances_;  // of the degrees of freedom
     UnitInertia unitInertia_;
     double rounding_ = 1e-12;
-    LoopRows rows_;                                // in the changes of the tree
-    std::vector<double> limits_;                   // `GetDeadCentres`
-    std::vector<double> carried_, accelerations_;  // multipliers and accelerations that were computed last
-    std::vector<double> velocities_;               // work space
-    std::vector<int> isChosen_;                    // of the rows: 1, or 0 for a redundant one
-    int usualRank_ = 0;                            // how many were found; 0: not known
+    LoopRows rows_;              // in the changes of the tree
+    std::vector<int> isChosen_;  // of the rows: 1, or 0 for a redundant one
+    int usualRank_ = 0;          // how many were found; 0: not known
     std::vector<double> column_;
     std::vector<double> change_;
     std::vector<double> multipliers_;

@@ -50,7 +50,6 @@ void TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
     step_ = h;
     timeLeft_ = std::max(timeLeft, h);
     tree_.Keep();
-    dynamics_.step = type == TYVDyn_DASSL ? HUGE_VAL : h;
     correction_.clear();
     paces_.clear();
     paceTerms_.clear();

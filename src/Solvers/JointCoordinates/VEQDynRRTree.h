@@ -144,6 +144,7 @@ private:
     void ShareMomentum(const std::vector<VEQDynTwist>& velocities);
     void FindSharedRates(const std::vector<VEQDynTwist>& motions);
     void CloseLoops(VEQDynRRDataForIntegrator& state);
+    double PassDeadCentre(VEQDynRRDataForIntegrator& state);
     void WatchRank();
 
     // Modes of flexible bodies (TreeFlexibility.cpp)

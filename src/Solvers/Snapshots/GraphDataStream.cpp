@@ -436,12 +436,9 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     m.stepping.variableStep.VisitMemory([&](auto&... fields) { Visit(bytes, fields...); });
     Visit(bytes, m.bodyMemories, m.jointMemories, m.contacts, m.latestContacts, m.sleepers, m.states);
     // Older files end here, and so do those of models that need no more, for older readers.
-    bool hasDeadCentres = false;
-    for (std::size_t i = 0; i <= m.furtherIslands.size(); ++i)
-        hasDeadCentres |= std::ranges::any_of(m.GetIsland(i).deadCentres, [](double limit) { return limit > 0.0; });
-    const bool hasCargo = hasDeadCentres || std::ranges::any_of(m.vehicles, [](const auto& vehicle) {
-                              return vehicle.cargo.force != VEQTYV3Vector() || vehicle.cargo.torque != VEQTYV3Vector();
-                          });
+    const bool hasCargo = std::ranges::any_of(m.vehicles, [](const auto& vehicle) {
+        return vehicle.cargo.force != VEQTYV3Vector() || vehicle.cargo.torque != VEQTYV3Vector();
+    });
     const bool isAnyOff = hasCargo || std::ranges::any_of(m.jointMemories, &VEQDynGraphDataModel::JointMemory::isOff);
     const bool hasTurns = isAnyOff || std::ranges::any_of(m.turns, [](double turn) { return turn != 0.0; });
     const bool isSettling = hasTurns || std::ranges::any_of(m.bodyMemories, [](const auto& body) {
@@ -468,9 +465,6 @@ void Field(Bytes& bytes, VEQDynGraphDataModel& m) {
     if (!bytes.HasMore(hasCargo)) return;
     for (VEQDynGraphDataModel::VehicleMemory& vehicle : m.vehicles)
         Field(bytes, vehicle.cargo);
-    if (!bytes.HasMore(hasDeadCentres)) return;
-    for (std::size_t i = 0; i <= m.furtherIslands.size(); ++i)
-        Field(bytes, m.GetIsland(i).deadCentres);
 }
 
 }  // namespace

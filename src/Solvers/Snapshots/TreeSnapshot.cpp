@@ -48,7 +48,6 @@ void VEQDynRRTree::Store(const ModelObjects& objects, VEQDynIslandDataModel& isl
     island.exactSteps.left.layout = nullptr;
     exactIntegration_.Store(island.dae);
     island.tension = tension_;
-    island.deadCentres = dynamics_.GetDeadCentres();
 }
 
 bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel& island) const {
@@ -76,7 +75,6 @@ bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel
            island.integrator.state.accelerations.size() == nbVelocities &&
            island.matrixProblem1.tables[0].size() == equations_.GetRows().size() &&
            (island.tension.empty() || island.tension.size() == nbLinks) &&
-           isEmptyOr(equations_.GetRows().size())(island.deadCentres) &&
            (!island.steps.hasFormer || isState(island.steps.former)) &&
            std::ranges::all_of(island.steps.probes, isEmptyOr(nbVelocities)) &&
            std::ranges::all_of(std::array{exact.byVelocity, exact.byPosition, exact.matrix}, isMatrix) && hasMatrix &&
@@ -99,7 +97,7 @@ void VEQDynRRTree::Restore(const VEQDynIslandDataModel& island) {
     VEQDynTimeIntegrator::Memory steps = island.steps;
     steps.former.layout = &layout_;
     integrator_.SetMemory(steps);
-    dynamics_.SetIndependentRows(island.matrixProblem1.tables[0], island.deadCentres);
+    dynamics_.SetIndependentRows(island.matrixProblem1.tables[0]);
     dynamics_.SetState(state_.positions, state_.velocities);
     MechanismIntegration::Memory exactSteps = island.exactSteps;
     exactSteps.left.layout = &layout_;
