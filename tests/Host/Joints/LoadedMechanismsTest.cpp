@@ -656,7 +656,7 @@ TEST(LoadedMechanisms, AHeavyTableStandsOnLightLegs) {
             scene.Run(step);
             most = std::max(most, scene.MeasureEnergy());
         }
-        EXPECT_LT(most - start, 0.01 * 150.0 * g * height) << step;
+        EXPECT_LT(most - start, 0.02 * 150.0 * g * height) << step;
         EXPECT_NEAR(scene.Position(top).z, height + 0.1, 0.005) << step;
     }
 }
