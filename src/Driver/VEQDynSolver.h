@@ -229,8 +229,8 @@ public:
     /// would take through each other; then the rest in the same way. False when something could not be moved.
     bool TakeInParts(TakenStep step, const std::function<void(TakenStep)>& accept);
     /// Loads may have taken bodies through each other in a step that has been tried. Then it is tried again, until they
-    /// meet.
-    TakenStep EndWhereBodiesMeet(TakenStep step);
+    /// meet. What has been tried is the rest of a step of which so much time is done.
+    TakenStep EndWhereBodiesMeet(TakenStep step, double done);
     /// After which share of a step that has been tried two such bodies meet; 1 for none. In later trials of the same
     /// step it is known that they go more steadily than loads alone would take them.
     double FindMeeting(bool areSteady);

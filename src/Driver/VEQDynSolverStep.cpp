@@ -306,7 +306,7 @@ bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenSte
     wholeStep_ = whole;
     LoadsOfParts loads;
     while (true) {
-        step = EndWhereBodiesMeet(std::move(step));
+        step = EndWhereBodiesMeet(std::move(step), GetTime() - begin);
         isSolved &= step.GetStatus() == 0;
         accept(std::move(step));
         if (part < whole) loads.Add(part, motionSolver_->GetJoints(), FindContacts());
@@ -326,9 +326,11 @@ bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenSte
     return isSolved;
 }
 
-TakenStep VEQDynSolver::EndWhereBodiesMeet(TakenStep step) {
+TakenStep VEQDynSolver::EndWhereBodiesMeet(TakenStep step, double done) {
     constexpr int mostOfPart = 8, mostOfStep = 32;  // trials: whoever is thrown on a heap meets one after the other
     constexpr double shortest = 1e-6;  // share of the step: a joint that closes takes bodies into others at no speed
+    constexpr double little = 0.01;    // share of the step: who has met others so often in it will not get through
+    if (nbTakenBack_ >= mostOfPart && done < little * (done + stepping_.substep)) return step;
     for (int i = 0; i < mostOfPart && nbTakenBack_ < mostOfStep && step.MayGoBack(); ++i) {
         const double share = FindMeeting(i > 0);
         if (share == 1.0 || share * stepping_.substep < shortest * wholeStep_) break;
