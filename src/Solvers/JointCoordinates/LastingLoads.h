@@ -26,7 +26,7 @@ public:
     void AddOfContact(int link, const VEQDynWrench& load);
 
     /// The mechanism stands as it does when they begin to push. Joints with such a tension, by link, hold where they
-    /// are pressed; empty: it is not known.
+    /// are pressed; empty: it is not known, and the contacts alone tell.
     void Begin(const std::vector<VEQTYV3x3Matrix>& tension);
     /// The same, but everything goes on to push along the degrees of freedom: by these forces.
     std::vector<double>& HoldAll();
@@ -35,6 +35,7 @@ public:
 
 private:
     void Reserve();
+    std::vector<double> MeasurePullsOfContacts() const;
 
     TreeDynamics& dynamics_;
     std::vector<double> forces_;          // that stay, along the degrees of freedom; empty: nothing pushes

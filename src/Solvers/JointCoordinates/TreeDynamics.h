@@ -104,8 +104,11 @@ public:
     /// The same with other wishes, as far as they can be fulfilled together.
     void ImposeRates(const WantedRates& wanted, std::vector<double>& velocities);
 
-    /// From a link's joint to its body's centre of mass, in world axes.
-    VEQTYV3Vector GetArm(int link) const { return GetCenter(link) - placements_[link]->GetVector(); }
+    /// Where a link has its joint, and its centre of mass.
+    VEQTYV3Point GetPlace(std::size_t link) const { return placements_[link]->GetVector(); }
+    VEQTYV3Point GetCenter(std::size_t link) const {
+        return *placements_[link] * VEQTYV3Point(equations_.GetLinks()[link].inertia.GetCoG());
+    }
     /// Of one body at the last state.
     Momentum ComputeBodyMomentum(std::size_t link) const;
 
@@ -132,9 +135,6 @@ private:
         static Inertia Make(double mass, const VEQTYV3Vector& center, const VEQTYV3x3Matrix& aboutCenter);
     };
 
-    VEQTYV3Point GetCenter(std::size_t link) const {
-        return *placements_[link] * VEQTYV3Point(equations_.GetLinks()[link].inertia.GetCoG());
-    }
     /// The load about the point of reference.
     VEQDynWrench MoveToReference(int link, const VEQDynWrench& load) const {
         return {load.force, load.torque + Cross(GetCenter(link) - reference_, load.force)};

@@ -629,35 +629,40 @@ TEST(LoadedMechanisms, AnEngineThatCoastsKeepsItsEnergy) {
     }
 }
 
-/// Four legs with strong motors in hip and knee, and feet of 30 g that turn freely.
+/// Three or four legs with strong motors in hip and knee, and feet of 30 g that turn freely. They are pressed from the
+/// first step on, when their joints have not yet carried anything.
 TEST(LoadedMechanisms, AHeavyTableStandsOnLightLegs) {
     constexpr double leg = 0.3, mass = 0.03, height = 2 * leg + 0.04;
-    constexpr int nbLegs = 4;
-    for (const double step : {0.01, 0.02}) {
-        LoadedScene scene({true, step, 150.0});
-        scene.Floor();
-        TYVDynRigidBody* top = scene.Free(scene.Box({0.3, 0.3, 0.1}, 150.0, {0, 0, height + 0.1}));
-        for (int k = 0; k < nbLegs; ++k) {
-            const double angle = 2.0 * std::numbers::pi * k / nbLegs;
-            const Vector at = {0.25 * std::cos(angle), 0.25 * std::sin(angle), 0};
-            const Vector axis = {-std::sin(angle), std::cos(angle), 0};
-            TYVDynRigidBody* last = top;
-            for (const double z : {height, height - leg}) {
-                TYVDynRigidBody* part = scene.Part(mass, mass * leg * leg / 12, at + Vector{0, 0, z - 0.5 * leg});
-                scene.Hinge(last, part, at + Vector{0, 0, z}, axis)->SetMotor(0.0, 1000.0);
-                last = part;
+    for (const int nbLegs : {3, 4}) {
+        for (const double step : {0.01, 0.02}) {
+            for (const double aside : {0.0, 1e-10, 2e-10, 3e-10}) {  // by a hair, which must not matter
+                LoadedScene scene({true, step, 150.0});
+                scene.Floor();
+                TYVDynRigidBody* top = scene.Free(scene.Box({0.3, 0.3, 0.1}, 150.0, {aside, 0, height + 0.1}));
+                for (int k = 0; k < nbLegs; ++k) {
+                    const double angle = 2.0 * std::numbers::pi * k / nbLegs;
+                    const Vector at = {0.25 * std::cos(angle), 0.25 * std::sin(angle), 0};
+                    const Vector axis = {-std::sin(angle), std::cos(angle), 0};
+                    TYVDynRigidBody* last = top;
+                    for (const double z : {height, height - leg}) {
+                        TYVDynRigidBody* part =
+                            scene.Part(mass, mass * leg * leg / 12, at + Vector{0, 0, z - 0.5 * leg});
+                        scene.Hinge(last, part, at + Vector{0, 0, z}, axis)->SetMotor(0.0, 1000.0);
+                        last = part;
+                    }
+                    TYVDynRigidBody* foot = scene.Free(scene.Box({0.05, 0.05, 0.02}, mass, at + Vector{0, 0, 0.02}));
+                    scene.Hinge(last, foot, at + Vector{0, 0, 0.04}, axis);
+                }
+                const double start = scene.MeasureEnergy();
+                double most = start;
+                for (int i = 0; i < 1.0 / step; ++i) {
+                    scene.Run(step);
+                    most = std::max(most, scene.MeasureEnergy());
+                }
+                EXPECT_LT(most - start, 1e-3 * 150.0 * g * height) << nbLegs << " legs, " << step << ", " << aside;
+                EXPECT_NEAR(scene.Position(top).z, height + 0.1, 0.001) << nbLegs << " legs, " << step << ", " << aside;
             }
-            TYVDynRigidBody* foot = scene.Free(scene.Box({0.05, 0.05, 0.02}, mass, at + Vector{0, 0, 0.02}));
-            scene.Hinge(last, foot, at + Vector{0, 0, 0.04}, axis);
         }
-        const double start = scene.MeasureEnergy();
-        double most = start;
-        for (int i = 0; i < 1.0 / step; ++i) {
-            scene.Run(step);
-            most = std::max(most, scene.MeasureEnergy());
-        }
-        EXPECT_LT(most - start, 0.02 * 150.0 * g * height) << step;
-        EXPECT_NEAR(scene.Position(top).z, height + 0.1, 0.005) << step;
     }
 }
 
