@@ -56,10 +56,9 @@ std::optional<VEQDynClearance> FindClearance(const VEQDynShape& shape, const VEQ
     if (shape.GetKind() != eMesh || shape.GetDistanceField()) return shape.GetClearance(point, outside);
     const auto place = static_cast<const VEQDynMesh&>(shape).FindNearestPlace(point, std::max(radius, deepest));
     if (!place) return {};
-    const double distance = outside ? place->distance : -place->distance;
-    VEQTYV3Vector normal = distance > 0.0 ? point - place->point : place->point - point;
-    if (!(distance > -deepest) || !(normal.Normalize() > 0.0)) return {};
-    return VEQDynClearance{distance, normal};
+    const VEQDynClearance clearance{place->distance, place->normal};
+    if (!(place->distance * (outside ? 1.0 : -1.0) > -deepest)) return {};
+    return outside ? clearance : -clearance;
 }
 
 }  // namespace
@@ -73,6 +72,38 @@ std::optional<DeformableView::Touch> DeformableView::FindTouch(const VEQDynColli
     const auto clearance = FindClearance(*shape, local, radius / unit, deepest / unit, outside);
     if (!clearance || !(unit * clearance->distance < radius)) return {};
     return Touch{TurnFromWorld(other.GetTransformationRef() * clearance->normal), radius - unit * clearance->distance};
+}
+
+std::optional<DeformableView::Touch> DeformableView::FindTouchOnWay(const VEQDynCollidable& other,
+                                                                    const VEQTYV3Vector& from, const VEQTYV3Vector& to,
+                                                                    double radius, double deepest) const {
+    // Who is farther from the surface than he has come has not been at it.
+    const VEQTYV3Vector way = to - from;
+    const double length = way.Norm(), reach = std::max(radius, length);
+    const auto look = [&](const VEQTYV3Vector& x) { return FindTouch(other, x, reach, deepest, /*outside*/ true); };
+    std::optional<Touch> touch = look(to);
+    if (touch && reach - touch->depth < length) {
+        // As far as there is free room around, nothing is met.
+        constexpr int mostSteps = 30;
+        const double arrived = 1e-3 * length;
+        double gone = 0.0;
+        for (int i = 0; i < mostSteps && gone < length; ++i) {
+            const VEQTYV3Vector place = from + gone / length * way;
+            const auto near = look(place);
+            if (!near) break;
+            const double room = reach - near->depth;
+            if (room <= arrived) {
+                if (!(Dot(near->normal, touch->normal) > 0.5)) {
+                    touch = Touch{near->normal, near->depth - Dot(to - place, near->normal)};
+                }
+                break;
+            }
+            gone += room - 0.5 * arrived;  // on the surface an edge would no longer tell the side
+        }
+    }
+    if (!touch || !(touch->depth > reach - radius)) return {};
+    touch->depth -= reach - radius;
+    return touch;
 }
 
 VEQDynTwist DeformableView::SeeMotion(const VEQDynPhysical& other) const {

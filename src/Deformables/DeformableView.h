@@ -27,6 +27,10 @@ struct DeformableView {
     /// A mesh without a distance field is only a surface: what lies deeper than this is behind it, and free.
     std::optional<Touch> FindTouch(const VEQDynCollidable& other, const VEQTYV3Vector& x, double radius, double deepest,
                                    bool outside) const;
+    /// The same for a vertex that has come straight from another place: it stays on the side of a solid that it has met
+    /// first, however thin that is and however deep it has got.
+    std::optional<Touch> FindTouchOnWay(const VEQDynCollidable& other, const VEQTYV3Vector& from,
+                                        const VEQTYV3Vector& to, double radius, double deepest) const;
 
     /// Bodies that the host or nobody moves feel no push.
     static bool IsPushable(const VEQDynPhysical* other) {

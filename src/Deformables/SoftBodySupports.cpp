@@ -135,6 +135,13 @@ Eigen::Matrix3d SoftBodySupports::GetStiffness(const Support& support) {
     return support.stiffness * normal * normal.transpose();
 }
 
+VEQTYV3Vector SoftBodySupports::GetWayAhead(const Support& support, const VEQTYV3Vector& place) const {
+    if (support.carrier < 0) return {};
+    const SoftBodyCarrier& carrier = carriers_[support.carrier];
+    if (!DeformableView::IsHeldByOthers(*carrier.body)) return {};  // it has yielded at once
+    return carrier.Drift(place) + carrier.Detour(place) + carrier.Move(place);
+}
+
 void SoftBodySupports::Settle() {
     for (Support& support : supports_) {
         if (support.isContact) support.load = support.force;

@@ -268,11 +268,12 @@ private:
         CollidableHold collidable;
         bool outside;
     };
-    /// What a vertex has come to carry, for the next step.
+    /// What a vertex has come to carry, for the next step, and where it then was on the obstacle.
     struct Load {
         int vertex;
         std::size_t obstacle;
         VEQTYV3Vector force;
+        VEQTYV3Point place;  // in the obstacle's frame
     };
     std::vector<Load> loads_;           // in the order of vertices and obstacles
     std::vector<std::size_t> touched_;  // obstacles, by contact of the step

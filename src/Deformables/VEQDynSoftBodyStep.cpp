@@ -441,16 +441,20 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
             if (!collidable) continue;
             // The carrier is met where it feels the step.
             const VEQTYV3Vector drift = carriers[o].Drift(x_[i]), detour = carriers[o].Detour(x_[i]);
-            const auto touch =
-                view.FindTouch(*collidable, x_[i] - drift - detour, thickness_ + slack, deepest, obstacle.outside);
-            if (!touch) continue;
             while (former != loads_.end() &&
                    std::pair(former->vertex, former->obstacle) < std::pair(static_cast<int>(i), o))
                 ++former;
             const bool isFormer =
                 former != loads_.end() && former->vertex == static_cast<int>(i) && former->obstacle == o;
-            // Where the vertex would be if it stuck to the place where it was.
             const VEQDynPhysical* body = collidable->AsPhysical();
+            const VEQTYV3Vector from = isFormer ? view.FromWorld(collidable->GetTransformationRef() * former->place)
+                                                : start_[i] + h * view.SeeVelocity(body, x_[i]) - drift;
+            const VEQTYV3Vector to = x_[i] - drift - detour;
+            const double radius = thickness_ + slack;
+            const auto touch = obstacle.outside ? view.FindTouchOnWay(*collidable, from, to, radius, deepest)
+                                                : view.FindTouch(*collidable, to, radius, deepest, /*outside*/ false);
+            if (!touch) continue;
+            // Where the vertex would be if it stuck to the place where it was.
             const VEQTYV3Vector stuck =
                 isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i], touch->normal) + detour : x_[i];
             const double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
@@ -479,16 +483,19 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
 
 /// Remembers what the contacts carry, for the next step and for the host.
 void VEQDynSoftBody::TellContacts() {
+    const DeformableView view = GetView();
     loads_.clear();
     if (obstacles_.empty()) return;
     std::fill(contacts_.begin(), contacts_.end(), Contact());
     auto obstacle = touched_.begin();
     for (const SoftBodySupports::Support& support : supports_.GetAll()) {
         if (!support.isContact) continue;
-        const std::size_t o = *obstacle++;
+        const std::size_t o = *obstacle++, v = support.vertex;
+        const VEQDynCollidable& collidable = *obstacles_[o].collidable.Get();
+        const VEQTYV3Vector place = x_[v] - supports_.GetWayAhead(support, x_[v]);
+        loads_.push_back(
+            {support.vertex, o, support.load, collidable.GetTransformationRef().Inverse() * view.ToWorld(place)});
         if (!(Dot(support.load, support.normal) > 0.0)) continue;
-        loads_.push_back({support.vertex, o, support.load});
-        const std::size_t v = support.vertex;
         if (contacts_[v].touches) continue;
         const VEQTYV3Vector back = x_[v] - free_[v];
         const double depth = Dot(support.place - free_[v], support.normal);

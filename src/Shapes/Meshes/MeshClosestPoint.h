@@ -49,6 +49,7 @@ private:
 struct SurfacePlace {
     double distance;  // negative behind the surface
     VEQTYV3Vector point;
+    VEQTYV3Vector normal;  // unit, away from the surface; on it the mean of the faces there
 };
 
 /// Nothing where the surface does not come within the reach.
@@ -63,6 +64,9 @@ std::optional<SurfacePlace> FindNearestPlace(const VEQTYV3Vector& p, double reac
 
     SurfaceNormal normal(place.GetPoint(), tolerance);
     visitNear(place.GetPoint(), tolerance, [&](const VEQTYV3Vector(&corners)[3]) { return normal.Add(corners); });
-    const double distance = std::sqrt(place.GetSquareDistance());
-    return SurfacePlace{Dot(p - place.GetPoint(), normal.Get()) < 0.0 ? -distance : distance, place.GetPoint()};
+    const VEQTYV3Vector way = p - place.GetPoint();
+    const double side = Dot(way, normal.Get()) < 0.0 ? -1.0 : 1.0, distance = way.Norm();
+    VEQTYV3Vector outward = distance > tolerance ? side * way : normal.Get();
+    outward.Normalize();
+    return SurfacePlace{side * distance, place.GetPoint(), outward};
 }

@@ -68,7 +68,7 @@ std::optional<SurfacePlace> VEQDynMesh::FindNearestPlace(const VEQTYV3Vector& p,
     if (shells.IsEmpty()) return place;
     VEQTYV3Vector onShell;
     const double depth = shells.FindDepth(p, GetWeldTolerance(), onShell);
-    if (depth > 0.0) place = {-depth, onShell};
+    if (depth > GetWeldTolerance()) place = {-depth, onShell, (onShell - p) / depth};
     return place;
 }
 

@@ -585,6 +585,52 @@ TEST(SoftBody, TouchesAnotherThatTouchesIt) {
     EXPECT_NEAR(upper.GetCenter().z - lower.GetCenter().z, 0.21, 0.02);
 }
 
+/// Corners on corners, a plate that is thinner than the way of a step, and one that weighs next to nothing.
+TEST(SoftBody, DoesNotFallThroughWhatIsUnderIt) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {1e-3, 1e-2, 2e-2}) {
+            SCOPED_TRACE(testing::Message() << "step " << step << (inJointCoordinates ? ", joint coordinates" : ""));
+            Scene scene({.step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            const auto drop = [&](double x, double height) {
+                TYVDynSoftBody* cube = scene.SoftCube(0.25, 1.0);
+                cube->SetPosition(x, 0, height);
+                scene.solver->AddSoftBody(cube);
+                return cube;
+            };
+            const auto getHeight = [](TYVDynSoftBody* cube) {
+                double x, y, z, centre[3];
+                cube->GetPosition(x, y, z);
+                cube->ComputeCenterOfMass(&centre[0], &centre[1], &centre[2]);
+                return z + centre[2];
+            };
+            TYVDynSoftBody *lower = drop(0, 0.255), *upper = drop(0, 1.3);
+            lower->AddCollidable(scene.Floor(), 1);
+            lower->AddCollidable(upper, 1);
+            upper->AddCollidable(lower, 1);
+
+            TYVDynRigidBody* thin = scene.Box({0.5, 0.5, 0.001}, 1.0, {2, 0, 1});
+            thin->SetFixed(true);
+            TYVDynSoftBody* fast = drop(2, 3.0);
+            fast->AddCollidable(thin, 1);
+
+            TYVDynRigidBody* light = scene.Box({0.5, 0.5, 0.02}, 0.05, {4, 0, 1});
+            auto* slider = scene.Join(scene.Factory()->CreateSliderJoint(thin, light), {4, 0, 1}, {0, 0, 1});
+            auto* spring = scene.Keep(scene.Factory()->CreateDofSpring(slider, 0));
+            spring->SetStiffness(1000.0);
+            spring->SetDamping(10.0);
+            scene.solver->AddSpring(spring);
+            TYVDynSoftBody* sprung = drop(4, 1.276);
+            sprung->AddCollidable(light, 1);
+
+            scene.Run(4.0);
+            EXPECT_NEAR(getHeight(upper), 0.76, 0.002);
+            EXPECT_NEAR(getHeight(fast), 1.256, 0.002);
+            EXPECT_NEAR(getHeight(sprung), 1.275 - 1.05 * 9.81 / 1000.0, 0.01);
+        }
+    }
+}
+
 TEST(SoftBody, IsNoCollidableOfItsOwn) {
     Scene scene;  // sees that it is freed
     SoftCube cube(scene, 1, 1.0, {}, 1.0);
