@@ -41,7 +41,7 @@ TEST(GraphDataStream, ReadsWhatWasWritten) {
         VEQDynGraphDataModel model;
         ASSERT_TRUE(Read(bytes, model));
         EXPECT_EQ(model.nodes.size(), 4u);
-        EXPECT_EQ(model.furtherIslands.size(), 1u);
+        EXPECT_EQ(model.islands.size(), 2u);
         EXPECT_FALSE(model.contacts.empty());
         EXPECT_EQ(Write(model), bytes);
     }

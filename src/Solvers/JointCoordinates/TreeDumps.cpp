@@ -13,7 +13,6 @@
 #include "Joint/Controllers/VEQDynDofController.h"
 #include "Model/Controllers/VEQDynParamController.h"
 #include "Model/Simulation.h"
-#include "Solvers/JointCoordinates/ProblemDump.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"

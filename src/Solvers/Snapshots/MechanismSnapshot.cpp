@@ -225,12 +225,12 @@ std::shared_ptr<Model> VEQDynMotionSolverImpSC::BuildGraphDataModel(bool inHostU
         model->parameters.push_back(
             DescribeCoupling(static_cast<const VEQDynEquationParameterJoint&>(*joint), factory));
     }
+    model->islands.resize(std::max<std::size_t>(trees_.size(), 1));
     for (std::size_t i = 0; i < trees_.size(); ++i) {
         const auto& links = trees_[i]->GetEquations().GetParts().links;
         const auto root = std::ranges::find_if(links, [&](const auto& link) { return objects.Find(link.body) >= 0; });
         model->islandRoots.push_back(objects.Find(root->body));
-        if (i > 0) model->furtherIslands.emplace_back();
-        trees_[i]->Store(objects, model->GetIsland(i));
+        trees_[i]->Store(objects, model->islands[i]);
     }
     StoreMotion(objects, *model);
     return model;
@@ -284,9 +284,9 @@ bool VEQDynMotionSolverImpSC::RebuildFromGraphDataModel(const Model& model) {
     Arrange(objects, model);
     PrepareAsSwitched();  // which may put a mechanism together
     bool fits = AreJointsAlike(model, objects) && model.islandRoots.size() == trees_.size() &&
-                model.furtherIslands.size() + 1 == std::max<std::size_t>(trees_.size(), 1);
+                model.islands.size() == std::max<std::size_t>(trees_.size(), 1);
     for (std::size_t i = 0; i < trees_.size() && fits; ++i)
-        fits = trees_[i]->Fits(objects, model.GetIsland(i));
+        fits = trees_[i]->Fits(objects, model.islands[i]);
     if (fits) {
         RestoreMotion(objects, model);
     } else {
@@ -354,7 +354,7 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
         if (model.integratorType == TYVDyn_DASSL) {
             trees_[i]->GetExactIntegration().Configure(solver_.GetConfiguration(), GetSimulator().GetLongestStep());
         }
-        trees_[i]->Restore(model.GetIsland(i));
+        trees_[i]->Restore(model.islands[i]);
     }
     RestoreContacts(objects, model);
 }

@@ -90,10 +90,7 @@ struct VEQDynGraphDataModel {
     int stepSetting2 = 0;     // after which it may grow
     double stepFactor = 0.0;  // by this
 
-    VEQDynIslandDataModel firstIsland;  // empty without mechanisms
-    std::vector<VEQDynIslandDataModel> furtherIslands;
-    VEQDynIslandDataModel& GetIsland(std::size_t i) { return i == 0 ? firstIsland : furtherIslands[i - 1]; }
-    const VEQDynIslandDataModel& GetIsland(std::size_t i) const { return i == 0 ? firstIsland : furtherIslands[i - 1]; }
+    std::vector<VEQDynIslandDataModel> islands{1};  // without mechanisms an empty one
 
     // What the next step begins with besides
 
