@@ -1,109 +1,156 @@
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <span>
 #include <vector>
 
 #include "Frame/HostMessages.h"
 #include "Joint/Controllers/VEQDynDofController.h"
 #include "Joint/VEQDynInitialConditions.h"
 #include "Joint/VEQDynJoint.h"
+#include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/EquilibriumSearch.h"
-#include "Solvers/JointCoordinates/StaticEquilibrium.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
-#include "Solvers/JointCoordinates/VelocityPresolve.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynSolverConfig.h"
 
 // How mechanisms begin: speeds that suit joints, motors and the host, and places where they rest.
 
-template <class Visit>
-void VEQDynMotionSolverImpSC::ForEachPresolve(bool withControllers, Visit visit) {
-    Prepare();
-    for (const auto& tree : trees_) {
-        if (tree->HasGivenUp()) continue;
-        VelocityPresolve presolve(*tree);
-        for (const auto& joint : joints_) {
-            if (joint->GetBodyA().tree != tree.get() && joint->GetBodyB().tree != tree.get()) continue;
-            if (!joint->isOff && (withControllers || joint->dofControllers.empty())) presolve.AddMotors(*joint);
+namespace {
+
+/// Speeds that a mechanism is to have at once, besides what its joints hold: those of its motors, and those that the
+/// host wants. They are reached with as little change of the motion as possible, measured by the masses.
+class SpeedWishes {
+public:
+    explicit SpeedWishes(VEQDynRRTree& tree) : tree_(tree) {}
+
+    void AddMotors(VEQDynJoint& joint) {
+        VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
+        const int nbRows = joint.BuildRows(1.0, rows);
+        for (const VEQDynConstraintRow& row : std::span(rows, nbRows)) {
+            if (row.role != VEQDynConstraintRow::Role::eDrives || row.bias == 0.0) continue;
+            tree_.AddLoads(joint, {GetLoad(row, 0), GetLoad(row, 1)}, AddWish(-row.bias, row.strength));
         }
-        visit(presolve);
     }
+
+    /// Where the host wants another rate of a motor's degree of freedom than the motor, nothing that it wants counts.
+    void Add(const VEQDynInitialConditions& conditions) {
+        const std::vector<Wish> motors = wishes_;
+        for (const auto& [joint, dof, rate] : conditions.GetJointRates()) {
+            int number = dof;
+            const VEQDynJoint& owner = joint->GetElementaryJointOfDof(number);
+            const int index = tree_.GetEquations().FindDof(owner, number, false);
+            if (index < 0) continue;
+            std::vector<double>& factors = AddWish(rate);
+            factors[index] = 1.0;
+            const auto isAsGood = [](double a, double b) { return std::abs(a - b) < 1e-9; };
+            const bool contradicts =
+                rate != 0.0 && std::ranges::any_of(motors, [&](const Wish& motor) {
+                    return !isAsGood(motor.speed, rate) && std::ranges::equal(motor.factors, factors, isAsGood);
+                });
+            if (!contradicts) continue;
+            wishes_ = motors;
+            return;
+        }
+        const auto addAlongAxes = [&](const VEQDynPhysical& body, const VEQTYV3Vector& wanted, auto getLoad) {
+            if (body.tree != &tree_ || body.IsFixed()) return;
+            for (const VEQTYV3Vector& axis : {VEQTYV3Vector(1, 0, 0), VEQTYV3Vector(0, 1, 0), VEQTYV3Vector(0, 0, 1)})
+                tree_.GetDynamics().AddLoad(body.link, getLoad(axis), AddWish(Dot(wanted, axis)));
+        };
+        for (const auto& [body, point, velocity] : conditions.GetBodyVelocities()) {
+            const VEQTYV3Vector arm = point - body->GetState().comPosition;
+            addAlongAxes(*body, velocity, [&](const VEQTYV3Vector& axis) {
+                return VEQDynWrench{axis, Cross(arm, axis)};
+            });
+        }
+        for (const auto& [body, angularVelocity] : conditions.GetBodySpins())
+            addAlongAxes(*body, angularVelocity, [](const VEQTYV3Vector& axis) { return VEQDynWrench{{}, axis}; });
+    }
+
+    /// Sum of the differences between what is wanted and what is, times the strength of the motors.
+    double MeasureMissingPower() const {
+        double sum = 0.0;
+        for (const Wish& wish : wishes_)
+            sum += wish.strength * std::abs(MeasureGap(wish));
+        return sum;
+    }
+
+    /// How many speeds cannot be had.
+    int Fulfil() {
+        if (wishes_.empty()) return 0;
+        TreeDynamics::WantedRates wanted;
+        for (const Wish& wish : wishes_)
+            wanted.emplace_back(wish.factors, wish.speed);
+        tree_.ImposeRates(wanted);
+        return static_cast<int>(std::ranges::count_if(wishes_, [&](const Wish& wish) {
+            return !(std::abs(MeasureGap(wish)) <= 1e-9 * (1.0 + std::abs(wish.speed)));
+        }));
+    }
+
+private:
+    struct Wish {
+        std::vector<double> factors;  // of the velocities
+        double speed;
+        double strength;  // of the motor
+    };
+
+    /// Returns the factors, for the caller to set.
+    std::vector<double>& AddWish(double speed, double strength = 0.0) {
+        return wishes_.emplace_back(std::vector<double>(tree_.GetState().velocities.size()), speed, strength).factors;
+    }
+    double MeasureGap(const Wish& wish) const {
+        const std::vector<double>& velocities = tree_.GetState().velocities;
+        return std::inner_product(velocities.begin(), velocities.end(), wish.factors.begin(), -wish.speed);
+    }
+
+    VEQDynRRTree& tree_;
+    std::vector<Wish> wishes_;
+};
+
+template <class Trees, class Joints>
+std::vector<SpeedWishes> AskMotors(const Trees& trees, const Joints& joints, bool withControllers) {
+    std::vector<SpeedWishes> wishes;
+    for (const auto& tree : trees) {
+        if (tree->HasGivenUp()) continue;
+        wishes.emplace_back(*tree);
+        for (const auto& joint : joints) {
+            if (joint->isOff || (!withControllers && !joint->dofControllers.empty())) continue;
+            if (joint->GetBodyA().tree == tree.get() || joint->GetBodyB().tree == tree.get())
+                wishes.back().AddMotors(*joint);
+        }
+    }
+    return wishes;
 }
 
+}  // namespace
+
 double VEQDynMotionSolverImpSC::MeasureMissingPower() {
+    Prepare();
     double sum = 0.0;
-    ForEachPresolve(false, [&](VelocityPresolve& presolve) { sum += presolve.MeasureMissingPower(); });
+    for (const SpeedWishes& wishes : AskMotors(trees_, joints_, false))
+        sum += wishes.MeasureMissingPower();
     for (const auto& controller : solver_.GetDofControllers())
         sum += std::abs(static_cast<const VEQDynDofController&>(*controller).GetPower());
     return sum;
 }
 
-bool VEQDynMotionSolverImpSC::PreSolvePositions(const EquilibriumSearch& search) {
-    if (search.method < eSEDefault || search.method > eSESymplecticEuler) return false;
-    Prepare();
-    if (HasGivenUpAny()) return false;
-    KeepMotion();
-    if (std::ranges::all_of(trees_, [&](const auto& tree) { return FindEquilibrium(*tree, search); })) return true;
-    TakeBackStep();
-    return false;
-}
-
-bool VEQDynMotionSolverImpSC::FindEquilibrium(VEQDynRRTree& tree, const EquilibriumSearch& search) {
-    const std::size_t n = tree.GetEquations().GetNbVelocities();
-    std::vector<TYVDynStaticEquilibriumJointStateEnum> states(n, sSEPosition);
-    tree.GetStep().ForgetFollowed();
-    std::vector<VEQDynJoint*> unfollowed;
-    const auto addWithParts = [&](auto& self, VEQDynJoint& joint) -> void {
-        unfollowed.push_back(&joint);
-        for (const auto& part : joint.GetElementaryJoints())
-            self(self, *part);
-    };
-    for (const auto& joint : joints_) {
-        if (joint->isOff) continue;
-        if (joint->GetBodyA().tree != &tree && joint->GetBodyB().tree != &tree) continue;
-        for (int i = 0; i < joint->GetNbDof(); ++i) {
-            int dof = i;
-            const VEQDynJoint& owner = joint->GetElementaryJointOfDof(dof);
-            const int index = tree.GetEquations().FindDof(owner, dof, false);
-            if (index < 0) continue;
-            const bool turnsFreely = tree.GetEquations().FindDof(owner, dof, true) < 0;
-            states[index] = search.getJointState(*joint, turnsFreely ? 0 : i);
-        }
-        if (!BoundedForces::Follow(*joint)) addWithParts(addWithParts, *joint);
-    }
-    const auto changesSpeed = [](auto state) { return state == sSEPositionVelocity || state == sSEVelocity; };
-    if (search.method == eSESymplecticEuler && std::ranges::any_of(states, changesSpeed)) return false;
-    const VEQDynSolverConfig* configuration = solver_.GetConfiguration();
-    constexpr double usual = 1e-4;
-    std::vector<double> tolerances(n, configuration ? configuration->linearTolerance : usual);
-    for (const TreeEquations::Link& link : tree.GetEquations().GetLinks()) {
-        auto tolerance = tolerances.begin() + link.firstVelocity;
-        for (const JointStep step : link.kind.steps) {
-            if (step >= JointStep::eTurnX && configuration)
-                std::fill_n(tolerance, GetNbVelocities(step), configuration->angularTolerance);
-            tolerance += GetNbVelocities(step);
-        }
-    }
-    return StaticEquilibrium(tree, states, tolerances, unfollowed).Find();
-}
-
 int VEQDynMotionSolverImpSC::Presolve(const VEQDynInitialConditions* conditions) {
+    Prepare();
     int nbMissing = 0;
-    ForEachPresolve(true, [&](VelocityPresolve& presolve) {
-        if (conditions) presolve.Add(*conditions);
-        nbMissing += presolve.Solve();
-    });
+    for (SpeedWishes& wishes : AskMotors(trees_, joints_, true)) {
+        if (conditions) wishes.Add(*conditions);
+        nbMissing += wishes.Fulfil();
+    }
     if (nbMissing > 0) {
         solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PRESOLVE_VELOCITY_FAILED,
                             "Presolve velocity failed may be due to inconsitent input of dof controller (try to remove "
                             "some of the controller )",
                             nullptr);
     }
-    if (HasGivenUpAny()) {
-        Complain(solver_, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PRESOLVE_VELOCITY_FAILED,
-                 "ERROR:RunPreSolveVelocityController some variable seems to be redundant !!! ");
-        return -1;
-    }
-    return nbMissing;
+    if (!HasGivenUpAny()) return nbMissing;
+    Complain(solver_, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PRESOLVE_VELOCITY_FAILED,
+             "ERROR:RunPreSolveVelocityController some variable seems to be redundant !!! ");
+    return -1;
 }
 
 int VEQDynMotionSolverImpSC::RunInitialConditions(const VEQDynInitialConditions& conditions) {
@@ -111,16 +158,28 @@ int VEQDynMotionSolverImpSC::RunInitialConditions(const VEQDynInitialConditions&
     // Bodies without joints move as they are told.
     for (const auto& [body, angularVelocity] : conditions.GetBodySpins()) {
         if (!body->tree && !body->IsFixed()) body->SetVelocity(body->GetState().linearVelocity, angularVelocity);
+        body->WakeUp();
     }
     for (const auto& [body, point, velocity] : conditions.GetBodyVelocities()) {
-        if (body->tree || body->IsFixed()) continue;
         const VEQTYV3Vector spin = body->GetState().angularVelocity;
         const VEQTYV3Vector arm = body->GetState().comPosition - VEQTYV3Vector(point);
-        body->SetVelocity(velocity + Cross(spin, arm), spin);
+        if (!body->tree && !body->IsFixed()) body->SetVelocity(velocity + Cross(spin, arm), spin);
+        body->WakeUp();
     }
-    for (const auto& entry : conditions.GetBodyVelocities())
-        entry.body->WakeUp();
-    for (const auto& entry : conditions.GetBodySpins())
-        entry.body->WakeUp();
     return nbMissing;
+}
+
+bool VEQDynMotionSolverImpSC::PreSolvePositions(const EquilibriumSearch& search) {
+    if (search.method < eSEDefault || search.method > eSESymplecticEuler) return false;
+    Prepare();
+    if (HasGivenUpAny()) return false;
+    KeepMotion();
+    const VEQDynSolverConfig* configuration = solver_.GetConfiguration();
+    constexpr double usual = 1e-4;
+    const double linear = configuration ? configuration->linearTolerance : usual,
+                 angular = configuration ? configuration->angularTolerance : usual;
+    const auto findRest = [&](const auto& tree) { return FindEquilibrium(*tree, joints_, search, linear, angular); };
+    if (std::ranges::all_of(trees_, findRest)) return true;
+    TakeBackStep();
+    return false;
 }

@@ -92,9 +92,6 @@ private:
 
     // Initial conditions (MechanismPresolve.cpp)
     int Presolve(const VEQDynInitialConditions* conditions);
-    bool FindEquilibrium(VEQDynRRTree& tree, const EquilibriumSearch& search);
-    template <class Visit>
-    void ForEachPresolve(bool withControllers, Visit visit);
 
     // Snapshots (MechanismSnapshot.cpp)
     void StoreMotion(const ModelObjects& objects, VEQDynGraphDataModel& model) const;
