@@ -6,6 +6,7 @@
 
 #include "Frame/UnitScaling.h"
 #include "Model/FreeRotation.h"
+#include "Model/LastWay.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Shapes/VEQDynShape.h"
@@ -48,14 +49,6 @@ double MeasureSize(const VEQDynShape& shape) {
     return std::isfinite(diagonal) ? diagonal : 0.0;
 }
 
-VEQTYV3Vector GetWay(const VEQDynPhysical& body) {
-    return body.GetState().comPosition - body.GetPreviousState().comPosition;
-}
-
-double MeasureWayOfEnds(const VEQDynPhysical& body) {
-    return (body.GetRadius() - body.GetHalfThickness()) * (body.GetTurned() - body.GetPreviousState().turned).Norm();
-}
-
 BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
     : start_(collidable.GetTransformationRef()) {
     const VEQDynPhysical* body = collidable.AsPhysical();
@@ -64,7 +57,7 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
     const VEQDynBodyState& state = body->GetState();
     turn_ = FindTurn(*body);
     centre_ = former.comPosition;
-    way_ = GetWay(*body);
+    way_ = GetLastWay(*body);
     firstWay_ = step * former.velocity[0];
     const VEQTYV3x3Matrix back = MakeTurn(-turn_).GetMatrix();
     const VEQTYV3Vector arm = start_.GetVector() - state.comPosition;
@@ -155,7 +148,7 @@ WayBounds::WayBounds(VEQDynCollidable& of, double step, std::span<const VEQTYV3V
         const double radius = of.GetShape()->GetKind() == eSphere ? 0.0 : 2.0 * body->GetRadius();
         const bool isStraight = body->constraints.empty() && !body->tree;
         if (isStraight) {
-            way = GetWay(*body);
+            way = GetLastWay(*body);
             margin = step * (state.linearVelocity - former.velocity[0]).Norm() +
                      radius * std::min((body->GetTurned() - former.turned).Norm(), 2.0);
         } else {

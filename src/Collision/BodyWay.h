@@ -14,11 +14,6 @@ class VEQDynShape;
 /// Diagonal of a box around the shape, also of one that is not convex; 0 for an unbounded one. In the host's units.
 double MeasureSize(const VEQDynShape& shape);
 
-/// Of the centre of mass in the last step, in implementation units.
-VEQTYV3Vector GetWay(const VEQDynPhysical& body);
-/// How far its turn in the last step has taken the ends of a body. That of a ball takes nothing anywhere.
-double MeasureWayOfEnds(const VEQDynPhysical& body);
-
 /// The way on which a body has come in the last step, in implementation units. Times are shares of the step: a shorter
 /// one would have ended about there.
 ///

@@ -7,6 +7,7 @@
 #include "Collision/VEQDynNarrowPhase.h"
 #include "Frame/UnitScaling.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/LastWay.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/PairJoints.h"
@@ -19,19 +20,20 @@ bool MayMeetOthers(const VEQDynCollidable& collidable) {
            !collidable.IsOutsideWorld() && collidable.GetShape()->GetMetaData().GetNbRays() == 0;
 }
 
-/// Whether it has gone so far in the step that it may have passed something which it has not touched before. What
-/// joints hold goes where they lead it.
+/// What joints hold goes where they lead it.
+bool IsLed(const VEQDynPhysical& body) {
+    return !body.constraints.empty() || body.tree;
+}
+
 bool IsThrown(const VEQDynPhysical& body) {
-    const double way = GetWay(body).Norm() + MeasureWayOfEnds(body);
-    return way > body.GetHalfThickness() && std::isfinite(way) && body.IsActive() && body.GetInertia() &&
-           body.constraints.empty() && !body.tree;
+    return HasGoneFar(body) && body.IsActive() && body.GetInertia() && !IsLed(body);
 }
 
 /// Puts a body back to where it was at that share of the last step, as fast as it was there. Who has been hit had his
-/// new speed at once.
+/// new speed at once, and what springs have given to one body they have taken from another.
 void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double time) {
     const VEQDynPhysical::PreviousState& former = body.GetPreviousState();
-    const double change = body.nbContacts == 0 ? time : 1.0;
+    const double change = body.nbContacts == 0 && body.springForces == 0.0 ? time : 1.0;
     const VEQTYV3Vector spin = body.ComputeSpin(former.velocity[1], former.comOrientation.GetMatrix());
     const VEQDynTwist there = {former.velocity[0] + change * (body.GetState().linearVelocity - former.velocity[0]),
                                spin + change * (body.ComputeSpin() - spin)};
@@ -56,6 +58,7 @@ public:
           wayOfB_(*b.way),
           fastest_(FromImplDistance(factory_, wayOfA_.GetFastest() + wayOfB_.GetFastest())),
           areThrown_(areThrown),
+          areDriven_(a.isDriven || b.isDriven),
           found_(found) {
         const double ofA = MeasureSize(*a_.GetShape()), ofB = MeasureSize(*b_.GetShape());
         size_ = ofA > 0.0 && ofB > 0.0 ? std::min(ofA, ofB) : std::max(ofA, ofB);
@@ -67,7 +70,8 @@ public:
         if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_)) return latest;
         slack_ = meeting * size_;
         const double touch = FindTouch(latest);
-        if (touch == latest) return latest;
+        if (touch == latest || (!areThrown_ && !areDriven_ && (1.0 - touch) * fastest_ < GetHalfThickness()))
+            return latest;
         areHeld_ = touch == 0.0 && wayOfA_.GetEnd() == 1.0 && wayOfB_.GetEnd() == 1.0;
         const double atTouch = MeasureDepth(touch);
         if (areThrown_) {
@@ -95,6 +99,11 @@ private:
     /// The contacts of the step hold those who have touched before, and let nobody deeper.
     double GetDeepest() const {
         return FromImplDistance(factory_, VEQDynCollision::MeasureDeepest(a_, b_, detector_.solver_.GetStep()));
+    }
+
+    /// Who gets no deeper into the other one is found by the next step.
+    double GetHalfThickness() const {
+        return FromImplDistance(factory_, a_.GetHalfThickness() + b_.GetHalfThickness());
     }
 
     VEQDynNarrowPhase::Operand Place(const VEQDynCollidable& collidable, const BodyWay& way, double time) const {
@@ -215,7 +224,7 @@ private:
     double size_;  // of the smaller one
     double slack_ = 0.0;
     bool areHeld_ = false;  // by contacts: they touched when the step began, and neither has been stopped since
-    const bool areThrown_;
+    const bool areThrown_, areDriven_;
     PairJoints joints_{a_, *b_.AsPhysical()};
     std::vector<VEQDynCDContact>& found_;
 };
@@ -231,11 +240,22 @@ void VEQDynCollisionDetection::Meetings::Begin(bool areThrown, bool areSteady) {
     places_.assign(detector_.collidables_.size(), -1);
 }
 
-void VEQDynCollisionDetection::Meetings::LookBack(VEQDynPhysical& body, bool isStray) {
+void VEQDynCollisionDetection::Meetings::LookBack(VEQDynPhysical& body, bool isStray, bool isDriven) {
     if (!MayMeetOthers(body)) return;
     places_[body.detectorIndex] = travellers_.size();
-    travellers_.push_back({&body, true, isStray});
+    travellers_.push_back({&body, true, isStray, isDriven});
     sweep_.emplace_back(body, step_, directions_);
+}
+
+/// Those who fly together, as rain does, only meet each other where one of them has been stopped.
+void VEQDynCollisionDetection::Meetings::LookBack(std::span<VEQDynPhysical* const> fast) {
+    VEQTYV3Vector common;
+    for (const VEQDynPhysical* body : fast)
+        common += GetLastWay(*body) / static_cast<double>(fast.size());
+    for (VEQDynPhysical* body : fast) {
+        const double apart = (GetLastWay(*body) - common).Norm() + MeasureLastWayOfEnds(*body);
+        LookBack(*body, apart > 0.5 * body->GetHalfThickness(), false);
+    }
 }
 
 /// Those who look back are put in order along the direction in which they are spread out most.
@@ -267,7 +287,7 @@ void VEQDynCollisionDetection::Meetings::FindNeighbours() {
         VisitNear(bounds, [&](int other) {
             if (place < 0) {
                 place = travellers_.size();
-                travellers_.push_back({collidable.Get(), false, false});
+                travellers_.push_back({collidable.Get(), false, false, false});
             }
             neighbours_.emplace_back(other, place);
         });
@@ -295,10 +315,11 @@ double VEQDynCollisionDetection::Meetings::FindTime(int a, int b, double latest)
     return Encounter(detector_, Ask(a), Ask(b), areThrown_, found_).FindTime(latest);
 }
 
-double VEQDynCollisionDetection::Meetings::FindFirst(std::span<VEQDynPhysical* const> driven, bool areSteady) {
+double VEQDynCollisionDetection::Meetings::FindFirst(const FarGone& bodies, bool areSteady) {
     Begin(false, areSteady);
-    for (VEQDynPhysical* body : driven)
-        LookBack(*body, true);
+    for (VEQDynPhysical* body : bodies.byLoads)
+        LookBack(*body, true, true);
+    LookBack(bodies.bySpeed);
     FindNeighbours();
     double earliest = 1.0;
     for (const auto& [a, b] : neighbours_)
@@ -306,19 +327,12 @@ double VEQDynCollisionDetection::Meetings::FindFirst(std::span<VEQDynPhysical* c
     return earliest;
 }
 
-/// Those who fly together, as rain does, only meet each other where one of them has been stopped.
 void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* const> moved) {
     thrown_.clear();
     std::ranges::copy_if(moved, std::back_inserter(thrown_), [](const auto* body) { return IsThrown(*body); });
     if (thrown_.empty()) return;
-    VEQTYV3Vector common;
-    for (const VEQDynPhysical* body : thrown_)
-        common += GetWay(*body) / static_cast<double>(thrown_.size());
     Begin(true, true);
-    for (VEQDynPhysical* body : thrown_) {
-        const double apart = (GetWay(*body) - common).Norm() + MeasureWayOfEnds(*body);
-        LookBack(*body, apart > 0.5 * body->GetHalfThickness());
-    }
+    LookBack(thrown_);
     FindNeighbours();
     expected_.clear();
     stopped_.clear();
@@ -341,9 +355,9 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
 }
 
 void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
-    // Mechanisms go on: who stopped at one and was taken along would change the angular momentum of both.
+    // Fast mechanisms go on: who stopped at one and was taken along would change the angular momentum of both.
     const VEQDynPhysical* other = travellers_[b].collidable->AsPhysical();
-    if (other && other->IsActive() && (!other->constraints.empty() || other->tree)) return;
+    if (other && other->IsActive() && IsLed(*other) && HasGoneFar(*other)) return;
     const double time = FindTime(a, b, 1.0);
     if (!(time < 1.0)) return;
     expected_.push_back({time, a, b, {Ask(a).way->GetEnd(), Ask(b).way->GetEnd()}});

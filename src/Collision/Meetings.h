@@ -14,7 +14,7 @@ public:
     explicit Meetings(VEQDynCollisionDetection& detector) : detector_(detector) {}
 
     /// See `FindMeeting` and `StopThrown` of the detector.
-    double FindFirst(std::span<VEQDynPhysical* const> driven, bool areSteady);
+    double FindFirst(const FarGone& bodies, bool areSteady);
     void StopThrown(std::span<VEQDynPhysical* const> moved);
 
 private:
@@ -23,6 +23,7 @@ private:
         VEQDynCollidable* collidable;
         bool looksBack;
         bool isStray;                  // those who look back only see strays among themselves, and all others
+        bool isDriven;                 // by loads
         std::optional<BodyWay> way{};  // once it is asked for
         int met = -1;                  // who has ended it
         bool isBack = false;           // where they have met
@@ -35,7 +36,8 @@ private:
     };
 
     void Begin(bool areThrown, bool areSteady);
-    void LookBack(VEQDynPhysical& body, bool isStray);
+    void LookBack(VEQDynPhysical& body, bool isStray, bool isDriven);
+    void LookBack(std::span<VEQDynPhysical* const> fast);
     void FindNeighbours();
     template <class Visit>
     void VisitNear(const WayBounds& bounds, Visit visit);

@@ -368,8 +368,8 @@ bool VEQDynCollisionDetection::IsIgnored(const VEQDynCollidable& a, const VEQDyn
     return !isPerPart && IsIgnored(VEQDynCollidable::FilterPair(a, b));
 }
 
-double VEQDynCollisionDetection::FindMeeting(std::span<VEQDynPhysical* const> driven, bool areSteady) {
-    return meetings_->FindFirst(driven, areSteady);
+double VEQDynCollisionDetection::FindMeeting(const FarGone& bodies, bool areSteady) {
+    return meetings_->FindFirst(bodies, areSteady);
 }
 
 void VEQDynCollisionDetection::StopThrown(std::span<VEQDynPhysical* const> moved) {

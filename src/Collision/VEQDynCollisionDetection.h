@@ -17,6 +17,7 @@
 
 class VEQDynNarrowPhase;
 class VEQDynPhysical;
+struct FarGone;
 
 /// Finds the contacts of a model: candidate pairs by the broad phase, their contacts by the narrow phase, and for each
 /// contact a response of the kind that the pair's collision model asks for.
@@ -65,7 +66,7 @@ public:
     /// Looks back on the step that has just been taken, after its contacts were looked for: these bodies may have gone
     /// through others. Returns after which share of the step the first two have met, and gone on; 1 for none. It is a
     /// guess from where they stand now, by the speeds that loads or, for steady ways, blows would have given them.
-    double FindMeeting(std::span<VEQDynPhysical* const> driven, bool areSteady);
+    double FindMeeting(const FarGone& bodies, bool areSteady);
     /// Once that step holds: loose bodies that it has taken farther than they are thick may have passed others without
     /// ever touching them. Puts them back to where they have met; the next step begins with the blow.
     void StopThrown(std::span<VEQDynPhysical* const> moved);

@@ -344,8 +344,8 @@ TakenStep VEQDynSolver::EndWhereBodiesMeet(TakenStep step, double done) {
 
 double VEQDynSolver::FindMeeting(bool areSteady) {
     if (!DetectsCollisions()) return 1.0;
-    const std::span driven = motionSolver_->FindDriven();
-    return driven.empty() ? 1.0 : detector_.FindMeeting(driven, areSteady);
+    const FarGone& bodies = motionSolver_->FindFarGone();
+    return bodies.IsEmpty() ? 1.0 : detector_.FindMeeting(bodies, areSteady);
 }
 
 TakenStep VEQDynSolver::TryStep(bool mayGoBack) {

@@ -7,6 +7,7 @@
 #include "Frame/VEQDynPublicRef.h"
 #include "Frame/VEQDynRef.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/LastWay.h"
 #include "Model/MotionSettings.h"
 #include "Model/VEQDynWorld.h"
 #include "Solvers/IslandTeam.h"
@@ -99,8 +100,8 @@ public:
     /// Tells how far loads may take the bodies in the step, before contacts are looked for. Returns whether that is so
     /// far that they may pass through others: then the step has to be able to go back.
     virtual bool ForeseeWays() { return false; }
-    /// Afterwards: whom they have taken far.
-    virtual std::span<VEQDynPhysical* const> FindDriven() { return {}; }
+    /// Afterwards: who has gone so far that he may have passed others. Loose bodies only do so by loads here.
+    virtual const FarGone& FindFarGone() = 0;
     /// All that may have moved in the step.
     virtual std::span<VEQDynPhysical* const> GetAwake() const { return physicals_; }
     /// Takes out the joints that have carried more than they bear, by the loads that hosts hear of.

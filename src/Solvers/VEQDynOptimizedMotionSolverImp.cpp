@@ -11,6 +11,7 @@
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Forces/VEQDynForce.h"
+#include "Model/LastWay.h"
 #include "Model/VEQDynEventManager.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/BodyValues.h"
@@ -279,11 +280,21 @@ bool VEQDynOptimizedMotionSolverImp::ForeseeWays() {
             bodies[side]->wayByOthers += bodies[side]->GetRadius() * ways[side].angular.Norm();
         }
     }
+    bool areFast = false;
+    const auto isFast = [&](const VEQDynPhysical& body) {
+        const double thickness = body.GetHalfThickness();
+        const VEQDynTwist velocity = body.GetVelocity();
+        return IsMoved(body) &&
+               h * (velocity.linear.Norm() + (body.GetRadius() - thickness) * velocity.angular.Norm()) > thickness;
+    };
     for (const auto& joint : joints_) {
-        if (!joint->isOff && joint->IsDriven()) joint->GetBodyA().isDriven = joint->GetBodyB().isDriven = true;
+        VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
+        if (joint->isOff) continue;
+        if (joint->IsDriven()) a.isDriven = b.isDriven = true;
+        areFast |= isFast(a) || isFast(b);
     }
     if (std::ranges::any_of(physicals_, [](const auto* body) { return GoesFar(*body); })) SetReaches(fall);
-    return IsPartOfStep() ||
+    return IsPartOfStep() || areFast ||
            std::ranges::any_of(physicals_, [&](const auto* body) { return body->isDriven && IsMoved(*body); });
 }
 
@@ -325,37 +336,39 @@ void VEQDynOptimizedMotionSolverImp::SetReaches(const VEQTYV3Vector& fall) {
     }
 }
 
-/// Those who are driven and fast, and whoever they have taken farther than by his speed. Who has only been stopped has
-/// not gone far, and who is taken to a keyframe goes where the host wants, however far.
-std::span<VEQDynPhysical* const> VEQDynOptimizedMotionSolverImp::FindDriven() {
+/// Who has only been stopped has not gone far, and who is taken to a keyframe goes where the host wants, however far.
+const FarGone& VEQDynOptimizedMotionSolverImp::FindFarGone() {
     constexpr double fast = 0.1;  // way in a step, as a share of the radius: thinner things may be passed
-    driven_.clear();
+    farGone_.byLoads.clear();
+    farGone_.bySpeed.clear();
     const double h = GetStep();
-    areDriven_.assign(islands_.size(), IsPartOfStep());
+    // Those whom the driven ones have met go on in another part of the step.
+    const bool areHit = IsPartOfStep() && std::ranges::any_of(physicals_, &VEQDynPhysical::isDriven);
+    areDriven_.assign(islands_.size(), areHit);
     for (const VEQDynPhysical* body : physicals_) {
         if (body->isDriven && body->islandIndex >= 0) areDriven_[body->islandIndex] = true;
     }
-    for (std::size_t i = 0; i < islands_.size(); ++i)
-        areDriven_[i] &= islands_[i]->hasSolution;
-    for (const auto& [body, before] : keptMotions_) {
+    for (VEQDynPhysical* body : physicals_) {
         const bool isAlone = body->islandIndex < 0;
-        if (!IsMoved(*body) || !(isAlone ? body->isDriven || IsPartOfStep() : areDriven_[body->islandIndex])) continue;
-        const VEQDynBodyState &former = before.state, &state = body->GetState();
-        double angle;
-        VEQTYV3Vector axis;
-        (state.comOrientation * former.comOrientation.Conjugate()).GetAngleAxis(angle, axis);
-        const VEQTYV3Vector way = state.comPosition - former.comPosition, turn = angle * axis;
-        const auto measureRest = [](const VEQTYV3Vector& v, const VEQTYV3Vector& bySpeed) {
-            const double square = bySpeed.SquareNorm();
-            return (v - (square > 0.0 ? std::clamp(Dot(v, bySpeed) / square, 0.0, 1.0) : 0.0) * bySpeed).Norm();
+        if (!IsMoved(*body) || !(isAlone || islands_[body->islandIndex]->hasSolution) || IsTakenToKeyframe(*body))
+            continue;
+        const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
+        const auto measureRest = [h](const VEQTYV3Vector& way, const VEQTYV3Vector& speed) {
+            const double square = speed.SquareNorm();
+            return (way - (square > 0.0 ? std::clamp(Dot(way, speed) / square, 0.0, h) : 0.0) * speed).Norm();
         };
-        const double radius = body->GetRadius(), rest = measureRest(way, h * former.linearVelocity) +
-                                                        radius * measureRest(turn, h * former.angularVelocity);
-        const bool isFast = IsPartOfStep() || way.Norm() + radius * angle > fast * radius;
-        if ((rest > GetFarWay(*body) || (body->isDriven && isFast)) && !IsTakenToKeyframe(*body))
-            driven_.push_back(body);
+        const VEQTYV3Vector way = GetLastWay(*body), turn = body->GetTurned() - former.turned;
+        const double radius = body->GetRadius(),
+                     rest = measureRest(way, former.velocity[0]) + radius * measureRest(turn, former.velocity[1]);
+        const bool mayBeDriven = isAlone ? body->isDriven || areHit : areDriven_[body->islandIndex],
+                   isFast = areHit || way.Norm() + radius * turn.Norm() > fast * radius;
+        if (mayBeDriven && (rest > GetFarWay(*body) || (body->isDriven && isFast))) {
+            farGone_.byLoads.push_back(body);
+        } else if ((!body->constraints.empty() || body->tree) && HasGoneFar(*body)) {
+            farGone_.bySpeed.push_back(body);
+        }
     }
-    return driven_;
+    return farGone_;
 }
 
 void VEQDynOptimizedMotionSolverImp::KeepMotion() {

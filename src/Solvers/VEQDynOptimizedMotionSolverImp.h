@@ -20,7 +20,7 @@ public:
     void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed) override;
     void FollowChanges(const std::vector<VEQDynCollidable*>& changed) override;
     bool ForeseeWays() override;
-    std::span<VEQDynPhysical* const> FindDriven() override;
+    const FarGone& FindFarGone() override;
     std::span<VEQDynPhysical* const> GetAwake() const override { return awake_; }
     void RemoveBrokenJoints() override;
     int StepIslands() override;
@@ -107,7 +107,7 @@ private:
     };
     std::vector<GroupState> groupStates_;
     std::vector<char> tumbles_;  // by group: something hangs on a torsion spring
-    std::vector<VEQDynPhysical*> driven_;
+    FarGone farGone_;
     std::vector<char> areDriven_;                                                  // of the islands: somebody in it
     std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies
     std::size_t nbKeptEvents_[2] = {};  // of joints at their lower and upper limits

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <vector>
+
+#include "Support/VEQTYV3Vector.h"
+
+class VEQDynPhysical;
+
+// The way that a body has gone in the last step, in implementation units.
+
+/// Of its centre of mass.
+VEQTYV3Vector GetLastWay(const VEQDynPhysical& body);
+/// How far its turn has taken its ends. That of a ball takes nothing anywhere.
+double MeasureLastWayOfEnds(const VEQDynPhysical& body);
+/// Whether it has gone so far that it may have passed something which it has not touched before.
+bool HasGoneFar(const VEQDynPhysical& body);
+
+/// Bodies that may have passed others.
+struct FarGone {
+    std::vector<VEQDynPhysical*> byLoads;  // farther than their speed explains
+    std::vector<VEQDynPhysical*> bySpeed;
+
+    bool IsEmpty() const { return byLoads.empty() && bySpeed.empty(); }
+};
