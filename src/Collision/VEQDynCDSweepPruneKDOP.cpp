@@ -70,7 +70,7 @@ void VEQDynCDSweepPruneKDOP::SetObjects(std::vector<const VEQDynKDOP*> bounds, s
     if (built_) Renumber(newNumbers.first(nbFormer));
 }
 
-/// Those that stay keep their places in the lists; new ones come in from the far end.
+/// Those that stay keep their places in the lists; new ones come in with the next update.
 void VEQDynCDSweepPruneKDOP::Renumber(std::span<const int> newNumbers) {
     const auto find = [&](int object) { return newNumbers[object]; };
     pairs_.Renumber(newNumbers, bounds_.size());
@@ -78,19 +78,12 @@ void VEQDynCDSweepPruneKDOP::Renumber(std::span<const int> newNumbers) {
         if (find(object) >= 0 && find(object) != object)
             std::copy_n(GetIntervals(object), directions_.size(), GetIntervals(find(object)));
     }
-    const std::size_t nbStaying = newNumbers.size() - std::ranges::count(newNumbers, -1);
-    std::fill(intervals_.begin() + static_cast<std::ptrdiff_t>(nbStaying * directions_.size()), intervals_.end(),
-              VEQDynInterval());
     for (Axis& axis : axes_) {
         std::erase_if(axis, [&](const Endpoint& end) { return find(end.object) < 0; });
         for (Endpoint& end : axis)
             end.object = find(end.object);
-        for (std::size_t object = nbStaying; object < bounds_.size(); ++object) {
-            if (!bounds_[object]) continue;
-            axis.push_back({0.0, static_cast<int>(object), false});
-            axis.push_back({0.0, static_cast<int>(object), true});
-        }
     }
+    firstNewcomer_ -= std::ranges::count(newNumbers.first(firstNewcomer_), -1);
 }
 
 void VEQDynCDSweepPruneKDOP::Update(std::span<const unsigned char> haveChanged) {
@@ -103,7 +96,11 @@ void VEQDynCDSweepPruneKDOP::Update(std::span<const unsigned char> haveChanged) 
             Refresh(d, haveChanged);
             Sort(d);
         }
+        for (int object = firstNewcomer_; object < std::ssize(bounds_); ++object) {
+            if (bounds_[object]) SortIn(object);
+        }
     }
+    firstNewcomer_ = bounds_.size();
     const bool areAllSorted = axes_.size() == directions_.size();
     pairs_.ChoosePairs([&](int i, int j, bool haveOverlapped) {
         if (areAllSorted) return true;
@@ -201,6 +198,18 @@ void VEQDynCDSweepPruneKDOP::Sort(int direction) {
             axis[k] = passed;
         }
         axis[k] = end;
+    }
+}
+
+/// Whom a newcomer meets, he learns by asking all who were there before him: one by one they would have to let him pass.
+void VEQDynCDSweepPruneKDOP::SortIn(int newcomer) {
+    for (int d = 0; d < std::ssize(axes_); ++d) {
+        const VEQDynInterval& interval = GetIntervals(newcomer)[d] = next_[newcomer * directions_.size() + d];
+        for (const Endpoint& end : {Endpoint{interval.lower, newcomer, false}, Endpoint{interval.upper, newcomer, true}})
+            axes_[d].insert(std::ranges::upper_bound(axes_[d], end, IsBefore), end);
+    }
+    for (int other = 0; other < newcomer; ++other) {
+        if (bounds_[other] && Overlap(other, newcomer)) pairs_.AddCandidate(other, newcomer);
     }
 }
 

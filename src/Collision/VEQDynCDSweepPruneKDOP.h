@@ -62,6 +62,7 @@ private:
     void TakeOverBounds(std::span<const unsigned char> haveChanged);
     void Refresh(int direction, std::span<const unsigned char> haveChanged);
     void Sort(int direction);
+    void SortIn(int newcomer);
     bool Overlap(int i, int j) const;
     bool OverlapBeside(int i, int j, int direction) const;
     bool OverlapAside(int i, int j) const;
@@ -79,4 +80,5 @@ private:
     VEQDynCDSPOverlapMgr pairs_;
     bool built_ = false;
     std::size_t nbWhenBuilt_ = 0;
+    int firstNewcomer_ = 0;  // since the last update: he and those behind him are in no list yet
 };

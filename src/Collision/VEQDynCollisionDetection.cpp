@@ -182,6 +182,7 @@ void VEQDynCollisionDetection::RemoveCollidable(VEQDynCollidable& collidable) {
 
 void VEQDynCollisionDetection::TakeOverCollidables() {
     std::vector<int> newNumbers;  // of the former collidables; −1 for those that have left
+    newNumbers.reserve(collidables_.size());
     int nbLeft = 0;
     for (const auto& collidable : collidables_)
         newNumbers.push_back(collidable ? nbLeft++ : -1);
@@ -191,6 +192,7 @@ void VEQDynCollisionDetection::TakeOverCollidables() {
     }
     placed_.resize(collidables_.size());
     std::vector<const VEQDynKDOP*> bounds;
+    bounds.reserve(collidables_.size());
     for (const auto& collidable : collidables_) {
         collidable->detectorIndex = bounds.size();
         bounds.push_back(&collidable->GetKDOP());

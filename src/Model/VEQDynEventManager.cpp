@@ -7,10 +7,14 @@ void VEQDynEventManager::ResetEvents() {
     previousEvents_.swap(events_);
     events_.clear();
     if (!left_.empty()) {
-        std::unordered_set<const VEQDynCollidable*> named;
-        for (const VEQDynCollisionEvent& event : previousEvents_)
-            named.insert({event.a, event.b});
-        std::erase_if(left_, [&](const Collidable& collidable) { return !named.contains(collidable.Get()); });
+        std::unordered_set<const VEQDynCollidable*> unnamed;
+        for (const Collidable& collidable : left_)
+            unnamed.insert(collidable.Get());
+        for (const VEQDynCollisionEvent& event : previousEvents_) {
+            unnamed.erase(event.a);
+            unnamed.erase(event.b);
+        }
+        std::erase_if(left_, [&](const Collidable& collidable) { return unnamed.contains(collidable.Get()); });
     }
     for (auto& events : limitEvents_)
         events.clear();

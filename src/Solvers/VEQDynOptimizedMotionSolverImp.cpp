@@ -447,16 +447,24 @@ void VEQDynOptimizedMotionSolverImp::KeepTouch() {
 
 /// Lets bodies push each other that loads bring together within the step.
 void VEQDynOptimizedMotionSolverImp::MeetAhead() {
-    if (contactsAhead_.empty()) return;
     keptContacts_.clear();
-    std::map<std::pair<const VEQDynCollidable*, const VEQDynCollidable*>, std::size_t> known;
-    for (std::size_t i = 0; i < pairs_.size(); ++i)
-        known.emplace(std::pair(pairs_[i].a, pairs_[i].b), i);
     for (const VEQDynRef<VEQDynCollision>& contact : contactsAhead_) {
         if (!contact->IsReaction() || !contact->WillMeet(GetStep())) continue;
-        const auto pair = known.find({contact->GetCollidableA(), contact->GetCollidableB()});
         contact->HoldAcrossGap();
-        keptContacts_.push_back({pair == known.end() ? pairs_.size() : pair->second, contact});
+        keptContacts_.push_back({pairs_.size(), contact});
+    }
+    if (keptContacts_.empty()) return;
+    const auto getIndices = [](const VEQDynCollidable* a, const VEQDynCollidable* b) {
+        return std::pair(a->detectorIndex, b->detectorIndex);
+    };
+    const auto getPair = [&](const KeptContact& kept) {
+        return getIndices(kept.contact->GetCollidableA(), kept.contact->GetCollidableB());
+    };
+    std::ranges::stable_sort(keptContacts_, {}, getPair);
+    for (std::size_t i = 0; i < pairs_.size(); ++i) {
+        for (KeptContact& kept :
+             std::ranges::equal_range(keptContacts_, getIndices(pairs_[i].a, pairs_[i].b), {}, getPair))
+            kept.pair = i;
     }
     std::ranges::stable_sort(keptContacts_, {}, &KeptContact::pair);
     InsertKeptContacts();
