@@ -62,7 +62,10 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
     const VEQTYV3x3Matrix back = MakeTurn(-turn_).GetMatrix();
     const VEQTYV3Vector arm = start_.GetVector() - state.comPosition;
     start_ = {centre_ + back * arm, back * start_.GetMatrix()};
-    if (body->GetShape() && body->GetSolver()) radius_ = MeasureReach(*body);
+    if (body->GetShape() && body->GetSolver()) {
+        radius_ = MeasureReach(*body);
+        reach_ = radius_ + (body->GetShape()->GetKind() == eSphere ? body->GetRadius() : 0.0);
+    }
 
     constexpr double least = 1e-3;  // less turned, an arc is as good as straight
     const double angle = turn_.Norm(), tangent = std::tan(0.5 * angle);

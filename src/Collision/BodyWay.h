@@ -30,6 +30,8 @@ public:
     double GetFastest(const VEQTYV3Vector& direction, double from, double to) const;
     /// The same in any direction, at any time.
     double GetFastest() const;
+    /// Of a ball about the centre of mass that holds the whole body; 0: of none that is known.
+    double GetReach() const { return reach_; }
     /// It goes no farther.
     void EndAt(double time) { end_ = time; }
     double GetEnd() const { return end_; }
@@ -41,13 +43,13 @@ private:
     double GetRate(double time) const { return steadiness_ + 2.0 * (1.0 - steadiness_) * time; }
 
     VEQTYVTransformation start_;
-    VEQTYV3Vector centre_, way_;  // of the centre of mass
-    VEQTYV3Vector firstWay_;      // that its first speed alone would have taken it
-    VEQTYV3Vector turn_;          // angle times axis
-    double mostTurn_ = 0.0;       // angle, at its highest speed
-    VEQTYV3Vector toAxis_;        // from the centre of mass to that of an arc; zero where the way is straight
-    double radius_ = 0.0;         // about the centre of mass
-    double steadiness_ = 1.0;     // first speed, as a share of the mean one: 0 for who has begun at rest
+    VEQTYV3Vector centre_, way_;         // of the centre of mass
+    VEQTYV3Vector firstWay_;             // that its first speed alone would have taken it
+    VEQTYV3Vector turn_;                 // angle times axis
+    double mostTurn_ = 0.0;              // angle, at its highest speed
+    VEQTYV3Vector toAxis_;               // from the centre of mass to that of an arc; zero where the way is straight
+    double reach_ = 0.0, radius_ = 0.0;  // about the centre of mass: of all, and of what turning takes elsewhere
+    double steadiness_ = 1.0;            // first speed, as a share of the mean one: 0 for who has begun at rest
     double end_ = 1.0;
     bool isFree_ = false;
     /// Of a body that tumbles freely: no single turn leads through what is between.

@@ -201,11 +201,13 @@ void VEQDynCDSweepPruneKDOP::Sort(int direction) {
     }
 }
 
-/// Whom a newcomer meets, he learns by asking all who were there before him: one by one they would have to let him pass.
+/// Whom a newcomer meets, he learns by asking all who were there before him: one by one they would have to let him
+/// pass.
 void VEQDynCDSweepPruneKDOP::SortIn(int newcomer) {
     for (int d = 0; d < std::ssize(axes_); ++d) {
         const VEQDynInterval& interval = GetIntervals(newcomer)[d] = next_[newcomer * directions_.size() + d];
-        for (const Endpoint& end : {Endpoint{interval.lower, newcomer, false}, Endpoint{interval.upper, newcomer, true}})
+        for (const Endpoint& end :
+             {Endpoint{interval.lower, newcomer, false}, Endpoint{interval.upper, newcomer, true}})
             axes_[d].insert(std::ranges::upper_bound(axes_[d], end, IsBefore), end);
     }
     for (int other = 0; other < newcomer; ++other) {

@@ -134,6 +134,7 @@ struct alignas(64) VEQDynCollisionDetection::Placed {
     VEQTYVTransformation placement;
     const VEQDynShape* shape = nullptr;
     double reach = 0.0;   // how far loads may take it in the step
+    double leap = 0.0;    // how far what has changed its speed in the last step takes it in this one
     double margin = 0.0;  // of a gap that is surely one
     bool isConvex = false;
     bool isPlain = false;  // something may be kept of the pairs that it belongs to
@@ -292,6 +293,10 @@ void VEQDynCollisionDetection::NotePlace(int i) {
     TYVDynFactory& factory = solver_.GetFactory();
     placed.placement = FromImplTransformation(factory, collidable.GetTransformationRef());
     placed.reach = FromImplDistance(factory, collidable.reach);
+    if (const VEQDynPhysical* body = collidable.AsPhysical(); body && body->IsActive()) {
+        const double h = solver_.GetStep();
+        placed.leap = FromImplDistance(factory, h * h * body->GetAcceleration()[0].Norm());
+    }
     placed.margin = clearly * placed.shape->GetDiameter();
     placed.isConvex = placed.shape->IsConvex();
     // Nothing is kept of parts, and rays may meet what their shape is apart from.
@@ -489,20 +494,18 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
 /// How near the corners of two bodies in touch may be to count as well; 0: the others alone do.
 double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
     const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
-    const double radius = std::min(a.GetRadius(), b.GetRadius());
+    const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
+    const double radius = FromImplDistance(solver_.GetFactory(), std::min(a.GetRadius(), b.GetRadius()));
     // Bodies that a load would take farther in the step than they are large, as between the jaws of a vice, seldom
-    // touch all over: they lean on an edge or a corner, and would turn about it through each other.
+    // touch all over: they lean on an edge or a corner, and would turn about it through each other. So do those on whom
+    // a blow has just come down, which goes on to others now.
     constexpr double leaning = 0.1;  // as a share of the radius, and so about the angle at which they may lean
-    const bool mayLean = placed_[pair.i].isConvex && placed_[pair.j].isConvex && a.GetObjectType() == eRigidBody &&
-                         b.GetObjectType() == eRigidBody,
-               arePressed = mayLean && GetReach(a, b) > FromImplDistance(solver_.GetFactory(), radius);
-    // So do those on whom a blow has just come down, which goes on to others now.
-    const auto wasHit = [&](const VEQDynCollidable& collidable) {
-        const VEQDynPhysical* body = collidable.AsPhysical();
-        const double h = solver_.GetStep();
-        return body && body->IsActive() && h * h * body->GetAcceleration()[0].Norm() > leaning * radius;
-    };
-    double way = arePressed || (mayLean && (wasHit(a) || wasHit(b))) ? leaning * radius : 0.0;
+    const bool mayLean =
+        placedA.reach + placedB.reach > radius || std::max(placedA.leap, placedB.leap) > leaning * radius;
+    double way = 0.0;
+    if (mayLean && placedA.isConvex && placedB.isConvex && a.GetObjectType() == eRigidBody &&
+        b.GetObjectType() == eRigidBody)
+        way = leaning * radius;
     // A corner that sinks in while nothing pushes it would get back energy that it has never given.
     constexpr double farthest = 0.5;  // as a share of the radius
     const VEQDynCollisionRule* rule =
@@ -515,9 +518,10 @@ double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
             const VEQDynTwist velocity = body->GetVelocity();
             speed += velocity.linear.Norm() + body->GetRadius() * velocity.angular.Norm();
         }
-        way = std::max(way, std::min(solver_.GetStep() * speed, farthest * radius));
+        way = std::max(way,
+                       std::min(FromImplDistance(solver_.GetFactory(), solver_.GetStep() * speed), farthest * radius));
     }
-    return FromImplDistance(solver_.GetFactory(), way);
+    return way;
 }
 
 /// Adds the corners and edges that are near besides those that touch.
