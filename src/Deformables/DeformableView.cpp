@@ -80,7 +80,9 @@ std::optional<DeformableView::Touch> DeformableView::FindTouchOnWay(const VEQDyn
     // Who is farther from the surface than he has come has not been at it.
     const VEQTYV3Vector way = to - from;
     const double length = way.Norm(), reach = std::max(radius, length);
-    const auto look = [&](const VEQTYV3Vector& x) { return FindTouch(other, x, reach, deepest, /*outside*/ true); };
+    const auto look = [&](const VEQTYV3Vector& x) {
+        return FindTouch(other, x, reach, std::max(deepest, length), /*outside*/ true);
+    };
     std::optional<Touch> touch = look(to);
     if (touch && reach - touch->depth < length) {
         // As far as there is free room around, nothing is met.
@@ -125,9 +127,9 @@ VEQTYV3Vector DeformableView::SeeSurfaceVelocity(const VEQDynPhysical* other, co
     return SeeVelocity(other, x) + surface - Dot(surface, normal) * normal;
 }
 
-VEQTYV3x3Matrix DeformableView::GetInertia(const VEQDynPhysical& other) const {
+VEQTYV3x3Matrix DeformableView::GetInertia(const VEQDynBodyState& other) const {
     const VEQTYV3x3Matrix& axes = placement.GetMatrix();
-    VEQTYV3x3Matrix inertia = axes.Transpose() * other.GetState().worldInverseInertia.Inverse() * axes;
+    VEQTYV3x3Matrix inertia = axes.Transpose() * other.worldInverseInertia.Inverse() * axes;
     inertia *= 1.0 / (massScale * scale * scale);
     return inertia;
 }
@@ -158,6 +160,8 @@ void DeformableView::LetYield(VEQDynPhysical& other, const VEQDynTwist& displace
 }
 
 DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push) const {
+    if (const auto whole = other.FindWhole())
+        return {GetMass(whole->state), FromWorld(whole->state.comPosition), GetInertia(whole->state)};
     std::vector<const VEQDynPhysical*> bodies{&other};
     double weight = 1.0;  // of what can't be moved
     VEQTYV3Vector direction = placement.GetMatrix() * push;
@@ -181,7 +185,7 @@ DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const
     const auto getShare = [&](const VEQDynPhysical* body) { return body == &other ? 1.0 : 0.5; };
     Bulk bulk;
     for (const VEQDynPhysical* body : bodies) {
-        const double mass = getShare(body) * GetMass(*body);
+        const double mass = getShare(body) * GetMass(body->GetState());
         bulk.mass += mass;
         bulk.centre += mass * FromWorld(body->GetState().comPosition);
     }
@@ -190,8 +194,8 @@ DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const
         const VEQTYV3x3Matrix arm =
             VEQTYV3x3Matrix::CrossProduct(FromWorld(body->GetState().comPosition) - bulk.centre);
         VEQTYV3x3Matrix inertia = arm.Transpose() * arm;
-        inertia *= GetMass(*body);
-        inertia += GetInertia(*body);
+        inertia *= GetMass(body->GetState());
+        inertia += GetInertia(body->GetState());
         inertia *= getShare(body);
         bulk.inertia += inertia;
     }

@@ -36,9 +36,11 @@ struct DeformableView {
     static bool IsPushable(const VEQDynPhysical* other) {
         return other && !other->IsFixed() && other->GetState().inverseMass > 0.0;
     }
-    /// Others hold the body, too, and answer first when it is pushed: it feels a push in its next step.
+    /// Others hold the body, too, and answer first when it is pushed, or it moves by itself: it feels a push in its
+    /// next step.
     static bool IsHeldByOthers(const VEQDynPhysical& other) {
-        return !other.constraints.empty() || other.nbContacts > 0 || other.tree || !other.IsActive();
+        return other.GetObjectType() == eSoft || !other.constraints.empty() || other.nbContacts > 0 || other.tree ||
+               !other.IsActive();
     }
     /// Of the centre of mass, and spin.
     VEQDynTwist SeeMotion(const VEQDynPhysical& other) const;
@@ -47,9 +49,9 @@ struct DeformableView {
     /// That of its surface there, which a motor may move along itself as well.
     VEQTYV3Vector SeeSurfaceVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x,
                                      const VEQTYV3Vector& normal) const;
-    double GetMass(const VEQDynPhysical& other) const { return 1.0 / (massScale * other.GetState().inverseMass); }
+    double GetMass(const VEQDynBodyState& other) const { return 1.0 / (massScale * other.inverseMass); }
     /// About the centre of mass.
-    VEQTYV3x3Matrix GetInertia(const VEQDynPhysical& other) const;
+    VEQTYV3x3Matrix GetInertia(const VEQDynBodyState& other) const;
     /// Impulse about the centre of mass that the body feels in its next step.
     void Push(VEQDynPhysical& other, const VEQDynWrench& impulse) const;
     /// Lets the body give way in the step that it has just made.

@@ -31,7 +31,9 @@ void SoftBodySupports::Clear() {
 }
 
 SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const DeformableView& view, double h) const {
-    if (!DeformableView::IsPushable(body)) return {};
+    const auto whole = body ? body->FindWhole() : std::nullopt;
+    const bool isSoft = whole && whole->state.worldInverseInertia.Determinant() > 0.0;  // and more than a line
+    if (!isSoft && !DeformableView::IsPushable(body)) return {};
     SoftBodyCarrier carrier{.body = body, .origin = view.FromWorld(body->GetState().comPosition)};
     if (!DeformableView::IsHeldByOthers(*body)) return carrier;
     const VEQDynTwist velocity = view.SeeMotion(*body);
@@ -39,7 +41,7 @@ SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const Deform
     const auto outlook = std::ranges::find(outlooks_, body, &Outlook::body);
     if (outlook == outlooks_.end()) return carrier;
     // Joints may hardly let a carrier move. What follows their answer too fast then swings up.
-    const double share = body->constraints.empty() ? 0.1 : 0.02;  // of what is new
+    const double share = body->constraints.empty() && !isSoft ? 0.1 : 0.02;  // of what is new
     const VEQDynTwist change = velocity - outlook->velocity;
     carrier.detour = {(1.0 - share) * h * h * outlook->acceleration.linear + share * h * change.linear,
                       (1.0 - share) * h * h * outlook->acceleration.angular + share * h * change.angular};

@@ -125,8 +125,8 @@ void VEQDynClothSolverImplicit::FindCarriers(double share) {
         if (!DeformableView::IsPushable(body)) continue;
         auto carrier = std::ranges::find(carriers_, body, &Carrier::body);
         if (carrier == carriers_.end()) {
-            carriers_.push_back({body, view.FromWorld(body->GetState().comPosition), share * view.GetMass(*body),
-                                 share * view.GetInertia(*body)});
+            carriers_.push_back({body, view.FromWorld(body->GetState().comPosition),
+                                 share * view.GetMass(body->GetState()), share * view.GetInertia(body->GetState())});
             carrier = carriers_.end() - 1;
         }
         const VEQTYV3Vector place = cloth_.GetPosition(i);

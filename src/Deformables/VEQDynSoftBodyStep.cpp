@@ -427,8 +427,10 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
     std::vector<SoftBodyCarrier> carriers;  // by obstacle
     for (const Obstacle& obstacle : obstacles_) {
         VEQDynCollidable* collidable = obstacle.collidable.Get();
-        carriers.push_back(
-            supports_.MakeCarrier(isDynamic_ && collidable ? collidable->AsPhysical() : nullptr, view, h));
+        VEQDynPhysical* body = isDynamic_ && collidable ? collidable->AsPhysical() : nullptr;
+        // Two soft bodies that both look out for each other would push twice.
+        const auto* soft = dynamic_cast<const VEQDynSoftBody*>(body);
+        carriers.push_back(supports_.MakeCarrier(soft && soft->HasCollidable(*this) ? nullptr : body, view, h));
     }
     auto former = loads_.begin();
     for (std::size_t i = 0; i < x_.size() && !obstacles_.empty(); ++i) {

@@ -631,6 +631,32 @@ TEST(SoftBody, DoesNotFallThroughWhatIsUnderIt) {
     }
 }
 
+/// A plate on a spring carries both.
+TEST(SoftBody, PressesOnTheOneUnderIt) {
+    for (const double mass : {1.0, 10.0}) {
+        for (const double step : {1e-3, 1e-2}) {
+            Scene scene({.step = step});
+            TYVDynRigidBody *ground = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, -1}),
+                            *plate = scene.Box({0.5, 0.5, 0.02}, 5.0, {});
+            ground->SetFixed(true);
+            auto* slider = scene.Join(scene.Factory()->CreateSliderJoint(ground, plate), {}, {0, 0, 1});
+            auto* spring = scene.Keep(scene.Factory()->CreateDofSpring(slider, 0));
+            spring->SetStiffness(5000.0);
+            spring->SetDamping(300.0);
+            scene.solver->AddSpring(spring);
+            TYVDynSoftBody *lower = scene.SoftCube(0.25, 2.0), *upper = scene.SoftCube(0.15, mass);
+            lower->SetPosition(0, 0, 0.275);
+            upper->SetPosition(0, 0, 0.7);
+            lower->AddCollidable(plate, 1);
+            upper->AddCollidable(lower, 1);
+            scene.solver->AddSoftBody(lower);
+            scene.solver->AddSoftBody(upper);
+            scene.Run(4.0);
+            EXPECT_NEAR(scene.Position(plate).z, -9.81 * (7.0 + mass) / 5000.0, 1e-3) << mass << " kg, step " << step;
+        }
+    }
+}
+
 TEST(SoftBody, IsNoCollidableOfItsOwn) {
     Scene scene;  // sees that it is freed
     SoftCube cube(scene, 1, 1.0, {}, 1.0);
