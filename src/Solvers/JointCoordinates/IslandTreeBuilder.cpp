@@ -19,32 +19,32 @@ public:
             CollectRelations(*joint, relations_);
         for (const DofRelation& relation : relations_)
             coupled_.insert(std::begin(relation.joints), std::end(relation.joints));
+        std::vector<VEQDynPhysical*> roots;
+        std::vector<VEQDynJoint*> closing;  // that cannot be branches
         for (VEQDynJoint* joint : joints) {
+            const std::vector<VEQDynPhysical*> ends = GetEnds(*joint);
+            std::ranges::copy_if(ends, std::back_inserter(roots), [](const auto* body) { return StandsFast(*body); });
             joint->isTreeEdge = false;
             joint->isHeldByTree = !FindPath(*joint, joint->GetBodyA(), joint->GetBodyB()).empty();
             if (!joint->isHeldByTree) continue;
-            if (OnlyCloses(*joint)) continue;
-            for (VEQDynPhysical* body : GetEnds(*joint))
-                jointsOfBody_[body].push_back(joint);
-        }
-        for (VEQDynJoint* joint : joints) {
-            for (VEQDynPhysical* body : GetEnds(*joint)) {
-                if (StandsFast(*body) && !linkOf_.contains(body)) AddFixedBody(*body);
+            const std::optional<JointKind> kind = joint->Describe();
+            if (kind && kind->onlyCloses) {
+                closing.push_back(joint);
+            } else {
+                for (VEQDynPhysical* body : ends)
+                    jointsOfBody_[body].push_back(joint);
             }
         }
-        for (VEQDynPhysical* body : bodies) {
-            if (StandsFast(*body) && !linkOf_.contains(body)) AddFixedBody(*body);
-        }
+        std::ranges::copy_if(bodies, std::back_inserter(roots), [](const auto* body) { return StandsFast(*body); });
+        for (VEQDynPhysical* body : roots)
+            AddRoot(*body);
         Grow();
         for (VEQDynPhysical* body : bodies) {
-            if (StandsFast(*body) || linkOf_.contains(body)) continue;
-            linkOf_[body] = AddLink({body, nullptr, TreeParts::ground, false});
-            PushJoints(*body, 0);
+            AddRoot(*body);
             Grow();
         }
-        for (VEQDynJoint* joint : joints) {
-            if (joint->isHeldByTree && OnlyCloses(*joint) && linkOf_[&joint->GetBodyA()] != linkOf_[&joint->GetBodyB()])
-                CloseLoop(*joint);
+        for (VEQDynJoint* joint : closing) {
+            if (linkOf_[&joint->GetBodyA()] != linkOf_[&joint->GetBodyB()]) CloseLoop(*joint);
         }
         ShareMasses();
         AddRelations();
@@ -69,15 +69,12 @@ private:
         VEQDynPhysical* to;
     };
 
-    static bool OnlyCloses(const VEQDynJoint& joint) {
-        const std::optional<JointKind> kind = joint.Describe();
-        return kind && kind->onlyCloses;
-    }
-
-    /// It is the ground or, when it is flexible, bends there.
-    void AddFixedBody(VEQDynPhysical& body) {
-        linkOf_[&body] = TreeParts::ground;
-        if (FlexibleBody::IsFlexible(body)) linkOf_[&body] = AddLink({&body, nullptr, TreeParts::ground, false});
+    /// Of a branch, unless the tree knows the body. One that is fixed is the ground or, when it is flexible, bends
+    /// there.
+    void AddRoot(VEQDynPhysical& body) {
+        if (linkOf_.contains(&body)) return;
+        const bool isGround = StandsFast(body) && !FlexibleBody::IsFlexible(body);
+        linkOf_[&body] = isGround ? TreeParts::ground : AddLink({&body, nullptr, TreeParts::ground, false});
         PushJoints(body, 0);
     }
 
