@@ -1,10 +1,9 @@
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "Solvers/Dae/VEQDynDAEIntegrator.h"
 
-// One step: prediction, corrector, error test, and the order and length of the next one.
+// One step: a prediction from the past, its correction, the error test, and the order and length of the next step.
 
 namespace {
 
@@ -13,254 +12,189 @@ constexpr double settled = 0.33;  // what the corrector may leave, in units of w
 }  // namespace
 
 VEQDynDAEIntegrator::Flag VEQDynDAEIntegrator::Step() {
-    constexpr int maxFailures = 10;
-    const double start = data_.t;
+    constexpr int maxFailures = 10;  // of either kind
+    VEQDynDAEIntegratorData& d = data_;
     int nbCorrectorFailures = 0, nbErrorTestFailures = 0;
     for (;;) {
-        if (follower_) follower_->BeginStep(start);
-        SetCoefficients();
-        data_.t = start + data_.h;
-        if (hasStopTime && data_.t > stopTime - 1e-12 * data_.h) data_.t = stopTime;
-        double ratio = 0.25;
-        Result result = Correct();
-        if (result == Result::eDone && !TestError()) result = Result::eNotExact;
-        if (result == Result::eDone) break;
-
-        TakeBack(start);
-        if (result == Result::eFatalResidual) return TYVDynDAEFlagRES_FAIL;
-        if (result == Result::eFatalMatrix) return TYVDynDAEFlagLSETUP_FAIL;
-        bool mayTryAgain = true;
-        if (result == Result::eNotExact) {
-            ++data_.nbErrorTestFailures;
-            mayTryAgain = ++nbErrorTestFailures < maxFailures;
-            const double error = wantedOrder_ == data_.order ? error_ : lowerError_;
-            data_.order = nbErrorTestFailures > 2 ? 1 : wantedOrder_;
-            if (nbErrorTestFailures == 1)
-                ratio = std::clamp(0.9 * std::pow(2.0 * error + 1e-4, -1.0 / (data_.order + 1)), 0.25, 0.9);
+        if (follower_) follower_->BeginStep(d.t);
+        const Flag flag = Try();
+        if (flag == TYVDynDAEFlagSUCCESS) break;
+        if (flag == TYVDynDAEFlagRES_FAIL || flag == TYVDynDAEFlagLSETUP_FAIL) return flag;
+        d.isStarting = false;
+        double factor = 0.25;
+        if (flag == TYVDynDAEFlagERR_FAIL) {
+            d.order = ++nbErrorTestFailures > 2 ? 1 : ChooseOrder(false);
+            if (nbErrorTestFailures == 1) factor = std::clamp(0.9 * GetGrowth(), 0.25, 0.9);
         } else {
-            ++data_.nbCorrectorFailures;
-            mayTryAgain = ++nbCorrectorFailures < maxFailures;
+            ++nbCorrectorFailures;
         }
-        if (!mayTryAgain || !ShortenStep(ratio)) {
-            return result == Result::eNotExact         ? TYVDynDAEFlagERR_FAIL
-                   : result == Result::eResidualFailed ? TYVDynDAEFlagREP_RES_ERR
-                                                       : TYVDynDAEFlagCONV_FAIL;
-        }
+        const double smallest = GetSmallestStep();
+        if (std::max(nbErrorTestFailures, nbCorrectorFailures) == maxFailures || d.h <= smallest) return flag;
+        d.h = std::max(factor * d.h, smallest);
     }
-    if (follower_) follower_->UpdateAfterStep(data_.t, data_.h, current_);
-    Complete();
+    Accept();
+    if (follower_) follower_->UpdateAfterStep(d.t, d.hUsed, current_);
     return TYVDynDAEFlagSUCCESS;
 }
 
-/// Prepares the formulas for the present order and step, and brings the past to them.
-void VEQDynDAEIntegrator::SetCoefficients() {
+/// Leaves the past as it is: a step that fails has changed nothing.
+VEQDynDAEIntegrator::Flag VEQDynDAEIntegrator::Try() {
     VEQDynDAEIntegratorData& d = data_;
     const int k = d.order;
-    if (d.h != d.hUsed || k != d.orderUsed) d.nbEqualSteps = 0;
-    d.nbEqualSteps = std::min(d.nbEqualSteps + 1, d.orderUsed + 2);
-    if (k + 1 >= d.nbEqualSteps) {
-        d.alpha[0] = d.beta[0] = d.sigma[0] = 1.0;
-        d.gamma[0] = 0.0;
-        double sum = d.h;
-        for (int i = 1; i <= k; ++i) {
-            const double former = std::exchange(d.psi[i - 1], sum);
-            d.beta[i] = d.beta[i - 1] * sum / former;
-            sum = former + d.h;
-            d.alpha[i] = d.h / sum;
-            d.sigma[i] = i * d.sigma[i - 1] * d.alpha[i];
-            d.gamma[i] = d.gamma[i - 1] + d.alpha[i - 1] / d.h;
-        }
-        d.psi[k] = sum;
+    if (d.nbSteps == 0) {  // as if the solution had come straight from one step before
+        for (double& value : d.phi[1])
+            value *= d.h / d.psi[0];
+        d.psi[0] = d.h;
     }
-    double fixed = 0.0, variable = 0.0;
+    nextPsi_[0] = d.h;
+    for (int i = 1; i <= VEQDynDAEIntegratorData::maxOrder; ++i)
+        nextPsi_[i] = d.psi[i - 1] + d.h;
+    double leading = 0.0, ofEqualSteps = 0.0;
     for (int i = 0; i < k; ++i) {
-        fixed += 1.0 / (i + 1);
-        variable += d.alpha[i];
+        leading += d.h / nextPsi_[i];
+        ofEqualSteps += 1.0 / (i + 1);
     }
-    const double former = std::exchange(d.c, fixed / d.h);
-    if (d.c != former) d.rateFactor = 100.0;
-    errorFactor_ = std::max(std::abs(d.alpha[k] - fixed + variable), d.alpha[k]);
-    for (int i = d.nbEqualSteps; i <= k; ++i) {
-        for (double& value : d.phi[i])
-            value *= d.beta[i];
-    }
-}
-
-void VEQDynDAEIntegrator::TakeBack(double t) {
-    data_.t = t;
-    for (int i = 1; i <= data_.order; ++i)
-        data_.psi[i - 1] = data_.psi[i] - data_.h;
-    for (int i = data_.nbEqualSteps; i <= data_.order; ++i) {
-        for (double& value : data_.phi[i])
-            value /= data_.beta[i];
-    }
-    data_.isStarting = false;
-}
-
-void VEQDynDAEIntegrator::SetStep(double h) {
-    if (data_.nbSteps == 0) {
-        for (double& value : data_.phi[1])
-            value *= h / data_.h;
-        data_.psi[0] = h;
-    }
-    data_.h = h;
-}
-
-/// False when the step is as short as it may be already.
-bool VEQDynDAEIntegrator::ShortenStep(double factor) {
-    const double smallest = GetSmallestStep();
-    if (data_.h <= smallest) return false;
-    SetStep(std::max(factor * data_.h, smallest));
-    return true;
+    const double c = ofEqualSteps / d.h;
+    if (c != d.c) d.rateFactor = 100.0;
+    d.c = c;
+    end_ = d.t + d.h;
+    if (hasStopTime && end_ > stopTime - 1e-12 * d.h) end_ = stopTime;
+    if (const Flag flag = Correct(); flag != TYVDynDAEFlagSUCCESS) return flag;
+    ContinueDifferences();
+    const double last = d.h / nextPsi_[k];
+    const double error = std::max(last, std::abs(last + leading - ofEqualSteps)) * Norm(nextPhi_[k + 1]);
+    return error <= 1.0 ? TYVDynDAEFlagSUCCESS : TYVDynDAEFlagERR_FAIL;
 }
 
 // The corrector
 
-void VEQDynDAEIntegrator::Predict() {
-    std::fill(correction_.begin(), correction_.end(), 0.0);
-    current_.y = data_.phi[0];
-    std::fill(current_.yp.begin(), current_.yp.end(), 0.0);
-    for (int j = 1; j <= data_.order; ++j) {
-        const std::vector<double>& phi = data_.phi[j];
-        const double gamma = data_.gamma[j];
-        for (std::size_t i = 0; i < phi.size(); ++i) {
-            current_.y[i] += phi[i];
-            current_.yp[i] += gamma * phi[i];
-        }
-    }
-}
-
-VEQDynDAEIntegrator::Result VEQDynDAEIntegrator::EvaluateResidual() {
-    ++data_.nbResiduals;
-    const DAEOutcome outcome = problem_->ComputeResidual(data_.t, current_, delta_);
-    return outcome == DAEOutcome::eDone          ? Result::eDone
-           : outcome == DAEOutcome::eRecoverable ? Result::eResidualFailed
-                                                 : Result::eFatalResidual;
-}
-
 /// Newton's method, with a matrix that is kept as long as it serves.
-VEQDynDAEIntegrator::Result VEQDynDAEIntegrator::Correct() {
+VEQDynDAEIntegrator::Flag VEQDynDAEIntegrator::Correct() {
     constexpr double leastChange = 0.6;  // of c, that asks for another matrix
     const double change = data_.c / data_.factorizedC;
-    bool isNew = std::exchange(data_.wantsMatrix, false) || !(change >= leastChange && change <= 1.0 / leastChange);
+    bool isNew = data_.wantsMatrix || !(change >= leastChange && change <= 1.0 / leastChange);
     for (bool hasFailed = false;; hasFailed = isNew = true) {
-        Predict();
-        if (const Result result = EvaluateResidual(); result != Result::eDone) return result;
+        Evaluate(end_, data_.order, current_);
+        if (const Flag flag = ComputeResidual(); flag != TYVDynDAEFlagSUCCESS) return flag;
         if (isNew) {
-            ++data_.nbFactorizations;
-            const DAEOutcome outcome = problem_->Factorize(data_.t, current_, data_.c, errors_, hasFailed);
-            if (outcome == DAEOutcome::eFatal) return Result::eFatalMatrix;
+            const DAEOutcome outcome = problem_->Factorize(end_, current_, data_.c, errors_, hasFailed);
+            if (outcome == DAEOutcome::eFatal) return TYVDynDAEFlagLSETUP_FAIL;
             data_.wantsMatrix = outcome != DAEOutcome::eDone;
-            if (data_.wantsMatrix) return Result::eNotSettled;
+            if (data_.wantsMatrix) return TYVDynDAEFlagCONV_FAIL;
             data_.factorizedC = data_.c;
             data_.rateFactor = 20.0;
         }
-        const Result result = Iterate();
-        if (result != Result::eNotSettled || (isNew && (hasFailed || problem_->IsBestFactorization()))) return result;
+        const Flag flag = Iterate();
+        if (flag != TYVDynDAEFlagCONV_FAIL || (isNew && (hasFailed || problem_->IsBestFactorization()))) return flag;
     }
 }
 
-VEQDynDAEIntegrator::Result VEQDynDAEIntegrator::Iterate() {
+VEQDynDAEIntegrator::Flag VEQDynDAEIntegrator::ComputeResidual() {
+    const DAEOutcome outcome = problem_->ComputeResidual(end_, current_, residual_);
+    return outcome == DAEOutcome::eDone          ? TYVDynDAEFlagSUCCESS
+           : outcome == DAEOutcome::eRecoverable ? TYVDynDAEFlagREP_RES_ERR
+                                                 : TYVDynDAEFlagRES_FAIL;
+}
+
+VEQDynDAEIntegrator::Flag VEQDynDAEIntegrator::Iterate() {
     constexpr int maxRounds = 4;
     constexpr double slowestRate = 0.9;
+    Values& correction = nextPhi_[data_.order + 1];
+    std::ranges::fill(correction, 0.0);
     double first = 0.0;
-    for (int round = 0;; ++round) {
-        problem_->Solve(data_.c, delta_);
-        for (std::size_t i = 0; i < delta_.size(); ++i) {
+    for (int round = 0; round < maxRounds; ++round) {
+        if (round > 0) {
+            if (const Flag flag = ComputeResidual(); flag != TYVDynDAEFlagSUCCESS) return flag;
+        }
+        problem_->Solve(data_.c, residual_);
+        for (std::size_t i = 0; i < residual_.size(); ++i) {
             double& y = current_.y[i];
-            double change = -delta_[i];
+            double change = -residual_[i];
             if (!lower_.empty()) change = std::clamp(y + change, lower_[i], upper_[i]) - y;
             y += change;
             current_.yp[i] += data_.c * change;
-            correction_[i] += change;
+            correction[i] += change;
         }
-        const double size = Norm(delta_);
-        if (!std::isfinite(size)) return Result::eNotSettled;
+        const double size = Norm(residual_);
+        if (!std::isfinite(size)) return TYVDynDAEFlagCONV_FAIL;
         if (round == 0) {
             first = size;
-            if (size <= 1e-4 * settled) return Result::eDone;
+            if (size <= 1e-4 * settled) return TYVDynDAEFlagSUCCESS;
         } else {
             const double rate = std::pow(size / first, 1.0 / round);
-            if (rate > slowestRate) return Result::eNotSettled;
+            if (rate > slowestRate) return TYVDynDAEFlagCONV_FAIL;
             data_.rateFactor = rate / (1.0 - rate);
         }
-        if (data_.rateFactor * size <= settled) return Result::eDone;
-        if (round + 1 == maxRounds) return Result::eNotSettled;
-        if (const Result result = EvaluateResidual(); result != Result::eDone) return result;
+        if (data_.rateFactor * size <= settled) return TYVDynDAEFlagSUCCESS;
     }
+    return TYVDynDAEFlagCONV_FAIL;
 }
 
 // What follows from the error
 
-bool VEQDynDAEIntegrator::TestError() {
-    const int k = data_.order;
-    const double size = Norm(correction_);
-    error_ = data_.sigma[k] * size;
-    wantedOrder_ = k;
-    if (k > 1) {
-        // What the error would be at lower orders
-        for (std::size_t i = 0; i < work_.size(); ++i)
-            work_[i] = data_.phi[k][i] + correction_[i];
-        lowerError_ = data_.sigma[k - 1] * Norm(work_);
-        const double term = (k + 1) * error_, lowerTerm = k * lowerError_;
-        if (k == 2) {
-            if (lowerTerm <= 0.5 * term) wantedOrder_ = 1;
-        } else {
-            for (std::size_t i = 0; i < work_.size(); ++i)
-                work_[i] += data_.phi[k - 1][i];
-            const double lowestTerm = (k - 1) * data_.sigma[k - 2] * Norm(work_);
-            if (std::max(lowerTerm, lowestTerm) <= term) wantedOrder_ = k - 1;
-        }
+/// The divided differences at the end of the step.
+void VEQDynDAEIntegrator::ContinueDifferences() {
+    double beta = 1.0;
+    for (int j = 0; j <= data_.order; ++j) {
+        if (j > 0) beta *= nextPsi_[j - 1] / data_.psi[j - 1];
+        for (std::size_t i = 0; i < residual_.size(); ++i)
+            nextPhi_[j][i] = beta * data_.phi[j][i];
     }
-    return errorFactor_ * size <= 1.0;
+    for (int j = data_.order; j >= 0; --j) {
+        for (std::size_t i = 0; i < residual_.size(); ++i)
+            nextPhi_[j][i] += nextPhi_[j + 1][i];
+    }
 }
 
-void VEQDynDAEIntegrator::Complete() {
+/// Of the formula of some order in this step; at most of one more than has been used.
+double VEQDynDAEIntegrator::GetError(int order) const {
+    double sigma = 1.0;
+    for (int i = 1; i <= order; ++i)
+        sigma *= i * data_.h / nextPsi_[i];
+    return sigma * Norm(nextPhi_[order + 1]);
+}
+
+/// The order for which the solution looks smoothest.
+int VEQDynDAEIntegrator::ChooseOrder(bool mayRise) {
+    const int k = data_.order;
+    const auto getTerm = [&](int order) { return (order + 1) * GetError(order); };
+    const double own = getTerm(k), lower = k > 1 ? getTerm(k - 1) : HUGE_VAL;
+    if (k == 2 ? lower <= 0.5 * own : k > 2 && std::max(lower, getTerm(k - 2)) <= own) return k - 1;
+    if (!mayRise) return k;
+    for (std::size_t i = 0; i < residual_.size(); ++i)
+        nextPhi_[k + 2][i] = nextPhi_[k + 1][i] - data_.phi[k + 1][i];
+    const double higher = getTerm(k + 1);
+    if (lower <= std::min(own, higher)) return k - 1;
+    return higher < (k == 1 ? 0.5 * own : own) ? k + 1 : k;
+}
+
+/// By what the step could grow at the chosen order.
+double VEQDynDAEIntegrator::GetGrowth() const {
+    return std::pow(2.0 * GetError(data_.order) + 1e-4, -1.0 / (data_.order + 1));
+}
+
+/// The end of the step becomes the latest point of the past.
+void VEQDynDAEIntegrator::Accept() {
     VEQDynDAEIntegratorData& d = data_;
+    const int k = d.order, highest = std::clamp(maxOrder, 1, VEQDynDAEIntegratorData::maxOrder);
+    d.nbEqualSteps = d.h == d.hUsed && k == d.orderUsed ? d.nbEqualSteps + 1 : 1;
     ++d.nbSteps;
-    const int formerOrder = std::exchange(d.orderUsed, d.order);
-    d.hUsed = d.h;
-    const int highest = std::clamp(maxOrder, 1, VEQDynDAEIntegratorData::maxOrder);
-    if (wantedOrder_ < d.order || d.order >= highest) d.isStarting = false;
+    const int chosen = ChooseOrder(k < highest && d.nbEqualSteps > k + 1);
+    d.isStarting &= chosen == k && k < highest;
     double factor = 1.0;
-    if (d.isStarting) {
-        if (d.nbSteps > 1) {
-            ++d.order;
-            factor = 2.0;
-        }
-    } else {
-        factor = ChooseOrder(formerOrder, highest);
+    if (!d.isStarting) {
+        d.order = chosen;
+        const double growth = GetGrowth();
+        factor = growth >= 2.0 ? 2.0 : growth > 1.0 ? 1.0 : std::clamp(growth, 0.5, 0.9);
+    } else if (d.nbSteps > 1) {
+        ++d.order;
+        factor = 2.0;
     }
-    SetStep(maxStep > 0.0 ? std::min(factor * d.h, maxStep) : factor * d.h);
-
-    if (d.orderUsed < VEQDynDAEIntegratorData::maxOrder) d.phi[d.orderUsed + 1] = correction_;
-    for (std::size_t i = 0; i < correction_.size(); ++i) {
-        double sum = correction_[i];
-        for (int j = d.orderUsed; j >= 0; --j)
-            sum = d.phi[j][i] += sum;
-    }
-}
-
-/// Chooses the order for which the error is least; the result is the factor for the step.
-double VEQDynDAEIntegrator::ChooseOrder(int formerOrder, int highest) {
-    const int k = data_.order;
-    double error = error_;
-    if (wantedOrder_ < k) {
-        error = lowerError_;
-        data_.order = k - 1;
-    } else if (k < highest && k + 1 < data_.nbEqualSteps && k - formerOrder != 1) {
-        for (std::size_t i = 0; i < work_.size(); ++i)
-            work_[i] = correction_[i] - data_.phi[k + 1][i];
-        const double higherError = Norm(work_) / (k + 2);
-        const double term = (k + 1) * error_, higherTerm = (k + 2) * higherError, lowerTerm = k * lowerError_;
-        if (k > 1 && lowerTerm <= std::min(term, higherTerm)) {
-            error = lowerError_;
-            data_.order = k - 1;
-        } else if (higherTerm < (k == 1 ? 0.5 * term : term)) {
-            error = higherError;
-            data_.order = k + 1;
-        }
-    }
-    const double growth = std::pow(2.0 * error + 1e-4, -1.0 / (data_.order + 1));
-    return growth >= 2.0 ? 2.0 : growth > 1.0 ? 1.0 : std::clamp(growth, 0.5, 0.9);
+    d.t = end_;
+    d.psi = nextPsi_;
+    for (int j = 0; j <= std::min(k + 1, VEQDynDAEIntegratorData::maxOrder); ++j)
+        d.phi[j].swap(nextPhi_[j]);
+    d.orderUsed = k;
+    d.hUsed = d.h;
+    d.h = std::min(factor * d.h, maxStep > 0.0 ? maxStep : HUGE_VAL);
 }

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <algorithm>
+#include <span>
 #include <vector>
 
+#include "Numerics/Trees/LoopRows.h"
 #include "Solvers/BoundedImpulses.h"
 #include "Solvers/JointCoordinates/VEQDynRRDataForIntegrator.h"
-#include "Support/DenseAlgebra.h"
 
 class TreeDynamics;
 class VEQDynJoint;
@@ -19,6 +19,7 @@ class VEQDynRowOwner;
 class FollowedDrives {
 public:
     using Values = std::vector<double>;
+    using State = VEQDynRRDataForIntegrator;
 
     struct Drive {
         VEQDynJoint* joint;
@@ -54,47 +55,27 @@ public:
         /// On which side the range of a stop ends.
         double GetSide() const { return upper == 0.0 ? 1.0 : -1.0; }
         bool IsSoft() const { return stiffness != 0.0 || damping != 0.0; }
-        double GetPlace(const VEQDynRRDataForIntegrator& state) const {
-            double sum = 0.0;
-            for (const Term& term : terms)
-                sum += term.factor * state.positions[term.position];
-            return sum;
-        }
+        double GetPlace(const State& state) const;
         /// Of velocities, or accelerations.
-        double GetRate(const Values& rates) const {
-            double sum = 0.0;
-            for (const Term& term : terms)
-                sum += term.factor * rates[term.velocity];
-            return sum;
-        }
-        /// Adds a load of this size along it.
-        void Push(double load, Values& forces) const {
-            for (const Term& term : terms)
-                forces[term.velocity] += term.factor * load;
-        }
+        double GetRate(const Values& rates) const;
         /// How far a state is beyond the stop.
-        double GetDepth(const VEQDynRRDataForIntegrator& state) const { return GetSide() * (GetPlace(state) - target); }
-        /// Of a spring, and of a soft stop where it acts.
-        double ComputeLoad(const VEQDynRRDataForIntegrator& state) const {
-            return std::clamp(-stiffness * (GetPlace(state) - target) - damping * GetRate(state.velocities), lower,
-                              upper);
-        }
+        double GetDepth(const State& state) const { return GetSide() * (GetPlace(state) - target); }
+        /// Adds a load of this size along it.
+        void Push(double load, Values& forces) const;
     };
 
-    bool IsEmpty() const { return drives_.empty(); }
-    const std::vector<Drive>& Get() const { return drives_; }
+    FollowedDrives(TreeDynamics& dynamics, std::vector<Drive>& drives) : dynamics_(dynamics), drives_(drives) {}
+
     /// False when they are those that act already.
     bool Replace(const std::vector<Drive>& drives);
-    /// Takes drives back as they were at some time.
-    void Restore(const std::vector<Drive>& drives) { drives_ = drives; }
 
     // Where something begins or ends; the state is the one that the equations were asked for last.
 
-    /// Lets the stops answer that the mechanism has run into; false: none. What would rebound less far than the
-    /// resolution of its coordinate stays.
-    bool SolveBlows(TreeDynamics& dynamics, const Values& resolution, VEQDynRRDataForIntegrator& state);
+    /// Lets the stops answer that the mechanism has run into. What would rebound no farther than errors of its
+    /// coordinate that nobody sees, by these tolerances, stays.
+    void SolveBlows(std::span<const double> tolerances, State& state);
     /// Finds out what each drive does from now on, given the accelerations without them.
-    void Choose(TreeDynamics& dynamics, const Values& accelerations, const VEQDynRRDataForIntegrator& state);
+    void Choose(Values accelerations, const State& state);
     /// Lets those go that would have to hold more than they can, by the forces of the last `Act`. False: there are
     /// none.
     bool LetGo();
@@ -102,30 +83,32 @@ public:
     void TakeDown(double time);
     void BeginStep(double time);
     /// What they do now has been chosen.
-    void Begin(const VEQDynRRDataForIntegrator& state);
+    void Begin(const State& state);
 
     // On the way
 
     /// Adds what they do to the accelerations of a state.
-    void Act(TreeDynamics& dynamics, const VEQDynRRDataForIntegrator& state, Values& accelerations);
+    void Act(const State& state, Values& accelerations);
     bool IsAnyHolding() const;
     /// Conditions that have to stay positive, two for each drive, with the forces of the last `Act`.
-    void Measure(const VEQDynRRDataForIntegrator& state, Values& conditions) const;
+    void Measure(const State& state, Values& conditions) const;
     std::size_t GetNbConditions() const { return 2 * drives_.size(); }
     /// Takes note of the conditions that have fallen to 0 (others are 0 in the list). False when nothing changes.
     bool TakeNote(const std::vector<int>& fallen);
 
 private:
-    bool IsAtStop(const Drive& drive, const VEQDynRRDataForIntegrator& state) const;
-    void AddRow(TreeDynamics& dynamics, const Drive& drive, double speed);
-    void Respond(TreeDynamics& dynamics, const Drive& drive);
+    Drive::Manner FindManner(const Drive& drive, const State& state) const;
+    const Values& Respond(const Drive& drive);
+    void AddRow(const Drive& drive, double speed);
+    void AddResponse(Values& forces, Values& accelerations);
+    void Push(const State& state, Values& accelerations);
 
-    std::vector<Drive> drives_;
+    TreeDynamics& dynamics_;
+    std::vector<Drive>& drives_;
     double since_ = 0.0;  // they do what they do
 
     // Work space
     BoundedImpulses impulses_;
-    std::vector<Drive*> asked_;
-    Values column_, change_, responses_, matrix_, forces_;
-    Dense::Factorisation factors_;
+    LoopRows holds_;
+    Values column_, change_, forces_;
 };

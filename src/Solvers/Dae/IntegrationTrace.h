@@ -6,7 +6,8 @@
 
 // Files in which somebody who looks into an integration finds what it worked with.
 
-/// Of all integrations in this process; written to the file that the environment variable TYVDynEvaluationStream names.
+/// Of all integrations in this process; written to the file that the environment variable TYVDynEvaluationStream names,
+/// if it is on.
 class IntegrationTrace {
 public:
     using Values = std::vector<double>;

@@ -2,19 +2,19 @@
 
 #include <cmath>
 #include <functional>
-#include <string>
 
 #include "Model/VEQDynWrench.h"
-#include "Solvers/Dae/VEQDynDAEIntegrator.h"
 #include "Solvers/Dae/FollowedDrives.h"
-#include "Solvers/Dae/IntegrationTrace.h"
-#include "Solvers/JointCoordinates/VEQDynRRDataForIntegrator.h"
-#include "Support/WaitingMessages.h"
+#include "Solvers/Dae/VEQDynDAEIntegrator.h"
 
+class MotionOwner;
 class TreeDynamics;
 class TreeEquations;
-class VEQDynSolverConfig;
 struct VEQDynDAEDataModel;
+
+inline bool operator==(const VEQDynWrench& a, const VEQDynWrench& b) {
+    return a.force == b.force && a.torque == b.torque;
+}
 
 /// Moves a mechanism as exactly as the host has asked. The variables are its velocities and then its positions. The
 /// solution goes on from step to step as long as nobody else changes the state or what acts.
@@ -27,41 +27,19 @@ class MechanismIntegration final : private VEQDynDAEFunctionInterface,
                                    private VEQDynDAERootFunctionInterface,
                                    private VEQDynDAESolverInterface {
 public:
-    /// Somebody who wants to follow the steps of the integration; times are those of the solver.
-    class Observer {
-    public:
-        virtual ~Observer() = default;
-        virtual void BeginStep(double time) = 0;
-        virtual void EndStep(double time, const VEQDynRRDataForIntegrator& state) = 0;
-    };
-    /// Null: nobody.
-    void SetObserver(Observer* observer) {
-        observer_ = observer;
-        integrator_.SetSolverInterface(observer ? this : nullptr);
-    }
+    using MechanismState = VEQDynRRDataForIntegrator;
 
     MechanismIntegration(TreeDynamics& dynamics, const TreeEquations& equations);
 
     /// Takes away what errors loops have gathered; null: there are no loops.
-    std::function<void(VEQDynRRDataForIntegrator& state)> closeLoops;
+    std::function<void(MechanismState& state)> closeLoops;
+    /// Hears of the integrator's steps, by the solver's time: that one begins (without a state), and what it has
+    /// reached.
+    using Observer = std::function<void(double time, const MechanismState* end)>;
+    Observer observe;  // null: nobody does
 
-    /// Hears why the integrator cannot go on; null: nobody does.
-    std::function<void(const std::string& text)> report;
-
-    /// Null: the settings of a new configuration. A step may be as long as `maxStep`.
-    void Configure(const VEQDynSolverConfig* configuration, double maxStep);
-    /// How messages name the host's step, and the time at which it begins.
-    void SetFrame(unsigned frame, double time) {
-        frame_ = frame;
-        frameTime_ = time;
-    }
-
-    /// What it is asked for, to the file that the host may want.
-    void WriteProblem(double minStep, double maxStep) {
-        problem_.minStep = minStep;
-        problem_.maxStep = maxStep;
-        WaitingMessages::TellInTurn([problem = problem_] { problem.WriteToFile(); });
-    }
+    /// Takes the settings of who moves the mechanism, and tells him about failures.
+    void Configure(MotionOwner& solver, double maxStep);
 
     /// Rates at which a body loses its speeds.
     struct Damping {
@@ -76,67 +54,63 @@ public:
         VEQDynWrench load;  // at the end of the arm
         bool isInLink;      // the load stands in the link's axes and turns with them, too
 
-        friend bool operator==(const CarriedLoad& a, const CarriedLoad& b) {
-            return a.link == b.link && a.arm == b.arm && a.load.force == b.load.force &&
-                   a.load.torque == b.load.torque && a.isInLink == b.isInLink;
-        }
+        friend bool operator==(const CarriedLoad&, const CarriedLoad&) = default;
     };
-    /// What acts on the mechanism besides what its equations hold.
-    struct Actions {
+    struct Loads {
         std::vector<VEQDynWrench> loads;  // constant ones on the bodies
         std::vector<CarriedLoad> carriedLoads;
         std::vector<Damping> damping;  // of the links; empty: none
+
+        friend bool operator==(const Loads&, const Loads&) = default;
+    };
+    /// What acts on the mechanism besides what its equations hold.
+    struct Actions : Loads {
         std::vector<FollowedDrives::Drive> drives;
     };
     /// Moves the state by a time h. On failure it is where the solution has got to. `timeLeft`: until the host's step
     /// is over, of which this one may be a part.
-    TYVDynDAEFlagEnum Advance(double h, double timeLeft, const Actions& actions, VEQDynRRDataForIntegrator& state);
+    TYVDynDAEFlagEnum Advance(double h, double timeLeft, const Actions& actions, MechanismState& state);
     /// The state has been tidied up since, but is still the one that was reached.
-    void Accept(const VEQDynRRDataForIntegrator& state);
-
+    void Accept(const MechanismState& state) { memory_.left = state; }
     /// The solution cannot go on smoothly: something in the equations has changed.
-    void ForgetHistory() { isStarted_ = false; }
+    void ForgetHistory() { memory_.isStarted = false; }
     /// The mechanism has taken a step without it.
     void Skip() {
         ForgetHistory();
         nbResiduals_ = nbJacobians_ = 0;
     }
 
-    /// What the last step has ended with.
-    TYVDynDAEFlagEnum GetFlag() const { return flag_; }
-
     /// Remembers how the integration stands, for a step that may be taken back.
     void Keep();
     void TakeBack();
 
+    /// What the last step has ended with, and its work.
+    TYVDynDAEFlagEnum GetFlag() const { return flag_; }
+    unsigned GetNbResiduals() const { return nbResiduals_; }
+    unsigned GetNbJacobians() const { return nbJacobians_; }
     /// With what they do at the end of the last step.
-    const std::vector<FollowedDrives::Drive>& GetDrives() const { return drives_.Get(); }
+    const std::vector<FollowedDrives::Drive>& GetDrives() const { return memory_.drives; }
     /// Adds what damping and carried loads do at the state that the equations were asked for last: about the centres of
     /// mass, in world axes.
     void AddChangingLoads(std::vector<VEQDynWrench>& loads) const;
     static void AddCarriedLoads(const TreeEquations& equations, const std::vector<CarriedLoad>& carriedLoads,
                                 std::vector<VEQDynWrench>& loads);
 
-    const VEQDynDAEIntegratorData& GetData() const { return integrator_.GetData(); }
-    /// Work of the last step.
-    unsigned GetNbResiduals() const { return nbResiduals_; }
-    unsigned GetNbJacobians() const { return nbJacobians_; }
-
     /// What a step leaves for the next one, besides the integrator's data.
     struct Memory {
-        Actions actions;  // whose drives do not count
-        std::vector<FollowedDrives::Drive> drives;
-        VEQDynRRDataForIntegrator left;
+        Loads actions;
+        std::vector<FollowedDrives::Drive> drives;  // with what they do
+        MechanismState left;
         bool isStarted = false;
+        // How a stiff mechanism answers: derivatives of the accelerations, and the matrix made of them, column by
+        // column
         bool isStiff = false;
         std::vector<double> byVelocity, byPosition, matrix;
     };
-    Memory GetMemory() const {
-        return {actions_, drives_.Get(), left_, isStarted_, isStiff_, byVelocity_, byPosition_, matrix_};
-    }
+    const Memory& GetMemory() const { return memory_; }
     void Store(VEQDynDAEDataModel& model) const;
     /// Once it has been configured.
-    void SetMemory(const Memory& memory, const VEQDynDAEDataModel& model);
+    void Restore(const Memory& memory, const VEQDynDAEDataModel& model);
 
 private:
     using Values = std::vector<double>;
@@ -148,81 +122,60 @@ private:
     void Solve(double c, Values& residual) override;
     int GetNbRootFunctions() const override { return drives_.GetNbConditions(); }
     bool EvaluateRootFunctions(double t, const State& state, Values& values) override;
-    void BeginStep(double t) override { observer_->BeginStep(GetSolverTime(t)); }
+    void BeginStep(double t) override;
     void UpdateAfterStep(double t, double h, const State& state) override;
-    double GetSolverTime(double t) const { return frameTime_ + t - begin_; }
 
-    bool HasLeftItsWay(const VEQDynRRDataForIntegrator& state);
-    void Restart(const VEQDynRRDataForIntegrator& state);
-    bool RestartFromSolution();
-    void MeasureDrives(double time);
-    void MeetDrives();
+    void FindTolerances(double coarsest, Values& relative, Values& absolute) const;
+    bool HasLeftItsWay(const MechanismState& state);
+    void GoOnFrom(const Memory& memory, const VEQDynDAEIntegratorData& data);
+    void Restart(const MechanismState& state);
     void WatchDrives();
     TYVDynDAEFlagEnum FollowTo(double end);
-    bool HasEndInSight(double time, double end) const;
+    bool HasEndInSight(double end) const;
     bool Recover(TYVDynDAEFlagEnum flag);
     void Report(TYVDynDAEFlagEnum flag) const;
     void Tell(const char* what, TYVDynDAEFlagEnum flag) const;
-    void ChooseFormulation(int formulation);
-    void Load(const State& state);
-    void ComputeFreeAccelerations(const VEQDynRRDataForIntegrator& state, Values& accelerations);
-    void ComputeAccelerations(const VEQDynRRDataForIntegrator& state, Values& accelerations);
+    double GetSolverTime(double t) const;
+    void Load(double t, const State& state);
+    void ComputeFreeAccelerations(const MechanismState& state, Values& accelerations);
+    void ComputeAccelerations(const MechanismState& state, Values& accelerations);
     void ComputeDerivatives();
 
     TreeDynamics& dynamics_;
     const TreeEquations& equations_;
+    MotionOwner* solver_ = nullptr;
+    const bool hasLoops_;
     VEQDynDAEIntegrator integrator_;
-    bool hasLoops_;
-    IntegrationProblem problem_;
-    Values relative_, absolute_;  // tolerances that are kept
-    Values resolution_;           // of the positions
-    Observer* observer_ = nullptr;
-    unsigned frame_ = 0;
-    double frameTime_ = 0.0;
-
-    Actions actions_;
+    Values relative_, absolute_;  // tolerances
+    Memory memory_, kept_;
+    VEQDynDAEIntegratorData keptData_;
     FollowedDrives drives_;
-    std::vector<VEQDynWrench> allLoads_;
-    double begin_ = 0.0;              // own time of the step's beginning
-    VEQDynRRDataForIntegrator left_;  // as the last step left it
-    bool isStarted_ = false;
+
+    // This step
+    double begin_ = 0.0;  // own time
     TYVDynDAEFlagEnum flag_ = TYVDynDAEFlagSUCCESS;
+    unsigned nbResiduals_ = 0, nbJacobians_ = 0;
+    // A step that has been given up got there; nobody tries it again before the host's step is over.
+    struct {
+        double time = 0.0, until = -HUGE_VAL;
+        TYVDynDAEFlagEnum flag = TYVDynDAEFlagSUCCESS;
+    } deadEnd_;
 
     // How the loops are closed (TYVDynDAEFormulationEnum): after failures in a simpler way, for a while.
     int chosenFormulation_ = TYVDynDAEFormulation_PositionVelocityCst;
     int formulation_ = TYVDynDAEFormulation_PositionVelocityCst;
-    bool closesPositions_ = true, closesVelocities_ = true;
     int nbFailures_ = 0;  // in this step
     int nbSolves_ = 0;    // since the integration started anew
     int nbSolvesToReturn_ = 1;
 
-    // So many steps are always tried; in this step of the host, and of the integration before it
-    static constexpr int nbFirstSteps = 2000;
-    int nbSteps_ = 0, nbFormerSteps_ = 0;
-    // A step that has been given up got there; nobody tries it again before the host's step is over.
-    double stuckAt_ = 0.0, stuckUntil_ = -HUGE_VAL;
-    TYVDynDAEFlagEnum stuckFlag_ = TYVDynDAEFlagSUCCESS;
-
-    struct Course {
-        VEQDynDAEIntegratorData data;
-        Actions actions;
-        std::vector<FollowedDrives::Drive> drives;
-        VEQDynRRDataForIntegrator left;
-        bool isStarted = false;
-    };
-    Course kept_;
-
-    VEQDynRRDataForIntegrator at_;  // where the equations were evaluated
-    State start_;
-    Values lengths_;  // of its quaternions, before they were made unit ones
-    Values accelerations_, rates_, velocities_, way_, turn_;
-    unsigned nbResiduals_ = 0, nbJacobians_ = 0;
-
-    // For stiff mechanisms: derivatives of the accelerations, column by column
-    bool isStiff_ = false;
     bool hasNewDerivatives_ = false;
     bool areDerivativesOutdated_ = false;  // something has changed at once
-    Values byVelocity_, byPosition_, matrix_, moved_;
-    VEQDynRRDataForIntegrator probe_;
-    Dense::Factorisation factors_;
+    Dense::Factorisation factors_;         // of the matrix
+
+    // Work space
+    MechanismState at_, probe_;  // where the equations were evaluated
+    State solution_;
+    Values excess_;  // of the positions, before quaternions were made unit ones
+    Values accelerations_, rates_, velocities_, way_, moved_;
+    std::vector<VEQDynWrench> allLoads_;
 };

@@ -3,7 +3,39 @@
 #include <TYVDynamics/TYVDynDAEFlagEnum.h>
 #include <TYVDynamics/TYVDynEnumerations.h>
 
-#include "Solvers/Dae/VEQDynDAEIntegratorData.h"
+#include <array>
+
+#include "Solvers/Dae/VEQDynDAEFunctionInterface.h"
+
+/// All that the integrator knows of a solution between two steps: a plain value. Its formulas are those of Brenan,
+/// Campbell and Petzold, Numerical Solution of Initial-Value Problems in Differential-Algebraic Equations, 1989, and so
+/// are the names.
+struct VEQDynDAEIntegratorData {
+    static constexpr int maxOrder = 5;
+
+    double t = 0.0;
+    double h = 0.0;      // next step
+    double hUsed = 0.0;  // last step
+    int nbSteps = 0;
+    int order = 1;  // of the next step
+    int orderUsed = 0;
+    int nbEqualSteps = 0;     // of the same length and order
+    bool isStarting = true;   // order and step still grow with every step
+    bool wantsMatrix = true;  // made anew for the next step
+
+    /// The past: ψ tells how long before t the solution was at each of its last points, φ are the divided differences
+    /// of these points, each multiplied by the ψ before it. The first difference is y itself.
+    std::array<double, maxOrder + 1> psi{};
+    std::array<std::vector<double>, maxOrder + 1> phi;
+
+    double c = 0.0;            // y' changes by c times the change of y
+    double factorizedC = 0.0;  // for which the matrix was made
+    double rateFactor = 0.0;   // ρ / (1 − ρ) for the corrector's rate of convergence ρ
+
+    // Event functions, where they were looked at last; only their signs count
+    double rootTime = 0.0;
+    std::vector<double> rootValues;  // 0: the event has just been
+};
 
 /// Follows a solution of differential-algebraic equations to a tolerance: backward differentiation formulas of order 1
 /// to 5 with fixed leading coefficients, whose order and step change with the solution (see `VEQDynDAEIntegratorData`).
@@ -12,6 +44,7 @@
 class VEQDynDAEIntegrator {
 public:
     using State = VEQDynDAEStateVectors;
+    using Values = std::vector<double>;
     using Flag = TYVDynDAEFlagEnum;
     /// Besides the named flags `Solve` gives this one: the stop time has been reached.
     static constexpr Flag stopTimeReached = static_cast<Flag>(1);
@@ -20,13 +53,12 @@ public:
 
     void SetProblem(VEQDynDAEFunctionInterface& problem) { problem_ = &problem; }
     /// Error that each variable may gain in a step: a share of its value and an absolute one.
-    void SetTolerances(const std::vector<double>& relative, const std::vector<double>& absolute);
+    void SetTolerances(const Values& relative, const Values& absolute);
     /// Null: none.
     void SetRootFunctions(VEQDynDAERootFunctionInterface* functions) { rootFunctions_ = functions; }
     void SetSolverInterface(VEQDynDAESolverInterface* follower) { follower_ = follower; }
     /// Variables that may not leave a range; empty lists: none.
-    void SetConstraints(const std::vector<double>& lower, const std::vector<double>& upper,
-                        const std::vector<TYVDynDAEConstraintType>& types);
+    void SetConstraints(const Values& lower, const Values& upper, const std::vector<TYVDynDAEConstraintType>& types);
 
     // Settings
 
@@ -55,59 +87,54 @@ public:
     /// Goes on from where another integration of the same problem stands. `hasMatrix`: the problem has the matrix that
     /// this one used.
     void SetData(const VEQDynDAEIntegratorData& data, bool hasMatrix = false);
-    const std::vector<double>& GetRelativeTolerances() const { return relative_; }
-    const std::vector<double>& GetAbsoluteTolerances() const { return absolute_; }
+    const Values& GetRelativeTolerances() const { return relative_; }
+    const Values& GetAbsoluteTolerances() const { return absolute_; }
 
 private:
-    enum class Result { eDone, eNotExact, eNotSettled, eResidualFailed, eFatalResidual, eFatalMatrix };
-
-    bool ComputeWeights();
-    double Norm(const std::vector<double>& x) const;
-    Flag Start(double target);
-    double GetSmallestStep() const;
-    void FitStepToStopTime();
+    bool FindAllowedErrors();
+    double Norm(const Values& x) const;
+    void Evaluate(double t, int order, State& state) const;
     void Interpolate(double t, State& state) const;
+    double GetSmallestStep() const;
+    Flag Start(double target);
+    void FitStepToStopTime();
 
     // A step (DAEStep.cpp)
     Flag Step();
-    void SetCoefficients();
-    void Predict();
-    Result Correct();
-    Result Iterate();
-    Result EvaluateResidual();
-    bool TestError();
-    void TakeBack(double t);
-    void SetStep(double h);
-    bool ShortenStep(double factor);
-    void Complete();
-    double ChooseOrder(int formerOrder, int highest);
+    Flag Try();
+    Flag Correct();
+    Flag ComputeResidual();
+    Flag Iterate();
+    void ContinueDifferences();
+    double GetError(int order) const;
+    int ChooseOrder(bool mayRise);
+    double GetGrowth() const;
+    void Accept();
 
     // Events (DAERoots.cpp)
-    enum class Search { eNone, eFound, eFailed };
-    bool EvaluateRoots(double t, std::vector<double>& values);
+    bool EvaluateRoots(double t, Values& values);
     bool StartRoots();
-    Search FindRoot(double end);
+    Flag FindRoot(double end);
     bool IsCrossing(std::size_t i, double left, double right) const;
-    int FindSignChange(const std::vector<double>& left, const std::vector<double>& right) const;
+    int FindCrossing(const Values& left, const Values& right) const;
 
     VEQDynDAEFunctionInterface* problem_ = nullptr;
     VEQDynDAERootFunctionInterface* rootFunctions_ = nullptr;
     VEQDynDAESolverInterface* follower_ = nullptr;
-    std::vector<double> relative_, absolute_;
-    std::vector<double> lower_, upper_;  // ±∞ where there is none
+    Values relative_, absolute_;
+    Values lower_, upper_;  // ±∞ where there is none
     VEQDynDAEIntegratorData data_;
     bool isReady_ = false;
 
     // Of the step under way
-    std::vector<double> errors_;  // that a step may make
+    double end_ = 0.0;
+    Values errors_;  // that it may make
     State current_;
-    std::vector<double> correction_;  // of the prediction
-    std::vector<double> delta_, work_;
-    double errorFactor_ = 0.0;
-    double error_ = 0.0, lowerError_ = 0.0;  // at the present order, and at one less
-    int wantedOrder_ = 1;
+    Values residual_;
+    std::array<double, VEQDynDAEIntegratorData::maxOrder + 1> nextPsi_{};
+    std::array<Values, VEQDynDAEIntegratorData::maxOrder + 2> nextPhi_;  // the last one in use is y less its prediction
 
     std::vector<int> roots_;
-    std::vector<double> rightValues_, middleValues_;
+    Values rightValues_, middleValues_;
     State rootState_;
 };

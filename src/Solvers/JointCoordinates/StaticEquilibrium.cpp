@@ -198,30 +198,27 @@ private:
     void Measure() {
         tree_.GetStep().MeasureAccelerations(accelerations_);
         const VEQDynRRDataForIntegrator& state = tree_.GetState();
-        std::vector<Drive> drives = softStops_;
-        drives.insert(drives.end(), stops_.begin(), stops_.end());
+        drives_ = softStops_;
+        drives_.insert(drives_.end(), stops_.begin(), stops_.end());
         for (VEQDynJoint* joint : unfollowed_)
-            AddTurningStops(*joint, drives);
+            AddTurningStops(*joint, drives_);
         for (std::size_t i = 0; i < states_.size(); ++i) {
             if (states_[i] != sSENone) continue;
-            Drive& hold = drives.emplace_back();
+            Drive& hold = drives_.emplace_back();
             hold.terms = {{0, i, 1.0}};
             hold.target = state.velocities[i];
             hold.lower = -HUGE_VAL;
             hold.upper = HUGE_VAL;
         }
-        holders_.Restore(drives);
-        holders_.Choose(tree_.GetDynamics(), accelerations_, state);
-        drives = holders_.Get();
+        holders_.Choose(accelerations_, state);
         isHeld_.assign(states_.size(), false);
-        for (Drive& drive : drives) {
+        for (Drive& drive : drives_) {
             if (drive.manner != Drive::eHolds) continue;
             isHeld_[drive.terms[0].velocity] = true;
             drive.isStop = false;  // which would pull it back by the last digits
             drive.target = drive.GetRate(state.velocities);
         }
-        holders_.Restore(drives);
-        holders_.Act(tree_.GetDynamics(), state, accelerations_);
+        holders_.Act(state, accelerations_);
     }
 
     /// Sum of the accelerations in these units.
@@ -261,7 +258,7 @@ private:
             way_[k] = small;
             Move(1.0);
             tree_.GetStep().MeasureAccelerations(accelerations_);
-            holders_.Act(tree_.GetDynamics(), tree_.GetState(), accelerations_);
+            holders_.Act(tree_.GetState(), accelerations_);
             const Values after = GetAccelerations();
             for (int i = 0; i < n; ++i)
                 derivatives_(i, k) = (after[i] - before[i]) / small;
@@ -347,7 +344,8 @@ private:
     double square_ = 0.0;                   // of the highest frequency that they may have for now
     std::vector<VEQDynJoint*> unfollowed_;  // with stops that push along other coordinates wherever the mechanism goes
 
-    FollowedDrives holders_;  // of what may not move, and of what lies at a stop
+    std::vector<Drive> drives_;  // that hold what may not move, and what lies at a stop
+    FollowedDrives holders_{tree_.GetDynamics(), drives_};
     std::vector<bool> isHeld_;
     std::vector<Unknown> unknowns_;
     Values accelerations_, way_;

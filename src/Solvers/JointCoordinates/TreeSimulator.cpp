@@ -12,6 +12,7 @@
 
 #include "Equations/FlexibleBody.h"
 #include "Frame/HostMessages.h"
+#include "Solvers/Dae/IntegrationTrace.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynSolverConfig.h"
@@ -30,24 +31,6 @@ bool AreInternalFramesWanted() {
     }();
     return areWanted;
 }
-
-/// Tells the host's object of the steps of one mechanism.
-class InternalFrames final : public MechanismIntegration::Observer {
-public:
-    InternalFrames(TYVDynSolver& solver, VEQDynRRTree& tree) : solver_(solver), tree_(tree) {}
-    void BeginStep(double time) override { GetHost().BeginInternalFrame(time, &solver_); }
-    void EndStep(double time, const VEQDynRRDataForIntegrator& state) override {
-        tree_.Show(state);
-        GetHost().EndInternalFrame(time, &solver_);
-    }
-
-private:
-    TYVDynInternalFrameObserver& GetHost() const {
-        return *static_cast<TYVDynInternalFrameObserver*>(solver_.GetUserPointer());
-    }
-    TYVDynSolver& solver_;
-    VEQDynRRTree& tree_;
-};
 
 }  // namespace
 
@@ -177,13 +160,10 @@ int TreeSimulator::AdvanceTrees() {
         tree.GetIntegrator().newmarkBeta = settings_.newmarkBeta;
         tree.GetIntegrator().newmarkGamma = settings_.newmarkGamma;
         if (FollowsMotion()) {
-            MechanismIntegration& integration = tree.GetExactIntegration();
-            integration.Configure(solver_.GetConfiguration(), GetLongestStep());
-            integration.SetFrame(solver_.GetNbRuns(), solver_.GetTime());
-            const VEQDynVTSEngine& engine = solver_.GetVariableStep();
-            if (solver_.GetTime() == 0.0) integration.WriteProblem(engine.GetMinimum(), engine.GetMaximum());
+            tree.GetExactIntegration().Configure(solver_, GetLongestStep());
+            tree.GetExactIntegration().observe = GetObserver(tree);
         }
-        const int result = AdvanceTree(*step);
+        const int result = step->Advance();
         if (result == -1) ReportFailure(tree);
         ReportSingularity(tree);
         status = GetGraver(status, result);
@@ -191,15 +171,16 @@ int TreeSimulator::AdvanceTrees() {
     return status;
 }
 
-int TreeSimulator::AdvanceTree(TreeStep& tree) {
-    auto* host =
-        AreInternalFramesWanted() && FollowsMotion() ? static_cast<TYVDynSolver*>(solver_.GetPublicObject()) : nullptr;
-    if (!host || !host->GetUserPointer()) return tree.Advance();
-    InternalFrames frames(*host, tree.GetTree());
-    tree.GetTree().GetExactIntegration().SetObserver(&frames);
-    const int result = tree.Advance();
-    tree.GetTree().GetExactIntegration().SetObserver(nullptr);
-    return result;
+/// Shows each step of the integrator to the host's object, if there is one.
+MechanismIntegration::Observer TreeSimulator::GetObserver(VEQDynRRTree& tree) const {
+    auto* solver = static_cast<TYVDynSolver*>(solver_.GetPublicObject());
+    if (!AreInternalFramesWanted() || !solver || !solver->GetUserPointer()) return nullptr;
+    return [solver, &tree](double time, const VEQDynRRDataForIntegrator* end) {
+        auto& host = *static_cast<TYVDynInternalFrameObserver*>(solver->GetUserPointer());
+        if (!end) return host.BeginInternalFrame(time, solver);
+        tree.Show(*end);
+        host.EndInternalFrame(time, solver);
+    };
 }
 
 /// As the host has set it for one or the other.

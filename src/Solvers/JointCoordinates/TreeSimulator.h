@@ -40,7 +40,7 @@ private:
     /// By a step or a part of it. What has to get somewhere has the time that is left.
     int AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, double timeLeft);
     int AdvanceTrees();
-    int AdvanceTree(TreeStep& tree);
+    MechanismIntegration::Observer GetObserver(VEQDynRRTree& tree) const;
 
     void Report(BoundedImpulses::Outcome outcome) const;
     void ReportSingularity(VEQDynRRTree& tree) const;

@@ -188,9 +188,6 @@ std::unique_ptr<VEQDynRRTree> VEQDynMotionSolverImpSC::MakeTree(const TreeParts&
     auto functions = VEQDynRef<VEQDynFunctionFactory>::Adopt(new (allocator) VEQDynFunctionFactory(allocator, solver_));
     if (!functions) throw std::bad_alloc();
     auto tree = std::make_unique<VEQDynRRTree>(std::move(functions), parts);
-    tree->GetExactIntegration().report = [this](const std::string& text) {
-        solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_INTEGRATOR, text.c_str(), nullptr);
-    };
     watch.Stop();
     PrintOut("Formal mapping take %g s \n", watch.GetWallTime());
     return tree;

@@ -34,16 +34,31 @@ void VEQDynRRDataForIntegrator::Move(double h, const std::vector<double>& rates)
     }
 }
 
-void VEQDynRRDataForIntegrator::ComputePositionRates(std::vector<double>& rates) const {
+void VEQDynRRDataForIntegrator::ComputePositionRates(const std::vector<double>& motion,
+                                                     std::vector<double>& rates) const {
     rates.resize(positions.size());
     for (const CoordinateRun& run : *layout) {
+        const double *q = positions.data() + run.position, *v = motion.data() + run.velocity;
         double* rate = rates.data() + run.position;
-        const double* v = velocities.data() + run.velocity;
         if (run.isQuaternion) {
-            WriteQuaternion(
-                0.5 * (ReadQuaternion(positions.data() + run.position) * VEQTYVQuaternion(0, v[0], v[1], v[2])), rate);
+            WriteQuaternion(0.5 * (ReadQuaternion(q) * VEQTYVQuaternion(0, v[0], v[1], v[2])), rate);
         } else {
             std::copy_n(v, run.count, rate);
+        }
+    }
+}
+
+void VEQDynRRDataForIntegrator::ComputeMotion(std::span<const double> rates, std::vector<double>& motion) const {
+    motion.resize(velocities.size());
+    for (const CoordinateRun& run : *layout) {
+        const double *q = positions.data() + run.position, *rate = rates.data() + run.position;
+        double* v = motion.data() + run.velocity;
+        if (run.isQuaternion) {
+            const VEQTYVQuaternion turn = 2.0 * (ReadQuaternion(q).Conjugate() * ReadQuaternion(rate));
+            for (int i = 0; i < 3; ++i)
+                v[i] = turn[i + 1];
+        } else {
+            std::copy_n(rate, run.count, v);
         }
     }
 }
@@ -51,6 +66,10 @@ void VEQDynRRDataForIntegrator::ComputePositionRates(std::vector<double>& rates)
 void VEQDynRRDataForIntegrator::AddPositions(double h, const std::vector<double>& rates) {
     for (std::size_t i = 0; i < positions.size(); ++i)
         positions[i] += h * rates[i];
+    Normalize();
+}
+
+void VEQDynRRDataForIntegrator::Normalize() {
     for (const CoordinateRun& run : *layout) {
         if (!run.isQuaternion) continue;
         VEQTYVQuaternion q = ReadQuaternion(positions.data() + run.position);
@@ -83,7 +102,7 @@ double VEQDynRRDataForIntegrator::FindFastest(const std::vector<double>& rates) 
     double fastest = 0.0;
     for (const CoordinateRun& run : *layout) {
         for (int i = run.velocity; i < run.velocity + run.count; ++i)
-            fastest = std::max(fastest, std::abs(rates[i]) / run.unit);
+            fastest = std::max(fastest, std::isfinite(rates[i]) ? std::abs(rates[i]) / run.unit : HUGE_VAL);
     }
     return fastest;
 }

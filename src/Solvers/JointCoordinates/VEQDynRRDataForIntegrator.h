@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 /// Where the coordinates of a mechanism stand: runs of plain ones, each with the velocity of the same index in its run,
@@ -24,19 +25,25 @@ public:
 
     /// Moves on for a time h with constant velocities.
     void Move(double h, const std::vector<double>& rates);
-    /// Derivatives of the positions, for schemes that take means of them; `AddPositions` then brings the quaternions
-    /// back to unit length.
-    void ComputePositionRates(std::vector<double>& rates) const;
+    /// Derivatives of the positions at some velocities, for schemes that take means of them.
+    void ComputePositionRates(const std::vector<double>& motion, std::vector<double>& rates) const;
+    /// The velocities that belong to such derivatives.
+    void ComputeMotion(std::span<const double> rates, std::vector<double>& motion) const;
     void AddPositions(double h, const std::vector<double>& rates);
+    /// Brings quaternions to unit length.
+    void Normalize();
     void AddVelocities(double h, const std::vector<double>& accelerations);
     /// Goes on by a share of the way that led here from another state, positions and velocities alike.
     void Extrapolate(double share, const VEQDynRRDataForIntegrator& from);
-    /// The fastest of these velocities, each in its unit.
+    /// The fastest of these velocities, or accelerations, each in its unit.
     double FindFastest(const std::vector<double>& rates) const;
     /// The fastest of them that are angular.
     double FindFastestTurn(const std::vector<double>& rates) const;
     /// Largest angle that a coordinate turns by in a time h with the velocities here or there, whatever is faster.
     double MeasureTurn(double h, const VEQDynRRDataForIntegrator& there) const;
+    bool IsAt(const VEQDynRRDataForIntegrator& other) const {
+        return positions == other.positions && velocities == other.velocities;
+    }
     /// All values are finite and not absurd.
     bool IsSound() const;
 };

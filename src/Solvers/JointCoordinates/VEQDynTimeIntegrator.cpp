@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstddef>
+#include <functional>
 #include <numeric>
 #include <utility>
 
@@ -55,7 +55,7 @@ const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::dormandPrince = {
 /// changed that leaves him a long way to go.
 void VEQDynTimeIntegrator::BeginStep(int nbFunctions) {
     constexpr int fewestParts = 1000, mostWork = 4000000 / nbLooks;  // functions of all parts: some tenths of a second
-    nbFormerFailures_ = nbFailures_;
+    nbFormerFailures_ = memory_.nbFailures;
     const bool isHopeful = nbFormerFailures_ % 16 == 0;
     mostParts_ = isHopeful ? std::clamp(mostWork / std::max(nbFunctions, 1), fewestParts, usualParts) : fewestParts;
     nbPartsLeft_ = nbLooks * mostParts_;
@@ -64,9 +64,9 @@ void VEQDynTimeIntegrator::BeginStep(int nbFunctions) {
 bool VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
                                      State& state) {
     const bool hasArrived = Predict(type, h, accelerationsOf, state);
-    nbFailures_ = hasArrived ? 0 : nbFormerFailures_ + 1;
-    hasFormer_ = hasArrived && type == TYVDyn_BDF2Gear;
-    if (hasFormer_) former_ = initial_;
+    memory_.nbFailures = hasArrived ? 0 : nbFormerFailures_ + 1;
+    memory_.hasFormer = hasArrived && type == TYVDyn_BDF2Gear;
+    if (memory_.hasFormer) memory_.former = initial_;
     return hasArrived;
 }
 
@@ -74,7 +74,7 @@ bool VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Ac
                                    State& state) {
     if (isStuck_) return false;
     const double end = state.time + h;
-    bool hasSettled = true;
+    bool isDone = true;
     initial_ = state;
     switch (type) {
         case TYVDyn_MidPoint:
@@ -82,37 +82,24 @@ bool VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Ac
             break;
         case TYVDyn_RK4:
             RunStages(rungeKutta4, h, accelerationsOf, state);
-            hasSettled = MeasureRoughness() <= fastest;
+            isDone = MeasureRoughness() <= fastest;
             break;
         case TYVDyn_Verlet:
-            accelerationsOf(state, formerA_);
-            stage_ = state;
-            stage_.AddVelocities(0.5 * h, formerA_);
-            state.Move(h, stage_.velocities);
-            state.AddVelocities(h, formerA_);  // forces depend on how things move, too
-            accelerationsOf(state, a_);
-            for (std::size_t i = 0; i < a_.size(); ++i)
-                a_[i] = 0.5 * (a_[i] + formerA_[i]);
-            state.velocities = initial_.velocities;
-            state.AddVelocities(h, a_);
-            break;
-        case TYVDyn_DOPRI45:
-        case TYVDyn_DASSL:
-            isStuck_ = !StepWithErrorControl(h, accelerationsOf, state);
+            StepVerlet(h, accelerationsOf, state);
             break;
         case TYVDyn_Newmark:
-            hasSettled = StepNewmark(h, accelerationsOf, state);
+            isDone = StepNewmark(h, accelerationsOf, state);
             break;
         case TYVDyn_ImplicitEuler:
-            hasSettled = Settle(h, h, 0.0, accelerationsOf, initial_, state);
+            isDone = Settle(h, h, 0.0, accelerationsOf, initial_, state);
             break;
         case TYVDyn_BDF2Gear:
-            hasSettled = StepBackwardDifferences(h, accelerationsOf, state);
+            isDone = StepBackwardDifferences(h, accelerationsOf, state);
             break;
         default:
-            break;
+            isDone = false;
     }
-    if (!hasSettled || (type != TYVDyn_BDF2Gear && initial_.MeasureTurn(h, state) > GetFarthestTurn(type))) {
+    if (!isDone || (type != TYVDyn_BDF2Gear && initial_.MeasureTurn(h, state) > GetFarthestTurn(type))) {
         state = initial_;
         isStuck_ = !StepWithErrorControl(h, accelerationsOf, state);
     }
@@ -127,44 +114,36 @@ bool VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Ac
 
 // How rough a step may be
 
-/// How many radians of the vibration that moves now the step of the method with four stages was. With ω its frequency,
-/// the accelerations of the second and the third stage differ by (h ω / 2)² times that of the first one.
-double VEQDynTimeIntegrator::MeasureRoughness() const {
-    double difference = 0.0, whole = 0.0;
-    for (const CoordinateRun& run : *initial_.layout) {
-        for (int k = run.velocity; k < run.velocity + run.count; ++k) {
-            const std::size_t i = k;
-            difference += std::pow((stageAccelerations_[2][i] - stageAccelerations_[1][i]) / run.unit, 2);
-            whole += std::pow(stageAccelerations_[0][i] / run.unit, 2);
-        }
-    }
-    return difference > 0.0 ? 2.0 * std::pow(difference / whole, 0.25) : 0.0;
+const VEQDynTimeIntegrator::Values& VEQDynTimeIntegrator::Subtract(const Values& to, const Values& from) {
+    difference_.resize(to.size());
+    std::ranges::transform(to, from, difference_.begin(), std::minus());
+    return difference_;
 }
 
+/// How many radians of the vibration that moves now the step of the method with four stages was. With ω its frequency,
+/// the accelerations of the second and the third stage differ by (h ω / 2)² times that of the first one.
+double VEQDynTimeIntegrator::MeasureRoughness() {
+    const double difference = initial_.FindFastest(Subtract(stageAccelerations_[2], stageAccelerations_[1]));
+    return difference > 0.0 ? 2.0 * std::sqrt(difference / initial_.FindFastest(stageAccelerations_[0])) : 0.0;
+}
+
+/// How fast accelerations answer a displacement (0) or a change of velocity (1): the largest eigenvalue, by one more
+/// round of the power method.
 double VEQDynTimeIntegrator::MeasureStiffness(int kind, const Accelerations& accelerationsOf, const State& state) {
     constexpr double small = 1e-6;
-    Values& probe = probes_[kind];
+    constexpr double rounding = 1e-9;  // such a change has no direction worth following
+    Values& probe = memory_.probes[kind];
     stage_ = state;
     kind == 0 ? stage_.Move(small, probe) : stage_.AddVelocities(small, probe);
     accelerationsOf(stage_, formerA_);
-    double square = 0.0, squareOfAll = 0.0;
-    for (const CoordinateRun& run : *state.layout) {
-        for (int k = run.velocity; k < run.velocity + run.count; ++k) {
-            const std::size_t i = k;
-            const double change = (formerA_[i] - a_[i]) / run.unit, whole = a_[i] / run.unit;
-            square += change * change;
-            squareOfAll += whole * whole;
-        }
-    }
-    const double size = std::sqrt(square) / small;
-    if (!std::isfinite(size)) {
+    const double change = state.FindFastest(Subtract(formerA_, a_));
+    if (!std::isfinite(change)) {
         probe.clear();  // begin anew next time
         return 0.0;
     }
-    constexpr double rounding = 1e-9;  // such a change has no direction worth following
-    for (std::size_t i = 0; square > rounding * rounding * squareOfAll && i < probe.size(); ++i)
-        probe[i] = (formerA_[i] - a_[i]) / (small * size);
-    return size;
+    for (std::size_t i = 0; change > rounding * state.FindFastest(a_) && i < probe.size(); ++i)
+        probe[i] = difference_[i] / change;
+    return change / small;
 }
 
 TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType type, double h,
@@ -177,10 +156,11 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
     if (type == TYVDyn_DOPRI45 || type == TYVDyn_DASSL || state.velocities.empty()) return type;
     // Impulses go by the method that takes the step, so it has to be known before.
     if (type == TYVDyn_BDF2Gear && state.MeasureTurn(h, state) > GetFarthestTurn(type)) return TYVDyn_DOPRI45;
+    std::array<Values, 2>& probes = memory_.probes;
     const bool isFirst =
-        std::ranges::any_of(probes_, [&](const Values& probe) { return probe.size() != state.velocities.size(); });
+        std::ranges::any_of(probes, [&](const Values& probe) { return probe.size() != state.velocities.size(); });
     if (isFirst) {
-        for (Values& probe : probes_) {
+        for (Values& probe : probes) {
             probe.resize(state.velocities.size());
             for (const CoordinateRun& run : *state.layout) {
                 for (int i = run.velocity; i < run.velocity + run.count; ++i)
@@ -188,18 +168,18 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
             }
         }
     }
-    if (!isFirst && ++nbChoices_ % interval != 0) return isTooFast_ ? TYVDyn_DOPRI45 : type;
+    if (!isFirst && ++memory_.nbChoices % interval != 0) return memory_.isTooFast ? TYVDyn_DOPRI45 : type;
     accelerationsOf(state, a_);
     double stiffness = 0.0, damping = 0.0;
     for (int round = 0; round < (isFirst ? nbFirstRounds : 1); ++round) {
-        if (probes_[0].empty() || probes_[1].empty()) return type;
+        if (probes[0].empty() || probes[1].empty()) return type;
         stiffness = MeasureStiffness(0, accelerationsOf, state);
         damping = MeasureStiffness(1, accelerationsOf, state);
     }
     const double turn = h * std::sqrt(stiffness), brake = h * damping;
     constexpr double slow = 1e-3;  // growth a second that nobody sees for minutes
-    isTooFast_ = turn > fastest || brake > fastest || GetGrowth(type, turn) > slow * h + 0.5 * brake;
-    return isTooFast_ ? TYVDyn_DOPRI45 : type;
+    memory_.isTooFast = turn > fastest || brake > fastest || GetGrowth(type, turn) > slow * h + 0.5 * brake;
+    return memory_.isTooFast ? TYVDyn_DOPRI45 : type;
 }
 
 // Explicit methods with stages
@@ -227,21 +207,21 @@ void VEQDynTimeIntegrator::RunStages(const Tableau& method, double h, const Acce
         Combine(state, h, method.stages[k], k, stage_);
         stage_.time += h * std::accumulate(method.stages[k], method.stages[k] + k, 0.0);
         accelerationsOf(stage_, stageAccelerations_[k]);
-        stage_.ComputePositionRates(stageRates_[k]);
+        stage_.ComputePositionRates(stage_.velocities, stageRates_[k]);
     }
     Combine(state, h, method.weights, method.nbStages, stage_);
     stage_.time += h;
     std::swap(state, stage_);
 }
 
-double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, double h) const {
+double VEQDynTimeIntegrator::MeasureError(double part, double h) const {
     double ofPositions = 0.0, ofVelocities = 0.0;
     for (const CoordinateRun& run : *start_.layout) {
         const auto measure = [&](const auto& rates, int first, int count, double& largest) {
             for (int i = first; i < first + count; ++i) {
                 double error = 0.0;
-                for (int k = 0; k < method.nbStages; ++k)
-                    error += method.errors[k] * rates[k][i];
+                for (int k = 0; k < dormandPrince.nbStages; ++k)
+                    error += dormandPrince.errors[k] * rates[k][i];
                 largest = std::isfinite(error) ? std::max(largest, std::abs(part * error) / run.unit) : HUGE_VAL;
             }
         };
@@ -267,7 +247,7 @@ bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& a
         if (nbParts > 0 && nbParts % manyParts == 0)
             hasNoEnd |= (done - std::exchange(formerlyDone, done)) * nbPartsLeft_ < manyParts * (h - done);
         if (hasNoEnd) {
-            std::swap(attempt_, deadEnd_);
+            deadEnd_ = {h, mostParts_, initial_};
             return false;
         }
         if (--nbPartsLeft_ < 0) return false;
@@ -275,32 +255,45 @@ bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& a
         start_ = state;
         RunStages(dormandPrince, part, accelerationsOf, state, hasFirstStage);
         if (nbParts == 0) {
-            attempt_.h = h;
-            attempt_.positions = start_.positions;
-            attempt_.velocities = start_.velocities;
-            attempt_.accelerations = stageAccelerations_.front();
-            attempt_.mostParts = mostParts_;
-            if (attempt_.RepeatsInVain(deadEnd_)) return false;
+            initial_.accelerations = stageAccelerations_.front();
+            if (h == deadEnd_.h && mostParts_ <= deadEnd_.mostParts && initial_.IsAt(deadEnd_.from) &&
+                initial_.accelerations == deadEnd_.from.accelerations)
+                return false;
         }
-        const double error = MeasureError(dormandPrince, part, h);
+        const double error = MeasureError(part, h);
         if (!std::isfinite(error) && part <= smallest) return false;
         const double growth =
             std::isfinite(error) ? std::clamp(0.9 * std::pow(tolerance / std::max(error, 1e-300), 0.2), 0.2, 5.0) : 0.2;
+        hasFirstStage = true;
         if (!(error <= tolerance) && part > smallest) {
             state = start_;
-            hasFirstStage = true;
         } else {
             if (done == 0.0) firstPart_ = part;
             done = done + part >= h * (1.0 - 1e-12) ? h : done + part;
-            hasFirstStage = !closeLoops;
-            if (closeLoops && done < h) closeLoops(state);
             // The last stage has been taken at the end of the part.
             stageAccelerations_.front().swap(stageAccelerations_.back());
             stageRates_.front().swap(stageRates_.back());
+            if (closeLoops && done < h) {
+                closeLoops(state);
+                hasFirstStage = false;
+            }
         }
         part *= growth;
     }
     return true;
+}
+
+void VEQDynTimeIntegrator::StepVerlet(double h, const Accelerations& accelerationsOf, State& state) {
+    accelerationsOf(state, formerA_);
+    stage_ = state;
+    stage_.AddVelocities(0.5 * h, formerA_);
+    state.Move(h, stage_.velocities);
+    state.AddVelocities(h, formerA_);  // forces depend on how things move, too
+    accelerationsOf(state, a_);
+    for (std::size_t i = 0; i < a_.size(); ++i)
+        a_[i] = 0.5 * (a_[i] + formerA_[i]);
+    state.velocities = initial_.velocities;
+    state.AddVelocities(h, a_);
 }
 
 // Implicit methods
@@ -313,19 +306,12 @@ bool VEQDynTimeIntegrator::Settle(double c, double d, double e, const Accelerati
     double formerChange = HUGE_VAL;
     for (int round = 0; round < maxRounds; ++round) {
         accelerationsOf(state, a_);
-        double change = 0.0, size = 0.0;
-        for (const CoordinateRun& run : *base.layout) {
-            for (int k = run.velocity; k < run.velocity + run.count; ++k) {
-                const std::size_t i = k;
-                change = std::max(change, std::abs(a_[i] - formerA_[i]) / run.unit);
-                size = std::max(size, std::abs(a_[i]) / run.unit);
-            }
-        }
+        const double change = base.FindFastest(Subtract(a_, formerA_));
         state = base;
         state.AddVelocities(c, a_);
         if (d != 0.0) state.Move(d, state.velocities);
         if (e != 0.0) state.Move(e, a_);
-        if (change <= exact * size) return true;
+        if (change <= exact * base.FindFastest(a_)) return true;
         if (round > 2 && !(change < 2.0 * formerChange)) return false;
         formerChange = change;
         std::swap(formerA_, a_);
@@ -347,7 +333,7 @@ bool VEQDynTimeIntegrator::StepNewmark(double h, const Accelerations& accelerati
 bool VEQDynTimeIntegrator::StepBackwardDifferences(double h, const Accelerations& accelerationsOf, State& state) {
     if (!HasHistory(h, state)) return Settle(h, h, 0.0, accelerationsOf, initial_, state);
     start_ = initial_;
-    start_.Extrapolate(1.0 / 3.0, former_);
+    start_.Extrapolate(1.0 / 3.0, memory_.former);
     state = start_;
     return Settle(2.0 * h / 3.0, 2.0 * h / 3.0, 0.0, accelerationsOf, start_, state);
 }

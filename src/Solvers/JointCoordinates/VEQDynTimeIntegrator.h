@@ -31,40 +31,32 @@ public:
     /// Something else acts now: a step that has been given up may succeed.
     void TryAgain() { isStuck_ = false; }
     /// The state has been changed from outside: methods with a memory begin anew.
-    void ForgetHistory() { hasFormer_ = false; }
+    void ForgetHistory() { memory_.hasFormer = false; }
     /// The state has been moved without gaining speed, as if it had always been there.
     void Displace(double factor, const Values& way) {
-        if (hasFormer_) former_.Move(factor, way);
+        if (memory_.hasFormer) memory_.former.Move(factor, way);
     }
     /// How much of an acceleration that is added for a step shows in the speed at its end. A method with a memory takes
     /// the rest into the steps after it.
     double GetShareInStep(TYVDynIntegratorType type, double h, const State& state) const {
         return type == TYVDyn_BDF2Gear && HasHistory(h, state) ? 2.0 / 3.0 : 1.0;
     }
-
-    /// What a step leaves for the next one.
-    struct Memory {
-        State former;
-        bool hasFormer = false;
-        std::array<Values, 2> probes;
-        int nbChoices = 0;
-        bool isTooFast = false;
-        int nbFailures = 0;
-    };
-    Memory GetMemory() const { return {former_, hasFormer_, probes_, nbChoices_, isTooFast_, nbFailures_}; }
-    void SetMemory(const Memory& memory) {
-        former_ = memory.former;
-        hasFormer_ = memory.hasFormer;
-        probes_ = memory.probes;
-        nbChoices_ = memory.nbChoices;
-        isTooFast_ = memory.isTooFast;
-        nbFailures_ = memory.nbFailures;
-    }
-
     /// Whether the way of a step is that of the speed at its end, instead of their mean.
     static bool UsesEndSpeed(TYVDynIntegratorType type) {
         return type == TYVDyn_ImplicitEuler || type == TYVDyn_BDF2Gear;
     }
+
+    /// What a step leaves for the next one.
+    struct Memory {
+        State former;  // one step back
+        bool hasFormer = false;
+        std::array<Values, 2> probes;  // directions of the fastest answers to displacements and to changes of velocity
+        int nbChoices = 0;             // of a method
+        bool isTooFast = false;        // for the one that is wanted
+        int nbFailures = 0;            // steps running that have not arrived
+    };
+    const Memory& GetMemory() const { return memory_; }
+    void SetMemory(const Memory& memory) { memory_ = memory; }
 
     double newmarkBeta = 0.25;
     double newmarkGamma = 0.5;
@@ -73,8 +65,8 @@ public:
     std::function<void(State& state)> closeLoops;
 
 private:
-    /// How fast accelerations answer a displacement (0) or a change of velocity (1): the largest eigenvalue, by one
-    /// more round of the power method.
+    const Values& Subtract(const Values& to, const Values& from);
+    double MeasureRoughness();
     double MeasureStiffness(int kind, const Accelerations& accelerationsOf, const State& state);
 
     /// Explicit Runge-Kutta method.
@@ -92,45 +84,37 @@ private:
     void RunStages(const Tableau& method, double h, const Accelerations& accelerationsOf, State& state,
                    bool hasFirstStage = false);
     /// Of a part of the step.
-    double MeasureError(const Tableau& method, double part, double h) const;
+    double MeasureError(double part, double h) const;
     bool StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state);
 
-    /// What decides how a step goes.
-    struct Attempt {
-        double h = 0.0;
-        Values positions, velocities, accelerations;
-        int mostParts = 0;
-
-        /// Whether it gets no further than one that has failed.
-        bool RepeatsInVain(const Attempt& former) const {
-            return h == former.h && mostParts <= former.mostParts && positions == former.positions &&
-                   velocities == former.velocities && accelerations == former.accelerations;
-        }
-    };
-
+    void StepVerlet(double h, const Accelerations& accelerationsOf, State& state);
     /// Solves v = base v + c a(x, v), x = base x moved by d v + e a, by iteration.
     bool Settle(double c, double d, double e, const Accelerations& accelerationsOf, const State& base, State& state);
-    double MeasureRoughness() const;
     bool StepNewmark(double h, const Accelerations& accelerationsOf, State& state);
     /// Whether the step before this one was as long.
     bool HasHistory(double h, const State& state) const {
-        return hasFormer_ && std::abs(state.time - h - former_.time) < 0.5 * h;
+        return memory_.hasFormer && std::abs(state.time - h - memory_.former.time) < 0.5 * h;
     }
     bool StepBackwardDifferences(double h, const Accelerations& accelerationsOf, State& state);
 
+    Memory memory_;
+
+    // Work space
     std::array<Values, Tableau::maxStages> stageAccelerations_, stageRates_;
     State initial_, start_, stage_;
-    Values a_, formerA_, rates_;
-    State former_;  // one step back
-    bool hasFormer_ = false;
-    std::array<Values, 2> probes_;  // directions of the fastest answers
-    int nbChoices_ = 0;
-    bool isTooFast_ = false;
-    bool isStuck_ = false;  // the step has been given up: it is not tried again
-    Attempt attempt_, deadEnd_;
-    double firstPart_ = HUGE_VAL;                // of the step, that was fine enough when somebody last looked ahead
-    int nbFailures_ = 0, nbFormerFailures_ = 0;  // steps running that have not arrived, with this one and before it
-    static constexpr int usualParts = 10000;     // of one look
-    static constexpr int nbLooks = 3;            // that may take as many in a step
+    Values a_, rates_;  // means, or those found last
+    Values formerA_, difference_;
+
+    // How much a step may take
+    bool isStuck_ = false;  // it has been given up, and is not tried again
+    struct {
+        double h = 0.0;
+        int mostParts = 0;
+        State from;
+    } deadEnd_;                               // the last step that was
+    double firstPart_ = HUGE_VAL;             // of the step, that was fine enough when somebody last looked ahead
+    int nbFormerFailures_ = 0;                // before this step
+    static constexpr int usualParts = 10000;  // of one look
+    static constexpr int nbLooks = 3;         // that may take as many in a step
     int mostParts_ = usualParts, nbPartsLeft_ = nbLooks * usualParts;
 };

@@ -263,15 +263,17 @@ private:
         Unused(1e-12, false, false, /*tolerances of each variable*/ 2, true, false, false);
         Field(dae.maxOrder);
         Unused(500, /*longest step*/ 0.0, /*first step*/ 0.0, 0.33, 10, 10, 4);
-        Fields(d.phi, d.psi, d.alpha, d.beta, d.beta, d.sigma, d.gamma, d.c);
+        Fields(d.phi, d.psi);
+        for (int i = 0; i < 5; ++i)
+            Unused(decltype(d.psi)());  // coefficients that follow from these
+        Field(d.c);
         Unused(/*has stop time*/ false, 0.0);
         Fields(d.order, d.orderUsed, d.nbEqualSteps, isStarting, d.nbSteps);
         Unused(/*first step*/ 0.0, /*shortest step*/ 1e-5);
         Fields(d.factorizedC, d.h, d.hUsed, d.t, d.rateFactor);
         Unused(0.0, 0.0, 0.0, 0.0, 0.0, 0.0, 0.0);
-        Fields(d.rootTime, d.nbResiduals, d.nbFactorizations, d.nbCorrectorFailures, d.nbErrorTestFailures);
-        Field(d.nbRootEvaluations);
-        Unused(0, 0.0, VEQDynDAEIntegratorData::maxOrder);
+        Field(d.rootTime);
+        Unused(/*counts of its work*/ 0, 0, 0, 0, 0, 0, 0.0, VEQDynDAEIntegratorData::maxOrder);
         Field(d.wantsMatrix);
         Unused(/*ranges of variables*/ false, 0, 0.0, 0.0, 0.0, 0.0, 0.0, 2, 0, 0, 1);
         Field(d.rootValues);

@@ -352,7 +352,7 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
         RestoreBody(*objects.bodies[i], model.bodyMemories[i]);
     for (std::size_t i = 0; i < trees_.size(); ++i) {
         if (model.integratorType == TYVDyn_DASSL) {
-            trees_[i]->GetExactIntegration().Configure(solver_.GetConfiguration(), GetSimulator().GetLongestStep());
+            trees_[i]->GetExactIntegration().Configure(solver_, GetSimulator().GetLongestStep());
         }
         trees_[i]->Restore(model.islands[i]);
     }

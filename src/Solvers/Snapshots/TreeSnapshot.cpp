@@ -101,7 +101,7 @@ void VEQDynRRTree::Restore(const VEQDynIslandDataModel& island) {
     dynamics_.SetState(state_.positions, state_.velocities);
     MechanismIntegration::Memory exactSteps = island.exactSteps;
     exactSteps.left.layout = &layout_;
-    exactIntegration_.SetMemory(exactSteps, island.dae);
+    exactIntegration_.Restore(exactSteps, island.dae);
 
     // The bodies are where the last step has left them, to the last digit.
     for (std::size_t i = 0; i < equations_.GetLinks().size(); ++i) {
