@@ -67,7 +67,7 @@ public:
 
     /// When the two have met, if one has then gone on into the other; else the latest time.
     double FindTime(double latest) {
-        if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_) || StayFar()) return latest;
+        if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_) || AreHarmless()) return latest;
         slack_ = meeting * size_;
         const double touch = FindTouch(latest);
         if (touch == latest || (!areThrown_ && !areDriven_ && (1.0 - touch) * fastest_ < GetHalfThickness()))
@@ -110,15 +110,18 @@ private:
         return {collidable.GetShape(), FromImplTransformation(factory_, way.GetPlacement(time))};
     }
 
-    /// Whether balls around thrown ones never touch.
-    bool StayFar() const {
+    /// Whether thrown ones never come near each other, or go about the same way, as rain does: then the next step finds
+    /// them, as it finds slower ones.
+    bool AreHarmless() const {
         const double reachOfA = wayOfA_.GetReach(), reachOfB = wayOfB_.GetReach();
         const bool areKnown = areThrown_ && reachOfA > 0.0 && reachOfB > 0.0 && wayOfA_.GetEnd() == wayOfB_.GetEnd();
         if (!areKnown) return false;
         const VEQTYV3Vector start = wayOfA_.GetCentre(0.0) - wayOfB_.GetCentre(0.0),
                             way = wayOfA_.GetCentre(1.0) - wayOfB_.GetCentre(1.0) - start;
         const double nearest = std::clamp(-Dot(start, way) / way.SquareNorm(), 0.0, 1.0);
-        return (start + nearest * way).Norm() > reachOfA + reachOfB;
+        return (start + nearest * way).Norm() > reachOfA + reachOfB ||
+               way.Norm() + MeasureLastWayOfEnds(a_) + MeasureLastWayOfEnds(*b_.AsPhysical()) <
+                   std::min(a_.GetHalfThickness(), b_.GetHalfThickness());
     }
 
     /// When they first touch. While a plane lies between them, only what goes across it brings them together.

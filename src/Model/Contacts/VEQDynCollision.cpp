@@ -230,8 +230,11 @@ VEQTYV3Vector VEQDynCollision::ComputeDrift(double h, const VEQTYV3Vector& bend)
     if (!a || !b) return {};
     const VEQDynBodyState &ofA = a->GetState(), &ofB = b->GetState();
     constexpr double noticeable = 1e-4;  // in radians; the points part by half its square in a step
-    const VEQTYV3Vector mean = 0.5 * (ofA.angularVelocity + ofB.angularVelocity);
-    const double turn = mean.Norm(), apart = 0.5 * (ofA.angularVelocity - ofB.angularVelocity).Norm();
+    const VEQTYV3Vector mean = 0.5 * (ofA.angularVelocity + ofB.angularVelocity),
+                        difference = 0.5 * (ofA.angularVelocity - ofB.angularVelocity);
+    const bool turnTogether = mean.SquareNorm() > std::max(difference.SquareNorm(), std::pow(noticeable / h, 2));
+    if (!turnTogether && bend == VEQTYV3Vector()) return {};
+    const double turn = mean.Norm(), apart = difference.Norm();
     const double speed = 0.5 * (ofA.linearVelocity + ofB.linearVelocity).Norm(),
                  bending = speed > 0.0 ? bend.Norm() / speed : 0.0;  // radians a second
     const double share = h * apart < noticeable ? 1.0 : std::max(1.0 - apart / std::max(turn, bending), 0.0);
