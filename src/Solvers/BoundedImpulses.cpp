@@ -2,6 +2,7 @@
 
 #include <Eigen/Cholesky>
 #include <algorithm>
+#include <limits>
 #include <numeric>
 
 #include "Model/VEQDynCollidable.h"
@@ -275,6 +276,18 @@ double BoundedImpulses::MeasureScale() const {
             scale = std::max(scale, std::abs(contact.speed[k]));
     }
     return scale;
+}
+
+const Impulses& BoundedImpulses::KeepApart(std::span<const double> missing) {
+    ways_.Begin(nbBodyChanges_);
+    for (std::size_t i = 0; i < missing.size(); ++i) {
+        Row& row = ways_.AddDriveOf(*this, contacts_[i].run);
+        row.speed = std::max(-missing[i], -std::numeric_limits<double>::max());
+        row.upper = HUGE_VAL;
+        row.softness = std::max(contacts_[i].normalResponse - row.response, 0.0);  // where it has no lever
+    }
+    ways_.Solve({1e-9, 1}, 0.0);
+    return ways_;
 }
 
 const Impulses* BoundedImpulses::SolveWays(double h) {

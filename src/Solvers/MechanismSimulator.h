@@ -154,6 +154,10 @@ private:
     /// Whether an error of a row is only that with which joints fit each other. Others hold what the row would.
     bool Misfits(std::size_t hardRow, double error) const { return std::abs(error) < misfits_[hardRow]; }
     double MeasureErrors(bool renewRows);
+    void GiveRoom(double h);
+    bool KeepApart();
+    void KeepPush(std::size_t contact, double impulse);
+    Loads GetPushApart(const VEQDynCollision& contact) const;
     void TakeBackErrors(double h);
     void GoWays(double sign, double h);
     double CloseJoints(double h, double tolerance);
@@ -191,6 +195,8 @@ private:
     Values foreseenWays_;                // of rows that give way
     Values errors_, formerPassErrors_;   // now and before the last pass
     Values wayImpulses_, correctionImpulses_, unknowns_;
+    Values rooms_;                         // of contacts: how much nearer joints may still take their bodies
+    Values wayPushes_, correctionPushes_;  // of contacts, likewise
     MotionSettings::Exactness wanted_;
     Values boundedImpulses_;  // of the joints' rows, then three a contact
 };

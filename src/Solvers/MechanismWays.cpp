@@ -292,13 +292,96 @@ void MechanismSimulator::SolveWays(const Mechanism& part) {
     SolveHardRows(part, errors_, wayImpulses_, displacements_);
 }
 
+/// What drives the bodies of a contact apart, along its normal, where they begin their way: joints push them there,
+/// too.
+MechanismSimulator::Loads MechanismSimulator::GetPushApart(const VEQDynCollision& contact) const {
+    const VEQTYV3Vector& normal = contact.GetContactInfo().normal;
+    VEQTYV3Vector way;  // in the parts of the step that have passed
+    int nbMoved = 0;
+    for (const int side : {0, 1}) {
+        const int index = GetIndex(GetBody(contact, side));
+        if (index < 0) continue;
+        way += bodies_[index].startPosition - bodies_[index].body->GetPreviousState().comPosition;
+        ++nbMoved;
+    }
+    const VEQTYV3Vector point = VEQTYV3Vector(contact.GetMeetingPoint()) + 1.0 / std::max(nbMoved, 1) * way;
+    Loads loads;
+    for (const int side : {0, 1}) {
+        const int index = GetIndex(GetBody(contact, side));
+        if (index < 0) continue;
+        const VEQTYV3Vector force = side == 0 ? normal : -normal;
+        loads[side] = {force, Cross(point - bodies_[index].startPosition, force)};
+    }
+    return loads;
+}
+
+/// On the way joints must not take bodies deeper into others than loads may press them.
+void MechanismSimulator::GiveRoom(double h) {
+    rooms_.assign(isHolding_ ? touching_.size() : 0, 0.0);
+    correctionPushes_ = wayPushes_ = rooms_;
+    for (std::size_t i = 0; i < rooms_.size(); ++i) {
+        const VEQDynCollision& contact = *touching_[i].contact;
+        const Loads apart = GetPushApart(contact);
+        rooms_[i] = std::max(-h * impulses_.GetContacts()[i].law.normal.leastSpeed, 0.0);
+        for (const int side : {0, 1}) {
+            const int index = GetIndex(GetBody(contact, side));
+            if (index < 0) continue;
+            const VEQDynPhysical& body = *bodies_[index].body;
+            const VEQDynPhysical::PreviousState& start = body.GetPreviousState();
+            rooms_[i] +=
+                ComputePower(apart[side], {body.GetState().comPosition - start.comPosition,
+                                           body.GetTurned() - start.turned + h * bodies_[index].velocity.angular});
+        }
+        rooms_[i] = std::max(rooms_[i], 0.0);
+    }
+}
+
+/// A light body between a heavy one and what it is pressed against would give way to the joints, and go through that:
+/// a rope would cut into the edge that it hangs over. So contacts push while joints hold. False: there is no need.
+bool MechanismSimulator::KeepApart() {
+    bool isAnyTooNear = false;
+    for (std::size_t i = 0; i < rooms_.size(); ++i) {
+        const Loads apart = GetPushApart(*touching_[i].contact);
+        double& missing = wayPushes_[i];
+        missing = -rooms_[i];
+        for (const int side : {0, 1}) {
+            const int index = GetIndex(GetBody(*touching_[i].contact, side));
+            if (index >= 0)
+                missing -= ComputePower(apart[side], Add(bodies_[index].correction, ToTwist(index, displacements_)));
+        }
+        isAnyTooNear |= missing > closed_;
+    }
+    if (!isAnyTooNear) {
+        std::ranges::fill(wayPushes_, 0.0);
+        return false;
+    }
+    const Impulses& ways = impulses_.KeepApart(wayPushes_);
+    displacements_.assign(changes_.size(), 0.0);
+    for (std::size_t i = 0; i < rooms_.size(); ++i) {
+        wayPushes_[i] = ways.GetDrives()[i].impulse;
+        if (wayPushes_[i] == 0.0) continue;
+        const Loads apart = GetPushApart(*touching_[i].contact);
+        for (const int side : {0, 1}) {
+            const int index = GetIndex(GetBody(*touching_[i].contact, side));
+            if (index < 0) continue;
+            double change[width];
+            bodies_[index].Respond(apart[side], change);
+            Add6(wayPushes_[i], change, &displacements_[width * index]);
+        }
+    }
+    return true;
+}
+
 /// By Newton's method.
 void MechanismSimulator::TakeBackErrors(double h) {
     displacements_.assign(changes_.size(), 0.0);
     SolveWays(GetWhole());
+    if (KeepApart()) SolveWays(GetWhole());
     const double share = PlanWays(displacements_);
-    for (double& impulse : wayImpulses_)
-        impulse *= share;
+    for (Values* impulses : {&wayImpulses_, &wayPushes_}) {
+        for (double& impulse : *impulses)
+            impulse *= share;
+    }
     GoWays(1.0, h);
 }
 
@@ -306,6 +389,8 @@ void MechanismSimulator::TakeBackErrors(double h) {
 void MechanismSimulator::GoWays(double sign, double h) {
     for (std::size_t k = 0; k < wayImpulses_.size(); ++k)
         correctionImpulses_[k] += sign * wayImpulses_[k];
+    for (std::size_t i = 0; i < wayPushes_.size(); ++i)
+        correctionPushes_[i] += sign * wayPushes_[i];
     for (Body& body : bodies_) {
         body.correction = Add(body.correction, body.way, sign);
         if (isHolding_) {
@@ -334,6 +419,7 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
     correctionImpulses_.assign(hardBias_.size(), 0.0);
     for (Body& body : bodies_)
         body.correction = {};
+    GiveRoom(h);
     const bool mayMisfit = tree_.LeavesRowsOut();
     double largest = MeasureErrors(false), caution = 0.0;
     for (int pass = 0; pass < maxPasses && largest > tolerance; ++pass) {
@@ -424,6 +510,28 @@ void MechanismSimulator::KeepVelocities(bool areHeld, double h) {
     for (std::size_t k = 0; k < hardImpulses_.size(); ++k) {
         hardImpulses_[k] += share * correctionImpulses_[k];
         foreseenWays_[k] -= hardSoftness_[k] * correctionImpulses_[k];
+    }
+    for (std::size_t i = 0; i < correctionPushes_.size(); ++i) {
+        if (correctionPushes_[i] != 0.0) KeepPush(i, share * correctionPushes_[i]);
+    }
+}
+
+/// The contact has carried it, and mechanisms that nothing holds turn by it.
+void MechanismSimulator::KeepPush(std::size_t contact, double impulse) {
+    impulses_.GetContacts()[contact].impulse[0] += impulse;
+    const VEQDynCollision& pushed = *touching_[contact].contact;
+    const Loads apart = GetPushApart(pushed);
+    for (const int side : {0, 1}) {
+        const int index = GetIndex(GetBody(pushed, side));
+        if (index < 0 || !(mechanisms_[mechanismOf_[index]].expected.mass > 0.0)) continue;
+        Mechanism& mechanism = mechanisms_[mechanismOf_[index]];
+        VEQTYV3Vector center;
+        for (const Body& b : std::span(bodies_).subspan(mechanism.firstBody, mechanism.endBody - mechanism.firstBody)) {
+            if (b.body->GetInertia())
+                center += b.body->GetInertia()->GetMass() / mechanism.expected.mass * b.startPosition;
+        }
+        const auto& [force, torque] = apart[side];
+        mechanism.expected.angular += impulse * (torque + Cross(bodies_[index].startPosition - center, force));
     }
 }
 

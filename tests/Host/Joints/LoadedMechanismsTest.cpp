@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <numbers>
 #include <vector>
 
@@ -146,6 +147,46 @@ TEST(LoadedMechanisms, ALightChainStaysOnItsDrum) {
         const double speed = std::abs(scene.Velocity(chain.back()).z), moved = 3.0 + c.mass + 0.05 * (ends.size() - 1);
         EXPECT_NEAR(speed, 2.0 * g / moved * time, 0.2 * speed) << c.inJointCoordinates << ", " << c.step << " s";
         EXPECT_LT(scene.MeasureEnergy(), start);
+    }
+}
+
+/// Links of 50 g hold a load over the edge of a table. They would give way to it, and cut into the table.
+TEST(LoadedMechanisms, ARopeHoldsItsLoadOverAnEdge) {
+    constexpr double link = 0.05, ball = 0.01, edge = 0.5, top = 0.05;
+    constexpr int nbAbove = 6, nbHanging = 8;
+    for (const Case& c : {Case{false, 0.005, 5.0},
+                          {false, 0.005, 50.0},
+                          {false, 0.02, 50.0},
+                          {false, 0.01, 50.0, TYVDyn_Symplectic_Euler, 1000.0},
+                          {true, 0.001, 50.0}}) {
+        if (!c.inJointCoordinates && std::getenv("IN_JOINT_COORDINATES")) continue;  // there it takes short steps
+        LoadedScene scene(c);
+        TYVDynRigidBody* last = scene.Box({edge, edge, top}, 1.0, {});
+        last->SetFixed(true);
+        const double x = edge + ball + 0.0005, z = top + ball + 0.0005;
+        std::vector<TYVDynRigidBody*> rope;
+        const auto tie = [&](TYVDynRigidBody* next, const Vector& at) {
+            auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+            joint->SetAnchorPoint(c.metre * at.x, c.metre * at.y, c.metre * at.z);
+            scene.solver->AddJoint(joint);
+            rope.push_back(last = scene.Free(next));
+        };
+        for (int i = nbAbove; i > 0; --i)
+            tie(scene.Ball(ball, 0.05, {x - (i - 0.5) * link, 0, z}), {x - i * link, 0, z});
+        for (int i = 0; i < nbHanging; ++i)
+            tie(scene.Ball(ball, 0.05, {x, 0, z - (i + 0.5) * link}), {x, 0, z - i * link});
+        const double end = z - nbHanging * link;
+        tie(scene.Ball(0.04, c.mass, {x, 0, end - link}), {x, 0, end});
+        double deepest = 0.0;
+        for (int i = 0; i < 1.0 / c.step; ++i) {
+            scene.Run(c.step);
+            for (const TYVDynRigidBody* part : rope) {
+                const Vector at = scene.Position(part);
+                deepest = std::max(deepest, std::min(edge - at.x, top - at.z) + ball);
+            }
+        }
+        EXPECT_LT(deepest, ball) << c.inJointCoordinates << ", " << c.step << " s, " << c.mass << " kg";
+        EXPECT_GT(scene.Position(rope.back()).z, end - link - 0.02) << c.inJointCoordinates << ", " << c.step << " s";
     }
 }
 
