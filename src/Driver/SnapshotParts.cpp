@@ -24,12 +24,13 @@ void StoreParts(const ModelObjects& objects, VEQDynKeyframedController* moves, M
             model.vehicles.push_back({i, vehicle->GetOwnLoad(), vehicle->GetWheelStates(), vehicle->GetCargo()});
     }
     for (int i = 0; moves && i < moves->GetNbActions(); ++i) {
-        const VEQDynKeyframedControlAction& action = *moves->GetAction(i);
+        VEQDynKeyframedControlAction action = *moves->GetAction(i);
         const int body = objects.Find(action.body.Get());
         if (body < 0) continue;
-        model.moves.push_back({body, action.kind, action.point, action.position, action.orientation,
-                               action.maximumForce, action.maximumTorque, action.freeDirection, action.isFinished,
-                               VEQDynKeyframedController::GetHold(action)});
+        const auto hold = VEQDynKeyframedController::GetHold(action);
+        action.body = {};
+        action.constraint = {};
+        model.moves.push_back({body, std::move(action), hold});
     }
 }
 
@@ -41,8 +42,8 @@ bool DoPartsFit(const ModelObjects& objects, const Model& model) {
                                }) &&
            std::ranges::all_of(model.moves, [&](const Model::MoveMemory& move) {
                return move.body >= 0 && move.body < std::ssize(objects.bodies) &&
-                      move.kind >= VEQDynKeyframedControlAction::ePositionAndOrientation &&
-                      move.kind <= VEQDynKeyframedControlAction::eOrientation;
+                      move.action.kind >= VEQDynKeyframedControlAction::ePositionAndOrientation &&
+                      move.action.kind <= VEQDynKeyframedControlAction::eOrientation;
            });
 }
 
@@ -58,10 +59,9 @@ void RestoreParts(const ModelObjects& objects, VEQDynKeyframedController* moves,
     for (const Model::MoveMemory& move : model.moves) {
         VEQDynPhysical& body = *objects.bodies[move.body];
         const VEQDynPhysical::Motion motion = body.GetMotion();  // a new hold would let it rest anew
-        moves->ResumeAction(
-            {move.kind, VEQDynPublicRef<VEQDynPhysical>(&body), VEQTYV3Point(move.point), VEQTYV3Point(move.position),
-             move.orientation, move.maximumForce, move.maximumTorque, move.freeDirection, nullptr, move.isFinished},
-            move.hold);
+        VEQDynKeyframedControlAction action = move.action;
+        action.body = VEQDynPublicRef<VEQDynPhysical>(&body);
+        moves->ResumeAction(std::move(action), move.hold);
         body.SetMotion(motion);
     }
 }

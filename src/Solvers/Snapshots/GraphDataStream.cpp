@@ -354,8 +354,9 @@ private:
         Fields(hold.maximumForce, hold.maximumTorque);
     }
     void Field(VEQDynGraphDataModel::MoveMemory& move) {
-        Fields(move.body, move.kind, move.point, move.position, move.orientation, move.maximumForce);
-        Fields(move.maximumTorque, move.freeDirection, move.isFinished, move.hold);
+        VEQDynKeyframedControlAction& action = move.action;
+        Fields(move.body, action.kind, action.point, action.position, action.orientation, action.maximumForce);
+        Fields(action.maximumTorque, action.freeDirection, action.isFinished, move.hold);
     }
 
     Bytes& bytes_;

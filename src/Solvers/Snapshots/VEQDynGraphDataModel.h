@@ -146,12 +146,7 @@ struct VEQDynGraphDataModel {
     /// Body on its way to a keyframe.
     struct MoveMemory {
         int body = 0;
-        VEQDynKeyframedControlAction::Kind kind = VEQDynKeyframedControlAction::ePointToPoint;
-        VEQTYV3Vector point, position;
-        VEQTYVQuaternion orientation;
-        double maximumForce = 0.0, maximumTorque = 0.0;
-        std::optional<VEQTYV3Vector> freeDirection;
-        bool isFinished = false;
+        VEQDynKeyframedControlAction action{};  // knows neither the body nor how it is held
         std::optional<VEQDynKeyframedController::Hold> hold;
     };
     std::vector<VehicleMemory> vehicles;
