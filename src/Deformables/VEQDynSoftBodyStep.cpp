@@ -423,6 +423,7 @@ void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
 void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
     touched_.clear();
     const double slack = 0.01 * meanEdge_;  // from so far away a vertex may still come to touch in the step
+    const double size = 0.5 * meanEdge_ * std::sqrt(GetNbVertices());  // of the body, about
     std::vector<double> additions(x_.size(), 0.0);
     std::vector<SoftBodyCarrier> carriers;  // by obstacle
     for (const Obstacle& obstacle : obstacles_) {
@@ -449,8 +450,12 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
             const bool isFormer =
                 former != loads_.end() && former->vertex == static_cast<int>(i) && former->obstacle == o;
             const VEQDynPhysical* body = collidable->AsPhysical();
-            const VEQTYV3Vector from = isFormer ? view.FromWorld(collidable->GetTransformationRef() * former->place)
-                                                : start_[i] + h * view.SeeVelocity(body, x_[i]) - drift;
+            VEQTYV3Vector from = start_[i] + h * view.SeeVelocity(body, x_[i]) - drift;
+            if (isFormer) {
+                // It has been held there, however a carrier has moved since, unless the host has taken it elsewhere.
+                const VEQTYV3Vector place = view.FromWorld(collidable->GetTransformationRef() * former->place);
+                if ((place - from).Norm() < (carriers[o].body ? size : deepest)) from = place;
+            }
             const VEQTYV3Vector to = x_[i] - drift - detour;
             const double radius = thickness_ + slack;
             const auto touch = obstacle.outside ? view.FindTouchOnWay(*collidable, from, to, radius, deepest)

@@ -657,6 +657,29 @@ TEST(SoftBody, PressesOnTheOneUnderIt) {
     }
 }
 
+/// The host lifts a plate faster than it is thick, and then takes it elsewhere at once.
+TEST(SoftBody, RidesOnALiftAndIsLeftBehind) {
+    Scene scene;
+    TYVDynRigidBody* plate = scene.Box({0.5, 0.5, 0.005}, 1.0, {});
+    plate->SetFixed(true);
+    TYVDynSoftBody* cube = scene.SoftCube(0.25, 1.0);
+    cube->SetPosition(0, 0, 0.26);
+    cube->AddCollidable(plate, 1);
+    scene.solver->AddSoftBody(cube);
+    scene.Run(0.1);
+    double vertex[3];
+    for (int i = 1; i <= 50; ++i) {
+        plate->SetPosition(0, 0, 0.02 * i);
+        scene.Run(0.01);
+        cube->GetVertexState(0, vertex, nullptr);
+        ASSERT_NEAR(vertex[2] + 0.26, 0.02 * i + 0.01, 0.002);
+    }
+    plate->SetPosition(0, 0, 3);
+    scene.Run(2.0);
+    cube->GetVertexState(0, vertex, nullptr);
+    EXPECT_LT(vertex[2], -5.0);
+}
+
 TEST(SoftBody, IsNoCollidableOfItsOwn) {
     Scene scene;  // sees that it is freed
     SoftCube cube(scene, 1, 1.0, {}, 1.0);
