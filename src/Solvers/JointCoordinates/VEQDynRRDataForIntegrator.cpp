@@ -83,21 +83,6 @@ void VEQDynRRDataForIntegrator::AddVelocities(double h, const std::vector<double
         velocities[i] += h * a[i];
 }
 
-void VEQDynRRDataForIntegrator::Extrapolate(double share, const VEQDynRRDataForIntegrator& from) {
-    std::vector<double> way(positions.size());
-    for (std::size_t i = 0; i < way.size(); ++i)
-        way[i] = positions[i] - from.positions[i];
-    for (const CoordinateRun& run : *layout) {
-        if (!run.isQuaternion) continue;
-        const VEQTYVQuaternion q = ReadQuaternion(positions.data() + run.position),
-                               former = ReadQuaternion(from.positions.data() + run.position);
-        if (Dot(q, former) < 0.0) WriteQuaternion(q + former, way.data() + run.position);  // −former turns as far
-    }
-    AddPositions(share, way);
-    for (std::size_t i = 0; i < velocities.size(); ++i)
-        velocities[i] += share * (velocities[i] - from.velocities[i]);
-}
-
 double VEQDynRRDataForIntegrator::FindFastest(const std::vector<double>& rates) const {
     double fastest = 0.0;
     for (const CoordinateRun& run : *layout) {

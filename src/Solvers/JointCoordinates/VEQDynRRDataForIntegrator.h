@@ -33,8 +33,6 @@ public:
     /// Brings quaternions to unit length.
     void Normalize();
     void AddVelocities(double h, const std::vector<double>& accelerations);
-    /// Goes on by a share of the way that led here from another state, positions and velocities alike.
-    void Extrapolate(double share, const VEQDynRRDataForIntegrator& from);
     /// The fastest of these velocities, or accelerations, each in its unit.
     double FindFastest(const std::vector<double>& rates) const;
     /// The fastest of them that are angular.

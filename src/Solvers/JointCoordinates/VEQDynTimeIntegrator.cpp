@@ -332,8 +332,11 @@ bool VEQDynTimeIntegrator::StepNewmark(double h, const Accelerations& accelerati
 /// Gear's formula of second order; the first step is one of implicit Euler.
 bool VEQDynTimeIntegrator::StepBackwardDifferences(double h, const Accelerations& accelerationsOf, State& state) {
     if (!HasHistory(h, state)) return Settle(h, h, 0.0, accelerationsOf, initial_, state);
+    // A third of the way that led here, and of the change of velocity, goes on.
     start_ = initial_;
-    start_.Extrapolate(1.0 / 3.0, memory_.former);
+    initial_.ComputeMotion(Subtract(initial_.positions, memory_.former.positions), formerA_);
+    start_.Move(1.0 / 3.0, formerA_);
+    start_.AddVelocities(1.0 / 3.0, Subtract(initial_.velocities, memory_.former.velocities));
     state = start_;
     return Settle(2.0 * h / 3.0, 2.0 * h / 3.0, 0.0, accelerationsOf, start_, state);
 }
