@@ -55,7 +55,8 @@ void MechanismIntegration::Configure(MotionOwner& solver, double maxStep) {
     static const char* const text = std::getenv(Listed("VEQDynDAEFormulation"));
     static const int wanted = text ? std::atoi(text) : -1;  // -1: as configured
     constexpr int finest = TYVDynDAEFormulation_PositionVelocityCst;
-    const int chosen = wanted >= 0 ? std::min(wanted, finest) : configuration ? configuration->daeFormulation : finest;
+    const int asked = wanted >= 0 ? wanted : configuration ? configuration->daeFormulation : finest;
+    const int chosen = std::clamp(asked, 0, finest);
     if (std::exchange(chosenFormulation_, chosen) != chosen) formulation_ = chosen;
     if (solver.GetTime() != 0.0) return;
 

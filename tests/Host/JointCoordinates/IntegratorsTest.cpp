@@ -53,6 +53,29 @@ TEST(JointCoordinates, EveryIntegratorConvergesWithItsOrder) {
     EXPECT_LT((SwingTop(TYVDyn_DASSL, 0.1) - exact).Norm(), 1e-4);
 }
 
+/// Whatever the host wants to be held of a loop on the way of a long step, a linkage falls as it does by short ones.
+TEST(JointCoordinates, EveryFormulationOfALoopLeadsTheSameWay) {
+    const auto fall = [](TYVDynIntegratorType type, double step, int formulation) {
+        Scene scene({.step = step});
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(type);
+        scene.solver->GetConfiguration()->SetDAEFormulation(static_cast<TYVDynDAEFormulationEnum>(formulation));
+        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *coupler = scene.Rod(1.2, {0.6, 0, 1});
+        ground->SetFixed(true);
+        for (const auto& [foot, head] : {std::pair(0.0, 0.0), std::pair(0.8, 1.2)}) {
+            TYVDynRigidBody* crank = scene.Rod(1.0, {0.5 * (foot + head), 0, 0.5});
+            scene.Hinge(ground, crank, {foot, 0, 0}, {0, 1, 0});
+            scene.Hinge(crank, coupler, {head, 0, 1}, {0, 1, 0});
+        }
+        scene.Run(0.5);
+        return scene.Position(coupler);
+    };
+    const Vector exact = fall(TYVDyn_RK4, 1e-3, TYVDynDAEFormulation_PositionVelocityCst);
+    for (int formulation = TYVDynDAEFormulation_AccelerationCst; formulation <= TYVDynDAEFormulationCount;
+         ++formulation)
+        EXPECT_LT((fall(TYVDyn_DASSL, 0.1, formulation) - exact).Norm(), 1e-4) << formulation;
+}
+
 /// A box on an elastic mounting, for 10 s, by somebody who has set no tolerance.
 TEST(JointCoordinates, VibrationsKeepTheirSizeWithoutAnySettings) {
     for (const Scene::Setup& setup : {Scene::Setup{.gravity = {}, .step = 0.1},
