@@ -170,11 +170,11 @@ private:
     }
 
     /// Thrown ones may be so deep in each other at the end of the step: the next one finds them, as it finds slower
-    /// ones. The ends of what tips over fall half as far again as its weight takes it.
+    /// ones. The ends of what tips over fall up to twice as far as its weight takes it.
     double GetPassable() const {
         const VEQDynPhysical* other = b_.AsPhysical();
         const double fall = a_.wayByLoads.Norm() + (other && other->IsActive() ? other->wayByLoads.Norm() : 0.0);
-        return FromImplDistance(factory_, std::max(areHeld_ ? 0.5 * a_.GetHalfThickness() : 0.0, 1.5 * fall));
+        return FromImplDistance(factory_, std::max(areHeld_ ? 0.5 * a_.GetHalfThickness() : 0.0, 2.0 * fall));
     }
 
     /// Whether two convex ones that have just touched go on along each other.
@@ -216,7 +216,6 @@ private:
     bool Pushes(const VEQDynCDContact& contact) {
         const VEQDynContactLaw law = VEQDynContactLaw::Find(a_, contact.elementA, b_, contact.elementB);
         if (detector_.IsIgnored(law.type) || law.type == CollisionNoReaction) return false;
-        if ((!areThrown_ || areHeld_) && detector_.GetResponseType(law) != CollisionModelConstraint) return false;
         if (joints_.IsEmpty()) return true;
         VEQDynContactData data;
         data.featureA = contact.elementA;

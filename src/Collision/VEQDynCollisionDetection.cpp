@@ -15,9 +15,7 @@
 #include "Frame/LoadTimeSwitches.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynDebugGlobals.h"
-#include "Model/Contacts/VEQDynArealCollisionReaction.h"
 #include "Model/Contacts/VEQDynCollisionRule.h"
-#include "Model/Contacts/VEQDynImpulseBasedCollision.h"
 #include "Model/Simulation.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
@@ -405,7 +403,7 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     const bool touchesByVertices = a.GetVertexRadius() > 0.0 || b.GetVertexRadius() > 0.0;
     const auto add = [&](VEQDynContactData& contact, const VEQDynContactLaw& law) {
         if (!CorrectDepth(a, b, contact, touchingGap)) return;
-        VEQDynCollision* response = IsSimple(law) ? worker.pool.Take() : nullptr;
+        VEQDynCollision* response = law.rule ? nullptr : worker.pool.Take();
         if (response) {
             response->Renew(a, b, contact, law);
         } else {
@@ -440,7 +438,6 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
         response.depth = ToImplDistance(factory, contact.depth);
         response.point = ToImplDistanceVector(factory, contact.point - contact.depth * contact.normal);  // on A
         response.isAhead = contact.isAhead;
-        if (response.isAhead && GetResponseType(law) != CollisionModelConstraint) continue;
         add(response, law);
     }
 }
@@ -629,19 +626,6 @@ bool VEQDynCollisionDetection::CorrectDepth(const VEQDynCollidable& a, const VEQ
     return true;
 }
 
-/// By impact, by restitution, or as a constraint.
-TYVDynCollisionModelType VEQDynCollisionDetection::GetResponseType(const VEQDynContactLaw& law) const {
-    const VEQDynCollisionModel* model = law.rule ? law.rule->GetCollisionModel() : solver_.GetDefaultCollisionModel();
-    const bool followsModel = model && solver_.FollowsCollisionModels();
-    const TYVDynCollisionModelType type = followsModel ? model->GetType() : CollisionModelConstraint;
-    return type == CollisionModelImpact || type == CollisionModelRestitution ? type : CollisionModelConstraint;
-}
-
-/// Other responses hold their rule, which several pairs may share and which one thread at a time may count.
-bool VEQDynCollisionDetection::IsSimple(const VEQDynContactLaw& law) const {
-    return !law.rule && GetResponseType(law) == CollisionModelConstraint;
-}
-
 /// Says once that an area model has to do without areas, which only detectors of the host measure.
 void VEQDynCollisionDetection::WarnOfUnknownArea(const VEQDynContactLaw& law, const VEQDynContactData& contact) const {
     if (hasWarned_ || contact.area > 0.0) return;
@@ -656,22 +640,15 @@ VEQDynRef<VEQDynCollision> VEQDynCollisionDetection::NewResponse(VEQDynCollidabl
                                                                  const VEQDynContactData& contact,
                                                                  const VEQDynContactLaw& law, Worker& worker) const {
     WarnOfUnknownArea(law, contact);
-    const auto adopt = [](VEQDynCollision* response) { return VEQDynRef<VEQDynCollision>::Adopt(response); };
-    switch (GetResponseType(law)) {
-        case CollisionModelImpact:
-            return adopt(new (allocator_) VEQDynCollisionByForce(allocator_, a, b, contact, law));
-        case CollisionModelRestitution:
-            return adopt(new (allocator_) VEQDynImpulseBasedCollision(allocator_, a, b, contact, law));
-        default: {
-            if (VEQDynCollision* free = IsSimple(law) ? worker.pool.Take() : nullptr) {
-                free->Renew(a, b, contact, law);
-                return VEQDynRef<VEQDynCollision>(free);
-            }
-            const auto response = adopt(new (allocator_) VEQDynCollision(allocator_, a, b, contact, law));
-            if (response && IsSimple(law)) worker.pool.Add(response);
-            return response;
-        }
+    // Others hold their rule, which several pairs may share and which one thread at a time may count.
+    if (VEQDynCollision* free = law.rule ? nullptr : worker.pool.Take()) {
+        free->Renew(a, b, contact, law);
+        return VEQDynRef<VEQDynCollision>(free);
     }
+    const auto response =
+        VEQDynRef<VEQDynCollision>::Adopt(new (allocator_) VEQDynCollision(allocator_, a, b, contact, law));
+    if (response && !law.rule) worker.pool.Add(response);
+    return response;
 }
 
 VEQDynRef<VEQDynCollision> VEQDynCollisionDetection::MakeResponse(VEQDynCollidable& a, VEQDynCollidable& b,

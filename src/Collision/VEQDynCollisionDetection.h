@@ -110,8 +110,6 @@ private:
     void RememberSearches();
     bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact,
                       double touchingGap) const;
-    TYVDynCollisionModelType GetResponseType(const VEQDynContactLaw& law) const;
-    bool IsSimple(const VEQDynContactLaw& law) const;
     void WarnOfUnknownArea(const VEQDynContactLaw& law, const VEQDynContactData& contact) const;
     VEQDynRef<VEQDynCollision> NewResponse(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
                                            const VEQDynContactLaw& law, Worker& worker) const;

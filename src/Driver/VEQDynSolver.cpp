@@ -172,7 +172,7 @@ void VEQDynSolver::SetWorld(VEQDynWorld* world) {
     worldRevision_.reset();
     seen_ = Revision();
     motionSolver_->SetWorld(world);
-    motionSolver_->SetModified(true);
+    motionSolver_->SetModified();
     for (const auto& collidable : collidables_)
         collidable->SetSolver(this);
 }
@@ -208,7 +208,7 @@ VEQDynCollisionRule* VEQDynSolver::CreateCollisionRule(TYVDynCollisionRuleType t
     };
     enter(a, 1, indicesA);
     enter(b, 2, indicesB);
-    motionSolver_->SetModified(true);
+    motionSolver_->SetModified();
     return rule;
 }
 

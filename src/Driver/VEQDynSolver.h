@@ -95,7 +95,6 @@ public:
         return detector_.MakeResponse(a, b, contact);
     }
     double GetPermittedDepth() const override { return configuration_ ? configuration_->maxPenetrationDepth : 0.0; }
-    bool FollowsCollisionModels() const override { return motionSolver_->FollowsCollisionModels(); }
     /// Detector of the host; ignored when there is one of the same name.
     void AddCollisionDetector(ExternalCollisionDetector* detector) {
         if (detector) hostDetectors_.Add(*detector, detectionEnabled_);
@@ -136,7 +135,7 @@ public:
     bool IsVariableTimeStepEnabled() const;
 
     VEQDynMotionSolverImp& GetMotionSolver() { return *motionSolver_; }
-    void JointsHaveChanged() override { motionSolver_->SetModified(true); }
+    void JointsHaveChanged() override { motionSolver_->SetModified(); }
     void AddJointAgain(VEQDynJoint& joint) override { motionSolver_->AddJoint(joint); }
     void RemoveJointForNow(VEQDynJoint& joint) override { motionSolver_->RemoveJoint(joint); }
     void AddGrip(VEQDynJoint& joint) override { motionSolver_->AddGrip(joint); }

@@ -43,8 +43,6 @@ public:
     virtual double GetPermittedDepth() const = 0;
     /// Pairs without a rule collide only while this is on.
     virtual bool IsCollisionDetectionEnabled() const = 0;
-    /// Whether contacts are answered as their collision models say, instead of being constraints.
-    virtual bool FollowsCollisionModels() const = 0;
 
     // What changes
 

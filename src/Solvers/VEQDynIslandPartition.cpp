@@ -28,22 +28,17 @@ void VEQDynIslandPartition::LinkObjects(VEQDynImplClass* a, VEQDynImplClass* b) 
 }
 
 std::vector<std::vector<VEQDynImplClass*>> VEQDynIslandPartition::ComputeGroups() const {
-    const auto isStatic = [&](int object) { return isStatic_[object]; };
-    const int nbObjects = objects_.size();
     DisjointSets sets;
-    sets.Reset(nbObjects);
+    sets.Reset(objects_.size());
     for (const auto& [a, b] : links_) {
-        if (!isStatic(a) && !isStatic(b)) sets.Join(a, b);
+        if (!isStatic_[a] && !isStatic_[b]) sets.Join(a, b);
     }
-
     std::vector<std::vector<int>> members(objects_.size());  // at the first movable one
-    const auto add = [&](int object, int partner) { members[sets.Find(partner)].push_back(object); };
-    for (int object = 0; object < nbObjects; ++object) {
-        if (!isStatic(object)) add(object, object);
+    for (int object = 0; object < std::ssize(objects_); ++object) {
+        if (!isStatic_[object]) members[sets.Find(object)].push_back(object);
     }
     for (const auto& [a, b] : links_) {
-        if (isStatic(a) && !isStatic(b)) add(a, b);
-        if (isStatic(b) && !isStatic(a)) add(b, a);
+        if (isStatic_[a] != isStatic_[b]) members[sets.Find(isStatic_[a] ? b : a)].push_back(isStatic_[a] ? a : b);
     }
     std::erase_if(members, [](const std::vector<int>& group) { return group.empty(); });
     for (std::vector<int>& group : members) {

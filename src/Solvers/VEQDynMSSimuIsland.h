@@ -30,6 +30,7 @@ public:
     /// Whether its contacts could be solved, and all its bodies moved. Where they contradict each other, it is no use to
     /// find out when in a step its bodies have met.
     bool hasSolution = true;
+    bool isDriven = false;  // loads may take some of its bodies far
 
     bool HasJoints() const { return !joints_.empty(); }
 

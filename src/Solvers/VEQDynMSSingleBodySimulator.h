@@ -11,14 +11,13 @@ double GetShareOfNewVelocity(TYVDynIntegratorType type);
 /// Advances one free rigid body by one step with a plain time integrator.
 class VEQDynMSSingleBodySimulator {
 public:
-    explicit VEQDynMSSingleBodySimulator(VEQDynPhysical& body) : body_(body) {}
+    VEQDynMSSingleBodySimulator(VEQDynPhysical& body, TYVDynIntegratorType type) : body_(body), type_(type) {}
 
-    void SetIntegratorType(TYVDynIntegratorType type) { type_ = type; }
     void Advance(double h);
 
 private:
     void AdvanceExactly(double h);
 
     VEQDynPhysical& body_;
-    TYVDynIntegratorType type_ = TYVDyn_Symplectic_Euler;
+    TYVDynIntegratorType type_;
 };

@@ -6,10 +6,15 @@
 #include <utility>
 
 #include "Frame/HostMessages.h"
+#include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
-#include "Joint/VEQDynJoint.h"
+#include "Model/Contacts/ContactForceLaw.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/MotionOwner.h"
+#include "Solvers/PairJoints.h"
+#include "Solvers/VEQDynMSSingleBodySimulator.h"
+#include "Support/Environment.h"
+#include "Support/EnvironmentVariables.h"
 
 VEQDynMotionSolverImp::VEQDynMotionSolverImp(MotionOwner& solver,
                                              const VEQDynConstraintSolverSimulator::Maker& makeSimulator)
@@ -28,7 +33,7 @@ VEQDynMotionSolverImp::~VEQDynMotionSolverImp() {
 }
 
 void VEQDynMotionSolverImp::TakeOver(VEQDynMotionSolverImp& other) {
-    other.SetModified(true);
+    other.SetModified();
     other.ResetIslands();
     physicals_ = std::exchange(other.physicals_, {});
     springs_ = std::exchange(other.springs_, {});
@@ -37,7 +42,7 @@ void VEQDynMotionSolverImp::TakeOver(VEQDynMotionSolverImp& other) {
     world_ = other.world_;
     time_ = other.time_;
     step_ = other.step_;
-    SetModified(true);
+    SetModified();
 }
 
 void VEQDynMotionSolverImp::AddPhysical(VEQDynPhysical* physical, bool markModified) {
@@ -47,7 +52,7 @@ void VEQDynMotionSolverImp::AddPhysical(VEQDynPhysical* physical, bool markModif
     physical->motionIndex = physicals_.size();
     physicals_.push_back(physical);
     physical->ComputeDampingFactors(step_);
-    if (markModified) SetModified(true);
+    if (markModified) SetModified();
 }
 
 void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool removeJoints) {
@@ -59,14 +64,21 @@ void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool remove
     for (std::size_t i = grips_.size(); i-- > 0;) {
         if (grips_[i]->Involves(physical)) RemoveGrip(*grips_[i]);
     }
-    if (!physical || physical->motionIndex < 0) return;
+    if (!physical) return;
+    if (physical->proximityIsland) {
+        physical->proximityIsland->RemoveBody(*physical);
+    } else if (physical->nbSleepingOn > 0) {
+        for (auto& island : asleep_)
+            island->RemoveBody(*physical);
+    }
+    if (physical->motionIndex < 0) return;
     physical->ClearCollisionMap();
     physical->constraints.clear();
     physicals_.back()->motionIndex = physical->motionIndex;
     physicals_[physical->motionIndex] = physicals_.back();
     physicals_.pop_back();
     physical->motionIndex = -1;
-    SetModified(true);
+    SetModified();
 }
 
 void VEQDynMotionSolverImp::AddSpring(VEQDynSpringBase& spring) {
@@ -75,7 +87,7 @@ void VEQDynMotionSolverImp::AddSpring(VEQDynSpringBase& spring) {
     spring.CountFromHere();
     spring.GetBodyA().AddForceElement(spring.GetForceA());
     spring.GetBodyB().AddForceElement(spring.GetForceB());
-    SetModified(true);
+    SetModified();
 }
 
 void VEQDynMotionSolverImp::RemoveSpring(VEQDynSpringBase& spring) {
@@ -84,7 +96,7 @@ void VEQDynMotionSolverImp::RemoveSpring(VEQDynSpringBase& spring) {
     spring.GetBodyA().RemoveForceElement(spring.GetForceA());
     spring.GetBodyB().RemoveForceElement(spring.GetForceB());
     springs_.erase(found);
-    SetModified(true);
+    SetModified();
 }
 
 void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint) {
@@ -100,7 +112,7 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint) {
     joints_.emplace_back(&joint);
     if (joint.GetJointType() != eEquationParameter)
         joint.CoupleAnew();  // that one has values of the host to count from
-    SetModified(true);
+    SetModified();
     joint.WakeBodies();
 }
 
@@ -116,7 +128,7 @@ void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint) {
     joints_[joint.motionIndex] = joints_.back();
     joint.motionIndex = -1;
     joints_.pop_back();
-    SetModified(true);
+    SetModified();
 }
 
 void VEQDynMotionSolverImp::AddGrip(VEQDynJoint& joint) {
@@ -141,13 +153,12 @@ void VEQDynMotionSolverImp::Forget(VEQDynJoint& joint) {
     std::erase(joint.GetBodyB().constraints, &joint);
 }
 
-void VEQDynMotionSolverImp::SetModified(bool modified) {
-    if (modified && !modified_) ResetIslands();
-    modified_ = modified;
+void VEQDynMotionSolverImp::SetModified() {
+    if (!std::exchange(modified_, true)) ResetIslands();
 }
 
 void VEQDynMotionSolverImp::SetIntegratorType(TYVDynIntegratorType type) {
-    if (std::exchange(settings_.integratorType, type) != type) SetModified(true);
+    if (std::exchange(settings_.integratorType, type) != type) SetModified();
 }
 
 void VEQDynMotionSolverImp::ResetIslands() {
@@ -161,62 +172,38 @@ void VEQDynMotionSolverImp::ResetIslands() {
         body->constraints.clear();
 }
 
-VEQDynMSSimuIsland& VEQDynMotionSolverImp::NewIsland() {
-    if (islandPool_.empty()) {
-        islands_.push_back(std::make_unique<VEQDynMSSimuIsland>());
-    } else {
-        islands_.push_back(std::move(islandPool_.back()));
-        islandPool_.pop_back();
+// The step
+
+void VEQDynMotionSolverImp::SetTimeStep(double step) {
+    recomputeDamping_ |= step != step_;
+    step_ = step;
+}
+
+int VEQDynMotionSolverImp::StepBodies() {
+    GatherIslands();
+    if (std::exchange(recomputeDamping_, false)) {
+        for (VEQDynPhysical* body : physicals_)
+            body->ComputeDampingFactors(step_);
     }
-    return *islands_.back();
-}
-
-namespace {
-
-bool PushesBodies(const VEQDynCollision& contact) {
-    return contact.GetCollidableA()->GetObjectType() == eRigidBody &&
-           contact.GetCollidableB()->GetObjectType() == eRigidBody && contact.IsReaction();
-}
-
-}  // namespace
-
-void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& responses) {
-    ForgetContacts();  // of a step that ended with an exception
-    const auto sleeps = [&](const VEQDynCollision& contact) {
-        return !solver_.HasLookedAt(*contact.GetCollidableA(), *contact.GetCollidableB());
-    };
-    const bool hasRules = !solver_.GetCollisionRules().empty();
-    using Pair = std::pair<const VEQDynCollidable*, const VEQDynCollidable*>;
-    std::vector<Pair> foundAsleep;  // by detectors of the host, who look at everybody
-    for (const VEQDynRef<VEQDynCollision>& response : responses) {
-        if (hasRules && sleeps(*response))
-            foundAsleep.emplace_back(response->GetCollidableA(), response->GetCollidableB());
-        if (PushesBodies(*response)) {
-            currentContacts_.push_back(response);
-        } else if (response->GetCollisionRule() && !response->StandsForPair()) {
-            silentContacts_.push_back(response);
-        }
+    for (VEQDynPhysical* body : awake_)
+        body->UpdateForces(step_);
+    for (const auto& spring : springs_) {
+        VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
+        if (!a.IsActive() && !b.IsActive()) continue;
+        spring->BeginStep(step_);
+        // There all methods go by the mean of the old and new speed, implicit Euler steps, too: they are taken in
+        // parts.
+        if (VEQDynElasticJoint* joint = spring->GetElasticJoint())
+            joint->usesMeanSpeed = solver_.IsInJointCoordinates();
+        a.isForceVariable = b.isForceVariable = true;
     }
-    for (const auto& rule : solver_.GetCollisionRules()) {
-        std::ranges::copy_if(rule->GetResponses(VEQDynCollisionRule::eHandedOver), std::back_inserter(silentContacts_),
-                             [&](const auto& former) {
-                                 const Pair pair(former->GetCollidableA(), former->GetCollidableB());
-                                 return sleeps(*former) && std::ranges::find(foundAsleep, pair) == foundAsleep.end();
-                             });
+    for (VEQDynPhysical* body : awake_) {
+        if (!body->IsActive() || body->islandIndex != -1) continue;
+        // Other methods would feed energy to a swinging body: they take the force as constant over the step.
+        const TYVDynIntegratorType method = body->isForceVariable ? TYVDyn_Symplectic_Euler : GetMethod();
+        VEQDynMSSingleBodySimulator(*body, method).Advance(step_);
     }
-}
-
-void VEQDynMotionSolverImp::ForgetContacts() {
-    currentContacts_.clear();
-    contactsAhead_.clear();
-    silentContacts_.clear();
-}
-
-VEQDynCollisionList VEQDynMotionSolverImp::GetContactsAcrossGaps() const {
-    VEQDynCollisionList pushing;
-    std::ranges::copy_if(contactsAcrossGaps_, std::back_inserter(pushing),
-                         [](const auto& contact) { return contact->GetRowMultipliers()[0] != 0.0; });
-    return pushing;
+    return StepIslands();
 }
 
 int VEQDynMotionSolverImp::StepIslands() {
@@ -234,17 +221,203 @@ int VEQDynMotionSolverImp::StepIslands() {
     return worst;
 }
 
-void VEQDynMotionSolverImp::UpdateCollisionRules() {
-    for (const auto& rule : solver_.GetCollisionRules())
-        rule->ClearResponses(VEQDynCollisionRule::eHandedOver);
-    const auto tell = [](VEQDynCollision& contact) {
-        VEQDynCollisionRule* rule = contact.GetCollisionRule();
-        if (rule) rule->AddResponse(contact, VEQDynCollisionRule::eHandedOver);
+void VEQDynMotionSolverImp::TellLoads() {
+    for (const auto& spring : springs_) {
+        if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB()))
+            spring->TellForces(solver_.IsInJointCoordinates());
+    }
+    UpdateCollisionRules();
+}
+
+void VEQDynMotionSolverImp::FinishStep() {
+    for (const auto& spring : springs_) {
+        if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->EndStep();
+    }
+    if (!IsPartOfStep()) RemoveBrokenJoints();  // what joints carry in a short part may be far more than in the whole
+    RememberContacts();
+    // Bodies remember for five steps of a hundredth of a second, and at least for two, whom they have touched.
+    static const int configured = VEQTYVGetEnvI(Listed("VEQDynFreezeLife"));
+    const int memory =
+        configured != 0 ? configured : std::max(2, static_cast<int>(solver_.GetOutputTimeStep() * 5.0 / 0.01f));
+    for (VEQDynPhysical* body : awake_) {
+        if (body->IsActive()) body->AgeCollisionMap(-memory);
+    }
+    if (MaySleep()) PutRestingGroupsToSleep();
+    for (VEQDynPhysical* body : awake_) {
+        body->ResetForces();
+        if (!body->GetForceElements().empty()) body->ComputeResultantForce(step_);
+    }
+    ForgetContacts();
+}
+
+void VEQDynMotionSolverImp::RemoveBrokenJoints() {
+    for (std::size_t i = joints_.size(); i-- > 0;) {
+        VEQDynJoint& joint = *joints_[i];
+        if (joint.IsBreakable() && !joint.isOff) {
+            VEQDynWrench onA, onB;
+            joint.ComputeReactionForces(onA, onB);
+            joint.CheckBreak(onA, onB);
+        }
+        if (!joint.IsBroken()) continue;
+        std::erase_if(actingJoints_, [&](VEQDynJoint* acting) { return &acting->GetOriginalJoint(false) == &joint; });
+        RemoveJoint(joint);
+    }
+}
+
+// Islands
+
+void VEQDynMotionSolverImp::GatherIslands() {
+    FindAwake();
+    AddContactsAcrossGaps();
+    pairs_.clear();
+    FindPairs();
+    WakeHitIslands();
+    if (std::exchange(hasWoken_, false)) {
+        std::erase_if(asleep_, [](const auto& island) { return !island->IsAsleep(); });
+        FindAwake();
+        FindPairs();
+    }
+    StartFromLastStep();
+    BuildIslands();
+}
+
+void VEQDynMotionSolverImp::FindAwake() {
+    awake_.clear();
+    std::ranges::copy_if(physicals_, std::back_inserter(awake_),
+                         [](const VEQDynPhysical* body) { return !body->proximityIsland; });
+}
+
+bool VEQDynMotionSolverImp::IsMoved(const VEQDynPhysical& body) const {
+    return body.IsActive() && body.motionIndex >= 0 && body.GetSolver() == &solver_;  // massless ones have no place
+}
+
+void VEQDynMotionSolverImp::BeginGroups() {
+    groups_.Reset(physicals_.size());
+    groupStates_.assign(physicals_.size(), Group());
+}
+
+/// Bodies that touch, directly or through others, make an island. Free bodies stay alone.
+void VEQDynMotionSolverImp::BuildIslands() {
+    ResetIslands();
+    BeginGroups();
+    for (VEQDynPhysical* body : awake_) {
+        body->islandIndex = -1;
+        body->nbContacts = body->nbTouched = 0;
+        body->springForces = 0.0;
+    }
+    std::erase_if(pairs_, [&](const TouchingPair& pair) { return currentContacts_[pair.first]->StandsForPair(); });
+    for (const TouchingPair& pair : pairs_) {
+        for (VEQDynPhysical* body : {pair.a, pair.b}) {
+            if (!body->IsActive()) continue;
+            body->nbContacts += static_cast<int>(pair.end - pair.first);
+            ++body->nbTouched;
+        }
+        if (pair.a->IsActive() && pair.b->IsActive()) groups_.Join(pair.a->motionIndex, pair.b->motionIndex);
+    }
+    TieJoints();
+    TieBodies();
+    for (VEQDynPhysical* body : awake_) {
+        if (!body->IsActive() || (body->nbContacts == 0 && !body->tree)) continue;
+        // The first body of a group has its smallest index, so it comes first.
+        VEQDynPhysical& first = *physicals_[groups_.Find(body->motionIndex)];
+        if (first.islandIndex < 0) {
+            first.islandIndex = islands_.size();
+            if (islandPool_.empty()) islandPool_.push_back(std::make_unique<VEQDynMSSimuIsland>());
+            islands_.push_back(std::move(islandPool_.back()));
+            islandPool_.pop_back();
+        }
+        body->islandIndex = first.islandIndex;
+        islands_[body->islandIndex]->AddBody(*body);
+    }
+    for (const TouchingPair& pair : pairs_) {
+        const VEQDynPhysical& body = pair.a->IsActive() ? *pair.a : *pair.b;
+        if (!body.IsActive()) continue;
+        const PairJoints joints(*pair.a, *pair.b);
+        for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair)) {
+            contact->isAtJoint = joints.MeetAtJoint();
+            if (joints.Prevent(*contact) && !(solver_.IsInJointCoordinates() && FindContactForceLaw(*contact))) {
+                std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
+            } else {
+                islands_[body.islandIndex]->AddConstraint(contact.Get());
+            }
+        }
+    }
+    for (VEQDynJoint* joint : actingJoints_) {
+        const VEQDynPhysical& body = IsMoved(joint->GetBodyA()) ? joint->GetBodyA() : joint->GetBodyB();
+        islands_[body.islandIndex]->AddConstraint(joint);
+    }
+    modified_ = false;
+}
+
+/// Finds the joints of the step, and those springs that are solved with them.
+void VEQDynMotionSolverImp::TieJoints() {
+    actingJoints_.clear();
+    const auto add = [&](VEQDynJoint* joint) {
+        if (!joint || !(IsMoved(joint->GetBodyA()) || IsMoved(joint->GetBodyB()))) return;
+        actingJoints_.push_back(joint);
+        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()}) {
+            ++body->nbContacts;
+            if (IsMoved(*body)) body->constraints.push_back(joint);
+        }
+        JoinGroups(*joint);
     };
-    for (const VEQDynRef<VEQDynCollision>& contact : currentContacts_)
-        tell(*contact);
-    for (const VEQDynRef<VEQDynCollision>& contact : silentContacts_) {
-        const bool hasWoken = contact->GetCollidableA()->IsActive() || contact->GetCollidableB()->IsActive();
-        if (!hasWoken || !PushesBodies(*contact)) tell(*contact);  // else it is among the others
+    for (const auto& joint : joints_) {
+        if (joint->isOff) continue;
+        add(joint.Get());
+        if (!joint->ActsThroughParts() || solver_.IsInJointCoordinates()) continue;  // there it asks them itself
+        for (const auto& part : joint->GetElementaryJoints())
+            add(part.Get());
+    }
+    for (const auto& grip : grips_)
+        add(grip.Get());
+    for (const auto& spring : springs_) {
+        VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
+        if (!a.IsActive() && !b.IsActive()) continue;
+        const auto [change, force] = spring->MeasureLiveliness(step_, noticeableChange);
+        a.springForces += force.Norm();
+        b.springForces += force.Norm();
+        spring->SetElastic(IsElastic(*spring, change));
+    }
+    if (!solver_.IsInJointCoordinates()) LetTumblingBodiesAskSprings();
+    for (const auto& spring : springs_)
+        add(spring->GetElasticJoint());
+}
+
+/// What a joint ties together moves together, with the bodies of the joints that it is coupled to.
+void VEQDynMotionSolverImp::JoinGroups(const VEQDynJoint& joint) {
+    const VEQDynPhysical* first = nullptr;
+    const auto add = [&](const VEQDynJoint& tied) {
+        for (const VEQDynPhysical* body : {&tied.GetBodyA(), &tied.GetBodyB()}) {
+            if (!IsMoved(*body)) continue;
+            if (first) groups_.Join(first->motionIndex, body->motionIndex);
+            first = body;
+        }
+    };
+    add(joint);
+    for (const auto& coupled : joint.GetCoupledJoints())
+        add(*coupled);
+}
+
+/// What tumbles on a torsion spring takes its steps in parts (`EnergyBalance`). A load that was the same in all of them
+/// would drive whatever swings on it, so all springs that belong to it are solved with the joints, too.
+void VEQDynMotionSolverImp::LetTumblingBodiesAskSprings() {
+    const auto isTorsion = [](const auto& spring) { return spring->GetSpringType() == eTorsionSpring; };
+    if (std::ranges::none_of(springs_, isTorsion)) return;
+    tied_ = groups_;
+    for (const auto& spring : springs_) {
+        const VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
+        if (IsMoved(a) && IsMoved(b)) tied_.Join(a.motionIndex, b.motionIndex);
+    }
+    const auto findGroup = [&](const VEQDynSpringBase& spring) -> Group* {
+        const VEQDynPhysical& body = IsMoved(spring.GetBodyA()) ? spring.GetBodyA() : spring.GetBodyB();
+        return IsMoved(body) ? &groupStates_[tied_.Find(body.motionIndex)] : nullptr;
+    };
+    for (const auto& spring : springs_) {
+        Group* group = isTorsion(spring) ? findGroup(*spring) : nullptr;
+        if (group) group->tumbles = true;
+    }
+    for (const auto& spring : springs_) {
+        const Group* group = findGroup(*spring);
+        if (group && group->tumbles) spring->SetElastic(true);
     }
 }

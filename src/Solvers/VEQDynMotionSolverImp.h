@@ -9,14 +9,16 @@
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/LastWay.h"
 #include "Model/MotionSettings.h"
+#include "Model/VEQDynMSProximityIsland.h"
+#include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
 #include "Solvers/IslandTeam.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
+#include "Support/DisjointSets.h"
 
 class VEQDynInitialConditions;
 class VEQDynJoint;
-class VEQDynPhysical;
 class MotionOwner;
 class VEQDynSpringBase;
 struct VEQDynGraphDataModel;
@@ -25,8 +27,8 @@ struct EquilibriumSearch;
 using VEQDynCollisionList = std::vector<VEQDynRef<VEQDynCollision>>;
 
 /// Advances the bodies of one simulation: keeps them with everything that acts between them, groups them into islands,
-/// and hands each island to its simulator. Two kinds exist: the iterative one that every solver starts with, and the
-/// articulated-tree one.
+/// and hands each island to its simulator. Free bodies follow a plain integrator. Contacts start from the impulses of
+/// the step before. Bodies that come to rest together sleep together.
 class VEQDynMotionSolverImp {
 public:
     /// Answer of a motion solver that does not offer an operation.
@@ -62,14 +64,14 @@ public:
     void SetWorld(VEQDynWorld* world) { world_ = VEQDynPublicRef<VEQDynWorld>(world); }
 
     /// From any change of the model until the islands have been rebuilt.
-    void SetModified(bool modified);
+    void SetModified();
 
     // Settings
 
     double GetTime() const { return time_; }
     void SetTime(double time) { time_ = time; }
     double GetStep() const { return step_; }
-    virtual void SetTimeStep(double step) { step_ = step; }
+    void SetTimeStep(double step);
     TYVDynIntegratorType GetIntegratorType() const { return settings_.integratorType; }
     void SetIntegratorType(TYVDynIntegratorType type);
 
@@ -92,31 +94,6 @@ public:
     /// Finds the forces that would hold the locked degrees of freedom where they are; joints then know them.
     virtual int UpdateMatrices() { return notSupported; }
 
-    // A step
-
-    /// Whether contacts are answered by penalty forces or impulses when their collision models say so. If not, they all
-    /// are constraints.
-    virtual bool FollowsCollisionModels() const { return false; }
-    /// Tells how far loads may take the bodies in the step, before contacts are looked for. Returns whether that is so
-    /// far that they may pass through others: then the step has to be able to go back.
-    virtual bool ForeseeWays() { return false; }
-    /// Afterwards: who has gone so far that he may have passed others. Loose bodies only do so by loads here.
-    virtual const FarGone& FindFarGone() = 0;
-    /// All that may have moved in the step.
-    virtual std::span<VEQDynPhysical* const> GetAwake() const { return physicals_; }
-    /// Takes out the joints that have carried more than they bear, by the loads that hosts hear of.
-    virtual void RemoveBrokenJoints() {}
-    /// Takes contacts that bodies may have within the step.
-    void AddContactsAhead(const VEQDynCollisionList& contacts) { contactsAhead_ = contacts; }
-    /// Takes, of the contacts that were found for the step under way, those between rigid bodies that push each other.
-    virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
-    /// Advances every island; 0 when all succeeded, −1 when any failed hard, else the gravest status.
-    virtual int StepIslands();
-    /// Those of the last step that have pushed although their bodies did not touch when it began.
-    VEQDynCollisionList GetContactsAcrossGaps() const;
-    /// Hands the contacts of the step to their rules, as soon as it has been solved.
-    void UpdateCollisionRules();
-
     /// Moves every mechanism a little, as its joints allow, and back again: what fits in both places fits for good.
     virtual void MoveAside() {}
     virtual void MoveBack() {}
@@ -127,54 +104,151 @@ public:
     /// Goes on from a snapshot. False when it is one of another model; nothing has changed then.
     virtual bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& /*model*/) { return false; }
 
+    // A step, in this order. `MotionStep.h` takes it, between contacts and what follows from it.
+
     /// Tells which collidables the host has changed since the last step. Contacts have not been looked for yet: who
     /// rests on one of them wakes, and nobody remembers the impulses of one that has been moved.
-    virtual void FollowChanges(const std::vector<VEQDynCollidable*>& /*changed*/) {}
-    /// The same once the contacts are known: who touches one of them wakes, and who has left the world's box is left
-    /// out.
-    virtual void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& /*changed*/) {}
+    void FollowChanges(const std::vector<VEQDynCollidable*>& changed);
+    /// Tells how far loads may take the bodies in the step, before contacts are looked for. Returns whether some may go
+    /// so far that they pass through others: then the step has to be able to go back.
+    bool ForeseeWays();
+    /// Takes, of the contacts that were found for the step under way, those between rigid bodies that push each other.
+    virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
+    /// Takes contacts that bodies may have within the step.
+    void AddContactsAhead(const VEQDynCollisionList& contacts) { contactsAhead_ = contacts; }
+    /// The changed ones once more: who touches one of them wakes, and who has left the world's box is left out.
+    void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed);
+    /// Afterwards: who has gone so far that he may have passed others. Loose bodies only do so by loads here.
+    const FarGone& FindFarGone();
+    /// All that may have moved.
+    std::span<VEQDynPhysical* const> GetAwake() const { return awake_; }
+    /// Contacts that have pushed although their bodies did not touch when the step began.
+    VEQDynCollisionList GetContactsAcrossGaps() const;
+    /// Takes out the joints that have carried more than they bear, by the loads that hosts hear of.
+    void RemoveBrokenJoints();
 
 protected:
     friend class BegunStep;
     friend class TakenStep;
 
-    // A step, in the order that `MotionStep.h` keeps
-
-    /// Remembers everything that a step changes, for `TakeBackStep`.
-    virtual void KeepMotion() {}
-    virtual int StepBodies() = 0;
-    /// What others read of the step, also of one that may still be taken back: loads and contacts.
-    virtual void TellLoads() { UpdateCollisionRules(); }
-    virtual void FinishStep() = 0;
-    virtual void TakeBackStep() {}
-
     VEQDynMotionSolverImp(MotionOwner& solver, const VEQDynConstraintSolverSimulator::Maker& makeSimulator);
 
+    // What `MotionStep.h` calls
+
+    /// Remembers everything that a step changes, for `TakeBackStep`.
+    virtual void KeepMotion();
+    /// 0 when all islands succeeded, −1 when any failed hard, else the gravest status.
+    virtual int StepBodies();
+    /// What others read of the step, also of one that may still be taken back: loads and contacts.
+    void TellLoads();
+    void FinishStep();
+    virtual void TakeBackStep();
+
+    // What the modes do differently
+
+    /// Whether a spring is solved together with the joints in this step. The change is what `MeasureLiveliness` tells.
+    virtual bool IsElastic(const VEQDynSpringBase& spring, double change) = 0;
+    /// Changes below this one make no difference to that.
+    static constexpr double noticeableChange = 0.02;
+    /// Ties bodies together that have to move as one island, besides those that touch or have joints.
+    virtual void TieBodies() {}
+    /// Whether bodies that have nearly come to rest may sleep.
+    virtual bool MaySleep() const { return true; }
+    /// By which free bodies move in this step.
+    virtual TYVDynIntegratorType GetMethod() const { return GetIntegratorType(); }
+
+    // For them
+
+    /// Finds out who is awake and what makes an island, from the contacts that were handed over.
+    void GatherIslands();
     /// Moves the islands to the pool.
     void ResetIslands();
-    VEQDynMSSimuIsland& NewIsland();
-
-    void Forget(VEQDynJoint& joint);
     void ForgetContacts();
+    /// Hands the contacts of the step to their rules.
+    void UpdateCollisionRules();
+    /// Whether the body is active and one of this solver.
+    bool IsMoved(const VEQDynPhysical& body) const;
+    void AddSleepers(std::vector<VEQDynPhysical*> bodies, std::vector<VEQDynPhysical*> supports);
 
     MotionOwner& solver_;
     MotionSettings& settings_;  // the solver's
     std::unique_ptr<VEQDynConstraintSolverSimulator> simulator_;
-    IslandTeam team_;
-    std::vector<VEQDynMSSimuIsland*> islandsLeft_;  // to solve in the step; work space
     double time_ = 0.0;
     double step_ = 0.01;
+    bool recomputeDamping_ = true;
     VEQDynPublicRef<VEQDynWorld> world_;
     std::vector<VEQDynPhysical*> physicals_;
     std::vector<VEQDynPublicRef<VEQDynSpringBase>> springs_;
-    std::vector<VEQDynPublicRef<VEQDynJoint>> joints_;
-    std::vector<VEQDynPublicRef<VEQDynJoint>> grips_;
-    std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
-    std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
-    VEQDynCollisionList currentContacts_, contactsAhead_;
-    VEQDynCollisionList contactsAcrossGaps_;
-    VEQDynCollisionList silentContacts_;  // of rules that only observe, and of pairs that sleep
+    std::vector<VEQDynPublicRef<VEQDynJoint>> joints_, grips_;
     bool modified_ = true;
     int nbDof_ = 0;
+
+    std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
+    std::vector<VEQDynJoint*> actingJoints_;  // in this step, also those of stiff springs
+    DisjointSets groups_;                     // of the bodies, by their index in the list
+    std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
+
+    VEQDynCollisionList currentContacts_;
+    /// Contacts of one pair of bodies: a range of that list.
+    struct TouchingPair {
+        VEQDynPhysical* a;
+        VEQDynPhysical* b;
+        std::size_t first, end;
+    };
+    std::vector<TouchingPair> pairs_;
+
+private:
+    void Forget(VEQDynJoint& joint);
+    void FindAwake();
+    bool IsPartOfStep() const;
+
+    // Ways (MotionWays.cpp)
+    double GetFarWay(const VEQDynPhysical& body) const;
+    void LeadByJoint(const VEQDynJoint& joint, const VEQTYV3Vector& fall) const;
+    void SetReaches(const VEQTYV3Vector& fall);
+
+    // Contacts (MotionContacts.cpp)
+    std::span<const VEQDynRef<VEQDynCollision>> GetContacts(const TouchingPair& pair) const;
+    void ForgetImpulses(const std::vector<VEQDynCollidable*>& moved);
+    void FindPairs();
+    void AddContactsAcrossGaps();
+    void StartFromLastStep();
+    void RememberContacts();
+
+    // Islands
+    void BuildIslands();
+    void TieJoints();
+    void LetTumblingBodiesAskSprings();
+    void JoinGroups(const VEQDynJoint& joint);
+    int StepIslands();
+    /// What is found out about a group of bodies.
+    struct Group {
+        double farthestWay = 0.0;  // that loads take one of them
+        bool tumbles = false;      // on a torsion spring
+        bool rests = true, isSupported = false;
+    };
+    void BeginGroups();
+    Group& GetGroup(const VEQDynPhysical& body) { return groupStates_[groups_.Find(body.motionIndex)]; }
+
+    // Sleep (MotionSleep.cpp)
+    template <class Visit>
+    void VisitTies(Visit visit) const;
+    void WakeHitIslands();
+    void Wake(VEQDynMSProximityIsland& island);
+    void PutRestingGroupsToSleep();
+    void JoinSleepers();
+
+    std::vector<Group> groupStates_;
+    DisjointSets tied_;  // groups, with the springs between them
+    IslandTeam team_;
+    std::vector<VEQDynMSSimuIsland*> islandsLeft_;  // to solve in the step; work space
+    std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
     double collisionResponseTime_ = 0.0;  // seconds spent in the last contact response
+    VEQDynCollisionList contactsAhead_, contactsAcrossGaps_;
+    VEQDynCollisionList silentContacts_;  // of rules that only observe, and of pairs that sleep
+    std::vector<VEQDynPhysical*> awake_;  // in this step, in the order of their indices
+    bool hasWoken_ = false;               // one of those asleep: it has to go
+    FarGone farGone_;
+    std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies
+    std::size_t nbKeptEvents_[2] = {};  // of joints at their lower and upper limits
 };

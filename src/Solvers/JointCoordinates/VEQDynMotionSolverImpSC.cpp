@@ -97,7 +97,7 @@ void FindModesOfFixedBody(VEQDynPhysical& body) {
 }  // namespace
 
 VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(MotionOwner& solver)
-    : VEQDynOptimizedMotionSolverImp(solver, [&solver](VEQMemAllocator& allocator) {
+    : VEQDynMotionSolverImp(solver, [&solver](VEQMemAllocator& allocator) {
           return std::make_unique<TreeSimulator>(allocator, solver);
       }) {
     if (Switches.integratorLog.empty()) return;
@@ -124,7 +124,7 @@ void VEQDynMotionSolverImpSC::ForgetTrees() {
 }
 
 void VEQDynMotionSolverImpSC::RemovePhysical(VEQDynPhysical* physical, bool removeJoints) {
-    VEQDynOptimizedMotionSolverImp::RemovePhysical(physical, removeJoints);
+    VEQDynMotionSolverImp::RemovePhysical(physical, removeJoints);
     if (physical) physical->tree = nullptr;
 }
 
@@ -390,7 +390,7 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
     VEQDynRRTree* tree = b.tree && IsMember(b) ? b.tree : IsMember(a) ? a.tree : nullptr;
     if (spring.IsAlwaysElastic() && !(tree && tree->StandsInEquations(spring))) return true;
     const bool isFollowedBeam = spring.GetSpringType() == eBeam;
-    if (!tree || change < GetNoticeableChange()) return false;
+    if (!tree || change < noticeableChange) return false;
     auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
     if (known == livelyTrees_.end()) {
         const auto isTooFast = [&](const VEQDynSpringBase* other) {
@@ -459,7 +459,7 @@ int VEQDynMotionSolverImpSC::StepBodies() {
         const TreeParts& parts = tree->GetEquations().GetParts();
         tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts.springs);
     }
-    int status = VEQDynOptimizedMotionSolverImp::StepBodies();
+    int status = VEQDynMotionSolverImp::StepBodies();
     hasFollowedAll_ = std::ranges::all_of(islands_, [](const auto& island) { return island->isFollowed; });
     // Islands are made of bodies that can move: those that only bend go on by themselves.
     const auto isHeld = [](const TreeParts::Link& link) { return link.body->IsFixed(); };
@@ -487,7 +487,7 @@ int VEQDynMotionSolverImpSC::StepBodies() {
 
 /// What flies apart by itself is left out: it would only keep its bodies from being followed.
 void VEQDynMotionSolverImpSC::AddCollisionResponses(const VEQDynCollisionList& responses) {
-    VEQDynOptimizedMotionSolverImp::AddCollisionResponses(responses);
+    VEQDynMotionSolverImp::AddCollisionResponses(responses);
     if (!FollowsMotion()) return;
     std::erase_if(currentContacts_,
                   [](const auto& contact) { return contact->IsParting() && !FindContactForceLaw(*contact); });
@@ -515,7 +515,7 @@ bool VEQDynMotionSolverImpSC::HasGivenUpAny() const {
 }
 
 void VEQDynMotionSolverImpSC::KeepMotion() {
-    VEQDynOptimizedMotionSolverImp::KeepMotion();
+    VEQDynMotionSolverImp::KeepMotion();
     for (const auto& tree : trees_)
         tree->Keep();
     keptExcesses_.clear();
@@ -549,7 +549,7 @@ void VEQDynMotionSolverImpSC::MoveAside() {
 void VEQDynMotionSolverImpSC::TakeBackStep() {
     for (const auto& tree : trees_)
         tree->TakeBack();
-    VEQDynOptimizedMotionSolverImp::TakeBackStep();
+    VEQDynMotionSolverImp::TakeBackStep();
     for (const auto& tree : trees_) {
         if (tree->IsActive()) tree->FollowBodies();
     }

@@ -4,7 +4,7 @@
 
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/JointCoordinates/TreeSimulator.h"
-#include "Solvers/VEQDynOptimizedMotionSolverImp.h"
+#include "Solvers/VEQDynMotionSolverImp.h"
 
 struct ModelObjects;
 class VEQDynController;
@@ -12,7 +12,7 @@ class VEQDynDofLimitController;
 
 /// Motion solver of mechanisms in joint coordinates: each mechanism is a tree whose joints hold exactly, with equations
 /// of motion in the function graph. Bodies that neither joints nor springs tie to others move as in the default mode.
-class VEQDynMotionSolverImpSC final : public VEQDynOptimizedMotionSolverImp {
+class VEQDynMotionSolverImpSC final : public VEQDynMotionSolverImp {
 public:
     explicit VEQDynMotionSolverImpSC(MotionOwner& solver);
     ~VEQDynMotionSolverImpSC() override;
@@ -78,15 +78,12 @@ private:
     std::vector<FormulaTie> FindFormulaTies() const;
     void TieBodies() override;
     bool IsElastic(const VEQDynSpringBase& spring, double change) override;
-    double GetNoticeableChange() const override { return 0.02; }
     bool HasBoundedForces(const VEQDynRRTree& tree) const;
     bool CanFollowBeams(const std::vector<VEQDynSpringBase*>& springs) const;
     bool CanFollow(VEQDynRRTree& tree) const;
     bool IsTouched(const VEQDynRRTree& tree) const;
     bool MaySleep() const override { return !FollowsMotion(); }
     TYVDynIntegratorType GetMethod() const override { return TreeSimulator::GetMethod(solver_); }
-    /// Implicit Euler steps, too: they are taken in parts.
-    bool UsesMeanSpeed() const override { return true; }
     TreeSimulator& GetSimulator() const { return static_cast<TreeSimulator&>(*simulator_); }
     void ReportIdleCouplings() const;  // MechanismMessages.cpp
 

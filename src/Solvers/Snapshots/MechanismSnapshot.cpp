@@ -303,7 +303,7 @@ void VEQDynMotionSolverImpSC::Arrange(const ModelObjects& objects, const Model& 
     for (std::size_t i = 0; i < objects.joints.size(); ++i) {
         if (objects.joints[i]->isOff == model.jointMemories[i].isOff) continue;
         objects.joints[i]->isOff = model.jointMemories[i].isOff;
-        SetModified(true);
+        SetModified();
     }
     std::vector<VEQDynPhysical*> order;
     for (std::size_t i = 0; i < objects.bodies.size(); ++i) {
@@ -317,7 +317,7 @@ void VEQDynMotionSolverImpSC::Arrange(const ModelObjects& objects, const Model& 
         order[body.motionIndex] = &body;
     }
     if (order == physicals_) return;
-    SetModified(true);
+    SetModified();
     physicals_ = std::move(order);
 }
 

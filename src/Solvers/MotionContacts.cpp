@@ -1,0 +1,221 @@
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "Model/VEQDynPhysical.h"
+#include "Solvers/MotionOwner.h"
+#include "Solvers/VEQDynMotionSolverImp.h"
+
+// The contacts of a step: which of them push, and what they remember of the last one.
+
+namespace {
+
+bool PushesBodies(const VEQDynCollision& contact) {
+    return contact.GetCollidableA()->GetObjectType() == eRigidBody &&
+           contact.GetCollidableB()->GetObjectType() == eRigidBody && contact.IsReaction();
+}
+
+bool IsBefore(const VEQDynRef<VEQDynCollision>& a, const VEQDynRef<VEQDynCollision>& b) {
+    return VEQDynCollision::Compare(*a, *b) < 0;
+}
+
+/// Gives a contact the impulses of the one that it continues. The friction directions follow the sliding and may have
+/// turned since.
+void TakeOverImpulses(const VEQDynCollision& former, VEQDynCollision& current) {
+    const VEQDynCollision::Directions before = former.GetDirections(), now = current.GetDirections();
+    const double* from = former.GetRowMultipliers();
+    const VEQTYV3Vector friction = from[1] * before.along[1] + from[2] * before.along[2];
+    double* to = current.GetRowMultipliers();
+    to[0] = from[0];
+    to[1] = Dot(friction, now.along[1]);
+    to[2] = Dot(friction, now.along[2]);
+}
+
+/// Finds for each contact of a pair the one of the last step that it continues: the one between the same features, else
+/// a near one.
+void WarmStart(std::span<const VEQDynRef<VEQDynCollision>> former, std::span<const VEQDynRef<VEQDynCollision>> current,
+               double radius) {
+    constexpr double sameNormalCosine = 0.6, samePlaceShare = 0.1;  // of the radius
+    const double reach = samePlaceShare * radius;
+    const auto continues = [reach](const VEQDynContactData& f, const VEQDynContactData& c, bool byFeatures) {
+        const double cosine = Dot(f.normal, c.normal);
+        if (byFeatures)
+            return f.featureA == c.featureA && f.featureB == c.featureB && std::abs(cosine) > sameNormalCosine;
+        return (f.point - c.point).SquareNorm() < reach * reach && cosine > sameNormalCosine;
+    };
+    constexpr std::size_t most = 64;
+    unsigned long long taken = 0, started = 0;  // a bit for each contact
+    const std::size_t nbFormer = std::min(former.size(), most), nbCurrent = std::min(current.size(), most);
+    for (const bool byFeatures : {true, false}) {
+        for (std::size_t i = 0; i < nbCurrent && std::popcount(taken) < static_cast<int>(nbFormer); ++i) {
+            for (std::size_t k = 0; k < nbFormer && !(started >> i & 1); ++k) {
+                if ((taken >> k & 1) ||
+                    !continues(former[k]->GetContactInfo(), current[i]->GetContactInfo(), byFeatures))
+                    continue;
+                TakeOverImpulses(*former[k], *current[i]);
+                taken |= 1ull << k;
+                started |= 1ull << i;
+            }
+        }
+    }
+}
+
+}  // namespace
+
+void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& responses) {
+    ForgetContacts();  // of a step that ended with an exception
+    const auto sleeps = [&](const VEQDynCollision& contact) {
+        return !solver_.HasLookedAt(*contact.GetCollidableA(), *contact.GetCollidableB());
+    };
+    const bool hasRules = !solver_.GetCollisionRules().empty();
+    using Pair = std::pair<const VEQDynCollidable*, const VEQDynCollidable*>;
+    std::vector<Pair> foundAsleep;  // by detectors of the host, who look at everybody
+    for (const VEQDynRef<VEQDynCollision>& response : responses) {
+        if (hasRules && sleeps(*response))
+            foundAsleep.emplace_back(response->GetCollidableA(), response->GetCollidableB());
+        if (PushesBodies(*response)) {
+            currentContacts_.push_back(response);
+        } else if (response->GetCollisionRule() && !response->StandsForPair()) {
+            silentContacts_.push_back(response);
+        }
+    }
+    for (const auto& rule : solver_.GetCollisionRules()) {
+        std::ranges::copy_if(rule->GetResponses(VEQDynCollisionRule::eHandedOver), std::back_inserter(silentContacts_),
+                             [&](const auto& former) {
+                                 const Pair pair(former->GetCollidableA(), former->GetCollidableB());
+                                 return sleeps(*former) && std::ranges::find(foundAsleep, pair) == foundAsleep.end();
+                             });
+    }
+}
+
+void VEQDynMotionSolverImp::ForgetContacts() {
+    currentContacts_.clear();
+    contactsAhead_.clear();
+    silentContacts_.clear();
+}
+
+void VEQDynMotionSolverImp::UpdateCollisionRules() {
+    for (const auto& rule : solver_.GetCollisionRules())
+        rule->ClearResponses(VEQDynCollisionRule::eHandedOver);
+    const auto tell = [](VEQDynCollision& contact) {
+        VEQDynCollisionRule* rule = contact.GetCollisionRule();
+        if (rule) rule->AddResponse(contact, VEQDynCollisionRule::eHandedOver);
+    };
+    for (const VEQDynRef<VEQDynCollision>& contact : currentContacts_)
+        tell(*contact);
+    for (const VEQDynRef<VEQDynCollision>& contact : silentContacts_) {
+        const bool hasWoken = contact->GetCollidableA()->IsActive() || contact->GetCollidableB()->IsActive();
+        if (!hasWoken || !PushesBodies(*contact)) tell(*contact);  // else it is among the others
+    }
+}
+
+// Pairs
+
+/// Adds the pairs of the contacts that have come since the last call. Contacts of a pair stand side by side.
+void VEQDynMotionSolverImp::FindPairs() {
+    for (std::size_t i = pairs_.empty() ? 0 : pairs_.back().end; i < currentContacts_.size(); i = pairs_.back().end) {
+        VEQDynCollidable &a = *currentContacts_[i]->GetCollidableA(), &b = *currentContacts_[i]->GetCollidableB();
+        std::size_t end = i + 1;
+        while (end < currentContacts_.size() && currentContacts_[end]->GetCollidableA() == &a &&
+               currentContacts_[end]->GetCollidableB() == &b)
+            ++end;
+        pairs_.push_back({a.AsPhysical(), b.AsPhysical(), i, end});
+    }
+}
+
+std::span<const VEQDynRef<VEQDynCollision>> VEQDynMotionSolverImp::GetContacts(const TouchingPair& pair) const {
+    return std::span(currentContacts_).subspan(pair.first, pair.end - pair.first);
+}
+
+// Across gaps
+
+/// Contacts are only found where bodies touch. What is pressed together hard would go far in a step without one, and so
+/// would small bodies that tilt: those of the last step go on. Others have contacts ahead, because loads bring them
+/// together within the step.
+void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
+    contactsAcrossGaps_.clear();
+    if (GetIntegratorType() == TYVDyn_DASSL) return;  // meets others where they touch
+    const auto mayFallThrough = [h = step_](const VEQDynPhysical& body) {
+        return body.IsActive() && (body.springForces != 0.0 || !body.GetForceElements().empty() || body.FallsFar(h));
+    };
+    const auto keep = [&](const VEQDynCollision& former) {
+        std::optional<VEQDynContactData> now = former.FindAcrossGap(step_);
+        if (!now) return;
+        VEQDynCollidable &a = *former.GetCollidableA(), &b = *former.GetCollidableB();
+        now->indexA = a.detectorIndex;
+        now->indexB = b.detectorIndex;
+        VEQDynRef<VEQDynCollision> kept = solver_.MakeContact(a, b, *now);
+        if (kept && !std::ranges::binary_search(currentContacts_, kept, IsBefore))
+            contactsAcrossGaps_.push_back(std::move(kept));
+    };
+    const bool mayAny = std::ranges::any_of(awake_, [&](const auto* body) { return mayFallThrough(*body); });
+    for (const VEQDynPhysical* body : mayAny ? std::span(awake_) : std::span<VEQDynPhysical*>()) {
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
+            if (!body->IsActive() || item.GetAge() != -1) continue;
+            if (!mayFallThrough(*body) && !mayFallThrough(*item.GetOther()->AsPhysical())) continue;
+            for (const VEQDynRef<VEQDynCollision>& former : item.GetCollisions())
+                keep(*former);
+        }
+    }
+    std::ranges::copy_if(contactsAhead_, std::back_inserter(contactsAcrossGaps_),
+                         [this](const auto& contact) { return contact->IsReaction() && contact->WillMeet(step_); });
+    if (contactsAcrossGaps_.empty()) return;
+    for (const VEQDynRef<VEQDynCollision>& contact : contactsAcrossGaps_)
+        contact->HoldAcrossGap();
+    currentContacts_.insert(currentContacts_.end(), contactsAcrossGaps_.begin(), contactsAcrossGaps_.end());
+    std::ranges::stable_sort(currentContacts_, IsBefore);
+}
+
+VEQDynCollisionList VEQDynMotionSolverImp::GetContactsAcrossGaps() const {
+    VEQDynCollisionList pushing;
+    std::ranges::copy_if(contactsAcrossGaps_, std::back_inserter(pushing),
+                         [](const auto& contact) { return contact->GetRowMultipliers()[0] != 0.0; });
+    return pushing;
+}
+
+// From step to step. Of two bodies that move, the first one knows the contacts for both.
+
+/// Lets the contacts start from the impulses of the last step.
+void VEQDynMotionSolverImp::StartFromLastStep() {
+    for (const TouchingPair& pair : pairs_) {
+        if (currentContacts_[pair.first]->StandsForPair()) continue;
+        VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
+        const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(other);
+        if (item && item->GetAge() == -1) WarmStart(item->GetCollisions(), GetContacts(pair), body.GetRadius());
+    }
+}
+
+void VEQDynMotionSolverImp::RememberContacts() {
+    for (const TouchingPair& pair : pairs_) {
+        VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
+        if (body.IsFixed()) continue;
+        body.GetCollisionMapItem(other).SetCollisions(GetContacts(pair));
+        if (!other.IsFixed()) other.GetCollisionMapItem(body).SetCollisions({});
+    }
+}
+
+/// Of the contacts on those that the host has moved.
+void VEQDynMotionSolverImp::ForgetImpulses(const std::vector<VEQDynCollidable*>& changed) {
+    const auto forget = [](const VEQDynPhysical& body, auto isConcerned) {
+        for (const VEQDynCollisionMapItem& item : body.GetCollisionMap()) {
+            for (const VEQDynRef<VEQDynCollision>& contact : item.GetCollisions()) {
+                if (isConcerned(*item.GetOther())) std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
+            }
+        }
+    };
+    bool hasMovedGround = false;
+    for (const VEQDynCollidable* moved : changed) {
+        if (!moved->hasMoved || !moved->AsPhysical()) continue;
+        hasMovedGround |= moved->IsFixed();
+        forget(*moved->AsPhysical(), [](const VEQDynCollidable&) { return true; });
+        for (const VEQDynCollisionMapItem& item : moved->AsPhysical()->GetCollisionMap()) {
+            forget(*item.GetOther()->AsPhysical(), [&](const VEQDynCollidable& other) { return &other == moved; });
+        }
+    }
+    if (hasMovedGround) {  // which does not know who lies on it
+        for (const VEQDynPhysical* body : physicals_)
+            forget(*body, [](const VEQDynCollidable& other) { return other.IsFixed() && other.hasMoved; });
+    }
+    for (VEQDynCollidable* collidable : changed)
+        collidable->hasMoved = false;
+}

@@ -1,0 +1,166 @@
+#include <algorithm>
+#include <map>
+#include <utility>
+
+#include "Joint/Springs/VEQDynSpringBase.h"
+#include "Joint/VEQDynJoint.h"
+#include "Model/Forces/VEQDynForce.h"
+#include "Model/VEQDynPhysical.h"
+#include "Solvers/MotionOwner.h"
+#include "Solvers/VEQDynMotionSolverImp.h"
+
+// Bodies that have come to rest together sleep together: who falls asleep at the end of a step, and who wakes when the
+// next one begins.
+
+// Waking
+
+void VEQDynMotionSolverImp::FollowChanges(const std::vector<VEQDynCollidable*>& changed) {
+    ForgetImpulses(changed);
+    const bool hasSupports = std::ranges::any_of(changed, [](const VEQDynCollidable* collidable) {
+        return collidable->AsPhysical() && collidable->AsPhysical()->nbSleepingOn > 0;
+    });
+    if (!hasSupports) return;
+    for (auto& island : asleep_) {
+        if (island->IsAsleep() && island->RestsOnChanged()) island->WakeUp();
+    }
+}
+
+void VEQDynMotionSolverImp::UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed) {
+    for (VEQDynCollidable* collidable : changed) {
+        VEQDynPhysical* body = collidable->AsPhysical();
+        if (!body || body->GetObjectType() != eRigidBody) continue;
+        if (body->IsOutsideWorld() && !body->tree) {
+            RemovePhysical(body, false);
+        } else if (body->IsActive()) {
+            AddPhysical(body, false);
+            body->ComputeDampingFactors(step_);
+        }
+    }
+    if (changed.empty() || asleep_.empty()) return;
+    // What the host moves or changes pushes those who sleep as it pushes those who are awake, and so do fields.
+    for (const VEQDynRef<VEQDynCollision>& contact : solver_.GetContacts()) {
+        if (contact->StandsForPair()) continue;
+        const VEQDynCollidable *a = contact->GetCollidableA(), *b = contact->GetCollidableB();
+        for (const auto& [moved, other] : {std::pair(a, b), std::pair(b, a)}) {
+            const VEQDynPhysical* sleeper = other->AsPhysical();
+            if (moved->isQueued && sleeper && sleeper->proximityIsland) Wake(*sleeper->proximityIsland);
+        }
+    }
+}
+
+/// Wakes whom others touch that are fast, or deep in them.
+void VEQDynMotionSolverImp::WakeHitIslands() {
+    const std::size_t nbHits = asleep_.empty() ? 0 : pairs_.size();
+    for (std::size_t i = 0; i < nbHits; ++i) {
+        for (const int side : {0, 1}) {
+            const VEQDynPhysical &moving = side == 0 ? *pairs_[i].a : *pairs_[i].b,
+                                 &sleeper = side == 0 ? *pairs_[i].b : *pairs_[i].a;
+            if (!moving.IsActive() || !sleeper.proximityIsland) continue;
+            const double slow = moving.GetSleepVelocityThreshold(), deep = 10.0 * slow * solver_.GetOutputTimeStep();
+            const bool isHit = std::ranges::any_of(GetContacts(pairs_[i]), [&](const auto& contact) {
+                return contact->GetContactInfo().depth >= deep || contact->GetBodyPointVelocity(side).Norm() >= slow;
+            });
+            if (isHit) Wake(*sleeper.proximityIsland);
+        }
+    }
+}
+
+void VEQDynMotionSolverImp::Wake(VEQDynMSProximityIsland& island) {
+    // The detector did not look at the sleeping pairs in this step. Nothing has moved since they fell asleep, so their
+    // last contacts still hold.
+    for (const VEQDynPhysical* body : island.GetBodies()) {
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
+            const VEQDynPhysical& other = *item.GetOther()->AsPhysical();
+            if (other.proximityIsland != &island && !other.IsFixed()) continue;
+            currentContacts_.insert(currentContacts_.end(), item.GetCollisions().begin(), item.GetCollisions().end());
+        }
+    }
+    island.WakeUp();
+}
+
+// Falling asleep
+
+void VEQDynMotionSolverImp::AddSleepers(std::vector<VEQDynPhysical*> bodies, std::vector<VEQDynPhysical*> supports) {
+    asleep_.push_back(std::make_unique<VEQDynMSProximityIsland>(std::move(bodies), std::move(supports), hasWoken_));
+}
+
+/// Visits all pairs of a body that is awake and somebody who pushes it: what has touched it within the last steps,
+/// holds it by a joint or a spring, or bears the frame at which a load acts (null: none does). Says whether the body
+/// may rest there, and whether that carries it.
+template <class Visit>
+void VEQDynMotionSolverImp::VisitTies(Visit visit) const {
+    const auto visitMoved = [&](VEQDynPhysical& a, VEQDynPhysical& b, bool mayRest, bool carries) {
+        if (IsMoved(a)) {
+            visit(a, &b, mayRest, carries);
+        } else if (IsMoved(b)) {
+            visit(b, &a, mayRest, carries);
+        }
+    };
+    for (VEQDynPhysical* body : awake_) {
+        if (!IsMoved(*body)) continue;
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap())
+            visit(*body, item.GetOther()->AsPhysical(), true, true);
+        for (const auto& force : body->GetForceElements()) {
+            VEQDynPhysical* carrier = force->GetCarrier();
+            const bool isWatched = carrier && carrier->GetSolver() == &solver_;  // when it moves, the load changes
+            if (carrier != body) visit(*body, carrier, isWatched, false);
+        }
+    }
+    for (const auto& spring : springs_)
+        visitMoved(spring->GetBodyA(), spring->GetBodyB(), !spring->IsCreeping(), false);
+    for (const VEQDynJoint* joint : actingJoints_)
+        visitMoved(joint->GetBodyA(), joint->GetBodyB(), !joint->IsDriven(), true);
+}
+
+/// Groups the awake bodies that push each other, and puts each group to sleep that rests on something fixed and whose
+/// bodies have all been at rest for their sleep time.
+void VEQDynMotionSolverImp::PutRestingGroupsToSleep() {
+    const auto hasRested = [&](const VEQDynPhysical* body) { return body->IsActive() && body->HasRested(step_); };
+    if (std::ranges::none_of(awake_, hasRested)) return;
+
+    BeginGroups();
+    VisitTies([&](const VEQDynPhysical& body, const VEQDynPhysical* other, bool, bool) {
+        if (other && IsMoved(*other)) groups_.Join(body.motionIndex, other->motionIndex);
+    });
+    for (const VEQDynJoint* joint : actingJoints_)
+        JoinGroups(*joint);
+    for (const VEQDynPhysical* body : awake_) {
+        if (body->IsActive()) GetGroup(*body).rests &= hasRested(body);
+    }
+    VisitTies([&](const VEQDynPhysical& body, const VEQDynPhysical* other, bool mayRest, bool carries) {
+        Group& group = GetGroup(body);
+        group.rests &= mayRest;
+        group.isSupported |= carries && (other->IsFixed() || other->proximityIsland);
+    });
+
+    struct Sleepers {
+        std::vector<VEQDynPhysical*> bodies, supports;
+    };
+    std::map<int, Sleepers> sleepers;  // by group
+    for (VEQDynPhysical* body : awake_) {
+        if (!body->IsActive() || !GetGroup(*body).rests || !GetGroup(*body).isSupported) continue;
+        sleepers[groups_.Find(body->motionIndex)].bodies.push_back(body);
+    }
+    if (sleepers.empty()) return;
+    VisitTies([&](const VEQDynPhysical& body, VEQDynPhysical* other, bool, bool) {
+        const auto group = sleepers.find(groups_.Find(body.motionIndex));
+        if (other && other->IsFixed() && group != sleepers.end()) group->second.supports.push_back(other);
+    });
+    for (auto& [root, group] : sleepers)
+        AddSleepers(std::move(group.bodies), std::move(group.supports));
+    JoinSleepers();
+}
+
+/// Whoever has come to rest on sleepers sleeps and wakes with them from now on.
+void VEQDynMotionSolverImp::JoinSleepers() {
+    const auto join = [](const VEQDynPhysical& body, const VEQDynPhysical* other) {
+        if (!body.proximityIsland || !other || !other->proximityIsland) return;
+        if (other->proximityIsland != body.proximityIsland) body.proximityIsland->Absorb(*other->proximityIsland);
+    };
+    for (VEQDynPhysical* body : awake_) {
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap())
+            join(*body, item.GetOther()->AsPhysical());
+        for (const auto& force : body->GetForceElements())
+            join(*body, force->GetCarrier());
+    }
+}

@@ -1,0 +1,214 @@
+#include <algorithm>
+#include <cmath>
+
+#include "Joint/Springs/VEQDynSpringBase.h"
+#include "Joint/VEQDynJoint.h"
+#include "Model/Forces/VEQDynForce.h"
+#include "Model/VEQDynEventManager.h"
+#include "Model/VEQDynPhysical.h"
+#include "Solvers/BodyValues.h"
+#include "Solvers/MotionOwner.h"
+#include "Solvers/VEQDynMotionSolverImp.h"
+
+// How far bodies go in a step: before it, so that contacts are found ahead; after it, so that nobody passes others. A
+// step in which somebody has done so is taken back.
+
+namespace {
+
+/// Share of a body's radius that it hardly sinks in at rest. Loads that take it farther in a step may take it through
+/// others.
+constexpr double farShare = 0.01;
+
+double MeasureWay(const VEQDynPhysical& body) {
+    return body.wayByLoads.Norm() + body.wayByOthers;
+}
+
+bool GoesFar(const VEQDynPhysical& body) {
+    return MeasureWay(body) > farShare * body.GetRadius();
+}
+
+/// Whether its speed takes it farther than it is thick.
+bool IsFast(const VEQDynPhysical& body, double h) {
+    const double thickness = body.GetHalfThickness();
+    const VEQDynTwist velocity = body.GetVelocity();
+    return h * (velocity.linear.Norm() + (body.GetRadius() - thickness) * velocity.angular.Norm()) > thickness;
+}
+
+bool IsTakenToKeyframe(const VEQDynPhysical& body) {
+    return std::ranges::any_of(body.constraints, [](const VEQDynConstraint* constraint) {
+        return constraint->GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
+    });
+}
+
+/// Part of a way that its speed does not explain.
+double MeasureRest(const VEQTYV3Vector& way, const VEQTYV3Vector& speed, double h) {
+    const double square = speed.SquareNorm();
+    return (way - (square > 0.0 ? std::clamp(Dot(way, speed) / square, 0.0, h) : 0.0) * speed).Norm();
+}
+
+}  // namespace
+
+/// Farther than any body falls in a step, and than it may sink in at rest.
+double VEQDynMotionSolverImp::GetFarWay(const VEQDynPhysical& body) const {
+    return farShare * body.GetRadius() + (world_ ? step_ * step_ * world_->GetGravity().Norm() : 0.0);
+}
+
+/// Which is taken in parts because bodies meet in it.
+bool VEQDynMotionSolverImp::IsPartOfStep() const {
+    return step_ < solver_.GetWholeStep();
+}
+
+/// Loads take small bodies far in a step, and light ones that are pressed hard: through each other, if nobody looks who
+/// is on their way. What joints tie together goes about as far as the fastest of them.
+bool VEQDynMotionSolverImp::ForeseeWays() {
+    const double h = step_;
+    for (VEQDynPhysical* body : physicals_) {
+        body->wayByLoads = {};
+        body->wayByOthers = body->reach = 0.0;
+        body->isDriven &= IsPartOfStep();
+    }
+    if (GetIntegratorType() == TYVDyn_DASSL) return false;  // meets others where they touch
+    for (const auto& spring : springs_) {                   // whose loads of the last step are over
+        if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->ComputeWholeForces(HUGE_VAL);
+    }
+    const VEQTYV3Vector fall = world_ ? h * h * world_->GetGravity() : VEQTYV3Vector();
+    for (VEQDynPhysical* body : physicals_) {
+        if (!body->IsActive()) continue;
+        body->springForces = 0.0;
+        body->ComputeResultantForce(h);
+        const VEQDynTwist change = body->ComputeAcceleration(true);
+        body->wayByLoads = h * h * change.linear;
+        const double way = (body->wayByLoads - fall).Norm() + h * h * body->GetRadius() * change.angular.Norm();
+        body->isDriven |= body->HasLoads() && way > GetFarWay(*body);
+    }
+    for (const auto& spring : springs_) {
+        for (const VEQDynForce* end : {&spring->GetForceA(), &spring->GetForceB()})
+            end->GetPhysical()->springForces += end->GetForce().Norm();
+    }
+    bool mayPass = IsPartOfStep();
+    for (const auto& joint : joints_) {
+        if (joint->isOff) continue;
+        LeadByJoint(*joint, fall);
+        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()}) {
+            body->isDriven |= joint->IsDriven();
+            mayPass |= IsMoved(*body) && IsFast(*body, h);
+        }
+    }
+    if (std::ranges::any_of(physicals_, [](const auto* body) { return GoesFar(*body); })) SetReaches(fall);
+    return mayPass ||
+           std::ranges::any_of(physicals_, [&](const auto* body) { return body->isDriven && IsMoved(*body); });
+}
+
+/// Joints lead their bodies elsewhere than loads push them.
+void VEQDynMotionSolverImp::LeadByJoint(const VEQDynJoint& joint, const VEQTYV3Vector& fall) const {
+    VEQDynPhysical* const bodies[] = {&joint.GetBodyA(), &joint.GetBodyB()};
+    if (std::ranges::none_of(bodies, [&](const auto* body) { return IsMoved(*body) && GoesFar(*body); })) return;
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+    const int nbRows = joint.BuildRows(step_, rows);
+    VEQDynTwist ways[2];
+    for (const int side : {0, 1}) {
+        if (IsMoved(*bodies[side])) ways[side].linear = bodies[side]->wayByLoads - fall;
+    }
+    constexpr int nbRounds = 5;
+    for (int i = 0; i < nbRounds * nbRows; ++i) {
+        const VEQDynConstraintRow& row = rows[i % nbRows];
+        if (row.role != VEQDynConstraintRow::Role::eHolds) continue;
+        VEQDynTwist answers[2];
+        double way = 0.0, response = 0.0;
+        for (const int side : {0, 1}) {
+            if (!IsMoved(*bodies[side])) continue;
+            const VEQDynWrench push = GetLoad(row, side);
+            answers[side] = bodies[side]->ComputeResponse(push);
+            response += ComputePower(push, answers[side]);
+            way += ComputePower(push, ways[side]);
+        }
+        for (const int side : {0, 1})
+            ways[side] = Add(ways[side], answers[side], response > 0.0 ? -way / response : 0.0);
+    }
+    for (const int side : {0, 1}) {
+        if (!IsMoved(*bodies[side])) continue;
+        bodies[side]->wayByLoads = fall + ways[side].linear;
+        bodies[side]->wayByOthers += bodies[side]->GetRadius() * ways[side].angular.Norm();
+    }
+}
+
+/// Of all that loads take far, and of those that joints tie to them.
+void VEQDynMotionSolverImp::SetReaches(const VEQTYV3Vector& fall) {
+    const auto measureDriven = [&](const VEQDynPhysical& body) {
+        return body.wayByOthers + (body.wayByLoads - fall).Norm();
+    };
+    BeginGroups();
+    for (const auto& joint : joints_) {
+        const VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
+        if (!joint->isOff && IsMoved(a) && IsMoved(b)) groups_.Join(a.motionIndex, b.motionIndex);
+    }
+    for (const VEQDynPhysical* body : physicals_) {
+        const double way = measureDriven(*body);
+        double& farthest = GetGroup(*body).farthestWay;
+        if (GoesFar(*body) && std::isfinite(way)) farthest = std::max(farthest, way);
+    }
+    for (VEQDynPhysical* body : physicals_) {
+        body->wayByOthers += std::max(GetGroup(*body).farthestWay - measureDriven(*body), 0.0);
+        if (!GoesFar(*body)) continue;
+        body->reach = MeasureWay(*body);
+        // What only falls does so beside others that fall as fast.
+        if (measureDriven(*body) > farShare * body->GetRadius()) {
+            const VEQDynTwist velocity = body->GetVelocity();
+            body->reach += step_ * (velocity.linear.Norm() + body->GetRadius() * velocity.angular.Norm());
+        }
+    }
+}
+
+/// Who has only been stopped has not gone far, and who is taken to a keyframe goes where the host wants, however far.
+const FarGone& VEQDynMotionSolverImp::FindFarGone() {
+    constexpr double fast = 0.1;  // way in a step, as a share of the radius: thinner things may be passed
+    farGone_.byLoads.clear();
+    farGone_.bySpeed.clear();
+    // Those whom the driven ones have met go on in another part of the step.
+    const bool areHit = IsPartOfStep() && std::ranges::any_of(physicals_, &VEQDynPhysical::isDriven);
+    for (const auto& island : islands_)
+        island->isDriven = areHit;
+    for (const VEQDynPhysical* body : physicals_) {
+        if (body->isDriven && body->islandIndex >= 0) islands_[body->islandIndex]->isDriven = true;
+    }
+    for (VEQDynPhysical* body : physicals_) {
+        const VEQDynMSSimuIsland* island = body->islandIndex < 0 ? nullptr : islands_[body->islandIndex].get();
+        if (!IsMoved(*body) || (island && !island->hasSolution) || IsTakenToKeyframe(*body)) continue;
+        const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
+        const VEQTYV3Vector way = GetLastWay(*body), turn = body->GetTurned() - former.turned;
+        const double radius = body->GetRadius(), rest = MeasureRest(way, former.velocity[0], step_) +
+                                                        radius * MeasureRest(turn, former.velocity[1], step_);
+        const bool isFast = areHit || way.Norm() + radius * turn.Norm() > fast * radius,
+                   mayBeDriven = island ? island->isDriven : body->isDriven || areHit;
+        if (mayBeDriven && (rest > GetFarWay(*body) || (body->isDriven && isFast))) {
+            farGone_.byLoads.push_back(body);
+        } else if ((!body->constraints.empty() || body->tree) && HasGoneFar(*body)) {
+            farGone_.bySpeed.push_back(body);
+        }
+    }
+    return farGone_;
+}
+
+// Going back
+
+void VEQDynMotionSolverImp::KeepMotion() {
+    keptMotions_.clear();
+    for (VEQDynPhysical* body : physicals_) {
+        keptMotions_.emplace_back(body, body->GetMotion());
+        body->KeepParts();
+    }
+    for (const bool upper : {false, true})
+        nbKeptEvents_[upper] = solver_.GetEventManager().GetLimitEvents(upper).size();
+}
+
+void VEQDynMotionSolverImp::TakeBackStep() {
+    for (const auto& [body, motion] : keptMotions_) {
+        body->SetMotion(motion);
+        body->TakeBackParts();
+    }
+    for (const auto& joint : joints_)
+        joint->Mend();
+    for (const bool upper : {false, true})
+        solver_.GetEventManager().TakeBackLimitEvents(upper, nbKeptEvents_[upper]);
+    ForgetContacts();
+}
