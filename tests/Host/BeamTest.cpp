@@ -225,6 +225,43 @@ TEST(Beam, BearsAPlateOnWhichBoxesRest) {
     }
 }
 
+/// Each plate gives way to the load, and its neighbours with it.
+TEST(Beam, MakesABridgeOfPlatesThatBearsALoad) {
+    constexpr double stiffness = 2000.0;  // E I
+    for (const double mass : {1.0, 10.0}) {
+        for (const double step : {0.002, 0.01, 0.02}) {
+            SCOPED_TRACE(testing::Message() << mass << " kg, step " << step);
+            Scene scene({.step = step});
+            TYVDynRigidBody* bank = scene.Rod(1.0, {});
+            bank->SetFixed(true);
+            const auto tie = [&](TYVDynRigidBody* a, TYVDynRigidBody* b, double from, double to) {
+                TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(a, b));
+                beam->SetPointA(from, 0, 0);
+                beam->SetPointB(to, 0, 0);
+                beam->SetLength(to - from);
+                constexpr double moment = stiffness / steel;
+                const double moments[] = {100 * moment, moment, moment};
+                beam->SetSectionProperties(1e-4, steel, 0.3, moments, 0.3);
+                scene.solver->AddSpring(beam);
+            };
+            TYVDynRigidBody* last = bank;
+            double end = 0.0;
+            for (const double middle : {0.125, 0.375, 0.625, 0.875}) {
+                TYVDynRigidBody* plate = scene.Box({0.1, 0.1, 0.01}, 1.0, {middle, 0, 0});
+                tie(last, plate, end, middle);
+                last = plate;
+                end = middle;
+            }
+            tie(last, bank, end, 1.0);
+            TYVDynRigidBody* box = scene.Box({0.19, 0.05, 0.05}, mass, {0.5, 0, 0.06});
+            scene.Run(2.0);
+            EXPECT_NEAR(scene.Position(box).z, 0.06, 1e-3);
+            EXPECT_NEAR(scene.Position(box).x, 0.5, 2e-3);
+            EXPECT_LT(scene.Velocity(box).Norm(), 2e-3);
+        }
+    }
+}
+
 TEST(DofSpring, PullsItsJointToTheRestValue) {
     for (Case c : cases) {
         for (const bool turns : {false, true}) {

@@ -77,7 +77,7 @@ bool BoundedForces::HasRows(VEQDynJoint& joint, double h) {
 BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees,
                                               double h) {
     GatherMovers(island, trees, h);
-    FindOutWhatActs(island, trees);
+    FindOutWhatActs(island);
     for (TreeStep* tree : trees) {
         if (tree->MayBeTaut()) tree->Stiffen(GatherPushes(island, *tree));
     }
@@ -89,7 +89,9 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
         return impulses_.IsEmpty() ? BoundedImpulses::eSettled : SolveWithForceLaws(h);
     };
     for (TreeStep* tree : trees) {
-        if (pushesAtOnce) tree->TakeAllAtOnce();
+        // What touches a mechanism stops it at the beginning of the step, and beams would take no part in that.
+        const bool bears = tree->isTouched && tree->HasStiffBeams() && !hasForceLaws_;
+        if (pushesAtOnce || bears) tree->TakeAllAtOnce();
     }
     BoundedImpulses::Outcome outcome = solve();
     if (MeetBlows(trees)) outcome = solve();
@@ -118,9 +120,13 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
 
 // What takes part
 
+/// Force laws give back what they have taken only to those who go by their mean speed. What lies on these has to go the
+/// same way, or they would stir each other: so everybody does.
 void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h) {
     movers_.clear();
+    hasForceLaws_ = HasForceLaws(island);
     for (TreeStep* tree : trees) {
+        if (hasForceLaws_) tree->GoByMeanSpeed();
         tree->moverIndex = movers_.size();
         AddMover({tree, {}}, tree->GetEquations().GetNbVelocities());
     }
@@ -129,40 +135,8 @@ void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::ve
         body->solverIndex = movers_.size();
         AddMover({}, UnitMassBody::width);
         movers_.back().body.Begin(*body, h);
+        movers_.back().body.goesByMeanSpeed = hasForceLaws_;
     }
-    for (const VEQDynCollision* contact : island.GetContacts()) {
-        if (!FindContactForceLaw(*contact)) continue;
-        for (const int side : {0, 1}) {
-            const int index = GetMover(GetBody(*contact, side));
-            if (index < 0) continue;
-            Mover& mover = movers_[index];
-            if (mover.tree) {
-                mover.tree->GoByMeanSpeed();
-            } else {
-                mover.body.goesByMeanSpeed = true;
-            }
-        }
-    }
-    while (SpreadMeanSpeed(island)) {
-    }
-}
-
-/// What lies on a stiff spring has to go the same way as that, and so has what lies on this, or they would stir each
-/// other. False when all do.
-bool BoundedForces::SpreadMeanSpeed(const VEQDynMSSimuIsland& island) {
-    bool hasSpread = false;
-    for (const VEQDynCollision* contact : island.GetContacts()) {
-        const int movers[] = {GetMover(GetBody(*contact, 0)), GetMover(GetBody(*contact, 1))};
-        if (movers[0] < 0 || movers[1] < 0) continue;
-        for (const int side : {0, 1}) {
-            Mover& mover = movers_[movers[side]];
-            const Mover& other = movers_[movers[1 - side]];
-            if (mover.HasMeanSpeed() || !other.HasMeanSpeed()) continue;
-            if (mover.tree || (other.tree && !other.tree->HasStiffSprings())) continue;
-            hasSpread = mover.body.goesByMeanSpeed = true;
-        }
-    }
-    return hasSpread;
 }
 
 bool BoundedForces::Mover::HasMeanSpeed() const {
@@ -199,18 +173,15 @@ TreeStep* BoundedForces::GetTree(const VEQDynPhysical* body) const {
 }
 
 /// Tells the trees which of them something drives through the world or touches.
-void BoundedForces::FindOutWhatActs(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees) {
-    for (TreeStep* tree : trees)
-        tree->isTouched = false;
-    const auto forEachTree = [this](const VEQDynConstraint& relation, auto visit) {
-        for (const int side : {0, 1}) {
-            if (TreeStep* tree = GetTree(GetBody(relation, side))) visit(*tree);
+void BoundedForces::FindOutWhatActs(const VEQDynMSSimuIsland& island) {
+    for (const int side : {0, 1}) {
+        for (const VEQDynCollision* contact : island.GetContacts()) {
+            if (TreeStep* tree = GetTree(GetBody(*contact, side))) tree->isTouched = true;
         }
-    };
-    for (const VEQDynCollision* contact : island.GetContacts())
-        forEachTree(*contact, [](TreeStep& tree) { tree.isTouched = true; });
-    for (const VEQDynJoint* joint : island.GetJoints()) {
-        if (joint->isGrip) forEachTree(*joint, [](TreeStep& tree) { tree.DivideStep(); });
+        for (const VEQDynJoint* joint : island.GetJoints()) {
+            TreeStep* tree = joint->isGrip ? GetTree(GetBody(*joint, side)) : nullptr;
+            if (tree) tree->DivideStep();
+        }
     }
 }
 
@@ -469,65 +440,65 @@ bool BoundedForces::LetGo() const {
 /// would.
 bool BoundedForces::ExpectAnswers(double h) {
     springSpeeds_.clear();
+    if (impulses_.IsEmpty()) return false;
     bool hasAny = false;
     for (const Mover& mover : movers_) {
-        if (impulses_.IsEmpty() || !mover.tree) continue;
-        const auto isSpringRow = [&](const Acting& acting) {
-            return acting.springRow >= 0 && GetTree(*acting.relation) == mover.tree;
-        };
-        const auto isMotor = [&](const Acting& acting) {
-            return acting.row.role == Role::eDrives && GetTree(*acting.relation) == mover.tree;
-        };
-        const bool hasSpringRows = std::ranges::any_of(acting_, isSpringRow);
-        const bool isDrivenLinkage =
-            !mover.tree->GetEquations().GetRows().empty() && std::ranges::any_of(acting_, isMotor);
-        const bool isOnWay = isDrivenLinkage || mover.tree->IsCarriedAway();
-        if (!mover.tree->GetTree().answersInStep && !hasSpringRows && !isOnWay) continue;
-        const bool hasBlows = (isOnWay || hasSpringRows) && SolveBlows();
-        mover.tree->isStopped = false;
-        LastingLoads& lasting = mover.tree->GetLastingLoads();
-        const auto push = [&](const VEQDynConstraint& relation, const Loads& loads) {
-            for (const int side : {0, 1}) {
-                const VEQDynPhysical* body = GetBody(relation, side);
-                if (GetTree(body) != mover.tree) continue;
-                if (relation.IsJoint()) {
-                    lasting.AddOfJoint(body->link, loads[side], GetFrame(relation, side));
-                } else {
-                    lasting.AddOfContact(body->link, loads[side]);
-                }
-            }
-        };
-        for (std::size_t i = 0; i < acting_.size(); ++i) {
-            const Acting& acting = acting_[i];
-            const double impulse = impulses_.GetDrives()[i].impulse,
-                         force = (impulse - (hasBlows ? acting.blow : 0.0)) / h;
-            if (acting.row.IsHardStop() && impulse != 0.0 && GetTree(*acting.relation) == mover.tree)
-                mover.tree->isStopped = true;
-            if (isSpringRow(acting)) {
-                mover.tree->GetTurningSprings().SetPull(acting.springRow, force);
-            } else if (impulse != 0.0) {
-                push(*acting.relation, GetLoads(acting.row, force));
-            }
+        if (!mover.tree) continue;
+        TreeStep& tree = *mover.tree;
+        bool hasSpringRows = false, hasMotors = false;
+        for (const Acting& acting : acting_) {
+            if (GetTree(*acting.relation) != &tree) continue;
+            hasSpringRows |= acting.springRow >= 0;
+            hasMotors |= acting.row.role == Role::eDrives;
         }
-        for (std::size_t i = 0; i < touching_.size(); ++i) {
-            const VEQDynCollision& contact = *touching_[i].contact;
-            const double(&blow)[3] = touching_[i].blow;
-            const Four later =
-                impulses_.GetContacts()[i].impulse - (hasBlows ? Four{blow[0], blow[1], blow[2]} : Four{});
-            push(contact, GetLoads(contact, contact.ComputePush(1.0 / h * later)));
-        }
-        mover.tree->ExpectAnswer(impulses_.GetChanges(mover.firstCoordinate),
-                                 hasBlows ? blows_.GetChanges(mover.firstCoordinate) : nullptr);
-        hasAny = true;
+        const bool isDrivenLinkage = hasMotors && !tree.GetEquations().GetRows().empty();
+        if (!tree.GetTree().answersInStep && !hasSpringRows && !isDrivenLinkage && !tree.IsCarriedAway()) continue;
+        if (!std::exchange(hasAny, true)) hasBlows_ = SolveBlows();
+        LetLast(tree, h);
+        tree.ExpectAnswer(impulses_.GetChanges(mover.firstCoordinate),
+                          hasBlows_ ? blows_.GetChanges(mover.firstCoordinate) : nullptr);
         if (!hasSpringRows) continue;
         springSpeeds_.resize(acting_.size());
         for (std::size_t i = 0; i < acting_.size(); ++i) {
-            if (!isSpringRow(acting_[i])) continue;
-            springSpeeds_[i] = mover.tree->GetTurningSprings().GetEndSpeed(acting_[i].springRow) -
+            if (acting_[i].springRow < 0 || GetTree(*acting_[i].relation) != &tree) continue;
+            springSpeeds_[i] = tree.GetTurningSprings().GetEndSpeed(acting_[i].springRow) -
                                impulses_.MeasureChange(impulses_.GetDrives()[i].run);
         }
     }
     return hasAny;
+}
+
+/// Tells a mechanism what pushes it throughout the step, as far as is known now.
+void BoundedForces::LetLast(TreeStep& tree, double h) {
+    tree.isStopped = false;
+    const auto push = [&](const VEQDynConstraint& relation, const Loads& loads) {
+        for (const int side : {0, 1}) {
+            const VEQDynPhysical* body = GetBody(relation, side);
+            if (GetTree(body) != &tree) continue;
+            if (relation.IsJoint()) {
+                tree.GetLastingLoads().AddOfJoint(body->link, loads[side], GetFrame(relation, side));
+            } else {
+                tree.GetLastingLoads().AddOfContact(body->link, loads[side]);
+            }
+        }
+    };
+    for (std::size_t i = 0; i < acting_.size(); ++i) {
+        const Acting& acting = acting_[i];
+        const double impulse = impulses_.GetDrives()[i].impulse, force = (impulse - acting.blow) / h;
+        const bool isOwn = GetTree(*acting.relation) == &tree;
+        tree.isStopped |= isOwn && acting.row.IsHardStop() && impulse != 0.0;
+        if (isOwn && acting.springRow >= 0) {
+            tree.GetTurningSprings().SetPull(acting.springRow, force);
+        } else if (impulse != 0.0) {
+            push(*acting.relation, GetLoads(acting.row, force));
+        }
+    }
+    for (std::size_t i = 0; i < touching_.size(); ++i) {
+        const VEQDynCollision& contact = *touching_[i].contact;
+        const double(&blow)[3] = touching_[i].blow;
+        const Four later = impulses_.GetContacts()[i].impulse - Four{blow[0], blow[1], blow[2]};
+        push(contact, GetLoads(contact, contact.ComputePush(1.0 / h * later)));
+    }
 }
 
 /// Of the velocities from those that were found before, as a share of the largest change.

@@ -55,13 +55,12 @@ private:
 
     // What takes part
     void GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
-    bool SpreadMeanSpeed(const VEQDynMSSimuIsland& island);
     void AddMover(const Mover& mover, int nbCoordinates);
     int GetNbCoordinates() const { return movers_.empty() ? 0 : movers_.back().endCoordinate; }
     int GetMover(const VEQDynPhysical* body) const;
     TreeStep* GetTree(const VEQDynConstraint& relation) const;
     TreeStep* GetTree(const VEQDynPhysical* body) const;
-    void FindOutWhatActs(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees);
+    void FindOutWhatActs(const VEQDynMSSimuIsland& island);
     const std::vector<double>& GatherPushes(const VEQDynMSSimuIsland& island, const TreeStep& tree);
 
     // What is asked of it
@@ -82,6 +81,7 @@ private:
     // How mechanisms answer within the step
     bool LetGo() const;
     bool ExpectAnswers(double h);
+    void LetLast(TreeStep& tree, double h);
     double MeasureDifference() const;
     void GiveUpTurning(const std::vector<TreeStep*>& trees);
 
@@ -131,6 +131,7 @@ private:
     Impulses blows_;                    // what comes at once
     std::vector<double*> blowsOfRows_;  // where the rows that take part in that keep it
     bool hasBlows_ = false;
+    bool hasForceLaws_ = false;
     bool springsTurn_ = true;           // with their bodies, in this step
     bool haveJointsBegun_ = false;      // in this step: asked again, they only tell
     std::vector<double> column_;        // of a row in the coordinates of one mover

@@ -124,6 +124,9 @@ public:
         return Dot(own, tension_[link] * own);
     }
 
+    /// How long the forces last whose responses are asked for next; 0: they are blows. Only modes know the difference.
+    void SetTimeOfPushes(double h);
+
 private:
     using Twist = FlexibleBody::Twist;  // linear: of the point of reference
     /// Mass, first moment and moments of inertia about the point of reference.
@@ -180,6 +183,7 @@ private:
     void AddToCarrier(int link, const VEQDynWrench& load, std::vector<double>& forces) const;
 
     std::vector<FlexibleLink> flexibleLinks_;
+    double pushedFor_ = 0.0;
     std::vector<int> carriers_;                   // for each link the flexible one whose node it hangs on; −1: none
     std::vector<char> isIdle_;                    // rows that only larger deformations would make count; empty: none
     std::vector<std::vector<Twist>> nodeTwists_;  // for each link the motion of this node for each mode

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/TreeDynamics.h"
@@ -80,6 +81,11 @@ TreeDynamics::Inertia TreeDynamics::GetInertia(const FlexibleLink& flexible) con
 }
 
 /// Of the modes, and what they and the body's frame feel of each other. Where inertia is ignored, they move alone.
+void TreeDynamics::SetTimeOfPushes(double h) {
+    if (flexibleLinks_.empty() || std::exchange(pushedFor_, h) == h) return;
+    factorizedPositions_.clear();
+}
+
 void TreeDynamics::WriteModalInertia(const FlexibleLink& flexible) {
     const LinkTree::Link& link = tree_.GetLink(flexible.link);
     double* inertia = tree_.GetInertia(link);
@@ -102,7 +108,7 @@ void TreeDynamics::WriteModalInertia(const FlexibleLink& flexible) {
             const double* other = tree_.GetMotion(link, link.nbMotions - nbModes + l);
             const double ofFrame = IsInertiaIgnored() ? -Dot6(momentum, other) : 0.0;
             inertia[n * (first + k) + first + l] = inertia[n * (first + l) + first + k] =
-                flexible.body->GetModalMass(k, l) + ofFrame;
+                flexible.body->GetModalMass(k, l, pushedFor_) + ofFrame;
         }
     }
 }

@@ -96,8 +96,10 @@ bool TreeStep::HaveSpringsBlows(TYVDynIntegratorType type) const {
     });
 }
 
-bool TreeStep::HasStiffSprings() const {
-    return std::ranges::any_of(equations_.GetParts().springs, &VEQDynSpringBase::IsElastic);
+bool TreeStep::HasStiffBeams() const {
+    return std::ranges::any_of(equations_.GetParts().springs, [](const VEQDynSpringBase* spring) {
+        return spring->GetSpringType() == eBeam && spring->IsElastic();
+    });
 }
 
 /// Heavy bodies would whirl about in a long step, or swing to and fro for ever. There everything gets more inertia, so
@@ -489,7 +491,9 @@ void TreeStep::StayInBounds() {
 /// From the expected state to that at the end of the step. Rows are measured where the mechanism stands, so it comes
 /// back there.
 void TreeStep::LookAhead() {
+    dynamics_.SetTimeOfPushes(0.0);
     integrator_.Predict(method_, step_, GetAccelerations(), expected_);
+    if (isTouched) dynamics_.SetTimeOfPushes(step_);
     dynamics_.SetState(state_.positions, state_.velocities);
     if (integrator_.closeLoops) dynamics_.ChooseRows();
 }
@@ -694,6 +698,7 @@ void TreeStep::Displace(const std::vector<double>& way, double widest) {
 }
 
 int TreeStep::Advance() {
+    dynamics_.SetTimeOfPushes(0.0);
     BeginToPush(state_.velocities);
     // Here, where it was found: what turns far in the step would take it elsewhere.
     if (!correction_.empty()) Displace(correction_);

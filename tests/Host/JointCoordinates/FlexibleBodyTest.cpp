@@ -100,7 +100,7 @@ TEST(FlexibleBody, CarriesAWeightAtItsEnd) {
 
 /// It swings with its load, and holds it from below all the while.
 TEST(FlexibleBody, CarriesWhatLiesOnAPlateAtItsEnd) {
-    for (const double step : {0.002, 0.01}) {
+    for (const double step : {0.002, 0.01, 0.02}) {
         Workshop scene({.step = step});
         FlexibleBeam flexible(scene, {}, {0, 0, 0}, 300.0);
         scene.Clamp(flexible, scene.Ground());
