@@ -78,11 +78,11 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
     joined_.back().end = end;
 }
 
-double BoundedImpulses::ComputeResponse(const Contact& contact, const Contact& from) const {
+double BoundedImpulses::ComputeResponse(const Run& run, const Run& from) const {
     double sum = 0.0;
-    VisitBlocks(contact.run, [&](std::size_t index, const Four(&rows)[3]) {
-        if (index >= nbBodyChanges_) return;
-        VisitBlocks(from.run, [&](std::size_t other, const Four(&ofOther)[3]) {
+    VisitBlocks(run, [&](std::size_t index, const Four(&rows)[3]) {
+        if (index >= nbBodyChanges_) return;  // gives way by itself
+        VisitBlocks(from, [&](std::size_t other, const Four(&ofOther)[3]) {
             if (other == index) sum += Sum(rows[0] * ofOther[0]);
         });
     });
@@ -106,7 +106,7 @@ void BoundedImpulses::AskWhatJointsAllow(const JoinedPair& pair) {
     Eigen::Map<Eigen::VectorXd> speeds(joinedSpeeds_.data(), n);
     for (Eigen::Index i = 0; i < n; ++i) {
         for (Eigen::Index k = 0; k <= i; ++k)
-            matrix(i, k) = ComputeResponse(*pushing_[i], *pushing_[k]);
+            matrix(i, k) = ComputeResponse(pushing_[i]->run, pushing_[k]->run);
         speeds(i) = pushing_[i]->law.normal.drive;
     }
     const double asked = speeds.squaredNorm();
@@ -138,16 +138,6 @@ void BoundedImpulses::AddContact(const Touch& touch, double friction, const Cont
     if (response.normal > 0.0) added.speed = touch.speed;
     motion_ = HUGE_VAL;  // a blow: only its speeds tell how much matters
     RelieveJam(touch.response, added.law);
-}
-
-double BoundedImpulses::ComputeResponse(const Row& row, const Row& from) const {
-    double sum = 0.0;
-    for (int i = row.run.firstBlock; i < row.run.firstBlock + row.run.nbBlocks; ++i) {
-        for (int k = from.run.firstBlock; k < from.run.firstBlock + from.run.nbBlocks; ++k) {
-            if (indices_[i] == indices_[k]) sum += Sum(blocks_[i].rows[0] * blocks_[k].rows[0]);
-        }
-    }
-    return sum;
 }
 
 void BoundedImpulses::AddChange(const Row& row, double impulse, int first, std::span<double> y) const {
@@ -220,7 +210,6 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
         if (!(std::abs(drive.speed) < absurd)) drive.response = drive.softness = drive.speed = drive.impulse = 0.0;
     }
     const auto sweep = [&] {
-        GoOn();
         Impulses::Solve(wanted, 0.0);
         return AreDrivesSolved();
     };

@@ -49,7 +49,7 @@ public:
     void AddBlocksOf(std::span<const double> values);
 
     /// Speed that an impulse of one along a drive gives another one.
-    double ComputeResponse(const Row& row, const Row& from) const;
+    double ComputeResponse(const Row& row, const Row& from) const { return ComputeResponse(row.run, from.run); }
     /// Speed that an impulse of one gives a drive that is to go a way with a force, both of them given. Springs take
     /// along what they can carry in that time; they are drives that give way without bounds.
     double ComputeResponseOnWay(const Row& row, double way, double force, double h);
@@ -80,7 +80,7 @@ private:
         std::size_t first, end;
     };
     void AskWhatJointsAllow(const JoinedPair& pair);
-    double ComputeResponse(const Contact& contact, const Contact& from) const;
+    double ComputeResponse(const Run& run, const Run& from) const;
     double ComputeResponseWithSprings(const Row& row, double yielding);
     bool RelieveStops();
     bool Contradict() const;
@@ -96,7 +96,6 @@ private:
     };
     double GetCalm() const;
     Outcome SolveAtOnce(const MotionSettings::Exactness& wanted);
-    Outcome SolveJam();
     double MeasureUnrest(const Contact& contact) const;
     bool IsRestless(double speed) const;
     bool FindJam();

@@ -71,6 +71,49 @@ double ComputeKineticEnergy(const VEQDynPhysical& body, const VEQDynPhysical::Pr
 
 }  // namespace
 
+bool EnergyBalance::Keep(const VEQDynMSSimuIsland& island, const Others& others, double h,
+                         const std::function<void(double)>& advance, const std::function<void()>& takeBack) {
+    Begin(island, others, h);
+    const int mostParts = tumbling_.empty() ? 16 : 32, nbAtStart = mayDivide_ ? CountParts(h) : 1;
+    advance(h);
+    double gain = MeasureGain(h, 1), former = HUGE_VAL;
+    int nbParts = 1;
+    const auto takeInParts = [&] {
+        BeginAgain(h, nbParts);
+        takeBack();
+        for (int part = 0; part < nbParts; ++part) {
+            advance(h / nbParts);
+            EndPart(1.0 / nbParts);
+        }
+        gain = MeasureGain(h, nbParts);
+    };
+    while (mayDivide_ && nbPartsAsked_ > 1 && nbParts < mostParts) {
+        nbParts = std::min(nbParts * nbPartsAsked_, mostParts);
+        takeInParts();
+    }
+    const int nbWanted = std::min(nbAtStart, mostParts);
+    if (nbWanted > 1) mostGain_ = mostLeft_ = slight;
+    if (nbWanted > nbParts) {
+        gain = HUGE_VAL;
+        nbParts = nbWanted / 2;
+    }
+    while (mayDivide_ && gain > mostGain_ && !(gain > 0.5 * former) && nbParts < mostParts) {
+        nbParts = std::min(2 * nbParts, mostParts);
+        former = gain;
+        takeInParts();
+    }
+    if (mayRepeat_ && gain > mostLeft_) {
+        BeginAgain(h, 1);
+        takeBack();
+        advance(h);
+        gain = MeasureGain(h, 1);
+    }
+    const bool isTooFast = gain > mostLeft_ && kinetic_ > allowed_;
+    if (isTooFast) Calm();
+    if (nbParts > 1) End(h);
+    return isTooFast;
+}
+
 /// Without the springs whose energy is known and tells all that they do. Their loads have been summed up for how the
 /// body stood before the step, or its last part.
 VEQDynWrench EnergyBalance::GetOuterLoad(const VEQDynPhysical& body) const {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "Joint/VEQDynJoint.h"
@@ -27,45 +28,8 @@ public:
     /// slowed down at the end.
     template <class Advance, class TakeBack>
     bool Keep(const VEQDynMSSimuIsland& island, const Others& others, double h, Advance advance, TakeBack takeBack) {
-        Begin(island, others, h);
-        const int mostParts = tumbling_.empty() ? 16 : 32, nbAtStart = mayDivide_ ? CountParts(h) : 1;
-        advance(h);
-        double gain = MeasureGain(h, 1), former = HUGE_VAL;
-        int nbParts = 1;
-        const auto takeInParts = [&] {
-            BeginAgain(h, nbParts);
-            takeBack();
-            for (int part = 0; part < nbParts; ++part) {
-                advance(h / nbParts);
-                EndPart(1.0 / nbParts);
-            }
-            gain = MeasureGain(h, nbParts);
-        };
-        while (mayDivide_ && nbPartsAsked_ > 1 && nbParts < mostParts) {
-            nbParts = std::min(nbParts * nbPartsAsked_, mostParts);
-            takeInParts();
-        }
-        const int nbWanted = std::min(nbAtStart, mostParts);
-        if (nbWanted > 1) mostGain_ = mostLeft_ = slight;
-        if (nbWanted > nbParts) {
-            gain = HUGE_VAL;
-            nbParts = nbWanted / 2;
-        }
-        while (mayDivide_ && gain > mostGain_ && !(gain > 0.5 * former) && nbParts < mostParts) {
-            nbParts = std::min(2 * nbParts, mostParts);
-            former = gain;
-            takeInParts();
-        }
-        if (mayRepeat_ && gain > mostLeft_) {
-            BeginAgain(h, 1);
-            takeBack();
-            advance(h);
-            gain = MeasureGain(h, 1);
-        }
-        const bool isTooFast = gain > mostLeft_ && kinetic_ > allowed_;
-        if (isTooFast) Calm();
-        if (nbParts > 1) End(h);
-        return isTooFast;
+        return Keep(island, others, h, std::function<void(double)>(std::ref(advance)),
+                    std::function<void()>(std::ref(takeBack)));
     }
     /// Whether the bodies have got so much energy that it matters where it comes from.
     bool HaveGained() const;
@@ -79,6 +43,8 @@ private:
     static constexpr double noticeable = 0.5;  // more than the errors that come and go while something swings
     static constexpr double slight = 0.01;     // would show where it happens again and again
 
+    bool Keep(const VEQDynMSSimuIsland& island, const Others& others, double h,
+              const std::function<void(double)>& advance, const std::function<void()>& takeBack);
     void Begin(const VEQDynMSSimuIsland& island, const Others& others, double h);
     VEQDynWrench GetOuterLoad(const VEQDynPhysical& body) const;
     double MeasureGain(double h, int nbParts);

@@ -78,7 +78,7 @@ struct Impulses::Sweep {
 
     /// Begins with the impulses of the last step, and ends when a sweep changes next to nothing. The impulses and what
     /// they make of y always go on together, so whatever takes part in the sweeps has to follow the course, too.
-    [[gnu::always_inline]] inline void Run() {
+    [[gnu::flatten]] void Run() {
         squareTolerance = toleranceShare * toleranceShare * wanted.tolerance * wanted.tolerance;
         SolveDrives(true);
         if (s.areDrivesSolved_ && s.contacts_.empty() && s.rows_.empty()) return;
@@ -94,19 +94,8 @@ struct Impulses::Sweep {
             converged = true;
             for (FourContacts& contacts : std::span(s.fours_.data(), s.nbFours_))
                 SolveFour(contacts);
-            for (const int i : s.singles_) {
-                Contact& contact = s.contacts_.data()[i];
-                switch (contact.run.nbBlocks) {  // loose bodies have two blocks
-                    case 2:
-                        SolveContact<2>(contact);
-                        break;
-                    case 4:
-                        SolveContact<4>(contact);
-                        break;
-                    default:
-                        SolveContact<0>(contact);
-                }
-            }
+            for (const int i : s.singles_)
+                SolveContact(s.contacts_.data()[i]);
             progress += Sum(fourProgress);
             for (int lane = 0; lane < 4; ++lane) {
                 stir = std::max(stir, fourStir[lane]);
@@ -126,9 +115,9 @@ struct Impulses::Sweep {
             FollowCourse();
         }
     }
-    [[gnu::target("avx2,fma")]] void RunWide() { Run(); }
+    [[gnu::target("avx2,fma"), gnu::flatten]] void RunWide() { Run(); }
 
-    [[gnu::always_inline]] inline void FollowCourse() const {
+    void FollowCourse() const {
         for (std::size_t i = 0; i < s.courses_.size(); ++i) {
             Four& y = s.changes_[i].y;
             Course& course = s.courses_[i];
@@ -139,7 +128,7 @@ struct Impulses::Sweep {
         }
     }
 
-    [[gnu::always_inline]] inline void SolveDrives(bool isExact) {
+    void SolveDrives(bool isExact) {
         if (isExact) s.areDrivesSolved_ = true;
         for (const DriveGroup& group : s.driveGroups_) {
             const bool isSmall = group.nbDrives <= mostDrivesTogether, isSolved = isExact && isSmall;
@@ -156,14 +145,14 @@ struct Impulses::Sweep {
     }
 
     /// Finds the next impulses of a group. False: they have no solution.
-    [[gnu::always_inline]] inline bool SolveTogether(const DriveGroup& group) {
+    bool SolveTogether(const DriveGroup& group) {
         const int n = group.nbDrives;
         Row* drives = &s.drives_[group.first];
         const double *lower = &s.lower_[group.first], *upper = &s.upper_[group.first];
         double *speeds = &s.speeds_[group.first], *impulses = &s.impulses_[group.first];
         for (int i = 0; i < n; ++i) {
             impulses[i] = drives[i].impulse + share * drives[i].course;
-            speeds[i] = drives[i].mass > 0.0 ? MeasureSpeed(drives[i]) + drives[i].softness * impulses[i] : 0.0;
+            speeds[i] = drives[i].mass > 0.0 ? s.MeasureSpeed(drives[i]) + drives[i].softness * impulses[i] : 0.0;
         }
         DriveMatrix matrix(s, group);
         for (int k = 0; k < n; ++k) {
@@ -179,17 +168,16 @@ struct Impulses::Sweep {
     }
 
     /// Notes a change of an impulse; all values are squares.
-    [[gnu::always_inline]] inline void Note(double change, double impulse) {
+    void Note(double change, double impulse) {
         converged &= change <= squareTolerance * std::max(impulse, smallImpulse);
     }
 
-    /// What the three rows see of y. With n = 0 the number of blocks is only known now.
-    template <int n>
-    [[gnu::always_inline]] inline void Measure(const struct Run& run, Four& speed) const {
+    /// What the three rows see of y.
+    void Measure(const struct Run& run, Four& speed) const {
         const Block* blocks = s.blocks_.data() + run.firstBlock;
         const int* indices = s.indices_.data() + run.firstBlock;
         const Change* changes = s.changes_.data();
-        const int last = n > 0 ? n : run.nbBlocks;
+        const int last = run.nbBlocks;
         Four p0{}, p1{}, p2{}, q0{}, q1{}, q2{};  // two sums each, so that they need not wait for each other
         int i = 0;
         for (; i + 1 < last; i += 2) {
@@ -217,21 +205,9 @@ struct Impulses::Sweep {
         speed += __builtin_shufflevector(s01, s22, 0, 1, 4, 5) + __builtin_shufflevector(s01, s22, 2, 3, 6, 7);
     }
 
-    template <int n>
-    [[gnu::always_inline]] inline void Push(const struct Run& run, const Four& impulse) {
-        const Block* blocks = s.blocks_.data() + run.firstBlock;
-        const int* indices = s.indices_.data() + run.firstBlock;
-        Change* changes = s.changes_.data();
-        for (int i = 0; i < (n > 0 ? n : run.nbBlocks); ++i) {
-            const Four(&rows)[3] = blocks[i].rows;
-            changes[indices[i]].y += impulse[0] * rows[0] + impulse[1] * rows[1] + impulse[2] * rows[2];
-        }
-    }
-
-    template <int n>
-    [[gnu::always_inline]] inline void SolveContact(Contact& c) {
+    void SolveContact(Contact& c) {
         Four speed = c.speed;
-        Measure<n>(c.run, speed);
+        Measure(c.run, speed);
         const Four former = c.impulse + share * c.course;
         c.course = share * c.course + c.change;
         double next[3];
@@ -242,7 +218,7 @@ struct Impulses::Sweep {
         c.change = change;
         // The rows are read again: to keep them since their speeds were measured takes more registers than there are.
         asm volatile("" : : : "memory");
-        Push<n>(c.run, change);
+        s.Push(c.run, change);
 
         const double squareNormal = change[0] * change[0],
                      squareTangent = change[1] * change[1] + change[2] * change[2];
@@ -253,7 +229,7 @@ struct Impulses::Sweep {
     }
 
     /// What `Measure` does, `Push`, `SolveContact` and `Note`, for contacts side by side.
-    [[gnu::always_inline]] inline void MeasureFour(const FourContacts& c, Four (&speed)[3]) const {
+    void MeasureFour(const FourContacts& c, Four (&speed)[3]) const {
         Four linear[2][3], angular[3];
         for (int side = 0; side < 2; ++side) {
             const int(&i)[4] = c.indices[side];
@@ -273,15 +249,15 @@ struct Impulses::Sweep {
         }
     }
 
-    [[gnu::always_inline]] inline void PushFour(const FourContacts& c, const Four (&impulse)[3]) const {
-        const auto addUp = [&](const FourFloats(&rows)[3][3], Four(&push)[3]) __attribute__((always_inline)) {
+    void PushFour(const FourContacts& c, const Four (&impulse)[3]) const {
+        const auto addUp = [&](const FourFloats(&rows)[3][3], Four(&push)[3]) {
             for (int x = 0; x < 3; ++x) {
                 push[x] = Four{};
                 for (int k = 0; k < 3; ++k)
                     Add(rows[x][k], impulse[k], push[x]);
             }
         };
-        const auto apply = [&](const Four(&push)[3], const int(&indices)[4], int next) __attribute__((always_inline)) {
+        const auto apply = [&](const Four(&push)[3], const int(&indices)[4], int next) {
             Four y[4];
             ToRows(push, y);
             for (int lane = 0; lane < 4; ++lane)
@@ -297,7 +273,7 @@ struct Impulses::Sweep {
         }
     }
 
-    [[gnu::always_inline]] inline void SolveFour(FourContacts& c) {
+    void SolveFour(FourContacts& c) {
         Four speed[3] = {c.speed[0], c.speed[1], c.speed[2]}, former[3], change[3];
         MeasureFour(c, speed);
         for (int k = 0; k < 3; ++k) {
@@ -319,7 +295,7 @@ struct Impulses::Sweep {
         NoteFour(c, change);
     }
 
-    [[gnu::always_inline]] inline void NoteFour(const FourContacts& c, const Four (&change)[3]) {
+    void NoteFour(const FourContacts& c, const Four (&change)[3]) {
         const Four squareNormal = change[0] * change[0], squareTangent = change[1] * change[1] + change[2] * change[2];
         Four normalResponse, tangentResponse;
         Convert(c.normalResponse, normalResponse);
@@ -334,35 +310,22 @@ struct Impulses::Sweep {
         raise(fourExcess, squareNormal + squareTangent - squareTolerance * square);
     }
 
-    [[gnu::always_inline]] inline double MeasureSpeed(const Row& row) const {
-        Four seen{};
-        for (int i = row.run.firstBlock; i < row.run.firstBlock + row.run.nbBlocks; ++i)
-            seen += s.blocks_.data()[i].rows[0] * s.changes_.data()[s.indices_.data()[i]].y;
-        return row.speed + Sum(seen);
-    }
-
-    [[gnu::always_inline]] inline void PushRow(const Row& row, double impulse) {
-        const int first = row.run.firstBlock;
-        for (int i = first; i < first + row.run.nbBlocks; ++i)
-            s.changes_.data()[s.indices_.data()[i]].y += impulse * s.blocks_.data()[i].rows[0];
-    }
-
     /// Brings one row to rest, as far as its bounds allow.
-    [[gnu::always_inline]] inline void SolveRow(Row& row) {
+    void SolveRow(Row& row) {
         const double former = row.impulse + share * row.course;
-        const double speed = MeasureSpeed(row) + row.softness * former;
+        const double speed = s.MeasureSpeed(row) + row.softness * former;
         row.next = std::min(std::max(former - row.mass * speed, row.lower), row.upper);
         Follow(row);
     }
 
     /// Gives the row its next impulse.
-    [[gnu::always_inline]] inline void Follow(Row& row) {
+    void Follow(Row& row) {
         const double former = row.impulse + share * row.course;
         row.course = share * row.course + row.change;
         row.impulse = row.next;
         row.change = row.impulse - former;
         if (row.change == 0.0) return;  // most end stops are far away
-        PushRow(row, row.change);
+        s.Push(row.run, row.change);
         if (row.mass == 0.0) return;
         const double square = row.change * row.change;
         progress += square / row.mass;
@@ -423,13 +386,6 @@ ContactResponse Impulses::MeasureResponse() const {
     return {Sum(normal), {Sum(coupling1), Sum(coupling2)}, Sum(t11), Sum(t12), Sum(t22)};
 }
 
-double Impulses::MeasureResponse(const Run& run, int direction) const {
-    Four squares{};
-    for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i)
-        squares += blocks_[i].rows[direction] * blocks_[i].rows[direction];
-    return Sum(squares);
-}
-
 Impulses::Run Impulses::EndRun() {
     const Run run{static_cast<int>(nbRunBlocks_), static_cast<int>(nbBlocks_ - nbRunBlocks_)};
     nbRunBlocks_ = nbBlocks_;
@@ -454,7 +410,9 @@ Impulses::Row& Impulses::AddDrive() {
 }
 
 Impulses::Row& Impulses::AddTo(ModelArray<Row>& rows) {
-    double response = MeasureResponse({static_cast<int>(nbRunBlocks_), static_cast<int>(nbBlocks_ - nbRunBlocks_)});
+    double response = 0.0;
+    for (std::size_t i = nbRunBlocks_; i < nbBlocks_; ++i)
+        response += Sum(blocks_[i].rows[0] * blocks_[i].rows[0]);
     constexpr double absurd = 1e30;  // what reaches to infinity must not spoil all others
     if (!(response < absurd)) {
         DropBlocks();
@@ -477,6 +435,7 @@ void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare
         for (Row& row : *rows) {
             const double response = row.response + row.softness;
             row.mass = response > 1e-14 ? 1.0 / response : 0.0;
+            row.change = row.course = 0.0;
         }
     }
     const double meanSquare = start_.squares / static_cast<double>(std::max<std::size_t>(contacts_.size(), 1));
@@ -501,33 +460,26 @@ void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare
 void Impulses::AddUp() {
     changes_.assign(nbChanges_, Change());
     for (const Contact& contact : contacts_)
-        Push(contact);
+        Push(contact.run, contact.impulse);
     AddUpRows();
 }
 
-void Impulses::Push(const Contact& contact) {
-    const Four& impulse = contact.impulse;
-    for (int i = contact.run.firstBlock; i < contact.run.firstBlock + contact.run.nbBlocks; ++i) {
+void Impulses::Push(const Run& run, const Four& impulse) {
+    for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i) {
         const Four(&rows)[3] = blocks_.data()[i].rows;
         changes_.data()[indices_.data()[i]].y += impulse[0] * rows[0] + impulse[1] * rows[1] + impulse[2] * rows[2];
     }
 }
 
-void Impulses::AddUpRows() {
-    for (const ModelArray<Row>* rows : {&rows_, &drives_}) {
-        for (const Row& row : *rows) {
-            for (int i = row.run.firstBlock; i < row.run.firstBlock + row.run.nbBlocks; ++i)
-                changes_[indices_[i]].y += row.impulse * blocks_[i].rows[0];
-        }
-    }
+void Impulses::Push(const Run& run, double impulse) {
+    for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i)
+        changes_.data()[indices_.data()[i]].y += impulse * blocks_.data()[i].rows[0];
 }
 
-void Impulses::GoOn() {
-    for (Contact& contact : contacts_)
-        contact.change = contact.course = Four{};
-    for (ModelArray<Row>* rows : {&rows_, &drives_}) {
-        for (Row& row : *rows)
-            row.change = row.course = 0.0;
+void Impulses::AddUpRows() {
+    for (const ModelArray<Row>* rows : {&rows_, &drives_}) {
+        for (const Row& row : *rows)
+            Push(row.run, row.impulse);
     }
 }
 
@@ -549,12 +501,13 @@ void Impulses::TakeUpContacts(std::size_t end) {
         const bool isFour = FitsBeside(nbTaken_);
         isFour ? AddFour(nbTaken_) : singles_.push_back(static_cast<int>(nbTaken_));
         for (const std::size_t next = nbTaken_ + (isFour ? 4 : 1); nbTaken_ < next; ++nbTaken_) {
-            const Contact& contact = contacts_.data()[nbTaken_];
+            Contact& contact = contacts_.data()[nbTaken_];
+            contact.change = contact.course = Four{};
             const double square = contact.impulse[0] * contact.impulse[0];
             start_.squares += square;
             start_.carried += contact.normalResponse * square;
             start_.work += Sum(contact.impulse * contact.speed);
-            Push(contact);
+            Push(contact.run, contact.impulse);
         }
     }
 }
@@ -636,7 +589,7 @@ void Impulses::AddFour(std::size_t first) {
 double Impulses::MeasureChange(const Run& run, int k) const {
     Four seen{};
     for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i)
-        seen += blocks_[i].rows[k] * changes_[indices_[i]].y;
+        seen += blocks_.data()[i].rows[k] * changes_.data()[indices_.data()[i]].y;
     return Sum(seen);
 }
 

@@ -96,11 +96,9 @@ public:
     /// more and more seldom, because that is dear.
     Row& AddDrive();
 
-    /// An impact takes many sweeps. They may end with one that moves less than this share of its energy: the next steps
-    /// find the rest.
+    /// Begins with the impulses that there are. An impact takes many sweeps. They may end with one that moves less than
+    /// this share of its energy: the next steps find the rest.
     void Solve(const MotionSettings::Exactness& wanted, double energyShare = 1e-4);
-    /// Before another solution for the same contacts and rows: it begins with the impulses of this one.
-    void GoOn();
 
     const ModelArray<Contact>& GetContacts() const { return contacts_; }
     ModelArray<Contact>& GetContacts() { return contacts_; }
@@ -152,8 +150,6 @@ protected:
     struct alignas(32) Block {
         Four rows[3] = {};
     };
-    /// What one direction of a contact or row says of an impulse of one along it.
-    double MeasureResponse(const Run& run, int direction = 0) const;
     /// Takes back what has been written since the last contact or row.
     void DropBlocks() { nbBlocks_ = nbRunBlocks_; }
     /// Finds y for the impulses as they are.
@@ -200,7 +196,9 @@ private:
     };
     void TakeUpContacts(std::size_t end);
     void LimitStart();
-    void Push(const Contact& contact);
+    /// Adds what impulses do to y: three of a contact, or one along a row.
+    void Push(const Run& run, const Four& impulse);
+    void Push(const Run& run, double impulse);
     void AddUpRows();
     bool FitsBeside(std::size_t first) const;
     void AddFour(std::size_t first);

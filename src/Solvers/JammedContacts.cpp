@@ -29,6 +29,9 @@ double BoundedImpulses::GetCalm() const {
 /// Mostly a few contacts have jammed: those that sweeps leave restless. They are solved for, and sweeps go on with all
 /// others, in turns. So it takes no longer in a large heap. Where more are restless than can be solved for, nothing has
 /// jammed: it would take more sweeps, and these have come near.
+///
+/// Where that is no help, all are solved for. Friction is left out only where it would throw the bodies: else what the
+/// sweeps have found is nearer.
 BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exactness& wanted) {
     const auto hasForceLaw = [](const Contact& contact) { return contact.isSpring || contact.law.Creeps(); };
     if (std::ranges::any_of(contacts_, hasForceLaw)) return eSettled;  // they always have a force
@@ -40,26 +43,16 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
         SweepBesideJam(wanted);
         if (!IsRestless(GetCalm())) return eSettled;
     }
-    drives_ = drives;
-    contacts_ = contacts;
-    AddUp();
-    if (drives_.size() + 4 * contacts_.size() > mostUnknowns) return eApproximate;
-    jammed_.assign(contacts_.size(), 1);
-    jammedDrives_.assign(drives_.size(), 1);
-    return SolveJam();
-}
-
-/// Solves for what has jammed; everything else goes on pushing as it does. Friction is left out only where it would
-/// throw the bodies: else what the sweeps have found is nearer.
-BoundedImpulses::Outcome BoundedImpulses::SolveJam() {
-    const ModelArray<Row> drives = drives_;
-    const ModelArray<Contact> contacts = contacts_;
     const auto goBack = [&](Outcome outcome) {
         drives_ = drives;
         contacts_ = contacts;
         AddUp();
         return outcome;
     };
+    goBack(eNothing);
+    if (drives_.size() + 4 * contacts_.size() > mostUnknowns) return eApproximate;
+    jammed_.assign(contacts_.size(), 1);
+    jammedDrives_.assign(drives_.size(), 1);
     const bool areSweepsSound = !DoContactsAddEnergy() && !IsRestless(MeasureScale());
     const bool hasSolution = SolveTogether(true, true);
     if (hasSolution && IsValid()) return eSettled;
@@ -123,7 +116,6 @@ void BoundedImpulses::SweepBesideJam(const MotionSettings::Exactness& wanted) {
         if (!jammed_[i]) continue;
         law.driveMass = law.normalMass = law.tangentMass = law.tangentMasses[0] = law.tangentMasses[1] = 0.0;
     }
-    GoOn();
     Impulses::Solve(wanted, 0.0);
     for (std::size_t i = 0; i < contacts_.size(); ++i)
         contacts_[i].law = laws[i];
@@ -264,10 +256,9 @@ bool BoundedImpulses::DoContactsAddEnergy() const {
     for (const Contact& contact : contacts_) {
         for (int k = 0; k < 3; ++k) {
             Four gain{};
-            for (int i = contact.run.firstBlock; i < contact.run.firstBlock + contact.run.nbBlocks; ++i) {
-                const std::size_t index = indices_[i];
-                if (index < nbBodyChanges_) gain += blocks_[i].rows[k] * GetChange(index);
-            }
+            VisitBlocks(contact.run, [&](std::size_t index, const Four(&rows)[3]) {
+                if (index < nbBodyChanges_) gain += rows[k] * GetChange(index);
+            });
             work += contact.impulse[k] * (contact.speed[k] + 0.5 * Sum(gain));
         }
         work -= contact.impulse[0] * std::max(contact.law.normal.partingSpeed, 0.0);
