@@ -2,7 +2,6 @@
 
 #include <Eigen/Cholesky>
 #include <algorithm>
-#include <limits>
 #include <numeric>
 
 #include "Model/VEQDynCollidable.h"
@@ -268,10 +267,12 @@ double BoundedImpulses::MeasureScale() const {
 }
 
 const Impulses& BoundedImpulses::KeepApart(std::span<const double> missing) {
+    constexpr double far = 1e3;  // times as far as what is missing: nobody comes that near
+    const double most = far * *std::ranges::max_element(missing);
     ways_.Begin(nbBodyChanges_);
     for (std::size_t i = 0; i < missing.size(); ++i) {
         Row& row = ways_.AddDriveOf(*this, contacts_[i].run);
-        row.speed = std::max(-missing[i], -std::numeric_limits<double>::max());
+        row.speed = std::min(-missing[i], most);
         row.upper = HUGE_VAL;
         row.softness = std::max(contacts_[i].normalResponse - row.response, 0.0);  // where it has no lever
     }
