@@ -72,7 +72,7 @@ private:
 
     void AddTie(int number, const std::string& meaning) {
         const TreeDynamics& dynamics = tree_.GetDynamics();
-        const bool isRedundant = dynamics.GetIndependentRows()[number] == 0;
+        const bool isRedundant = dynamics.GetRowChoice().roles[number] == TreeDynamics::eIsRedundant;
         Line line{isRedundant ? Line::eRedundantTie : Line::eTie, meaning, std::vector<double>(nbDof_),
                   -dynamics.GetMultipliers()[number]};
         for (const auto& [dof, derivative] : equations_.GetRows()[number].jacobian)

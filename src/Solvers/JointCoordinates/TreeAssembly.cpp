@@ -334,7 +334,8 @@ void VEQDynRRTree::GiveUp() {
 void VEQDynRRTree::CloseLoops(VEQDynRRDataForIntegrator& state) {
     dynamics_.SetState(state.positions, state.velocities);
     if (equations_.GetRows().empty()) return;
-    const double energy = PassDeadCentre(state);
+    const bool wasInDeadCentre = dynamics_.IsInDeadCentre();
+    if (wasInDeadCentre) dynamics_.WatchDeadCentres();
     constexpr int maxRounds = 8;
     const double open = dynamics_.GetLargestError(true);
     double error = open;
@@ -349,31 +350,15 @@ void VEQDynRRTree::CloseLoops(VEQDynRRDataForIntegrator& state) {
         state.positions = open_;
         dynamics_.SetState(state.positions, state.velocities);
     }
-    dynamics_.ChooseRows();
-    dynamics_.ProjectVelocities(state.velocities);
-    // Where the way bends that much, speeds are shared out anew, but none is lost.
-    const double left = energy > 0.0 ? dynamics_.MeasureEnergy(state.velocities) : 0.0;
-    if (left > 0.0) state.AddVelocities(std::sqrt(energy / left) - 1.0, state.velocities);
-}
-
-/// What moves through a dead centre keeps its speed there. It does not stop in it, but goes on until the rows tell
-/// again which way it goes. Returns the kinetic energy that it has; 0: it is elsewhere, or does not get away.
-double VEQDynRRTree::PassDeadCentre(VEQDynRRDataForIntegrator& state) {
-    constexpr double farthest = 100.0;  // times the news that are needed: who has not left it there never does
-    if (!dynamics_.IsInDeadCentre()) return 0.0;
-    dynamics_.FindRatesInLoops(state.velocities, work_);
-    const double fastest = state.FindFastest(work_), least = dynamics_.GetLeastNews();
-    if (!(fastest > 0.0)) return 0.0;
-    const double energy = dynamics_.MeasureEnergy(state.velocities);
-    const std::vector<double> start = state.positions;
-    for (double way = least; way < farthest * least; way *= 2.0) {
-        state.Move(way / fastest, work_);
-        dynamics_.SetState(state.positions, state.velocities);
-        if (!dynamics_.IsInDeadCentre()) return energy;
+    if (!dynamics_.IsInDeadCentre()) {
+        dynamics_.ChooseRows();
+        dynamics_.WatchDeadCentres();
     }
-    state.positions = start;
-    dynamics_.SetState(state.positions, state.velocities);
-    return 0.0;
+    // Beyond a dead centre speeds are shared out anew, but none is lost.
+    const double energy = wasInDeadCentre ? dynamics_.MeasureEnergy(state.velocities) : 0.0;
+    dynamics_.ProjectVelocities(state.velocities);
+    const double left = wasInDeadCentre ? dynamics_.MeasureEnergy(state.velocities) : 0.0;
+    if (left > 0.0) state.AddVelocities(std::sqrt(energy / left) - 1.0, state.velocities);
 }
 
 /// Rows that count elsewhere follow from the others in a singular position. Who begins in one knows it afterwards.

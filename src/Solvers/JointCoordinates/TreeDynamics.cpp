@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "Solvers/BodyValues.h"
@@ -57,7 +58,10 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
         }
     }
     multipliers_.resize(errors_.size());
-    isChosen_.assign(errors_.size(), 1);
+    wanted_ = shares_ = multipliers_;
+    velocities_.resize(biasForces_.size());
+    aside_ = velocities_;
+    choice_.roles.assign(errors_.size(), eCounts);
     FindFlexibleLinks();
     AddLinks();
     list_ = VEQDynEvaluationList(roots);
@@ -101,8 +105,7 @@ void TreeDynamics::SetState(const std::vector<double>& positions, const std::vec
     Weigh();
     if (errors_.empty()) return;
     if (HaveRowsChanged()) return ChooseRows();
-    ReadRows(false);
-    rows_.Factorize(leastNews * leastNews);
+    FactorizeRows();
 }
 
 /// On its way along a curve a point is held across other axes from time to time. Then other rows are redundant.
@@ -125,10 +128,88 @@ void TreeDynamics::ChooseRows(bool isChanged) {
     const double least = std::max({std::min(10.0 * GetLargestError(), 1e-4), leastOfModes, leastNews});
     rows_.Choose(least * least, isChanged ? 0 : usualRank_, misfit * misfit);
     usualRank_ = rows_.GetRank();
-    for (std::size_t j = 0; j < isChosen_.size(); ++j)
-        isChosen_[j] = rows_.Counts(j) ? 1 : 0;
+    for (std::size_t j = 0; j < choice_.roles.size(); ++j)
+        choice_.roles[j] = rows_.Counts(j) ? eCounts : eIsRedundant;
+    FactorizeRows();
+}
+
+void TreeDynamics::FactorizeRows() {
     ReadRows(false);
     rows_.Factorize(leastNews * leastNews);
+}
+
+void TreeDynamics::WatchDeadCentres() {
+    constexpr double weak = 0.2;   // lever; longer ones are found far from it alone
+    if (!guides_.empty()) return;  // places on curves stand still where the mechanism goes on
+    WeighRows();
+    const bool isInDeadCentre = IsInDeadCentre();
+    choice_.time = HUGE_VAL;
+    if (isInDeadCentre) {
+        std::ranges::replace(choice_.roles, eIsMisled, eCounts);
+        FactorizeRows();
+    }
+    for (std::size_t j = 0; j < choice_.roles.size(); ++j) {
+        if (choice_.roles[j] == eCounts && rows_.GetNews(j) * weights_[j] * weights_[j] < weak * weak &&
+            IsMisled(j, isInDeadCentre))
+            choice_.roles[j] = eIsMisled;
+    }
+    if (IsInDeadCentre()) FactorizeRows();
+}
+
+/// With those that it depends on, a weak row asks for f = 0. In the dead centre the slope of f is nothing. From how it
+/// changes follows where that is, and how far aside the motion passes it: as far as the rods misfit.
+bool TreeDynamics::IsMisled(std::size_t row, bool isInDeadCentre) {
+    constexpr double ahead = 0.03;       // angle between the motion and the dead centre from which on it counts
+    constexpr double near = 0.1;         // share of the way from there that closes the loop
+    constexpr double straight = 0.3;     // the same of a motion that may pass it, in place of going round it
+    constexpr double mostMisfit = 3e-4;  // of a model, as a share of its size
+    constexpr double farthest = 0.2;     // radians, or share of the size, that it still is away
+    constexpr double slight = 0.1;       // share of the speed that loads change until then
+    for (std::size_t i = 0; i < velocities_.size(); ++i)
+        velocities_[i] = equations_.velocities[i]->GetResult();
+    aside_.assign(velocities_.size(), 0.0);
+    shares_.assign(errors_.size(), 0.0);
+    shares_[row] = 1.0;  // in f, and the motion that changes f alone
+    rows_.Solve(shares_.data(), aside_.data());
+    tree_.FindRates(aside_.data());
+    const double speed = std::sqrt(2.0 * MeasureEnergy(velocities_)), size = std::sqrt(shares_[row]);
+    for (double& rate : aside_)
+        rate *= speed / size;  // as fast as the mechanism moves
+    const auto measureBend = [&](double factor) {
+        for (std::size_t i = 0; i < velocities_.size(); ++i)
+            equations_.velocities[i]->SetResult(velocities_[i] + factor * aside_[i]);
+        list_.Update();
+        return std::inner_product(shares_.begin(), shares_.end(), rowBiases_.begin(), 0.0, std::plus(),
+                                  [](double share, const double* bias) { return share * *bias; });
+    };
+    // Of f: how the slopes aside and along the motion change, the slopes, and what loads press on it
+    const double there = measureBend(1.0), back = measureBend(-1.0), bend = measureBend(0.0), slope = speed * size;
+    const double turn = 0.25 * (there - back), turnAside = 0.5 * (there + back) - bend;
+    double slopeAlong = 0.0, load = 0.0, length = 0.0, fastest = 0.0;
+    for (const Entry& entry : jacobian_) {
+        slopeAlong += shares_[entry.row] * *entry.value * velocities_[entry.dof];
+        load += multipliers_[entry.row] * *entry.value * aside_[entry.dof];
+        fastest = std::max(fastest, std::abs(velocities_[entry.dof]) * reaches_[entry.dof] / equations_.GetReach());
+    }
+    double error = 0.0;
+    for (std::size_t j = 0; j < errors_.size(); ++j) {
+        length += std::abs(shares_[j]) * GetUnit(j);
+        error += shares_[j] * *errors_[j];
+    }
+    const double time = -slope / turn;
+    const double angle = std::abs(slope * bend - slopeAlong * turn) / (slope * std::hypot(turn, bend));
+    const bool isStraight = std::abs(bend) < straight * std::abs(turn);  // a rope that is taut between posts would open
+    if (!(speed > 0.0) || !(std::abs(error) < mostMisfit * length) || !(fastest * std::abs(time) < farthest))
+        return false;
+    const bool isMisled =
+        isInDeadCentre ? time > 0.0 || std::abs(slopeAlong) > straight * slope ||
+                             std::abs(error) * std::hypot(turn, turnAside) > near * slope * slope
+                       : isStraight && std::abs(bend * turnAside) < near * turn * turn &&
+                             angle * std::hypot(turn, turnAside) > (time > 0.0 ? ahead : straight) * std::abs(turn) &&
+                             0.5 * angle * slope * std::abs(time) < mostMisfit * length &&
+                             std::abs(load * time) < slight * speed * speed;
+    if (isMisled) choice_.time = std::min(choice_.time, time > 0.0 ? 2.0 * time : -time);  // as far beyond as before it
+    return isMisled;
 }
 
 /// Whatever the unit of length is.
@@ -247,7 +328,7 @@ void TreeDynamics::ReadRows(bool areWeighed) {
     auto entry = jacobian_.begin();
     for (int j = 0; j < std::ssize(errors_); ++j) {
         column_.assign(biasForces_.size(), 0.0);
-        const bool isRead = (areWeighed || isChosen_[j] != 0) && (isIdle_.empty() || !isIdle_[j]);
+        const bool isRead = (areWeighed || choice_.roles[j] == eCounts) && (isIdle_.empty() || !isIdle_[j]);
         for (; entry != jacobian_.end() && entry->row == j; ++entry) {
             // A row that holds what is held anyway has nothing but rounding errors, and must not be taken for one that
             // counts.
@@ -324,15 +405,6 @@ void TreeDynamics::ComputeResponse(std::vector<double>& forces) const {
     if (MeasureSquare(forces) < rounding * size) std::ranges::fill(forces, 0.0);  // held by the loops
 }
 
-bool TreeDynamics::IsInDeadCentre() const {
-    if (!guides_.empty()) return false;  // places on curves stand still where the mechanism goes on
-    const double least = GetLeastNews();
-    for (int j = 0; j < std::ssize(isChosen_); ++j) {
-        if (isChosen_[j] != 0 && rows_.GetNews(j) < least * least) return true;
-    }
-    return false;
-}
-
 int TreeDynamics::GetNbFreeDofs() const {
     if (flexibleLinks_.empty()) return GetNbDofs() - rows_.GetRank();
     LoopRows ofJoints;
@@ -356,9 +428,8 @@ int TreeDynamics::GetNbFreeDofs() const {
 double TreeDynamics::GetLargestError(bool ofIndependentRows) const {
     double largest = 0.0;
     for (std::size_t j = 0; j < errors_.size(); ++j) {
-        if (ofIndependentRows && isChosen_[j] == 0) continue;
-        const double unit = j < isPoint_.size() && isPoint_[j] ? equations_.GetReach() : 1.0;
-        if (isIdle_.empty() || !isIdle_[j]) largest = std::max(largest, std::abs(*errors_[j]) / unit);
+        if (ofIndependentRows && choice_.roles[j] != eCounts) continue;
+        if (isIdle_.empty() || !isIdle_[j]) largest = std::max(largest, std::abs(*errors_[j]) / GetUnit(j));
     }
     return largest;
 }
@@ -371,20 +442,14 @@ void TreeDynamics::ComputeClosing(std::vector<double>& displacement) {
 void TreeDynamics::CompleteClosing(std::vector<double>& displacement) {
     if (errors_.empty()) return;
     for (std::size_t j = 0; j < errors_.size(); ++j)
-        multipliers_[j] = -*errors_[j];
+        wanted_[j] = -*errors_[j];
     AddSmallestChange(displacement);
 }
 
 void TreeDynamics::ProjectVelocities(std::vector<double>& velocities) {
     if (errors_.empty()) return;
-    std::ranges::fill(multipliers_, 0.0);
+    std::ranges::fill(wanted_, 0.0);
     AddSmallestChange(velocities);
-}
-
-void TreeDynamics::FindRatesInLoops(const std::vector<double>& velocities, std::vector<double>& rates) const {
-    rates.assign(velocities.size(), 0.0);
-    for (const Entry& entry : jacobian_)
-        rates[entry.dof] = velocities[entry.dof];
 }
 
 double TreeDynamics::MeasureEnergy(const std::vector<double>& velocities) {
@@ -414,13 +479,13 @@ void TreeDynamics::ImposeRates(const WantedRates& wanted, std::vector<double>& v
         velocities[i] += change[i];
 }
 
-/// That gives the rows the rates in `multipliers_`. The change alone goes through the factor, so that rates that are
+/// That gives the rows the rates in `wanted_`. The change alone goes through the factor, so that rates that are
 /// right stay as they are to the last digit.
 void TreeDynamics::AddSmallestChange(std::vector<double>& rates) {
     for (const Entry& entry : jacobian_)
-        multipliers_[entry.row] -= *entry.value * rates[entry.dof];
+        wanted_[entry.row] -= *entry.value * rates[entry.dof];
     change_.assign(rates.size(), 0.0);
-    rows_.Solve(multipliers_.data(), change_.data());
+    rows_.Solve(wanted_.data(), change_.data());
     tree_.FindRates(change_.data());
     for (std::size_t i = 0; i < change_.size(); ++i)
         rates[i] += change_[i];

@@ -41,14 +41,24 @@ public:
     /// because of that are redundant, too. What has counted before goes on to do so, however near a mechanism comes to
     /// a singular position, unless it was changed from outside.
     void ChooseRows(bool isChanged = false);
-    /// What was found: 1 for each row that counts, 0 for the redundant ones. Takes effect with the next state.
-    const std::vector<int>& GetIndependentRows() const { return isChosen_; }
-    void SetIndependentRows(const std::vector<int>& rows) {
-        isChosen_ = rows;
-        usualRank_ = static_cast<int>(std::ranges::count(rows, 1));
+    /// What was found, for each row: redundant ones do not count, nor those that tell a wrong way near a dead centre.
+    enum RowRole { eIsRedundant, eCounts, eIsMisled };
+    struct RowChoice {
+        std::vector<int> roles;
+        double time = HUGE_VAL;  // for which it holds, about
+    };
+    const RowChoice& GetRowChoice() const { return choice_; }
+    /// Takes effect with the next state.
+    void SetRowChoice(const RowChoice& choice) {
+        choice_ = choice;
+        usualRank_ = GetNbIndependentRows();
         guidedComponents_.clear();
         factorizedPositions_.clear();
     }
+    /// In a dead centre the rows of a loop do not tell which way it goes on, and where its rods do not quite fit, they
+    /// tell a wrong one. From the next state on it goes on as it moves, until it is beyond.
+    void WatchDeadCentres();
+    bool IsInDeadCentre() const { return std::ranges::count(choice_.roles, eIsMisled) > 0; }
     /// For the state that was set, under loads on the bodies (world axes, about the centres of mass).
     void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations);
     const std::vector<double>& GetMultipliers() const { return multipliers_; }
@@ -67,20 +77,13 @@ public:
     /// coordinates in which the mass matrix is one: the product of two responses is what either does along the other.
     void ComputeResponse(std::vector<double>& forces) const;
 
-    /// Whether rows that count elsewhere follow from others there, or nearly: then they do not tell which way the
-    /// mechanism goes on.
-    bool IsInDeadCentre() const;
-    /// What rows have to say besides others, as a share, to tell the way. Where that is x, loops that are closed but
-    /// for rounding leave the mechanism off by rounding / x, and turn what the rows say by rounding / x².
-    double GetLeastNews() const {
-        constexpr double mostTurn = 0.01;
-        return std::sqrt(rounding_ / mostTurn);
-    }
     int GetNbDofs() const { return biasForces_.size(); }
     /// That are read for every state: the time which it takes grows with them.
     int GetNbFunctions() const { return list_.GetNbFunctions(); }
-    /// How many rows count.
-    int GetNbIndependentRows() const { return rows_.GetRank(); }
+    /// How many rows count, or would beside a dead centre.
+    int GetNbIndependentRows() const {
+        return static_cast<int>(choice_.roles.size() - std::ranges::count(choice_.roles, eIsRedundant));
+    }
     /// Degrees of freedom that the rows leave, as the mechanism stands; modes are none.
     int GetNbFreeDofs() const;
 
@@ -95,8 +98,6 @@ public:
     void CompleteClosing(std::vector<double>& displacement);
     /// Changes the velocities as little as possible so that the rows hold.
     void ProjectVelocities(std::vector<double>& velocities);
-    /// Those of them that change anything in the loops; the others are zero.
-    void FindRatesInLoops(const std::vector<double>& velocities, std::vector<double>& rates) const;
     /// The kinetic energy that belongs to them.
     double MeasureEnergy(const std::vector<double>& velocities);
     /// Sums of the velocities, each times its factor, that are to have a value.
@@ -152,6 +153,12 @@ private:
         const double* value;
     };
     void WeighRows();
+    void FactorizeRows();
+    bool IsMisled(std::size_t row, bool isInDeadCentre);
+    /// In which the error of a row counts.
+    double GetUnit(std::size_t row) const {
+        return row < isPoint_.size() && isPoint_[row] ? equations_.GetReach() : 1.0;
+    }
     double MeasureEntry(const Entry& entry) const;
     bool HaveRowsChanged();
     void AddSmallestChange(std::vector<double>& rates);
@@ -213,10 +220,12 @@ private:
     std::vector<LinkTree::Resistance> resistances_;  // of the degrees of freedom
     UnitInertia unitInertia_;
     double rounding_ = 1e-12;
-    LoopRows rows_;              // in the changes of the tree
-    std::vector<int> isChosen_;  // of the rows: 1, or 0 for a redundant one
-    int usualRank_ = 0;          // how many were found; 0: not known
+    LoopRows rows_;  // in the changes of the tree
+    RowChoice choice_;
+    int usualRank_ = 0;  // how many were found; 0: not known
     std::vector<double> column_;
     std::vector<double> change_;
     std::vector<double> multipliers_;
+    std::vector<double> wanted_;                       // rates of the rows, work space
+    std::vector<double> velocities_, shares_, aside_;  // work space
 };

@@ -117,7 +117,8 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     const auto takeBack = [&] {
         for (std::size_t i = 0; i < trees_.size(); ++i) {
             if (i == beginnings.size()) beginnings.push_back(trees_[i]->GetBeginning());
-            trees_[i]->TakeBack(beginnings[i]);
+            trees_[i]->SetBeginning(beginnings[i]);
+            trees_[i]->TakeBack();
         }
         timeLeft = solver_.GetTimeLeftInSubstep();
         status = 0;
@@ -127,7 +128,7 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     const bool areSlowed = balance_.Keep(island, others, step, advance, takeBack);
     boundedForces_.pushesAtOnce = false;
     for (std::size_t i = 0; i < beginnings.size(); ++i)
-        trees_[i]->SetBeginning(std::move(beginnings[i]));
+        trees_[i]->SetBeginning(beginnings[i]);
     for (VEQDynRRTree* tree : trees_) {
         if (areSlowed && tree->IsActive()) tree->FollowSpeeds();
     }

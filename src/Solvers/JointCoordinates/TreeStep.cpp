@@ -31,7 +31,7 @@ TreeStep::TreeStep(VEQDynRRTree& tree)
       dynamics_(tree.dynamics_),
       layout_(tree.layout_),
       state_(tree.state_),
-      previous_(tree.previous_),
+      previous_(tree.previous_.state),
       integrator_(tree.integrator_),
       exactIntegration_(tree.exactIntegration_),
       hasModes_(tree.hasModes_),
@@ -494,8 +494,9 @@ void TreeStep::LookAhead() {
     dynamics_.SetTimeOfPushes(0.0);
     integrator_.Predict(method_, step_, GetAccelerations(), expected_);
     if (isTouched) dynamics_.SetTimeOfPushes(step_);
+    dynamics_.SetRowChoice(tree_.previous_.rows);
     dynamics_.SetState(state_.positions, state_.velocities);
-    if (integrator_.closeLoops) dynamics_.ChooseRows();
+    if (!dynamics_.IsInDeadCentre()) dynamics_.ChooseRows();
 }
 
 /// A blow meets the mechanism as it moves now. What presses on it counts as well, so that it can come to rest.

@@ -47,6 +47,7 @@ VEQDynRRTree::VEQDynRRTree(VEQDynRef<VEQDynFunctionFactory> functions, const Tre
     state_.layout = &layout_;
     if (!equations_.GetRows().empty()) {
         integrator_.closeLoops = [this](VEQDynRRDataForIntegrator& state) { CloseLoops(state); };
+        integrator_.getLongestPart = [this] { return dynamics_.GetRowChoice().time; };
         exactIntegration_.closeLoops = integrator_.closeLoops;
     }
     step_ = std::make_unique<TreeStep>(*this);
@@ -88,14 +89,16 @@ void VEQDynRRTree::Rest(double h) {
 }
 
 void VEQDynRRTree::Keep() {
-    previous_ = state_;
-    previousTension_ = tension_;
+    previous_.state = state_;
+    previous_.tension = tension_;
+    previous_.rows = dynamics_.GetRowChoice();
     exactIntegration_.Keep();
 }
 
 void VEQDynRRTree::TakeBack() {
-    state_ = previous_;
-    tension_ = previousTension_;
+    state_ = previous_.state;
+    tension_ = previous_.tension;
+    dynamics_.SetRowChoice(previous_.rows);
     exactIntegration_.TakeBack();
     integrator_.ForgetHistory();
     if (hasGivenUp_) return;  // its bodies stand where the host has left them
@@ -108,7 +111,7 @@ void VEQDynRRTree::TakeBack() {
 void VEQDynRRTree::CountTurns(double h) {
     constexpr double slight = 1.0;
     const auto& links = equations_.GetParts().links;
-    if (previous_.MeasureTurn(h, state_) < slight) {
+    if (previous_.state.MeasureTurn(h, state_) < slight) {
         for (std::size_t i = 0; i < links.size(); ++i) {
             if (!links[i].isPart) links[i].body->CountTurn(h * written_[i].velocity.angular);
         }
@@ -118,8 +121,8 @@ void VEQDynRRTree::CountTurns(double h) {
     for (const CoordinateRun& run : layout_) {
         for (int i = 0; i < run.count; ++i) {
             const int v = run.velocity + i, q = run.position + i;
-            write(v, run.isQuaternion ? 0.5 * h * (previous_.velocities[v] + state_.velocities[v])
-                                      : state_.positions[q] - previous_.positions[q]);
+            write(v, run.isQuaternion ? 0.5 * h * (previous_.state.velocities[v] + state_.velocities[v])
+                                      : state_.positions[q] - previous_.state.positions[q]);
         }
     }
     for (std::size_t i = 0; i < links.size(); ++i) {
@@ -132,7 +135,7 @@ void VEQDynRRTree::CountTurns(double h) {
 void VEQDynRRTree::MoveAside() {
     constexpr double angle = 0.1, share = 0.05;  // radians, and of the mechanism's size
     constexpr double closed = 1e-9;
-    previous_ = state_;
+    Keep();
     std::vector<double> way(state_.velocities.size(), share * MeasureSize());
     for (const CoordinateRun& run : layout_) {
         if (run.turns) std::fill_n(way.begin() + run.velocity, run.count, angle);
@@ -142,7 +145,7 @@ void VEQDynRRTree::MoveAside() {
     dynamics_.SetState(state_.positions, state_.velocities);
     dynamics_.ProjectVelocities(way);
     for (double length = 1.0; length > 0.01; length *= 0.5) {
-        state_ = previous_;
+        state_ = previous_.state;
         state_.Move(length, way);
         CloseLoops(state_);
         if (dynamics_.GetLargestError() < closed) break;

@@ -251,6 +251,7 @@ bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& a
             return false;
         }
         if (--nbPartsLeft_ < 0) return false;
+        if (getLongestPart) part = std::min(part, getLongestPart());
         part = std::min(std::max(part, smallest), h - done);
         start_ = state;
         RunStages(dormandPrince, part, accelerationsOf, state, hasFirstStage);

@@ -63,6 +63,8 @@ public:
     double tolerance = 1e-7;  // of a position in its unit in a step, for the method that divides the step by itself
     /// Takes away what errors loops have gathered, between the parts of a step; null: there are no loops.
     std::function<void(State& state)> closeLoops;
+    /// For how long they may go on from there without that; null likewise.
+    std::function<double()> getLongestPart;
 
 private:
     const Values& Subtract(const Values& to, const Values& from);

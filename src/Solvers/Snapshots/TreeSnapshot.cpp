@@ -29,7 +29,7 @@ Tables DescribeTree(const TreeParts& parts, const ModelObjects& objects) {
 
 void VEQDynRRTree::Store(const ModelObjects& objects, VEQDynIslandDataModel& island) const {
     island.indexTables = DescribeTree(equations_.GetParts(), objects);
-    island.matrixProblem1.tables[0] = dynamics_.GetIndependentRows();
+    island.matrixProblem1.tables[0] = dynamics_.GetRowChoice().roles;
     island.matrixProblem1.numbers[0] = equations_.GetNbVelocities();
     island.matrixProblem1.numbers[1] = equations_.GetRows().size();
 
@@ -92,16 +92,17 @@ bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel
 void VEQDynRRTree::Restore(const VEQDynIslandDataModel& island) {
     state_ = island.integrator.state;
     state_.layout = &layout_;
-    previous_ = state_;
-    tension_ = previousTension_ = island.tension;
+    tension_ = island.tension;
     VEQDynTimeIntegrator::Memory steps = island.steps;
     steps.former.layout = &layout_;
     integrator_.SetMemory(steps);
-    dynamics_.SetIndependentRows(island.matrixProblem1.tables[0]);
+    dynamics_.SetRowChoice({island.matrixProblem1.tables[0]});
     dynamics_.SetState(state_.positions, state_.velocities);
+    if (dynamics_.IsInDeadCentre()) dynamics_.WatchDeadCentres();
     MechanismIntegration::Memory exactSteps = island.exactSteps;
     exactSteps.left.layout = &layout_;
     exactIntegration_.Restore(exactSteps, island.dae);
+    Keep();
 
     // The bodies are where the last step has left them, to the last digit.
     for (std::size_t i = 0; i < equations_.GetLinks().size(); ++i) {

@@ -186,16 +186,17 @@ TEST(Mechanisms, AHeavyLoadHangsOnARopeBetweenPosts) {
 TEST(Mechanisms, AParallelogramTurnsOnThroughItsDeadCentres) {
     std::mt19937 random(1);
     const auto draw = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };
-    for (int i = 0; i < 30; ++i) {
+    for (int i = 0; i < 60; ++i) {
+        const bool inJointCoordinates = i >= 30;
         const double step = i % 2 == 0 ? 1e-3 : 0.01, radius = draw(0.2, 0.5), speed = draw(2, 8),
                      start = draw(0.3, 1.3);
         Scene scene({.gravity = {}, .step = step});
+        if (inJointCoordinates) scene.solver->EnableRRMode();
         TYVDynRigidBody* ground = scene.Rod(1.0, {});
         ground->SetFixed(true);
         const Vector crank = radius * Vector{std::cos(start), 0, std::sin(start)}, base{draw(0.8, 1.2), 0, 0},
                      velocity = speed * Vector{crank.z, 0, -crank.x};
-        // In joint coordinates loops are followed as exactly as they have been given.
-        const double rounding = i % 3 == 0 || std::getenv("IN_JOINT_COORDINATES") ? 0.0 : 1e-5;
+        const double rounding = i % 3 == 0 ? 0.0 : 1e-5;
         const auto hinge = [&](TYVDynRigidBody* a, TYVDynRigidBody* b, const Vector& at) {
             scene.Hinge(a, b, at + rounding * Vector{draw(-1, 1), 0, draw(-1, 1)}, {0, 1, 0});
         };
@@ -487,7 +488,10 @@ TEST(Mechanisms, StandSlightlyWrongDrawings) {
         for (int i = 0; i < 12; ++i) {
             const bool inJointCoordinates = i % 2 == 1, isBall = i / 4 == 1, hasPin = i / 4 == 2;
             const double step = i / 2 % 2 == 0 ? 0.01 : 0.001, x = 2.0 * half - overlap;
-            SCOPED_TRACE(testing::Message() << overlap << (isBall ? ", ball" : hasPin ? ", hinges" : ", hinge")
+            SCOPED_TRACE(testing::Message() << overlap
+                                            << (isBall   ? ", ball"
+                                                : hasPin ? ", hinges"
+                                                         : ", hinge")
                                             << (inJointCoordinates ? ", joint coordinates" : "") << ", step " << step);
             Scene scene({.step = step});
             if (inJointCoordinates) scene.solver->EnableRRMode();
