@@ -74,9 +74,8 @@ public:
             return latest;
         areHeld_ = touch == 0.0 && wayOfA_.GetEnd() == 1.0 && wayOfB_.GetEnd() == 1.0;
         const double atTouch = MeasureDepth(touch);
-        if (areThrown_) {
-            if (SlideOn(touch)) return latest;
-        } else if (areHeld_ && std::isfinite(atTouch)) {
+        if (!areDriven_ && SlideOn(touch)) return latest;
+        if (!areThrown_ && areHeld_ && std::isfinite(atTouch)) {
             slack_ = GetDeepest();
             if (!(slack_ > 0.0)) slack_ = meeting * size_;  // a point sinks in as deep as it wants
         }
@@ -181,7 +180,7 @@ private:
     bool SlideOn(double touch) const {
         if (found_.empty() || !a_.GetShape()->IsConvex() || !b_.GetShape()->IsConvex()) return false;
         const VEQDynCDContact& deepest = *std::ranges::max_element(found_, {}, &VEQDynCDContact::depth);
-        const double room = GetPassable() - deepest.depth;
+        const double room = (areThrown_ ? GetPassable() : GetHalfThickness()) - deepest.depth;
         return room > 0.0 && FindFreeTime({room, deepest.normal, true}, touch) == 1.0 - touch;
     }
 

@@ -369,6 +369,30 @@ TEST(Passing, ChainsAreNotThrownThroughThinWalls) {
     }
 }
 
+/// A cart on balls goes farther in a step than these are thick. As it passes nothing, no step is tried twice.
+TEST(Passing, CartsRollOnTheGroundInWholeSteps) {
+    constexpr double step = 0.02, speed = 10.0, radius = 0.1;
+    constexpr int nbSteps = 50;
+    Scene scene({.friction = 0.5, .step = step});
+    scene.Floor();
+    std::vector<TYVDynRigidBody*> parts = {scene.Box({1, 0.4, 0.1}, 500.0, {0, 0, 0.3})};
+    for (const Vector wheel :
+         {Vector{-0.8, -0.6, radius}, {-0.8, 0.6, radius}, {0.8, -0.6, radius}, {0.8, 0.6, radius}}) {
+        parts.push_back(scene.Ball(radius, 10.0, wheel));
+        scene.Hinge(parts[0], parts.back(), wheel, {0, 1, 0});
+    }
+    for (TYVDynRigidBody* part : parts) {
+        part->SetLinearDamping(0.0);
+        part->SetAngularDamping(0.0);
+        scene.SetVelocity(part, {speed, 0, 0}, {0, part == parts[0] ? 0.0 : speed / radius, 0});
+    }
+    scene.Run(nbSteps * step);
+    unsigned jacobians, residuals, trials, withContacts;
+    scene.solver->GetCounters(jacobians, residuals, trials, withContacts);
+    EXPECT_LE(trials, nbSteps + 2u);
+    EXPECT_NEAR(scene.Position(parts[0]).x, speed * nbSteps * step, 0.1);
+}
+
 /// Whoever slides, rolls or flies along something for metres in a step is not held up by it.
 TEST(Passing, NothingHoldsUpWhatGoesAlongIt) {
     enum Ground { ePlane, eSlab, eTiles, eTerrain, eCorner, eNeighbour };
