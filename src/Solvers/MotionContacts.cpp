@@ -162,8 +162,10 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
     if (contactsAcrossGaps_.empty()) return;
     for (const VEQDynRef<VEQDynCollision>& contact : contactsAcrossGaps_)
         contact->HoldAcrossGap();
-    currentContacts_.insert(currentContacts_.end(), contactsAcrossGaps_.begin(), contactsAcrossGaps_.end());
-    std::ranges::stable_sort(currentContacts_, IsBefore);
+    const auto first =
+        currentContacts_.insert(currentContacts_.end(), contactsAcrossGaps_.begin(), contactsAcrossGaps_.end());
+    std::ranges::stable_sort(first, currentContacts_.end(), IsBefore);
+    std::ranges::inplace_merge(currentContacts_, first, IsBefore);
 }
 
 VEQDynCollisionList VEQDynMotionSolverImp::GetContactsAcrossGaps() const {
