@@ -460,11 +460,16 @@ void AppliedLoads::AddBeam(VEQDynBeam& beam) {
     const Hold a = GetHold(beam.GetForceA()), b = GetHold(beam.GetForceB());
     const auto toA = Transpose(a.axes);
     const Vector way = b.position - a.position, offset = toA * way;
-    RealPtr angles[3];
-    ExportAngles(toA * b.axes, angles);
+    // The turn as a vector
+    const auto q = ExportToQuaternion(toA * b.axes);
+    const RealPtr sine2 = q[1] * q[1] + q[2] * q[2] + q[3] * q[3];
+    constexpr double slight = 1e-4;
+    const RealPtr sine = sqrt(max(sine2, Constant(factory_, slight)));
+    const RealPtr factor =
+        IfThenElse(sine2 < slight, 2.0 + sine2 * (1.0 / 3.0 + 3.0 / 20.0 * sine2), 2.0 * atan2(sine, q[0]) / sine);
     const Vector velocity = toA * (b.velocity - a.velocity - (a.spin ^ way)), spin = toA * (b.spin - a.spin);
     const RealPtr displacement[] = {
-        offset[0] - Constant(factory_, beam.length), offset[1], offset[2], angles[0], angles[1], angles[2]};
+        offset[0] - Constant(factory_, beam.length), offset[1], offset[2], factor * q[1], factor * q[2], factor * q[3]};
     const RealPtr rates[] = {velocity[0], velocity[1], velocity[2], spin[0], spin[1], spin[2]};
     const RealPtr share = GetElasticShare(beam);
     // On A, about frame B.

@@ -262,6 +262,39 @@ TEST(Beam, MakesABridgeOfPlatesThatBearsALoad) {
     }
 }
 
+/// A strip that is too weak for its weight lets it swing from a wall to below where it hangs. It bends alike in every
+/// direction, and gives back no more than it has taken.
+TEST(Beam, AWeightHangsOnASoftStripWhicheverWayItBends) {
+    for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_DOPRI45, TYVDyn_DASSL}) {
+        for (const bool isInJointCoordinates : {false, true}) {
+            if (!isInJointCoordinates && type != TYVDyn_Symplectic_Euler) continue;
+            Vector ends[2];
+            for (const int down : {1, 2}) {
+                Scene scene({.gravity = down == 1 ? Vector{0, -9.81, 0} : Vector{0, 0, -9.81}, .step = 0.002});
+                if (isInJointCoordinates) scene.solver->EnableRRMode();
+                scene.solver->SetIntegratorType(type);
+                TYVDynRigidBody *wall = scene.Rod(1.0, {-0.5, 0, 0}), *weight = scene.Ball(0.05, 1.0, {0.5, 0, 0});
+                wall->SetFixed(true);
+                weight->SetAutoSleep(false);
+                TYVDynBeam* strip = scene.Keep(scene.Factory()->CreateBeam(wall, weight));
+                strip->SetPointA(0, 0, 0);
+                strip->SetPointB(0.5, 0, 0);
+                strip->SetLength(0.5);
+                const double moments[] = {2e-9, 1e-9, 1e-9};
+                strip->SetSectionProperties(1e-5, 1e9, 0.3, moments, 0.05);
+                scene.solver->AddSpring(strip);
+                for (int i = 0; i < 2000; ++i) {
+                    ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done) << type;
+                    ASSERT_LT(scene.Energy(weight), 0.01) << type;
+                }
+                const Vector at = scene.Position(weight);
+                ends[down - 1] = {at.x, down == 1 ? at.y : at.z, down == 1 ? at.z : at.y};
+            }
+            EXPECT_LT((ends[0] - ends[1]).Norm(), 1e-6) << type;
+        }
+    }
+}
+
 TEST(DofSpring, PullsItsJointToTheRestValue) {
     for (Case c : cases) {
         for (const bool turns : {false, true}) {

@@ -1,6 +1,7 @@
 #include "Joint/Springs/VEQDynBeam.h"
 
 #include <algorithm>
+#include <cmath>
 
 /// The whole load is elastic: where the solver finds it, nothing else is left.
 void VEQDynBeam::ComputeForces() {
@@ -12,6 +13,8 @@ void VEQDynBeam::ComputeForces() {
     }
 }
 
+/// Turns count as a vector, which bends as far in any direction. Angles about x, y and z do not: about y they lose the
+/// other two at a right angle, and there a weight that hangs on a beam would be thrown about.
 VEQDynElasticLaw VEQDynBeam::ComputeLaw() const {
     const VEQTYVTransformation a = GetForceA().GetApplicationNode()->GetTransformation();
     const VEQTYVTransformation b = GetForceB().GetApplicationNode()->GetTransformation();
@@ -21,11 +24,11 @@ VEQDynElasticLaw VEQDynBeam::ComputeLaw() const {
     const VEQTYVTransformation relative = a.Inverse() * b;
     VEQTYVQuaternion turn;
     turn.ImportMatrix(relative.GetMatrix());
-    double angles[3];
-    turn.ExportAngles(angles);
+    const VEQTYV3Vector direction = turn.GetVectorPart();
+    const double sine = direction.Norm(), factor = sine > 0.0 ? 2.0 * std::atan2(sine, turn.w) / sine : 2.0;
     for (int i = 0; i < 3; ++i) {
         law.displacement[i] = relative.GetVector()[i];
-        law.displacement[3 + i] = angles[i];
+        law.displacement[3 + i] = factor * direction[i];
     }
     law.displacement[0] -= length;
     std::copy_n(stiffness, 36, law.stiffness);
@@ -57,7 +60,14 @@ std::optional<VEQDynForceElement::Output> VEQDynBeam::ComputeOutput(TYVDynOutput
     if (id == O_BeamLength) return Output{law.displacement[0] + length, 1};
     const int group = (id - O_BeamTranslation_TX) / 6, i = (id - O_BeamTranslation_TX) % 6;
     const int lengths = i < 3 ? 1 : 0;
-    if (group == 0) return Output{law.displacement[i], lengths};
+    if (group == 0 && i < 3) return Output{law.displacement[i], lengths};
+    if (group == 0) {
+        VEQTYVQuaternion turn;
+        turn.ImportMatrix(law.axes.Transpose() * GetForceB().GetApplicationNode()->GetTransformation().GetMatrix());
+        double angles[3];
+        turn.ExportAngles(angles);
+        return Output{angles[i - 3], lengths};
+    }
     if (group == 1) {
         const VEQTYV3Vector velocity =
             i < 3 ? GetBodyB().GetPointVelocity(law.point) - GetBodyA().GetPointVelocity(law.point)
