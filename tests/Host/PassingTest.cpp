@@ -369,13 +369,14 @@ TEST(Passing, ChainsAreNotThrownThroughThinWalls) {
     }
 }
 
-/// A cart on balls goes farther in a step than these are thick. As it passes nothing, no step is tried twice.
+/// A cart goes farther in a step than it is thick, and its wheels reach into it. As it passes nothing, no step is tried
+/// twice.
 TEST(Passing, CartsRollOnTheGroundInWholeSteps) {
-    constexpr double step = 0.02, speed = 10.0, radius = 0.1;
+    constexpr double step = 0.02, speed = 10.0, radius = 0.3;
     constexpr int nbSteps = 50;
     Scene scene({.friction = 0.5, .step = step});
     scene.Floor();
-    std::vector<TYVDynRigidBody*> parts = {scene.Box({1, 0.4, 0.1}, 500.0, {0, 0, 0.3})};
+    std::vector<TYVDynRigidBody*> parts = {scene.Box({1, 0.4, 0.1}, 500.0, {0, 0, 0.55})};
     for (const Vector wheel :
          {Vector{-0.8, -0.6, radius}, {-0.8, 0.6, radius}, {0.8, -0.6, radius}, {0.8, 0.6, radius}}) {
         parts.push_back(scene.Ball(radius, 10.0, wheel));
