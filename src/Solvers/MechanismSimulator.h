@@ -195,6 +195,7 @@ private:
     Values foreseenWays_;                // of rows that give way
     Values errors_, formerPassErrors_;   // now and before the last pass
     Values wayImpulses_, correctionImpulses_, unknowns_;
+    std::vector<Loads> apart_;             // what pushes the bodies of each contact apart
     Values rooms_;                         // of contacts: how much nearer joints may still take their bodies
     Values wayPushes_, correctionPushes_;  // of contacts, likewise
     MotionSettings::Exactness wanted_;

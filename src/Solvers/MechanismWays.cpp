@@ -319,9 +319,10 @@ MechanismSimulator::Loads MechanismSimulator::GetPushApart(const VEQDynCollision
 void MechanismSimulator::GiveRoom(double h) {
     rooms_.assign(isHolding_ ? touching_.size() : 0, 0.0);
     correctionPushes_ = wayPushes_ = rooms_;
+    apart_.clear();
     for (std::size_t i = 0; i < rooms_.size(); ++i) {
         const VEQDynCollision& contact = *touching_[i].contact;
-        const Loads apart = GetPushApart(contact);
+        const Loads& apart = apart_.emplace_back(GetPushApart(contact));
         rooms_[i] = std::max(-h * impulses_.GetContacts()[i].law.normal.leastSpeed, 0.0);
         for (const int side : {0, 1}) {
             const int index = GetIndex(GetBody(contact, side));
@@ -341,13 +342,13 @@ void MechanismSimulator::GiveRoom(double h) {
 bool MechanismSimulator::KeepApart() {
     bool isAnyTooNear = false;
     for (std::size_t i = 0; i < rooms_.size(); ++i) {
-        const Loads apart = GetPushApart(*touching_[i].contact);
         double& missing = wayPushes_[i];
         missing = -rooms_[i];
         for (const int side : {0, 1}) {
             const int index = GetIndex(GetBody(*touching_[i].contact, side));
             if (index >= 0)
-                missing -= ComputePower(apart[side], Add(bodies_[index].correction, ToTwist(index, displacements_)));
+                missing -=
+                    ComputePower(apart_[i][side], Add(bodies_[index].correction, ToTwist(index, displacements_)));
         }
         isAnyTooNear |= missing > closed_;
     }
@@ -360,12 +361,11 @@ bool MechanismSimulator::KeepApart() {
     for (std::size_t i = 0; i < rooms_.size(); ++i) {
         wayPushes_[i] = ways.GetDrives()[i].impulse;
         if (wayPushes_[i] == 0.0) continue;
-        const Loads apart = GetPushApart(*touching_[i].contact);
         for (const int side : {0, 1}) {
             const int index = GetIndex(GetBody(*touching_[i].contact, side));
             if (index < 0) continue;
             double change[width];
-            bodies_[index].Respond(apart[side], change);
+            bodies_[index].Respond(apart_[i][side], change);
             Add6(wayPushes_[i], change, &displacements_[width * index]);
         }
     }
@@ -520,7 +520,6 @@ void MechanismSimulator::KeepVelocities(bool areHeld, double h) {
 void MechanismSimulator::KeepPush(std::size_t contact, double impulse) {
     impulses_.GetContacts()[contact].impulse[0] += impulse;
     const VEQDynCollision& pushed = *touching_[contact].contact;
-    const Loads apart = GetPushApart(pushed);
     for (const int side : {0, 1}) {
         const int index = GetIndex(GetBody(pushed, side));
         if (index < 0 || !(mechanisms_[mechanismOf_[index]].expected.mass > 0.0)) continue;
@@ -530,7 +529,7 @@ void MechanismSimulator::KeepPush(std::size_t contact, double impulse) {
             if (b.body->GetInertia())
                 center += b.body->GetInertia()->GetMass() / mechanism.expected.mass * b.startPosition;
         }
-        const auto& [force, torque] = apart[side];
+        const auto& [force, torque] = apart_[contact][side];
         mechanism.expected.angular += impulse * (torque + Cross(bodies_[index].startPosition - center, force));
     }
 }
