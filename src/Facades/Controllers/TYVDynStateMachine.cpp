@@ -4,6 +4,7 @@
 #include <TYVDynamics/TYVDynStateController.h>
 
 #include "Driver/VEQDynStateMachine.h"
+#include "Facades/MemoryGuard.h"
 #include "Frame/PublishObject.h"
 
 TYVDynStateMachine* TYVDynFactory::CreateStateMachine() {
@@ -71,6 +72,7 @@ TYVDynStateController* TYVDynStateMachine::GetStateController() const {
 }
 
 int TYVDynStateMachine::BuildController(TYVDynSolver* solver) {
-    return solver ? GetTYVDynStateMachineImpl().BuildController(solver->GetTYVDynSolverImpl())
-                  : TYVDynCreateError_Missing;
+    if (!solver) return TYVDynCreateError_Missing;
+    return SpeakAfterwards(
+        [&]() -> int { return GetTYVDynStateMachineImpl().BuildController(solver->GetTYVDynSolverImpl()); });
 }

@@ -225,4 +225,26 @@ TEST(StateMachine, WorksOnWhenTheHostHasLetGo) {
     EXPECT_NEAR(press.GetWay(), 0.2, 0.02);
 }
 
+/// It hears of a parameter that a material does not have.
+TEST(StateMachine, MayBeReleasedWhereTheHostHearsOfIt) {
+    struct Listener : MessageLog {
+        void ReceiveMessage(const TYVDynMessage* message) override {
+            MessageLog::ReceiveMessage(message);
+            press->LetGo();
+        }
+        Press* press = nullptr;
+    } listener;
+    Press press(TYVDyn_Symplectic_Euler);
+    listener.press = &press;
+    press.scene.Factory()->SetTYVDynMessageReceiver(&listener);
+    TYVDynMaterial* material = press.scene.Keep(press.scene.Factory()->CreateMaterial(0.0, 0.0));
+    press.machine->AddStateParameter(eClosing, material, P_Stiffness, press.formulas.CreateRealConstant(1.0));
+    press.machine->AddStateParameter(eWaiting, press.motor, P_Target, press.formulas.CreateRealConstant(0.0));
+    EXPECT_EQ(press.machine->BuildController(press.scene.solver), 1);
+    EXPECT_FALSE(listener.entries.empty());
+    press.scene.Factory()->SetTYVDynMessageReceiver(&press.scene.messages);
+    press.scene.Run(0.9);
+    EXPECT_NEAR(press.GetWay(), 0.2, 0.02);
+}
+
 }  // namespace
