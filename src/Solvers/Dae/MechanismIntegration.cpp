@@ -103,7 +103,8 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, double timeLeft, const
     const double end = state.time + h;
     if (state.time < deadEnd_.until && end > deadEnd_.time) return flag_ = deadEnd_.flag;
     begin_ = state.time;
-    nbResiduals_ = nbJacobians_ = nbFailures_ = 0;
+    nbResiduals_ = nbJacobians_ = 0;
+    nbFailures_ = nbSteps_ = 0;
     at_.layout = state.layout;
     const bool isSame =
         memory_.isStarted && memory_.actions == actions && state.time == memory_.left.time && state.IsAt(memory_.left);
@@ -176,10 +177,11 @@ TYVDynDAEFlagEnum MechanismIntegration::FollowTo(double end) {
     }
 }
 
-/// By how far the work so far has come: a mechanism that cannot go on must not keep the host waiting for ever.
+/// By how far the steps so far have come: a mechanism that cannot go on must not keep the host waiting for ever. Where
+/// it is hard to get through, steps take many residuals.
 bool MechanismIntegration::HasEndInSight(double end) const {
-    const double mostWork = std::clamp(3.0 * (end - begin_) / integrator_.maxStep, 3e4, 1.5e6);
-    return nbResiduals_ < 1.5 * nbFirstSteps || (at_.time - begin_) * mostWork >= nbResiduals_ * (end - begin_);
+    const double mostSteps = std::clamp(2.0 * (end - begin_) / integrator_.maxStep, 2e4, 1e6);
+    return nbSteps_ < nbFirstSteps || (at_.time - begin_) * mostSteps >= nbSteps_ * (end - begin_);
 }
 
 /// Begins anew from where the solution has got to: at first as before, then with loops that are closed in a simpler
@@ -203,6 +205,7 @@ bool MechanismIntegration::Recover(TYVDynDAEFlagEnum flag) {
 
 /// Drives know what to do after a blow, and not before it.
 void MechanismIntegration::Restart(const MechanismState& state) {
+    ++nbSteps_;  // or it could begin anew for ever
     if (&state != &at_) at_ = state;
     drives_.TakeDown(at_.time);
     if (!memory_.drives.empty()) {
@@ -248,6 +251,7 @@ void MechanismIntegration::BeginStep(double t) {
 }
 
 void MechanismIntegration::UpdateAfterStep(double t, double, const State& state) {
+    ++nbSteps_;
     if (!observe) return;
     Load(t, state);
     dynamics_.SetState(at_.positions, at_.velocities);

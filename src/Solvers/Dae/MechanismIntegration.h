@@ -155,6 +155,7 @@ private:
     double begin_ = 0.0;  // own time
     TYVDynDAEFlagEnum flag_ = TYVDynDAEFlagSUCCESS;
     unsigned nbResiduals_ = 0, nbJacobians_ = 0;
+    int nbSteps_ = 0;  // of the integrator
     // A step that has been given up got there; nobody tries it again before the host's step is over.
     struct {
         double time = 0.0, until = -HUGE_VAL;

@@ -70,6 +70,7 @@ void VEQDynDAEIntegrator::SetData(const VEQDynDAEIntegratorData& data, bool hasM
     residual_.resize(n);
     for (Values& difference : nextPhi_)
         difference.resize(n);
+    rightValues_ = middleValues_ = data_.rootValues;
     roots_.assign(data_.rootValues.size(), 0);
     isReady_ = problem_ && static_cast<std::size_t>(problem_->GetSize()) == n && relative_.size() == n;
 }

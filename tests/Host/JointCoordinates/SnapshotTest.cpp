@@ -312,6 +312,25 @@ TEST(Snapshots, KnowHowOftenMotorsHaveTurned) {
     ExpectSameMotion(first, second, 1e-12);
 }
 
+/// A pendulum that is followed goes back to before it had a motor.
+TEST(Snapshots, ForgetMotorsThatCameLater) {
+    Scene scene({.step = 0.01});
+    scene.solver->EnableRRMode();
+    scene.solver->SetIntegratorType(TYVDyn_DASSL);
+    TYVDynRigidBody* bob = scene.Rod(1.0, {0.5, 0, 0});
+    TYVDynHingeJoint* hinge = scene.Hinge(Ground(scene), bob, {0, 0, 0}, across);
+    scene.Run(0.2);
+    const auto snapshot = scene.solver->BuildGraphDataModel();
+    scene.Run(0.2);
+    const Vector place = scene.Position(bob);
+    hinge->SetMotor(2.0, 5.0);
+    scene.Run(0.1);
+    hinge->SetMotor(0.0, 0.0);
+    ASSERT_TRUE(scene.solver->RebuildFromGraphDataModel(snapshot));
+    scene.Run(0.2);
+    EXPECT_LE((scene.Position(bob) - place).Norm(), 1e-9);
+}
+
 /// Two bodies that a torque whirls about; a formula lets them go for a while, and the joint then holds them as they
 /// stand.
 struct Whirl {
