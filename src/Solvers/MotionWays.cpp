@@ -72,8 +72,11 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
         if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->ComputeWholeForces(HUGE_VAL);
     }
     const VEQTYV3Vector fall = world_ ? h * h * world_->GetGravity() : VEQTYV3Vector();
+    const bool areAnyTied = !joints_.empty() || !springs_.empty() || !grips_.empty();
+    bool mayPass = IsPartOfStep();
     for (VEQDynPhysical* body : physicals_) {
         if (!body->IsActive()) continue;
+        mayPass |= (areAnyTied || body->tree) && IsFast(*body, h);  // loose ones are stopped afterwards
         body->springForces = 0.0;
         body->ComputeResultantForce(h);
         const VEQDynTwist change = body->ComputeAcceleration(true);
@@ -85,14 +88,11 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
         for (const VEQDynForce* end : {&spring->GetForceA(), &spring->GetForceB()})
             end->GetPhysical()->springForces += end->GetForce().Norm();
     }
-    bool mayPass = IsPartOfStep();
     for (const auto& joint : joints_) {
         if (joint->isOff) continue;
         LeadByJoint(*joint, fall);
-        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()}) {
+        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()})
             body->isDriven |= joint->IsDriven();
-            mayPass |= IsMoved(*body) && IsFast(*body, h);
-        }
     }
     if (std::ranges::any_of(physicals_, [](const auto* body) { return GoesFar(*body); })) SetReaches(fall);
     return mayPass ||
