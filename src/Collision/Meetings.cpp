@@ -100,9 +100,17 @@ private:
         return FromImplDistance(factory_, VEQDynCollision::MeasureDeepest(a_, b_, detector_.solver_.GetStep()));
     }
 
-    /// Who gets no deeper into the other one is found by the next step.
-    double GetHalfThickness() const {
-        return FromImplDistance(factory_, a_.GetHalfThickness() + b_.GetHalfThickness());
+    /// Of the thicker one. Who gets no deeper into the other one is found by the next step: the middle of neither has
+    /// gone through.
+    double GetHalfThickness() const { return std::max(MeasureHalfThickness(a_), MeasureHalfThickness(b_)); }
+
+    /// What collidables tell is a guess for flat ones, and for those that are fixed.
+    double MeasureHalfThickness(const VEQDynCollidable& of) const {
+        VEQTYV3Vector min, max;
+        of.GetShape()->GetLocalAABB(min, max);
+        const VEQTYV3Vector sides = max - min;
+        return std::min(
+            {FromImplDistance(factory_, of.GetHalfThickness()), 0.5 * sides.x, 0.5 * sides.y, 0.5 * sides.z});
     }
 
     VEQDynNarrowPhase::Operand Place(const VEQDynCollidable& collidable, const BodyWay& way, double time) const {
