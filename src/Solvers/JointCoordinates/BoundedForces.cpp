@@ -126,6 +126,7 @@ void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::ve
     movers_.clear();
     hasForceLaws_ = HasForceLaws(island);
     for (TreeStep* tree : trees) {
+        tree->isTouched = false;
         if (hasForceLaws_) tree->GoByMeanSpeed();
         tree->moverIndex = movers_.size();
         AddMover({tree, {}}, tree->GetEquations().GetNbVelocities());

@@ -118,6 +118,24 @@ TEST(ChangedMechanism, FollowsWhatTheHostSets) {
     }
 }
 
+/// A grain that has lain on a rotor for a moment, and weighs nothing, leaves no trace.
+TEST(ChangedMechanism, ForgetsWhatHasTouchedIt) {
+    Vector ends[2];
+    for (const bool isTouched : {false, true}) {
+        Scene scene({.friction = 0.0, .step = 0.02});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *rotor = scene.Box({0.5, 0.05, 0.05}, 1.0, {0.5, 0, 0});
+        ground->SetFixed(true);
+        scene.Hinge(ground, rotor, {}, {0, 1, 0})->SetMotor(20.0, 5.0);
+        TYVDynRigidBody* grain = scene.Ball(0.01, 1e-9, {0.5, 0, isTouched ? 0.0599 : 3.0});
+        scene.Run(0.06);
+        scene.solver->RemovePhysical(grain);
+        scene.Run(1.0);
+        ends[isTouched] = scene.Position(rotor);
+    }
+    EXPECT_LT((ends[1] - ends[0]).Norm(), 1e-6);
+}
+
 TEST(ChangedMechanism, TurnsOnEvenlyInAWorldWithoutGravity) {
     Scene scene;
     scene.solver->EnableRRMode();
