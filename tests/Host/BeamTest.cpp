@@ -54,6 +54,18 @@ struct Cantilever {
     TYVDynBeam* beam;
 };
 
+/// A straight beam along x with such a bending stiffness E I.
+void TieByBeam(Scene& scene, TYVDynRigidBody* a, TYVDynRigidBody* b, double from, double to, double stiffness) {
+    TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(a, b));
+    beam->SetPointA(from, 0, 0);
+    beam->SetPointB(to, 0, 0);
+    beam->SetLength(to - from);
+    const double moment = stiffness / steel;
+    const double moments[] = {100 * moment, moment, moment};
+    beam->SetSectionProperties(1e-4, steel, 0.3, moments, 0.3);
+    scene.solver->AddSpring(beam);
+}
+
 }  // namespace
 
 TEST(Beam, BendsAsTheHandbookSays) {
@@ -234,25 +246,15 @@ TEST(Beam, MakesABridgeOfPlatesThatBearsALoad) {
             Scene scene({.step = step});
             TYVDynRigidBody* bank = scene.Rod(1.0, {});
             bank->SetFixed(true);
-            const auto tie = [&](TYVDynRigidBody* a, TYVDynRigidBody* b, double from, double to) {
-                TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(a, b));
-                beam->SetPointA(from, 0, 0);
-                beam->SetPointB(to, 0, 0);
-                beam->SetLength(to - from);
-                constexpr double moment = stiffness / steel;
-                const double moments[] = {100 * moment, moment, moment};
-                beam->SetSectionProperties(1e-4, steel, 0.3, moments, 0.3);
-                scene.solver->AddSpring(beam);
-            };
             TYVDynRigidBody* last = bank;
             double end = 0.0;
             for (const double middle : {0.125, 0.375, 0.625, 0.875}) {
                 TYVDynRigidBody* plate = scene.Box({0.1, 0.1, 0.01}, 1.0, {middle, 0, 0});
-                tie(last, plate, end, middle);
+                TieByBeam(scene, last, plate, end, middle, stiffness);
                 last = plate;
                 end = middle;
             }
-            tie(last, bank, end, 1.0);
+            TieByBeam(scene, last, bank, end, 1.0, stiffness);
             TYVDynRigidBody* box = scene.Box({0.19, 0.05, 0.05}, mass, {0.5, 0, 0.06});
             scene.Run(2.0);
             EXPECT_NEAR(scene.Position(box).z, 0.06, 1e-3);
@@ -260,6 +262,26 @@ TEST(Beam, MakesABridgeOfPlatesThatBearsALoad) {
             EXPECT_LT(scene.Velocity(box).Norm(), 2e-3);
         }
     }
+}
+
+/// The two are so near that they might touch each other, but nothing else is there to bear them.
+TEST(Beam, LetsABoxSwingWithItsArm) {
+    std::vector<double> speeds;
+    for (const double step : {0.001, 0.02}) {
+        Scene scene({.step = step});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody* wall = scene.Rod(1.0, {});
+        wall->SetFixed(true);
+        TYVDynRigidBody* arm = scene.Box({0.5, 0.05, 0.05}, 1.0, {0.5, 0, 0});
+        scene.Hinge(wall, arm, {}, {0, 1, 0});
+        TieByBeam(scene, arm, scene.Box({0.2, 0.05, 0.05}, 1.0, {1.5, 0, 0}), 1.0, 1.5, 1000.0);
+        scene.Run(1.0);
+        Vector now;
+        arm->GetAngularVelocity(now.x, now.y, now.z);
+        speeds.push_back(now.y);
+    }
+    EXPECT_GT(std::abs(speeds[0]), 1.0);
+    EXPECT_NEAR(speeds[1], speeds[0], 0.1 * std::abs(speeds[0]));
 }
 
 /// A strip that is too weak for its weight lets it swing from a wall to below where it hangs. It bends alike in every

@@ -90,7 +90,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
     };
     for (TreeStep* tree : trees) {
         // What touches a mechanism stops it at the beginning of the step, and beams would take no part in that.
-        const bool bears = tree->isTouched && tree->HasStiffBeams() && !hasForceLaws_;
+        const bool bears = tree->HasStiffBeams() && !hasForceLaws_ && IsTouchedByOthers(island, *tree);
         if (pushesAtOnce || bears) tree->TakeAllAtOnce();
     }
     BoundedImpulses::Outcome outcome = solve();
@@ -184,6 +184,13 @@ void BoundedForces::FindOutWhatActs(const VEQDynMSSimuIsland& island) {
             if (tree) tree->DivideStep();
         }
     }
+}
+
+bool BoundedForces::IsTouchedByOthers(const VEQDynMSSimuIsland& island, const TreeStep& tree) const {
+    return std::ranges::any_of(island.GetContacts(), [&](const VEQDynCollision* contact) {
+        const TreeStep *a = GetTree(GetBody(*contact, 0)), *b = GetTree(GetBody(*contact, 1));
+        return a != b && (a == &tree || b == &tree);
+    });
 }
 
 /// What all contacts do along the degrees of freedom of a tree.
