@@ -286,6 +286,7 @@ void SparseDirectSolver::ChangeDiagonal(int row, double change) {
 }
 
 void SparseDirectSolver::CountFactorEntries(int* counts) const {
+    if (!factors_ || !factors_->isFactorized) return;
     const int* starts = factors_->cholesky.matrixL().nestedExpression().outerIndexPtr();
     for (std::size_t i = 0; i < factors_->newRows.size(); ++i) {
         const int column = factors_->newRows[i];

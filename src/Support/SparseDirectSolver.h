@@ -61,7 +61,8 @@ public:
     /// Adds to an entry on the diagonal of a positive definite matrix that has been factorised, in far less time than a
     /// new factorisation takes. The matrix has to stay positive definite.
     void ChangeDiagonal(int row, double change);
-    /// Of a positive definite matrix: how many entries the factor has in the column of each row.
+    /// Of a positive definite matrix: how many entries the factor has in the column of each row. Without a factor the
+    /// counts stay as they are.
     void CountFactorEntries(int* counts) const;
 
 private:
