@@ -131,14 +131,14 @@ bool FrictionCones::Follow(bool followsSliding) {
     // Where there is no solution, or the path has lost it, it gets stuck in a corner.
     constexpr int mostInVain = 8;
     constexpr double noticeable = 0.05;  // share of what is left
-    double former = 0.0;
+    double least = HUGE_VAL;
     int nbInVain = 0;
     for (int round = 0; round < mostRounds; ++round) {
         MeasureMisfit();
         const double rest = MeasureRest();
         if (rest <= 1.0) return true;
-        if (std::abs(rest - former) > noticeable * former) {
-            former = rest;
+        if (rest < (1.0 - noticeable) * least) {
+            least = rest;
             nbInVain = 0;
         } else if (++nbInVain == mostInVain) {
             return false;

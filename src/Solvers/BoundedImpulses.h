@@ -20,7 +20,7 @@ public:
         eSettled,
         eContradicting,        ///< motors, stops and friction have no solution; the stops hold
         eApproximate,          ///< too many contacts to solve for them at once
-        eUnsolved,             ///< contacts have no solution, but sweeps have come near enough to do no harm
+        eUnsolved,             ///< contacts have no solution; sweeps have come as near as they can
         eWithoutFriction,      ///< contacts have no solution with friction
         eInvalidWithFriction,  ///< nor is the one that was found any good
         eWithoutDrives,        ///< contacts have no solution with what drives the bodies

@@ -38,8 +38,10 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
     const ModelArray<Row> drives = drives_;
     const ModelArray<Contact> contacts = contacts_;
     constexpr int mostTurns = 3;
-    for (int turn = 0; turn < mostTurns; ++turn) {
-        if (!FindJam() || !SolveTogether(true, true) || !IsValid()) break;
+    bool hasSolution = true;
+    for (int turn = 0; turn < mostTurns && FindJam(); ++turn) {
+        hasSolution = SolveTogether(true, true);
+        if (!hasSolution || !IsValid()) break;
         SweepBesideJam(wanted);
         if (!IsRestless(GetCalm())) return eSettled;
     }
@@ -50,11 +52,11 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
         return outcome;
     };
     goBack(eNothing);
-    if (drives_.size() + 4 * contacts_.size() > mostUnknowns) return eApproximate;
+    if (drives_.size() + 4 * contacts_.size() > mostUnknowns) return hasSolution ? eApproximate : eUnsolved;
     jammed_.assign(contacts_.size(), 1);
     jammedDrives_.assign(drives_.size(), 1);
     const bool areSweepsSound = !DoContactsAddEnergy() && !IsRestless(MeasureScale());
-    const bool hasSolution = SolveTogether(true, true);
+    hasSolution = SolveTogether(true, true);
     if (hasSolution && IsValid()) return eSettled;
     goBack(eNothing);
     if (areSweepsSound) return eUnsolved;
