@@ -43,10 +43,10 @@ double MeasureReach(const VEQDynPhysical& body) {
 }  // namespace
 
 double MeasureSize(const VEQDynShape& shape) {
-    VEQTYV3Vector min, max;
-    shape.GetLocalAABB(min, max);
-    const double diagonal = (max - min).Norm();
-    return std::isfinite(diagonal) ? diagonal : 0.0;
+    VEQDynAABB box;
+    shape.ComputeAABB(VEQTYVTransformation(), box);
+    const double diagonal = (box.max - box.min).Norm();
+    return box.IsEmpty() || !std::isfinite(diagonal) ? 0.0 : diagonal;
 }
 
 BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)

@@ -6,18 +6,27 @@
 
 namespace {
 
-/// Positions after a box has been thrown on two others, and its energy.
+/// Positions after a box has been thrown on two others, and another one torn to the floor by a spring; and the energy of
+/// the first one.
 std::vector<double> ThrowABox(const Scene::Setup& setup) {
     Scene scene(setup);
-    scene.Floor();
+    TYVDynRigidBody* floor = scene.Floor();
+    TYVDynRigidBody* torn = scene.Box({0.1, 0.15, 0.2}, 1.0, {1, 1, 0.5});
+    scene.SetVelocity(torn, {}, {1, 2, 3});
+    TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(floor, torn));
+    spring->SetPointA(setup.metre, setup.metre, 0);
+    spring->SetPointB(setup.metre, setup.metre, 0.5 * setup.metre);
+    spring->SetRestLength(0.0);
+    spring->SetStiffness(3000.0 * setup.kilogram);
+    scene.solver->AddSpring(spring);
     TYVDynRigidBody* boxes[] = {scene.Box({0.1, 0.1, 0.05}, 0.5, {0, 0, 0.05}),
                                 scene.Box({0.1, 0.1, 0.05}, 0.5, {0.02, 0, 0.15}),
                                 scene.Box({0.05, 0.05, 0.05}, 0.2, {-0.5, 0.01, 0.3})};
     scene.SetVelocity(boxes[2], {2, 0, 0}, {0, 3, 0});
     scene.Run(0.6);
     std::vector<double> result;
-    for (const TYVDynRigidBody* box : boxes) {
-        const Vector p = scene.Position(box);
+    for (const TYVDynRigidBody* body : {boxes[0], boxes[1], boxes[2], torn}) {
+        const Vector p = scene.Position(body);
         result.insert(result.end(), {p.x, p.y, p.z});
     }
     const double joule = setup.kilogram * setup.metre * setup.metre;
