@@ -73,10 +73,13 @@ void SupportFaceClipper::FlatFace::KeepLineTowards(double up) {
 }
 
 std::pair<double, double> SupportFaceClipper::FlatFace::GetExtent(double x, double y) const {
-    const auto [from, to] = std::minmax_element(corners.begin(), corners.end(), [&](const Corner& p, const Corner& q) {
-        return p.x * x + p.y * y < q.x * x + q.y * y;
-    });
-    return {from->x * x + from->y * y, to->x * x + to->y * y};
+    double from = HUGE_VAL, to = -HUGE_VAL;
+    for (const Corner& corner : corners) {
+        const double along = corner.x * x + corner.y * y;
+        from = std::min(from, along);
+        to = std::max(to, along);
+    }
+    return {from, to};
 }
 
 bool SupportFaceClipper::IsFlat(const VEQDynShape& shape, const VEQTYV3Vector& direction) {
@@ -87,7 +90,8 @@ bool SupportFaceClipper::IsFlat(const VEQDynShape& shape, const VEQTYV3Vector& d
 }
 
 bool SupportFaceClipper::AreBeside(const Pair& pair, double margin) {
-    // Round faces, which are given by some of their points, may overlap beside these.
+    // A corner has no side. Round faces, which are given by some of their points, may overlap beside these.
+    if (a_.corners.size() == 1 || b_.corners.size() == 1) return false;
     if (points_.empty() && a_.IsPolygon() && b_.IsPolygon()) return false;
     // Mostly the overlap is wide.
     for (std::size_t i = 2; i < points_.size(); ++i) {
@@ -227,26 +231,29 @@ void SupportFaceClipper::OverlapPolygon(const FlatFace& subject, const FlatFace&
     for (int edge = 0; edge < nbEdges && !points_.empty(); ++edge) {
         const auto& from = clip.corners[edge];
         const auto& to = clip.corners[clip.Next(edge)];
-        const double dx = to.x - from.x, dy = to.y - from.y, length = GetLength(dx, dy);
+        const double length = GetLength(to.x - from.x, to.y - from.y);
         if (!(length > 0.0)) continue;
-        // Distance inside the edge; points on it are in, lest rounding cuts edges that lie on each other.
-        const auto getInside = [&](const Point& p) {
-            return turn * (dx * (p.y - from.y) - dy * (p.x - from.x)) / length + 1e-4 * tolerance_;
-        };
+        const double x = turn * (from.y - to.y) / length, y = turn * (to.x - from.x) / length;
+        double least = HUGE_VAL;
+        for (Point& p : points_) {
+            // Points on the edge are in, lest rounding cuts edges that lie on each other.
+            p.inside = x * (p.x - from.x) + y * (p.y - from.y) + 1e-4 * tolerance_;
+            least = std::min(least, p.inside);
+        }
+        if (least >= 0.0) continue;
         clipped_.clear();
         for (std::size_t i = 0; i < points_.size(); ++i) {
             const Point &p = points_[i], &q = points_[i + 1 < points_.size() ? i + 1 : 0];
-            const double insideP = getInside(p), insideQ = getInside(q);
-            if (insideP >= 0.0) clipped_.push_back(p);
-            if ((insideP >= 0.0) == (insideQ >= 0.0)) continue;
-            const double t = insideP / (insideP - insideQ);
+            if (p.inside >= 0.0) clipped_.push_back(p);
+            if ((p.inside >= 0.0) == (q.inside >= 0.0)) continue;
+            const double t = p.inside / (p.inside - q.inside);
             Point cut{p.x + t * (q.x - p.x), p.y + t * (q.y - p.y), Point::eCrossing, p.edge, edge, p.edge};
             if (p.edge < 0) {  // two edges of the clip face meet in its corner
                 const int other = -1 - p.edge;
                 cut.kind = Point::eCornerOfClip;
                 cut.onClip = (other + 1) % nbEdges == edge ? edge : other;
             }
-            if (insideP >= 0.0) cut.edge = -1 - edge;
+            if (p.inside >= 0.0) cut.edge = -1 - edge;
             clipped_.push_back(cut);
         }
         points_.swap(clipped_);

@@ -48,6 +48,7 @@ private:
         enum Kind { eCornerOfSubject, eCornerOfClip, eCrossing } kind;
         int onSubject, onClip;  // corner or edge; the other face when that is one's corner
         int edge;               // towards the next point: of the subject, or −1 − edge of the clip face
+        double inside = 0.0;    // distance from the edge that cuts
     };
 
     /// Whether a shape could lie with what it shows in a direction.
