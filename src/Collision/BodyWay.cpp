@@ -97,6 +97,7 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
 
 VEQTYVTransformation BodyWay::GetPlacement(double time) const {
     time = std::min(time, end_);
+    if (time == 0.0) return start_;
     const double share = GetShare(time);
     const VEQTYV3x3Matrix rotation = FindRotation(share).GetMatrix();
     VEQTYV3Vector way = share * way_;
