@@ -40,6 +40,15 @@ bool IsSettling(const VEQDynMSSimuIsland& island, double h) {
     });
 }
 
+/// Whether most of them move about, as in a heap into which others fall. Those at rest notice the errors of rough
+/// impulses, and who is thrown himself goes through others by them.
+bool IsStirred(const VEQDynMSSimuIsland& island, double h) {
+    const auto movesAbout = [h](const VEQDynPhysical* body) {
+        return !body->IsSlowerThanFall(h) && h * body->GetState().linearVelocity.Norm() < body->GetHalfThickness();
+    };
+    return 2 * std::ranges::count_if(island.GetBodies(), movesAbout) > std::ssize(island.GetBodies());
+}
+
 /// Among the bodies of the island; −1 for one that is fixed or asleep: it holds like a wall.
 int GetSolverIndex(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
@@ -90,7 +99,7 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isla
     GatherBodies(step);
     BuildContacts(step);
     if (isHitHard_) {  // a small share of such energy still lifts and turns who lies on the ground
-        impulses_.Solve(settings_.GetExactnessOfSettling(), /*energyShare*/ 0.0);
+        impulses_.Solve(IsStirred(island, step) ? wanted : settings_.GetExactnessOfSettling(), /*energyShare*/ 0.0);
     } else {
         impulses_.Solve(wanted);
     }
