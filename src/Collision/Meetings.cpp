@@ -70,8 +70,7 @@ public:
         if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_) || AreHarmless()) return latest;
         slack_ = meeting * size_;
         const double touch = FindTouch(latest);
-        if (touch == latest || (!areThrown_ && !areDriven_ && (1.0 - touch) * fastest_ < GetHalfThickness()))
-            return latest;
+        if (touch == latest) return latest;
         areHeld_ = touch == 0.0 && wayOfA_.GetEnd() == 1.0 && wayOfB_.GetEnd() == 1.0;
         const double atTouch = MeasureDepth(touch);
         if (!areDriven_ && SlideOn(touch)) return latest;
@@ -86,7 +85,10 @@ public:
         double step = slack_ / fastest_;
         for (double before = touch; before < latest; step = std::min(2.0 * step, longest)) {
             const double after = std::min(before + step, latest);
-            if (MeasureDepth(after) > most) return Divide(before, after, most - slack_);
+            if (MeasureDepth(after) > most) {
+                const double met = Divide(before, after, most - slack_);
+                return !areThrown_ && !areDriven_ && StayInEachOther(met) ? latest : met;
+            }
             before = after;
         }
         return latest;
@@ -174,6 +176,17 @@ private:
             if (depthThere > depth && depthThere < depth + near * slack_) break;
         }
         return after;
+    }
+
+    /// Whether they are still where they have met at the end of the step: the next one parts them, as it parts slower
+    /// ones. Others have gone through each other, or past a middle.
+    bool StayInEachOther(double met) {
+        const auto findNormal = [this](double time) {
+            if (!(MeasureDepth(time) > 0.0)) return VEQTYV3Vector();
+            return std::ranges::max_element(found_, {}, &VEQDynCDContact::depth)->normal;
+        };
+        const VEQTYV3Vector normal = findNormal(met);
+        return Dot(normal, findNormal(1.0)) > 0.0;
     }
 
     /// Thrown ones may be so deep in each other at the end of the step: the next one finds them, as it finds slower

@@ -459,6 +459,27 @@ TEST(Passing, CartsRollOnTheGroundInWholeSteps) {
     EXPECT_NEAR(scene.Position(parts[0]).x, speed * nbSteps * step, 0.1);
 }
 
+/// An arm swings round, farther with its end than it is thick, and pushes a ball near its hinge by less. The next step
+/// finds them as it finds slower ones, so none is tried twice.
+TEST(Passing, ArmsPushWhatIsNearTheirHingesInWholeSteps) {
+    constexpr double step = 0.01, half = 0.05, turning = 15.0;
+    constexpr unsigned nbSteps = 5;
+    for (int i = 0; i < 10; ++i) {
+        Scene scene({.gravity = {}, .step = step});
+        TYVDynRigidBody* ground = scene.Box({0.01, 0.01, 0.01}, 1.0, {0, 0, 0.5});
+        ground->SetFixed(true);
+        TYVDynRigidBody* arm = scene.Box({0.4, half, half}, 1.0, {0.4, 0, 0});
+        TYVDynRigidBody* ball = scene.Ball(half, 0.1, {0.15, 2.0 * half + 0.002 * (i + 1), 0});
+        scene.Hinge(ground, arm, {0, 0, 0}, {0, 0, 1});
+        scene.SetVelocity(arm, {0, 0.4 * turning, 0}, {0, 0, turning});
+        scene.Run(nbSteps * step);
+        unsigned jacobians, residuals, trials, withContacts;
+        scene.solver->GetCounters(jacobians, residuals, trials, withContacts);
+        EXPECT_EQ(trials, nbSteps) << i;
+        EXPECT_GT(scene.Velocity(ball).Norm(), 0.1 * turning) << i;
+    }
+}
+
 /// Whoever slides, rolls or flies along something for metres in a step is not held up by it.
 TEST(Passing, NothingHoldsUpWhatGoesAlongIt) {
     enum Ground { ePlane, eSlab, eTiles, eTerrain, eCorner, eNeighbour };
