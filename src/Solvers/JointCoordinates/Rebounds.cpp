@@ -102,10 +102,9 @@ bool BoundedForces::HasBlows() const {
 /// Where something stops a mechanism at once, methods with a memory forget it. True: they expected to go on from it.
 bool BoundedForces::MeetBlows(const std::vector<TreeStep*>& trees) const {
     if (std::ranges::none_of(trees, &TreeStep::HasMemory) || !HasBlows()) return false;
-    const bool hadHistory =
-        std::ranges::any_of(trees, [](const TreeStep* tree) { return tree->GetShareInStep() < 1.0; });
+    bool hadHistory = false;
     for (TreeStep* tree : trees)
-        tree->NoteBlow();
+        hadHistory |= tree->NoteBlow();
     return hadHistory;
 }
 

@@ -46,10 +46,8 @@ void TreeStep::KeepMomentum() {
             forces += load.force.Norm();
             torques += load.torque.Norm() + arm.Norm() * load.force.Norm();
         };
-        VEQDynWrench found = blows_[i];
-        found += lastingLoads_[i];
-        add(found, ofContacts);
-        add(loads_[i] - found, others);
+        add(pushes_[i], ofContacts);
+        add(loads_[i] - pushes_[i], others);
     }
     dynamics_.SetState(state_.positions, state_.velocities);
     const auto isNone = [&](const VEQDynWrench& load) {
@@ -89,6 +87,5 @@ void TreeStep::GoBack(const double* way) {
     tree_.CloseLoops(state_);
     if (isFloating_) RestoreMomentum(before);
     exactIntegration_.Accept(state_);
-    tree_.WriteBodies(0.0);
-    tree_.WriteJoints();
+    tree_.Write();
 }

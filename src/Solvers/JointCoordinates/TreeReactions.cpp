@@ -69,8 +69,10 @@ void TreeStep::StoreDriveForces() {
             VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
             const VEQDynWrench load = GetLoad(rows[drive.row], side, force);
             if (isFriction) body.AddStepForce(body.GetState().comPosition, load);
-            if (!body.IsFixed() && body.tree == &tree_)
-                AddStepLoad(body.link, load, {}, joint.isTreeEdge ? &joint : nullptr);
+            if (!body.IsFixed() && body.tree == &tree_) {
+                loads_[body.link] += load;
+                if (joint.isTreeEdge) jointLoads_[body.link] += load;
+            }
             if (side == 1 && !joint.isTreeEdge) AddLoopDrive(joint, load);
             loads[side] = load;
         }

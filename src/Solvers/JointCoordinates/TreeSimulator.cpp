@@ -92,7 +92,7 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
 void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double timeLeft) {
     steps_.clear();
     for (VEQDynRRTree* tree : trees_) {
-        if (tree->IsActive()) steps_.push_back(&tree->BeginStep(method, h, timeLeft));
+        if (tree->IsActive()) steps_.push_back(&tree->GetStep().Begin(method, h, timeLeft));
     }
 }
 
@@ -150,7 +150,7 @@ int TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, doubl
 }
 
 int TreeSimulator::Advance(VEQDynRRTree& tree, double step) {
-    steps_ = {&tree.BeginStep(GetMethod(solver_), step, solver_.GetTimeLeftInSubstep())};
+    steps_ = {&tree.GetStep().Begin(GetMethod(solver_), step, solver_.GetTimeLeftInSubstep())};
     return AdvanceTrees();
 }
 
@@ -196,7 +196,7 @@ void TreeSimulator::Rebound(const VEQDynMSSimuIsland& island, double leastSpeed)
     GatherTrees(island);
     steps_.clear();
     for (VEQDynRRTree* tree : trees_) {
-        if (tree->IsActive()) steps_.push_back(&tree->BeginBlow());
+        if (tree->IsActive()) steps_.push_back(&tree->GetStep().Begin());
     }
     boundedForces_.Rebound(island, steps_, leastSpeed, solver_.GetOutputTimeStep());
 }

@@ -40,13 +40,14 @@ TreeStep::TreeStep(VEQDynRRTree& tree)
       springs_(tree.equations_),
       lasting_(tree.dynamics_) {}
 
-void TreeStep::Begin() {
+TreeStep& TreeStep::Begin() {
     dynamics_.SetState(state_.positions, state_.velocities);
     expected_ = state_;
-    hasExpectedVelocities_ = true;
+    outlook_ = eMoves;
+    return *this;
 }
 
-void TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
+TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
     step_ = h;
     timeLeft_ = std::max(timeLeft, h);
     tree_.Keep();
@@ -54,11 +55,10 @@ void TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
     paces_.clear();
     paceTerms_.clear();
     jointLoads_.assign(loads_.size(), VEQDynWrench());
-    blows_.assign(loads_.size(), VEQDynWrench());
-    lastingLoads_.assign(loads_.size(), VEQDynWrench());
+    pushes_.assign(loads_.size(), VEQDynWrench());
     lasting_.Clear();
     springs_.Clear();
-    nodeBlows_.assign(hasModes_ ? state_.velocities.size() : 0, 0.0);
+    nodePushes_.assign(hasModes_ ? state_.velocities.size() : 0, 0.0);
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
     for (const TreeParts::Link& link : equations_.GetParts().links) {
         if (!link.isPart) link.body->BeginStep();
@@ -72,8 +72,8 @@ void TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
     ReadCarriedLoads();
     type == TYVDyn_DASSL ? ReadDamping() : TakeMeanDamping();
 
-    hasExpectedVelocities_ = turnsFar_ = stands_ = isPressed_ = isCarriedAway_ = hasBlow_ = false;
-    isStopped = false;
+    outlook_ = eUnknown;
+    hasBlow_ = isStopped = false;
     promised_.clear();
     misfit_ = 0.0;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
@@ -83,6 +83,7 @@ void TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
         return impulse.force.SquareNorm() + impulse.torque.SquareNorm() > 0.0;
     };
     if (HasMemory() && std::ranges::any_of(equations_.GetParts().links, isStruck)) NoteBlow();
+    return *this;
 }
 
 /// What runs into a spring that acts on one side only feels it from one moment to the next, and methods with steps of
@@ -109,15 +110,7 @@ void TreeStep::EaseUnitInertia(double h) {
     dynamics_.SetUnitInertia(tree_.unitInertia_);
     dynamics_.SetState(state_.positions, state_.velocities);
     dynamics_.ComputeAccelerations(loads_, work_);
-    double largest = 0.0;
-    for (const TreeEquations::Link& link : equations_.GetLinks()) {
-        auto acceleration = work_.begin() + link.firstVelocity;
-        for (const JointStep step : link.kind.steps) {
-            const double unit = IsTurn(step) ? 1.0 : equations_.GetReach();
-            for (int i = 0; i < GetNbVelocities(step); ++i)
-                largest = std::max(largest, std::abs(*acceleration++) / unit);
-        }
-    }
+    const double largest = state_.FindFastest(work_);
     if (!(largest > 0.0) || !std::isfinite(largest)) return;
     VEQDynRRDataForIntegrator moved = state_;
     moved.Move(small / largest, work_);
@@ -375,8 +368,9 @@ void TreeStep::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std:
 
 /// At the state that has been set.
 const std::vector<VEQDynWrench>& TreeStep::GetLoads() {
-    if (!isPressed_ && followed_.carriedLoads.empty() && springs_.IsEmpty() && tensionTorques_.empty()) return loads_;
-    if (isPressed_) {
+    if (outlook_ != eIsHeld && followed_.carriedLoads.empty() && springs_.IsEmpty() && tensionTorques_.empty())
+        return loads_;
+    if (outlook_ == eIsHeld) {
         allLoads_.assign(loads_.size(), VEQDynWrench());
     } else {
         allLoads_ = loads_;
@@ -408,59 +402,61 @@ double TreeStep::MeasureSpeed(const std::vector<double>& factors) {
     return std::inner_product(factors.begin(), factors.end(), expected_.velocities.begin(), 0.0);
 }
 
+void TreeStep::Foresee() {
+    if (outlook_ != eUnknown) return;
+    Expect();
+    StayInBounds();
+}
+
 /// How a mechanism answers forces is known for small changes of its way only, so the way without forces that have
 /// bounds should be near the true one. What loads would move more than its speed does is held: it goes nowhere.
 void TreeStep::Expect() {
-    LetLoadsFollow();
     expected_ = state_;
     dynamics_.SetState(state_.positions, state_.velocities);
     if (HoldLoads()) return ExpectBlows();
     dynamics_.ComputeAccelerations(GetLoads(), work_);
-    stands_ = 0.5 * step_ * state_.FindFastestTurn(work_) > state_.FindFastestTurn(state_.velocities);
-    if (stands_) return expected_.AddVelocities(GetShareInStep() * step_, work_);
+    outlook_ =
+        0.5 * step_ * state_.FindFastestTurn(work_) > state_.FindFastestTurn(state_.velocities) ? eStands : eMoves;
+    if (outlook_ == eStands) return expected_.AddVelocities(GetShareInStep() * step_, work_);
     LookAhead();
-    turnsFar_ = isTouched && state_.MeasureTurn(step_, expected_) > far;
-    if (turnsFar_) ExpectBlows();
+    if (isTouched && state_.MeasureTurn(step_, expected_) > far) {
+        outlook_ = eTurnsFar;
+        ExpectBlows();
+    }
 }
 
 /// Where loads would turn the mechanism far, they act along the degrees of freedom as they do where it stands, until it
 /// shows that nothing holds it. False: they would not.
 bool TreeStep::HoldLoads() {
-    const std::vector<VEQDynWrench>& loads = GetLoads();
-    const auto isNone = [](const VEQDynWrench& load) {
-        return load.force == VEQTYV3Vector() && load.torque == VEQTYV3Vector();
-    };
-    if (std::ranges::all_of(loads, isNone)) return false;
     heldForces_.assign(state_.velocities.size(), 0.0);
-    for (std::size_t i = 0; i < loads.size(); ++i)
-        dynamics_.AddLoad(static_cast<int>(i), loads[i], heldForces_);
+    dynamics_.AddLoads(GetLoads(), heldForces_);
+    if (std::ranges::none_of(heldForces_, [](double force) { return force != 0.0; })) return false;
     work_ = heldForces_;
     dynamics_.ComputeResponse(work_);
     dynamics_.GetTree().FindRates(work_.data());
-    isPressed_ = stands_ = step_ * step_ * state_.FindFastestTurn(work_) > far;
-    if (isPressed_) PushAlong(heldForces_, 1.0);
-    return isPressed_;
+    if (!(step_ * step_ * state_.FindFastestTurn(work_) > far)) return false;
+    outlook_ = eIsHeld;
+    PushAlong(heldForces_, 1.0);
+    return true;
 }
 
-void TreeStep::LetLoadsFollow() {
-    if (std::exchange(isPressed_, false)) PushAlong(heldForces_, -1.0);
+void TreeStep::ChangeOutlook(Outlook outlook) {
+    if (outlook_ == eIsHeld) PushAlong(heldForces_, -1.0);
+    outlook_ = outlook;
 }
 
 bool TreeStep::LetGo(const double* change) {
-    if (!stands_) return false;
-    response_.assign(change, change + state_.velocities.size());
-    ToEndVelocities(response_);
-    const double fastest = std::max(state_.FindFastestTurn(state_.velocities), state_.FindFastestTurn(response_));
+    if (outlook_ != eStands && outlook_ != eIsHeld) return false;
+    const double fastest =
+        std::max(state_.FindFastestTurn(state_.velocities), state_.FindFastestTurn(FindEndVelocities(change)));
     if (step_ * fastest <= far) return false;
-    LetLoadsFollow();
-    isCarriedAway_ = true;
+    ChangeOutlook(eIsCarriedAway);
     return isTouched && TakeAllAtOnce();
 }
 
 void TreeStep::Promise(const double* change) {
-    if (turnsFar_ || !hasExpectedVelocities_) return;
-    promised_.assign(change, change + state_.velocities.size());
-    ToEndVelocities(promised_);
+    if (TurnsFar() || outlook_ == eUnknown) return;
+    promised_ = FindEndVelocities(change);
 }
 
 /// Speeds are promised for the end of the step, and ways by their means.
@@ -501,7 +497,7 @@ void TreeStep::LookAhead() {
 
 /// A blow meets the mechanism as it moves now. What presses on it counts as well, so that it can come to rest.
 void TreeStep::ExpectBlows() {
-    if (turnsFar_) Soften();  // what comes at once does not feel how taut the mechanism is
+    if (TurnsFar()) Soften();  // what comes at once does not feel how taut the mechanism is
     work_.assign(state_.velocities.size(), 0.0);
     dynamics_.SetState(state_.positions, work_);
     dynamics_.ComputeAccelerations(GetLoads(), work_);
@@ -511,9 +507,8 @@ void TreeStep::ExpectBlows() {
 }
 
 bool TreeStep::TakeAllAtOnce() {
-    if (turnsFar_) return false;
-    LetLoadsFollow();
-    turnsFar_ = hasExpectedVelocities_ = true;
+    if (TurnsFar()) return false;
+    ChangeOutlook(eTurnsFar);
     ExpectBlows();
     StayInBounds();
     return true;
@@ -530,19 +525,10 @@ void TreeStep::FallAtOnce() {
 }
 
 void TreeStep::ExpectAnswer(const double* change, const double* blow) {
-    if (turnsFar_) return lasting_.Clear();
+    if (TurnsFar()) return lasting_.Clear();
     Promise(change);
-    const double share = GetShareInStep();
     expected_ = state_;
-    if (blow) {
-        response_.assign(blow, blow + state_.velocities.size());
-        dynamics_.GetTree().FindRates(response_.data());
-        expected_.AddVelocities(1.0, response_);
-    }
-    response_.assign(change, change + state_.velocities.size());
-    dynamics_.GetTree().FindRates(response_.data());
-    for (double& value : response_)
-        value /= std::sqrt(share);
+    if (blow) expected_.AddVelocities(1.0, FindRates(blow));
     BeginToPush(expected_.velocities);
     LookAhead();
     lasting_.Clear();
@@ -551,15 +537,22 @@ void TreeStep::ExpectAnswer(const double* change, const double* blow) {
         springs_.MeasureEndSpeeds();
         dynamics_.SetState(state_.positions, state_.velocities);
     }
-    expected_.AddVelocities(-share, response_);
+    expected_.AddVelocities(-std::sqrt(GetShareInStep()), FindRates(change));
     StayInBounds();
-    hasExpectedVelocities_ = true;
 }
 
-void TreeStep::NoteBlow() {
+void TreeStep::LookAheadAgain() {
+    springs_.Clear();
+    if (!TurnsFar()) ChangeOutlook(eUnknown);
+    integrator_.TryAgain();
+}
+
+bool TreeStep::NoteBlow() {
+    const bool hadHistory = GetShareInStep() < 1.0;
     integrator_.ForgetHistory();
-    hasExpectedVelocities_ = false;
+    if (hadHistory) ChangeOutlook(eUnknown);
     hasBlow_ = true;
+    return hadHistory;
 }
 
 double TreeStep::MeasureStartSpeed(const std::vector<double>& factors) const {
@@ -575,50 +568,34 @@ VEQDynTwist TreeStep::MeasureDrift(int number, const VEQTYV3Point& point) const 
     return {frame * ofPoint + equations_.GetGravity(), frame * a.GetW()};
 }
 
-/// From a change in the coordinates of impulses.
-void TreeStep::ToEndVelocities(std::vector<double>& change) const {
-    dynamics_.GetTree().FindRates(change.data());
+/// From a change of the velocities in the coordinates of impulses.
+const std::vector<double>& TreeStep::FindRates(const double* change) {
+    response_.assign(change, change + state_.velocities.size());
+    dynamics_.GetTree().FindRates(response_.data());
+    return response_;
+}
+
+const std::vector<double>& TreeStep::FindEndVelocities(const double* change) {
+    FindRates(change);
     const double root = std::sqrt(GetShareInStep());
-    for (std::size_t i = 0; i < change.size(); ++i)
-        change[i] = expected_.velocities[i] + root * change[i];
+    for (std::size_t i = 0; i < response_.size(); ++i)
+        response_[i] = expected_.velocities[i] + root * response_[i];
+    return response_;
 }
 
-double TreeStep::MeasureAngularAcceleration(std::vector<double>& change) const {
-    ToEndVelocities(change);
-    for (std::size_t i = 0; i < change.size(); ++i)
-        change[i] -= state_.velocities[i];
-    return state_.FindFastestTurn(change) / step_;
+double TreeStep::MeasureAngularAcceleration(const double* change) {
+    FindEndVelocities(change);
+    AddTo(response_, state_.velocities, -1.0);
+    return state_.FindFastestTurn(response_) / step_;
 }
 
-void TreeStep::AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
-    const std::size_t i = link;
-    const VEQDynWrench& atOnce = turnsFar_ ? load : blow;
-    loads_[i] += load - atOnce;
-    blows_[i] += atOnce;
-    if (joint) jointLoads_[i] += load;
-}
-
-void TreeStep::AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load,
-                           const VEQDynWrench& blow) {
-    if (!hasModes_) return;
-    const VEQDynWrench& atOnce = turnsFar_ ? load : blow;
-    dynamics_.AddNodeLoad(link, node, load - atOnce, dynamics_.dofForces);
-    dynamics_.AddNodeLoad(link, node, atOnce, nodeBlows_);
-}
-
-void TreeStep::AddJointLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint) {
-    if (turnsFar_) return AddStepLoad(link, load, blow, joint);
-    lasting_.AddOfJoint(link, load - blow);
-    lastingLoads_[link] += load - blow;
-    blows_[link] += blow;
-    if (joint) jointLoads_[link] += load;
-}
-
-void TreeStep::AddContactLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow) {
-    if (turnsFar_) return AddStepLoad(link, load, blow, nullptr);
-    lasting_.AddOfContact(link, load - blow);
-    lastingLoads_[link] += load - blow;
-    blows_[link] += blow;
+void TreeStep::Push(int link, const VEQDynJoint* joint, const VEQDynPositionableNode* node, const VEQDynWrench& load,
+                    const VEQDynWrench& blow) {
+    pushes_[link] += load;
+    if (joint && joint->isTreeEdge) jointLoads_[link] += load;
+    if (hasModes_) dynamics_.AddNodeLoad(link, node, load, nodePushes_);
+    if (TurnsFar()) return;
+    joint ? lasting_.AddOfJoint(link, load - blow, node) : lasting_.AddOfContact(link, load - blow);
 }
 
 void TreeStep::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load) {
@@ -631,21 +608,17 @@ void TreeStep::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load) 
 void TreeStep::EndBlow(const double* change) {
     TakeBlow(change);
     dynamics_.SetState(state_.positions, state_.velocities);
-    tree_.WriteBodies(0.0);
-    tree_.WriteJoints();
+    tree_.Write();
 }
 
 void TreeStep::TakeBlow(const double* change) {
-    work_.assign(change, change + state_.velocities.size());
     dynamics_.SetState(state_.positions, state_.velocities);
-    dynamics_.GetTree().FindRates(work_.data());
-    state_.AddVelocities(1.0, work_);
+    state_.AddVelocities(1.0, FindRates(change));
     integrator_.ForgetHistory();
 }
 
 void TreeStep::AddDisplacement(const double* way) {
-    correction_.assign(way, way + state_.velocities.size());
-    dynamics_.GetTree().FindRates(correction_.data());
+    correction_ = FindRates(way);
     const double root = std::sqrt(GetShareInStep());
     for (double& value : correction_)
         value *= root;
@@ -657,7 +630,7 @@ void TreeStep::BeginToPush(const std::vector<double>& startVelocities) {
     dynamics_.SetState(state_.positions, state_.velocities);
     if (IsStoppedLinkage(startVelocities)) {
         LeaveToLoops(lasting_.HoldAll());
-    } else if (isPressed_) {
+    } else if (outlook_ == eIsHeld) {
         lasting_.HoldAll();
     } else {
         lasting_.Begin(tree_.tension_);
@@ -672,17 +645,16 @@ bool TreeStep::IsStoppedLinkage(const std::vector<double>& startVelocities) cons
 /// Where stops hold a linkage, large forces balance each other through its loops as it stands. Once it has moved by a
 /// hair they no longer would, and it would quiver between them: only what moves it goes on to act.
 void TreeStep::LeaveToLoops(std::vector<double>& forces) {
-    if (isPressed_) AddTo(forces, heldForces_, 1.0);
+    if (outlook_ == eIsHeld) AddTo(forces, heldForces_, 1.0);
     dynamics_.ComputeResponse(forces);
     dynamics_.GetTree().FindRates(forces.data());
     dynamics_.GetTree().FindMomenta(forces.data());
-    if (isPressed_) AddTo(forces, heldForces_, -1.0);
+    if (outlook_ == eIsHeld) AddTo(forces, heldForces_, -1.0);
 }
 
 void TreeStep::PushAlong(const std::vector<double>& forces, double sign) {
     dynamics_.dofForces.resize(forces.size());
-    for (std::size_t i = 0; i < forces.size(); ++i)
-        dynamics_.dofForces[i] += sign * forces[i];
+    AddTo(dynamics_.dofForces, forces, sign);
 }
 
 /// Coordinates mean other velocities in another place; those of the bodies stay. A wide turn would lead astray.
@@ -711,18 +683,16 @@ int TreeStep::Advance() {
         start_ = state_;
         hasArrived = integrator_.Integrate(method_, step_, GetAccelerations(), state_);
         lasting_.Clear();
-        LetLoadsFollow();
+        if (outlook_ == eIsHeld) ChangeOutlook(eStands);
         if (hasBlow_) integrator_.ForgetHistory();
         Soften();
         MeasureMisfit();
     }
-    for (std::size_t i = 0; i < loads_.size(); ++i) {
-        loads_[i] += blows_[i];
-        loads_[i] += lastingLoads_[i];
-    }
-    for (std::size_t i = 0; i < nodeBlows_.size(); ++i)
-        dynamics_.dofForces[i] += nodeBlows_[i];
-    if (turnsFar_ && state_.IsSound()) FallAtOnce();
+    for (std::size_t i = 0; i < loads_.size(); ++i)
+        loads_[i] += pushes_[i];
+    for (std::size_t i = 0; i < nodePushes_.size(); ++i)
+        dynamics_.dofForces[i] += nodePushes_[i];
+    if (TurnsFar() && state_.IsSound()) FallAtOnce();
     if (!paces_.empty() && state_.IsSound()) ReturnToPace();
     if (state_.IsSound()) {
         tree_.CloseLoops(state_);
@@ -740,8 +710,7 @@ int TreeStep::Advance() {
         state_.time = end;
         return -1;
     }
-    tree_.WriteBodies(step_);
-    tree_.WriteJoints(step_);
+    tree_.Write(step_);
     StoreDriveForces();
     StoreControllerLoads();
     StoreReactions();

@@ -18,9 +18,11 @@ public:
     const TreeEquations& GetEquations() const { return equations_; }
     const TreeDynamics& GetDynamics() const { return dynamics_; }
 
-    void Begin(TYVDynIntegratorType type, double h, double timeLeft);
-    /// For a blow, which takes no time.
-    void Begin();
+    /// Takes the forces that the bodies have gathered for a step. Motors have until the end of the host's step to get
+    /// to their places, of which this one may be a part.
+    TreeStep& Begin(TYVDynIntegratorType type, double h, double timeLeft = 0.0);
+    /// For a blow, which takes no time: velocities change, and nothing else. Rows are measured as in a step.
+    TreeStep& Begin();
 
     int moverIndex = -1;  // among what moves in the island being solved
     /// Whether something touches the mechanism in this step.
@@ -46,19 +48,13 @@ public:
 
     /// A motor keeps its speed in this step, and so gets as far as that takes it.
     void KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor);
-    /// Something pushes along a direction of the world, as hard as it takes. An implicit method would let that force
-    /// act where the mechanism has turned to by the end of the step; another one takes its place.
+    /// The mechanism has to go the way of its mean speed: where something gives back what it takes, or pushes along a
+    /// direction of the world as hard as it takes. Implicit methods would let that act where the step ends.
     void DivideStep() {
         if (VEQDynTimeIntegrator::UsesEndSpeed(method_)) method_ = TYVDyn_DOPRI45;
     }
-    /// Something gives back what it takes only if the mechanism goes the way of its mean speed.
-    void GoByMeanSpeed() { DivideStep(); }
     /// Finds out what the mechanism would do under the forces that have no bounds.
-    void Foresee() {
-        if (std::exchange(hasExpectedVelocities_, true)) return;
-        Expect();
-        StayInBounds();
-    }
+    void Foresee();
     /// How fast the mechanism would be at the end of the step under these forces alone: sum of the velocities, each
     /// times its factor.
     double MeasureSpeed(const std::vector<double>& factors);
@@ -72,18 +68,18 @@ public:
     LastingLoads& GetLastingLoads() { return lasting_; }
     TYVDynIntegratorType GetMethod() const { return method_; }
     /// Whether the way of the step is that of the mean speed, instead of the speed at its end.
-    bool GoesByMeanSpeed() const { return !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !turnsFar_; }
+    bool GoesByMeanSpeed() const { return !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !TurnsFar(); }
     /// Whether it has beams that are too stiff for the equations, and solved with what has bounds.
     bool HasStiffBeams() const;
     /// Whether the mechanism turns so far in the step that no load can act throughout: all that have bounds have to
     /// come as blows.
-    bool TurnsFar() const { return turnsFar_; }
+    bool TurnsFar() const { return outlook_ == eTurnsFar; }
     /// The same for other reasons. False: it is so already, or cannot be.
     bool TakeAllAtOnce();
     /// Whether it gets far although these changes of its velocity were to hold it against its loads, so that all forces
     /// have to be found again.
     bool LetGo(const double* change);
-    bool IsCarriedAway() const { return isCarriedAway_; }
+    bool IsCarriedAway() const { return outlook_ == eIsCarriedAway; }
     /// The solution takes all impulses to change the velocities by this, in the coordinates of impulses.
     void Promise(const double* change);
     /// In how many parts the step should have been taken to get where it was to, because what has pushed the mechanism
@@ -92,44 +88,37 @@ public:
     /// Until the end of the host's step, of which this one may be a part.
     double GetTimeLeft() const { return timeLeft_; }
     /// How much of a load that acts throughout the step shows in the speed at its end.
-    double GetShareInStep() const { return turnsFar_ ? 1.0 : integrator_.GetShareInStep(method_, step_, state_); }
+    double GetShareInStep() const { return TurnsFar() ? 1.0 : integrator_.GetShareInStep(method_, step_, state_); }
     /// Whether the integrator goes on from the steps before.
     bool HasMemory() const { return method_ == TYVDyn_BDF2Gear; }
-    /// Something stops the mechanism at once: neither this step nor the next one goes on from the motion before.
-    void NoteBlow();
+    /// Something stops the mechanism at once: neither this step nor the next one goes on from the motion before. True:
+    /// this one was to.
+    bool NoteBlow();
     /// How the velocity of a body's point changes while the joints keep their speeds; world axes.
     VEQDynTwist MeasureDrift(int link, const VEQTYV3Point& point) const;
     /// Largest angular acceleration of a joint, on average over the step, if this change of velocity comes besides; in
     /// the coordinates of impulses.
-    double MeasureAngularAcceleration(std::vector<double>& change) const;
+    double MeasureAngularAcceleration(const double* change);
     /// Whether those who push the mechanism may find it taut; and what to do if they do. They stand one after the
     /// other, as forces along the degrees of freedom.
     bool MayBeTaut();
     void Stiffen(const std::vector<double>& pushes);
-    /// Load on a link's body in the step (world axes, about the centre of mass), and what of it comes as a blow at the
-    /// beginning; the rest acts throughout. The joint that it comes from, or null.
-    void AddStepLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
-    /// The same, but what acts throughout the step turns in its own way (`LastingLoads`): from a joint of any kind, and
-    /// from a contact.
-    void AddJointLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow, const VEQDynJoint* joint);
-    void AddContactLoad(int link, const VEQDynWrench& load, const VEQDynWrench& blow);
+    /// Load within bounds on a link's body (world axes, about the centre of mass), and what of it has come as a blow at
+    /// the beginning. The rest acts throughout the step, and turns in its own way (`LastingLoads`). It comes from a
+    /// joint, which may hold one of the body's flexible nodes, or from a contact (null).
+    void Push(int link, const VEQDynJoint* joint, const VEQDynPositionableNode* node, const VEQDynWrench& load,
+              const VEQDynWrench& blow);
     /// The same from a stiff spring, which pulls by its rows.
-    void AddSpringLoad(int link, const VEQDynWrench& load) { lastingLoads_[link] += load; }
+    void AddSpringLoad(int link, const VEQDynWrench& load) { pushes_[link] += load; }
     /// Leaves stiff springs to the equations in this step, unless that would take too long.
     void FollowSprings();
     /// `MeasureSpeed` no longer knows of any answer.
-    void LookAheadAgain() {
-        springs_.Clear();
-        hasExpectedVelocities_ = false;
-        integrator_.TryAgain();
-    }
+    void LookAheadAgain();
     /// In this step.
     TurningSprings& GetTurningSprings() { return springs_; }
     /// Whether loads can turn with the mechanism.
-    bool TakesTurningSprings() const { return !turnsFar_ && !hasModes_; }
-    /// What such a load does besides along the modes of the body, when it acts on one of its flexible nodes.
-    void AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load, const VEQDynWrench& blow);
-    /// The same on body B of a joint that closes a loop, which may be fixed: for the reactions.
+    bool TakesTurningSprings() const { return !TurnsFar() && !hasModes_; }
+    /// Load on body B of a joint that closes a loop, which may be fixed: for the reactions.
     void AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load);
     /// What all blows together do to the velocities, in the coordinates of impulses.
     void TakeBlow(const double* change);
@@ -144,6 +133,18 @@ public:
     void EndBlow(const double* change);
 
 private:
+    /// What the mechanism does in the step, as far as is known.
+    enum Outlook {
+        eUnknown,
+        eMoves,
+        eStands,
+        /// Loads would turn it far. They act along the degrees of freedom as they do where it stands, like what holds
+        /// it against them: large forces that balance each other at the beginning of the step go on to.
+        eIsHeld,
+        eIsCarriedAway,  // nothing holds it after all
+        eTurnsFar
+    };
+
     void GatherLoads(double h);
     void TakeNodeForces();
     void TakeOut(const VEQDynForce& force);
@@ -167,8 +168,9 @@ private:
     void LookAhead();
     void ExpectBlows();
     bool HoldLoads();
-    void LetLoadsFollow();
-    void ToEndVelocities(std::vector<double>& change) const;
+    void ChangeOutlook(Outlook outlook);
+    const std::vector<double>& FindRates(const double* change);
+    const std::vector<double>& FindEndVelocities(const double* change);
     struct Pace;
     double MeasureRest(const Pace& pace) const;
     void ReturnToPace();
@@ -224,21 +226,14 @@ private:
     std::vector<double> answers_;                // work space
     std::vector<VEQTYV3Vector> tensionTorques_;  // that keep the bodies' momentum while it counts; empty: it does not
     std::vector<VEQDynWrench> allLoads_;         // with those that the bodies carry along; work space
-    std::vector<VEQDynWrench> blows_;            // besides, as if they acted throughout
+    std::vector<VEQDynWrench> pushes_;           // on the bodies within bounds, as if they acted throughout
     LastingLoads lasting_;
-    std::vector<VEQDynWrench> lastingLoads_;  // the same, and those of stiff springs, for those who ask afterwards
-    std::vector<double> nodeBlows_;           // along the modes, as if they acted throughout
-    std::vector<VEQDynWrench> jointLoads_;    // those of them that come from the joints of the tree
-    std::vector<VEQDynWrench> loopDrives_;    // from the motors, friction and stops of the others, on body B
+    std::vector<double> nodePushes_;        // of the pushes along the modes
+    std::vector<VEQDynWrench> jointLoads_;  // those of them that come from the joints of the tree
+    std::vector<VEQDynWrench> loopDrives_;  // from the motors, friction and stops of the others, on body B
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
     double step_ = 0.0;
-    bool hasExpectedVelocities_ = false;
-    bool turnsFar_ = false;
-    bool stands_ = false;  // as far as is known
-    /// Although loads would turn it far, which therefore act along the degrees of freedom as they do where it stands,
-    /// like what holds it against them: large forces that balance each other at the beginning of the step go on to.
-    bool isPressed_ = false;
-    bool isCarriedAway_ = false;                // nothing holds it after all
+    Outlook outlook_ = eUnknown;
     std::vector<double> heldForces_;            // of those loads
     std::vector<double> steadyForces_;          // work space
     VEQDynRRDataForIntegrator start_;           // once blows have ended

@@ -59,16 +59,6 @@ VEQDynRRTree::VEQDynRRTree(VEQDynRef<VEQDynFunctionFactory> functions, const Tre
 
 VEQDynRRTree::~VEQDynRRTree() = default;
 
-TreeStep& VEQDynRRTree::BeginStep(TYVDynIntegratorType type, double h, double timeLeft) {
-    step_->Begin(type, h, timeLeft);
-    return *step_;
-}
-
-TreeStep& VEQDynRRTree::BeginBlow() {
-    step_->Begin();
-    return *step_;
-}
-
 void VEQDynRRTree::AddLoads(const VEQDynConstraint& relation, const std::array<VEQDynWrench, 2>& loads,
                             std::vector<double>& forces) const {
     const auto* joint = relation.IsJoint() ? static_cast<const VEQDynJoint*>(&relation) : nullptr;
@@ -103,8 +93,7 @@ void VEQDynRRTree::TakeBack() {
     integrator_.ForgetHistory();
     if (hasGivenUp_) return;  // its bodies stand where the host has left them
     dynamics_.SetState(state_.positions, state_.velocities);
-    WriteBodies(0.0);
-    WriteJoints();
+    Write();
 }
 
 /// Where joints lead bodies round, they tell how often, and no error grows with the angle.
@@ -181,20 +170,15 @@ void VEQDynRRTree::ImposeRates(const TreeDynamics::WantedRates& wanted) {
     dynamics_.ProjectVelocities(state_.velocities);
     integrator_.ForgetHistory();
     dynamics_.SetState(state_.positions, state_.velocities);
-    WriteBodies(0.0);
-    WriteJoints();
+    Write();
 }
 
 void VEQDynRRTree::FollowSpeeds() {
-    std::vector<VEQDynTwist> velocities;
-    for (const TreeParts::Link& link : equations_.GetParts().links)
-        velocities.push_back(link.body->GetVelocity());
     integrator_.ForgetHistory();
     dynamics_.SetState(state_.positions, state_.velocities);
-    ShareMomentum(velocities);
+    ShareMomentum(GetBodyVelocities());
     dynamics_.SetState(state_.positions, state_.velocities);
-    WriteBodies(0.0);
-    WriteJoints();
+    Write();
 }
 
 void VEQDynRRTree::FindHoldingForces() {
@@ -235,16 +219,19 @@ bool VEQDynRRTree::StandsInEquations(const VEQDynSpringBase& spring) const {
 void VEQDynRRTree::Show(const VEQDynRRDataForIntegrator& state) {
     const VEQDynRRDataForIntegrator own = std::exchange(state_, state);
     dynamics_.SetState(state_.positions, state_.velocities);
-    WriteBodies(0.0);
-    WriteJoints();
+    Write();
     state_ = own;
 }
 
 void VEQDynRRTree::Place(const VEQDynRRDataForIntegrator& state) {
     state_ = state;
     CloseLoops(state_);
-    WriteBodies(0.0);
-    WriteJoints();
+    Write();
+}
+
+void VEQDynRRTree::Write(double h) {
+    WriteBodies(h);
+    WriteJoints(h);
 }
 
 void VEQDynRRTree::WriteBodies(double h) {

@@ -78,14 +78,7 @@ public:
     /// False when all its bodies are nowhere or have left the world.
     bool IsActive() const;
 
-    // What takes it on
-
-    /// Takes the forces that the bodies have gathered for the step. Motors have until the end of the host's step to get
-    /// to their places, of which this one may be a part.
-    TreeStep& BeginStep(TYVDynIntegratorType type, double h, double timeLeft = 0.0);
-    /// Velocities change, and nothing else. Rows are measured as in a step.
-    TreeStep& BeginBlow();
-    /// The last one, or the next: for who asks what acts on the mechanism.
+    /// What takes it on.
     TreeStep& GetStep() { return *step_; }
     /// Remembers everything that a step changes.
     void Keep();
@@ -127,9 +120,11 @@ public:
 private:
     friend class TreeStep;
 
-    void WriteBodies(double h);
+    /// Shows the state to bodies and joints, after a step of length h or none.
+    void Write(double h = 0.0);
+    void WriteBodies(double h = 0.0);
     void CountTurns(double h);
-    void WriteJoints(double h = 0.0);
+    void WriteJoints(double h);
 
     // From the bodies to closed loops (TreeAssembly.cpp)
     bool AreBodiesMoved() const;
@@ -138,6 +133,7 @@ private:
     void ReadJoint(std::size_t first, std::size_t last);
     double GetShareWithinRadian(const std::vector<double>& way) const;
     void PutTogether();
+    std::vector<VEQDynTwist> GetBodyVelocities() const;
     void ShareMomentum(const std::vector<VEQDynTwist>& velocities);
     void FindSharedRates(const std::vector<VEQDynTwist>& motions);
     void CloseLoops(VEQDynRRDataForIntegrator& state);
