@@ -317,6 +317,39 @@ TEST(Beam, AWeightHangsOnASoftStripWhicheverWayItBends) {
     }
 }
 
+/// It is bent far beyond half a turn, in whichever direction that comes.
+TEST(Beam, GivesWhatWhirlsOnItNoMoreThanItHasTaken) {
+    constexpr double length = 0.3, stiffness = 1.0, inertia = 0.015;  // E I
+    for (const bool isInJointCoordinates : {false, true}) {
+        for (const Vector& spin : {Vector{3, 40, 5}, Vector{30, 0, 30}, Vector{20, 25, -30}}) {
+            SCOPED_TRACE(testing::Message() << isInJointCoordinates << ", spin " << spin.x << " " << spin.y);
+            Scene scene({.gravity = {}, .step = 0.001});
+            if (isInJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *wall = scene.Rod(1.0, {}),
+                            *body = scene.Body(nullptr, 1.0, {inertia, inertia, 1.2 * inertia}, {length, 0, 0});
+            wall->SetFixed(true);
+            body->SetLinearDamping(0.0);
+            body->SetAngularDamping(0.0);
+            TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(wall, body));
+            beam->SetPointA(0, 0, 0);
+            beam->SetPointB(length, 0, 0);
+            beam->SetLength(length);
+            const double moment = stiffness / steel, moments[] = {moment, moment, 1.5 * moment};
+            beam->SetSectionProperties(1e-9, steel, 0.3, moments, 0.0);
+            scene.solver->AddSpring(beam);
+            scene.SetVelocity(body, {}, spin);
+            const double atStart = scene.Energy(body);
+            double most = 0.0;
+            for (int i = 0; i < 3000; ++i) {
+                ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+                most = std::max(most, scene.Energy(body));
+            }
+            EXPECT_LT(most, 1.05 * atStart);
+            EXPECT_GT(most, 0.9 * atStart);
+        }
+    }
+}
+
 TEST(DofSpring, PullsItsJointToTheRestValue) {
     for (Case c : cases) {
         for (const bool turns : {false, true}) {

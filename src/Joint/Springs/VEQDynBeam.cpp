@@ -1,7 +1,8 @@
 #include "Joint/Springs/VEQDynBeam.h"
 
 #include <algorithm>
-#include <cmath>
+
+#include "Joint/Springs/BeamPull.h"
 
 /// The whole load is elastic: where the solver finds it, nothing else is left.
 void VEQDynBeam::ComputeForces() {
@@ -13,26 +14,28 @@ void VEQDynBeam::ComputeForces() {
     }
 }
 
-/// Turns count as a vector, which bends as far in any direction. Angles about x, y and z do not: about y they lose the
-/// other two at a right angle, and there a weight that hangs on a beam would be thrown about.
 VEQDynElasticLaw VEQDynBeam::ComputeLaw() const {
     const VEQTYVTransformation a = GetForceA().GetApplicationNode()->GetTransformation();
     const VEQTYVTransformation b = GetForceB().GetApplicationNode()->GetTransformation();
     VEQDynElasticLaw law;
     law.point = b.GetVector();
     law.axes = a.GetMatrix();
-    const VEQTYVTransformation relative = a.Inverse() * b;
-    VEQTYVQuaternion turn;
-    turn.ImportMatrix(relative.GetMatrix());
-    const VEQTYV3Vector direction = turn.GetVectorPart();
-    const double sine = direction.Norm(), factor = sine > 0.0 ? 2.0 * std::atan2(sine, turn.w) / sine : 2.0;
-    for (int i = 0; i < 3; ++i) {
-        law.displacement[i] = relative.GetVector()[i];
-        law.displacement[3 + i] = factor * direction[i];
-    }
-    law.displacement[0] -= length;
     std::copy_n(stiffness, 36, law.stiffness);
     std::copy_n(damping, 36, law.damping);
+    const VEQTYVTransformation relative = a.Inverse() * b;
+    const VEQTYV3Vector& offset = relative.GetVector();
+    VEQTYVQuaternion turn;
+    turn.ImportMatrix(relative.GetMatrix());
+    const BeamPull<double> pull(stiffness, {offset.x - length, offset.y, offset.z}, {turn.w, turn.x, turn.y, turn.z});
+    for (int i = 0; i < 3; ++i) {
+        law.displacement[i] = offset[i] - (i == 0 ? length : 0.0);
+        law.displacement[3 + i] = pull.turn[i];
+        law.preload[i] = pull.force[i];
+        law.preload[3 + i] = pull.torque[i];
+    }
+    for (int i = 0; i < 36; ++i)  // what the stiffness tells by itself
+        law.preload[i / 6] -= stiffness[i] * law.displacement[i % 6];
+    law.energy = -pull.energyLost;
     return law;
 }
 
