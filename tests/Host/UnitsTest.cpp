@@ -6,8 +6,8 @@
 
 namespace {
 
-/// Positions after a box has been thrown on two others, and another one torn to the floor by a spring; and the energy of
-/// the first one.
+/// Positions after a box has been thrown on two others, and another one torn to the floor by a spring; and the energy
+/// of the first one.
 std::vector<double> ThrowABox(const Scene::Setup& setup) {
     Scene scene(setup);
     TYVDynRigidBody* floor = scene.Floor();
