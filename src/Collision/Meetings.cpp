@@ -159,7 +159,7 @@ private:
         if (approach <= gap.distance) return left;
         constexpr double precise = 1.5;
         double free = left * gap.distance / approach, tooLong = left;  // speeds are lower at first
-        while (tooLong > precise * free) {
+        while (free > 0.0 && tooLong > precise * free) {
             const double between = std::sqrt(tooLong * free);
             (measureApproach(between) > gap.distance ? tooLong : free) = between;
         }
