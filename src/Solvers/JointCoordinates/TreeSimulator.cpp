@@ -4,6 +4,7 @@
 #include <TYVDynamics/TYVDynSolver.h>
 
 #include <algorithm>
+#include <array>
 #include <cctype>
 #include <cmath>
 #include <cstdlib>
@@ -12,6 +13,7 @@
 
 #include "Equations/FlexibleBody.h"
 #include "Frame/HostMessages.h"
+#include "Model/VEQDynWorld.h"
 #include "Solvers/Dae/IntegrationTrace.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
@@ -83,6 +85,7 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
         if (BoundedForces::Follow(island)) return AdvanceTrees();
     }
     island.isFollowed = false;
+    if (!FollowsMotion() && MayCutIn(island, step) && HasPlainMechanisms(island)) return AdvanceInWorld(island, step);
     const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
     if (followsFormulas || std::ranges::any_of(island.GetBodies(), isFlexible))
         return AdvanceMechanisms(island, step, solver_.GetTimeLeftInSubstep());
@@ -94,6 +97,47 @@ void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double tim
     for (VEQDynRRTree* tree : trees_) {
         if (tree->IsActive()) steps_.push_back(&tree->GetStep().Begin(method, h, timeLeft));
     }
+}
+
+/// Whether a link between a load and what it touches, as of a rope over an edge, would go farther than its own size in
+/// the step if the two did not balance.
+bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
+    double load = 0.0;
+    for (const VEQDynPhysical* body : island.GetBodies()) {
+        if (body->GetInertia() && body->GetWorld())
+            load += body->GetInertia()->GetMass() * body->GetWorld()->GetGravity().Norm();
+    }
+    return std::ranges::any_of(island.GetContacts(), [&](const VEQDynCollision* contact) {
+        const double force = std::max(load, contact->GetRowMultipliers()[0]);  // of the last step
+        return std::ranges::any_of(std::array{0, 1}, [&](int side) {
+            const VEQDynPhysical* body = GetBody(*contact, side);
+            return body && body->tree && !body->constraints.empty() &&
+                   h * h * force * body->GetState().inverseMass > body->GetHalfLength();
+        });
+    });
+}
+
+/// Of rigid bodies and joints alone, which the default mode knows as well.
+bool TreeSimulator::HasPlainMechanisms(const VEQDynMSSimuIsland& island) const {
+    const auto isPlainJoint = [](const VEQDynJoint* joint) {
+        return !joint->isGrip && !joint->IsDecomposed() && !joint->HasActiveForces() && !joint->GetFreedom().IsGuided();
+    };
+    const auto isPlainTree = [](const VEQDynRRTree* tree) {
+        const TreeParts& parts = tree->GetEquations().GetParts();
+        return tree->IsActive() && !tree->HasModes() && !tree->GetEquations().HasFormulas() && parts.springs.empty() &&
+               parts.relations.empty();
+    };
+    return std::ranges::all_of(island.GetJoints(), isPlainJoint) && std::ranges::all_of(trees_, isPlainTree) &&
+           !BoundedForces::HasForceLaws(island);
+}
+
+/// Forces that act throughout a step as they do at its beginning would take light links through what they touch. In the
+/// default mode contacts push while the joints close, so the mechanism takes this step there.
+int TreeSimulator::AdvanceInWorld(VEQDynMSSimuIsland& island, double h) {
+    const int status = loose_.Advance(island, h);
+    for (VEQDynRRTree* tree : trees_)
+        tree->TakeOverStep(h);
+    return status;
 }
 
 int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {

@@ -36,6 +36,9 @@ private:
     bool FollowsMotion() const;
     void GatherTrees(const VEQDynMSSimuIsland& island);
     void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);
+    static bool MayCutIn(const VEQDynMSSimuIsland& island, double h);
+    bool HasPlainMechanisms(const VEQDynMSSimuIsland& island) const;
+    int AdvanceInWorld(VEQDynMSSimuIsland& island, double h);
     int AdvanceInBalance(VEQDynMSSimuIsland& island, double step);
     /// By a step or a part of it. What has to get somewhere has the time that is left.
     int AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, double timeLeft);
@@ -46,7 +49,7 @@ private:
     void ReportSingularity(VEQDynRRTree& tree) const;
 
     MotionOwner& solver_;
-    VEQDynMSOptimizedConstraintSolverSimulator loose_;  // of bodies that belong to no mechanism
+    VEQDynMSOptimizedConstraintSolverSimulator loose_;  // of the default mode, for whatever goes on as there
     std::vector<VEQDynRRTree*> trees_;                  // of the island
     std::vector<TreeStep*> steps_;                      // that have begun
     BoundedForces boundedForces_;

@@ -78,6 +78,19 @@ void VEQDynRRTree::Rest(double h) {
         link.body->ResetForces();
 }
 
+void VEQDynRRTree::TakeOverStep(double h) {
+    Keep();
+    ReadBodies();
+    state_.time += h;
+    state_.accelerations.resize(state_.velocities.size());
+    for (std::size_t i = 0; i < state_.velocities.size(); ++i)
+        state_.accelerations[i] = (state_.velocities[i] - previous_.state.velocities[i]) / h;
+    tension_.clear();
+    exactIntegration_.Skip();
+    WriteBodies(0.0);
+    WriteJoints(h);
+}
+
 void VEQDynRRTree::Keep() {
     previous_.state = state_;
     previous_.tension = tension_;

@@ -96,6 +96,8 @@ public:
         previous_ = beginning;
         integrator_.ForgetHistory();  // parts are shorter than steps
     }
+    /// Its bodies have taken a step by themselves, on which their joints have held.
+    void TakeOverStep(double h);
     /// Takes over the speeds that its bodies have got where they stand.
     void FollowSpeeds();
     /// Moves on a little, in a direction in which everything moves that can. It can be taken back like a step.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <numbers>
 #include <vector>
 
@@ -158,8 +157,10 @@ TEST(LoadedMechanisms, ARopeHoldsItsLoadOverAnEdge) {
                           {false, 0.005, 50.0},
                           {false, 0.02, 50.0},
                           {false, 0.01, 50.0, TYVDyn_Symplectic_Euler, 1000.0},
-                          {true, 0.001, 50.0}}) {
-        if (!c.inJointCoordinates && std::getenv("IN_JOINT_COORDINATES")) continue;  // there it takes short steps
+                          {true, 0.001, 50.0},
+                          {true, 0.005, 5.0},
+                          {true, 0.01, 200.0},
+                          {true, 0.02, 50.0}}) {
         LoadedScene scene(c);
         TYVDynRigidBody* last = scene.Box({edge, edge, top}, 1.0, {});
         last->SetFixed(true);
