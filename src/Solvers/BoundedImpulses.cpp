@@ -280,14 +280,14 @@ const Impulses& BoundedImpulses::KeepApart(std::span<const double> missing) {
     return ways_;
 }
 
-const Impulses* BoundedImpulses::SolveWays(double h) {
+const Impulses* BoundedImpulses::SolveWays(double h, double closed) {
     constexpr int nbSweeps = 5;
-    const auto hasWay = [](const Row& row) { return row.way != 0.0; };
+    const auto hasWay = [closed](const Row& row) { return std::abs(row.way) > closed; };
     const auto getDepth = [&](const Contact& contact) {
         return contact.law.normal.ComputeCorrection(h, MeasureNormalSpeed(contact));
     };
     const auto isDeep = [&](const Contact& contact) {
-        return contact.law.normal.deepestWay > 0.0 && getDepth(contact) > 0.0;
+        return contact.law.normal.deepestWay > closed && getDepth(contact) > closed;
     };
     if (std::ranges::none_of(drives_, hasWay) && std::ranges::none_of(contacts_, isDeep)) return nullptr;
 

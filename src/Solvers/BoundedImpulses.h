@@ -66,8 +66,9 @@ public:
     double MeasureRest(const Row& row) const { return MeasureSpeed(row) + row.softness * row.impulse; }
 
     /// Finds the displacement in the step, in the coordinates of y, that takes the rows their ways, and bodies out of
-    /// each other. It comes from a row for each drive, then one for each contact. Null: there is none.
-    const Impulses* SolveWays(double h);
+    /// each other. It comes from a row for each drive, then one for each contact. Null: nobody is farther from his place
+    /// than that.
+    const Impulses* SolveWays(double h, double closed = 0.0);
     /// Finds the smallest displacement, in the coordinates of y, that takes bodies apart by so much more at each
     /// contact; less than 0: there they may come nearer. It comes from a drive for each contact.
     const Impulses& KeepApart(std::span<const double> missing);

@@ -235,7 +235,7 @@ void MechanismSimulator::MeetStops(double h) {
 bool MechanismSimulator::LeaveStops(double h) {
     if (impulses_.IsEmpty()) return false;
     MeetStops(h);
-    const Impulses* ways = impulses_.SolveWays(h);
+    const Impulses* ways = impulses_.SolveWays(h, closed_);
     if (!ways) return false;
     boundedImpulses_.clear();
     for (const Impulses::Row& row : ways->GetRows()) {
