@@ -132,6 +132,7 @@ struct alignas(64) VEQDynCollisionDetection::Placed {
     VEQTYVTransformation placement;
     const VEQDynShape* shape = nullptr;
     double reach = 0.0;   // how far loads may take it in the step
+    VEQTYV3Vector drift;  // where its speed takes it besides
     double leap = 0.0;    // how far what has changed its speed in the last step takes it in this one
     double margin = 0.0;  // of a gap that is surely one
     bool isConvex = false;
@@ -291,6 +292,7 @@ void VEQDynCollisionDetection::NotePlace(int i) {
     TYVDynFactory& factory = solver_.GetFactory();
     placed.placement = FromImplTransformation(factory, collidable.GetTransformationRef());
     placed.reach = FromImplDistance(factory, collidable.reach);
+    placed.drift = FromImplDistanceVector(factory, collidable.drift);
     if (const VEQDynPhysical* body = collidable.AsPhysical(); body && body->IsActive()) {
         const double h = solver_.GetStep();
         placed.leap = FromImplDistance(factory, h * h * body->GetAcceleration()[0].Norm());
@@ -309,7 +311,8 @@ bool VEQDynCollisionDetection::AreStillApart(const Pair& pair) const {
     if (warmStart_ || pair.number < 0 || !a.isPlain || !b.isPlain || !a.isConvex || !b.isConvex) return false;
     const VEQTYV3Vector& direction = gaps_[pair.number];
     return direction != VEQTYV3Vector() &&
-           AreApartAlong(direction, a, b, a.reach + b.reach + std::max(a.margin, b.margin));
+           AreApartAlong(direction, a, b,
+                         a.reach + b.reach + std::max(a.margin, b.margin) + std::abs(Dot(a.drift - b.drift, direction)));
 }
 
 void VEQDynCollisionDetection::AddPair(int i, int j, int number, bool modelChanged) {

@@ -234,8 +234,9 @@ void VEQDynCollidable::UpdateKDOP(const std::vector<VEQTYV3Vector>& axes) {
     const double margin = (std::max(contactTolerance_, GetVertexRadius()) + reach) / scale;
     if (shape_->ComputeKDOP(placement, axes, farthest, kdop_) != TYVDynSuccess) return;
     for (int i = 0; i < kdop_.GetNbAxes(); ++i) {
-        const double lower = (kdop_[i].lower - margin) / boundStep;
-        const double upper = (kdop_[i].upper + margin) / boundStep;
+        const double way = Dot(axes[i], drift) / scale;
+        const double lower = (kdop_[i].lower - margin + std::min(way, 0.0)) / boundStep;
+        const double upper = (kdop_[i].upper + margin + std::max(way, 0.0)) / boundStep;
         kdop_[i].lower = boundStep * (std::trunc(lower) - (lower < 0.0));
         kdop_[i].upper = boundStep * (std::trunc(upper) + (upper >= 0.0));
     }

@@ -195,6 +195,7 @@ public:
     bool hasLeft = false;      // while the others forget it
     bool hasOldBounds = true;  // the detector has to look where it is
     double reach = 0.0;        // how far beyond its bounds loads may take it in the step
+    VEQTYV3Vector drift;       // where its speed takes it besides, if it has a reach
 
 protected:
     VEQDynPhysical* physical_ = nullptr;

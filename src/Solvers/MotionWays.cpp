@@ -65,6 +65,7 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
     for (VEQDynPhysical* body : physicals_) {
         body->wayByLoads = {};
         body->wayByOthers = body->reach = 0.0;
+        body->drift = {};
         body->isDriven &= IsPartOfStep();
     }
     if (GetIntegratorType() == TYVDyn_DASSL) return false;  // meets others where they touch
@@ -151,10 +152,12 @@ void VEQDynMotionSolverImp::SetReaches(const VEQTYV3Vector& fall) {
         body->wayByOthers += std::max(GetGroup(*body).farthestWay - measureDriven(*body), 0.0);
         if (!GoesFar(*body)) continue;
         body->reach = MeasureWay(*body);
-        // What only falls does so beside others that fall as fast.
+        const VEQDynTwist velocity = body->GetVelocity();
+        body->reach += step_ * body->GetRadius() * velocity.angular.Norm();
         if (measureDriven(*body) > farShare * body->GetRadius()) {
-            const VEQDynTwist velocity = body->GetVelocity();
-            body->reach += step_ * (velocity.linear.Norm() + body->GetRadius() * velocity.angular.Norm());
+            body->reach += step_ * velocity.linear.Norm();
+        } else {  // beside others that fall as fast
+            body->drift = step_ * velocity.linear;
         }
     }
 }
