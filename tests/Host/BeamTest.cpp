@@ -66,6 +66,19 @@ void TieByBeam(Scene& scene, TYVDynRigidBody* a, TYVDynRigidBody* b, double from
     scene.solver->AddSpring(beam);
 }
 
+void TieByBushing(Scene& scene, TYVDynRigidBody* a, TYVDynRigidBody* b, double at) {
+    constexpr double stiffness = 2e5, damping = 1e3;
+    TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(a, b));
+    bushing->SetFramesPosition(at, 0, 0);
+    double values[6];
+    for (const double value : {stiffness, damping}) {
+        for (int i = 0; i < 6; ++i)
+            values[i] = i < 3 ? value : 0.1 * value;
+        value == stiffness ? bushing->SetStiffnessValues(values) : bushing->SetDampingValues(values);
+    }
+    scene.solver->AddSpring(bushing);
+}
+
 }  // namespace
 
 TEST(Beam, BendsAsTheHandbookSays) {
@@ -240,26 +253,40 @@ TEST(Beam, BearsAPlateOnWhichBoxesRest) {
 /// Each plate gives way to the load, and its neighbours with it.
 TEST(Beam, MakesABridgeOfPlatesThatBearsALoad) {
     constexpr double stiffness = 2000.0;  // E I
-    for (const double mass : {1.0, 10.0}) {
+    struct {
+        bool isOnBushings;
+        double mass;
+    } const cases[] = {{false, 1.0}, {false, 10.0}, {true, 1.0}, {true, 10.0}, {true, 100.0}};
+    for (const auto& [isOnBushings, mass] : cases) {
         for (const double step : {0.002, 0.01, 0.02}) {
-            SCOPED_TRACE(testing::Message() << mass << " kg, step " << step);
-            Scene scene({.step = step});
-            TYVDynRigidBody* bank = scene.Rod(1.0, {});
-            bank->SetFixed(true);
-            TYVDynRigidBody* last = bank;
-            double end = 0.0;
-            for (const double middle : {0.125, 0.375, 0.625, 0.875}) {
-                TYVDynRigidBody* plate = scene.Box({0.1, 0.1, 0.01}, 1.0, {middle, 0, 0});
-                TieByBeam(scene, last, plate, end, middle, stiffness);
-                last = plate;
-                end = middle;
+            for (const bool isInJointCoordinates : {false, true}) {
+                SCOPED_TRACE(testing::Message()
+                             << isOnBushings << isInJointCoordinates << ", " << mass << " kg, step " << step);
+                Scene scene({.step = step});
+                if (isInJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody* bank = scene.Rod(1.0, {});
+                bank->SetFixed(true);
+                TYVDynRigidBody *last = bank, *middle = nullptr;
+                const auto tie = [&](TYVDynRigidBody* next, double from, double to) {
+                    if (isOnBushings) return TieByBushing(scene, last, next, 0.5 * (from + to));
+                    TieByBeam(scene, last, next, from, to, stiffness);
+                };
+                double end = 0.0;
+                for (const double at : {0.125, 0.375, 0.625, 0.875}) {
+                    TYVDynRigidBody* plate = scene.Box({0.1, 0.1, 0.01}, 1.0, {at, 0, 0});
+                    tie(plate, end, at);
+                    if (at < 0.5) middle = plate;
+                    last = plate;
+                    end = at;
+                }
+                tie(bank, end, 1.0);
+                TYVDynRigidBody* box = scene.Box({0.19, 0.05, 0.05}, mass, {0.5, 0, 0.06});
+                scene.Run(2.0);
+                EXPECT_NEAR(scene.Position(box).z, scene.Position(middle).z + 0.06, 1e-3);
+                EXPECT_GT(scene.Position(box).z, 0.04);
+                EXPECT_NEAR(scene.Position(box).x, 0.5, 2e-3);
+                EXPECT_LT(scene.Velocity(box).Norm(), 2e-3);
             }
-            TieByBeam(scene, last, bank, end, 1.0, stiffness);
-            TYVDynRigidBody* box = scene.Box({0.19, 0.05, 0.05}, mass, {0.5, 0, 0.06});
-            scene.Run(2.0);
-            EXPECT_NEAR(scene.Position(box).z, 0.06, 1e-3);
-            EXPECT_NEAR(scene.Position(box).x, 0.5, 2e-3);
-            EXPECT_LT(scene.Velocity(box).Norm(), 2e-3);
         }
     }
 }

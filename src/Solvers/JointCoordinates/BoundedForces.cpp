@@ -89,8 +89,8 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
         return impulses_.IsEmpty() ? BoundedImpulses::eSettled : SolveWithForceLaws(h);
     };
     for (TreeStep* tree : trees) {
-        // What touches a mechanism stops it at the beginning of the step, and beams would take no part in that.
-        const bool bears = tree->HasStiffBeams() && !hasForceLaws_ && IsTouchedByOthers(island, *tree);
+        // What lies on a mechanism stops it at the beginning of the step, and stiff springs would take no part in that.
+        const bool bears = tree->HasStiffSprings() && !hasForceLaws_ && CarriesOthers(island, *tree);
         if (pushesAtOnce || bears) tree->TakeAllAtOnce();
     }
     BoundedImpulses::Outcome outcome = solve();
@@ -186,10 +186,10 @@ void BoundedForces::FindOutWhatActs(const VEQDynMSSimuIsland& island) {
     }
 }
 
-bool BoundedForces::IsTouchedByOthers(const VEQDynMSSimuIsland& island, const TreeStep& tree) const {
+bool BoundedForces::CarriesOthers(const VEQDynMSSimuIsland& island, const TreeStep& tree) const {
     return std::ranges::any_of(island.GetContacts(), [&](const VEQDynCollision* contact) {
-        const TreeStep *a = GetTree(GetBody(*contact, 0)), *b = GetTree(GetBody(*contact, 1));
-        return a != b && (a == &tree || b == &tree);
+        const int a = GetMover(GetBody(*contact, 0)), b = GetMover(GetBody(*contact, 1));
+        return a != b && std::min(a, b) >= 0 && (a == tree.moverIndex || b == tree.moverIndex);
     });
 }
 

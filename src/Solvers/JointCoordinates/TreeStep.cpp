@@ -97,10 +97,8 @@ bool TreeStep::HaveSpringsBlows(TYVDynIntegratorType type) const {
     });
 }
 
-bool TreeStep::HasStiffBeams() const {
-    return std::ranges::any_of(equations_.GetParts().springs, [](const VEQDynSpringBase* spring) {
-        return spring->GetSpringType() == eBeam && spring->IsElastic();
-    });
+bool TreeStep::HasStiffSprings() const {
+    return std::ranges::any_of(equations_.GetParts().springs, &VEQDynSpringBase::IsElastic);
 }
 
 /// Heavy bodies would whirl about in a long step, or swing to and fro for ever. There everything gets more inertia, so

@@ -69,8 +69,8 @@ public:
     TYVDynIntegratorType GetMethod() const { return method_; }
     /// Whether the way of the step is that of the mean speed, instead of the speed at its end.
     bool GoesByMeanSpeed() const { return !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !TurnsFar(); }
-    /// Whether it has beams that are too stiff for the equations, and solved with what has bounds.
-    bool HasStiffBeams() const;
+    /// Whether it has springs that are too stiff for the equations, and solved with what has bounds.
+    bool HasStiffSprings() const;
     /// Whether the mechanism turns so far in the step that no load can act throughout: all that have bounds have to
     /// come as blows.
     bool TurnsFar() const { return outlook_ == eTurnsFar; }
