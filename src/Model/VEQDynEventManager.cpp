@@ -11,8 +11,9 @@ void VEQDynEventManager::ResetEvents() {
         for (const Collidable& collidable : left_)
             unnamed.insert(collidable.Get());
         for (const VEQDynCollisionEvent& event : previousEvents_) {
-            unnamed.erase(event.a);
-            unnamed.erase(event.b);
+            for (const VEQDynCollidable* named : {event.a, event.b}) {
+                if (named->memberIndex < 0) unnamed.erase(named);
+            }
         }
         std::erase_if(left_, [&](const Collidable& collidable) { return unnamed.contains(collidable.Get()); });
     }
