@@ -9,7 +9,6 @@
 #include <cmath>
 #include <cstdlib>
 #include <string>
-#include <utility>
 
 #include "Equations/FlexibleBody.h"
 #include "Frame/HostMessages.h"

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <utility>
 
 #include "Solvers/JointCoordinates/LastingLoads.h"
 #include "Solvers/JointCoordinates/TurningSprings.h"

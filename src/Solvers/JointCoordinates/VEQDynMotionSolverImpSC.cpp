@@ -1,14 +1,10 @@
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 
 #include <TYVDynamics/TYVDynFactory.h>
-#include <TYVDynamics/TYVDynInternalFrameObserver.h>
-#include <TYVDynamics/TYVDynSolver.h>
 #include <TYVDynamics/TYVDynTimeMeasure.h>
 
 #include <algorithm>
 #include <bitset>
-#include <cctype>
-#include <cstdlib>
 #include <string>
 #include <utility>
 
@@ -21,15 +17,12 @@
 #include "Joint/VEQDynJoint.h"
 #include "Model/Controllers/VEQDynParamController.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
-#include "Model/VEQDynEventManager.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Solvers/JointCoordinates/IslandTreeBuilder.h"
-#include "Solvers/JointCoordinates/TreeDumps.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynIslandPartition.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynSolverConfig.h"
-#include "Solvers/VEQDynVTSEngine.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
 #include "Support/PrintOut.h"
