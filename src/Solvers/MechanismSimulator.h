@@ -8,6 +8,7 @@
 #include "Numerics/Trees/BodyTree.h"
 #include "Solvers/ActingRows.h"
 #include "Solvers/Momentum.h"
+#include "Solvers/Tension.h"
 #include "Solvers/UnitMassBody.h"
 #include "Support/DisjointSets.h"
 
@@ -45,8 +46,7 @@ private:
         bool isTaut = false;
         VEQTYV3x3Matrix tension{0.0};  // that joints add to its moments: in its principal axes, as a share of them
         double pull = 0.0;             // of its joints: impulses times their arms
-        VEQTYV3Vector turnBeside;      // mean angular velocity of the bodies that joints tie to it
-        int nbBeside = 0;
+        BodiesBeside beside;
         VEQTYV3x3Matrix softening;    // what is left by that of the root of the inverse moments
         VEQDynTwist way, correction;  // to close the joints: in the last pass and altogether
         double energy = 0.0;          // kinetic, twice
@@ -118,7 +118,6 @@ private:
     bool FollowTension(double h);
     bool MayBeTaut(double h);
     void SumForces(const Link& link, VEQTYV3Vector (&impulses)[2]) const;
-    void MeasureTurnsBeside();
     void SumTensions(double h);
     double MeasureStiffness(const Mechanism& mechanism);
     void ExpectMomenta();

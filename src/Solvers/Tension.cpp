@@ -33,7 +33,8 @@ VEQTYV3x3Matrix ComputeSoftening(const VEQTYV3x3Matrix& stiffening) {
     return ChangeEigenvalues(stiffening, [](double value) { return 1.0 / std::sqrt(1.0 + std::max(value, 0.0)); });
 }
 
-VEQTYV3Vector FindSharedTurn(const VEQTYV3Vector& own, const VEQTYV3Vector& beside) {
-    const double square = beside.SquareNorm();
-    return (square > 0.0 ? std::clamp(Dot(own, beside) / square, 0.0, 1.0) : 0.0) * beside;
+VEQTYV3Vector BodiesBeside::FindSharedTurn(const VEQTYV3Vector& own) const {
+    const VEQTYV3Vector mean = 1.0 / std::max(count, 1) * turns;
+    const double square = mean.SquareNorm();
+    return (square > 0.0 ? std::clamp(Dot(own, mean) / square, 0.0, 1.0) : 0.0) * mean;
 }

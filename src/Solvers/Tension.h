@@ -26,9 +26,18 @@ VEQTYV3x3Matrix KeepPullingBack(const VEQTYV3x3Matrix& stiffness);
 /// (1 + M)^-½ of a symmetric matrix that pulls back.
 VEQTYV3x3Matrix ComputeSoftening(const VEQTYV3x3Matrix& stiffening);
 
-/// How fast a body turns along with those that joints tie to it, as on a rope that goes round; their mean angular
-/// velocity is given. What it does besides is quivering.
-VEQTYV3Vector FindSharedTurn(const VEQTYV3Vector& own, const VEQTYV3Vector& beside);
+/// The bodies that joints tie to another one.
+struct BodiesBeside {
+    VEQTYV3Vector turns;  // sum of their angular velocities
+    int count = 0;
+
+    void Add(const VEQTYV3Vector& turn) {
+        turns += turn;
+        ++count;
+    }
+    /// How fast a body turns along with them, as on a rope that goes round. What it does besides is quivering.
+    VEQTYV3Vector FindSharedTurn(const VEQTYV3Vector& own) const;
+};
 
 /// Largest eigenvalue of a symmetric matrix without negative ones, or a little less: by the power method. `multiply`
 /// replaces a vector by its product with the matrix.

@@ -87,8 +87,6 @@ public:
     /// Goes on from where another integration of the same problem stands. `hasMatrix`: the problem has the matrix that
     /// this one used.
     void SetData(const VEQDynDAEIntegratorData& data, bool hasMatrix = false);
-    const Values& GetRelativeTolerances() const { return relative_; }
-    const Values& GetAbsoluteTolerances() const { return absolute_; }
 
 private:
     bool FindAllowedErrors();

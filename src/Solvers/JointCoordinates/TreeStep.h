@@ -1,11 +1,11 @@
 #pragma once
 
-
 #include "Solvers/JointCoordinates/LastingLoads.h"
 #include "Solvers/JointCoordinates/TurningSprings.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 class VEQDynForce;
+struct BodiesBeside;
 
 /// A mechanism while it takes a step, or a blow: what acts on it, how fast it would be, and where it gets. It belongs
 /// to the mechanism, because its work space lives on from step to step.
@@ -201,7 +201,7 @@ private:
     // Tension (TreeTension.cpp)
     bool HasTension() const { return isTouched; }
     void AddTension(int link, const VEQTYV3Vector& force, const VEQTYV3Vector& at);
-    std::vector<VEQTYV3Vector> MeasureTurnsBeside() const;
+    std::vector<BodiesBeside> FindBodiesBeside() const;
     double MeasureAnswer(const double* push);
     void AddTensionTorques(std::vector<VEQDynWrench>& loads) const;
     void Soften();

@@ -20,26 +20,20 @@ void TreeStep::AddTension(int link, const VEQTYV3Vector& force, const VEQTYV3Vec
     tree_.tension_[i] += ComputeTension(force, at - equations_.GetParts().links[i].body->GetState().comPosition);
 }
 
-/// Mean angular velocity of the bodies that joints of the tree tie to each.
-std::vector<VEQTYV3Vector> TreeStep::MeasureTurnsBeside() const {
+/// Of each link, by joints of the tree.
+std::vector<BodiesBeside> TreeStep::FindBodiesBeside() const {
     const std::vector<TreeParts::Link>& links = equations_.GetParts().links;
-    std::vector<VEQTYV3Vector> turns(links.size());
-    std::vector<int> counts(links.size());
+    std::vector<BodiesBeside> beside(links.size());
     for (std::size_t i = 0; i < links.size(); ++i) {
         if (links[i].isInner) continue;
         int parent = links[i].parent;
         while (parent != TreeParts::ground && links[parent].isInner)
             parent = links[parent].parent;
         if (parent == TreeParts::ground) continue;
-        turns[i] += links[parent].body->GetState().angularVelocity;
-        turns[parent] += links[i].body->GetState().angularVelocity;
-        ++counts[i];
-        ++counts[parent];
+        beside[i].Add(links[parent].body->GetState().angularVelocity);
+        beside[parent].Add(links[i].body->GetState().angularVelocity);
     }
-    for (std::size_t i = 0; i < links.size(); ++i) {
-        if (counts[i] > 0) turns[i] = 1.0 / counts[i] * turns[i];
-    }
-    return turns;
+    return beside;
 }
 
 /// Whether it could swing too fast for the step if each body answered its joints alone.
@@ -85,11 +79,11 @@ void TreeStep::Stiffen(const std::vector<double>& pushes) {
     for (std::size_t i = 0; i < answers_.size(); ++i)
         x = std::max(x, answers_[i] / MeasureAnswer(&pushes[i * size]) - 1.0);
     if (x > tautFrom) {
-        const std::vector<VEQTYV3Vector> turnsBeside = MeasureTurnsBeside();
+        const std::vector<BodiesBeside> beside = FindBodiesBeside();
         for (std::size_t i = 0; i < stiffening_.size(); ++i) {
             const VEQTYV3x3Matrix& axes = equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix();
             const VEQTYV3Vector& turn = equations_.GetParts().links[i].body->GetState().angularVelocity;
-            const VEQTYV3Vector own = turn - FindSharedTurn(turn, turnsBeside[i]);
+            const VEQTYV3Vector own = turn - beside[i].FindSharedTurn(turn);
             tensionTorques_.push_back(-1.0 / step_ * (stiffening_[i] * axes.MultTranspose(own)));
         }
         dynamics_.SetTension(stiffening_);
