@@ -262,8 +262,16 @@ bool VEQDynSolver::Substep() {
     wholeStep_ = 0.0;  // after a step that ended with an exception
     nbTakenBack_ = 0;
     parted_.clear();
-    if (!mechanisms_) return TakePlainStep();
-    return MeetsContacts() ? FollowedStep(*this, *mechanisms_).Take() : ShortenedStep(*this, *mechanisms_).Take();
+    if (MeetsContacts()) return FollowedStep(*this, *mechanisms_).Take();
+    if (!CanShortenStep()) BeginPart(stepping_.substep);
+    return mechanisms_ ? ShortenedStep(*this, *mechanisms_).Take() : TakePlainStep();
+}
+
+/// What is left of the step is taken at once, unless loads would throw light bodies about by then.
+void VEQDynSolver::BeginPart(double left) {
+    const double nbParts = std::ceil(left / motionSolver_->FindLongestPart());
+    if (nbParts > 1.0) wholeStep_ = std::max(wholeStep_, left);
+    stepping_.substep = left / std::max(nbParts, 1.0);
 }
 
 /// Whoever meets contacts makes events of blows by himself.
@@ -301,7 +309,7 @@ bool VEQDynSolver::TakePlainStep() {
 bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenStep)>& accept) {
     constexpr double rounding = 1e-9;
     double& part = stepping_.substep;
-    const double whole = part, begin = GetTime();
+    const double whole = std::max(wholeStep_, part), begin = GetTime();
     bool isSolved = true;
     wholeStep_ = whole;
     LoadsOfParts loads;
@@ -313,7 +321,7 @@ bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenSte
         const double left = begin + whole - (GetTime() + part);
         if (part == whole || left <= rounding * whole) break;
         SetTime(GetTime() + part);
-        part = left;
+        BeginPart(left);
         step = TryStep(false);
     }
     if (part < whole) {

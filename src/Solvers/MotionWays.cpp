@@ -58,6 +58,34 @@ bool VEQDynMotionSolverImp::IsPartOfStep() const {
     return step_ < solver_.GetWholeStep();
 }
 
+/// A light link between a heavy load and what it touches, as of a rope on a pulley, stands where the two balance.
+/// Without one of them it would go many times its own size in a long step: then errors of the forces throw it about.
+double VEQDynMotionSolverImp::FindLongestPart() const {
+    constexpr double farthest = 10.0, mostParts = 50.0;  // half lengths
+    if (joints_.empty()) return HUGE_VAL;
+    double weight = 0.0;  // of all bodies
+    for (const VEQDynPhysical* body : physicals_) {
+        if (IsMoved(*body) && body->GetInertia() && world_)
+            weight += body->GetInertia()->GetMass() * world_->GetGravity().Norm();
+    }
+    double shortest = HUGE_VAL;  // square of the time in which one of them would go as far as it is long
+    for (const VEQDynPhysical* body : physicals_) {
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
+            if (item.GetAge() != -1 || item.GetCollisions().empty()) continue;
+            double force = 0.0;
+            for (const VEQDynRef<VEQDynCollision>& contact : item.GetCollisions())
+                force += contact->GetRowMultipliers()[0];
+            force = std::min(force, weight);
+            const VEQDynPhysical* const pair[] = {body, item.GetOther()->AsPhysical()};
+            for (const VEQDynPhysical* pushed : pair) {
+                if (IsMoved(*pushed) && !pushed->constraints.empty())
+                    shortest = std::min(shortest, pushed->GetHalfLength() / (force * pushed->GetState().inverseMass));
+            }
+        }
+    }
+    return std::max(std::sqrt(farthest * shortest), solver_.GetOutputTimeStep() / mostParts);
+}
+
 /// Loads take small bodies far in a step, and light ones that are pressed hard: through each other, if nobody looks who
 /// is on their way. What joints tie together goes about as far as the fastest of them.
 bool VEQDynMotionSolverImp::ForeseeWays() {
@@ -89,9 +117,10 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
         for (const VEQDynForce* end : {&spring->GetForceA(), &spring->GetForceB()})
             end->GetPhysical()->springForces += end->GetForce().Norm();
     }
+    const bool areAnyFar = std::ranges::any_of(physicals_, [](const auto* body) { return GoesFar(*body); });
     for (const auto& joint : joints_) {
         if (joint->isOff) continue;
-        LeadByJoint(*joint, fall);
+        if (areAnyFar) LeadByJoint(*joint, fall);
         for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()})
             body->isDriven |= joint->IsDriven();
     }
@@ -100,15 +129,16 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
            std::ranges::any_of(physicals_, [&](const auto* body) { return body->isDriven && IsMoved(*body); });
 }
 
-/// Joints lead their bodies elsewhere than loads push them.
+/// Joints lead their bodies elsewhere than loads push them. What hangs on something that stands fast does not fall
+/// along with others.
 void VEQDynMotionSolverImp::LeadByJoint(const VEQDynJoint& joint, const VEQTYV3Vector& fall) const {
     VEQDynPhysical* const bodies[] = {&joint.GetBodyA(), &joint.GetBodyB()};
-    if (std::ranges::none_of(bodies, [&](const auto* body) { return IsMoved(*body) && GoesFar(*body); })) return;
+    if (std::ranges::all_of(bodies, [&](const auto* body) { return IsMoved(*body) && !GoesFar(*body); })) return;
     VEQDynConstraintRow rows[VEQDynJoint::maxRows];
     const int nbRows = joint.BuildRows(step_, rows);
     VEQDynTwist ways[2];
     for (const int side : {0, 1}) {
-        if (IsMoved(*bodies[side])) ways[side].linear = bodies[side]->wayByLoads - fall;
+        ways[side].linear = (IsMoved(*bodies[side]) ? bodies[side]->wayByLoads : VEQTYV3Vector()) - fall;
     }
     constexpr int nbRounds = 5;
     for (int i = 0; i < nbRounds * nbRows; ++i) {
@@ -117,11 +147,11 @@ void VEQDynMotionSolverImp::LeadByJoint(const VEQDynJoint& joint, const VEQTYV3V
         VEQDynTwist answers[2];
         double way = 0.0, response = 0.0;
         for (const int side : {0, 1}) {
-            if (!IsMoved(*bodies[side])) continue;
             const VEQDynWrench push = GetLoad(row, side);
+            way += ComputePower(push, ways[side]);
+            if (!IsMoved(*bodies[side])) continue;
             answers[side] = bodies[side]->ComputeResponse(push);
             response += ComputePower(push, answers[side]);
-            way += ComputePower(push, ways[side]);
         }
         for (const int side : {0, 1})
             ways[side] = Add(ways[side], answers[side], response > 0.0 ? -way / response : 0.0);

@@ -109,6 +109,8 @@ public:
     /// Tells which collidables the host has changed since the last step. Contacts have not been looked for yet: who
     /// rests on one of them wakes, and nobody remembers the impulses of one that has been moved.
     void FollowChanges(const std::vector<VEQDynCollidable*>& changed);
+    /// How long a step may be at most, by the forces of the last one.
+    double FindLongestPart() const;
     /// Tells how far loads may take the bodies in the step, before contacts are looked for. Returns whether some may go
     /// so far that they pass through others: then the step has to be able to go back.
     bool ForeseeWays();

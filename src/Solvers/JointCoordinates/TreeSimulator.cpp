@@ -84,7 +84,8 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
         if (BoundedForces::Follow(island)) return AdvanceTrees();
     }
     island.isFollowed = false;
-    if (!FollowsMotion() && MayCutIn(island, step) && HasPlainMechanisms(island)) return AdvanceInWorld(island, step);
+    if (!FollowsMotion() && MayCutIn(island, solver_.GetWholeStep()) && HasPlainMechanisms(island))
+        return AdvanceInWorld(island, step);
     const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
     if (followsFormulas || std::ranges::any_of(island.GetBodies(), isFlexible))
         return AdvanceMechanisms(island, step, solver_.GetTimeLeftInSubstep());
@@ -124,7 +125,8 @@ bool TreeSimulator::HasPlainMechanisms(const VEQDynMSSimuIsland& island) const {
     const auto isPlainTree = [](const VEQDynRRTree* tree) {
         const TreeParts& parts = tree->GetEquations().GetParts();
         return tree->IsActive() && !tree->HasModes() && !tree->GetEquations().HasFormulas() && parts.springs.empty() &&
-               parts.relations.empty();
+               parts.relations.empty() &&
+               std::ranges::none_of(parts.links, [](const auto& link) { return link.body->IsOutsideWorld(); });
     };
     return std::ranges::all_of(island.GetJoints(), isPlainJoint) && std::ranges::all_of(trees_, isPlainTree) &&
            !BoundedForces::HasForceLaws(island);

@@ -109,43 +109,86 @@ TEST(LoadedMechanisms, ARopeBetweenPostsNeitherStretchesNorThrowsItsLoad) {
     }
 }
 
-/// Links of 50 g with 3 and 5 kg at their ends slide over a fixed drum without friction.
+/// Links of 50 g lie on a drum at the origin, with weights at both ends.
+struct ChainOnDrum {
+    double radius, ball;  // of the drum and of the links
+    double around;        // where the joints are
+    int nbHanging, nbAbove;
+    std::vector<TYVDynRigidBody*> parts = {};
+
+    TYVDynRigidBody* Build(LoadedScene& scene, double left, double right) {
+        constexpr double weight = 0.05;
+        const Vector down{0, 0, -weight};
+        TYVDynRigidBody* drum = scene.Cylinder(radius, 0.2, 5.0, {});
+        drum->RotateAroundAxis(0, 0, 0, std::numbers::pi / 2, 1, 0, 0);
+        const auto tie = [&](TYVDynRigidBody* next, const Vector& at) {
+            next->SetAutoSleep(false);
+            if (!parts.empty()) {
+                auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(parts.back(), next));
+                joint->SetAnchorPoint(at.x, at.y, at.z);
+                scene.solver->AddJoint(joint);
+            }
+            parts.push_back(next);
+        };
+        const int last = nbAbove + nbHanging;
+        tie(scene.Ball(weight, left, GetPlace(-nbHanging) + down), {});
+        for (int i = -nbHanging; i < last; ++i)
+            tie(scene.Ball(ball, 0.05, 0.5 * (GetPlace(i) + GetPlace(i + 1))), GetPlace(i));
+        tie(scene.Ball(weight, right, GetPlace(last) + down), GetPlace(last));
+        return drum;
+    }
+    /// Of a joint.
+    Vector GetPlace(int i) const {
+        constexpr double link = 0.05;
+        const double angle = std::numbers::pi * std::clamp(i, 0, nbAbove) / nbAbove,
+                     below = link * std::max({-i, i - nbAbove, 0});
+        return {-around * std::cos(angle), 0, around * std::sin(angle) - below};
+    }
+    double MeasureDepth(const LoadedScene& scene) const {
+        double deepest = 0.0;
+        for (const TYVDynRigidBody* part : parts) {
+            const Vector at = scene.Position(part);
+            deepest = std::max(deepest, radius + ball - std::hypot(at.x, at.z));
+        }
+        return deepest;
+    }
+};
+
+/// It slides without friction, with 3 and 5 kg.
 TEST(LoadedMechanisms, ALightChainStaysOnItsDrum) {
-    constexpr double drum = 0.3, link = 0.05, ball = 0.02, around = drum + ball + 0.005, weight = 0.05, time = 0.5;
-    constexpr int nbHanging = 20, nbAbove = 20;
+    constexpr double time = 0.5;
     for (const Case& c : {Case{false, 0.005, 5.0}, {true, 0.003, 5.0}, {true, 0.005, 5.0}, {true, 0.02, 5.0}}) {
         LoadedScene scene(c);
         scene.material->SetFriction(0.0);
-        TYVDynRigidBody* fixed = scene.Cylinder(drum, 0.2, 1.0, {});
-        fixed->RotateAroundAxis(0, 0, 0, std::numbers::pi / 2, 1, 0, 0);
-        fixed->SetFixed(true);
-        std::vector<Vector> ends;
-        for (int i = -nbHanging; i <= nbAbove + nbHanging; ++i) {
-            const double angle = std::numbers::pi * std::clamp(i, 0, nbAbove) / nbAbove,
-                         below = link * std::max({-i, i - nbAbove, 0});
-            ends.push_back({-around * std::cos(angle), 0, around * std::sin(angle) - below});
-        }
-        std::vector<TYVDynRigidBody*> chain{scene.Free(scene.Ball(weight, 3.0, ends.front() - Vector{0, 0, weight}))};
-        const auto tie = [&](TYVDynRigidBody* next, const Vector& at) {
-            auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(chain.back(), next));
-            joint->SetAnchorPoint(at.x, at.y, at.z);
-            scene.solver->AddJoint(joint);
-            chain.push_back(next);
-        };
-        for (std::size_t i = 0; i + 1 < ends.size(); ++i)
-            tie(scene.Free(scene.Ball(ball, 0.05, 0.5 * (ends[i] + ends[i + 1]))), ends[i]);
-        tie(scene.Free(scene.Ball(weight, c.mass, ends.back() - Vector{0, 0, weight})), ends.back());
+        ChainOnDrum chain{.radius = 0.3, .ball = 0.02, .around = 0.325, .nbHanging = 20, .nbAbove = 20};
+        chain.Build(scene, 3.0, c.mass)->SetFixed(true);
+        for (TYVDynRigidBody* part : chain.parts)
+            scene.Free(part);
         const double start = scene.MeasureEnergy();
         for (int i = 0; i < time / c.step; ++i) {
             scene.Run(c.step);
-            for (const TYVDynRigidBody* part : chain) {
-                const Vector at = scene.Position(part);
-                ASSERT_GT(std::hypot(at.x, at.z), drum) << c.inJointCoordinates << ", " << c.step << " s, at " << i;
-            }
+            ASSERT_LT(chain.MeasureDepth(scene), chain.ball)
+                << c.inJointCoordinates << ", " << c.step << " s, at " << i;
         }
-        const double speed = std::abs(scene.Velocity(chain.back()).z), moved = 3.0 + c.mass + 0.05 * (ends.size() - 1);
+        const double speed = std::abs(scene.Velocity(chain.parts.back()).z),
+                     moved = 3.0 + c.mass + 0.05 * (chain.parts.size() - 2);
         EXPECT_NEAR(speed, 2.0 * g / moved * time, 0.2 * speed) << c.inJointCoordinates << ", " << c.step << " s";
         EXPECT_LT(scene.MeasureEnergy(), start);
+    }
+}
+
+/// The hinge of the pulley holds it, so it does not fall along with the chain.
+TEST(LoadedMechanisms, AChainHoldsItsLoadsOnAPulley) {
+    for (const bool inJointCoordinates : {false, true}) {
+        LoadedScene scene({inJointCoordinates, 0.01, 50.0});
+        ChainOnDrum chain{.radius = 0.2, .ball = 0.01, .around = 0.2118, .nbHanging = 6, .nbAbove = 14};
+        scene.Hinge(scene.post, chain.Build(scene, 50.0, 50.0), {}, {0, 1, 0});
+        double deepest = 0.0;
+        for (int i = 0; i < 100; ++i) {
+            scene.Run(0.01);
+            deepest = std::max(deepest, chain.MeasureDepth(scene));
+        }
+        EXPECT_LT(deepest, 0.1 * chain.ball) << inJointCoordinates;
     }
 }
 
