@@ -2,15 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
-namespace {
-
-double Dot(const std::vector<double>& a, const std::vector<double>& b) {
-    return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
-}
-
-}  // namespace
+#include "Numerics/NumberLists.h"
 
 VEQDynConjugateGradientSolver::VEQDynConjugateGradientSolver(VEQDynConjGradInterface* problem) : problem_(problem) {
     if (!problem) return;
@@ -45,7 +38,7 @@ int VEQDynConjugateGradientSolver::Solve(double tolerance, double* x) {
     problem_->MultiplyMatrix(x, product_.data());
     for (std::size_t i = 0; i < size; ++i)
         direction_[i] = residual_[i] = b[i] - product_[i];
-    double squareNorm = Dot(residual_, residual_);
+    double squareNorm = SquareNorm(residual_);
 
     for (int iteration = 0; iteration < maxIterations_; ++iteration) {
         lastResidual_ = 0;
@@ -59,7 +52,7 @@ int VEQDynConjugateGradientSolver::Solve(double tolerance, double* x) {
             residual_[i] -= step * product_[i];
         }
         const double previous = squareNorm;
-        squareNorm = Dot(residual_, residual_);
+        squareNorm = SquareNorm(residual_);
         lastResidual_ = Measure(squareNorm);
         if (tolerance > lastResidual_) return iteration;
         for (std::size_t i = 0; i < size; ++i)

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "Joint/VEQDynJoint.h"
+#include "Numerics/NumberLists.h"
 #include "Solvers/JointCoordinates/TreeDynamics.h"
 
 namespace {
@@ -187,8 +188,7 @@ bool FollowedDrives::IsAnyHolding() const {
 void FollowedDrives::AddResponse(Values& forces, Values& accelerations) {
     dynamics_.ComputeResponse(forces);
     dynamics_.GetTree().FindRates(forces.data());
-    for (std::size_t i = 0; i < forces.size(); ++i)
-        accelerations[i] += forces[i];
+    AddMultiple(1.0, forces, accelerations);
 }
 
 /// What pushes and what yields.

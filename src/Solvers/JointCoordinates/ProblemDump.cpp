@@ -4,10 +4,10 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
-#include <numeric>
 #include <vector>
 
 #include "Joint/Controllers/VEQDynDofController.h"
+#include "Numerics/NumberLists.h"
 #include "Numerics/VEQDynMathMatrixHelper.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
@@ -33,10 +33,6 @@ std::string Describe(const VEQDynJoint& joint) {
 }
 std::string DescribeWithOrigin(VEQDynJoint& joint) {
     return Describe(joint) + ";" + Describe(joint.GetOriginalJoint(false));
-}
-
-double Multiply(const std::vector<double>& a, const std::vector<double>& b) {
-    return std::inner_product(a.begin(), a.end(), b.begin(), 0.0);
 }
 
 class ProblemLines {
@@ -166,8 +162,7 @@ void PrintNumbers(const std::vector<Line>& lines) {
     static const bool isUnscaled = std::getenv(Listed("VEQDynDiagMatrix")) != nullptr;
     PrintOut("\nDiagonalisation coeff\n");
     for (const Line& line : lines) {
-        const double diagonal =
-            line.kind == Line::eDof ? line.factors[all.size()] : Multiply(line.response, line.response);
+        const double diagonal = line.kind == Line::eDof ? line.factors[all.size()] : SquareNorm(line.response);
         PrintOut("%f,", diagonal > 0.0 && !isUnscaled ? 1.0 / std::sqrt(diagonal) : 1.0);
         all.push_back(&line);
         if (line.kind == Line::eDof || line.kind == Line::eTie) independent.push_back(&line);
@@ -199,7 +194,7 @@ void PrintNumbers(const std::vector<Line>& lines) {
     for (const double value : singularValues)
         PrintOut("%.10E;", value);
     PrintOut("\n\nAlcp");
-    const auto getAnswer = [](const Line& a, const Line& b) { return Multiply(a.response, b.response); };
+    const auto getAnswer = [](const Line& a, const Line& b) { return Dot(a.response, b.response); };
     VEQDynMathMatrixHelper::PrintSystem(MakeMatrix(controllers, getAnswer), nullptr, nullptr, nullptr);
 }
 

@@ -5,6 +5,7 @@
 #include <functional>
 #include <numeric>
 
+#include "Numerics/NumberLists.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/Tension.h"
 
@@ -13,10 +14,6 @@ namespace {
 /// What is left of a row that follows from the others, as a share: far above rounding, far below what a mechanism shows
 /// that passes a singular position in steps.
 constexpr double leastNews = 1e-9;
-
-double MeasureSquare(const std::vector<double>& x) {
-    return std::inner_product(x.begin(), x.end(), x.begin(), 0.0);
-}
 
 }  // namespace
 
@@ -368,8 +365,7 @@ void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, 
     for (std::size_t i = 0; i < biasForces_.size(); ++i)
         accelerations[i] = -*biasForces_[i];
     AddLoads(loads, accelerations);
-    for (std::size_t i = 0; i < dofForces.size(); ++i)
-        accelerations[i] += dofForces[i];
+    AddMultiple(1.0, dofForces, accelerations);
     tree_.FindChanges(accelerations.data());
     if (!errors_.empty()) {
         for (std::size_t j = 0; j < errors_.size(); ++j)
@@ -400,9 +396,9 @@ void TreeDynamics::ComputeResponse(std::vector<double>& forces) const {
     tree_.FindChanges(forces.data());
     if (errors_.empty()) return;
     constexpr double rounding = 1e-20;
-    const double size = MeasureSquare(forces);
+    const double size = SquareNorm(forces);
     rows_.Hold(forces.data());
-    if (MeasureSquare(forces) < rounding * size) std::ranges::fill(forces, 0.0);  // held by the loops
+    if (SquareNorm(forces) < rounding * size) std::ranges::fill(forces, 0.0);  // held by the loops
 }
 
 int TreeDynamics::GetNbFreeDofs() const {
@@ -455,7 +451,7 @@ void TreeDynamics::ProjectVelocities(std::vector<double>& velocities) {
 double TreeDynamics::MeasureEnergy(const std::vector<double>& velocities) {
     change_ = velocities;
     tree_.FindMomenta(change_.data());
-    return 0.5 * std::inner_product(change_.begin(), change_.end(), velocities.begin(), 0.0);
+    return 0.5 * Dot(change_, velocities);
 }
 
 void TreeDynamics::ImposeRates(const WantedRates& wanted, std::vector<double>& velocities) {
@@ -464,19 +460,18 @@ void TreeDynamics::ImposeRates(const WantedRates& wanted, std::vector<double>& v
     rows.Clear(GetNbDofs());
     std::vector<double> missing, change(velocities.size());
     for (const auto& [factors, rate] : wanted) {
-        missing.push_back(rate - std::inner_product(factors.begin(), factors.end(), velocities.begin(), 0.0));
+        missing.push_back(rate - Dot(factors, velocities));
         column_ = factors;
         tree_.FindChanges(column_.data());
-        const double size = MeasureSquare(column_);
+        const double size = SquareNorm(column_);
         if (!errors_.empty()) rows_.Hold(column_.data());
-        if (MeasureSquare(column_) < 1e-18 * size) std::ranges::fill(column_, 0.0);  // held by the joints
+        if (SquareNorm(column_) < 1e-18 * size) std::ranges::fill(column_, 0.0);  // held by the joints
         rows.Add(column_);
     }
     rows.Choose(leastNews * leastNews);
     rows.Solve(missing.data(), change.data());
     tree_.FindRates(change.data());
-    for (std::size_t i = 0; i < change.size(); ++i)
-        velocities[i] += change[i];
+    AddMultiple(1.0, change, velocities);
 }
 
 /// That gives the rows the rates in `wanted_`. The change alone goes through the factor, so that rates that are
@@ -487,6 +482,5 @@ void TreeDynamics::AddSmallestChange(std::vector<double>& rates) {
     change_.assign(rates.size(), 0.0);
     rows_.Solve(wanted_.data(), change_.data());
     tree_.FindRates(change_.data());
-    for (std::size_t i = 0; i < change_.size(); ++i)
-        rates[i] += change_[i];
+    AddMultiple(1.0, change_, rates);
 }

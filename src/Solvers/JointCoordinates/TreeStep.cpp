@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/VEQDynPhysicHelper.h"
+#include "Numerics/NumberLists.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
@@ -16,11 +16,6 @@ namespace {
 constexpr double far = 0.2;
 /// The same, or a share of the size, that hardly changes how a mechanism stands.
 constexpr double slightWay = 0.01;
-
-void AddTo(std::vector<double>& sum, const std::vector<double>& values, double factor) {
-    for (std::size_t i = 0; i < values.size(); ++i)
-        sum[i] += factor * values[i];
-}
 
 }  // namespace
 
@@ -113,10 +108,7 @@ void TreeStep::EaseUnitInertia(double h) {
     moved.Move(small / largest, work_);
     dynamics_.SetState(moved.positions, moved.velocities);
     dynamics_.ComputeAccelerations(loads_, response_);
-    const auto multiply = [this](const std::vector<double>& a) {
-        return std::inner_product(a.begin(), a.end(), work_.begin(), 0.0);
-    };
-    const double square = (1.0 - multiply(response_) / multiply(work_)) * largest / small;  // of the frequency
+    const double square = (1.0 - Dot(response_, work_) / SquareNorm(work_)) * largest / small;  // of the frequency
     const double excess = h * h * std::max(0.5 * largest / farthest, square);
     if (excess > 1.0) dynamics_.SetUnitInertia({tree_.unitInertia_.mass * excess, tree_.unitInertia_.metre});
 }
@@ -267,7 +259,7 @@ bool TreeStep::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow&
     if (row.owner || row.isToPlace) {
         response_ = work_;
         dynamics_.ComputeResponse(response_);
-        const double response = std::inner_product(response_.begin(), response_.end(), response_.begin(), 0.0);
+        const double response = SquareNorm(response_);
         if (row.owner) row.owner->NoteResponse(response);
         if (row.isToPlace) {
             const double speed = row.room / timeLeft_ - row.GetExcessSpeed(response, timeLeft_);
@@ -324,7 +316,7 @@ void TreeStep::ReturnToPace() {
             for (std::size_t i = pace.firstTerm; i < pace.endTerm; ++i)
                 work_[paceTerms_[i].velocity] = paceTerms_[i].factor;
             dynamics_.ComputeResponse(work_);
-            const double response = std::inner_product(work_.begin(), work_.end(), work_.begin(), 0.0);
+            const double response = SquareNorm(work_);
             if (!(response > 0.0)) continue;  // in a dead centre nothing moves it
             const double rest = MeasureRest(pace);
             dynamics_.GetTree().FindRates(work_.data());
@@ -396,7 +388,7 @@ void TreeStep::TakeOut(const VEQDynForce& force) {
 
 double TreeStep::MeasureSpeed(const std::vector<double>& factors) {
     Foresee();
-    return std::inner_product(factors.begin(), factors.end(), expected_.velocities.begin(), 0.0);
+    return Dot(factors, expected_.velocities);
 }
 
 void TreeStep::Foresee() {
@@ -553,7 +545,7 @@ bool TreeStep::NoteBlow() {
 }
 
 double TreeStep::MeasureStartSpeed(const std::vector<double>& factors) const {
-    return std::inner_product(factors.begin(), factors.end(), state_.velocities.begin(), 0.0);
+    return Dot(factors, state_.velocities);
 }
 
 VEQDynTwist TreeStep::MeasureDrift(int number, const VEQTYV3Point& point) const {
@@ -582,7 +574,7 @@ const std::vector<double>& TreeStep::FindEndVelocities(const double* change) {
 
 double TreeStep::MeasureAngularAcceleration(const double* change) {
     FindEndVelocities(change);
-    AddTo(response_, state_.velocities, -1.0);
+    AddMultiple(-1.0, state_.velocities, response_);
     return state_.FindFastestTurn(response_) / step_;
 }
 
@@ -642,16 +634,16 @@ bool TreeStep::IsStoppedLinkage(const std::vector<double>& startVelocities) cons
 /// Where stops hold a linkage, large forces balance each other through its loops as it stands. Once it has moved by a
 /// hair they no longer would, and it would quiver between them: only what moves it goes on to act.
 void TreeStep::LeaveToLoops(std::vector<double>& forces) {
-    if (outlook_ == eIsHeld) AddTo(forces, heldForces_, 1.0);
+    if (outlook_ == eIsHeld) AddMultiple(1.0, heldForces_, forces);
     dynamics_.ComputeResponse(forces);
     dynamics_.GetTree().FindRates(forces.data());
     dynamics_.GetTree().FindMomenta(forces.data());
-    if (outlook_ == eIsHeld) AddTo(forces, heldForces_, -1.0);
+    if (outlook_ == eIsHeld) AddMultiple(-1.0, heldForces_, forces);
 }
 
 void TreeStep::PushAlong(const std::vector<double>& forces, double sign) {
     dynamics_.dofForces.resize(forces.size());
-    AddTo(dynamics_.dofForces, forces, sign);
+    AddMultiple(sign, forces, dynamics_.dofForces);
 }
 
 /// Coordinates mean other velocities in another place; those of the bodies stay. A wide turn would lead astray.
@@ -687,8 +679,7 @@ int TreeStep::Advance() {
     }
     for (std::size_t i = 0; i < loads_.size(); ++i)
         loads_[i] += pushes_[i];
-    for (std::size_t i = 0; i < nodePushes_.size(); ++i)
-        dynamics_.dofForces[i] += nodePushes_[i];
+    AddMultiple(1.0, nodePushes_, dynamics_.dofForces);
     if (TurnsFar() && state_.IsSound()) FallAtOnce();
     if (!paces_.empty() && state_.IsSound()) ReturnToPace();
     if (state_.IsSound()) {

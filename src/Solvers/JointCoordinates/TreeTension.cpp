@@ -1,7 +1,7 @@
 #include <algorithm>
-#include <numeric>
 
 #include "Model/VEQDynInertia.h"
+#include "Numerics/NumberLists.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
 #include "Solvers/Tension.h"
 
@@ -58,7 +58,7 @@ bool TreeStep::MayBeTaut() {
 double TreeStep::MeasureAnswer(const double* push) {
     work_.assign(push, push + state_.velocities.size());
     dynamics_.ComputeResponse(work_);
-    return std::inner_product(work_.begin(), work_.end(), work_.begin(), 0.0);
+    return SquareNorm(work_);
 }
 
 /// What swings too fast for the step only matters where somebody pushes it: he would find that the mechanism hardly

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Model/FreeRotation.h"
+#include "Numerics/NumberLists.h"
 #include "Support/VEQTYVQuaternion.h"
 
 namespace {
@@ -64,8 +65,7 @@ void VEQDynRRDataForIntegrator::ComputeMotion(std::span<const double> rates, std
 }
 
 void VEQDynRRDataForIntegrator::AddPositions(double h, const std::vector<double>& rates) {
-    for (std::size_t i = 0; i < positions.size(); ++i)
-        positions[i] += h * rates[i];
+    AddMultiple(h, rates, positions);
     Normalize();
 }
 
@@ -79,8 +79,7 @@ void VEQDynRRDataForIntegrator::Normalize() {
 }
 
 void VEQDynRRDataForIntegrator::AddVelocities(double h, const std::vector<double>& a) {
-    for (std::size_t i = 0; i < velocities.size(); ++i)
-        velocities[i] += h * a[i];
+    AddMultiple(h, a, velocities);
 }
 
 double VEQDynRRDataForIntegrator::FindFastest(const std::vector<double>& rates) const {
