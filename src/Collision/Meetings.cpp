@@ -62,6 +62,9 @@ public:
           found_(found) {
         const double ofA = MeasureSize(*a_.GetShape()), ofB = MeasureSize(*b_.GetShape());
         size_ = ofA > 0.0 && ofB > 0.0 ? std::min(ofA, ofB) : std::max(ofA, ofB);
+        const double thinner =
+            b_.IsFixed() ? a_.GetHalfThickness() : std::min(a_.GetHalfThickness(), b_.GetHalfThickness());
+        thickness_ = FromImplDistance(factory_, thinner);
         narrowPhase_.BeginPair(nullptr, 0, 0, {}, nullptr);
     }
 
@@ -69,15 +72,13 @@ public:
     double FindTime(double latest) {
         if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_) || AreHarmless()) return latest;
         slack_ = meeting * size_;
+        if (thickness_ > 0.0) slack_ = std::min(slack_, shallow * thickness_);  // a point sinks in as deep as it wants
         const double touch = FindTouch(latest);
         if (touch == latest) return latest;
         areHeld_ = touch == 0.0 && wayOfA_.GetEnd() == 1.0 && wayOfB_.GetEnd() == 1.0;
         const double atTouch = MeasureDepth(touch);
         if (!areDriven_ && SlideOn(touch)) return latest;
-        if (!areThrown_ && areHeld_ && std::isfinite(atTouch)) {
-            slack_ = GetDeepest();
-            if (!(slack_ > 0.0)) slack_ = meeting * size_;  // a point sinks in as deep as it wants
-        }
+        if (!areThrown_ && areHeld_ && std::isfinite(atTouch) && GetDeepest() > 0.0) slack_ = GetDeepest();
         const double most = std::max(atTouch, 0.0) + 2.0 * slack_;
         constexpr double mostLooks = 1000.0;
         const double longest =
@@ -95,8 +96,9 @@ public:
     }
 
 private:
-    /// Depth of those who have just met, as a share of the smaller diameter.
-    static constexpr double meeting = 0.001;
+    /// Depth of those who have just met, as a share of the smaller diameter, and at most as one of a sheet's half
+    /// thickness.
+    static constexpr double meeting = 0.001, shallow = 0.1;
     /// The contacts of the step hold those who have touched before, and let nobody deeper.
     double GetDeepest() const {
         return FromImplDistance(factory_, VEQDynCollision::MeasureDeepest(a_, b_, detector_.solver_.GetStep()));
@@ -104,15 +106,8 @@ private:
 
     /// Of the thicker one. Who gets no deeper into the other one is found by the next step: the middle of neither has
     /// gone through.
-    double GetHalfThickness() const { return std::max(MeasureHalfThickness(a_), MeasureHalfThickness(b_)); }
-
-    /// What collidables tell is a guess for flat ones, and for those that are fixed.
-    double MeasureHalfThickness(const VEQDynCollidable& of) const {
-        VEQTYV3Vector min, max;
-        of.GetShape()->GetLocalAABB(min, max);
-        const VEQTYV3Vector sides = max - min;
-        return std::min(
-            {FromImplDistance(factory_, of.GetHalfThickness()), 0.5 * sides.x, 0.5 * sides.y, 0.5 * sides.z});
+    double GetHalfThickness() const {
+        return FromImplDistance(factory_, std::max(a_.GetHalfThickness(), b_.GetHalfThickness()));
     }
 
     VEQDynNarrowPhase::Operand Place(const VEQDynCollidable& collidable, const BodyWay& way, double time) const {
@@ -194,7 +189,8 @@ private:
     double GetPassable() const {
         const VEQDynPhysical* other = b_.AsPhysical();
         const double fall = a_.wayByLoads.Norm() + (other && other->IsActive() ? other->wayByLoads.Norm() : 0.0);
-        return FromImplDistance(factory_, std::max(areHeld_ ? 0.5 * a_.GetHalfThickness() : 0.0, 2.0 * fall));
+        const double deepest = std::max(areHeld_ ? 0.5 * a_.GetHalfThickness() : 0.0, 2.0 * fall);
+        return std::min(FromImplDistance(factory_, deepest), thickness_);
     }
 
     /// Whether two convex ones that have just touched go on along each other.
@@ -254,7 +250,8 @@ private:
     VEQDynCollidable& b_;
     const BodyWay &wayOfA_, &wayOfB_;
     const double fastest_;
-    double size_;  // of the smaller one
+    double size_;       // of the smaller one
+    double thickness_;  // half of it, of the thinner one that can move
     double slack_ = 0.0;
     bool areHeld_ = false;  // by contacts: they touched when the step began, and neither has been stopped since
     const bool areThrown_, areDriven_;

@@ -140,21 +140,22 @@ double VEQDynCollidable::ComputeBoundingRadius() {
     return bounds_.IsEmpty() ? 0.0 : diagonalShare * (bounds_.max - bounds_.min).Norm();
 }
 
+/// Contacts sink in by shares of the length. Thin sheets count as shorter, or loads would press them through others.
 void VEQDynCollidable::MeasureSides() {
     halfLength_ = halfThickness_ = radius_;
-    if (IsFixed() || !shape_) return;
+    if (!shape_) return;
     double longest = 0.0, shortest = HUGE_VAL;
     for (int i = 0; i < 3; ++i) {
         VEQTYV3Vector axis;
         axis[i] = 1.0;
         const VEQDynInterval extent = shape_->GetExtent(axis, 0.0);
-        longest = std::max(longest, extent.upper - extent.lower);
-        shortest = std::min(shortest, extent.upper - extent.lower);
+        longest = std::max(longest, 0.5 * GetScaleDistance() * (extent.upper - extent.lower));
+        shortest = std::min(shortest, 0.5 * GetScaleDistance() * (extent.upper - extent.lower));
     }
     if (!(longest > 0.0)) return;
-    constexpr double flat = 0.01;  // share of the radius
-    halfLength_ = std::min(0.5 * GetScaleDistance() * longest, radius_);
-    halfThickness_ = std::clamp(0.5 * GetScaleDistance() * shortest, flat * radius_, radius_);
+    constexpr double flat = 1e-4, thin = 0.025;  // shares of the length
+    halfThickness_ = std::min(std::max(shortest, flat * longest), radius_);
+    halfLength_ = std::min({longest, halfThickness_ / thin, radius_});
 }
 
 void VEQDynCollidable::UpdateBoundingData() {
