@@ -308,6 +308,25 @@ void MechanismSimulator::MeasureJoints(double h) {
     hardRows_.resize(2 * width * nbHardRows);
     for (Values* values : {&hardBias_, &hardSoftness_, &formerErrors_})
         values->resize(nbHardRows);
+    MeasureRows(h);
+    for (const Link& link : links_) {
+        std::size_t k = link.firstHard;
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
+            if (!row.IsTie()) continue;
+            formerErrors_[k] = row.error;
+            if (!tree_.HasLoops()) TakeAlongError(link, k, h);
+            ++k;
+        }
+    }
+    for (Values* values : {&hardImpulses_, &formerImpulses_, &foreseenWays_})
+        values->assign(nbHardRows, 0.0);
+    FactorizeJoints(h);
+    for (std::size_t k = 0; k < nbHardRows; ++k) {
+        if (Misfits(k, formerErrors_[k])) formerErrors_[k] = 0.0;
+    }
+}
+
+void MechanismSimulator::MeasureRows(double h) {
     DoFast([this, h] {
         for (const Link& link : links_) {
             const RowWriter onA(link.a < 0 ? nullptr : &bodies_[link.a]), onB(link.b < 0 ? nullptr : &bodies_[link.b]);
@@ -318,30 +337,25 @@ void MechanismSimulator::MeasureJoints(double h) {
                 onB.Write(row.jacobian + width, &hardRows_[2 * width * k + width]);
                 hardBias_[k] = row.bias + MeasureSpeed(row, link.a, link.b) + row.swerve / h;
                 hardSoftness_[k] = row.softness / h;
-                formerErrors_[k] = row.error;
-                if (!tree_.HasLoops()) TakeAlongError(link, k, h);
                 ++k;
             }
         }
     });
-    hardImpulses_.assign(nbHardRows, 0.0);
-    formerImpulses_.assign(nbHardRows, 0.0);
-    foreseenWays_.assign(nbHardRows, 0.0);
+}
+
+void MechanismSimulator::FactorizeJoints(double h) {
     tree_.Spare({});
     tree_.Factorize(hardRows_.data(), hardSoftness_.data());
     tree_.MeasureLevers(levers_);
     PassDeadCentres(h);
     FindMisfits();
-    for (std::size_t k = 0; k < nbHardRows; ++k) {
-        if (Misfits(k, formerErrors_[k])) formerErrors_[k] = 0.0;
-    }
 }
 
 /// In a dead centre the rows of a loop do not tell which way it goes on, and where its rods do not quite fit, they tell
 /// a wrong one. There it goes on as it moves.
 void MechanismSimulator::PassDeadCentres(double h) {
-    if (!tree_.HasLoops()) return;
     areInDeadCentre_.assign(levers_.size(), 0);
+    if (!tree_.HasLoops()) return;
     bool areAny = false;
     for (const Mechanism& mechanism : mechanisms_)
         areAny |= FindDeadCentres(mechanism, h);
@@ -415,10 +429,9 @@ bool MechanismSimulator::FindDeadCentres(const Mechanism& mechanism, double h) {
     return areAny;
 }
 
-/// For how long a mechanism goes on about as it moves, whatever pushes it. Zero: loads change that within the step.
+/// For how long a mechanism goes on about as it moves. Zero: it does not turn.
 double MechanismSimulator::MeasureTimeOfMotion(const Mechanism& mechanism, double h) const {
-    // Rods that misfit by a share of 1e-5 tell wrong ways up to some times the root of that, in radians.
-    constexpr double widestTurn = 0.03, slight = 0.1;  // share of the speed that loads change
+    constexpr double slight = 0.1;  // share of the speed that loads change
     double turn = 0.0, moving = 0.0, pushed = 0.0;
     for (int i = mechanism.firstBody; i < mechanism.endBody; ++i) {
         const Body& b = bodies_[i];
@@ -429,9 +442,9 @@ double MechanismSimulator::MeasureTimeOfMotion(const Mechanism& mechanism, doubl
         pushed += b.Multiply(push, push, axes);
     }
     if (!(turn > 0.0)) return 0.0;
-    const double ofTurn = std::max(widestTurn / std::sqrt(turn), 0.5 * h);
+    const double ofTurn = std::max(nearDeadCentre / std::sqrt(turn), 0.5 * h);
     const double ofLoads = pushed > 0.0 ? slight * h * std::sqrt(moving / pushed) : HUGE_VAL;
-    return ofLoads < h ? 0.0 : std::min(ofTurn, ofLoads);
+    return std::min(ofTurn, ofLoads);
 }
 
 /// Whatever the unit of length is.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstddef>
 #include <span>
 #include <vector>
@@ -37,6 +38,8 @@ public:
 private:
     using Values = std::vector<double>;
     static constexpr int width = UnitMassBody::width;
+    /// Radians. Rods that misfit by a share of 1e-5 tell wrong ways up to some times the root of that.
+    static constexpr double nearDeadCentre = 0.03;
 
     /// Its velocity is that which it moves with, once that is known.
     struct Body : UnitMassBody {
@@ -64,6 +67,7 @@ private:
         int firstBody, endBody;
         int firstJoint, endJoint;
         int nbSoftRows;
+        double energy = 0.0;     // kinetic, twice, with which it goes its way; 0: not known
         Momentum expected = {};  // after the step; without mass: it may change, or is kept anyway
     };
     struct Link {
@@ -92,6 +96,8 @@ private:
     void AskJoints(double h, bool withForecast);
     double MeasurePrecession(const VEQDynConstraintRow& row, const Link& link) const;
     void MeasureJoints(double h);
+    void MeasureRows(double h);
+    void FactorizeJoints(double h);
     void PassDeadCentres(double h);
     bool FindDeadCentres(const Mechanism& mechanism, double h);
     double MeasureTimeOfMotion(const Mechanism& mechanism, double h) const;
@@ -117,7 +123,8 @@ private:
     // What taut joints do (MechanismTension.cpp)
     bool FollowTension(double h);
     bool MayBeTaut(double h);
-    void SumForces(const Link& link, VEQTYV3Vector (&impulses)[2]) const;
+    bool PullsByMotion(const Mechanism& mechanism);
+    std::array<VEQTYV3Vector, 2> SumForces(const Link& link, const Values& impulses) const;
     void SumTensions(double h);
     double MeasureStiffness(const Mechanism& mechanism);
     void ExpectMomenta();
@@ -136,11 +143,15 @@ private:
     void ApplyBoundedRows();
 
     void MoveBodies(double h);
-    int CountPartsByWork(double h) const;
+    double CountParts(bool areHeld, double h) const;
+    double CountPartsByWork(double h) const;
+    double CountPartsByDeadCentre(double h) const;
+    double CountPartsByWhirl(double h) const;
     bool Glide(double h);
     void ForeseeWays(double h);
-    int CountParts(double h) const;
-    void BeginPart();
+    void BeginPart(double h);
+    void RenewRows(double h);
+    void GoOnAlongJoints(Mechanism& mechanism);
     void KeepVelocities(bool areHeld, double h);
     double MeasureGap() const;
     bool HoldDrives(double h);
@@ -172,7 +183,10 @@ private:
     std::vector<Body> bodies_;
     bool isHolding_ = false;        // closing joints counts for the velocities
     bool areMomentaKept_ = false;   // joints have pushed only where the bodies stood before their way
-    int nbParts_ = 0;               // of the step; 0: not known yet
+    bool isWhole_ = true;           // the way has not been gone in parts
+    bool isOfLoop_ = false;         // only joints hold the bodies on it, and some close loops
+    bool mayDivide_ = false;        // it may be gone in shorter parts
+    double nbPartsOfSwing_ = 1.0;   // in which the way can follow taut joints
     std::vector<int> mechanismOf_;  // by body
     std::vector<Mechanism> mechanisms_;
     std::vector<Link> links_;
