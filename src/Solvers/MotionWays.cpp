@@ -53,7 +53,6 @@ double VEQDynMotionSolverImp::GetFarWay(const VEQDynPhysical& body) const {
     return farShare * body.GetRadius() + (world_ ? step_ * step_ * world_->GetGravity().Norm() : 0.0);
 }
 
-/// Which is taken in parts because bodies meet in it.
 bool VEQDynMotionSolverImp::IsPartOfStep() const {
     return step_ < solver_.GetWholeStep();
 }
@@ -197,6 +196,7 @@ const FarGone& VEQDynMotionSolverImp::FindFarGone() {
     constexpr double fast = 0.1;  // way in a step, as a share of the radius: thinner things may be passed
     farGone_.byLoads.clear();
     farGone_.bySpeed.clear();
+    if (TakesTooLong()) return farGone_;
     // Those whom the driven ones have met go on in another part of the step.
     const bool areHit = IsPartOfStep() && std::ranges::any_of(physicals_, &VEQDynPhysical::isDriven);
     for (const auto& island : islands_)

@@ -154,6 +154,8 @@ protected:
     static constexpr double noticeableChange = 0.02;
     /// Ties bodies together that have to move as one island, besides those that touch or have joints.
     virtual void TieBodies() {}
+    /// Whether the step has taken so much already that it should not be tried again.
+    virtual bool TakesTooLong() const { return false; }
     /// Whether bodies that have nearly come to rest may sleep.
     virtual bool MaySleep() const { return true; }
     /// By which free bodies move in this step.
@@ -168,6 +170,8 @@ protected:
     void ForgetContacts();
     /// Hands the contacts of the step to their rules.
     void UpdateCollisionRules();
+    /// Whether the step is taken in parts because bodies meet in it.
+    bool IsPartOfStep() const;
     /// Whether the body is active and one of this solver.
     bool IsMoved(const VEQDynPhysical& body) const;
     void AddSleepers(std::vector<VEQDynPhysical*> bodies, std::vector<VEQDynPhysical*> supports);
@@ -202,7 +206,6 @@ protected:
 private:
     void Forget(VEQDynJoint& joint);
     void FindAwake();
-    bool IsPartOfStep() const;
 
     // Ways (MotionWays.cpp)
     double GetFarWay(const VEQDynPhysical& body) const;

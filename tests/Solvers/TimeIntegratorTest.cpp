@@ -85,7 +85,7 @@ TEST(TimeIntegrator, TakesAllLooksOfAStepFromOneBudget) {
     };
     int nbCallsOfLook = 0, nbFullSteps = 0;
     for (int step = 0; step < 40; ++step) {
-        integrator.BeginStep(nbFunctions);
+        integrator.BeginStep(nbFunctions, true);
         nbCalls = 0;
         const bool hasAll = look();
         nbFullSteps += hasAll;
@@ -99,7 +99,7 @@ TEST(TimeIntegrator, TakesAllLooksOfAStepFromOneBudget) {
     EXPECT_LT(nbFullSteps, 5);
     for (const double next : {1.0, fast}) {
         frequency = next;
-        integrator.BeginStep(nbFunctions);
+        integrator.BeginStep(nbFunctions, true);
         integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
         EXPECT_TRUE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state)) << next;
     }
@@ -124,7 +124,7 @@ TEST(TimeIntegrator, KeepsTheHostNoLongerForLargerMechanisms) {
         state.velocities = {0.0};
         state.layout = &layout;
         VEQDynTimeIntegrator integrator;
-        integrator.BeginStep(nbFunctions);
+        integrator.BeginStep(nbFunctions, true);
         for (int look = 0; look < 100; ++look) {
             VEQDynRRDataForIntegrator ahead = state;
             integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
@@ -132,10 +132,17 @@ TEST(TimeIntegrator, KeepsTheHostNoLongerForLargerMechanisms) {
         }
         EXPECT_LT(1.0 * nbCalls * nbFunctions, nbStages * 5e6);
         frequency = 1e3;
-        integrator.BeginStep(nbFunctions);
+        integrator.BeginStep(nbFunctions, true);
         integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
         EXPECT_TRUE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state));
         EXPECT_NEAR(state.positions[0], std::cos(frequency * h), 1e-4);
+        EXPECT_FALSE(integrator.IsExhausted());
+        for (int trial = 0; trial < 100; ++trial) {
+            VEQDynRRDataForIntegrator tried = state;
+            integrator.BeginStep(nbFunctions, false);
+            integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, tried);
+        }
+        EXPECT_TRUE(integrator.IsExhausted());
     }
 }
 

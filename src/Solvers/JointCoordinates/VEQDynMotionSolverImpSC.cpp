@@ -448,7 +448,7 @@ int VEQDynMotionSolverImpSC::StepBodies() {
     livelyTrees_.clear();
     for (const auto& tree : trees_) {
         tree->answersInStep = tree->HasModes() || tree->GetEquations().HasFormulas();
-        tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions());
+        tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions(), !IsPartOfStep());
         const TreeParts& parts = tree->GetEquations().GetParts();
         tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts.springs);
     }
@@ -530,6 +530,10 @@ bool VEQDynMotionSolverImpSC::IsLimitViolated() const {
                const double excess = MeasureExcess(*limit);
                return excess >= tolerance && excess > 0.0 && !(excess <= mostGrowth * before);
            });
+}
+
+bool VEQDynMotionSolverImpSC::TakesTooLong() const {
+    return std::ranges::any_of(trees_, [](const auto& tree) { return tree->GetIntegrator().IsExhausted(); });
 }
 
 void VEQDynMotionSolverImpSC::MoveAside() {

@@ -83,6 +83,7 @@ private:
     bool CanFollow(VEQDynRRTree& tree) const;
     bool IsTouched(const VEQDynRRTree& tree) const;
     bool MaySleep() const override { return !FollowsMotion(); }
+    bool TakesTooLong() const override;
     TYVDynIntegratorType GetMethod() const override { return TreeSimulator::GetMethod(solver_); }
     TreeSimulator& GetSimulator() const { return static_cast<TreeSimulator&>(*simulator_); }
     void ReportIdleCouplings() const;  // MechanismMessages.cpp

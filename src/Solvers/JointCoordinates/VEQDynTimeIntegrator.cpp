@@ -55,12 +55,14 @@ const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::dormandPrince = {
 /// A fast link or a blow takes some hundred parts to get past, in a large mechanism as well. Who could not go on in the
 /// last step hardly can in this one, and gets no more than that; now and then he does, because something may have
 /// changed that leaves him a long way to go.
-void VEQDynTimeIntegrator::BeginStep(int nbFunctions) {
-    constexpr int fewestParts = 1000, mostWork = 4000000 / nbLooks;  // functions of all parts: some tenths of a second
+void VEQDynTimeIntegrator::BeginStep(int nbFunctions, bool isAnother) {
+    constexpr int mostWork = 4000000 / nbLooks;  // functions of all parts: a tenth of a second
+    nbPartsBefore_ = isAnother ? 0 : nbPartsBefore_ + nbParts_;
+    nbParts_ = 0;
     nbFormerFailures_ = memory_.nbFailures;
     const bool isHopeful = nbFormerFailures_ % 16 == 0;
     mostParts_ = isHopeful ? std::clamp(mostWork / std::max(nbFunctions, 1), fewestParts, usualParts) : fewestParts;
-    nbPartsLeft_ = nbLooks * mostParts_;
+    nbPartsLeft_ = std::max(nbLooks * mostParts_ - nbPartsBefore_, fewestParts);
 }
 
 bool VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
@@ -249,6 +251,7 @@ bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& a
             deadEnd_ = {h, mostParts_, initial_};
             return false;
         }
+        ++nbParts_;
         if (--nbPartsLeft_ < 0) return false;
         if (getLongestPart) part = std::min(part, getLongestPart());
         part = std::min(std::max(part, smallest), h - done);

@@ -16,8 +16,11 @@ public:
     using Accelerations = std::function<void(const State& state, Values& accelerations)>;
 
     /// A step of all bodies begins, with looks ahead and parts of its own. Together they may take only so much work
-    /// that the host does not wait for long, however many functions tell the accelerations.
-    void BeginStep(int nbFunctions);
+    /// that the host does not wait for long, however many functions tell the accelerations. It is another one of the
+    /// host's, or else a part of that, or a new trial.
+    void BeginStep(int nbFunctions, bool isAnother);
+    /// Whether the step has taken so much, with all its trials and parts, that it should not be tried again.
+    bool IsExhausted() const { return nbPartsBefore_ + nbParts_ > fewestParts; }
     /// The method to use for a step: the one that is wanted or, where the mechanism vibrates too fast for it, one that
     /// divides the step by itself. Euler's methods, of which the symplectic one is the default for everything that
     /// moves, would feed energy to mechanisms: Runge-Kutta methods take their places.
@@ -113,10 +116,11 @@ private:
         double h = 0.0;
         int mostParts = 0;
         State from;
-    } deadEnd_;                               // the last step that was
-    double firstPart_ = HUGE_VAL;             // of the step, that was fine enough when somebody last looked ahead
-    int nbFormerFailures_ = 0;                // before this step
-    static constexpr int usualParts = 10000;  // of one look
-    static constexpr int nbLooks = 3;         // that may take as many in a step
+    } deadEnd_;                    // the last step that was
+    double firstPart_ = HUGE_VAL;  // of the step, that was fine enough when somebody last looked ahead
+    int nbFormerFailures_ = 0;     // before this step
+    static constexpr int usualParts = 10000, fewestParts = 1000;  // of one look
+    static constexpr int nbLooks = 3;                             // that may take as many in a step
     int mostParts_ = usualParts, nbPartsLeft_ = nbLooks * usualParts;
+    int nbParts_ = 0, nbPartsBefore_ = 0;  // in this trial, and in those before it of the host's step
 };
