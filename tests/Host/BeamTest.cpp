@@ -311,6 +311,34 @@ TEST(Beam, LetsABoxSwingWithItsArm) {
     EXPECT_NEAR(speeds[1], speeds[0], 0.1 * std::abs(speeds[0]));
 }
 
+/// A box on a beam swings at the end of an arm, far faster than the steps can follow, when that meets its end stop.
+TEST(Beam, ComesToRestWhenItsArmIsStopped) {
+    for (const bool isInJointCoordinates : {false, true}) {
+        for (const double stiffness : {10.0, 1000.0, 10000.0}) {
+            for (const double restitution : {0.0, 0.5}) {
+                for (const double step : {0.01, 0.02}) {
+                    SCOPED_TRACE(testing::Message() << isInJointCoordinates << ", " << stiffness << ", restitution "
+                                                    << restitution << ", step " << step);
+                    Scene scene({.step = step});
+                    if (isInJointCoordinates) scene.solver->EnableRRMode();
+                    TYVDynRigidBody* wall = scene.Rod(1.0, {});
+                    wall->SetFixed(true);
+                    TYVDynRigidBody *arm = scene.Box({0.5, 0.05, 0.05}, 1.0, {0.5, 0, 0}),
+                                    *box = scene.Box({0.2, 0.05, 0.05}, 1.0, {1.5, 0, 0});
+                    TYVDynHingeJoint* hinge = scene.Hinge(wall, arm, {}, {0, 1, 0});
+                    hinge->SetLowerLimit(-1.0, restitution);
+                    hinge->SetUpperLimit(1.0, restitution);
+                    TieByBeam(scene, arm, box, 1.0, 1.5, stiffness);
+                    for (double time = 0.0; time < 2.0; time += step) {
+                        ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+                        ASSERT_LT(scene.Energy(arm) + scene.Energy(box), 1.0);
+                    }
+                }
+            }
+        }
+    }
+}
+
 /// A strip that is too weak for its weight lets it swing from a wall to below where it hangs. It bends alike in every
 /// direction, and gives back no more than it has taken.
 TEST(Beam, AWeightHangsOnASoftStripWhicheverWayItBends) {

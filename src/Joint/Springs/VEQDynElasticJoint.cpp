@@ -235,10 +235,13 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
         rates_[directions_[i]] = rate(i);
         formerRate(i) = formerRates_[directions_[i]];
     }
-    if (!hasFormerRates_ || rate.isZero(0.0)) formerRate = rate;
+    if (!hasFormerRates_) formerRate = rate;
+    // What is stopped again and again, or takes single steps all at once, would be thrown farther each time.
+    const bool isAtOnce = !usesMeanSpeed && (GetBodyA().tree || GetBodyB().tree),
+               goesOn = !isAtOnce && !rate.isZero(0.0);
     const Matrix symmetric = 0.5 * (damping + damping.transpose());
     const ImplicitDamping ofStiffness(0.5 * (stiffness + stiffness.transpose()), responses, h, usesMeanSpeed,
-                                      element_.GetSpringType() == eBeam);
+                                      goesOn && element_.GetSpringType() == eBeam);
     const Matrix atEnd = usesMeanSpeed && !damping.isZero(0.0) ? TakeDampingAtEnd(symmetric, responses, h) : symmetric;
     const Matrix whole = atEnd + ofStiffness.after;
     Vector load = preload + stiffness * displacement + ofStiffness.former * formerRate + ofStiffness.before * rate +
