@@ -63,6 +63,20 @@ VEQTYV3Vector GetFormerNormal(const VEQDynCollidable& a, const VEQDynCollidable&
     return deepest->GetCollidableA() == &a ? normal : -normal;
 }
 
+/// From the origin of its frame to its farthest point.
+double MeasureReach(const VEQDynShape& shape) {
+    VEQTYV3Vector min, max;
+    shape.GetLocalAABB(min, max);
+    return VEQTYV3Vector(std::max(-min.x, max.x), std::max(-min.y, max.y), std::max(-min.z, max.z)).Norm();
+}
+
+/// No point of a ball around the origin of a frame goes farther from one of its placements to another.
+double MeasureWay(const VEQTYVTransformation& from, const VEQTYVTransformation& to, double radius) {
+    const VEQTYV3x3Matrix turn = to.GetMatrix() - from.GetMatrix();
+    const double square = turn.GetRow(0).SquareNorm() + turn.GetRow(1).SquareNorm() + turn.GetRow(2).SquareNorm();
+    return (to.GetVector() - from.GetVector()).Norm() + radius * std::sqrt(square);
+}
+
 /// Where a body gets to in a step if nothing changes its velocity.
 struct Drift {
     Drift(const VEQDynPhysical& body, double h) : start(body.GetTransformationRef()), placement(start) {
@@ -135,6 +149,8 @@ struct alignas(64) VEQDynCollisionDetection::Placed {
     VEQTYV3Vector drift;  // where its speed takes it besides
     double leap = 0.0;    // how far what has changed its speed in the last step takes it in this one
     double margin = 0.0;  // of a gap that is surely one
+    double radius = 0.0;  // of a ball around the origin of its frame that holds it
+    double gone = 0.0;    // at least as far as any of its points has gone from pass to pass
     bool isConvex = false;
     bool isPlain = false;  // something may be kept of the pairs that it belongs to
 };
@@ -226,8 +242,10 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
         const VEQDynCDSPOverlapMgr& pairs = broadPhase_->GetPairs();
         gaps_.resize(pairs.GetNbNumbers());
         memories_.resize(pairs.GetNbNumbers());
-        for (const int number : pairs.GetNewNumbers())
+        for (const int number : pairs.GetNewNumbers()) {
             memories_[number].Forget();
+            gaps_[number] = {};
+        }
         pairs.ForEachPair([&](int i, int j, int number) {
             if (modelChanged || areLively_[i] || areLively_[j]) AddPair(i, j, number, modelChanged);
         });
@@ -286,11 +304,14 @@ void VEQDynCollisionDetection::NotePlace(int i) {
     constexpr double clearly = 1e-3;  // as a share of the larger shape: more than what counts as touching
     const VEQDynCollidable& collidable = *collidables_[i];
     Placed& placed = placed_[i];
-    placed = {};
+    const Placed former = std::exchange(placed, {});
+    placed.gone = former.gone;
     placed.shape = collidable.GetShape();
     if (!placed.shape) return;
     TYVDynFactory& factory = solver_.GetFactory();
     placed.placement = FromImplTransformation(factory, collidable.GetTransformationRef());
+    placed.radius = former.shape == placed.shape && !haveChanged_[i] ? former.radius : MeasureReach(*placed.shape);
+    placed.gone += MeasureWay(former.placement, placed.placement, placed.radius);
     placed.reach = FromImplDistance(factory, collidable.reach);
     placed.drift = FromImplDistanceVector(factory, collidable.drift);
     if (const VEQDynPhysical* body = collidable.AsPhysical(); body && body->IsActive()) {
@@ -306,13 +327,17 @@ void VEQDynCollisionDetection::NotePlace(int i) {
 
 /// Whether two convex shapes are still apart, by more than loads may bring them together, along the direction that has
 /// told them apart before.
-bool VEQDynCollisionDetection::AreStillApart(const Pair& pair) const {
+bool VEQDynCollisionDetection::AreStillApart(const Pair& pair) {
     const Placed &a = placed_[pair.i], &b = placed_[pair.j];
     if (warmStart_ || pair.number < 0 || !a.isPlain || !b.isPlain || !a.isConvex || !b.isConvex) return false;
-    const VEQTYV3Vector& direction = gaps_[pair.number];
-    return direction != VEQTYV3Vector() &&
-           AreApartAlong(direction, a, b,
-                         a.reach + b.reach + std::max(a.margin, b.margin) + std::abs(Dot(a.drift - b.drift, direction)));
+    Gap& gap = gaps_[pair.number];
+    if (gap.direction == VEQTYV3Vector()) return false;
+    const double gone = a.gone + b.gone, needed = a.reach + b.reach + std::max(a.margin, b.margin) +
+                                                  std::abs(Dot(a.drift - b.drift, gap.direction));
+    if (gap.end - gone > needed) return true;
+    const double distance = MeasureGapAlong(gap.direction, a, b);
+    gap.end = gone + distance;
+    return distance > needed;
 }
 
 void VEQDynCollisionDetection::AddPair(int i, int j, int number, bool modelChanged) {
@@ -389,7 +414,8 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     const bool atRest = !areWatched_[pair.i] && !areWatched_[pair.j];
     if (atRest && (!modelChanged || method_ == eBroadPhaseBasic)) return;
     const bool isNew = haveChanged_[pair.i] || haveChanged_[pair.j];
-    if (!atRest && !isNew && AreStillApart(pair)) return;
+    if (isNew && pair.number >= 0) gaps_[pair.number] = {};
+    if (!atRest && AreStillApart(pair)) return;
 
     VEQDynCollidable& a = *collidables_[pair.i];
     VEQDynCollidable& b = *collidables_[pair.j];
@@ -476,7 +502,7 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
                                          memories_[pair.number]);
     }
     worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement}, &contacts);
-    if (memory) gaps_[pair.number] = worker.narrowPhase.GetGapDirection();
+    if (memory) gaps_[pair.number] = {worker.narrowPhase.GetGapDirection()};
     const auto reduce = [&](std::size_t first) {
         if (contacts.size() > first + manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
             VEQDynCollisionReduction::Run(contacts, first);

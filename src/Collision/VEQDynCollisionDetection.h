@@ -98,7 +98,7 @@ private:
     void FindLively();
     void UpdateBounds();
     void NotePlace(int i);
-    bool AreStillApart(const Pair& pair) const;
+    bool AreStillApart(const Pair& pair);
     void AddPair(int i, int j, int number, bool modelChanged);
     void ComputePairs(bool modelChanged);
     void ComputePair(Pair& pair, bool modelChanged, Worker& worker);
@@ -141,10 +141,14 @@ private:
     std::vector<unsigned char> haveChanged_;  // what the host has done to them since the last pass
     std::vector<Placed> placed_;              // of the collidables, as of their bounds
     std::vector<Pair> pairs_;                 // not looked at yet
-    // By the numbers that the broad phase gives to pairs. The directions are read for all of them in each pass, so they
-    // stand apart: unit, from the second shape towards the first, along which convex shapes were apart; zero when they
-    // touched.
-    std::vector<VEQTYV3Vector> gaps_;
+    /// Between two convex shapes.
+    struct Gap {
+        VEQTYV3Vector direction;  // unit, from the second one towards the first; zero when they touched
+        double end = 0.0;         // they may have met when both together have gone so far
+    };
+    // By the numbers that the broad phase gives to pairs. The gaps are read for all of them in each pass, so they stand
+    // apart.
+    std::vector<Gap> gaps_;
     std::vector<PairMemory> memories_;
     std::unique_ptr<Meetings> meetings_;
 };

@@ -250,7 +250,7 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     if (contacts && gapsOfParts_ && a.leaf >= 0 && b.leaf >= 0) {
         const int leafOfA = swapped ? b.leaf : a.leaf, leafOfB = swapped ? a.leaf : b.leaf;
         known = gapsOfParts_ + leafOfA * nbLeavesOfB_ + leafOfB;
-        if (*known != VEQTYV3Vector() && AreApartAlong(swapped ? -*known : *known, a, b, clearGap_)) return false;
+        if (*known != VEQTYV3Vector() && MeasureGapAlong(swapped ? -*known : *known, a, b) > clearGap_) return false;
     }
     VEQDynCollisionDetectionOp* op = operators_.Get(*a.shape, *b.shape);
     if (!op) return false;

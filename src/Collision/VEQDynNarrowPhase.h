@@ -10,15 +10,15 @@
 #include "Shapes/VEQDynCompound.h"
 #include "Shapes/VEQDynSphere.h"
 
-/// Whether a plane across a unit direction, from B towards A, lies between two placed convex shapes, in a gap wider
-/// than this one.
+/// How wide the gap is that a plane across a unit direction, from B towards A, has on both sides between two placed
+/// convex shapes; negative: the plane meets them.
 template <class Placed>
-bool AreApartAlong(const VEQTYV3Vector& direction, const Placed& a, const Placed& b, double gap) {
+double MeasureGapAlong(const VEQTYV3Vector& direction, const Placed& a, const Placed& b) {
     VEQDynSupportMappingData nearestA, nearestB;
     a.shape->SupportMapping(a.placement.GetMatrix(), -direction, nearestA);
     b.shape->SupportMapping(b.placement.GetMatrix(), direction, nearestB);
     const VEQTYV3Vector way = a.placement * VEQTYV3Point(nearestA.point) - b.placement * VEQTYV3Point(nearestB.point);
-    return Dot(way, direction) > gap;
+    return Dot(way, direction);
 }
 
 /// Finds the contacts of two placed shapes of any kinds: takes compounds and sphere sets apart, and runs the operator
