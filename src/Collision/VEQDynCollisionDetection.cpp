@@ -17,14 +17,15 @@
 #include "Frame/VEQDynDebugGlobals.h"
 #include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/Simulation.h"
+#include "Model/VEQDynWorld.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
 #include "Support/Fetch.h"
 
 namespace {
 
-/// A gap below this (user units) counts as touching, and so does one within the contact tolerance of the bodies.
-constexpr double smallGap = 1e-4;
+/// A gap below this counts as touching, and so does one within the contact tolerance of the bodies.
+constexpr double smallGap = 1e-4;  // metres
 
 /// A pair may have this many contacts before some are left out.
 constexpr std::size_t manyContacts = 4;
@@ -454,7 +455,7 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
 
     FindContacts(pair, worker);
     TYVDynFactory& factory = solver_.GetFactory();
-    touchingGap = std::max({ToImplDistance(factory, smallGap), a.GetContactTolerance(), b.GetContactTolerance()});
+    touchingGap = std::max({smallGap * (a.GetWorld() ? a.GetWorld()->GetMetre() : 1.0), a.GetContactTolerance(), b.GetContactTolerance()});
     const bool isPerContact = IsCompound(a) || IsCompound(b);
     VEQDynContactLaw law;
     for (std::size_t k = 0; k < worker.found.size(); ++k) {

@@ -6,6 +6,7 @@
 #include "Driver/Steps/StateEvents.h"
 #include "Driver/VEQDynSolver.h"
 #include "Frame/UnitScaling.h"
+#include "Model/VEQDynWorld.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 
 bool ShortenedStep::Take() {
@@ -49,8 +50,9 @@ bool ShortenedStep::IsSunkTooDeep() const {
 
 /// Contacts that answer by forces have to be met and left gently.
 bool ShortenedStep::HaveForcesJumped() const {
-    constexpr double largestFirstForce = 5000.0;  // in the host's units
+    constexpr double largestFirstForce = 5000.0;  // newtons, for a host who weighs in kilograms
     constexpr double shallow = 1e-3;              // share of the tolerance
+    const double metre = solver_.GetWorld() ? 1.0 / solver_.GetWorld()->GetLengthUnit() : 1.0;  // of the host
     return std::ranges::any_of(solver_.GetCollisionRules(), [&](const auto& rule) {
         const VEQDynCollisionModel* model = rule->GetCollisionModel();
         if (rule->GetType() != CollisionReaction || !model ||
@@ -69,6 +71,6 @@ bool ShortenedStep::HaveForcesJumped() const {
         const double force = model->GetType() == CollisionModelImpact
                                  ? static_cast<const VEQDynImpactCollisionModel&>(*model).stiffness * depth
                                  : static_cast<const VEQDynAreaCollisionModel&>(*model).stiffness * depth * area;
-        return FromImplForce(solver_.GetFactory(), force) > largestFirstForce || depth > shallow * tolerance;
+        return FromImplForce(solver_.GetFactory(), force) > largestFirstForce * metre || depth > shallow * tolerance;
     });
 }
