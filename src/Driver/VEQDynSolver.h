@@ -226,7 +226,6 @@ public:
     TakenStep TryStep(bool mayGoBack);
     /// Accepts a step that has been tried for the whole substep, or the part of it after which bodies meet that loads
     /// would take through each other; then the rest in the same way. False when something could not be moved.
-    void BeginPart(double left);
     bool TakeInParts(TakenStep step, const std::function<void(TakenStep)>& accept);
     /// Loads may have taken bodies through each other in a step that has been tried. Then it is tried again, until they
     /// meet. What has been tried is the rest of a step of which so much time is done.
@@ -273,6 +272,7 @@ private:
     void KeepLoads();
     /// That have been solved in the last step or part of one.
     VEQDynCollisionList FindContacts() const;
+    void BeginPart(double left);
     bool TakePlainStep();
     /// In the host's units.
     double ComputeMaxDepth() const;

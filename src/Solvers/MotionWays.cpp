@@ -69,6 +69,7 @@ double VEQDynMotionSolverImp::FindLongestPart() const {
     }
     double shortest = HUGE_VAL;  // square of the time in which one of them would go as far as it is long
     for (const VEQDynPhysical* body : physicals_) {
+        if (body->proximityIsland) continue;  // it sleeps
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
             if (item.GetAge() != -1 || item.GetCollisions().empty()) continue;
             double force = 0.0;
