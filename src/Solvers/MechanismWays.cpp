@@ -1,12 +1,12 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <numeric>
 #include <span>
 #include <utility>
 
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Forces/VEQDynForce.h"
+#include "Numerics/NumberLists.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/MechanismSimulator.h"
 
@@ -15,10 +15,6 @@
 namespace {
 
 constexpr int maxPasses = 20;  // of Newton's method that closes joints
-
-double SumSquares(const std::vector<double>& values) {
-    return std::inner_product(values.begin(), values.end(), values.begin(), 0.0);
-}
 
 }  // namespace
 
@@ -499,7 +495,7 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
         if (largest <= tolerance || largest < wanted * former) continue;
         if (mayDivide) return largest;
         // A tree can always be closed, but a long one may open further on the way.
-        if (!tree_.HasLoops() || SumSquares(errors_) < (1.0 - leastProgress) * SumSquares(formerPassErrors_)) {
+        if (!tree_.HasLoops() || SquareNorm(errors_) < (1.0 - leastProgress) * SquareNorm(formerPassErrors_)) {
             caution *= 0.1;
         } else {
             GoWays(-1.0, h);

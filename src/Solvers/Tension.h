@@ -1,9 +1,9 @@
 #pragma once
 
 #include <cmath>
-#include <numeric>
 #include <vector>
 
+#include "Numerics/NumberLists.h"
 #include "Support/VEQTYV3x3Matrix.h"
 
 // Joints under load hold their bodies against turns, as a taut rope holds a bead. A step in which these loads keep
@@ -49,13 +49,13 @@ double FindLargestEigenvalue(std::size_t size, Multiply multiply) {
     for (std::size_t i = 0; i < size; ++i)
         y[i] = std::sin(1.0 + static_cast<double>(i * i));  // as good as any, and at right angles to nothing
     for (int round = 0; round < nbRounds; ++round) {
-        const double length = std::sqrt(std::inner_product(y.begin(), y.end(), y.begin(), 0.0));
+        const double length = std::sqrt(SquareNorm(y));
         if (!(length > 0.0)) break;
         for (double& entry : y)
             entry /= length;
         product = y;
         multiply(product);
-        value = std::inner_product(y.begin(), y.end(), product.begin(), 0.0);
+        value = Dot(y, product);
         y.swap(product);
     }
     return value;

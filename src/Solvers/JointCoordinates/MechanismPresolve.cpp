@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <span>
 #include <vector>
 
@@ -8,6 +7,7 @@
 #include "Joint/Controllers/VEQDynDofController.h"
 #include "Joint/VEQDynInitialConditions.h"
 #include "Joint/VEQDynJoint.h"
+#include "Numerics/NumberLists.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/EquilibriumSearch.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
@@ -98,10 +98,7 @@ private:
     std::vector<double>& AddWish(double speed, double strength = 0.0) {
         return wishes_.emplace_back(std::vector<double>(tree_.GetState().velocities.size()), speed, strength).factors;
     }
-    double MeasureGap(const Wish& wish) const {
-        const std::vector<double>& velocities = tree_.GetState().velocities;
-        return std::inner_product(velocities.begin(), velocities.end(), wish.factors.begin(), -wish.speed);
-    }
+    double MeasureGap(const Wish& wish) const { return Dot(tree_.GetState().velocities, wish.factors) - wish.speed; }
 
     VEQDynRRTree& tree_;
     std::vector<Wish> wishes_;

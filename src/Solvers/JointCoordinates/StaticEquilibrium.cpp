@@ -1,9 +1,9 @@
 #include <Eigen/Cholesky>
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "Joint/VEQDynJoint.h"
+#include "Numerics/NumberLists.h"
 #include "Solvers/JointCoordinates/BoundedForces.h"
 #include "Solvers/JointCoordinates/EquilibriumSearch.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
@@ -121,7 +121,7 @@ private:
         Values column(states_.size(), 0.0);
         stop.Push(1.0, column);
         tree_.GetDynamics().ComputeResponse(column);
-        const double response = std::inner_product(column.begin(), column.end(), column.begin(), 0.0);
+        const double response = SquareNorm(column);
         const double most = response > 0.0 ? square_ / response : 0.0;
         stop.stiffness = std::min(stiffness, most);
         return stiffness <= most;
