@@ -306,13 +306,16 @@ void VEQDynCollisionDetection::NotePlace(int i) {
     const VEQDynCollidable& collidable = *collidables_[i];
     Placed& placed = placed_[i];
     const Placed former = std::exchange(placed, {});
-    placed.gone = former.gone;
     placed.shape = collidable.GetShape();
     if (!placed.shape) return;
     TYVDynFactory& factory = solver_.GetFactory();
     placed.placement = FromImplTransformation(factory, collidable.GetTransformationRef());
-    placed.radius = former.shape == placed.shape && !haveChanged_[i] ? former.radius : MeasureReach(*placed.shape);
-    placed.gone += MeasureWay(former.placement, placed.placement, placed.radius);
+    if (former.shape == placed.shape && !haveChanged_[i]) {
+        placed.radius = former.radius;
+        placed.gone = former.gone + MeasureWay(former.placement, placed.placement, placed.radius);
+    } else {  // its gaps are measured anew: one that the host brings back from far away must not count from there
+        placed.radius = MeasureReach(*placed.shape);
+    }
     placed.reach = FromImplDistance(factory, collidable.reach);
     placed.drift = FromImplDistanceVector(factory, collidable.drift);
     if (const VEQDynPhysical* body = collidable.AsPhysical(); body && body->IsActive()) {
@@ -472,9 +475,9 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     }
 }
 
-void VEQDynCollisionDetection::ForgetFeatures() {
-    for (PairMemory& memory : memories_)
-        memory.Forget();
+void VEQDynCollisionDetection::ForgetPairs() {
+    gaps_.clear();
+    memories_.clear();
 }
 
 /// Of two bodies that loads may bring together in the step; in the host's units.

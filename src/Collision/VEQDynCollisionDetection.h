@@ -53,8 +53,9 @@ public:
     }
     /// Likewise those of bodies that are still apart, which loads may bring together in the step.
     const std::vector<VEQDynRef<VEQDynCollision>>& GetContactsAhead() const { return contactsAhead_; }
-    /// Lets the next pass search for contacts anew, as after a snapshot, which does not hold where it would begin.
-    void ForgetFeatures();
+    /// Lets the next pass search for contacts anew, as after a snapshot, which does not hold where it would begin, or
+    /// after steps without a pass, in which shapes may have changed.
+    void ForgetPairs();
     /// Whether the last pass has looked at two collidables. It leaves out those of whom none moves or has changed.
     bool HasLookedAt(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     void SwapCollisions(std::vector<VEQDynRef<VEQDynCollision>>& other) { collisions_.swap(other); }

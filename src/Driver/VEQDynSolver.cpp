@@ -510,7 +510,7 @@ void VEQDynSolver::SaveState(const VEQTYVString& fileName) {
     std::ofstream file(fileName.str(), std::ios::binary);
     const auto model = file ? BuildGraphDataModel(false) : nullptr;
     if (model) WriteGraphDataModel(file, *model);
-    detector_.ForgetFeatures();  // so that whoever loads the file goes on to the last digit as this model does
+    detector_.ForgetPairs();  // so that whoever loads the file goes on to the last digit as this model does
     file.flush();
     if (!file) {
         SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
@@ -522,7 +522,7 @@ void VEQDynSolver::LoadState(const VEQTYVString& fileName) {
     std::ifstream file(fileName.str(), std::ios::binary);
     VEQDynGraphDataModel model;
     const bool isSound = !mechanisms_ || (ReadGraphDataModel(file, model) && RebuildFromGraphDataModel(model));
-    detector_.ForgetFeatures();
+    detector_.ForgetPairs();
     if (!file.is_open() || !isSound) {
         SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
                     ("No state can be read from " + fileName.GetText()).c_str());

@@ -385,7 +385,10 @@ VEQDynCollisionList VEQDynSolver::FindContacts() const {
 }
 
 void VEQDynSolver::DetectCollisions() {
-    if (!DetectsCollisions()) return detector_.ClearCollisions();
+    if (!DetectsCollisions()) {
+        detector_.ForgetPairs();
+        return detector_.ClearCollisions();
+    }
     const Stopwatch watch(times_.collision);
     ++counters_.collisionPasses;
     detector_.ComputeCollisions(false);

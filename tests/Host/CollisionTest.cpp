@@ -206,6 +206,35 @@ TEST(Collision, TakesTheMaterialsOfParts) {
     EXPECT_DOUBLE_EQ(restitution, 0.2);
 }
 
+/// What is known of two bodies that were apart does not outlive what the host does to them.
+TEST(Collision, MeetsBodiesThatHaveGrownWhileNobodyLookedForContacts) {
+    Scene scene({.gravity = {}});
+    scene.Box({1, 1, 1}, 1.0, {})->SetFixed(true);
+    TYVDynBox* shape = scene.Factory()->CreateBox(0.1, 0.1, 0.1);
+    TYVDynRigidBody* box = scene.Body(shape, 1.0, {0.01, 0.01, 0.01}, {1.1, 0, 1.1});
+    box->RotateAroundAxis(1.1, 0, 1.1, Degrees(45), 0, 1, 0);  // beside an edge
+    box->SetAutoSleep(false);
+    scene.Run(0.05);
+    scene.solver->SetCollisionDetectionEnabled(false);
+    shape->SetHalfExtents(0.3, 0.3, 0.3);
+    scene.Run(0.02);
+    scene.solver->SetCollisionDetectionEnabled(true);
+    scene.Run(1.0);
+    EXPECT_GT(scene.Position(box).x, 1.2);
+}
+
+TEST(Collision, MeetsBodiesThatTheHostHasKeptFarAway) {
+    Scene scene({.gravity = {}, .step = 0.001});
+    scene.Box({1, 1, 1}, 1.0, {})->SetFixed(true);
+    TYVDynRigidBody* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {1e12, 0, 0});
+    box->SetAutoSleep(false);
+    scene.Run(0.002);
+    box->SetPosition(0, 0, 1.13);
+    scene.SetVelocity(box, {0, 0, -0.05});
+    scene.Run(1.5);
+    EXPECT_NEAR(scene.Position(box).z, 1.1, 0.002);
+}
+
 TEST(Stack, StandsStillAlthoughNobodySleeps) {
     Scene scene;
     scene.Floor();
