@@ -49,7 +49,12 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
             jacobian_.push_back({number, dof, read(derivative)});
     }
     for (std::size_t loop = 0; loop < equations.GetParts().loops.size(); ++loop) {
+        const auto& [joint, a, b] = equations.GetParts().loops[loop];
+        const auto hangsOn = [&](int link, int other) {
+            return link != TreeParts::ground && equations.GetParts().links[link].parent == other;
+        };
         for (const JointCondition& condition : equations.GetConditions(loop)) {
+            isBesideAnother_.push_back(hangsOn(a, b) || hangsOn(b, a));
             isPoint_.push_back(condition.type == JointCondition::ePoint || condition.type == JointCondition::eGuided);
             if (condition.guide) guides_.push_back(condition.guide);
         }
@@ -117,9 +122,13 @@ bool TreeDynamics::HaveRowsChanged() {
 
 void TreeDynamics::ChooseRows(bool isChanged) {
     if (errors_.empty()) return;
-    constexpr double misfit = 3e-4;  // of a model, as a share of its size
+    constexpr double misfit = 3e-4;        // of a model, as a share of its size
+    constexpr double besideAnother = 0.3;  // of two pins of a door, each misfits in its place and its direction
     const double leastOfModes = flexibleLinks_.empty() ? 0.0 : FindIdleRows();
     WeighRows();
+    for (std::size_t j = 0; j < isBesideAnother_.size(); ++j) {
+        if (isBesideAnother_[j]) weights_[j] *= besideAnother;
+    }
     ReadRows(true);
     // An open loop makes redundant rows independent by about as much as it is open.
     const double least = std::max({std::min(10.0 * GetLargestError(), 1e-4), leastOfModes, leastNews});

@@ -205,9 +205,10 @@ private:
     std::vector<int> placeDofs_;  // of places on surfaces
     std::vector<const double*> errors_, rowBiases_;
     std::vector<Entry> jacobian_;
-    std::vector<double> reaches_;  // of each degree of freedom: how far a rate of one moves masses, about
-    std::vector<char> isPoint_;    // rows that hold a point
-    std::vector<double> weights_;  // of the rows, work space
+    std::vector<double> reaches_;        // of each degree of freedom: how far a rate of one moves masses, about
+    std::vector<char> isPoint_;          // rows that hold a point
+    std::vector<char> isBesideAnother_;  // rows of a joint between bodies that another one ties already
+    std::vector<double> weights_;        // of the rows, work space
     std::vector<const PointGuide*> guides_;
     std::vector<int> guidedComponents_, newComponents_;  // that their rows stand for; empty: not known
 

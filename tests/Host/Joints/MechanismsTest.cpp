@@ -61,16 +61,16 @@ TEST(Mechanisms, ALongChainWithAHeavyEndHoldsTogether) {
     }
 }
 
-/// Rounded coordinates: the pins of a flap on three hinges lie up to 0.01 mm off one line, on the flap alone or on both
-/// bodies. It swings all the same.
+/// Rounded coordinates: the pins of a flap on three hinges lie up to 0.01 or 0.14 mm off one line, on the flap alone or
+/// on both bodies. It swings all the same.
 TEST(Mechanisms, AFlapSwingsOnHingesThatDoNotQuiteFit) {
     for (const bool isOffOnBoth : {false, true}) {
-        for (const double step : {1e-3, 0.01}) {
+        for (const auto& [step, misfit] : {std::pair{1e-3, 1e-5}, {0.01, 1e-5}, {0.01, 1.4e-4}}) {
             Scene scene({.step = step});
             TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *flap = scene.Rod(6.0, {0.5, 0, 0});
             ground->SetFixed(true);
             for (const double y : {-0.5, 0.0, 0.5}) {
-                const Vector off = 1e-5 * Vector{std::sin(7 * y), 0, std::cos(5 * y)};
+                const Vector off = misfit * Vector{std::sin(7 * y), 0, std::cos(5 * y)};
                 TYVDynHingeJoint* hinge =
                     scene.Hinge(ground, flap, Vector{0, y, 0} + (isOffOnBoth ? off : Vector()), {0, 1, 0});
                 if (!isOffOnBoth) hinge->GetFrameB()->SetPosition(-0.5 + off.x, y, off.z);
