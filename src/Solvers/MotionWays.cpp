@@ -68,20 +68,23 @@ double VEQDynMotionSolverImp::FindLongestPart() const {
             weight += body->GetInertia()->GetMass() * world_->GetGravity().Norm();
     }
     double shortest = HUGE_VAL;  // square of the time in which one of them would go as far as it is long
-    for (const VEQDynPhysical* body : physicals_) {
-        if (body->proximityIsland) continue;  // it sleeps
-        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
-            if (item.GetAge() != -1 || item.GetCollisions().empty()) continue;
+    const auto ask = [&](const VEQDynPhysical& link) {
+        if (!IsMoved(link) || link.proximityIsland) return;  // or it sleeps
+        for (const VEQDynCollisionMapItem& item : link.GetCollisionMap()) {
+            const bool isKnown = !item.GetCollisions().empty();  // or the other one knows the contacts
+            const auto* touch = isKnown ? &item : item.GetOther()->AsPhysical()->FindCollisionMapItem(link);
+            if (!touch || item.GetAge() != -1) continue;
             double force = 0.0;
-            for (const VEQDynRef<VEQDynCollision>& contact : item.GetCollisions())
+            for (const VEQDynRef<VEQDynCollision>& contact : touch->GetCollisions())
                 force += contact->GetRowMultipliers()[0];
             force = std::min(force, weight);
-            const VEQDynPhysical* const pair[] = {body, item.GetOther()->AsPhysical()};
-            for (const VEQDynPhysical* pushed : pair) {
-                if (IsMoved(*pushed) && !pushed->constraints.empty())
-                    shortest = std::min(shortest, pushed->GetHalfLength() / (force * pushed->GetState().inverseMass));
-            }
+            shortest = std::min(shortest, link.GetHalfLength() / (force * link.GetState().inverseMass));
         }
+    };
+    for (const auto& joint : joints_) {
+        if (joint->isOff) continue;
+        ask(joint->GetBodyA());
+        ask(joint->GetBodyB());
     }
     return std::max(std::sqrt(farthest * shortest), solver_.GetOutputTimeStep() / mostParts);
 }

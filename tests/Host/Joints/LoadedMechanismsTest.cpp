@@ -177,18 +177,22 @@ TEST(LoadedMechanisms, ALightChainStaysOnItsDrum) {
     }
 }
 
-/// The hinge of the pulley holds it, so it does not fall along with the chain.
+/// The hinge of the pulley holds it, so it does not fall along with the chain. It does not matter what the host adds
+/// meanwhile.
 TEST(LoadedMechanisms, AChainHoldsItsLoadsOnAPulley) {
     for (const bool inJointCoordinates : {false, true}) {
-        LoadedScene scene({inJointCoordinates, 0.01, 50.0});
-        ChainOnDrum chain{.radius = 0.2, .ball = 0.01, .around = 0.2118, .nbHanging = 6, .nbAbove = 14};
-        scene.Hinge(scene.post, chain.Build(scene, 50.0, 50.0), {}, {0, 1, 0});
-        double deepest = 0.0;
-        for (int i = 0; i < 100; ++i) {
-            scene.Run(0.01);
-            deepest = std::max(deepest, chain.MeasureDepth(scene));
+        for (const bool growsModel : {false, true}) {
+            LoadedScene scene({inJointCoordinates, 0.01, 50.0});
+            ChainOnDrum chain{.radius = 0.2, .ball = 0.01, .around = 0.2118, .nbHanging = 6, .nbAbove = 14};
+            scene.Hinge(scene.post, chain.Build(scene, 50.0, 50.0), {}, {0, 1, 0});
+            double deepest = 0.0;
+            for (int i = 0; i < (growsModel ? 50 : 100); ++i) {
+                if (growsModel) scene.Part(1.0, 1.0, {0, 10, 0});
+                scene.Run(0.01);
+                deepest = std::max(deepest, chain.MeasureDepth(scene));
+            }
+            EXPECT_LT(deepest, 0.1 * chain.ball) << inJointCoordinates << growsModel;
         }
-        EXPECT_LT(deepest, 0.1 * chain.ball) << inJointCoordinates;
     }
 }
 
