@@ -72,7 +72,13 @@ void VEQDynRRTree::ResetState() {
             position += GetNbPositions(step);
         }
     }
-    // Turns count on from what the joints know.
+    CountOn();
+    state_.velocities.assign(equations_.velocities.size(), 0.0);
+    state_.accelerations = state_.velocities;
+}
+
+/// Turns count on from what the joints know.
+void VEQDynRRTree::CountOn() {
     for (const JointDof& dof : jointDofs_) {
         VEQDynDofValues values;
         dof.joint->GetDofValues(dof.number, values);
@@ -81,8 +87,6 @@ void VEQDynRRTree::ResetState() {
             values = dof.joint->MeasureDofValues(dof.number);
         if (std::isfinite(values.value)) state_.positions[dof.position] = values.value;
     }
-    state_.velocities.assign(equations_.velocities.size(), 0.0);
-    state_.accelerations = state_.velocities;
 }
 
 bool VEQDynRRTree::AreBodiesMoved() const {

@@ -126,6 +126,8 @@ public:
     void AddDisplacement(const double* way);
     /// 0: success; −1: the state has got lost, and the one before the step holds.
     int Advance();
+    /// What the controllers have done to their joints, at the end of a step.
+    void StoreControllerLoads();
     /// Goes a way after the step, in the coordinates of impulses, without changing how fast the bodies are.
     void GoBack(const double* way);
     /// Ends a blow. The change stands in the coordinates of impulses.
@@ -194,7 +196,6 @@ private:
     void StoreReactionsOfRelations(std::size_t firstRow);
     void StoreReactionsOfTree();
     void StoreDriveForces();
-    void StoreControllerLoads();
     VEQDynWrench GetDofLoad(std::size_t link, int velocity, double force) const;
     static void StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB);
 

@@ -80,6 +80,7 @@ void VEQDynRRTree::Rest(double h) {
 
 void VEQDynRRTree::TakeOverStep(double h) {
     Keep();
+    CountOn();
     ReadBodies();
     state_.time += h;
     state_.accelerations.resize(state_.velocities.size());
@@ -87,8 +88,10 @@ void VEQDynRRTree::TakeOverStep(double h) {
         state_.accelerations[i] = (state_.velocities[i] - previous_.state.velocities[i]) / h;
     tension_.clear();
     exactIntegration_.Skip();
+    dynamics_.SetState(state_.positions, state_.velocities);
     WriteBodies(0.0);
     WriteJoints(h);
+    step_->StoreControllerLoads();
 }
 
 void VEQDynRRTree::Keep() {

@@ -132,6 +132,7 @@ private:
     bool AreBodiesMoved() const;
     void NoteBodies();
     void ResetState();
+    void CountOn();
     void ReadJoint(std::size_t first, std::size_t last);
     double GetShareWithinRadian(const std::vector<double>& way) const;
     void PutTogether();

@@ -196,6 +196,35 @@ TEST(LoadedMechanisms, AChainHoldsItsLoadsOnAPulley) {
     }
 }
 
+/// A heavy arm leans on a light finger, and a motor on it turns a wheel by more than half a turn in a step.
+TEST(LoadedMechanisms, AWheelOnALeaningArmCountsItsTurns) {
+    constexpr double speed = 600.0, time = 0.2;
+    for (const double step : {0.001, 0.02}) {
+        LoadedScene scene({true, step, 20.0});
+        scene.Box({1, 1, 0.05}, 1.0, {0, 0, -0.35})->SetFixed(true);
+        TYVDynRigidBody *arm = scene.Part(20.0, 1.0, {0.25, 0, 0}), *wheel = scene.Part(2.0, 0.01, {0.25, 0, 0.2}),
+                        *finger = scene.Free(scene.Ball(0.02, 0.05, {0.5, 0, -0.28}));
+        scene.Hinge(scene.post, arm, {}, {0, 1, 0});
+        TYVDynHingeJoint *axle = scene.Hinge(arm, wheel, {0.25, 0, 0.2}, {0, 1, 0}),
+                         *knuckle = scene.Hinge(arm, finger, {0.5, 0, 0}, {0, 1, 0});
+        knuckle->SetLowerLimit(-0.01, 0.0);
+        knuckle->SetUpperLimit(0.01, 0.0);
+        auto* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+        motor->SetJoint(axle, 0);
+        motor->SetTargetAndMaxForce(speed, 1e4);
+        scene.solver->AddDofController(motor);
+        scene.Run(0.1);
+        double before, after, rate, acceleration, load[6];
+        axle->GetDofValues(0, before, rate, acceleration);
+        motor->SetTargetAndMaxForce(2.0 * speed, 5.0);
+        scene.Run(time);
+        axle->GetDofValues(0, after, rate, acceleration);
+        EXPECT_NEAR(after - before, speed * time + 0.5 * 5.0 / 0.01 * time * time, 0.02 * speed * time) << step;
+        axle->GetConstraintWrench(load);
+        EXPECT_NEAR(load[3], motor->GetForceUsed(), 1e-9) << step << " s: about the axis of the joint";
+    }
+}
+
 /// Links of 50 g hold a load over the edge of a table. They would give way to it, and cut into the table.
 TEST(LoadedMechanisms, ARopeHoldsItsLoadOverAnEdge) {
     constexpr double link = 0.05, ball = 0.01, edge = 0.5, top = 0.05;
