@@ -114,24 +114,19 @@ std::optional<VEQDynCDContact> ConvexPair::FindContactNear(const VEQTYV3Vector& 
     return contact;
 }
 
-VEQDynCDContact ConvexPair::FindDeepestContact(const Gap& gap, PairMemory::Features* kept) {
+VEQDynCDContact ConvexPair::FindDeepestContact(const Gap& gap) {
     VEQDynCSOVertex witness;
     VEQDynCDContact contact;
-    features_.nb = 0;
     if (gap.distance > -infinity) {
         witness = simplex_.GetWitness();
         contact.normal = gap.normal;
         contact.depth = -gap.distance;
-        TouchingFeatures features(cso_, simplex_, {});
-        if (kept && features.FindPlace(-gap.normal, precision_ * cso_.GetSmallerSize()))
-            features_ = features.Remember();
     } else {
         const auto penetration = FindPenetration();
         witness = penetration.witness;
         contact.normal = -penetration.normal;
         contact.depth = GetMargin() + penetration.depth;
     }
-    if (kept) *kept = features_;
     contact.depth = std::max(contact.depth, 0.0);
     contact.point = witness.pointB + cso_.GetMarginB() * contact.normal;
     return contact;

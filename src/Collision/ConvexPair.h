@@ -30,8 +30,8 @@ public:
     Gap FindGap(VEQTYV3Vector direction, double enough, double precision);
 
     /// Deepest contact of shapes that touch, after `FindGap` has given their gap. Moving A along the normal by the
-    /// depth is the least that parts them. What the next step begins with is kept if somebody wants it.
-    VEQDynCDContact FindDeepestContact(const Gap& gap, PairMemory::Features* kept = nullptr);
+    /// depth is the least that parts them.
+    VEQDynCDContact FindDeepestContact(const Gap& gap);
 
     /// The same from the normal of a contact that they have had, in a fraction of the time: null where another way out
     /// is, or may be, shorter by more than the slack. The depth is negative for shapes that are apart; by more than

@@ -60,10 +60,7 @@ void VEQDynCDOpGJK::FollowFormerNormal() {
 VEQDynCDContact VEQDynCDOpGJK::FindDeepestContact() {
     if (deepest_) return *deepest_;
     const VEQTYV3Vector direction = placementA_.GetMatrix().MultTranspose(GetCustomDirection());
-    if (direction == VEQTYV3Vector()) {
-        const bool isNew = GetMemory() && GetFormerNormal() == VEQTYV3Vector();
-        return pair_.FindDeepestContact(gap_, isNew ? &GetMemory()->features : nullptr);
-    }
+    if (direction == VEQTYV3Vector()) return pair_.FindDeepestContact(gap_);
     if (a_->GetKind() == ePoint && b_->GetKind() == eMesh) {
         const VEQDynCDContact nearest = pair_.FindDeepestContact(gap_);
         if (!(nearest.depth * Dot(nearest.normal, direction) >= GetTolerance())) return nearest;

@@ -60,7 +60,7 @@ bool VEQDynMotionSolverImp::IsPartOfStep() const {
 /// A light link between a heavy load and what it touches, as of a rope on a pulley, stands where the two balance.
 /// Without one of them it would go many times its own size in a long step: then errors of the forces throw it about.
 double VEQDynMotionSolverImp::FindLongestPart() const {
-    constexpr double farthest = 10.0, mostParts = 50.0;  // half lengths
+    constexpr double farthest = 10.0, mostParts = 20.0;  // half lengths
     if (joints_.empty()) return HUGE_VAL;
     double weight = 0.0;  // of all bodies
     for (const VEQDynPhysical* body : physicals_) {
