@@ -262,6 +262,7 @@ bool VEQDynSolver::Substep() {
     wholeStep_ = 0.0;  // after a step that ended with an exception
     nbTakenBack_ = 0;
     parted_.clear();
+    motionSolver_->BeginWholeStep();
     if (MeetsContacts()) return FollowedStep(*this, *mechanisms_).Take();
     if (!CanShortenStep()) BeginPart(stepping_.substep);
     return mechanisms_ ? ShortenedStep(*this, *mechanisms_).Take() : TakePlainStep();

@@ -109,6 +109,8 @@ public:
     /// Tells which collidables the host has changed since the last step. Contacts have not been looked for yet: who
     /// rests on one of them wakes, and nobody remembers the impulses of one that has been moved.
     void FollowChanges(const std::vector<VEQDynCollidable*>& changed);
+    /// Another step of the host's begins, which may take several trials and parts.
+    void BeginWholeStep() { isAnotherStep_ = true; }
     /// How long a step may be at most, by the forces of the last one.
     double FindLongestPart() const;
     /// Tells how far loads may take the bodies in the step, before contacts are looked for. Returns whether some may go
@@ -172,6 +174,7 @@ protected:
     void UpdateCollisionRules();
     /// Whether the step is taken in parts because bodies meet in it.
     bool IsPartOfStep() const;
+    bool isAnotherStep_ = false;  // whose first trial is still to come
     /// Whether the body is active and one of this solver.
     bool IsMoved(const VEQDynPhysical& body) const;
     void AddSleepers(std::vector<VEQDynPhysical*> bodies, std::vector<VEQDynPhysical*> supports);

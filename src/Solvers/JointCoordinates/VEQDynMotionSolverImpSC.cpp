@@ -446,9 +446,10 @@ bool VEQDynMotionSolverImpSC::HasBoundedForces(const VEQDynRRTree& tree) const {
 int VEQDynMotionSolverImpSC::StepBodies() {
     Prepare();
     livelyTrees_.clear();
+    const bool isAnother = std::exchange(isAnotherStep_, false) || !IsPartOfStep();
     for (const auto& tree : trees_) {
         tree->answersInStep = tree->HasModes() || tree->GetEquations().HasFormulas();
-        tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions(), !IsPartOfStep());
+        tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions(), isAnother);
         const TreeParts& parts = tree->GetEquations().GetParts();
         tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts.springs);
     }
