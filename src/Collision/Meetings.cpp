@@ -86,7 +86,7 @@ public:
         double step = slack_ / fastest_;
         for (double before = touch; before < latest; step = std::min(2.0 * step, longest)) {
             const double after = std::min(before + step, latest);
-            if (MeasureDepth(after) > most) {
+            if (MayBeDeeper(after, most) && MeasureDepth(after) > most) {
                 const double met = Divide(before, after, most - slack_);
                 return !areThrown_ && !areDriven_ && StayInEachOther(met) ? latest : met;
             }
@@ -216,11 +216,26 @@ private:
         return contact.depth + FromImplDistance(factory_, (1.0 - time) * nearer) > GetPassable();
     }
 
+    /// False where a way out like the shortest one that was found last is no longer: that is soon known of convex ones.
+    /// It may have turned with one of them.
+    bool MayBeDeeper(double time, double depth) const {
+        if (wayOut_ == VEQTYV3Vector()) return true;
+        const VEQDynNarrowPhase::Operand a = Place(a_, wayOfA_, time), b = Place(b_, wayOfB_, time);
+        const VEQTYV3Vector ways[] = {a.placement * wayOutFromA_, b.placement * wayOutFromB_, wayOut_};
+        return std::ranges::all_of(ways, [&](const auto& way) { return -MeasureGapAlong(way, a, b) > depth; });
+    }
+
     /// Of the deepest contact that would push; −infinity without any.
     double MeasureDepth(double time) {
         found_.clear();
         const VEQDynNarrowPhase::Operand a = Place(a_, wayOfA_, time), b = Place(b_, wayOfB_, time);
         narrowPhase_.ComputePair(a, b, &found_);
+        if (a.shape->IsConvex() && b.shape->IsConvex()) {
+            wayOut_ = found_.empty() ? narrowPhase_.GetGapDirection()
+                                     : std::ranges::max_element(found_, {}, &VEQDynCDContact::depth)->normal;
+            wayOutFromA_ = a.placement.GetMatrix().MultTranspose(wayOut_);
+            wayOutFromB_ = b.placement.GetMatrix().MultTranspose(wayOut_);
+        }
         double deepest = -HUGE_VAL;
         for (const VEQDynCDContact& contact : found_) {
             if (contact.depth > deepest && (!areThrown_ || GoThrough(contact, time)) && Pushes(contact))
@@ -253,6 +268,7 @@ private:
     double size_;       // of the smaller one
     double thickness_;  // half of it, of the thinner one that can move
     double slack_ = 0.0;
+    VEQTYV3Vector wayOut_, wayOutFromA_, wayOutFromB_;  // of A, in the world's and either one's axes; 0: none is known
     bool areHeld_ = false;  // by contacts: they touched when the step began, and neither has been stopped since
     const bool areThrown_, areDriven_;
     PairJoints joints_{a_, *b_.AsPhysical()};
