@@ -320,7 +320,7 @@ bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenSte
         accept(std::move(step));
         if (part < whole) loads.Add(part, motionSolver_->GetJoints(), FindContacts());
         const double left = begin + whole - (GetTime() + part);
-        if (part == whole || left <= rounding * whole) break;
+        if (part == whole || !(left > rounding * whole)) break;
         SetTime(GetTime() + part);
         BeginPart(left);
         step = TryStep(false);

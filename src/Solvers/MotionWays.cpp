@@ -78,7 +78,8 @@ double VEQDynMotionSolverImp::FindLongestPart() const {
             for (const VEQDynRef<VEQDynCollision>& contact : touch->GetCollisions())
                 force += contact->GetRowMultipliers()[0];
             force = std::min(force, weight);
-            shortest = std::min(shortest, link.GetHalfLength() / (force * link.GetState().inverseMass));
+            if (force > 0.0)  // a host may give negative masses
+                shortest = std::min(shortest, link.GetHalfLength() / (force * link.GetState().inverseMass));
         }
     };
     for (const auto& joint : joints_) {

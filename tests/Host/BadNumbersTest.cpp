@@ -63,4 +63,15 @@ TEST(BadNumbers, InfiniteStrengthIsNone) {
     EXPECT_EQ(box->GetSleepTimeThreshold(), HUGE_VAL);
 }
 
+/// Steps have an end where a jointed body lies on the ground beside one whose mass is less than nothing.
+TEST(BadNumbers, NegativeMassesKeepNobodyWaiting) {
+    Scene scene;
+    scene.Floor();
+    TYVDynRigidBody* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.1});
+    scene.Hinge(box, scene.Rod(1.0, {0, 0, 0.5}), {0, 0, 0.5}, {0, 0, 1});
+    scene.Box({0.1, 0.1, 0.1}, -10.0, {5, 0, 5});
+    scene.Run(0.1);
+    EXPECT_NEAR(scene.Position(box).z, 0.1, 0.01);
+}
+
 }  // namespace
