@@ -27,8 +27,8 @@ public:
     int TellOutcome();
     /// Whether the last step could follow everything that acts, where the motion is followed to a tolerance.
     bool isFollowed = true;
-    /// Whether its contacts could be solved, and all its bodies moved. Where they contradict each other, it is no use to
-    /// find out when in a step its bodies have met.
+    /// Whether its contacts could be solved, and all its bodies moved, without too much work. Where they contradict
+    /// each other, it is no use to find out when in a step its bodies have met.
     bool hasSolution = true;
     bool isDriven = false;  // loads may take some of its bodies far
 

@@ -187,6 +187,8 @@ int TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, doubl
     island.hasSolution &= outcome <= BoundedImpulses::eApproximate;
     Report(outcome);
     const int status = AdvanceTrees();
+    island.hasSolution &=
+        std::ranges::none_of(trees_, [](VEQDynRRTree* tree) { return tree->GetIntegrator().IsExhausted(); });
     boundedForces_.TellWork(balance_);
     for (const TreeStep* step : steps_)
         balance_.AskForParts(step->CountWantedParts());

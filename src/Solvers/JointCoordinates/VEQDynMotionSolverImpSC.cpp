@@ -534,7 +534,7 @@ bool VEQDynMotionSolverImpSC::IsLimitViolated() const {
 }
 
 bool VEQDynMotionSolverImpSC::TakesTooLong() const {
-    return std::ranges::any_of(trees_, [](const auto& tree) { return tree->GetIntegrator().IsExhausted(); });
+    return std::ranges::any_of(trees_, [](const auto& tree) { return tree->GetIntegrator().HasNothingLeft(); });
 }
 
 void VEQDynMotionSolverImpSC::MoveAside() {

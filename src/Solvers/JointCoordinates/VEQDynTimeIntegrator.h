@@ -19,8 +19,11 @@ public:
     /// that the host does not wait for long, however many functions tell the accelerations. It is another one of the
     /// host's, or else a part of that, or a new trial.
     void BeginStep(int nbFunctions, bool isAnother);
-    /// Whether the step has taken so much, with all its trials and parts, that it should not be tried again.
+    /// Whether the step has taken so much, with all its trials and parts, that it should not be tried again for the
+    /// sake of this mechanism.
     bool IsExhausted() const { return nbPartsBefore_ + nbParts_ > fewestParts; }
+    /// Nor for the sake of others.
+    bool HasNothingLeft() const { return nbPartsBefore_ + nbParts_ >= nbLooks * mostParts_; }
     /// The method to use for a step: the one that is wanted or, where the mechanism vibrates too fast for it, one that
     /// divides the step by itself. Euler's methods, of which the symplectic one is the default for everything that
     /// moves, would feed energy to mechanisms: Runge-Kutta methods take their places.

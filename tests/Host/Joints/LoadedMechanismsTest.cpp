@@ -196,12 +196,9 @@ TEST(LoadedMechanisms, AChainHoldsItsLoadsOnAPulley) {
     }
 }
 
-/// A chain whose steps are taken in parts leaves others the work that a step may take: a fast arm still meets a box.
-TEST(LoadedMechanisms, AFastArmHitsABoxBesideALoadedPulley) {
-    constexpr double speed = 100.0, step = 0.01;
-    LoadedScene scene({true, step, 50.0, TYVDyn_DOPRI45});
-    ChainOnDrum chain{.radius = 0.2, .ball = 0.01, .around = 0.2118, .nbHanging = 6, .nbAbove = 14};
-    scene.Hinge(scene.post, chain.Build(scene, 50.0, 50.0), {}, {0, 1, 0});
+/// Turns an arm, and puts a box in its way: it hits that box.
+void SwingAtABox(LoadedScene& scene) {
+    constexpr double speed = 100.0;
     TYVDynRigidBody* arm = scene.Free(scene.Box({0.5, 0.01, 0.05}, 5.0, {0.5, 5, 0}));
     TYVDynHingeJoint* hinge = scene.Hinge(scene.post, arm, {0, 5, 0}, {0, 0, 1});
     hinge->SetMotor(speed, 1e4);
@@ -209,11 +206,30 @@ TEST(LoadedMechanisms, AFastArmHitsABoxBesideALoadedPulley) {
     scene.Run(1.0);
     double angle;
     hinge->ComputeAngle(angle);
-    angle += 0.5 * speed * step;
+    angle += 0.5 * speed * scene.step;
     TYVDynRigidBody* box = scene.Box({0.02, 0.02, 0.02}, 0.2, {0.8 * std::cos(angle), 5 + 0.8 * std::sin(angle), 0});
     const Vector before = scene.Position(box);
-    scene.Run(3.0 * step);
+    scene.Run(3.0 * scene.step);
     EXPECT_GT((scene.Position(box) - before).Norm(), 0.5);
+}
+
+/// A chain whose steps are taken in parts leaves others the work that a step may take.
+TEST(LoadedMechanisms, AFastArmHitsABoxBesideALoadedPulley) {
+    LoadedScene scene({true, 0.01, 50.0, TYVDyn_DOPRI45});
+    ChainOnDrum chain{.radius = 0.2, .ball = 0.01, .around = 0.2118, .nbHanging = 6, .nbAbove = 14};
+    scene.Hinge(scene.post, chain.Build(scene, 50.0, 50.0), {}, {0, 1, 0});
+    SwingAtABox(scene);
+}
+
+/// So does a mechanism that takes more than its own share of it.
+TEST(LoadedMechanisms, AFastArmHitsABoxBesideAWhirlingPlate) {
+    LoadedScene scene({true, 0.01, 1.0, TYVDyn_DOPRI45});
+    TYVDynRigidBody* plate = scene.Free(scene.Body(nullptr, 1.0, {1.0, 2.0, 2.5}, {}));
+    TYVDynPointToPointJoint* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(scene.post, plate));
+    joint->SetAnchorPoint(0, 0, 0);
+    scene.solver->AddJoint(joint);
+    plate->SetAngularVelocity(2e4, 2e4, 2e4);
+    SwingAtABox(scene);
 }
 
 /// A heavy arm leans on a light finger, and a motor on it turns a wheel by more than half a turn in a step.
