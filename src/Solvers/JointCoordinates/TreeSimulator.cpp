@@ -45,11 +45,12 @@ bool TreeSimulator::FollowsMotion() const {
     return settings_.integratorType == TYVDyn_DASSL;
 }
 
-/// Forwards in time, whatever falls gains energy by Euler's method. Force laws give back all that it brings, so it
-/// would climb with every bounce.
+/// By Euler's methods whatever falls arrives too fast or too slow for its height. Force laws give back just the energy
+/// that it brings, so it would climb with every bounce, or lose height.
 TYVDynIntegratorType TreeSimulator::GetMethod(const MotionOwner& solver) {
     const TYVDynIntegratorType type = solver.GetMotionSettings().integratorType;
-    return type == TYVDyn_Euler && solver.MeetsContacts() ? TYVDyn_MidPoint : type;
+    const bool isFirstOrder = type == TYVDyn_Euler || type == TYVDyn_Symplectic_Euler;
+    return isFirstOrder && solver.MeetsContacts() ? TYVDyn_MidPoint : type;
 }
 
 bool TreeSimulator::AsksHost(const VEQDynMSSimuIsland& island) const {

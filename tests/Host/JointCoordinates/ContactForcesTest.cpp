@@ -101,9 +101,7 @@ TEST(ContactForces, LetABallBounceAsHighAsItFell) {
                     // ½ k d² = m g (0.5 + d), or 1 / 2.5 k d^2.5
                     const double depth = exponent == 1.0 ? 0.03231 : 0.07228;
                     EXPECT_NEAR(0.1 - lowest, depth, setup.step < 0.01 ? 5e-4 : 0.04);
-                    // A free ball falls by the speeds at the ends of the steps, unless the method is a better one.
-                    const bool isRough = setup.step > 0.01 && !onRail && integrator == TYVDyn_Symplectic_Euler;
-                    EXPECT_GT(highest, isRough ? 0.53 : 0.59);
+                    EXPECT_GT(highest, 0.59);
                     EXPECT_LT(highest, 0.61) << "it gains nothing";
                 }
             }
