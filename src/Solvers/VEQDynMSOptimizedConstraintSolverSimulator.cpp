@@ -31,12 +31,10 @@ bool IsPressedHard(const VEQDynMSSimuIsland& island, double h) {
 }
 
 /// Whether all that touch are hardly on their way. The errors of rough impulses are as large as their motion then: they
-/// would keep a high stack swaying, and throw over one of small bodies. It pays to find them exactly, because who comes
-/// to rest falls asleep.
+/// would keep a high stack swaying, and throw over one of small bodies.
 bool IsSettling(const VEQDynMSSimuIsland& island, double h) {
-    return std::ranges::all_of(island.GetBodies(), [h](const VEQDynPhysical* body) {
-        return body->IsAutoSleepEnabled() && body->IsSlowerThanFall(h);
-    });
+    return std::ranges::all_of(island.GetBodies(),
+                               [h](const VEQDynPhysical* body) { return body->IsSlowerThanFall(h); });
 }
 
 /// Whether most of them move about, as in a heap into which others fall. Those at rest notice the errors of rough

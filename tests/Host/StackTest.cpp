@@ -41,6 +41,23 @@ TEST(Stack, ThirtyLargeCubesStandWithoutSleep) {
     }
 }
 
+TEST(Stack, AHighWallStandsWithoutSleep) {
+    Scene scene;
+    scene.Floor();
+    std::vector<TYVDynRigidBody*> bricks;
+    constexpr int nbRows = 35, length = 6;
+    for (int i = 0; i < nbRows * length; ++i) {
+        const int row = i / length;
+        bricks.push_back(
+            scene.Box({0.12, 0.06, 0.035}, 2.5, {0.245 * (i % length) + 0.06 * (row % 2), 0, 0.07 * (row + 0.5)}));
+        bricks.back()->SetAutoSleep(false);
+    }
+    scene.Run(1.5);
+    for (const TYVDynRigidBody* brick : bricks)
+        ASSERT_LT(std::abs(scene.Position(brick).y), 0.02);
+    EXPECT_NEAR(scene.Position(bricks.back()).z, 0.07 * (nbRows - 0.5), 0.03);
+}
+
 TEST(Stack, DoesNotFeelWhenTheStepChanges) {
     for (const double step : {0.02, 0.005, 1e-3, 1e-4, 1e-5}) {
         Scene scene;
