@@ -252,11 +252,10 @@ PressureConstraints::Gradient PressureConstraints::ComputeGradient(int i, const 
     return result;
 }
 
-void PressureConstraints::AddForces(const VertexVectors& x, bool isNewForm, VertexVectors& forces) {
+void PressureConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) const {
     for (int i = 0; i < GetNb(); ++i) {
         const Volume& volume = volumes_[i];
-        Form& form = forms_[i];
-        if (isNewForm) Measure(i, x);
+        const Form& form = forms_[i];
         if (!(form.now.square > 0.0)) continue;
         double size = form.now.volume;
         for (const int v : GetVertices(i))
@@ -268,28 +267,34 @@ void PressureConstraints::AddForces(const VertexVectors& x, bool isNewForm, Vert
     }
 }
 
-void PressureConstraints::Measure(int i, const VertexVectors& x) {
-    Form& form = forms_[i];
-    form.now = ComputeGradient(i, x, form.gradient);
-    form.places = x;
-}
-
 void PressureConstraints::Prepare(const VertexVectors& x, ProjectiveSystem& system, SoftBodySupports& supports) {
     forms_.resize(volumes_.size());
     answers_.resize(volumes_.size());
-    const auto n = static_cast<Eigen::Index>(answers_.size());
-    if (n == 0) return;
-    bool isNew = revision_ != system.GetRevision() || !supports.GetCarriers().empty();
+    if (!supports.GetCarriers().empty()) revision_ = -1;  // they may be others than in the last step
+    Measure(x, system, supports);
+}
+
+void PressureConstraints::Measure(const VertexVectors& x, ProjectiveSystem& system, SoftBodySupports& supports) {
+    if (GetNb() == 0) return;
+    bool isNew = revision_ != system.GetRevision();
     for (int i = 0; i < GetNb(); ++i) {
-        Answer& answer = answers_[i];
-        Measure(i, x);
-        constexpr double nearly = 0.99;  // cosine of an angle
+        Form& form = forms_[i];
+        form.now = ComputeGradient(i, x, form.gradient);
+        form.places = x;
+        // A pressure that pushes elsewhere than its answer tells finds only the body's own resistance there.
+        constexpr double most = 0.1;  // of that
+        const Answer& answer = answers_[i];
         const double former = Multiply(answer.gradient, answer.gradient);
-        const double both = Multiply(answer.gradient, forms_[i].gradient);
-        isNew |= !(both > nearly * std::max(forms_[i].now.square, former));
+        const double along = Multiply(answer.gradient, form.gradient);
+        const double aside = former > 0.0 ? form.now.square - along * along / former : form.now.square;
+        isNew |= aside * answer.strength > most * form.now.square || along < 0.0;
     }
-    if (!isNew) return;
-    revision_ = supports.GetCarriers().empty() ? system.GetRevision() : -1;  // carriers may be others in the next step
+    if (isNew) FindAnswers(system, supports);
+}
+
+void PressureConstraints::FindAnswers(ProjectiveSystem& system, SoftBodySupports& supports) {
+    const auto n = static_cast<Eigen::Index>(answers_.size());
+    revision_ = system.GetRevision();
     Eigen::MatrixXd matrix = Eigen::MatrixXd::Identity(n, n);
     for (int i = 0; i < GetNb(); ++i) {
         Answer& answer = answers_[i];
@@ -297,6 +302,7 @@ void PressureConstraints::Prepare(const VertexVectors& x, ProjectiveSystem& syst
         const double square = forms_[i].now.square;
         answer.give = square > 0.0 && GetWeight(i) > 0.0 ? square / GetWeight(i) : HUGE_VAL;
         supports.Respond(system, answer.gradient, /*withCarriers*/ false, answer.motion);
+        answer.strength = Multiply(answer.gradient, answer.motion.vertices) / answer.give;
     }
     for (int i = 0; i < GetNb(); ++i) {
         if (answers_[i].give == HUGE_VAL) continue;

@@ -135,10 +135,12 @@ class PressureConstraints : public GroupConstraints {
 public:
     explicit PressureConstraints(VEQMemAllocator& allocator) : GroupConstraints(allocator), volumes_(allocator) {}
     void Add(const VertexVectors& x, std::span<const int> triangles, double weight, double value);
-    /// Unless the form is new, the volume changes as it would have at first.
-    void AddForces(const VertexVectors& x, bool isNewForm, VertexVectors& forces);
-    /// Finds out how the body answers to each pressure, unless it does so nearly as it did before.
+    /// The volume changes as it would have where it was measured last.
+    void AddForces(const VertexVectors& x, VertexVectors& forces) const;
+    /// Begins a step.
     void Prepare(const VertexVectors& x, ProjectiveSystem& system, SoftBodySupports& supports);
+    /// Finds out how the body answers to each pressure, unless it does so nearly as it did before.
+    void Measure(const VertexVectors& x, ProjectiveSystem& system, SoftBodySupports& supports);
     /// Corrects the answer that the body would give without pressures.
     void Stiffen(SoftBodySupports::Motion& motion);
     void SetPressure(bool isRatio, double value);
@@ -155,7 +157,7 @@ private:
         double square, volume;
     };
     Gradient ComputeGradient(int i, const VertexVectors& x, VertexVectors& gradient) const;
-    void Measure(int i, const VertexVectors& x);
+    void FindAnswers(ProjectiveSystem& system, SoftBodySupports& supports);
 
     struct Form {
         VertexVectors places, gradient;  // when it was measured
@@ -166,6 +168,7 @@ private:
     struct Answer {
         VertexVectors gradient;
         double give = 0.0;                // of the volume to a pressure, apart from the body; infinite: no pressure
+        double strength = 0.0;            // how much more than the body it resists to a change of volume
         SoftBodySupports::Motion motion;  // by the gradient as forces
     };
     std::vector<Form> forms_;

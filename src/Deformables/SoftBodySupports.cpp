@@ -113,11 +113,14 @@ void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& sys
     if (size > 0) factor_.compute(matrix_);
 }
 
+VEQTYV3Vector SoftBodySupports::GetWayBack(const Support& support, const VEQTYV3Vector& x) const {
+    const VEQTYV3Vector way = support.place - x;
+    return support.carrier < 0 ? way : way + carriers_[support.carrier].Move(support.place);
+}
+
 void SoftBodySupports::ComputeForces(const VertexVectors& x) {
     for (Support& support : supports_) {
-        VEQTYV3Vector way = support.place - x[support.vertex];
-        if (support.carrier >= 0) way += carriers_[support.carrier].Move(support.place);
-        support.force = support.load + support.stiffness * way;
+        support.force = support.load + support.stiffness * GetWayBack(support, x[support.vertex]);
         if (!support.isContact) continue;
         const double along = Dot(support.force, support.normal), pressure = std::max(along, 0.0);
         const VEQTYV3Vector rubbing = support.force - along * support.normal;

@@ -82,6 +82,8 @@ public:
     void AddForces(VertexVectors& forces) const;
     /// The most by which a force grows for each unit of displacement.
     static Eigen::Matrix3d GetStiffness(const Support& support);
+    /// To the place that it pulls to, with the carrier where that has yielded to.
+    VEQTYV3Vector GetWayBack(const Support& support, const VEQTYV3Vector& x) const;
     /// Way that the carrier is expected to go at a place after the step.
     VEQTYV3Vector GetWayAhead(const Support& support, const VEQTYV3Vector& place) const;
     /// Contacts take over their forces as loads.

@@ -34,6 +34,7 @@ VEQDynSoftBody::VEQDynSoftBody(VEQMemAllocator& allocator, VEQDynMesh& mesh)
       reductions_(allocator),
       alignments_(allocator),
       system_(allocator),
+      seen_(allocator),
       selfCollisions_(mesh, atRest_) {
     objectType_ = eSoft;
     mesh.BuildAdjacencyMaps();

@@ -211,12 +211,19 @@ private:
     void ApplyDamping();
     void FindPositions(double h);
     std::vector<int> FindPieces() const;
-    void FindContacts(const DeformableView& view, double h);
+    void Iterate(const DeformableView& view);
     void FindSupports(const DeformableView& view, double h);
+    void PrepareSupports(const DeformableView& view);
+    bool FindContacts(const DeformableView& view, double h);
+    std::optional<SoftBodySupports::Support> FindContact(const DeformableView& view, double h, int i, std::size_t o,
+                                                         const SoftBodyCarrier& carrier) const;
+    /// From so far away a vertex may still come to touch in the step.
+    double GetContactSlack() const { return 0.01 * meanEdge_; }
+    void StiffenVertices();
     SoftBodyWholes::Inertia GetWholeInertia() const;
     void FindPushes(const DeformableView& view);
     double Balance(const DeformableView& view);
-    void ComputeForces(const DeformableView& view, bool isNewForm);
+    void ComputeForces(const DeformableView& view);
     void TellContacts();
     void ResolveSelfCollisions();
     void UpdateVelocities(double h);
@@ -274,10 +281,12 @@ private:
         std::size_t obstacle;
         VEQTYV3Vector force;
         VEQTYV3Point place;  // in the obstacle's frame
+        std::pair<int, std::size_t> GetPair() const { return {vertex, obstacle}; }
     };
-    std::vector<Load> loads_;           // in the order of vertices and obstacles
-    std::vector<std::size_t> touched_;  // obstacles, by contact of the step
-    std::vector<int> stiffened_;        // vertices
+    std::vector<Load> loads_;                           // in the order of vertices and obstacles
+    std::vector<std::pair<int, std::size_t>> touched_;  // vertex and obstacle, by contact of the step
+    VertexVectors seen_;                                // places of the vertices where contacts have been looked for
+    std::vector<int> stiffened_;                        // vertices
     std::vector<Obstacle> obstacles_;
     std::vector<Contact> contacts_;
     double thickness_ = -1.0;

@@ -308,10 +308,20 @@ void VEQDynSoftBody::ApplyDamping() {
 
 void VEQDynSoftBody::FindPositions(double h) {
     const DeformableView view = GetView();
-    {
-        const Timer timer(timings_.contacts);
-        FindSupports(view, h);
+    FindSupports(view, h);
+    Iterate(view);
+    // Inner forces may take vertices to obstacles that they would not have met without.
+    constexpr int mostLooks = 4;
+    for (int i = 0; i < mostLooks && FindContacts(view, h); ++i) {
+        PrepareSupports(view);
+        Iterate(view);
     }
+    forms_.PlaceBodies(view, x_);
+    if (isDynamic_) supports_.MoveCarriers(view, h);
+    TellContacts();
+}
+
+void VEQDynSoftBody::Iterate(const DeformableView& view) {
     // The loads of the step begin with nothing to settle, and contacts act even without an iteration.
     // Small moves hardly change the form that a pressure acts on.
     const double smallMove = 3e-4 * meanEdge_ * std::sqrt(GetNbVertices());
@@ -323,9 +333,11 @@ void VEQDynSoftBody::FindPositions(double h) {
         ++nbIterations_;
         {
             const Timer timer(timings_.local);
-            const bool isNewForm = moved > smallMove;
-            if (isNewForm) moved = 0.0;
-            ComputeForces(view, isNewForm);
+            if (moved > smallMove) {
+                pressures_.Measure(x_, system_, supports_);
+                moved = 0.0;
+            }
+            ComputeForces(view);
         }
         double largest = 0.0;
         {
@@ -349,9 +361,6 @@ void VEQDynSoftBody::FindPositions(double h) {
         supports_.Settle();
         if (isLast) break;
     }
-    forms_.PlaceBodies(view, x_);
-    if (isDynamic_) supports_.MoveCarriers(view, h);
-    TellContacts();
 }
 
 SoftBodyWholes::Inertia VEQDynSoftBody::GetWholeInertia() const {
@@ -387,7 +396,7 @@ void VEQDynSoftBody::FindPushes(const DeformableView& view) {
     }
 }
 
-void VEQDynSoftBody::ComputeForces(const DeformableView& view, bool isNewForm) {
+void VEQDynSoftBody::ComputeForces(const DeformableView& view) {
     forces_.resize(x_.size());
     for (std::size_t i = 0; i < x_.size(); ++i)
         forces_[i] = inertia_ * masses_[i] * (free_[i] - x_[i]);
@@ -396,7 +405,7 @@ void VEQDynSoftBody::ComputeForces(const DeformableView& view, bool isNewForm) {
     triangles_.AddForces(x_, forces_);
     tetrahedra_.AddForces(x_, forces_);
     bends_.AddForces(x_, forces_);
-    pressures_.AddForces(x_, isNewForm, forces_);
+    pressures_.AddForces(x_, forces_);
     forms_.AddForces(x_, forces_);
     reductions_.AddForces(x_, forces_);
     distances_.AddForces(x_, forces_);
@@ -410,7 +419,14 @@ void VEQDynSoftBody::ComputeForces(const DeformableView& view, bool isNewForm) {
 void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
     supports_.Clear();
     fixes_.AddTo(supports_, view, h, isDynamic_);
+    touched_.clear();
+    seen_.clear();
     FindContacts(view, h);
+    PrepareSupports(view);
+}
+
+void VEQDynSoftBody::PrepareSupports(const DeformableView& view) {
+    StiffenVertices();
     supports_.Prepare(view, system_, GetNbVertices(), inertia_);
     pressures_.Prepare(x_, system_, supports_);
     if (!isDynamic_) return;
@@ -419,12 +435,14 @@ void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
     wholes_.Prepare(pushes_);
 }
 
-/// A contact is as stiff as its vertex, so that both have their say in each iteration.
-void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
-    touched_.clear();
-    const double slack = 0.01 * meanEdge_;  // from so far away a vertex may still come to touch in the step
-    const double size = 0.5 * meanEdge_ * std::sqrt(GetNbVertices());  // of the body, about
-    std::vector<double> additions(x_.size(), 0.0);
+/// Looks where the vertices are now, as far as it has not done so yet in this step. Returns whether there are new ones.
+bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
+    if (obstacles_.empty()) return false;
+    const Timer timer(timings_.contacts);
+    const std::size_t nbKnown = touched_.size();
+    const bool isFirst = seen_.empty();
+    if (isFirst) seen_ = x_;
+    const double slack = GetContactSlack();
     std::vector<SoftBodyCarrier> carriers;  // by obstacle
     for (const Obstacle& obstacle : obstacles_) {
         VEQDynCollidable* collidable = obstacle.collidable.Get();
@@ -433,49 +451,64 @@ void VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
         const auto* soft = dynamic_cast<const VEQDynSoftBody*>(body);
         carriers.push_back(supports_.MakeCarrier(soft && soft->HasCollidable(*this) ? nullptr : body, view, h));
     }
-    auto former = loads_.begin();
-    for (std::size_t i = 0; i < x_.size() && !obstacles_.empty(); ++i) {
-        if (isFixed_[i]) continue;
-        // What lies deeper has not come through the surface in this step.
-        const double deepest = 10.0 * thickness_ + 2.0 * (x_[i] - start_[i]).Norm();
+    for (int i = 0; i < GetNbVertices(); ++i) {
+        if (isFixed_[i] || !(isFirst || (x_[i] - seen_[i]).Norm() > slack)) continue;
+        seen_[i] = x_[i];
         for (std::size_t o = 0; o < obstacles_.size(); ++o) {
-            const Obstacle& obstacle = obstacles_[o];
-            VEQDynCollidable* collidable = obstacle.collidable.Get();
-            if (!collidable) continue;
-            // The carrier is met where it feels the step.
-            const VEQTYV3Vector drift = carriers[o].Drift(x_[i]), detour = carriers[o].Detour(x_[i]);
-            while (former != loads_.end() &&
-                   std::pair(former->vertex, former->obstacle) < std::pair(static_cast<int>(i), o))
-                ++former;
-            const bool isFormer =
-                former != loads_.end() && former->vertex == static_cast<int>(i) && former->obstacle == o;
-            const VEQDynPhysical* body = collidable->AsPhysical();
-            VEQTYV3Vector from = start_[i] + h * view.SeeVelocity(body, x_[i]) - drift;
-            if (isFormer) {
-                // It has been held there, however a carrier has moved since, unless the host has taken it elsewhere.
-                const VEQTYV3Vector place = view.FromWorld(collidable->GetTransformationRef() * former->place);
-                if ((place - from).Norm() < (carriers[o].body ? size : deepest)) from = place;
-            }
-            const VEQTYV3Vector to = x_[i] - drift - detour;
-            const double radius = thickness_ + slack;
-            const auto touch = obstacle.outside ? view.FindTouchOnWay(*collidable, from, to, radius, deepest)
-                                                : view.FindTouch(*collidable, to, radius, deepest, /*outside*/ false);
-            if (!touch) continue;
-            // Where the vertex would be if it stuck to the place where it was.
-            const VEQTYV3Vector stuck =
-                isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i], touch->normal) + detour : x_[i];
-            const double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
-            supports_.Add({.vertex = static_cast<int>(i),
-                           .stiffness = system_.GetStiffness(i),
-                           .place = stuck + depth * touch->normal,
-                           .isContact = true,
-                           .friction = isDynamic_ ? friction_ : 0.0,
-                           .normal = touch->normal,
-                           .load = isFormer ? former->force : VEQTYV3Vector()},
-                          carriers[o]);
-            touched_.push_back(o);
-            additions[i] += system_.GetStiffness(i);
+            const std::pair pair(i, o);
+            if (!obstacles_[o].collidable.Get() || (!isFirst && std::ranges::find(touched_, pair) != touched_.end()))
+                continue;
+            const auto support = FindContact(view, h, i, o, carriers[o]);
+            if (!support) continue;
+            supports_.Add(*support, carriers[o]);
+            touched_.push_back(pair);
         }
+    }
+    return touched_.size() > nbKnown;
+}
+
+/// A contact is as stiff as its vertex, so that both have their say in each iteration.
+std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const DeformableView& view, double h, int i,
+                                                                     std::size_t o,
+                                                                     const SoftBodyCarrier& carrier) const {
+    VEQDynCollidable& collidable = *obstacles_[o].collidable.Get();
+    const VEQDynPhysical* body = collidable.AsPhysical();
+    // What lies deeper has not come through the surface in this step.
+    const double deepest = 10.0 * thickness_ + 2.0 * (x_[i] - start_[i]).Norm();
+    // The carrier is met where it feels the step.
+    const VEQTYV3Vector drift = carrier.Drift(x_[i]), detour = carrier.Detour(x_[i]);
+    VEQTYV3Vector from = start_[i] + h * view.SeeVelocity(body, x_[i]) - drift;
+    const auto former = std::ranges::lower_bound(loads_, std::pair(i, o), {}, &Load::GetPair);
+    const bool isFormer = former != loads_.end() && former->GetPair() == std::pair(i, o);
+    if (isFormer) {
+        // It has been held there, however a carrier has moved since, unless the host has taken it elsewhere.
+        const double size = 0.5 * meanEdge_ * std::sqrt(GetNbVertices());  // of the body, about
+        const VEQTYV3Vector place = view.FromWorld(collidable.GetTransformationRef() * former->place);
+        if ((place - from).Norm() < (carrier.body ? size : deepest)) from = place;
+    }
+    const VEQTYV3Vector to = x_[i] - drift - detour;
+    const double slack = GetContactSlack(), radius = thickness_ + slack;
+    const auto touch = obstacles_[o].outside ? view.FindTouchOnWay(collidable, from, to, radius, deepest)
+                                             : view.FindTouch(collidable, to, radius, deepest, /*outside*/ false);
+    if (!touch) return {};
+    // Where the vertex would be if it stuck to the place where it was.
+    const VEQTYV3Vector stuck =
+        isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i], touch->normal) + detour : x_[i];
+    const double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
+    return SoftBodySupports::Support{.vertex = i,
+                                     .stiffness = system_.GetStiffness(i),
+                                     .place = stuck + depth * touch->normal,
+                                     .isContact = true,
+                                     .friction = isDynamic_ ? friction_ : 0.0,
+                                     .normal = touch->normal,
+                                     .load = isFormer ? former->force : VEQTYV3Vector()};
+}
+
+/// Contacts add to what the inner constraints resist.
+void VEQDynSoftBody::StiffenVertices() {
+    std::vector<double> additions(x_.size(), 0.0);
+    for (const SoftBodySupports::Support& support : supports_.GetAll()) {
+        if (support.isContact) additions[support.vertex] += support.stiffness;
     }
     for (const int v : stiffened_) {
         if (additions[v] == 0.0) system_.Stiffen(v, 0.0);
@@ -497,17 +530,20 @@ void VEQDynSoftBody::TellContacts() {
     auto obstacle = touched_.begin();
     for (const SoftBodySupports::Support& support : supports_.GetAll()) {
         if (!support.isContact) continue;
-        const std::size_t o = *obstacle++, v = support.vertex;
+        const std::size_t o = (obstacle++)->second, v = support.vertex;
         const VEQDynCollidable& collidable = *obstacles_[o].collidable.Get();
-        const VEQTYV3Vector place = x_[v] - supports_.GetWayAhead(support, x_[v]);
+        // One that has not been pushed back all the way stays on its side.
+        const double depth = std::max(Dot(supports_.GetWayBack(support, x_[v]), support.normal), 0.0);
+        const VEQTYV3Vector place = x_[v] + depth * support.normal - supports_.GetWayAhead(support, x_[v]);
         loads_.push_back(
             {support.vertex, o, support.load, collidable.GetTransformationRef().Inverse() * view.ToWorld(place)});
         if (!(Dot(support.load, support.normal) > 0.0)) continue;
         if (contacts_[v].touches) continue;
         const VEQTYV3Vector back = x_[v] - free_[v];
-        const double depth = Dot(support.place - free_[v], support.normal);
-        contacts_[v] = {true, support.normal, back - Dot(back, support.normal) * support.normal, depth};
+        contacts_[v] = {true, support.normal, back - Dot(back, support.normal) * support.normal,
+                        Dot(support.place - free_[v], support.normal)};
     }
+    std::ranges::sort(loads_, {}, &Load::GetPair);
 }
 
 void VEQDynSoftBody::UpdateVelocities(double h) {
