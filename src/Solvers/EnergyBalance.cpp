@@ -111,6 +111,7 @@ bool EnergyBalance::Keep(const VEQDynMSSimuIsland& island, const Others& others,
     const bool isTooFast = gain > mostLeft_ && kinetic_ > allowed_;
     if (isTooFast) Calm();
     if (nbParts > 1) End(h);
+    isKnown_ = false;  // who tells his work later has moved others
     return isTooFast;
 }
 

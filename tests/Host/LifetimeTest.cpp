@@ -5,6 +5,7 @@
 #include <limits>
 #include <random>
 
+#include "tests/Host/FlexibleBeam.h"
 #include "tests/Host/HostCurve.h"
 #include "tests/Host/HostSkin.h"
 #include "tests/Host/Scene.h"
@@ -13,6 +14,33 @@
 // come back.
 
 namespace {
+
+/// The sanitizers tell whether anybody still asks for the bodies that are gone.
+TEST(Lifetime, AMechanismMayGoBesideAFlexibleBody) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    TYVDynFactory& factory = scene.Factory();
+    TYVDynRigidBody* wall = scene.Rod(1.0, {});
+    wall->SetFixed(true);
+    const FlexibleBeam beam(scene, BeamModel(), {0, 0, 0}, 200.0);
+    TYVDynJoint* clamp = scene.Keep(factory.CreateRigidJoint(wall, beam.body));
+    clamp->SetFrameB(beam.nodes[0]);
+    scene.solver->AddJoint(clamp);
+
+    TYVDynRigidBody* bob = factory.CreateRigidBody(nullptr, nullptr, wall->GetInertia());
+    bob->SetPosition(0, 5, 0);
+    TYVDynHingeJoint* hinge = factory.CreateHingeJoint(wall, bob);
+    hinge->SetAnchorPoint(1, 5, 0);
+    hinge->SetAxis(0, 1, 0);
+    scene.solver->AddPhysical(bob);
+    scene.solver->AddJoint(hinge);
+    EXPECT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+    scene.solver->RemovePhysical(bob);
+    factory.Release(hinge);
+    factory.Release(bob);
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+}
 
 TEST(Lifetime, AnythingMayGoAtAnyTime) {
     for (unsigned seed = 0; seed < 20; ++seed) {
