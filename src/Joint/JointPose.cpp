@@ -5,18 +5,21 @@
 #include <numbers>
 
 #include "Joint/VEQDynJoint.h"
+#include "Numerics/FourRows.h"
 
 JointPose::JointPose(const VEQDynJoint& joint)
     : JointPose(joint.GetBodyA(), joint.GetHeldFrameA(), joint.GetBodyB(), joint.GetHeldFrameB()) {}
 
 JointPose::JointPose(const VEQDynPhysical& a, const VEQTYVTransformation& frameA, const VEQDynPhysical& b,
                      const VEQTYVTransformation& frameB)
-    : axesA(a.GetTransformationRef().GetMatrix() * frameA.GetMatrix()),
-      axesB(b.GetTransformationRef().GetMatrix() * frameB.GetMatrix()),
-      anchorA(a.GetTransformationRef() * VEQTYV3Point(frameA.GetVector())),
-      anchorB(b.GetTransformationRef() * VEQTYV3Point(frameB.GetVector())),
-      centerA(a.GetState().comPosition),
-      centerB(b.GetState().comPosition) {
+    : axesA(0.0), axesB(0.0), centerA(a.GetState().comPosition), centerB(b.GetState().comPosition) {
+    DoFast([&] {
+        const VEQTYVTransformation &ofA = a.GetTransformationRef(), &ofB = b.GetTransformationRef();
+        axesA = ofA.GetMatrix() * frameA.GetMatrix();
+        axesB = ofB.GetMatrix() * frameB.GetMatrix();
+        anchorA = ofA * VEQTYV3Point(frameA.GetVector());
+        anchorB = ofB * VEQTYV3Point(frameB.GetVector());
+    });
     if (!a.IsFixed()) velocityA = a.GetVelocity();
     if (!b.IsFixed()) velocityB = b.GetVelocity();
 }
@@ -116,6 +119,7 @@ TurnStretch MeasureTurnStretch(const VEQTYV3Vector& axis, const VEQTYV3Vector& r
 }
 
 double ContinueAngle(double angle, double former) {
-    constexpr double turn = 2.0 * std::numbers::pi;
+    constexpr double turn = 2.0 * std::numbers::pi, near = 3.0;
+    if (std::abs(angle - former) < near) return angle;
     return angle - turn * std::floor((angle - former) / turn + 0.5);
 }

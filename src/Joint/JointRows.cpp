@@ -7,6 +7,7 @@
 
 #include "Joint/VEQDynJoint.h"
 #include "Model/VEQDynWorld.h"
+#include "Numerics/FourRows.h"
 
 namespace {
 
@@ -101,19 +102,21 @@ VEQDynConstraintRow& JointRows::Add(VEQDynDofKind kind, const VEQTYV3Vector& dir
 }
 
 void JointRows::HoldAllBut(const JointFreedom& freedom) {
-    if (!freedom.Slides()) HoldPoint();
-    for (int axis = 0; axis < 3 && freedom.Slides(); ++axis) {
-        if (!freedom.Slides(axis)) HoldOnRail(pose_->GetAxisA(axis));
-    }
-    if (freedom.GetTurns().empty()) return HoldAxes();
-    for (const auto& [a, b] : freedom.GetSquares()) {
-        const VEQTYV3Vector ofA = pose_->GetAxisA(a), ofB = pose_->GetAxisB(b);
-        HoldTurn(Cross(ofB, ofA), Dot(ofA, ofB));
-        if (withMotions_) {
-            rows_[count_ - 1].swerve =
-                ComputeSwerve(step_ * pose_->velocityA.angular, ofA, step_ * pose_->velocityB.angular, ofB);
+    DoFast([&] {
+        if (!freedom.Slides()) HoldPoint();
+        for (int axis = 0; axis < 3 && freedom.Slides(); ++axis) {
+            if (!freedom.Slides(axis)) HoldOnRail(pose_->GetAxisA(axis));
         }
-    }
+        if (freedom.GetTurns().empty()) return HoldAxes();
+        for (const auto& [a, b] : freedom.GetSquares()) {
+            const VEQTYV3Vector ofA = pose_->GetAxisA(a), ofB = pose_->GetAxisB(b);
+            HoldTurn(Cross(ofB, ofA), Dot(ofA, ofB));
+            if (withMotions_) {
+                rows_[count_ - 1].swerve =
+                    ComputeSwerve(step_ * pose_->velocityA.angular, ofA, step_ * pose_->velocityB.angular, ofB);
+            }
+        }
+    });
 }
 
 void JointRows::HoldPoint(const VEQTYV3Vector& direction) {

@@ -3,12 +3,17 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Numerics/FourRows.h"
+#include "Numerics/SixNumbers.h"
+
 VEQTYVQuaternion MakeTurn(const VEQTYV3Vector& turn) {
     const double square = 0.25 * turn.SquareNorm();
-    if (square < 0.01) {  // series of the cosine and the sine of half the angle, exact to rounding
-        const double cosine = 1 - square / 2 * (1 - square / 12 * (1 - square / 30 * (1 - square / 56)));
-        const double sine = 1 - square / 6 * (1 - square / 20 * (1 - square / 42 * (1 - square / 72)));
-        return {cosine, 0.5 * sine * turn.x, 0.5 * sine * turn.y, 0.5 * sine * turn.z};
+    if (square < 0.01) {  // series of the cosine and the sine of half the angle side by side, exact to rounding
+        const Two s{square, square};
+        const Two sum =
+            1.0 - s / Two{2, 6} * (1.0 - s / Two{12, 20} * (1.0 - s / Two{30, 42} * (1.0 - s / Two{56, 72})));
+        const double half = 0.5 * sum[1];
+        return {sum[0], half * turn.x, half * turn.y, half * turn.z};
     }
     const double half = std::sqrt(square), share = 0.5 * std::sin(half) / half;
     return {std::cos(half), share * turn.x, share * turn.y, share * turn.z};
@@ -28,13 +33,11 @@ VEQTYVQuaternion KeepEnergy(const VEQTYVQuaternion& q, const VEQTYV3Vector& inve
     return q * MakeTurn(std::clamp(excess, -most, most) / slope.SquareNorm() * slope);
 }
 
-}  // namespace
-
 /// A sequence of turns that keep the angular momentum: the exact one of a symmetric top between two halves of what the
 /// third moment adds (F. Fassò, Comparison of splitting algorithms for the rigid body, 2003). Long ways are taken in
 /// parts, and what these change of the energy is taken back.
-VEQTYVQuaternion TurnFreely(VEQTYVQuaternion q, const VEQTYV3Vector& inverse, const VEQTYV3Vector& angularVelocity,
-                            double time) {
+VEQTYVQuaternion Turn(VEQTYVQuaternion q, const VEQTYV3Vector& inverse, const VEQTYV3Vector& angularVelocity,
+                      double time) {
     // The moments of axes i and j are the most alike.
     const VEQTYV3Vector gaps(std::abs(inverse.y - inverse.z), std::abs(inverse.z - inverse.x),
                              std::abs(inverse.x - inverse.y));
@@ -73,4 +76,12 @@ VEQTYVQuaternion TurnFreely(VEQTYVQuaternion q, const VEQTYV3Vector& inverse, co
     if (std::abs(excess) < 1e-8) return q * (1.0 - 0.5 * excess);
     q.Normalize();
     return q;
+}
+
+}  // namespace
+
+VEQTYVQuaternion TurnFreely(VEQTYVQuaternion orientation, const VEQTYV3Vector& inversePrincipalMoments,
+                            const VEQTYV3Vector& angularVelocity, double time) {
+    DoFast([&] { orientation = Turn(orientation, inversePrincipalMoments, angularVelocity, time); });
+    return orientation;
 }

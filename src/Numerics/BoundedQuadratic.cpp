@@ -61,9 +61,10 @@ bool BoundedQuadratic::SolveFree(const Problem& problem, double* x) {
     const std::size_t m = free_.size();
     solution_.resize(m);
     for (std::size_t i = 0; i < m; ++i) {
-        const double *row = problem.matrix.GetRow(free_[i]), *own = &factor_[i * m];
+        const double *row = std::ssize(free_) < problem.n ? problem.matrix.GetRow(free_[i]) : nullptr,
+                     *own = &factor_[i * m];
         double force = -problem.linear[free_[i]];
-        for (int k = 0; k < problem.n; ++k) {
+        for (int k = 0; row && k < problem.n; ++k) {
             if (sides_[k] != eFree) force -= row[k] * x[k];
         }
         solution_[i] = (force - std::inner_product(own, own + i, solution_.data(), 0.0)) * own[i];

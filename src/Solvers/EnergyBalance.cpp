@@ -137,7 +137,6 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     bodies_ = island.GetBodies();
     bodies_.insert(bodies_.end(), others.bodies.begin(), others.bodies.end());
     springs_.assign(others.springs.begin(), others.springs.end());
-    starts_.clear();
     knowsAllSprings_ = !others.springs.empty();
     actuators_.clear();
     for (VEQDynSpringBase* spring : others.springs) {
@@ -146,10 +145,11 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     isKnown_ = std::ranges::none_of(bodies_, &VEQDynPhysical::IsInertiaIgnored);
     mayDivide_ = island.GetContacts().empty();  // they are known for the whole step
     mayRepeat_ = !mayDivide_ && knowsAllSprings_;
-    for (const VEQDynPhysical* body : bodies_) {
-        if (!mayDivide_ && !mayRepeat_) break;
-        VEQDynPhysical::Motion& start = starts_.emplace_back(body->GetMotion());
-        const VEQDynBodyState& state = body->GetState();
+    starts_.resize(mayDivide_ || mayRepeat_ ? bodies_.size() : 0);
+    for (std::size_t i = 0; i < starts_.size(); ++i) {
+        // Written where it stays: to copy it there would take as long again.
+        auto& start = *new (&starts_[i]) VEQDynPhysical::Motion(bodies_[i]->GetMotion());
+        const VEQDynBodyState& state = bodies_[i]->GetState();
         start.previous = {
             state.comPosition, state.comOrientation, {state.linearVelocity, state.angularVelocity}, start.turned};
     }

@@ -310,13 +310,11 @@ void MechanismSimulator::MeasureJoints(double h) {
         values->resize(nbHardRows);
     MeasureRows(h);
     for (const Link& link : links_) {
-        std::size_t k = link.firstHard;
+        double* error = formerErrors_.data() + link.firstHard;
         for (const VEQDynConstraintRow& row : GetRows(link)) {
-            if (!row.IsTie()) continue;
-            formerErrors_[k] = row.error;
-            if (!tree_.HasLoops()) TakeAlongError(link, k, h);
-            ++k;
+            if (row.IsTie()) *error++ = row.error;
         }
+        if (!tree_.HasLoops()) TakeAlongErrors(link, h);
     }
     for (Values* values : {&hardImpulses_, &formerImpulses_, &foreseenWays_})
         values->assign(nbHardRows, 0.0);
@@ -490,15 +488,16 @@ std::size_t MechanismSimulator::ListJoints() {
 }
 
 /// What the steps before have left open closes on the way, where that takes nothing beside the energy of the bodies.
-void MechanismSimulator::TakeAlongError(const Link& link, std::size_t hardRow, double h) {
+void MechanismSimulator::TakeAlongErrors(const Link& link, double h) {
     constexpr double nothing = 1e-6;
-    const double *row = &hardRows_[2 * width * hardRow], speed = formerErrors_[hardRow] / h;
-    const double most = (link.a < 0 ? 0.0 : Dot6(row, row) * bodies_[link.a].energy) +
-                        (link.b < 0 ? 0.0 : Dot6(row + width, row + width) * bodies_[link.b].energy);
-    if (hardSoftness_[hardRow] > 0.0 || std::abs(formerErrors_[hardRow]) > closed_) return;
-    if (speed * speed > nothing * most) return;
-    hardBias_[hardRow] += speed;
-    formerErrors_[hardRow] = 0.0;
+    const double ofA = link.a < 0 ? 0.0 : bodies_[link.a].energy, ofB = link.b < 0 ? 0.0 : bodies_[link.b].energy;
+    for (int k = link.firstHard; k < link.firstHard + link.nbHard; ++k) {
+        if (hardSoftness_[k] > 0.0 || std::abs(formerErrors_[k]) > closed_) continue;
+        const double *row = &hardRows_[2 * width * k], speed = formerErrors_[k] / h;
+        if (speed * speed > nothing * (Dot6(row, row) * ofA + Dot6(row + width, row + width) * ofB)) continue;
+        hardBias_[k] += speed;
+        formerErrors_[k] = 0.0;
+    }
 }
 
 // Rows with bounds
@@ -543,10 +542,13 @@ double MechanismSimulator::MeasureExcessReturn(const VEQDynConstraintRow& row, c
 /// The mechanism answers as its joints let it; those without bounds have been solved already.
 void MechanismSimulator::Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
     const int indices[] = {GetIndex(relation.GetCollidableA()), GetIndex(relation.GetCollidableB())};
-    double own[3][2 * width] = {};
+    double own[3][2 * width];
     for (std::size_t k = 0; k < rows.size(); ++k) {
         for (const int side : {0, 1}) {
-            if (indices[side] < 0) continue;
+            if (indices[side] < 0) {
+                std::fill_n(own[k] + width * side, width, 0.0);
+                continue;
+            }
             const Body& body = bodies_[indices[side]];
             const VEQDynWrench& load = rows[k][side];
             body.Respond(load, own[k] + width * side);

@@ -103,7 +103,7 @@ private:
     double MeasureTimeOfMotion(const Mechanism& mechanism, double h) const;
     void FindMisfits();
     std::size_t ListJoints();
-    void TakeAlongError(const Link& link, std::size_t hardRow, double h);
+    void TakeAlongErrors(const Link& link, double h);
     void SolveImpulses(VEQDynMSSimuIsland& island, double h);
     void FindYieldingDrives();
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
@@ -62,11 +63,16 @@ bool VEQDynMotionSolverImp::IsPartOfStep() const {
 double VEQDynMotionSolverImp::FindLongestPart() const {
     constexpr double farthest = 10.0, mostParts = 20.0;  // half lengths
     if (joints_.empty()) return HUGE_VAL;
-    double weight = 0.0;  // of all bodies
-    for (const VEQDynPhysical* body : physicals_) {
-        if (IsMoved(*body) && body->GetInertia() && world_)
-            weight += body->GetInertia()->GetMass() * world_->GetGravity().Norm();
-    }
+    std::optional<double> weight;  // of all bodies
+    const auto getWeight = [&] {
+        if (weight) return *weight;
+        weight = 0.0;
+        for (const VEQDynPhysical* body : physicals_) {
+            if (IsMoved(*body) && body->GetInertia() && world_)
+                *weight += body->GetInertia()->GetMass() * world_->GetGravity().Norm();
+        }
+        return *weight;
+    };
     double shortest = HUGE_VAL;  // square of the time in which one of them would go as far as it is long
     const auto ask = [&](const VEQDynPhysical& link) {
         if (!IsMoved(link) || link.proximityIsland) return;  // or it sleeps
@@ -77,7 +83,7 @@ double VEQDynMotionSolverImp::FindLongestPart() const {
             double force = 0.0;
             for (const VEQDynRef<VEQDynCollision>& contact : touch->GetCollisions())
                 force += contact->GetRowMultipliers()[0];
-            force = std::min(force, weight);
+            force = std::min(force, getWeight());
             if (force > 0.0)  // a host may give negative masses
                 shortest = std::min(shortest, link.GetHalfLength() / (force * link.GetState().inverseMass));
         }

@@ -72,7 +72,7 @@ private:
     void AddLinks();
     bool FactorizeLinks();
     template <class NbRows, class NbValues>
-    bool FindMotions(std::size_t i, NbRows nbRows, NbValues nbValues);
+    [[gnu::always_inline]] inline bool FindMotions(std::size_t i, NbRows nbRows, NbValues nbValues);
     bool IsOnParentAlone(const Elimination& elimination, int nbValues, const TreeRow* treeRows);
     void NumberMotions();
     void FactorizeLoops();
