@@ -144,7 +144,14 @@ void FlexibleBody::ReadInertia(const VEQDynPhysical& physical) {
         inertia_ = axes * VEQTYV3x3Matrix::Diagonal(moments.x, moments.y, moments.z) * axes.Transpose();
         addPoint(inertia->GetMass(), inertia->GetCenterOfGravity());
     } else {
-        addPoint(mass_, moment_ / mass_);
+        // Modes that make a point spin would have it turn with less than no energy.
+        const VEQTYV3Vector place = moment_ / mass_;
+        const VEQTYV3x3Matrix none(0.0);
+        addPoint(mass_, place);
+        for (Mode& mode : modes_)
+            mode = {mode.momentum, Cross(place, mode.momentum), none, none};
+        for (Pair& pair : pairs_)
+            pair = {pair.mass, pair.stiffness, pair.damping, pair.momentum, Cross(place, pair.momentum), {}, none};
     }
 }
 

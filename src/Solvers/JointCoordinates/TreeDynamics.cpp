@@ -435,6 +435,7 @@ double TreeDynamics::GetLargestError(bool ofIndependentRows) const {
     for (std::size_t j = 0; j < errors_.size(); ++j) {
         if (ofIndependentRows && choice_.roles[j] != eCounts) continue;
         if (isIdle_.empty() || !isIdle_[j]) largest = std::max(largest, std::abs(*errors_[j]) / GetUnit(j));
+        if (std::isnan(*errors_[j])) return HUGE_VAL;  // no state at all closes no loop
     }
     return largest;
 }

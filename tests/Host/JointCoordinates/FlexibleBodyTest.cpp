@@ -250,6 +250,41 @@ TEST(FlexibleBody, SaysWhyItStaysRigid) {
 }
 
 /// Without what the body does to its modes nothing bends it.
+/// Modes that make it spin take more energy than turning a body without moments of inertia has.
+TEST(FlexibleBody, StaysWhereItIsWithoutMomentsOfInertia) {
+    Workshop scene({.step = 1e-3});
+    TYVDynFactory& factory = scene.Factory();
+    const auto make = [&](int nbRows, int nbColumns, double value) {
+        const std::vector<double> values(nbRows * nbColumns, value);
+        return scene.Keep(factory.CreateRealMatrix(nbRows, nbColumns, values.data()));
+    };
+    TYVDynFlexibleDescriptor* modes = scene.Keep(factory.CreateFlexibleDescriptor());
+    modes->SetScalarA(1.0);
+    modes->SetMassMatrix(make(1, 1, 1.0));
+    modes->SetStiffnessMatrix(make(1, 1, 100.0));
+    modes->SetDampingMatrix(make(1, 1, 0.1));
+    modes->SetTranslationCouplingMatrix(make(1, 3, 0.1), nullptr);
+    modes->SetRotationCouplingMatrix(make(1, 3, 0.1), nullptr);
+    modes->SetGrMatrix(make(3, 3, 0.0), nullptr);
+    modes->SetGeMatrix(make(1, 3, 0.0), nullptr);
+    modes->SetOeMatrix(make(1, 6, 0.0), nullptr);
+    TYVDynFlexibleNode* node = scene.Keep(factory.CreateFlexibleNode());
+    node->SetFirstMatrix(make(3, 1, 0.0));
+    node->SetSecondMatrix(make(3, 1, 0.0));
+    modes->AddNode(node);
+    ASSERT_TRUE(modes->CheckMatrices());
+    TYVDynRigidBody* body = scene.Rod(1.0, {0, 0, 0});
+    body->SetInertia(nullptr);
+    body->SetFlexibleDescriptor(modes);
+    TYVDynPointToPointJoint* joint = scene.Keep(factory.CreatePointToPointJoint(scene.Ground(), body));
+    joint->SetAnchorPoint(0.1, 0.0, 0.0);
+    scene.solver->AddJoint(joint);
+    for (int i = 0; i < 1000; ++i) {
+        ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done) << i;
+        ASSERT_LT(scene.Position(body).Norm(), 0.3) << i;
+    }
+}
+
 TEST(FlexibleBody, LeavesOutTermsWhenTheEnvironmentAsksForIt) {
     const EnvironmentVariable variable("VEQDynDisableFlexMatrix", "33");
     testing::internal::CaptureStdout();
