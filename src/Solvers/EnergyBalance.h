@@ -30,6 +30,8 @@ public:
         return Keep(island, others, h, std::function<void(double)>(std::ref(advance)),
                     std::function<void()>(std::ref(takeBack)));
     }
+    /// Puts an island without contacts back to where that step has begun.
+    void GoBack(double h) { BeginAgain(h, 1); }
     /// Whether the bodies have got so much energy that it matters where it comes from.
     bool HaveGained() const;
     /// An impulse along a row of a joint has acted in the step, or in a part of it.

@@ -178,7 +178,20 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     for (VEQDynRRTree* tree : trees_) {
         if (areSlowed && tree->IsActive()) tree->FollowSpeeds();
     }
-    return status;
+    const bool mayGoInWorld = island.GetContacts().empty() && !FollowsMotion() && HasPlainMechanisms(island);
+    if (status != -1 || !mayGoInWorld) return status;
+    // Links that whip about too fast to be followed, as of a taut rope under a heavy load, would stand still for good.
+    const auto goBack = [&] {
+        balance_.GoBack(step);
+        takeBack();
+    };
+    goBack();
+    status = AdvanceInWorld(island, step);
+    if (std::ranges::all_of(trees_, [](const auto* tree) { return tree->GetState().IsSound(); })) return status;
+    goBack();  // it is thrown beyond all bounds
+    for (VEQDynRRTree* tree : trees_)
+        tree->Rest(step);
+    return -1;
 }
 
 /// What has bounds and cannot be followed to a tolerance, as contacts, takes ordinary steps.

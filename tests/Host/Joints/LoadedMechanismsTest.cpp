@@ -109,6 +109,28 @@ TEST(LoadedMechanisms, ARopeBetweenPostsNeitherStretchesNorThrowsItsLoad) {
     }
 }
 
+/// Light links whip about too fast to be followed throughout the step, once the rope has snapped taut.
+TEST(LoadedMechanisms, ARopeGoesOnHoweverHeavyItsLoadIs) {
+    LoadedScene scene({true, 0.02, 1700.0});
+    constexpr int nbLinks = 14;
+    constexpr double span = 7.5, half = 0.2, radius = span / 2 / 0.19867, mass = 0.4, length = 0.54;
+    const auto getPlace = [](int i) {
+        const double angle = half * (2.0 * i / nbLinks - 1.0);
+        return Vector{span / 2 + radius * std::sin(angle), 0.0, radius * (std::cos(half) - std::cos(angle))};
+    };
+    for (int i = 0; i < nbLinks; ++i) {
+        TYVDynRigidBody* former = scene.bodies.back();
+        TYVDynRigidBody* link = scene.Part(mass, mass * length * length / 12, 0.5 * (getPlace(i) + getPlace(i + 1)));
+        scene.Hinge(former, link, getPlace(i), {0, 1, 0});
+    }
+    scene.Hinge(scene.bodies.back(), scene.post, getPlace(nbLinks), {0, 1, 0});
+    const Vector hook = getPlace(6);
+    TYVDynRigidBody* load = scene.Part(1700.0, 17.0, hook - Vector{0, 0, 0.4});
+    scene.Hinge(scene.bodies[7], load, hook, {0, 1, 0});
+    scene.Run(5.0);
+    EXPECT_NEAR(scene.Position(load).z, hook.z - 0.43, 0.05);
+}
+
 /// Links of 50 g lie on a drum at the origin, with weights at both ends.
 struct ChainOnDrum {
     double radius, ball;  // of the drum and of the links
