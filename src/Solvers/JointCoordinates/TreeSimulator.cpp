@@ -100,8 +100,8 @@ void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double tim
     }
 }
 
-/// Whether a link between a load and what it touches, as of a rope over an edge, would go farther than its own size in
-/// the step if the two did not balance.
+/// Whether a link between a load and what it touches, as of a rope over an edge or of a bridge, would go farther than
+/// it is thick in the step if the two did not balance.
 bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
     double load = 0.0;
     for (const VEQDynPhysical* body : island.GetBodies()) {
@@ -113,7 +113,7 @@ bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
         return std::ranges::any_of(std::array{0, 1}, [&](int side) {
             const VEQDynPhysical* body = GetBody(*contact, side);
             return body && body->tree && !body->constraints.empty() &&
-                   h * h * force * body->GetState().inverseMass > body->GetHalfLength();
+                   h * h * force * body->GetState().inverseMass > body->GetHalfThickness();
         });
     });
 }

@@ -745,6 +745,7 @@ TEST(LoadedMechanisms, ABallStaysOnABridgeOfPlanks) {
                           {false, 0.02, 50.0},
                           {true, 0.005, 500.0},
                           {true, 0.01, 2000.0},
+                          {true, 0.01, 20000.0},
                           {true, 0.02, 500.0}}) {
         LoadedScene scene(c);
         TYVDynRigidBody* last = scene.post;
