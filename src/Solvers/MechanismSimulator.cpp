@@ -18,10 +18,6 @@
 
 namespace {
 
-bool IsKeyframe(const VEQDynJoint& joint) {
-    return joint.GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
-}
-
 /// What `UnitMassBody::Respond` does, for one row after the other.
 class RowWriter {
 public:
@@ -67,10 +63,8 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const Mot
         MeasureJoints(h);
         SolveImpulses(island, h);
     }
-    ExpectMomenta();
-
     areMomentaKept_ = !isTaut;
-    MoveBodies(h);
+    MoveBodies(island, h);
     if (LeaveStops(h)) {
         CloseJoints(h, closed_);
         areMomentaKept_ = false;
@@ -216,7 +210,7 @@ double MechanismSimulator::MeasureSpeed(const VEQDynConstraintRow& row, int a, i
 
 void MechanismSimulator::FindYieldingDrives() {
     for (Link& link : links_) {
-        link.yields = IsKeyframe(*link.joint) && std::ranges::any_of(links_, [&](const Link& other) {
+        link.yields = IsKeyframe(link) && std::ranges::any_of(links_, [&](const Link& other) {
                           return &other != &link && (other.a == link.a || other.b == link.a);
                       });
     }
@@ -259,7 +253,7 @@ bool MechanismSimulator::AddTie(VEQDynJoint& coupling) {
         const VEQDynJoint& tied = *relation.joints[end];
         const int a = GetIndex(&tied.GetBodyA()), b = GetIndex(&tied.GetBodyB());
         mover = std::max({mover, a, b});
-        links_.push_back({&coupling, a, b, 0, 0, 0, 0, false, {}});
+        links_.push_back({&coupling, a, b, 0, 0, 0, 0, 0, false, {}});
         links_.back().half = {end == 0 ? BodyTree::Joint::eFirstHalf : BodyTree::Joint::eSecondHalf, &tied,
                               relation.dofs[end], end == 0 ? -relation.ratio : 1.0};
     }
@@ -286,7 +280,7 @@ void MechanismSimulator::AskJoints(double h, bool withForecast) {
     for (Link& link : links_) {
         link.firstRow = nbRows;
         link.nbRows = link.half.tied ? BuildTies(link, true, &rows_[nbRows]) : link.joint->BeginStep(h, &rows_[nbRows]);
-        if (IsKeyframe(*link.joint)) PrepareKeyframe(link, h, &rows_[nbRows]);
+        if (IsKeyframe(link)) PrepareKeyframe(link, h, &rows_[nbRows]);
         for (VEQDynConstraintRow& row : std::span(rows_).subspan(nbRows, link.nbRows)) {
             const double wobble = row.softness > 0.0 ? 0.0 : h * MeasurePrecession(row, link);  // springs see it later
             row.swerve = withForecast ? row.swerve + wobble : 0.0;
@@ -652,6 +646,18 @@ void MechanismSimulator::CarryLoads(double h) {
     }
     for (std::size_t k = 0; k < hardImpulses_.size(); ++k)
         formerImpulses_[k] += std::exchange(hardImpulses_[k], 0.0);
+}
+
+void MechanismSimulator::TellWork(EnergyBalance& balance) const {
+    ActingRows::TellWork(balance);
+    if (!balance.HaveGained()) return;
+    for (const Link& link : links_) {
+        for (int i = link.nbHard - link.nbHeld; i < link.nbHard; ++i) {
+            VEQDynConstraintRow row = rows_[link.firstRow + i];
+            row.role = VEQDynConstraintRow::Role::eDrives;
+            balance.AddWork(*link.joint, row, formerImpulses_[link.firstHard + i] + hardImpulses_[link.firstHard + i]);
+        }
+    }
 }
 
 /// What a coupling does to its own two bodies, by both halves together.

@@ -34,6 +34,8 @@ public:
     void Advance(VEQDynMSSimuIsland& island, double h, const MotionSettings::Exactness& wanted);
     /// In how many parts the step should have been taken, as far as that depends on loads.
     int CountWantedParts(double h) const;
+    /// Tells the impulses of motors and the like in the last step.
+    void TellWork(EnergyBalance& balance) const;
 
 private:
     using Values = std::vector<double>;
@@ -76,6 +78,7 @@ private:
         std::size_t firstRow;  // all its rows, as the joint wrote them
         int nbRows;
         int firstHard, nbHard;  // those without bounds, in `hard...`
+        int nbHeld;             // of these, at their end: drives that hold on the way
         /// Drives of a body that joints hold: they are stronger.
         bool yields;
         Loads loads;  // in the parts of the step that have passed
@@ -105,6 +108,9 @@ private:
     std::size_t ListJoints();
     void TakeAlongErrors(const Link& link, double h);
     void SolveImpulses(VEQDynMSSimuIsland& island, double h);
+    static bool IsKeyframe(const Link& link) {
+        return link.joint->GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
+    }
     void FindYieldingDrives();
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
@@ -142,7 +148,10 @@ private:
     void PushAlongBoundedRows(Values& changes) const;
     void ApplyBoundedRows();
 
-    void MoveBodies(double h);
+    void SetOut();
+    void SetOutAgain(VEQDynMSSimuIsland& island, double h);
+    void GoBack();
+    void MoveBodies(VEQDynMSSimuIsland& island, double h);
     double CountParts(bool areHeld, double h) const;
     double CountPartsByWork(double h) const;
     double CountPartsByDeadCentre(double h) const;
@@ -155,6 +164,9 @@ private:
     void KeepVelocities(bool areHeld, double h);
     double MeasureGap() const;
     bool HoldDrives(double h);
+    bool DoDrivesSlip(double h) const;
+    bool HoldDrivesOnWay();
+    bool LetDrivesGo(double h, double part);
     double CloseGaps(double h);
     void MeetStops(double h);
     bool LeaveStops(double h);

@@ -186,6 +186,7 @@ void MechanismSimulator::Body::Stiffen(double share) {
 /// make bodies heavier by has none of its own.
 void MechanismSimulator::ExpectMomenta() {
     for (Mechanism& mechanism : mechanisms_) {
+        mechanism.expected = {};
         const auto links = std::span(links_).subspan(mechanism.firstJoint, mechanism.endJoint - mechanism.firstJoint);
         if (std::ranges::any_of(links, [](const Link& link) { return link.a < 0 || link.b < 0; })) continue;
         for (int i = mechanism.firstBody; i < mechanism.endBody; ++i) {

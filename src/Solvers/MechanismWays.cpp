@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr int maxPasses = 20;  // of Newton's method that closes joints
+constexpr int maxPasses = 20;     // of Newton's method that closes joints
+constexpr double reached = 1e-6;  // share of a speed that is no longer missing
 
 }  // namespace
 
@@ -22,14 +23,39 @@ VEQDynTwist MechanismSimulator::ToTwist(std::size_t body, const Values& changes)
     return bodies_[body].ToTwist(&changes[width * body]);
 }
 
-/// Joints push the bodies where these stand. Where that changes much on the way, it is gone in parts.
-void MechanismSimulator::MoveBodies(double h) {
+/// With the impulses that have been found.
+void MechanismSimulator::SetOut() {
+    ExpectMomenta();
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         Body& b = bodies_[i];
         b.velocity = Add(b.velocity, ToTwist(i, changes_));
         b.body->SetVelocity(b.velocity.linear * b.body->GetLinearDampingFactor(),
                             b.velocity.angular * b.body->GetAngularDampingFactor());
     }
+}
+
+/// To where the way, or its last part, has begun.
+void MechanismSimulator::GoBack() {
+    for (const Body& b : bodies_)
+        b.body->GoFrom(b.startPosition, b.startOrientation, {}, 0.0);
+}
+
+/// Takes the first way back, and finds the impulses again.
+void MechanismSimulator::SetOutAgain(VEQDynMSSimuIsland& island, double h) {
+    GoBack();
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        Body& b = bodies_[i];
+        b.MeasureInertia();
+        b.velocity = Add(b.velocity, ToTwist(i, changes_), -1.0);
+    }
+    MeasureJoints(h);
+    SolveImpulses(island, h);
+    SetOut();
+}
+
+/// Joints push the bodies where these stand. Where that changes much on the way, it is gone in parts.
+void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
+    SetOut();
     constexpr double shortest = 1.0 / 256;  // share of the step
     constexpr double easy = 0.1;            // of the parts that a way wants: the next one may be twice as long
     // Springs push throughout the step as it is, and what is open closes on its way.
@@ -39,13 +65,20 @@ void MechanismSimulator::MoveBodies(double h) {
     double former = HUGE_VAL;  // parts that the way has wanted from here before it was divided
     for (double left = h, part = h;;) {
         mayDivide_ = isWhole_ ? areClosed : isOfLoop_ && part > shortest * h;
-        const bool areHeld = Glide(part);
-        const double wanted = isWhole_ || isOfLoop_ ? CountParts(areHeld, part) : 1.0;
+        bool areHeld = Glide(part);
+        double wanted = isWhole_ || isOfLoop_ ? CountParts(areHeld, part) : 1.0;
+        if (isWhole_ && (wanted > 1.0 || DoDrivesSlip(h)) && HoldDrivesOnWay()) {
+            SetOutAgain(island, h);
+            areHeld = Glide(part);
+            wanted = CountParts(areHeld, part);
+        }
         if (wanted > 1.0 && (isWhole_ || (mayDivide_ && wanted < former))) {
-            for (const Body& b : bodies_)
-                b.body->GoFrom(b.startPosition, b.startOrientation, {}, 0.0);
+            GoBack();
             part /= std::ceil(wanted);
             former = areHeld ? wanted : HUGE_VAL;
+            isWhole_ = false;
+        } else if (LetDrivesGo(h, part)) {
+            GoBack();
             isWhole_ = false;
         } else {
             KeepVelocities(areHeld, part);
@@ -215,13 +248,14 @@ void MechanismSimulator::BeginPart(double h) {
 
 /// Of the ties, for how the bodies stand now.
 void MechanismSimulator::RenewRows(double h) {
+    using Role = VEQDynConstraintRow::Role;
     VEQDynConstraintRow renewed[VEQDynJoint::maxRows];
     for (const Link& link : links_) {
-        const VEQDynConstraintRow* const end = renewed + BuildTies(link, true, renewed);
-        const VEQDynConstraintRow* next = renewed;
+        const int nbRenewed = link.nbHeld > 0 ? link.joint->BuildRows(h, renewed) : BuildTies(link, true, renewed);
+        const VEQDynConstraintRow *const end = renewed + nbRenewed, *next = renewed;
         for (VEQDynConstraintRow& row : std::span(rows_).subspan(link.firstRow, link.nbRows)) {
             if (!row.IsTie()) continue;
-            next = std::find_if(next, end, [](const auto& r) { return r.IsTie(); });
+            next = std::find_if(next, end, [](const auto& r) { return r.IsTie() || r.role == Role::eDrives; });
             if (next == end) break;  // what only drives the joint
             std::ranges::copy((next++)->jacobian, row.jacobian);
             row.swerve = 0.0;
@@ -243,9 +277,7 @@ void MechanismSimulator::GoOnAlongJoints(Mechanism& mechanism) {
         energy += b.Multiply(b.velocity, b.velocity, b.body->GetState().principalAxes);
     }
     const auto links = std::span(links_).subspan(mechanism.firstJoint, mechanism.endJoint - mechanism.firstJoint);
-    const auto isDriven = [](const Link& link) {
-        return link.joint->GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
-    };
+    const auto isDriven = [](const Link& link) { return link.nbHeld > 0 || IsKeyframe(link); };
     const bool isKnown = mechanism.energy > 0.0 && energy > 0.0 && !(mechanism.expected.mass > 0.0) &&
                          std::ranges::none_of(links, isDriven);
     const double share = isKnown ? std::sqrt(mechanism.energy / energy) : 1.0;
@@ -539,6 +571,71 @@ bool MechanismSimulator::HoldDrives(double h) {
         }
     }
     if (areAny) MeasureJoints(h);
+    return areAny;
+}
+
+/// Whether holding the joints has changed speeds that are driven, by more than a slight share of what moves there.
+bool MechanismSimulator::DoDrivesSlip(double h) const {
+    constexpr double slight = 0.01;
+    return std::ranges::any_of(acting_, [&](const Acting& acting) {
+        if (acting.row.role != VEQDynConstraintRow::Role::eDrives) return false;
+        double slip = 0.0, way = 0.0;
+        for (const int side : {0, 1}) {
+            const int index = GetIndex(GetBody(*acting.relation, side));
+            if (index < 0) continue;
+            const VEQDynWrench load = GetLoad(acting.row, side);
+            const Body& b = bodies_[index];
+            slip += ComputePower(load, b.correction);
+            way += h * (load.force.Norm() * b.velocity.linear.Norm() + load.torque.Norm() * b.velocity.angular.Norm());
+        }
+        return std::abs(slip) > slight * way;
+    });
+}
+
+/// What drives a joint to its speed, and is strong enough for that, holds it on the way. False: nothing does.
+bool MechanismSimulator::HoldDrivesOnWay() {
+    using Role = VEQDynConstraintRow::Role;
+    bool areAny = false;
+    int end = 0;  // of the link's rows in `acting_`
+    for (Link& link : links_) {
+        const auto rows = std::span(rows_).subspan(link.firstRow, link.nbRows);
+        int nbDriven = 0, nbHeld = 0, i = end;
+        for (end += link.nbRows - link.nbHard; i < end; ++i) {
+            if (acting_[i].row.role != Role::eDrives) continue;
+            const Impulses::Row& drive = impulses_.GetDrives()[i];
+            const bool isStrong = drive.impulse > drive.lower && drive.impulse < drive.upper;
+            nbHeld += isStrong && std::abs(impulses_.MeasureRest(drive)) <= reached * std::abs(drive.speed);
+            ++nbDriven;
+        }
+        if (nbHeld == 0 || nbHeld < nbDriven || link.joint->isGrip || IsKeyframe(link)) continue;
+        for (VEQDynConstraintRow& row : rows) {
+            if (row.role != Role::eDrives) continue;
+            row.role = Role::eHolds;
+            row.error = 0.0;
+        }
+        std::ranges::stable_partition(rows, &VEQDynConstraintRow::IsTie);
+        link.nbHeld = nbHeld;
+        areAny = true;
+    }
+    return areAny;
+}
+
+/// Whoever needs more than his strength for that does not hold any more. False: there is nobody.
+bool MechanismSimulator::LetDrivesGo(double h, double part) {
+    bool areAny = false;
+    for (Link& link : links_) {
+        bool isOverloaded = false;
+        for (int i = link.nbHard - link.nbHeld; i < link.nbHard; ++i) {
+            const std::size_t k = link.firstHard + i;
+            const double impulse = formerImpulses_[k] + hardImpulses_[k] + correctionImpulses_[k] / part;
+            isOverloaded |= std::abs(impulse) > h * rows_[link.firstRow + i].strength;
+        }
+        if (!isOverloaded) continue;
+        for (int i = link.nbHard - link.nbHeld; i < link.nbHard; ++i)
+            std::ranges::fill(rows_[link.firstRow + i].jacobian, 0.0);
+        link.nbHeld = 0;
+        areAny = true;
+    }
     return areAny;
 }
 
