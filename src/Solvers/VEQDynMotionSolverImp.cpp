@@ -194,7 +194,8 @@ int VEQDynMotionSolverImp::StepBodies() {
         // There all methods go by the mean of the old and new speed, implicit Euler steps, too: they are taken in
         // parts.
         if (VEQDynElasticJoint* joint = spring->GetElasticJoint())
-            joint->usesMeanSpeed = solver_.IsInJointCoordinates();
+            joint->way =
+                solver_.IsInJointCoordinates() ? VEQDynElasticJoint::eMeanSpeed : VEQDynElasticJoint::eEndSpeed;
         a.isForceVariable = b.isForceVariable = true;
     }
     for (VEQDynPhysical* body : awake_) {
