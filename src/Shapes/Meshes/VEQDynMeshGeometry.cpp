@@ -80,6 +80,11 @@ void VEQDynMesh::ComputeDiameter(bool force) {
 }
 
 VEQDynInterval VEQDynMesh::GetExtent(const VEQTYV3Vector& axis, double) const {
+    for (int k = 0; k < 3 && !isDeforming_ && !box_.IsEmpty(); ++k) {
+        VEQTYV3Vector unit;
+        unit[k] = 1.0;
+        if (axis == unit) return {box_.min[k], box_.max[k]};
+    }
     VEQDynInterval extent;
     if (const VEQDynSupportCubeMap* map = GetSupportMap()) {
         for (const VEQTYV3Vector& direction : {axis, -axis}) {
