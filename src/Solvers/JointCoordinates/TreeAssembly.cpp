@@ -258,7 +258,7 @@ void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
         VEQDynRRSpatialVector missing = ComputeWay(fromLink.Inverse() * relative);
         FitRates(axes, missing, way.data() + begin);
         if (std::all_of(way.begin(), way.end(), [](double r) { return std::abs(r) < 1e-14; })) break;
-        state_.Move(GetShareWithinRadian(way), way);
+        state_.Move(1.0 / std::max(1.0, state_.FindFastestTurn(way)), way);
     }
     velocity -= VEQDynRRSpatialVector::ApplyPlacement(relative.Inverse(), parentVelocity) + ofModes;
     std::fill_n(state_.velocities.data() + begin, end - begin, 0.0);
@@ -282,9 +282,10 @@ double VEQDynRRTree::MeasureSize() const {
     return (high - low).Norm();
 }
 
-/// How much of a step of Newton's method to take: where it turns farther, it has lost its way.
-double VEQDynRRTree::GetShareWithinRadian(const std::vector<double>& way) const {
-    return 1.0 / std::max(1.0, state_.FindFastestTurn(way));
+/// How much of a step of Newton's method to take: where it turns by more than a radian, or goes farther than the
+/// mechanism is large, it has lost its way.
+double VEQDynRRTree::GetShareNearby(const std::vector<double>& way) const {
+    return 1.0 / std::max(1.0, state_.FindFastest(way));
 }
 
 /// Closes loops that the host has left open, as far as they can be closed: Newton's method with steps that are
@@ -304,7 +305,7 @@ void VEQDynRRTree::PutTogether() {
         dynamics_.ChooseRows();
         dynamics_.ComputeClosing(work_);
         const VEQDynRRDataForIntegrator start = state_;
-        double share = GetShareWithinRadian(work_), next;
+        double share = GetShareNearby(work_), next;
         const double least = 1e-3 * share;
         for (;; share *= 0.5) {
             state_ = start;
@@ -347,7 +348,7 @@ void VEQDynRRTree::CloseLoops(VEQDynRRDataForIntegrator& state) {
     if (open > dynamics_.GetRounding()) open_ = state.positions;
     for (int round = 0; round < maxRounds && error > dynamics_.GetRounding(); ++round) {
         dynamics_.ComputeClosing(work_);
-        state.Move(GetShareWithinRadian(work_), work_);
+        state.Move(GetShareNearby(work_), work_);
         dynamics_.SetState(state.positions, state.velocities);
         error = dynamics_.GetLargestError(true);
     }

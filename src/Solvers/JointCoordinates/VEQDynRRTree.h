@@ -134,7 +134,7 @@ private:
     void ResetState();
     void CountOn();
     void ReadJoint(std::size_t first, std::size_t last);
-    double GetShareWithinRadian(const std::vector<double>& way) const;
+    double GetShareNearby(const std::vector<double>& way) const;
     void PutTogether();
     std::vector<VEQDynTwist> GetBodyVelocities() const;
     void ShareMomentum(const std::vector<VEQDynTwist>& velocities);

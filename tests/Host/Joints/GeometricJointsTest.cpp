@@ -462,6 +462,20 @@ TEST(GeometricJoint, StopsShortOfTheApexInLongSteps) {
     }
 }
 
+/// A point on a line that is 2 m beside the plane in which it is to lie: no place fits, however far away.
+TEST(GeometricJoint, LeavesBodiesAloneThatCannotBePutTogether) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    const Vector startOfOne = {0, 0, -1}, startOfOther = {-2, 2.3, 2.9};
+    TYVDynRigidBody *one = scene.Body(nullptr, 1.0, {1, 1, 1}, startOfOne),
+                    *other = scene.Body(nullptr, 1.0, {1, 1, 1}, startOfOther);
+    scene.solver->AddJoint(scene.Keep(scene.Factory()->CreatePointLineCoincidenceJoint(other, one)));
+    scene.solver->AddJoint(scene.Keep(scene.Factory()->CreatePlanarJoint(one, other)));
+    EXPECT_EQ(scene.solver->Simulate(), TYVDynSolver::motionFailed);
+    EXPECT_LT((scene.Position(one) - startOfOne).Norm(), 1e-9);
+    EXPECT_LT((scene.Position(other) - startOfOther).Norm(), 1e-9);
+}
+
 /// A crank drives a rocker by a rod that is nothing but a distance: it goes round and round, as four bars on paper.
 TEST(GeometricJoint, ServesAsTheRodOfACrank) {
     constexpr double crankLength = 0.3, rodLength = 1.0, rockerLength = 0.8, base = 1.0, speed = 6.0;
