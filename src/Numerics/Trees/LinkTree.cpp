@@ -291,17 +291,17 @@ void LinkTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows
     const std::size_t first = blocks.size();
     pushes_.Resize(2 * 3 * mostFours_);
     Four* const pushes[2] = {&pushes_[0], &pushes_[3 * mostFours_]};  // for each row
-    DoFast([&, a, b, rows, nbRows] {
+    const auto climb = [&](auto count) __attribute__((always_inline)) {
         int links[2] = {a, b};
         for (const int side : {0, 1}) {
-            for (int r = 0; r < nbRows; ++r)
+            for (int r = 0; r < count; ++r)
                 ReadSix(rows[r] + width * side, pushes[side] + mostFours_ * r);
         }
         while (links[0] >= 0 || links[1] >= 0) {
             const int side = links[0] >= links[1] ? 0 : 1;
             const Link& link = links_[links[side]];
             if (links[0] == links[1]) {
-                for (int r = 0; r < nbRows; ++r)
+                for (int r = 0; r < count; ++r)
                     AddMultiple(CountFours(width), 1.0, pushes[1] + mostFours_ * r, pushes[0] + mostFours_ * r);
                 links[1] = ground;
             }
@@ -309,18 +309,18 @@ void LinkTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows
                 link.nbValues, [&](auto nbValues) __attribute__((always_inline)) {
                     const int n = CountFours(nbValues);
                     constexpr int m = CountFours(width);
-                    for (int r = 0; r < nbRows; ++r)
+                    for (int r = 0; r < count; ++r)
                         std::fill(pushes[side] + mostFours_ * r + m, pushes[side] + mostFours_ * r + n, Four{});
                     for (int q = link.nbMotions; q-- > 0;) {
                         const int index = link.firstMotion + q, lane = index % 4;
                         if (blocks.size() == first || blocks.back().index != index - lane)
                             blocks.push_back({index - lane, {}});
-                        for (int r = 0; r < nbRows; ++r)
+                        for (int r = 0; r < count; ++r)
                             blocks.back().rows[r][lane] =
                                 Multiply(n, GetMotionFours(link, q), pushes[side] + mostFours_ * r);
                     }
                     if (link.parent == ground) return;
-                    for (int r = 0; r < nbRows; ++r) {
+                    for (int r = 0; r < count; ++r) {
                         alignas(alignmentOfFour) Four passed[m] = {};
                         AddRows(nbValues, m, ToNumbers(pushes[side] + mostFours_ * r), &values_[GetPassageIndex(link)],
                                 passed);
@@ -329,5 +329,6 @@ void LinkTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows
                 });
             links[side] = link.parent;
         }
-    });
+    };
+    DoFast([&] { nbRows == 1 ? climb(std::integral_constant<int, 1>()) : climb(nbRows); });
 }
