@@ -339,6 +339,35 @@ TEST(Beam, ComesToRestWhenItsArmIsStopped) {
     }
 }
 
+/// It hops there, and so does what bends the beam.
+TEST(Beam, ABoxAtTheEndOfAnArmComesToRestOnTheFloor) {
+    for (const double depth : {0.36, 0.38, 0.4}) {
+        for (const bool isInJointCoordinates : {false, true}) {
+            SCOPED_TRACE(testing::Message() << isInJointCoordinates << ", depth " << depth);
+            Scene scene({.step = 0.002});
+            if (isInJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody* wall = scene.Rod(1.0, {});
+            wall->SetFixed(true);
+            TYVDynRigidBody *arm = scene.Box({0.2, 0.02, 0.02}, 2.0, {0.25, 0, 0}),
+                            *box = scene.Box({0.05, 0.05, 0.05}, 3.0, {0.8, 0, 0});
+            scene.Hinge(wall, arm, {}, {0, 1, 0});
+            TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(arm, box));
+            beam->SetPointA(0.5, 0, 0);
+            beam->SetPointB(0.8, 0, 0);
+            beam->SetLength(0.3);
+            const double moment = 1000.0 / steel, moments[] = {2.0 * moment, moment, moment};
+            beam->SetSectionProperties(1e-4, steel, 0.3, moments, 0.0);
+            scene.solver->AddSpring(beam);
+            scene.Floor()->SetPosition(0, 0, -depth);
+            for (int i = 0; i < 1500; ++i) {
+                ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+                ASSERT_LT(scene.Energy(arm) + scene.Energy(box), 0.1);
+            }
+            EXPECT_LT(scene.Velocity(box).Norm(), 0.01);
+        }
+    }
+}
+
 /// A strip that is too weak for its weight lets it swing from a wall to below where it hangs. It bends alike in every
 /// direction, and gives back no more than it has taken.
 TEST(Beam, AWeightHangsOnASoftStripWhicheverWayItBends) {

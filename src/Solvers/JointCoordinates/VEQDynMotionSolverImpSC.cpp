@@ -388,8 +388,11 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
     if (!tree || change < noticeableChange) return false;
     auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
     if (known == livelyTrees_.end()) {
+        // A beam that has been solved with the joints goes on so: it is bent by what such steps leave open, which the
+        // equations would give back as energy.
         const auto isTooFast = [&](const VEQDynSpringBase* other) {
-            return other->MeasureLiveliness(GetStep()).change > tooFast;
+            return other->MeasureLiveliness(GetStep()).change > tooFast ||
+                   (other->GetSpringType() == eBeam && other->GetElasticMemory().hasFormerRates);
         };
         const bool isAlone =
             FollowsMotion()
