@@ -183,6 +183,8 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     if (knowsAllSprings_ && !turns_.empty()) mostGain_ = mostLeft_ = slight;
     BeginParts(h);
     ofBodies_ = MeasureBodies();
+    // What springs set moving does not swing yet, so no error comes that would go again.
+    if (ofBodies_ < slight * ofSprings_) mostGain_ = mostLeft_ = slight;
     isWhole_ = true;
 }
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <random>
 
 #include "tests/Host/Scene.h"
 
@@ -37,6 +38,40 @@ double GetTurn(const TYVDynRigidBody* body, int axis) {
     double r[3][3];
     body->GetRotationMatrix(r);
     return r[(axis + 2) % 3][(axis + 1) % 3];
+}
+
+/// Far stretched springs that swing much faster than the step, at loose bodies and at doors.
+TEST(Spring, ThrowsNobodyFasterThanItsEnergyAllows) {
+    std::mt19937 random(1);
+    const auto draw = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };
+    const auto drawPoint = [&] {
+        const double x = draw(-1, 1);
+        return Vector{x, 0, draw(-1, 1)};
+    };
+    for (int i = 0; i < 200; ++i) {
+        const double step = i % 3 == 0 ? 0.005 : i % 3 == 1 ? 0.01 : 0.02;
+        Scene scene({.gravity = {}, .step = step});
+        TYVDynRigidBody *ground = scene.Rod(1.0, {}), *rod = scene.Rod(1.0, drawPoint());
+        ground->SetFixed(true);
+        if (i % 2 == 0) scene.Hinge(ground, rod, drawPoint(), {0, 1, 0});
+        const Vector from = drawPoint(), to = drawPoint();
+        const double stiffness = std::pow(10.0, draw(3, 5)), length = 0.2 * (to - from).Norm();
+        TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(ground, rod));
+        spring->SetPointA(from.x, from.y, from.z);
+        spring->SetPointB(to.x, to.y, to.z);
+        spring->SetRestLength(length);
+        spring->SetStiffness(stiffness);
+        scene.solver->AddSpring(spring);
+        const auto measure = [&] {
+            Vector a, b;
+            spring->GetPointA(&a.x, &a.y, &a.z);
+            spring->GetPointB(&b.x, &b.y, &b.z);
+            return scene.Energy(rod) + 0.5 * stiffness * std::pow((b - a).Norm() - length, 2);
+        };
+        const double energy = measure();
+        scene.Run(step);
+        EXPECT_LT(measure(), 1.05 * energy) << "spring " << i << ", step " << step;
+    }
 }
 
 TEST(Spring, SwingsWithThePeriodOfItsMass) {
