@@ -33,10 +33,11 @@ TEST(SteadyStep, TakesNothingFromTheHeapInJointCoordinates) {
         if (i == 0) hinge->SetMotor(1.0, 100.0);
         scene.Hinge(cranks[i], coupler, {1.0 * i, 0, 3}, {0, 1, 0})->SetReactionForceComputed(true);
     }
-    scene.Run(1.0);
+    constexpr double wholeTurn = 6.3;  // with both dead centres
+    scene.Run(wholeTurn);
     const int nbBlocks = scene.Factory().allocator.GetNbAllocations();
     const int nbNewsBefore = nbNews;
-    scene.Run(1.0);
+    scene.Run(wholeTurn);
     EXPECT_EQ(scene.Factory().allocator.GetNbAllocations(), nbBlocks);
     EXPECT_EQ(nbNews, nbNewsBefore);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 void LoopRows::Clear(int nbCoordinates) {
     nbCoordinates_ = nbCoordinates;
@@ -38,7 +39,7 @@ void LoopRows::Factorize(double leastNews) {
 }
 
 /// What each row has still to say follows from what has been taken, but for rounding.
-void LoopRows::Choose(double leastNews, int usualRank, double leastOfMore) {
+double LoopRows::Choose(double leastNews, int usualRank, double leastOfMore) {
     FindGroups();
     news_.clear();
     for (const Row& row : rows_) {
@@ -48,13 +49,17 @@ void LoopRows::Choose(double leastNews, int usualRank, double leastOfMore) {
         news_.push_back(square > 0.0 ? square / row.alone : -1.0);
     }
     constexpr double done = -1.0;
+    double leftOut = 0.0;
     while (true) {
         const auto best = std::ranges::max_element(news_);
-        if (best == news_.end() || *best == done) return;
-        *best = done;
+        if (best == news_.end() || *best == done) return leftOut;
+        const double news = std::exchange(*best, done);
         const int number = best - news_.begin();
         const Row& taken = rows_[number];
-        if (!Take(number, GetRank() < usualRank ? leastNews : std::max(leastNews, leastOfMore))) continue;
+        if (!Take(number, GetRank() < usualRank ? leastNews : std::max(leastNews, leastOfMore))) {
+            leftOut = std::max(leftOut, news);
+            continue;
+        }
         const Four* held = &basis_[taken.basis];
         for (int j = 0; j < GetNbRows(); ++j) {
             const Row& row = rows_[j];

@@ -25,7 +25,8 @@ public:
     /// The first of those come first that say the same. News are squares.
     void Factorize(double leastNews);
     /// The most independent ones come first. If there are more than a given number, they have to be more independent.
-    void Choose(double leastNews, int usualRank = 0, double leastOfMore = 0.0);
+    /// Returns the greatest news among those left out.
+    double Choose(double leastNews, int usualRank = 0, double leastOfMore = 0.0);
 
     int GetNbRows() const { return rows_.size(); }
     /// How many rows count, and whether one of them does.

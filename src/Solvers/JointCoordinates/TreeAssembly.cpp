@@ -335,13 +335,25 @@ void VEQDynRRTree::GiveUp() {
     }
 }
 
-/// Newton's method, along the smallest displacement, measured by the masses that it moves. It must not make things
-/// worse where the rows do not say how to go on.
 void VEQDynRRTree::CloseLoops(VEQDynRRDataForIntegrator& state) {
     dynamics_.SetState(state.positions, state.velocities);
     if (equations_.GetRows().empty()) return;
-    const bool wasInDeadCentre = dynamics_.IsInDeadCentre();
-    if (wasInDeadCentre) dynamics_.WatchDeadCentres();
+    bool hasTurned = dynamics_.IsInDeadCentre() && !dynamics_.FollowCourse(state);
+    Approach(state);
+    if (!dynamics_.IsInDeadCentre()) {
+        dynamics_.ChooseRows();
+        hasTurned |= PassDeadCentre(state);
+    }
+    // Where it turns, speeds are shared out anew, but none is lost.
+    const double energy = hasTurned ? dynamics_.MeasureEnergy(state.velocities) : 0.0;
+    dynamics_.ProjectVelocities(state.velocities);
+    const double left = hasTurned ? dynamics_.MeasureEnergy(state.velocities) : 0.0;
+    if (left > 0.0) state.AddVelocities(std::sqrt(energy / left) - 1.0, state.velocities);
+}
+
+/// Closes the loops by Newton's method, along the smallest displacement, measured by the masses that it moves. It must
+/// not make things worse where the rows do not say how to go on.
+double VEQDynRRTree::Approach(VEQDynRRDataForIntegrator& state) {
     constexpr int maxRounds = 8;
     const double open = dynamics_.GetLargestError(true);
     double error = open;
@@ -352,19 +364,21 @@ void VEQDynRRTree::CloseLoops(VEQDynRRDataForIntegrator& state) {
         dynamics_.SetState(state.positions, state.velocities);
         error = dynamics_.GetLargestError(true);
     }
-    if (!(error <= open)) {
-        state.positions = open_;
-        dynamics_.SetState(state.positions, state.velocities);
-    }
-    if (!dynamics_.IsInDeadCentre()) {
-        dynamics_.ChooseRows();
-        dynamics_.WatchDeadCentres();
-    }
-    // Beyond a dead centre speeds are shared out anew, but none is lost.
-    const double energy = wasInDeadCentre ? dynamics_.MeasureEnergy(state.velocities) : 0.0;
-    dynamics_.ProjectVelocities(state.velocities);
-    const double left = wasInDeadCentre ? dynamics_.MeasureEnergy(state.velocities) : 0.0;
-    if (left > 0.0) state.AddVelocities(std::sqrt(energy / left) - 1.0, state.velocities);
+    if (error <= open) return error;
+    state.positions = open_;
+    dynamics_.SetState(state.positions, state.velocities);
+    return open;
+}
+
+/// Beyond a dead centre, the loops close about as far from it as here.
+bool VEQDynRRTree::PassDeadCentre(const VEQDynRRDataForIntegrator& state) {
+    if (!dynamics_.FindDeadCentre(work_)) return false;
+    beyond_ = state;
+    beyond_.Move(2.0, work_);
+    dynamics_.SetState(beyond_.positions, beyond_.velocities);
+    if (Approach(beyond_) < 1e3 * dynamics_.GetRounding() && dynamics_.BeginCourse(state, beyond_)) return true;
+    dynamics_.SetState(state.positions, state.velocities);
+    return false;
 }
 
 /// Rows that count elsewhere follow from the others in a singular position. Who begins in one knows it afterwards.

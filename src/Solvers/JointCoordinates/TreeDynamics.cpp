@@ -14,6 +14,8 @@ namespace {
 /// What is left of a row that follows from the others, as a share: far above rounding, far below what a mechanism shows
 /// that passes a singular position in steps.
 constexpr double leastNews = 1e-9;
+/// Models come with rounded lengths: share of their size by which they may not fit.
+constexpr double mostMisfit = 1e-3;
 
 }  // namespace
 
@@ -49,12 +51,7 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
             jacobian_.push_back({number, dof, read(derivative)});
     }
     for (std::size_t loop = 0; loop < equations.GetParts().loops.size(); ++loop) {
-        const auto& [joint, a, b] = equations.GetParts().loops[loop];
-        const auto hangsOn = [&](int link, int other) {
-            return link != TreeParts::ground && equations.GetParts().links[link].parent == other;
-        };
         for (const JointCondition& condition : equations.GetConditions(loop)) {
-            isBesideAnother_.push_back(hangsOn(a, b) || hangsOn(b, a));
             isPoint_.push_back(condition.type == JointCondition::ePoint || condition.type == JointCondition::eGuided);
             if (condition.guide) guides_.push_back(condition.guide);
         }
@@ -122,17 +119,16 @@ bool TreeDynamics::HaveRowsChanged() {
 
 void TreeDynamics::ChooseRows(bool isChanged) {
     if (errors_.empty()) return;
-    constexpr double misfit = 3e-4;        // of a model, as a share of its size
-    constexpr double besideAnother = 0.3;  // of two pins of a door, each misfits in its place and its direction
     const double leastOfModes = flexibleLinks_.empty() ? 0.0 : FindIdleRows();
+    std::ranges::fill(choice_.roles, eCounts);
+    choice_.course.Clear();
     WeighRows();
-    for (std::size_t j = 0; j < isBesideAnother_.size(); ++j) {
-        if (isBesideAnother_[j]) weights_[j] *= besideAnother;
-    }
     ReadRows(true);
     // An open loop makes redundant rows independent by about as much as it is open.
     const double least = std::max({std::min(10.0 * GetLargestError(), 1e-4), leastOfModes, leastNews});
-    rows_.Choose(least * least, isChanged ? 0 : usualRank_, misfit * misfit);
+    const double leftOut = rows_.Choose(least * least, isChanged ? 0 : usualRank_,
+                                        isChanged || isRounded_ ? mostMisfit * mostMisfit : 0.0);
+    if (isChanged) isRounded_ = leftOut > leastNews * leastNews;
     usualRank_ = rows_.GetRank();
     for (std::size_t j = 0; j < choice_.roles.size(); ++j)
         choice_.roles[j] = rows_.Counts(j) ? eCounts : eIsRedundant;
@@ -144,41 +140,40 @@ void TreeDynamics::FactorizeRows() {
     rows_.Factorize(leastNews * leastNews);
 }
 
-void TreeDynamics::WatchDeadCentres() {
-    constexpr double weak = 0.2;   // lever; longer ones are found far from it alone
-    if (!guides_.empty()) return;  // places on curves stand still where the mechanism goes on
-    WeighRows();
-    const bool isInDeadCentre = IsInDeadCentre();
+bool TreeDynamics::FindDeadCentre(std::vector<double>& way) {
+    constexpr double weak = 0.2;  // lever; longer ones are found far from it alone
     choice_.time = HUGE_VAL;
-    if (isInDeadCentre) {
-        std::ranges::replace(choice_.roles, eIsMisled, eCounts);
-        FactorizeRows();
+    misled_.clear();
+    if (!guides_.empty()) return false;  // places on curves stand still where the mechanism goes on
+    WeighRows();
+    way.assign(velocities_.size(), 0.0);
+    double farthest = 0.0;
+    for (int j = 0; j < std::ssize(choice_.roles); ++j) {
+        if (choice_.roles[j] != eCounts || !(rows_.GetNews(j) * weights_[j] * weights_[j] < weak * weak)) continue;
+        bool isMisled = false;
+        const double time = MeasureTimeToCentre(j, isMisled);
+        if (!(time > 0.0)) continue;
+        misled_.push_back(j);
+        AddMultiple(1.0, aside_, way);
+        if (isMisled) farthest = std::max(farthest, time);
     }
-    for (std::size_t j = 0; j < choice_.roles.size(); ++j) {
-        if (choice_.roles[j] == eCounts && rows_.GetNews(j) * weights_[j] * weights_[j] < weak * weak &&
-            IsMisled(j, isInDeadCentre))
-            choice_.roles[j] = eIsMisled;
-    }
-    if (IsInDeadCentre()) FactorizeRows();
+    AddMultiple(farthest, velocities_, way);
+    return farthest > 0.0;
 }
 
 /// With those that it depends on, a weak row asks for f = 0. In the dead centre the slope of f is nothing. From how it
 /// changes follows where that is, and how far aside the motion passes it: as far as the rods misfit.
-bool TreeDynamics::IsMisled(std::size_t row, bool isInDeadCentre) {
-    constexpr double ahead = 0.03;       // angle between the motion and the dead centre from which on it counts
-    constexpr double near = 0.1;         // share of the way from there that closes the loop
-    constexpr double straight = 0.3;     // the same of a motion that may pass it, in place of going round it
-    constexpr double mostMisfit = 3e-4;  // of a model, as a share of its size
-    constexpr double farthest = 0.2;     // radians, or share of the size, that it still is away
-    constexpr double slight = 0.1;       // share of the speed that loads change until then
+double TreeDynamics::MeasureTimeToCentre(int row, bool& isMisled) {
+    constexpr double ahead = 0.03;    // angle between the motion and the dead centre from which on it counts
+    constexpr double near = 0.01;     // radians, or share of the size, within which any error would mislead it
+    constexpr double straight = 0.3;  // the same of a motion that may pass it, in place of going round it
+    constexpr double farthest = 0.2;  // radians, or share of the size, that it still is away
     for (std::size_t i = 0; i < velocities_.size(); ++i)
         velocities_[i] = equations_.velocities[i]->GetResult();
-    aside_.assign(velocities_.size(), 0.0);
-    shares_.assign(errors_.size(), 0.0);
-    shares_[row] = 1.0;  // in f, and the motion that changes f alone
-    rows_.Solve(shares_.data(), aside_.data());
-    tree_.FindRates(aside_.data());
-    const double speed = std::sqrt(2.0 * MeasureEnergy(velocities_)), size = std::sqrt(shares_[row]);
+    const double speed = std::sqrt(2.0 * MeasureEnergy(velocities_));
+    if (!(speed > 0.0)) return 0.0;
+    FindMotionAside(row);
+    const double size = std::sqrt(shares_[row]);
     for (double& rate : aside_)
         rate *= speed / size;  // as fast as the mechanism moves
     const auto measureBend = [&](double factor) {
@@ -188,34 +183,97 @@ bool TreeDynamics::IsMisled(std::size_t row, bool isInDeadCentre) {
         return std::inner_product(shares_.begin(), shares_.end(), rowBiases_.begin(), 0.0, std::plus(),
                                   [](double share, const double* bias) { return share * *bias; });
     };
-    // Of f: how the slopes aside and along the motion change, the slopes, and what loads press on it
+    // Of f: how the slopes aside and along the motion change, and the slope
     const double there = measureBend(1.0), back = measureBend(-1.0), bend = measureBend(0.0), slope = speed * size;
     const double turn = 0.25 * (there - back), turnAside = 0.5 * (there + back) - bend;
-    double slopeAlong = 0.0, load = 0.0, length = 0.0, fastest = 0.0;
-    for (const Entry& entry : jacobian_) {
-        slopeAlong += shares_[entry.row] * *entry.value * velocities_[entry.dof];
-        load += multipliers_[entry.row] * *entry.value * aside_[entry.dof];
+    double length = 0.0, fastest = 0.0;
+    for (const Entry& entry : jacobian_)
         fastest = std::max(fastest, std::abs(velocities_[entry.dof]) * reaches_[entry.dof] / equations_.GetReach());
-    }
-    double error = 0.0;
-    for (std::size_t j = 0; j < errors_.size(); ++j) {
+    for (std::size_t j = 0; j < errors_.size(); ++j)
         length += std::abs(shares_[j]) * GetUnit(j);
-        error += shares_[j] * *errors_[j];
-    }
-    const double time = -slope / turn;
-    const double angle = std::abs(slope * bend - slopeAlong * turn) / (slope * std::hypot(turn, bend));
-    const bool isStraight = std::abs(bend) < straight * std::abs(turn);  // a rope that is taut between posts would open
-    if (!(speed > 0.0) || !(std::abs(error) < mostMisfit * length) || !(fastest * std::abs(time) < farthest))
+    const double time = slope * turn / (bend * turnAside - turn * turn), angle = std::abs(bend / turn);
+    if (!(time > 0.0) || !(fastest * time < farthest) || !(angle < straight) || !(bend * turnAside < turn * turn) ||
+        !(0.5 * angle * slope * time < mostMisfit * length))
+        return 0.0;
+    for (double& rate : aside_)
+        rate *= -time * bend / turn;
+    isMisled = angle > ahead || fastest * time < near;
+    return time;
+}
+
+/// That changes f alone, by a rate of one, and the shares of the rows in f.
+void TreeDynamics::FindMotionAside(int row) {
+    aside_.assign(velocities_.size(), 0.0);
+    shares_.assign(errors_.size(), 0.0);
+    shares_[row] = 1.0;
+    rows_.Solve(shares_.data(), aside_.data());
+    tree_.FindRates(aside_.data());
+}
+
+/// The motion between two states, in the time of one.
+void TreeDynamics::FindWay(const std::vector<double>& from, const VEQDynRRDataForIntegrator& to) {
+    difference_ = to.positions;
+    AddMultiple(-1.0, from, difference_);
+    to.ComputeMotion(difference_, way_);
+}
+
+/// What the rows that are misled ask for changes its sign in the dead centre. Beyond it, where the mechanism has been
+/// set to before, it has to be about the same.
+bool TreeDynamics::BeginCourse(const VEQDynRRDataForIntegrator& from, const VEQDynRRDataForIntegrator& to) {
+    const auto visitRows = [&](const auto& visit) {
+        for (std::size_t i = 0; i < misled_.size(); ++i) {
+            FindMotionAside(misled_[i]);
+            slope_ = aside_;
+            tree_.FindMomenta(slope_.data());
+            visit(choice_.course.slopes.data() + i * GetNbDofs());
+        }
+    };
+    Course& course = choice_.course;
+    course.slopes.resize(misled_.size() * GetNbDofs());
+    visitRows([&](double* beyond) { std::ranges::copy(slope_, beyond); });
+    SetState(from.positions, from.velocities);
+    FindWay(from.positions, to);
+    course.last = from.positions;
+    course.done = 0.0;
+    course.along = way_;
+    tree_.FindMomenta(course.along.data());
+    const double square = Dot(course.along, way_);
+    for (double& factor : course.along)
+        factor /= square;
+    choice_.time = 1.0 / Dot(course.along, from.velocities);
+    bool isSame = true;
+    visitRows([&](double* slope) {
+        isSame &= std::inner_product(aside_.begin(), aside_.end(), slope, 0.0) < 0.0;
+        for (std::size_t i = 0; i < slope_.size(); ++i)
+            slope[i] = slope_[i] - slope[i];
+        const double alongWay = std::inner_product(way_.begin(), way_.end(), slope, 0.0);
+        for (std::size_t i = 0; i < slope_.size(); ++i)
+            slope[i] -= alongWay * course.along[i];
+    });
+    if (!isSame) {
+        course.Clear();
+        choice_.time = HUGE_VAL;
         return false;
-    const bool isMisled =
-        isInDeadCentre ? time > 0.0 || std::abs(slopeAlong) > straight * slope ||
-                             std::abs(error) * std::hypot(turn, turnAside) > near * slope * slope
-                       : isStraight && std::abs(bend * turnAside) < near * turn * turn &&
-                             angle * std::hypot(turn, turnAside) > (time > 0.0 ? ahead : straight) * std::abs(turn) &&
-                             0.5 * angle * slope * std::abs(time) < mostMisfit * length &&
-                             std::abs(load * time) < slight * speed * speed;
-    if (isMisled) choice_.time = std::min(choice_.time, time > 0.0 ? 2.0 * time : -time);  // as far beyond as before it
-    return isMisled;
+    }
+    for (const int row : misled_)
+        choice_.roles[row] = eIsMisled;
+    FactorizeRows();
+    return true;
+}
+
+bool TreeDynamics::FollowCourse(const VEQDynRRDataForIntegrator& state) {
+    constexpr double close = 1e-3;
+    Course& course = choice_.course;
+    FindWay(course.last, state);
+    course.last = state.positions;
+    course.done += Dot(course.along, way_);
+    const double rate = Dot(course.along, state.velocities), left = rate > 0.0 ? 1.0 - course.done : course.done;
+    choice_.time = left / std::abs(rate);
+    if (left > close) return true;
+    std::ranges::replace(choice_.roles, eIsMisled, eCounts);
+    course.Clear();
+    FactorizeRows();
+    return false;
 }
 
 /// Whatever the unit of length is.
@@ -332,13 +390,19 @@ void TreeDynamics::ReadRows(bool areWeighed) {
         farthest = std::max(farthest, placement->GetVector().Norm());
     rounding_ = 1e-12 + 4e-15 * farthest / equations_.GetReach();
     auto entry = jacobian_.begin();
+    const double* slopes = choice_.course.slopes.data();
     for (int j = 0; j < std::ssize(errors_); ++j) {
         column_.assign(biasForces_.size(), 0.0);
-        const bool isRead = (areWeighed || choice_.roles[j] == eCounts) && (isIdle_.empty() || !isIdle_[j]);
+        const bool isMisled = choice_.roles[j] == eIsMisled;
+        const bool isRead = (areWeighed || choice_.roles[j] != eIsRedundant) && (isIdle_.empty() || !isIdle_[j]);
         for (; entry != jacobian_.end() && entry->row == j; ++entry) {
             // A row that holds what is held anyway has nothing but rounding errors, and must not be taken for one that
             // counts.
-            if (isRead && MeasureEntry(*entry) > rounding_) column_[entry->dof] = *entry->value;
+            if (isRead && !isMisled && MeasureEntry(*entry) > rounding_) column_[entry->dof] = *entry->value;
+        }
+        if (isMisled) {
+            column_.assign(slopes, slopes + GetNbDofs());
+            slopes += GetNbDofs();
         }
         if (isRead) tree_.FindChanges(column_.data());
         rows_.Add(isRead ? std::span<const double>(column_) : std::span<const double>(),
@@ -378,7 +442,7 @@ void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, 
     tree_.FindChanges(accelerations.data());
     if (!errors_.empty()) {
         for (std::size_t j = 0; j < errors_.size(); ++j)
-            multipliers_[j] = -*rowBiases_[j];
+            multipliers_[j] = choice_.roles[j] == eIsMisled ? 0.0 : -*rowBiases_[j];
         rows_.Solve(multipliers_.data(), accelerations.data());
     }
     tree_.FindRates(accelerations.data());
@@ -489,6 +553,12 @@ void TreeDynamics::ImposeRates(const WantedRates& wanted, std::vector<double>& v
 void TreeDynamics::AddSmallestChange(std::vector<double>& rates) {
     for (const Entry& entry : jacobian_)
         wanted_[entry.row] -= *entry.value * rates[entry.dof];
+    const double* slopes = choice_.course.slopes.data();
+    for (std::size_t j = 0; j < wanted_.size(); ++j) {
+        if (choice_.roles[j] != eIsMisled) continue;
+        wanted_[j] = -std::inner_product(rates.begin(), rates.end(), slopes, 0.0);
+        slopes += GetNbDofs();
+    }
     change_.assign(rates.size(), 0.0);
     rows_.Solve(wanted_.data(), change_.data());
     tree_.FindRates(change_.data());

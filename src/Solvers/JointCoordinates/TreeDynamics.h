@@ -10,6 +10,7 @@
 #include "Model/VEQDynWrench.h"
 #include "Numerics/Trees/LinkTree.h"
 #include "Numerics/Trees/LoopRows.h"
+#include "Solvers/JointCoordinates/VEQDynRRDataForIntegrator.h"
 #include "Solvers/Momentum.h"
 
 /// Solves the equations of a mechanism for one state after the other:
@@ -41,11 +42,25 @@ public:
     /// because of that are redundant, too. What has counted before goes on to do so, however near a mechanism comes to
     /// a singular position, unless it was changed from outside.
     void ChooseRows(bool isChanged = false);
+    /// In a dead centre the rows of a loop do not tell which way it goes on, and where its rods do not quite fit, they
+    /// tell a wrong one. It goes straight through, from one place where the loops close to another one.
+    struct Course {
+        std::vector<double> along;   // factors of the way, which make one at its end; empty: there is no course
+        std::vector<double> slopes;  // what each row that is misled holds in place of its derivatives
+        std::vector<double> last;    // positions to which it has been followed
+        double done = 0.0;           // of the way there
+
+        void Clear() {
+            along.clear();
+            slopes.clear();
+        }
+    };
     /// What was found, for each row: redundant ones do not count, nor those that tell a wrong way near a dead centre.
     enum RowRole { eIsRedundant, eCounts, eIsMisled };
     struct RowChoice {
         std::vector<int> roles;
         double time = HUGE_VAL;  // for which it holds, about
+        Course course = {};      // empty: there is none
     };
     const RowChoice& GetRowChoice() const { return choice_; }
     /// Takes effect with the next state.
@@ -55,10 +70,13 @@ public:
         guidedComponents_.clear();
         factorizedPositions_.clear();
     }
-    /// In a dead centre the rows of a loop do not tell which way it goes on, and where its rods do not quite fit, they
-    /// tell a wrong one. From the next state on it goes on as it moves, until it is beyond.
-    void WatchDeadCentres();
-    bool IsInDeadCentre() const { return std::ranges::count(choice_.roles, eIsMisled) > 0; }
+    /// The way to a dead centre that the mechanism comes to, and its loops would lead it past.
+    bool FindDeadCentre(std::vector<double>& way);
+    /// Passes it on the straight way between two states in which the loops close.
+    bool BeginCourse(const VEQDynRRDataForIntegrator& from, const VEQDynRRDataForIntegrator& to);
+    /// False: the mechanism has come to one of its ends.
+    bool FollowCourse(const VEQDynRRDataForIntegrator& state);
+    bool IsInDeadCentre() const { return !choice_.course.along.empty(); }
     /// For the state that was set, under loads on the bodies (world axes, about the centres of mass).
     void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations);
     const std::vector<double>& GetMultipliers() const { return multipliers_; }
@@ -154,7 +172,9 @@ private:
     };
     void WeighRows();
     void FactorizeRows();
-    bool IsMisled(std::size_t row, bool isInDeadCentre);
+    double MeasureTimeToCentre(int row, bool& isMisled);
+    void FindMotionAside(int row);
+    void FindWay(const std::vector<double>& from, const VEQDynRRDataForIntegrator& to);
     /// In which the error of a row counts.
     double GetUnit(std::size_t row) const {
         return row < isPoint_.size() && isPoint_[row] ? equations_.GetReach() : 1.0;
@@ -205,10 +225,9 @@ private:
     std::vector<int> placeDofs_;  // of places on surfaces
     std::vector<const double*> errors_, rowBiases_;
     std::vector<Entry> jacobian_;
-    std::vector<double> reaches_;        // of each degree of freedom: how far a rate of one moves masses, about
-    std::vector<char> isPoint_;          // rows that hold a point
-    std::vector<char> isBesideAnother_;  // rows of a joint between bodies that another one ties already
-    std::vector<double> weights_;        // of the rows, work space
+    std::vector<double> reaches_;  // of each degree of freedom: how far a rate of one moves masses, about
+    std::vector<char> isPoint_;    // rows that hold a point
+    std::vector<double> weights_;  // of the rows, work space
     std::vector<const PointGuide*> guides_;
     std::vector<int> guidedComponents_, newComponents_;  // that their rows stand for; empty: not known
 
@@ -223,10 +242,12 @@ private:
     double rounding_ = 1e-12;
     LoopRows rows_;  // in the changes of the tree
     RowChoice choice_;
-    int usualRank_ = 0;  // how many were found; 0: not known
+    std::vector<int> misled_;  // rows that the next dead centre concerns
+    int usualRank_ = 0;        // how many were found; 0: not known
+    bool isRounded_ = false;   // the model, so that some rows nearly follow from the others
     std::vector<double> column_;
     std::vector<double> change_;
     std::vector<double> multipliers_;
-    std::vector<double> wanted_;                       // rates of the rows, work space
-    std::vector<double> velocities_, shares_, aside_;  // work space
+    std::vector<double> wanted_;                                                  // rates of the rows, work space
+    std::vector<double> velocities_, shares_, aside_, slope_, difference_, way_;  // work space
 };

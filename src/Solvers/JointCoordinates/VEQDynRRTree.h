@@ -140,6 +140,8 @@ private:
     void ShareMomentum(const std::vector<VEQDynTwist>& velocities);
     void FindSharedRates(const std::vector<VEQDynTwist>& motions);
     void CloseLoops(VEQDynRRDataForIntegrator& state);
+    double Approach(VEQDynRRDataForIntegrator& state);
+    bool PassDeadCentre(const VEQDynRRDataForIntegrator& state);
     void WatchRank();
 
     // Modes of flexible bodies (TreeFlexibility.cpp)
@@ -177,6 +179,7 @@ private:
     std::vector<VEQDynPhysical::Motion> found_;       // of the bodies, when their joints gaped
     std::vector<double> work_;                        // work space
     std::vector<double> open_;                        // positions before loops were closed
+    VEQDynRRDataForIntegrator beyond_;                // a dead centre, work space
     std::vector<TreeEquations::BodyMotion> written_;  // to the bodies, or read from them
     bool hasModes_ = false;
     struct JointDof {

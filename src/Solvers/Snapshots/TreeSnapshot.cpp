@@ -25,11 +25,42 @@ Tables DescribeTree(const TreeParts& parts, const ModelObjects& objects) {
     return tables;
 }
 
+/// A way through a dead centre: how far it has been followed, for how long it goes on about, what tells that, and what
+/// each row holds that is misled there.
+VEQTYVMatrix WriteCourse(const TreeDynamics::RowChoice& rows) {
+    const TreeDynamics::Course& course = rows.course;
+    if (course.along.empty()) return {};
+    std::vector<double> values = {course.done, rows.time};
+    values.insert(values.end(), course.along.begin(), course.along.end());
+    values.insert(values.end(), course.slopes.begin(), course.slopes.end());
+    return {1, static_cast<int>(values.size()), values.data()};
+}
+
+TreeDynamics::RowChoice ReadCourse(const VEQDynPrecomputedMatrixProblem& problem,
+                                   const VEQDynRRDataForIntegrator& state) {
+    TreeDynamics::RowChoice rows{problem.tables[0]};
+    const auto nbMisled = std::ranges::count(rows.roles, TreeDynamics::eIsMisled),
+               nbDofs = std::ssize(state.velocities);
+    if (nbMisled > 0 && problem.matrix.GetNbRows() == 1 &&
+        problem.matrix.GetNbColumns() == 2 + (1 + nbMisled) * nbDofs) {
+        const double* values = problem.matrix.GetBuffer();
+        rows.time = values[1];
+        rows.course = {{values + 2, values + 2 + nbDofs},
+                       {values + 2 + nbDofs, values + problem.matrix.GetNbColumns()},
+                       state.positions,
+                       values[0]};
+    } else {
+        std::ranges::replace(rows.roles, TreeDynamics::eIsMisled, TreeDynamics::eCounts);
+    }
+    return rows;
+}
+
 }  // namespace
 
 void VEQDynRRTree::Store(const ModelObjects& objects, VEQDynIslandDataModel& island) const {
     island.indexTables = DescribeTree(equations_.GetParts(), objects);
     island.matrixProblem1.tables[0] = dynamics_.GetRowChoice().roles;
+    island.matrixProblem1.matrix = WriteCourse(dynamics_.GetRowChoice());
     island.matrixProblem1.numbers[0] = equations_.GetNbVelocities();
     island.matrixProblem1.numbers[1] = equations_.GetRows().size();
 
@@ -96,9 +127,8 @@ void VEQDynRRTree::Restore(const VEQDynIslandDataModel& island) {
     VEQDynTimeIntegrator::Memory steps = island.steps;
     steps.former.layout = &layout_;
     integrator_.SetMemory(steps);
-    dynamics_.SetRowChoice({island.matrixProblem1.tables[0]});
+    dynamics_.SetRowChoice(ReadCourse(island.matrixProblem1, state_));
     dynamics_.SetState(state_.positions, state_.velocities);
-    if (dynamics_.IsInDeadCentre()) dynamics_.WatchDeadCentres();
     MechanismIntegration::Memory exactSteps = island.exactSteps;
     exactSteps.left.layout = &layout_;
     exactIntegration_.Restore(exactSteps, island.dae);
