@@ -77,7 +77,8 @@ VEQDynTwist VEQDynPhysical::ComputeResponse(const VEQDynWrench& impulse) const {
 }
 
 bool VEQDynPhysical::FallsFar(double step) const {
-    constexpr double share = 0.01;  // of the radius
+    // Of the radius; less does not set a loose body rocking, and joints keep others from that.
+    const double share = constraints.empty() ? 0.004 : 0.01;
     return GetWorld() && step * step * GetWorld()->GetGravity().Norm() > share * GetRadius();
 }
 

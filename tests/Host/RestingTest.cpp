@@ -427,6 +427,22 @@ TEST(Resting, BodiesArePushedByAWallThatTheHostMoves) {
     EXPECT_NEAR(scene.Position(box).x, scene.Position(wall).x + 0.2, 0.02);
 }
 
+/// They would let go of a corner that is a hair above the floor, fall onto it, and lean on the others again.
+TEST(Resting, BoxesDoNotRockFromCornerToCornerForEver) {
+    for (const double size : {1.0, 4.0, 6.0}) {
+        for (int i = 0; i < 60; ++i) {
+            Scene scene({.step = 0.02});
+            scene.solver->EnableRRMode();  // without damping
+            scene.Floor();
+            const Vector half = size * Vector{0.07 + 0.001 * i, 0.1 - 0.0007 * i, 0.07};
+            TYVDynRigidBody* box = scene.Box(half, 2.0, {0, 0, half.z + 0.001});
+            box->RotateAroundAxis(0, 0, half.z, 0.004 * std::sin(7.0 * i), std::cos(i), std::sin(i), 0);
+            scene.Run(6.0);
+            EXPECT_FALSE(box->IsAwakeDynamic()) << size << ", " << i;
+        }
+    }
+}
+
 TEST(Resting, IsFoundInLongStepsToo) {
     for (double height = 0.3; height < 0.6; height += 0.01) {
         Scene scene({.restitution = 0.5, .step = 0.02});
