@@ -74,4 +74,15 @@ TEST(BadNumbers, NegativeMassesKeepNobodyWaiting) {
     EXPECT_NEAR(scene.Position(box).z, 0.1, 0.01);
 }
 
+/// The joints of a mechanism cannot bring a body back that is out of this world, and do not try for ever.
+TEST(BadNumbers, JointsToBodiesWithoutReachKeepNobodyWaiting) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody* base = scene.Rod(1.0, {0, 0, 1});
+    TYVDynRigidBody* lost = scene.Rod(1.0, {0, 0, -1e300});
+    scene.Hinge(base, lost, {0, 0, 1}, {0, 0, 1});
+    scene.Hinge(base, lost, {0, 1, 1}, {0, 1, 0});
+    scene.solver->Simulate();
+}
+
 }  // namespace

@@ -312,7 +312,7 @@ void VEQDynRRTree::PutTogether() {
             state_.Move(share, work_);
             dynamics_.SetState(state_.positions, state_.velocities);
             next = dynamics_.GetLargestError();
-            if (next < (1.0 - 0.1 * share) * error || share < least) break;
+            if (next < (1.0 - 0.1 * share) * error || share <= least) break;
         }
         if (!(next < error)) {
             state_ = start;
