@@ -278,8 +278,8 @@ public:
     double wayByOthers = 0.0;
     VEQDynRRTree* tree = nullptr;  // mechanism in joint coordinates that the body belongs to
     int link = -1;                 // its index there
-    /// What the tension of its joints has added to its moments of inertia in the last step, as a share of them and in
-    /// its principal axes; 0 where they were not taut.
+    /// How the impulses of its joints have held it against turns in the last step (`ComputeTension`), as a share of its
+    /// moments of inertia and in its principal axes. Where bodies go round, that depends less on the step than forces.
     VEQTYV3x3Matrix tension{0.0};
 
 protected:

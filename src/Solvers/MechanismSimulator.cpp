@@ -71,7 +71,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const Mot
     }
     if (!areMomentaKept_) KeepMomenta();
     for (const Body& body : bodies_)
-        body.body->tension = body.tension;
+        body.body->tension = 1.0 / h * body.tension;
     ShareLoads();
     StoreReactions(h);
     for (const Body& body : bodies_)

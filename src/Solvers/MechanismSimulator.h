@@ -60,7 +60,7 @@ private:
         void ForeseeWay(double h);
         /// Tension included.
         void MeasureInertia();
-        void Stiffen(double share);
+        void Stiffen(double share, double h);
         /// Product of two motions by the masses, about the body's principal axes; of one with itself: twice its energy.
         double Multiply(const VEQDynTwist& a, const VEQDynTwist& b, const VEQTYV3x3Matrix& axes) const;
     };

@@ -35,14 +35,8 @@ bool MechanismSimulator::FollowTension(double h) {
         const double x = MeasureStiffness(mechanism);
         const bool isTaut = x > tautFrom && (x > mostFollowed || !tree_.HasLoops() || !PullsByMotion(mechanism));
         if (x > tautFrom && !isTaut) nbPartsOfSwing_ = std::max(nbPartsOfSwing_, std::sqrt(x / tautFrom));
-        for (int i = mechanism.firstBody; i < mechanism.endBody; ++i) {
-            Body& body = bodies_[i];
-            if (isTaut) {
-                body.Stiffen(1.0 - 1.0 / x);
-            } else {
-                body.tension = VEQTYV3x3Matrix(0.0);
-            }
-        }
+        for (int i = mechanism.firstBody; isTaut && i < mechanism.endBody; ++i)
+            bodies_[i].Stiffen(1.0 - 1.0 / x, h);
         isAnyTaut |= isTaut;
     }
     return isAnyTaut;
@@ -160,7 +154,7 @@ double MechanismSimulator::MeasureStiffness(const Mechanism& mechanism) {
 /// The body keeps its momentum, and with it what the tension of the step before has added. Where it turns with the
 /// bodies beside it, as on a rope that goes round, nothing of that may get lost. Where it does not, all of it would let
 /// what quivers go on for ever. More than the tension has been would speed up what snaps taut.
-void MechanismSimulator::Body::Stiffen(double share) {
+void MechanismSimulator::Body::Stiffen(double share, double h) {
     constexpr double kept = 0.97, most = 1e4;  // beyond that only rounding grows
     constexpr double steadiest = 1.5;          // growth in a step; what snaps taut pulls many times as hard
     if (!body->GetInertia()) return;
@@ -170,12 +164,13 @@ void MechanismSimulator::Body::Stiffen(double share) {
     const auto measure = [&](const VEQTYV3Vector& turn) {
         return toPrincipalAxes * body->ComputeSpin(turn, state.principalAxes);
     };
-    const double before = Trace(body->tension), now = Trace(tension),
+    const VEQTYV3x3Matrix former = KeepPullingBack(h * body->tension);
+    const double before = Trace(former), now = Trace(tension),
                  steady = now > steadiest * before ? steadiest * before / now : 1.0;
     const VEQTYV3Vector shared = measure(beside.FindSharedTurn(state.angularVelocity)),
                         own = measure(state.angularVelocity) - shared,
                         stiffened = measure(velocity.angular) + steady * (tension * shared) +
-                                    kept * ((before < now ? body->tension : tension) * own);
+                                    kept * ((before < now ? former : tension) * own);
     isTaut = true;
     spin = body->ComputeSpin(velocity.angular, state.principalAxes);
     MeasureInertia();

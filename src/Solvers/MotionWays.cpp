@@ -1,6 +1,6 @@
 #include <algorithm>
 #include <cmath>
-#include <optional>
+#include <utility>
 
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
@@ -59,41 +59,64 @@ bool VEQDynMotionSolverImp::IsPartOfStep() const {
 }
 
 /// A light link between a heavy load and what it touches, as of a rope on a pulley, stands where the two balance.
-/// Without one of them it would go many times its own size in a long step: then errors of the forces throw it about.
-double VEQDynMotionSolverImp::FindLongestPart() const {
-    constexpr double farthest = 10.0, mostParts = 20.0;  // half lengths
+/// Without one of them it would go farther than its own size in a long step: then errors of the forces throw it about.
+double VEQDynMotionSolverImp::FindLongestPart() {
+    constexpr double mostParts = 20.0;
     if (joints_.empty()) return HUGE_VAL;
-    std::optional<double> weight;  // of all bodies
-    const auto getWeight = [&] {
-        if (weight) return *weight;
-        weight = 0.0;
-        for (const VEQDynPhysical* body : physicals_) {
-            if (IsMoved(*body) && body->GetInertia() && world_)
-                *weight += body->GetInertia()->GetMass() * world_->GetGravity().Norm();
-        }
-        return *weight;
-    };
+    const double whole = solver_.GetOutputTimeStep();
+    bool areWeighed = false;
     double shortest = HUGE_VAL;  // square of the time in which one of them would go as far as it is long
     const auto ask = [&](const VEQDynPhysical& link) {
         if (!IsMoved(link) || link.proximityIsland) return;  // or it sleeps
+        double force = 0.0;
         for (const VEQDynCollisionMapItem& item : link.GetCollisionMap()) {
-            const bool isKnown = !item.GetCollisions().empty();  // or the other one knows the contacts
-            const auto* touch = isKnown ? &item : item.GetOther()->AsPhysical()->FindCollisionMapItem(link);
-            if (!touch || item.GetAge() != -1) continue;
-            double force = 0.0;
-            for (const VEQDynRef<VEQDynCollision>& contact : touch->GetCollisions())
-                force += contact->GetRowMultipliers()[0];
-            force = std::min(force, getWeight());
-            if (force > 0.0)  // a host may give negative masses
-                shortest = std::min(shortest, link.GetHalfLength() / (force * link.GetState().inverseMass));
+            double ofPair = 0.0;
+            for (const VEQDynRef<VEQDynCollision>& contact : FindLastContacts(link, item))
+                ofPair += contact->GetRowMultipliers()[0];
+            force = std::max(force, ofPair);
         }
+        const auto measure = [&] { return link.GetHalfLength() / (force * link.GetState().inverseMass); };
+        if (!(force > 0.0) || !(measure() < std::min(whole * whole, shortest))) return;
+        if (!std::exchange(areWeighed, true)) WeighGroups();
+        force = std::min(force, GetGroup(link).weight);             // or it was a blow
+        if (force > 0.0) shortest = std::min(shortest, measure());  // a host may give negative masses
     };
     for (const auto& joint : joints_) {
         if (joint->isOff) continue;
         ask(joint->GetBodyA());
         ask(joint->GetBodyB());
     }
-    return std::max(std::sqrt(farthest * shortest), solver_.GetOutputTimeStep() / mostParts);
+    return std::max(std::sqrt(shortest), whole / mostParts);
+}
+
+/// Of the last step. One body of a pair knows them.
+std::span<const VEQDynRef<VEQDynCollision>> VEQDynMotionSolverImp::FindLastContacts(
+    const VEQDynPhysical& body, const VEQDynCollisionMapItem& item) {
+    const bool isKnown = !item.GetCollisions().empty();
+    const auto* touch = isKnown ? &item : item.GetOther()->AsPhysical()->FindCollisionMapItem(body);
+    if (!touch || item.GetAge() != -1) return {};
+    return touch->GetCollisions();
+}
+
+/// Of bodies that joints tie together, or that have touched in the last step.
+void VEQDynMotionSolverImp::WeighGroups() {
+    BeginGroups();
+    const auto join = [&](const VEQDynPhysical& a, const VEQDynPhysical& b) {
+        if (IsMoved(a) && IsMoved(b)) groups_.Join(a.motionIndex, b.motionIndex);
+    };
+    for (const auto& joint : joints_) {
+        if (!joint->isOff) join(joint->GetBodyA(), joint->GetBodyB());
+    }
+    for (const VEQDynPhysical* body : physicals_) {
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
+            const VEQDynPhysical* other = item.GetOther()->AsPhysical();
+            if (other && !FindLastContacts(*body, item).empty()) join(*body, *other);
+        }
+    }
+    for (const VEQDynPhysical* body : physicals_) {
+        if (IsMoved(*body) && body->GetInertia() && world_)
+            GetGroup(*body).weight += body->GetInertia()->GetMass() * world_->GetGravity().Norm();
+    }
 }
 
 /// Loads take small bodies far in a step, and light ones that are pressed hard: through each other, if nobody looks who

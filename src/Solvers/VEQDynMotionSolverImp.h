@@ -112,7 +112,7 @@ public:
     /// Another step of the host's begins, which may take several trials and parts.
     void BeginWholeStep() { isAnotherStep_ = true; }
     /// How long a step may be at most, by the forces of the last one.
-    double FindLongestPart() const;
+    double FindLongestPart();
     /// Tells how far loads may take the bodies in the step, before contacts are looked for. Returns whether some may go
     /// so far that they pass through others: then the step has to be able to go back.
     bool ForeseeWays();
@@ -232,10 +232,14 @@ private:
     /// What is found out about a group of bodies.
     struct Group {
         double farthestWay = 0.0;  // that loads take one of them
-        bool tumbles = false;      // on a torsion spring
+        double weight = 0.0;
+        bool tumbles = false;  // on a torsion spring
         bool rests = true, isSupported = false;
     };
     void BeginGroups();
+    void WeighGroups();
+    static std::span<const VEQDynRef<VEQDynCollision>> FindLastContacts(const VEQDynPhysical& body,
+                                                                        const VEQDynCollisionMapItem& item);
     Group& GetGroup(const VEQDynPhysical& body) { return groupStates_[groups_.Find(body.motionIndex)]; }
 
     // Sleep (MotionSleep.cpp)

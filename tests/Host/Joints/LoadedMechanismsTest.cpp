@@ -218,6 +218,23 @@ TEST(LoadedMechanisms, AChainHoldsItsLoadsOnAPulley) {
     }
 }
 
+/// Its links press on the pulley with ten thousand times their weight.
+TEST(LoadedMechanisms, ALightChainHoldsVeryHeavyLoadsOnAPulley) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.01, 0.02}) {
+            LoadedScene scene({inJointCoordinates, step, 200.0});
+            ChainOnDrum chain{.radius = 0.2, .ball = 0.01, .around = 0.2118, .nbHanging = 6, .nbAbove = 14};
+            scene.Hinge(scene.post, chain.Build(scene, 200.0, 200.0), {}, {0, 1, 0});
+            double deepest = 0.0;
+            while (scene.solver->GetTime() < 1.0) {
+                scene.Run(step);
+                deepest = std::max(deepest, chain.MeasureDepth(scene));
+            }
+            EXPECT_LT(deepest, chain.ball) << inJointCoordinates << ", " << step << " s";
+        }
+    }
+}
+
 /// Turns an arm, and puts a box in its way: it hits that box.
 void SwingAtABox(LoadedScene& scene) {
     constexpr double speed = 100.0;
@@ -361,6 +378,30 @@ TEST(LoadedMechanisms, AWeightOnARopeGoesRoundForLong) {
         EXPECT_NEAR(scene.MeasureEnergy(), start, 0.02 * start)
             << r.scene.inJointCoordinates << ", " << r.scene.step << " s, " << r.onFloor;
     }
+}
+
+/// Now and then the host takes a step that is twice as long, as when he has missed a frame.
+TEST(LoadedMechanisms, AWeightOnARopeGoesRoundWhateverTheSteps) {
+    constexpr int nbLinks = 6;
+    constexpr double length = 0.1, radius = 0.1, speed = 3.0, step = 0.016;
+    LoadedScene scene({false, step, 50.0}, {});
+    TYVDynRigidBody* last = scene.post;
+    for (int i = 0; i <= nbLinks; ++i) {
+        const bool isWeight = i == nbLinks;
+        const Vector at = {i * length + (isWeight ? radius : 0.5 * length), 0, 0};
+        TYVDynRigidBody* next = isWeight ? scene.Free(scene.Ball(radius, 50.0, at)) : scene.Part(0.05, 4e-5, at);
+        auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+        joint->SetAnchorPoint(i * length, 0, 0);
+        scene.solver->AddJoint(joint);
+        scene.SetVelocity(next, {0, speed * at.x, 0}, {0, 0, speed});
+        last = next;
+    }
+    const double start = scene.MeasureEnergy();
+    for (int i = 1; i <= 250; ++i) {
+        scene.solver->SetTimeStep(i % 10 == 0 ? 2.0 * step : step);
+        ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+    }
+    EXPECT_NEAR(scene.MeasureEnergy(), start, 0.02 * start);
 }
 
 /// Two weights on a light rope whirl about each other in free flight, and a ball runs into the rope.
