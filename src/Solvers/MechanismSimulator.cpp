@@ -649,8 +649,8 @@ void MechanismSimulator::CarryLoads(double h) {
 }
 
 void MechanismSimulator::TellWork(EnergyBalance& balance) const {
-    ActingRows::TellWork(balance);
     if (!balance.HaveGained()) return;
+    ActingRows::TellWork(balance);
     for (const Link& link : links_) {
         for (int i = link.nbHard - link.nbHeld; i < link.nbHard; ++i) {
             VEQDynConstraintRow row = rows_[link.firstRow + i];

@@ -152,6 +152,7 @@ private:
     void SetOutAgain(VEQDynMSSimuIsland& island, double h);
     void GoBack();
     void MoveBodies(VEQDynMSSimuIsland& island, double h);
+    bool HaveKeptWay() const;
     double CountParts(bool areHeld, double h) const;
     double CountPartsByWork(double h) const;
     double CountPartsByDeadCentre(double h) const;

@@ -94,10 +94,15 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
     }
 }
 
+/// Whether the joints had nothing to correct.
+bool MechanismSimulator::HaveKeptWay() const {
+    return std::ranges::all_of(correctionImpulses_, [](double impulse) { return impulse == 0.0; });
+}
+
 /// In how many parts the bodies should have gone their ways. Less than 1: longer ones would do.
 double MechanismSimulator::CountParts(bool areHeld, double h) const {
     constexpr double ofWhip = 4.0;
-    if (std::ranges::all_of(correctionImpulses_, [](double impulse) { return impulse == 0.0; })) return 0.0;
+    if (HaveKeptWay()) return 0.0;
     double nbParts = !areHeld ? (mayDivide_ ? ofWhip : 1.0) : std::max(CountPartsByWork(h), CountPartsByDeadCentre(h));
     if (isWhole_) nbParts = std::max(nbParts, nbPartsOfSwing_);
     return MeasureGap() <= closed_ ? std::max(nbParts, CountPartsByWhirl(h)) : nbParts;
@@ -577,6 +582,7 @@ bool MechanismSimulator::HoldDrives(double h) {
 /// Whether holding the joints has changed speeds that are driven, by more than a slight share of what moves there.
 bool MechanismSimulator::DoDrivesSlip(double h) const {
     constexpr double slight = 0.01;
+    if (HaveKeptWay()) return false;
     return std::ranges::any_of(acting_, [&](const Acting& acting) {
         if (acting.row.role != VEQDynConstraintRow::Role::eDrives) return false;
         double slip = 0.0, way = 0.0;
