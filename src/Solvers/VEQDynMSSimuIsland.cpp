@@ -1,7 +1,33 @@
 #include "Solvers/VEQDynMSSimuIsland.h"
 
+#include <cmath>
+
 #include "Joint/VEQDynJoint.h"
+#include "Model/VEQDynPhysical.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
+
+namespace {
+
+bool IsSomewhere(const VEQDynPhysical& body) {
+    const VEQDynBodyState& state = body.GetState();
+    const VEQTYV3Vector sum = state.comPosition + state.linearVelocity + state.angularVelocity;
+    return std::isfinite(sum.x + sum.y + sum.z);
+}
+
+/// Contacts of the host's own that contradict joints may throw a body farther than numbers reach. It rests where it
+/// was.
+void PutBack(VEQDynPhysical& body) {
+    VEQDynPhysical::Motion motion = body.GetMotion();
+    const VEQDynPhysical::PreviousState& start = motion.previous;
+    motion.state.linearVelocity = motion.state.angularVelocity = motion.acceleration[0] = motion.acceleration[1] = {};
+    motion.turned = start.turned;
+    motion.rest.Restart();
+    body.SetMotion(motion);
+    body.GoFrom(start.comPosition, start.comOrientation, {}, 0.0);
+    body.Arrive({}, {});
+}
+
+}  // namespace
 
 void VEQDynMSSimuIsland::AddConstraint(VEQDynConstraint* relation) {
     if (!relation) return;
@@ -24,6 +50,11 @@ void VEQDynMSSimuIsland::Advance(VEQDynConstraintSolverSimulator& simulator, dou
     const WaitingMessages::Scope scope(messages_);
     isFollowed = hasSolution = true;
     status_ = simulator.Advance(*this, step);
+    for (VEQDynPhysical* body : bodies_) {
+        if (IsSomewhere(*body)) continue;
+        PutBack(*body);
+        status_ = -1;
+    }
     hasSolution &= status_ >= 0;
 }
 
