@@ -77,8 +77,8 @@ VEQDynTwist VEQDynPhysical::ComputeResponse(const VEQDynWrench& impulse) const {
 }
 
 bool VEQDynPhysical::FallsFar(double step) const {
-    // Of the radius; less does not set a loose body rocking, and joints keep others from that.
-    const double share = constraints.empty() ? 0.004 : 0.01;
+    // Of the radius; less does not set a loose body rocking that comes to rest.
+    const double share = constraints.empty() && IsSlowerThanFall(step) ? 0.004 : 0.01;
     return GetWorld() && step * step * GetWorld()->GetGravity().Norm() > share * GetRadius();
 }
 
