@@ -636,13 +636,35 @@ void MechanismSimulator::ShareLoads() {
         SolveHardRows(GetWhole(), hardBias_, hardImpulses_, displacements_);
 }
 
+/// From the centre of a body to the joint's frame on it: now, or where the last part of the way has begun.
+VEQTYV3Vector MechanismSimulator::GetArm(const Link& link, int side, bool atStart) const {
+    if (link.half.tied) return {};
+    const VEQDynPhysical& body = side == 0 ? link.joint->GetBodyA() : link.joint->GetBodyB();
+    const VEQTYVTransformation frame = side == 0 ? link.joint->GetFrameAPlacement() : link.joint->GetFrameBPlacement();
+    const VEQTYV3Vector arm = (body.GetTransformationRef() * frame).GetVector() - body.GetState().comPosition;
+    const int index = side == 0 ? link.a : link.b;
+    if (!atStart || index < 0) return arm;
+    return bodies_[index].startOrientation.GetMatrix() * body.GetState().principalAxes.MultTranspose(arm);
+}
+
+/// Adds loads about the centres of the bodies, where these have begun the last part of their way, about the frames.
+void MechanismSimulator::CarryLoads(const Link& link, const Loads& loads, Loads& sum) const {
+    for (const int side : {0, 1}) {
+        const VEQTYV3Vector& force = loads[side].force;
+        sum[side] += {force, loads[side].torque - Cross(GetArm(link, side, true), force)};
+    }
+}
+
 /// What the joints have carried in a part of the step.
 void MechanismSimulator::CarryLoads(double h) {
     for (Link& link : links_) {
+        if (!link.joint->AreReactionsWanted()) continue;
         int hard = link.firstHard;
+        Loads loads;
         for (const VEQDynConstraintRow& row : GetRows(link)) {
-            if (row.IsTie()) AddLoads(row, hardImpulses_[hard++] / h, link.loads);
+            if (row.IsTie()) AddLoads(row, hardImpulses_[hard++] / h, loads);
         }
+        CarryLoads(link, loads, link.loads);
     }
     for (std::size_t k = 0; k < hardImpulses_.size(); ++k)
         formerImpulses_[k] += std::exchange(hardImpulses_[k], 0.0);
@@ -689,7 +711,7 @@ void MechanismSimulator::StoreReactions(double h) {
             StoreTieLoads(&link, h);
             continue;
         }
-        Loads loads = link.loads;
+        Loads loads, carried = link.loads;
         std::size_t hard = link.firstHard;
         for (const VEQDynConstraintRow& row : GetRows(link)) {
             const bool isTie = row.IsTie();
@@ -698,7 +720,10 @@ void MechanismSimulator::StoreReactions(double h) {
             AddLoads(row, force, loads);
             if (row.owner) row.owner->StoreForce(former + force);
         }
-        link.joint->StoreReactions(loads[0], loads[1]);
+        CarryLoads(link, loads, carried);
+        for (const int side : {0, 1})
+            carried[side].torque += Cross(GetArm(link, side, false), carried[side].force);
+        link.joint->StoreReactions(carried[0], carried[1]);
     }
     for (std::size_t i = 0; i < touching_.size(); ++i)
         touching_[i].contact->StoreForces(1.0 / h * impulses_.GetContacts()[i].impulse);

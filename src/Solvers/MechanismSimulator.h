@@ -81,7 +81,7 @@ private:
         int nbHeld;             // of these, at their end: drives that hold on the way
         /// Drives of a body that joints hold: they are stronger.
         bool yields;
-        Loads loads;  // in the parts of the step that have passed
+        Loads loads;  // about the joint's frames, in the parts of the step that have passed
         /// Of a coupling that ties two degrees of freedom: what it asks of one of them.
         struct Half {
             BodyTree::Joint::Part part = BodyTree::Joint::eWhole;
@@ -186,6 +186,8 @@ private:
     double CloseJoints(double h, double tolerance);
     VEQDynTwist ToTwist(std::size_t body, const Values& changes) const;
     void ShareLoads();
+    VEQTYV3Vector GetArm(const Link& link, int side, bool atStart) const;
+    void CarryLoads(const Link& link, const Loads& loads, Loads& sum) const;
     void CarryLoads(double h);
     void StoreReactions(double h);
     void StoreTieLoads(const Link* link, double h);

@@ -301,7 +301,7 @@ TEST(Mechanisms, ALightCrankWhipsThroughTheDeadCentreOfAHeavyRocker) {
 }
 
 /// Heavy rods speed the crank up and slow it down, so its motor has to push throughout each step: a strong one keeps
-/// its speed, and a weaker one does no more work than its torque allows.
+/// its speed, and a weaker one does no more work than its torque allows, nor tells of a larger one.
 TEST(Mechanisms, AMotorTurnsAFourBarEvenlyInLongSteps) {
     std::mt19937 random(1);
     const auto draw = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };
@@ -329,6 +329,7 @@ TEST(Mechanisms, AMotorTurnsAFourBarEvenlyInLongSteps) {
         scene.Hinge(coupler, rocker, top, {0, 1, 0});
         scene.Hinge(ground, rocker, base, {0, 1, 0});
         motor->SetMotor(speed, torque);
+        motor->SetReactionForceComputed(true);
         double way = 0.0, former = 0.0;
         while (scene.solver->GetTime() < 1.0) {
             scene.Run(step);
@@ -341,6 +342,9 @@ TEST(Mechanisms, AMotorTurnsAFourBarEvenlyInLongSteps) {
             } else {
                 const double energy = scene.Energy(crank) + scene.Energy(coupler) + scene.Energy(rocker);
                 ASSERT_LT(energy, 1.1 * torque * way) << scene.solver->GetTime() << " s";
+                double onGround[6], onCrank[6];
+                motor->GetReactionForces(onGround, onCrank);
+                ASSERT_LT(std::abs(onCrank[4]), 1.001 * torque) << scene.solver->GetTime() << " s";
             }
         }
     }
