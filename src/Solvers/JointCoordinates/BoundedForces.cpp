@@ -121,7 +121,8 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
 // What takes part
 
 /// Force laws give back what they have taken only to those who go by their mean speed. What lies on these has to go the
-/// same way, or they would stir each other: so everybody does.
+/// same way, or they would stir each other: so everybody does. So does what mechanisms alone carry, or they would
+/// follow it, however light it is. What lies on the ground as well would creep.
 void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h) {
     movers_.clear();
     hasForceLaws_ = HasForceLaws(island);
@@ -131,12 +132,20 @@ void BoundedForces::GatherMovers(const VEQDynMSSimuIsland& island, const std::ve
         tree->moverIndex = movers_.size();
         AddMover({tree, {}}, tree->GetEquations().GetNbVelocities());
     }
+    const auto liesOnGround = [](const VEQDynCollision* contact) {
+        const VEQDynPhysical *a = GetBody(*contact, 0), *b = GetBody(*contact, 1);
+        const auto isLoose = [](const VEQDynPhysical* body) { return body && !body->tree && body->IsActive(); };
+        const auto stands = [](const VEQDynPhysical* body) { return !body || (!body->tree && !body->IsActive()); };
+        return (isLoose(a) && stands(b)) || (isLoose(b) && stands(a));
+    };
+    const bool goByMeanSpeed = hasForceLaws_ || (std::ranges::any_of(trees, &TreeStep::GoesByMeanSpeed) &&
+                                                 std::ranges::none_of(island.GetContacts(), liesOnGround));
     for (VEQDynPhysical* body : island.GetBodies()) {
         if (body->tree) continue;
         body->solverIndex = movers_.size();
         AddMover({}, UnitMassBody::width);
         movers_.back().body.Begin(*body, h);
-        movers_.back().body.goesByMeanSpeed = hasForceLaws_;
+        movers_.back().body.goesByMeanSpeed = goByMeanSpeed;
     }
 }
 

@@ -448,6 +448,27 @@ TEST(LoadedMechanisms, ABlowOnATautRopeKeepsTheMomentumOfAll) {
     }
 }
 
+/// However light it is: a pendulum of 6 kg would follow a crumb on its tray instead of its own weight.
+TEST(LoadedMechanisms, APendulumSwingsOnWithABoxOnItsTray) {
+    constexpr double length = 0.6, angle = 0.5, mass = 6.0;
+    for (const double step : {0.001, 0.01, 0.02}) {
+        LoadedScene scene({true, step, 0.001});
+        const auto place = [&](double radius) {
+            return Vector{radius * std::sin(angle), 0, -radius * std::cos(angle)};
+        };
+        const auto put = [&](TYVDynRigidBody* body, const Vector& at) {
+            body->RotateAroundAxis(at.x, at.y, at.z, -angle, 0, 1, 0);
+            return scene.Free(body);
+        };
+        const Vector of = place(length), above = place(length - 0.05);
+        scene.Hinge(scene.post, put(scene.Box({0.15, 0.15, 0.02}, mass, of), of), {}, {0, 1, 0});
+        put(scene.Box({0.03, 0.03, 0.03}, 0.001, above), above);
+        const double start = scene.MeasureEnergy();
+        scene.Run(4.0);
+        EXPECT_NEAR(scene.MeasureEnergy(), start, 0.001 * mass * g * length * (1.0 - std::cos(angle))) << step << " s";
+    }
+}
+
 /// What holds it turns with the arm, and so does no work.
 TEST(LoadedMechanisms, ABobThatAStopOrAMotorHoldsOnItsArmSwingsOnAsHigh) {
     constexpr double length = 1.0, speed = 4.0;
