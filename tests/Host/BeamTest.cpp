@@ -368,6 +368,33 @@ TEST(Beam, ABoxAtTheEndOfAnArmComesToRestOnTheFloor) {
     }
 }
 
+/// Nothing holds them but each other.
+TEST(Beam, TwoBoxesOnABeamFallToTheFloorWithoutGainingEnergy) {
+    const struct {
+        double step, friction, arm, box, stiffness, depth;
+    } falls[] = {{0.005, 0.557, 0.561, 3.57, 280.0, 0.22}, {0.01, 0.28, 3.11, 0.751, 3037.0, 0.175}};
+    for (const auto& fall : falls) {
+        SCOPED_TRACE(testing::Message() << "step " << fall.step);
+        Scene scene({.friction = fall.friction, .step = fall.step});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *arm = scene.Box({0.2, 0.02, 0.02}, fall.arm, {0.25, 0, 0}),
+                        *box = scene.Box({0.05, 0.05, 0.05}, fall.box, {0.8, 0, 0});
+        TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(arm, box));
+        beam->SetPointA(0.5, 0, 0);
+        beam->SetPointB(0.8, 0, 0);
+        beam->SetLength(0.3);
+        const double moment = fall.stiffness / steel, moments[] = {2.0 * moment, moment, moment};
+        beam->SetSectionProperties(1e-4, steel, 0.3, moments, 0.0);
+        scene.solver->AddSpring(beam);
+        scene.Floor()->SetPosition(0, 0, -fall.depth);
+        const double energy = scene.Energy(arm) + scene.Energy(box);
+        while (scene.solver->GetTime() < 6.0) {
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            ASSERT_LT(scene.Energy(arm) + scene.Energy(box), energy + 0.1) << scene.solver->GetTime() << " s";
+        }
+    }
+}
+
 /// A strip that is too weak for its weight lets it swing from a wall to below where it hangs. It bends alike in every
 /// direction, and gives back no more than it has taken.
 TEST(Beam, AWeightHangsOnASoftStripWhicheverWayItBends) {

@@ -122,13 +122,17 @@ bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
 }
 
 /// Whether it has beams that are solved with the joints, because they are too fast for equations or do not act alone.
-/// Their loads turn with the bodies there. Rows of beams keep more of slow swings in long steps if they do not.
+/// Their loads turn with the bodies there. Rows of beams keep more of slow swings in long steps if they do not, and
+/// what nothing holds would be thrown about when it lands.
 bool TreeSimulator::HasStiffBeams(const VEQDynMSSimuIsland& island) {
     const auto isBeam = [](const VEQDynConstraint* constraint) {
         const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(constraint);
         return spring && spring->GetElement().GetSpringType() == eBeam;
     };
-    return std::ranges::any_of(island.GetJoints(), isBeam) &&
+    const auto isHeld = [](const VEQDynJoint* joint) {
+        return !joint->GetBodyA().IsActive() || !joint->GetBodyB().IsActive();
+    };
+    return std::ranges::any_of(island.GetJoints(), isBeam) && std::ranges::any_of(island.GetJoints(), isHeld) &&
            std::ranges::none_of(island.GetBodies(), [&](const VEQDynPhysical* body) {
                return std::ranges::count_if(body->constraints, isBeam) > 1;
            });
