@@ -194,8 +194,7 @@ int VEQDynMotionSolverImp::StepBodies() {
         // There all methods go by the mean of the old and new speed, implicit Euler steps, too: they are taken in
         // parts.
         if (VEQDynElasticJoint* joint = spring->GetElasticJoint())
-            joint->way =
-                solver_.IsInJointCoordinates() ? VEQDynElasticJoint::eMeanSpeed : VEQDynElasticJoint::eEndSpeed;
+            joint->usesMeanSpeed = solver_.IsInJointCoordinates();
         a.isForceVariable = b.isForceVariable = true;
     }
     for (VEQDynPhysical* body : awake_) {

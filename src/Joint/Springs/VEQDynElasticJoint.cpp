@@ -163,7 +163,7 @@ VEQDynElasticJoint::Values VEQDynElasticJoint::MeasureWay(const VEQDynElasticLaw
 VEQDynElasticLaw VEQDynElasticJoint::ComputeLaw() const {
     VEQDynElasticLaw law = element_.ComputeLaw();
     // A mechanism turns the line with its ends while it moves.
-    if (IsLine() && way != eEndSpeed) law.stiffness[7 * 1] = law.stiffness[7 * 2] = 0.0;
+    if (IsLine() && (GetBodyA().tree || GetBodyB().tree)) law.stiffness[7 * 1] = law.stiffness[7 * 2] = 0.0;
     return law;
 }
 
@@ -237,7 +237,8 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     }
     if (!hasFormerRates_) formerRate = rate;
     // What is stopped again and again, or takes single steps all at once, would be thrown farther each time.
-    const bool usesMeanSpeed = way == eMeanSpeed, goesOn = way != eAtOnce && !rate.isZero(0.0);
+    const bool isAtOnce = !usesMeanSpeed && (GetBodyA().tree || GetBodyB().tree),
+               goesOn = !isAtOnce && !rate.isZero(0.0);
     const Matrix symmetric = 0.5 * (damping + damping.transpose());
     const ImplicitDamping ofStiffness(0.5 * (stiffness + stiffness.transpose()), responses, h, usesMeanSpeed,
                                       goesOn && element_.GetSpringType() == eBeam);

@@ -34,10 +34,8 @@ public:
     }
     void EndStep() { SetFormerRates(&rates_); }
 
-    /// How the motion solver moves the bodies in this step: by the speed at its end, by the mean of that and the one
-    /// before, or as if all loads came at once, as blows do.
-    enum Way { eEndSpeed, eMeanSpeed, eAtOnce };
-    Way way = eEndSpeed;
+    /// How the motion solver moves bodies: by the mean of their speeds before and after the step, or by the latter.
+    bool usesMeanSpeed = false;
 
 private:
     ~VEQDynElasticJoint() override = default;

@@ -257,9 +257,9 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     if (spring && tree) {
         // It pushes otherwise where its mechanism turns far, which may have been found out since it began.
         tree->Foresee();
-        const VEQDynElasticJoint::Way way =
-            tree->TurnsFar() ? VEQDynElasticJoint::eAtOnce : VEQDynElasticJoint::eMeanSpeed;
-        begins |= std::exchange(spring->way, way) != way;
+        const bool usesMeanSpeed = !tree->TurnsFar();
+        begins |= usesMeanSpeed != spring->usesMeanSpeed;
+        spring->usesMeanSpeed = usesMeanSpeed;
     }
     const int nbRows = begins ? joint.BeginStep(h, rows) : joint.BuildRows(h, rows);
     const std::size_t first = acting_.size();

@@ -12,8 +12,6 @@
 
 #include "Equations/FlexibleBody.h"
 #include "Frame/HostMessages.h"
-#include "Joint/Springs/VEQDynElasticJoint.h"
-#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/VEQDynWorld.h"
 #include "Solvers/Dae/IntegrationTrace.h"
 #include "Solvers/MotionOwner.h"
@@ -87,8 +85,7 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
         if (BoundedForces::Follow(island)) return AdvanceTrees();
     }
     island.isFollowed = false;
-    if (!FollowsMotion() && (MayCutIn(island, solver_.GetWholeStep()) || HasStiffBeams(island)) &&
-        HasPlainMechanisms(island))
+    if (!FollowsMotion() && MayCutIn(island, solver_.GetWholeStep()) && HasPlainMechanisms(island))
         return AdvanceInWorld(island, step);
     const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
     if (followsFormulas || std::ranges::any_of(island.GetBodies(), isFlexible))
@@ -121,31 +118,14 @@ bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
     });
 }
 
-/// Whether it has beams that are solved with the joints, because they are too fast for equations or do not act alone.
-/// Their loads turn with the bodies there. Rows of beams keep more of slow swings in long steps if they do not, and
-/// what nothing holds would be thrown about when it lands.
-bool TreeSimulator::HasStiffBeams(const VEQDynMSSimuIsland& island) {
-    const auto isBeam = [](const VEQDynConstraint* constraint) {
-        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(constraint);
-        return spring && spring->GetElement().GetSpringType() == eBeam;
-    };
-    const auto isHeld = [](const VEQDynJoint* joint) {
-        return !joint->GetBodyA().IsActive() || !joint->GetBodyB().IsActive();
-    };
-    return std::ranges::any_of(island.GetJoints(), isBeam) && std::ranges::any_of(island.GetJoints(), isHeld) &&
-           std::ranges::none_of(island.GetBodies(), [&](const VEQDynPhysical* body) {
-               return std::ranges::count_if(body->constraints, isBeam) > 1;
-           });
-}
-
-/// Of rigid bodies, joints and springs, which the default mode knows as well.
+/// Of rigid bodies and joints alone, which the default mode knows as well.
 bool TreeSimulator::HasPlainMechanisms(const VEQDynMSSimuIsland& island) const {
     const auto isPlainJoint = [](const VEQDynJoint* joint) {
         return !joint->isGrip && !joint->IsDecomposed() && !joint->HasActiveForces() && !joint->GetFreedom().IsGuided();
     };
     const auto isPlainTree = [](const VEQDynRRTree* tree) {
         const TreeParts& parts = tree->GetEquations().GetParts();
-        return tree->IsActive() && !tree->HasModes() && !tree->GetEquations().HasFormulas() &&
+        return tree->IsActive() && !tree->HasModes() && !tree->GetEquations().HasFormulas() && parts.springs.empty() &&
                parts.relations.empty() &&
                std::ranges::none_of(parts.links, [](const auto& link) { return link.body->IsOutsideWorld(); });
     };
@@ -156,9 +136,6 @@ bool TreeSimulator::HasPlainMechanisms(const VEQDynMSSimuIsland& island) const {
 /// Forces that act throughout a step as they do at its beginning would take light links through what they touch. In the
 /// default mode contacts push while the joints close, so the mechanism takes this step there.
 int TreeSimulator::AdvanceInWorld(VEQDynMSSimuIsland& island, double h) {
-    for (VEQDynJoint* joint : island.GetJoints()) {
-        if (auto* spring = dynamic_cast<VEQDynElasticJoint*>(joint)) spring->way = VEQDynElasticJoint::eEndSpeed;
-    }
     const int status = loose_.Advance(island, h);
     for (VEQDynRRTree* tree : trees_)
         tree->TakeOverStep(h);

@@ -37,7 +37,6 @@ private:
     void GatherTrees(const VEQDynMSSimuIsland& island);
     void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);
     static bool MayCutIn(const VEQDynMSSimuIsland& island, double h);
-    static bool HasStiffBeams(const VEQDynMSSimuIsland& island);
     bool HasPlainMechanisms(const VEQDynMSSimuIsland& island) const;
     int AdvanceInWorld(VEQDynMSSimuIsland& island, double h);
     int AdvanceInBalance(VEQDynMSSimuIsland& island, double step);

@@ -33,9 +33,6 @@ namespace {
 constexpr char missingJointText[] =
     "Cannot find one of the joint associate to a relation joint (gear, rack ,cable, equation ";
 
-/// Change of a spring's load from which on equations would take too many parts of a step.
-constexpr double tooFast = 20.0;
-
 /// How far the joint is past the limit; 0 within its range.
 double MeasureExcess(const VEQDynDofLimitController& limit) {
     return std::max(limit.IsLower() ? -limit.GetDeltaTarget() : limit.GetDeltaTarget(), 0.0);
@@ -381,10 +378,11 @@ void VEQDynMotionSolverImpSC::TieBodies() {
 /// not see how a stiff one answers within it. And what is far too fast for the step would take thousands of parts of
 /// it. Who follows the motion follows motors, too, and is only disturbed by contacts.
 bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double change) {
+    constexpr double tooFast = 20.0;
     const VEQDynPhysical &a = spring.GetBodyA(), &b = spring.GetBodyB();
     VEQDynRRTree* tree = b.tree && IsMember(b) ? b.tree : IsMember(a) ? a.tree : nullptr;
     if (spring.IsAlwaysElastic() && !(tree && tree->StandsInEquations(spring))) return true;
-    const bool isFollowedBeam = FollowsMotion() && spring.GetSpringType() == eBeam;
+    const bool isFollowedBeam = spring.GetSpringType() == eBeam;
     if (!tree || change < noticeableChange) return false;
     auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
     if (known == livelyTrees_.end()) {
@@ -408,10 +406,10 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
 }
 
 /// Whether equations can hold the beams among these springs. What vibrates too fast would take an integrator thousands
-/// of steps.
+/// of steps, and strips of stiff beams are solved faster step by step.
 bool VEQDynMotionSolverImpSC::CanFollowBeams(const std::vector<VEQDynSpringBase*>& springs) const {
     constexpr double fastest = 2000.0;  // radians a second
-    const double most = FollowsMotion() ? fastest * GetStep() : tooFast;
+    const double most = FollowsMotion() ? fastest * GetStep() : VEQDynSpringBase::mostChange;
     return std::ranges::none_of(springs, [&](const VEQDynSpringBase* spring) {
         return spring->GetSpringType() == eBeam && spring->MeasureLiveliness(GetStep(), most).change > most;
     });
