@@ -152,7 +152,7 @@ void BoundedImpulses::AddChange(const Row& row, double impulse, int first, std::
 void BoundedImpulses::GatherSprings() {
     springs_.clear();
     for (std::size_t i = 0; i < drives_.size(); ++i) {
-        if (IsSpring(drives_[i])) springs_.push_back(i);
+        if (drives_[i].role == Row::Role::eSprings && drives_[i].side == 0) springs_.push_back(i);
     }
     springMatrix_.clear();
     for (const std::size_t i : springs_) {
@@ -224,7 +224,7 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
 bool BoundedImpulses::RelieveStops() {
     constexpr double little = 1e-3;  // what is left of their energies where they all push, and how far they give way
     const auto pushes = [](const Row& row) {
-        return (row.lower == 0.0) != (row.upper == 0.0) && row.softness == 0.0 && row.impulse != 0.0;
+        return row.role == Row::Role::eStops && row.softness == 0.0 && row.impulse != 0.0;
     };
     if (std::ranges::count_if(drives_, pushes) < 2) return false;
     double apart = 0.0;
@@ -248,8 +248,7 @@ bool BoundedImpulses::Contradict() const {
     const double scale = MeasureScale();
     return std::ranges::any_of(drives_, [&](const Row& row) {
         const bool isFree = row.impulse > row.lower && row.impulse < row.upper;
-        return isFree && row.mass > 0.0 &&
-               GetNegligibleSoftness(row.lower, row.upper) * std::abs(row.impulse) > much * scale * row.mass;
+        return isFree && row.mass > 0.0 && GetNegligibleSoftness(row) * std::abs(row.impulse) > much * scale * row.mass;
     });
 }
 
@@ -273,7 +272,7 @@ const Impulses& BoundedImpulses::KeepApart(std::span<const double> missing) {
     for (std::size_t i = 0; i < missing.size(); ++i) {
         Row& row = ways_.AddDriveOf(*this, contacts_[i].run);
         row.speed = std::min(-missing[i], most);
-        row.upper = HUGE_VAL;
+        row.LetPush(Row::Role::eTouches, 1);
         row.softness = std::max(contacts_[i].normalResponse - row.response, 0.0);  // where it has no lever
     }
     ways_.Solve({1e-9, 1}, 0.0);
@@ -292,24 +291,22 @@ const Impulses* BoundedImpulses::SolveWays(double h, double closed) {
     if (std::ranges::none_of(drives_, hasWay) && std::ranges::none_of(contacts_, isDeep)) return nullptr;
 
     ways_.Begin(nbBodyChanges_);
-    const auto add = [&](const Run& run, double way, double least, double most) {
+    const auto add = [&](const Run& run, double way, Row::Role role, int side, double strength = HUGE_VAL) {
         Row& row = ways_.AddRowOf(*this, run, 0);
         row.speed = -way;
-        row.lower = least;
-        row.upper = most;
+        row.LetPush(role, side, strength);
     };
     for (const Row& row : drives_) {
-        double way = row.way, side = way > 0.0 ? 1.0 : way < 0.0 ? -1.0 : 0.0;
-        bool isExact = false;
-        if ((row.lower == 0.0) != (row.upper == 0.0)) {
-            side = row.lower == 0.0 ? 1.0 : -1.0;
-            isExact = row.impulse != 0.0 && side * way < 0.0;  // bounces, and gets farther than its speed tells
-            if (!isExact) way -= h * MeasureRest(row);         // the others may push it as far as the stop
+        if (row.side == 0) {  // pushes where it is to go
+            add(row.run, row.way, row.role, row.way > 0.0 ? 1 : -1, row.way != 0.0 ? HUGE_VAL : 0.0);
+        } else if (row.impulse != 0.0 && row.side * row.way < 0.0) {  // bounces, and gets farther than its speed tells
+            add(row.run, row.way, row.role, 0);
+        } else {  // the others may push it as far as the stop, or the end of a spring
+            add(row.run, row.way - h * MeasureRest(row), row.role, row.side);
         }
-        add(row.run, way, side < 0.0 || isExact ? -HUGE_VAL : 0.0, side > 0.0 || isExact ? HUGE_VAL : 0.0);
     }
     for (const Contact& contact : contacts_)
-        add(contact.run, getDepth(contact), 0.0, HUGE_VAL);
+        add(contact.run, getDepth(contact), Row::Role::eTouches, 1);
     ways_.Solve({1e-9, nbSweeps}, 0.0);
     return &ways_;
 }

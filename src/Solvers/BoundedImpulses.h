@@ -51,13 +51,10 @@ public:
     /// Speed that an impulse of one along a drive gives another one.
     double ComputeResponse(const Row& row, const Row& from) const { return ComputeResponse(row.run, from.run); }
     /// Speed that an impulse of one gives a drive that is to go a way with a force, both of them given. Springs take
-    /// along what they can carry in that time; they are drives that give way without bounds.
+    /// along what they can carry in that time; they are drives that pull to both sides.
     double ComputeResponseOnWay(const Row& row, double way, double force, double h);
     /// Finds the springs among the drives.
     void GatherSprings();
-    static bool IsSpring(const Row& row) {
-        return row.softness > 0.0 && row.upper == HUGE_VAL && row.lower == -HUGE_VAL;
-    }
     /// Adds what an impulse along the row does to the coordinates from this one on.
     void AddChange(const Row& row, double impulse, int first, std::span<double> y) const;
 
@@ -66,8 +63,8 @@ public:
     double MeasureRest(const Row& row) const { return MeasureSpeed(row) + row.softness * row.impulse; }
 
     /// Finds the displacement in the step, in the coordinates of y, that takes the rows their ways, and bodies out of
-    /// each other. It comes from a row for each drive, then one for each contact. Null: nobody is farther from his place
-    /// than that.
+    /// each other. It comes from a row for each drive, then one for each contact. Null: nobody is farther from his
+    /// place than that.
     const Impulses* SolveWays(double h, double closed = 0.0);
     /// Finds the smallest displacement, in the coordinates of y, that takes bodies apart by so much more at each
     /// contact; less than 0: there they may come nearer. It comes from a drive for each contact.

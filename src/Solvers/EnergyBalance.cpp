@@ -239,8 +239,8 @@ bool EnergyBalance::HaveGained() const {
 
 void EnergyBalance::AddWork(const VEQDynConstraint& joint, const VEQDynConstraintRow& row, double impulse) {
     using Role = VEQDynConstraintRow::Role;
-    const bool isPassive = row.role == Role::eSprings || row.role == Role::eHolds || row.IsHardStop() ||
-                           (row.role == Role::eRubs && row.bias == 0.0);
+    const bool isPassive =
+        row.role == Role::eSprings || row.role == Role::eHolds || row.IsHardStop() || row.role == Role::eRubs;
     if (impulse == 0.0 || isPassive) return;
     const double work = MeasureWork(joint.GetCollidableA(), GetLoad(row, 0, impulse)) +
                         MeasureWork(joint.GetCollidableB(), GetLoad(row, 1, impulse));

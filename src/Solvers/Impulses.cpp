@@ -674,8 +674,8 @@ const double* Impulses::MeasureResponses(const DriveGroup& group, int drive) {
         }
         forEachBlock(own, [](Four& seen, const Four&) { seen = Four{}; });
     });
-    row[drive] = own.mass > 0.0 ? (row[drive] + own.softness) * (1.0 + GetNegligibleSoftness(own.lower, own.upper))
-                                : 1.0;  // nothing moves it
+    row[drive] =
+        own.mass > 0.0 ? (row[drive] + own.softness) * (1.0 + GetNegligibleSoftness(own)) : 1.0;  // nothing moves it
     isMeasured[drive] = 1;
     return row;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <span>
 #include <vector>
 
@@ -42,6 +43,9 @@ public:
     };
     /// Any other row: the first one of its blocks.
     struct Row {
+        using Role = VEQDynConstraintRow::Role;
+        Role role = Role::eHolds;
+        signed char side = 0;             // +1 or −1: it pushes to that side only; 0: to both
         double speed = 0.0;               // without any impulse
         double lower = 0.0, upper = 0.0;  // bounds of the impulse
         double impulse = 0.0;             // start and result
@@ -54,11 +58,23 @@ public:
         double next = 0.0;
         double change = 0.0, course = 0.0;
 
+        /// Says what it is there for, to which side it pushes, and how strongly at most.
+        void LetPush(Role itsRole, int itsSide, double strength = HUGE_VAL) {
+            role = itsRole;
+            side = static_cast<signed char>(itsSide);
+            lower = side > 0 ? 0.0 : -strength;
+            upper = side < 0 ? 0.0 : strength;
+        }
+        /// Lets it do just this, whatever it is there for.
+        void Fix(double itsImpulse) {
+            role = Role::eDrives;
+            side = 0;
+            lower = upper = itsImpulse;
+        }
         /// Takes over what a relation asks in a step; the speed is that without any impulse.
         void Ask(const VEQDynConstraintRow& asked, double speedAlone, double h) {
+            LetPush(asked.role, asked.side, h * asked.strength);
             speed = asked.bias + speedAlone;
-            lower = h * asked.GetLeastForce();
-            upper = h * asked.GetMostForce();
             softness = asked.softness / h;
             way = -asked.error;
         }
@@ -120,10 +136,8 @@ public:
     double MeasureNormalSpeed(const Contact& contact) const { return contact.speed[0] + MeasureChange(contact.run); }
 
     /// A little softness keeps drives apart that ask the same, such as a motor and the friction beside it. It is a
-    /// share of the drive's own response, and less for an end stop, so that no motor breaks it.
-    static double GetNegligibleSoftness(double lower, double upper) {
-        return lower == 0.0 || upper == 0.0 ? 1e-12 : 1e-9;
-    }
+    /// share of the drive's own response, and less for what pushes to one side, as end stops do: no motor breaks these.
+    static double GetNegligibleSoftness(const Row& drive) { return drive.side != 0 ? 1e-12 : 1e-9; }
 
     /// Calls `visit` with the index in y and the rows of each block.
     template <class Visit>

@@ -218,7 +218,7 @@ void BoundedImpulses::FillProblem() {
         speeds_[i] = MeasureChange(unknown.run, unknown.direction);
         if (const Row* row = unknown.drive) {
             speeds_[i] += row->speed;
-            matrix_[i * n + i] += row->softness + GetNegligibleSoftness(row->lower, row->upper) / row->mass;
+            matrix_[i * n + i] += row->softness + GetNegligibleSoftness(*row) / row->mass;
         } else {
             speeds_[i] += unknown.contact->speed[unknown.direction];
             if (unknown.IsNormal())

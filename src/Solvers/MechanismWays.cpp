@@ -344,9 +344,8 @@ bool MechanismSimulator::LeaveStops(double h) {
     if (!ways) return false;
     boundedImpulses_.clear();
     for (const Impulses::Row& row : ways->GetRows()) {
-        const bool isOfContact = boundedImpulses_.size() >= impulses_.GetDrives().size();
         boundedImpulses_.push_back(row.impulse);
-        if (isOfContact) boundedImpulses_.resize(boundedImpulses_.size() + 2);
+        if (row.role == Impulses::Row::Role::eTouches) boundedImpulses_.resize(boundedImpulses_.size() + 2);
     }
     PushAlongBoundedRows(displacements_);
     errors_.assign(hardBias_.size(), 0.0);  // the joints let none arise

@@ -276,7 +276,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const Impulses::C
     });
     Impulses::Row& row = displacements_.AddRow();
     row.speed = -way;
-    row.upper = std::numeric_limits<double>::infinity();
+    row.LetPush(VEQDynConstraintRow::Role::eTouches, 1);
 }
 
 /// What drives bodies apart faster than they may part moves them beside their velocities. In the velocities it would

@@ -51,8 +51,8 @@ struct MadeUp {
             AddBlocks(1);
             Impulses::Row& drive = impulses.AddDrive();
             drive.speed = any(random);
-            drive.lower = i % 2 == 0 ? 0.0 : -0.1;
-            drive.upper = i % 2 == 0 ? HUGE_VAL : 0.1;
+            using Role = Impulses::Row::Role;
+            i % 2 == 0 ? drive.LetPush(Role::eStops, 1) : drive.LetPush(Role::eDrives, 0, 0.1);
         }
         for (std::size_t i = 0; i < nbContacts; ++i) {
             double roots[2] = {};

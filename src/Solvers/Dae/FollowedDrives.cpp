@@ -44,7 +44,7 @@ void FollowedDrives::Drive::Push(double load, Values& forces) const {
 
 bool FollowedDrives::Replace(const std::vector<Drive>& drives) {
     const auto isSame = [](const Drive& a, const Drive& b) {
-        return a.row == b.row && a.terms == b.terms && a.isStop == b.isStop && a.isSpring == b.isSpring &&
+        return a.row == b.row && a.terms == b.terms && a.IsStop() == b.IsStop() && a.IsSpring() == b.IsSpring() &&
                a.lower == b.lower && a.upper == b.upper && a.restitution == b.restitution &&
                a.stiffness == b.stiffness && a.damping == b.damping &&
                std::abs(a.target - b.target) <= 1e-3 * exact * (1.0 + std::abs(b.target));
@@ -57,7 +57,8 @@ bool FollowedDrives::Replace(const std::vector<Drive>& drives) {
         drives_[i].joint = drives[i].joint;
         drives_[i].owner = drives[i].owner;
         drives_[i].isOfFormula = drives[i].isOfFormula;
-        drives_[i].isMotor = drives[i].isMotor;
+        drives_[i].role = drives[i].role;
+        drives_[i].side = drives[i].side;
     }
     return false;
 }
@@ -73,6 +74,8 @@ const FollowedDrives::Values& FollowedDrives::Respond(const Drive& drive) {
 void FollowedDrives::AddRow(const Drive& drive, double speed) {
     impulses_.AddBlocksOf(Respond(drive));
     Impulses::Row& row = impulses_.AddDrive();
+    row.role = drive.role;
+    row.side = drive.side;
     row.speed = speed;
     row.lower = drive.lower;
     row.upper = drive.upper;
@@ -83,7 +86,7 @@ void FollowedDrives::SolveBlows(std::span<const double> tolerances, State& state
     impulses_.Begin((state.velocities.size() + 3) / 4);
     bool isHit = false;
     for (Drive& drive : drives_) {
-        if (!drive.isStop || drive.IsSoft() || !IsAtStop(drive, state)) continue;
+        if (!drive.IsStop() || drive.IsSoft() || !IsAtStop(drive, state)) continue;
         const double speed = drive.GetRate(state.velocities), approach = drive.GetSide() * speed;
         if (!(approach > 0.0)) {
             AddRow(drive, speed);
@@ -111,8 +114,8 @@ void FollowedDrives::SolveBlows(std::span<const double> tolerances, State& state
 /// Where it is, and as it moves; what may hold is still to be asked whether it has to.
 FollowedDrives::Drive::Manner FollowedDrives::FindManner(const Drive& drive, const State& state) const {
     const double speed = drive.GetRate(state.velocities), approach = drive.GetSide() * speed;
-    if (drive.isSpring) return Drive::eYields;
-    if (!drive.isStop) return drive.hasArrived || IsNear(speed, drive.target) ? Drive::eHolds : Drive::ePushes;
+    if (drive.IsSpring()) return Drive::eYields;
+    if (!drive.IsStop()) return drive.hasArrived || IsNear(speed, drive.target) ? Drive::eHolds : Drive::ePushes;
     if (!IsAtStop(drive, state)) return Drive::eIdle;
     if (drive.IsSoft()) return drive.GetDepth(state) > 0.0 || approach > 0.0 ? Drive::eYields : Drive::eIdle;
     return approach > -exact ? Drive::eHolds : Drive::eIdle;
@@ -147,7 +150,7 @@ bool FollowedDrives::LetGo() {
         if (drive.manner != Drive::eHolds || (drive.force > drive.lower && drive.force < drive.upper)) continue;
         isAny = true;
         drive.force = std::clamp(drive.force, drive.lower, drive.upper);
-        drive.manner = drive.isStop ? Drive::eIdle : Drive::ePushes;
+        drive.manner = drive.IsStop() ? Drive::eIdle : Drive::ePushes;
     }
     return isAny;
 }
@@ -161,7 +164,7 @@ void FollowedDrives::BeginStep(double time) {
 void FollowedDrives::TakeDown(double time) {
     const double duration = time - std::exchange(since_, time);
     for (Drive& drive : drives_) {
-        if (!drive.isMotor || drive.manner != Drive::ePushes) continue;
+        if (drive.role != VEQDynConstraintRow::Role::eDrives || drive.manner != Drive::ePushes) continue;
         drive.pushTime += duration;
         drive.pushImpulse += duration * drive.force;
     }
@@ -172,10 +175,10 @@ void FollowedDrives::TakeDown(double time) {
 void FollowedDrives::Begin(const State& state) {
     for (Drive& drive : drives_) {
         const double speed = drive.GetRate(state.velocities);
-        const double past = drive.isStop        ? drive.GetDepth(state)
+        const double past = drive.IsStop()      ? drive.GetDepth(state)
                             : drive.force > 0.0 ? speed - drive.target
                                                 : drive.target - speed;
-        const bool isFree = drive.isStop && !(IsAtStop(drive, state) && drive.GetSide() * speed > -exact);
+        const bool isFree = drive.IsStop() && !(IsAtStop(drive, state) && drive.GetSide() * speed > -exact);
         drive.head = isFree ? 0.0 : std::max(past, 0.0) + exact * (1.0 + std::abs(drive.target));
     }
 }
@@ -219,8 +222,8 @@ void FollowedDrives::Act(const State& state, Values& accelerations) {
         if (drive.manner != Drive::eHolds) continue;
         holds_.Add(Respond(drive));
         const double speed = drive.GetRate(state.velocities);
-        const double wanted = drive.isStop ? -pull * (2.0 * speed + pull * (drive.GetPlace(state) - drive.target))
-                                           : -pull * (speed - drive.target);
+        const double wanted = drive.IsStop() ? -pull * (2.0 * speed + pull * (drive.GetPlace(state) - drive.target))
+                                             : -pull * (speed - drive.target);
         forces_.push_back(wanted - drive.GetRate(accelerations));
     }
     holds_.Factorize(leastNews);
@@ -250,7 +253,7 @@ void FollowedDrives::Measure(const State& state, Values& conditions) const {
                 own[0] = drive.head + (drive.force > 0.0 ? drive.target - speed : speed - drive.target);
                 break;
             case Drive::eYields:
-                if (!drive.isSpring) own[0] = drive.GetDepth(state);
+                if (!drive.IsSpring()) own[0] = drive.GetDepth(state);
                 break;
             case Drive::eIdle:
                 own[0] = drive.head - drive.GetDepth(state);

@@ -34,11 +34,12 @@ public:
             friend bool operator==(const Term&, const Term&) = default;
         };
         std::vector<Term> terms;
-        bool isStop, isSpring, isMotor;
+        VEQDynConstraintRow::Role role;
+        signed char side;           // as in `VEQDynConstraintRow`
         double target;              // speed; of a stop or a spring the place
         double restitution;         // of a stop
         double stiffness, damping;  // of a stop that gives way; 0: hard
-        double lower, upper;        // force; a stop pushes to one side only
+        double lower, upper;        // force
 
         enum Manner { eIdle, eHolds, ePushes, eYields };
         Manner manner = eIdle;
@@ -53,7 +54,9 @@ public:
         /// The mean one in a step for a motor, which needs most of it in a moment; of the others at its end.
         double GetForce(double step) const { return force + (pushImpulse - force * pushTime) / step; }
         /// On which side the range of a stop ends.
-        double GetSide() const { return upper == 0.0 ? 1.0 : -1.0; }
+        double GetSide() const { return -side; }
+        bool IsStop() const { return role == VEQDynConstraintRow::Role::eStops; }
+        bool IsSpring() const { return role == VEQDynConstraintRow::Role::eSprings; }
         bool IsSoft() const { return stiffness != 0.0 || damping != 0.0; }
         double GetPlace(const State& state) const;
         /// Of velocities, or accelerations.

@@ -55,8 +55,7 @@ bool BoundedForces::Follow(VEQDynJoint& joint) {
     if (nbRows >= VEQDynJoint::maxRows || !body.tree) return false;  // it may have had no room for all
     for (int i = 0; i < nbRows; ++i) {
         if (joint.isHeldByTree && rows[i].role == Role::eHolds) continue;
-        const bool hasNoStrength = rows[i].GetLeastForce() == rows[i].GetMostForce();
-        if (hasNoStrength) continue;  // it would begin and end to push without end
+        if (rows[i].strength == 0.0) continue;  // it would begin and end to push without end
         if (!body.tree->GetStep().Follow(joint, i, rows[i])) return false;
     }
     return true;
@@ -231,7 +230,7 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     for (std::size_t i = 0; i < acting_.size(); ++i) {
         Impulses::Row& row = impulses_.GetDrives()[i];
         const VEQDynConstraintRow& asked = acting_[i].row;
-        if (!asked.isToPlace || BoundedImpulses::IsSpring(row)) continue;
+        if (!asked.isToPlace) continue;
         const double response = impulses_.ComputeResponseOnWay(row, std::abs(asked.room), asked.strength, h);
         const double excess = asked.GetExcessSpeed(response, h);
         // The step may be a part of the host's, at whose end the motor is to be there.
@@ -657,7 +656,6 @@ void BoundedForces::AddWaysToStops(const TreeStep& tree) {
         impulses_.AddBlocksOf(column_);
         Impulses::Row& way = impulses_.AddDrive();
         way.speed = -row.side * past;
-        way.lower = row.GetLeastForce();
-        way.upper = row.GetMostForce();
+        way.LetPush(row.role, row.side);
     }
 }

@@ -181,7 +181,7 @@ void BoundedForces::MeasurePushesBesideBlows(double h) {
     };
     const auto strike = [&](double share) {
         for (const ElasticStop& stop : stops) {
-            if (stop.isStruck) rows[stop.row].lower = rows[stop.row].upper = share * stop.blow;
+            if (stop.isStruck) rows[stop.row].Fix(share * stop.blow);
         }
     };
     const ModelArray<Impulses::Row> former = rows;
@@ -189,7 +189,7 @@ void BoundedForces::MeasurePushesBesideBlows(double h) {
     impulses_.Solve();
     for (Impulses::Row& row : rows) {
         if (std::ranges::none_of(stops, [&](const ElasticStop& stop) { return isAlong(row, stop); }))
-            row.lower = row.upper = row.impulse;
+            row.Fix(row.impulse);
     }
     strike(1.0);
     impulses_.Solve();

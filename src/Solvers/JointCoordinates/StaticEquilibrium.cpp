@@ -34,7 +34,7 @@ public:
             KeepTurningStops(*joint);
         const bool hasLoops = !tree.GetEquations().GetRows().empty();
         for (const Drive& drive : tree.GetStep().GetFollowedDrives()) {
-            if (!drive.isStop) continue;
+            if (!drive.IsStop()) continue;
             // A coordinate that is set to its stop would open the loops again.
             const bool isSoft = drive.IsSoft() || hasLoops;
             (isSoft ? softStops_ : stops_).push_back(drive);
@@ -215,7 +215,7 @@ private:
         for (Drive& drive : drives_) {
             if (drive.manner != Drive::eHolds) continue;
             isHeld_[drive.terms[0].velocity] = true;
-            drive.isStop = false;  // which would pull it back by the last digits
+            drive.role = VEQDynConstraintRow::Role::eHolds;  // which would pull it back by the last digits
             drive.target = drive.GetRate(state.velocities);
         }
         holders_.Act(state, accelerations_);

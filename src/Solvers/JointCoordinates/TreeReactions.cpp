@@ -61,7 +61,7 @@ void TreeStep::StoreDriveForces() {
         VEQDynJoint& joint = *drive.joint;
         const bool isFriction = drive.isOfFormula;
         const double force = drive.GetForce(step_);
-        if (!drive.isSpring && !isFriction && (force == 0.0 || !AreReactionsWanted())) continue;
+        if (!drive.IsSpring() && !isFriction && (force == 0.0 || !AreReactionsWanted())) continue;
         VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
         if (joint.BuildRows(0.0, rows) <= drive.row) continue;
         VEQDynWrench loads[2];
@@ -76,11 +76,11 @@ void TreeStep::StoreDriveForces() {
             if (side == 1 && !joint.isTreeEdge) AddLoopDrive(joint, load);
             loads[side] = load;
         }
-        if (drive.isSpring) joint.StoreReactions(loads[0], loads[1]);
+        if (drive.IsSpring()) joint.StoreReactions(loads[0], loads[1]);
     }
     for (const FollowedDrives::Drive& drive : drives) {
         if (drive.owner) drive.owner->StoreForce(drive.GetForce(step_));
-        if (drive.isStop && drive.manner != FollowedDrives::Drive::eIdle)
+        if (drive.IsStop() && drive.manner != FollowedDrives::Drive::eIdle)
             drive.joint->NoteStop(drive.GetSide() > 0.0 ? 1 : -1);
     }
 }

@@ -234,10 +234,9 @@ FollowedDrives::Drive TreeStep::Linearize(VEQDynJoint& joint, int number, const 
     drive.row = number;
     drive.owner = row.owner;
     drive.isOfFormula = row.isOfFormula;
-    drive.isStop = row.IsStop();
-    drive.isSpring = row.role == VEQDynConstraintRow::Role::eSprings;
-    drive.isMotor = row.role == VEQDynConstraintRow::Role::eDrives;
-    drive.target = drive.isStop || drive.isSpring ? drive.GetPlace(state_) + row.room : -row.bias;
+    drive.role = row.role;
+    drive.side = row.side;
+    drive.target = drive.IsStop() || drive.IsSpring() ? drive.GetPlace(state_) + row.room : -row.bias;
     drive.restitution = row.restitution;
     drive.stiffness = row.stiffness;
     drive.damping = row.damping;

@@ -301,9 +301,12 @@ private:
         Fields(carried.link, carried.arm, carried.load, carried.isInLink);
     }
     void Field(FollowedDrives::Drive::Term& term) { Fields(term.position, term.velocity, term.factor); }
-    /// Its joint is found again when the next step begins.
+    /// Its joint is found again when the next step begins, and tells what else it is there for.
     void Field(FollowedDrives::Drive& drive) {
-        Fields(drive.row, drive.terms, drive.isStop, drive.isSpring, drive.target, drive.restitution, drive.stiffness);
+        using Role = VEQDynConstraintRow::Role;
+        bool isStop = drive.IsStop(), isSpring = drive.IsSpring();
+        Fields(drive.row, drive.terms, isStop, isSpring, drive.target, drive.restitution, drive.stiffness);
+        if (Bytes::isReading) drive.role = isStop ? Role::eStops : isSpring ? Role::eSprings : Role::eDrives;
         Fields(drive.damping, drive.lower, drive.upper, drive.manner, drive.force, drive.hasArrived, drive.hitTime);
         Field(drive.rebound);
     }
