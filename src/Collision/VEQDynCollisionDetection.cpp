@@ -458,7 +458,8 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
 
     FindContacts(pair, worker);
     TYVDynFactory& factory = solver_.GetFactory();
-    touchingGap = std::max({smallGap * (a.GetWorld() ? a.GetWorld()->GetMetre() : 1.0), a.GetContactTolerance(), b.GetContactTolerance()});
+    touchingGap = std::max(
+        {smallGap * (a.GetWorld() ? a.GetWorld()->GetMetre() : 1.0), a.GetContactTolerance(), b.GetContactTolerance()});
     const bool isPerContact = IsCompound(a) || IsCompound(b);
     VEQDynContactLaw law;
     for (std::size_t k = 0; k < worker.found.size(); ++k) {
@@ -528,14 +529,14 @@ double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
     const double radius = FromImplDistance(solver_.GetFactory(), std::min(a.GetRadius(), b.GetRadius()));
     // Bodies that a load would take farther in the step than they are large, as between the jaws of a vice, seldom
     // touch all over: they lean on an edge or a corner, and would turn about it through each other. So do those on whom
-    // a blow has just come down, which goes on to others now.
+    // a blow has just come down, which goes on to others now. Others only tilt as far as they fall in the step; where
+    // they have just come to lie, as from slab to slab, no contact of the last step holds them.
     constexpr double leaning = 0.1;  // as a share of the radius, and so about the angle at which they may lean
-    const bool mayLean =
-        placedA.reach + placedB.reach > radius || std::max(placedA.leap, placedB.leap) > leaning * radius;
+    const double reach = placedA.reach + placedB.reach;
+    const bool mayLean = reach > radius || std::max(placedA.leap, placedB.leap) > leaning * radius;
     double way = 0.0;
-    if (mayLean && placedA.isConvex && placedB.isConvex && a.GetObjectType() == eRigidBody &&
-        b.GetObjectType() == eRigidBody)
-        way = leaning * radius;
+    if (placedA.isConvex && placedB.isConvex && a.GetObjectType() == eRigidBody && b.GetObjectType() == eRigidBody)
+        way = mayLean ? leaning * radius : std::min(reach, leaning * radius);
     // A corner that sinks in while nothing pushes it would get back energy that it has never given.
     constexpr double farthest = 0.5;  // as a share of the radius
     const VEQDynCollisionRule* rule =

@@ -157,8 +157,11 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
                 keep(*former);
         }
     }
-    std::ranges::copy_if(contactsAhead_, std::back_inserter(contactsAcrossGaps_),
-                         [this](const auto& contact) { return contact->IsReaction() && contact->WillMeet(step_); });
+    const VEQDynCollisionList kept = contactsAcrossGaps_;
+    std::ranges::copy_if(contactsAhead_, std::back_inserter(contactsAcrossGaps_), [&](const auto& contact) {
+        const auto isSame = [&](const auto& other) { return VEQDynCollision::Compare(*contact, *other) == 0; };
+        return contact->IsReaction() && contact->WillMeet(step_) && std::ranges::none_of(kept, isSame);
+    });
     if (contactsAcrossGaps_.empty()) return;
     for (const VEQDynRef<VEQDynCollision>& contact : contactsAcrossGaps_)
         contact->HoldAcrossGap();

@@ -94,6 +94,27 @@ TEST(Ground, HasNoBumpsWhereSlabsMeet) {
     }
 }
 
+/// Their rear corners come over another slab within a step, while they hardly touch.
+TEST(Ground, HoldsCratesOverSeamsAndEdgesInLongSteps) {
+    for (const double metre : {1.0, 1000.0}) {
+        for (int i = 0; i < 40; ++i) {
+            SCOPED_TRACE(testing::Message() << "metre " << metre << ", crate " << i);
+            Scene scene({.friction = i % 2 ? 0.0 : 0.1, .step = 0.02, .metre = metre});
+            const double length = 0.5 + 0.005 * (i % 20), speed = 1.0 + 0.02 * i;
+            for (int k = 0; k < 6; ++k)
+                scene.Box({0.5 * length, 0.6, 0.1}, 1.0, {length * k, 0, -0.1})->SetFixed(true);
+            const Vector half = {0.1 + 0.001 * (7 * i % 60), 0.07, 0.1};
+            TYVDynRigidBody* crate = scene.Box(half, 3.0, {0, 0, half.z});
+            crate->RotateAroundAxis(0, 0, half.z, 0.02 * (i - 20), 0, 0, 1);
+            scene.SetVelocity(crate, {speed, 0, 0});
+            while (scene.Position(crate).x < 4.5 * length && scene.Velocity(crate).x > 0.1) {
+                scene.Run(0.02);
+                ASSERT_NEAR(scene.Position(crate).z, half.z, 5e-4) << scene.Position(crate).x / length;
+            }
+        }
+    }
+}
+
 /// Along the seam they lie on the edge of one slab and on the top of the other.
 TEST(Ground, DoesNotPushAsideWhatGlidesAlongASeam) {
     for (const int kind : {ball, pill}) {

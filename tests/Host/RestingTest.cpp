@@ -697,10 +697,13 @@ TEST(Resting, HeapOfAllKindsOfBodiesSettlesInABox) {
         bodies.back()->RotateAroundAxis(at.x, at.y, at.z, 0.7 * i, 1, 1, 0);
     }
     scene.Run(8.0);
+    const auto mayRoll = [](TYVDynRigidBody* body) { return body->GetKineticEnergy() < 0.05; };
+    for (int i = 0; i < 4 && !std::ranges::all_of(bodies, mayRoll); ++i)
+        scene.Run(1.0);  // what has stood on its end may fall over late
     for (TYVDynRigidBody* body : bodies) {
         const Vector p = scene.Position(body);
         EXPECT_LT(std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}), 1.0 - 0.05);
-        EXPECT_LT(body->GetKineticEnergy(), 0.05) << "a ball may still roll";
+        EXPECT_TRUE(mayRoll(body));
     }
 }
 

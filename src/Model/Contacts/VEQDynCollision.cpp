@@ -262,8 +262,9 @@ bool VEQDynCollision::IsParting() const {
 }
 
 std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const {
-    constexpr double farthest = 0.5;                     // that it may slide in a step, as a share of the radius
-    if (StandsForPair() || contact_.isAhead) return {};  // those are looked for anew
+    // Those are looked for anew, and so are the corners of who slides farther than this in a step; of the radius.
+    constexpr double farthest = 0.1;
+    if (StandsForPair() || contact_.isAhead) return {};
     double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0, fall = 0.0;
     VEQTYV3Vector ways[2];  // of the points that have touched
     for (const int side : {0, 1}) {
