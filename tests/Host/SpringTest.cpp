@@ -290,7 +290,7 @@ TEST(Bushing, SwingsAlongAndAboutEachAxis) {
     }
 }
 
-/// A shaft in a bearing that is not as stiff upwards as sideways. Its weight hangs aslant.
+/// A shaft in a bearing that is not as stiff upwards as sideways, and so against tilts. Its weight hangs aslant.
 TEST(Bushing, CarriesShaftsLikeABearing) {
     for (const bool inJointCoordinates : {false, true}) {
         for (const double step : {0.001, 0.005, 0.02}) {
@@ -311,6 +311,7 @@ TEST(Bushing, CarriesShaftsLikeABearing) {
                 bushing->SetFramesPosition(0, 0, 0);
                 double stiffness[] = {2e4, 2e4, 2e4, 1e3, 1e3, 1e3}, damping[] = {80, 80, 80, 1, 1, 1};
                 stiffness[other] = 5e3;
+                stiffness[3 + other] = 2e4;
                 stiffness[3 + axis] = damping[3 + axis] = 0.0;
                 bushing->SetStiffnessValues(stiffness);
                 bushing->SetDampingValues(damping);

@@ -72,12 +72,19 @@ void VEQDynBushing::AddTurn(const VEQTYVQuaternion& turn, VEQDynElasticLaw& law)
         std::array<double, 3> torque = BushingTurn::ComputeTorque(q, pulls);
         for (double& component : torque)  // the one about a free axis is 0 without any rounding
             component *= 2.0 * slope;
+        // The axis of a single stiffness goes round by half of a spin about another one.
+        const bool isSingle = std::ranges::count(axes, true) == 1;
+        const double cosine = std::sqrt(std::max(cosine2, BushingTurn::opposite));
+        const std::array<double, 3> axis = BushingTurn::ComputeTorque<double>(
+            q, {2.0 * axes[0] / cosine, 2.0 * axes[1] / cosine, 2.0 * axes[2] / cosine});
+        const auto holds = [&](int i, int j) { return isSingle ? axis[i] * axis[j] : 1.0 * (i == j && axes[i]); };
         law.energy += 0.5 * k * angle * angle;
         for (int i = 0; i < 3; ++i) {
             law.preload[3 + i] += k * torque[i];
-            if (axes[i]) law.stiffness[7 * (3 + i)] += k * aside;
-            for (int j = 0; j < 3 && angle > 0.0; ++j)
-                law.stiffness[6 * (3 + i) + 3 + j] += k * (1.0 - aside) * torque[i] * torque[j] / (angle * angle);
+            for (int j = 0; j < 3; ++j) {
+                const double along = angle > 0.0 ? torque[i] * torque[j] / (angle * angle) : 0.0;
+                law.stiffness[6 * (3 + i) + 3 + j] += k * (aside * holds(i, j) + (1.0 - aside) * along);
+            }
         }
     });
 }

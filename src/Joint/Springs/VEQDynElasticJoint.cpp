@@ -243,12 +243,25 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     const ImplicitDamping ofStiffness(0.5 * (stiffness + stiffness.transpose()), responses, h, usesMeanSpeed,
                                       goesOn && element_.GetSpringType() == eBeam);
     const Matrix atEnd = usesMeanSpeed && !damping.isZero(0.0) ? TakeDampingAtEnd(symmetric, responses, h) : symmetric;
-    const Matrix whole = atEnd + ofStiffness.after;
+    Matrix whole = atEnd + ofStiffness.after;
     Vector load = preload + stiffness * displacement + ofStiffness.former * formerRate + ofStiffness.before * rate +
                   (damping - atEnd) * rate;
 
     Matrix rest = whole;
     for (int k = 0; k < n; ++k) {
+        // What is stiff goes first: a direction that hardly gives anything to hold on to would lead the others astray.
+        // Those of a line have to let go from the last one on.
+        int first = k;
+        for (int i = k + 1; i < n && !IsLine(); ++i) {
+            if (rest(i, i) * responses(i, i) > rest(first, first) * responses(first, first)) first = i;
+        }
+        std::swap(directions_[k], directions_[first]);
+        std::swap(load(k), load(first));
+        std::swap_ranges(shares_[k], shares_[k] + k, shares_[first]);
+        for (Matrix* matrix : {&rest, &whole, &responses}) {
+            matrix->row(k).swap(matrix->row(first));
+            matrix->col(k).swap(matrix->col(first));
+        }
         const double pivot = std::max(rest(k, k), 1e-9 * whole(k, k));
         softnesses_[k] = pivot > 0.0 ? 1.0 / pivot : 1.0;
         biases_[k] = pivot > 0.0 ? load(k) / pivot : 0.0;
