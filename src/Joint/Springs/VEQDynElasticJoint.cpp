@@ -235,7 +235,8 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
         rates_[directions_[i]] = rate(i);
         formerRate(i) = formerRates_[directions_[i]];
     }
-    if (!hasFormerRates_) formerRate = rate;
+    // Nothing is known to have moved: then the load owes no energy to the step before, and can give none back.
+    if (!hasFormerRates_) formerRate = -rate;
     // What is stopped again and again, or takes single steps all at once, would be thrown farther each time.
     const bool isAtOnce = !usesMeanSpeed && (GetBodyA().tree || GetBodyB().tree),
                goesOn = !isAtOnce && !rate.isZero(0.0);
