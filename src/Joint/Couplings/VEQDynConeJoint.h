@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 
 #include "Joint/VEQDynJoint.h"
 
@@ -48,12 +49,29 @@ private:
     ~VEQDynConeJoint() override = default;
     void AddActions(JointRows& rows) const override;
     bool StopSwing(JointRows& rows) const;
+    /// B's swing from A's axis, by angles about both axes.
+    class Swing {
+    public:
+        Swing(const JointPose& pose, const VEQTYV3Vector& axisOfB);
+        /// How the sum of both angles, each times a factor, grows: its rate is the product of this and B's angular
+        /// velocity relative to A.
+        VEQTYV3Vector GetSlope(double first, double second) const;
+
+        double angles[2];
+
+    private:
+        const JointPose& pose_;
+        VEQTYV3Vector axisOfB_, axis_;
+        double sine_, angle_;
+    };
     /// How far B has swung: 1 at the edge.
     struct Height {
         double value = 0.0;
-        VEQTYV3Vector slope;  // its rate is the product of this and B's angular velocity relative to A
+        VEQTYV3Vector slope;  // like that of the swing
     };
-    Height MeasureHeight(const JointPose& pose, const VEQTYV3Vector& axisOfB) const;
+    Height MeasureHeight(const Swing& swing) const;
+    std::array<double, 2> FindNearestEdge(const Swing& swing) const;
+    void HoldBehindEdge(JointRows& rows, const Swing& now, const Swing& beyond) const;
     double MeasurePress(const JointPose& pose, const VEQTYV3Vector& slope) const;
     void AddFriction(JointRows& rows, bool isAtEdge) const;
 

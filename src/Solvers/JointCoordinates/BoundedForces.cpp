@@ -29,6 +29,11 @@ void ReportFriction(const VEQDynConstraint& joint, const std::array<VEQDynWrench
     }
 }
 
+/// Whether a stop without restitution sends its joint back, as where that glides along an edge which turns.
+bool ThrowsBack(const VEQDynConstraintRow& row) {
+    return row.IsHardStop() && row.restitution == 0.0 && row.bias * row.side < 0.0;
+}
+
 /// By which a joint holds on to its body A (0) or B (1); null for a contact.
 const VEQDynPositionableNode* GetFrame(const VEQDynConstraint& relation, int side) {
     if (!relation.IsJoint()) return nullptr;
@@ -83,6 +88,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
     springSpeeds_.clear();
     springsTurn_ = true;
     haveJointsBegun_ = false;
+    mayGlide_ = true;
     const auto solve = [&] {
         GatherRows(island, h);
         return impulses_.IsEmpty() ? BoundedImpulses::eSettled : SolveWithForceLaws(h);
@@ -110,6 +116,10 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
             GiveUpTurning(trees);
             outcome = solve();
         }
+    }
+    if (DoStopsDrive()) {
+        mayGlide_ = false;
+        outcome = solve();
     }
     hasBlows_ = SolveBlows();
     Apply(h);
@@ -264,6 +274,7 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     const std::size_t first = acting_.size();
     for (int i = 0; i < nbRows; ++i) {
         if (joint.isHeldByTree && rows[i].role == Role::eHolds) continue;
+        if (!mayGlide_ && ThrowsBack(rows[i])) rows[i].bias = 0.0;
         Impulses::Row& row = AddDrive(rows[i], joint, h);
         if (rows[i].IsStop() && rows[i].restitution > 0.0)
             elasticStops_.push_back(
@@ -440,6 +451,22 @@ BoundedImpulses::Outcome BoundedForces::SolveWithForceLaws(double h) {
         if (!(change > exact * largest)) break;
     }
     return outcome;
+}
+
+/// Each stop throws its joint back no faster than it has come. But where one presses another joint against its own
+/// stop, both together might drive them on.
+bool BoundedForces::DoStopsDrive() const {
+    double work = 0.0;
+    bool isAnyThrown = false;
+    for (std::size_t i = 0; i < acting_.size(); ++i) {
+        const VEQDynConstraintRow& row = acting_[i].row;
+        const Motion& motion = acting_[i].motion;
+        if (!row.IsHardStop() || row.restitution > 0.0) continue;
+        const Impulses::Row& found = impulses_.GetDrives()[i];
+        isAnyThrown |= found.impulse != 0.0 && ThrowsBack(row);
+        work += found.impulse * (motion.start + motion.end + impulses_.MeasureChange(found.run));
+    }
+    return isAnyThrown && work > 0.0;
 }
 
 // How mechanisms answer within the step

@@ -85,6 +85,13 @@ void TreeStep::GoBack(const double* way) {
     AddDisplacement(way);
     Displace(correction_);
     tree_.CloseLoops(state_);
+    dynamics_.SetState(state_.positions, state_.velocities);
+    const double lifted = before.mass * Dot(equations_.GetGravity(), before.center - MeasureMomentum().center),
+                 moving = dynamics_.MeasureEnergy(state_.velocities);
+    if (lifted > 0.0 && moving > 0.0) {
+        for (double& velocity : state_.velocities)
+            velocity *= std::sqrt(std::max(1.0 - lifted / moving, 0.0));
+    }
     if (isFloating_) RestoreMomentum(before);
     exactIntegration_.Accept(state_);
     tree_.Write();

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <random>
+#include <vector>
 
 #include "tests/Host/Joints/Machine.h"
 
@@ -177,6 +179,53 @@ TEST(Cone, HoldsAFastRodAtItsEdge) {
                     ASSERT_LT(std::hypot(swing * lean.x / angles[0], swing * lean.y / angles[1]), 1.0 + 1e-6)
                         << "speed " << speed << " after " << m.solver->GetTime();
                 }
+            }
+        }
+    }
+}
+
+/// Rods on narrow and wide cones, one after the other or in a ring: they fall, whip about and press each other against
+/// the edges. Nothing there may add to their energy.
+TEST(Cone, EdgesDriveNobody) {
+    for (unsigned seed = 0; seed < 60; ++seed) {
+        for (const bool inJointCoordinates : {false, true}) {
+            std::mt19937 random(seed);
+            const auto draw = [&](double from, double to) {
+                return std::uniform_real_distribution<double>(from, to)(random);
+            };
+            const auto drawPoint = [&] {
+                const double first = draw(-0.7, 0.7), second = draw(-0.7, 0.7);
+                return Vector{first, second, draw(-0.7, 0.7)};
+            };
+            // In the default mode energy comes and goes with the length of the steps.
+            Scene scene({.step = inJointCoordinates ? 0.01 : 0.002});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            std::vector<TYVDynRigidBody*> rods = {scene.Rod(1.0, {})};
+            rods[0]->SetFixed(true);
+            const int nbRods = 1 + static_cast<int>(seed % 5);
+            double weight = 0.0;
+            for (int i = 0; i < nbRods; ++i) {
+                rods.push_back(scene.Rod(std::pow(10.0, draw(-1, 1)), drawPoint()));
+                weight += 9.81 * scene.Mass(rods.back());
+            }
+            if (seed % 2 == 1 && nbRods > 2) rods.push_back(rods[0]);
+            for (std::size_t i = 1; i < rods.size(); ++i) {
+                TYVDynConeJoint* cone = scene.Keep(scene.Factory()->CreateConeJoint(rods[i - 1], rods[i]));
+                const Vector anchor = drawPoint(), axis = drawPoint();
+                cone->SetAnchorPoint(anchor.x, anchor.y, anchor.z);
+                cone->SetConeAxis(axis.x, axis.y, axis.z);
+                cone->SetConeAngles(draw(0.02, 1), draw(0.02, 1));
+                scene.solver->AddJoint(cone);
+            }
+            double least = HUGE_VAL;
+            for (int i = 0; i < 30; ++i) {
+                scene.Run(0.05);
+                double energy = 0.0;
+                for (int k = 1; k <= nbRods; ++k)
+                    energy += scene.Energy(rods[static_cast<std::size_t>(k)]);
+                least = std::min(least, energy);
+                ASSERT_LT(energy, least + 0.05 * weight) << "seed " << seed << " at " << scene.solver->GetTime()
+                                                         << (inJointCoordinates ? ", in joint coordinates" : "");
             }
         }
     }
