@@ -128,7 +128,7 @@ private:
     }
 
     bool Search() {
-        constexpr int maxRounds = 500;
+        constexpr int maxRounds = 700;  // for as long as stops grow stiffer
         constexpr double exact = 1e-9;  // share of the tolerances, unless rounding errors are larger
         constexpr double weak = 1e-3,
                          weakest = 1e-12;  // resistances; by the last one it falls as far as any stop may be
@@ -143,7 +143,7 @@ private:
         double push = MeasureError(units_);
         bool isCreeping = true, isFalling = false;  // until it meets a stop
         bool isNearing = false, isThere = false;    // as far as rounding lets it
-        for (int round = 0; round < maxRounds && error > exact && isCreeping && !isThere; ++round) {
+        for (; round_ < maxRounds && error > exact && isCreeping && !isThere; ++round_) {
             ChooseUnknowns();
             if (unknowns_.empty()) break;
             Differentiate();
@@ -347,6 +347,7 @@ private:
     std::vector<Drive> drives_;  // that hold what may not move, and what lies at a stop
     FollowedDrives holders_{tree_.GetDynamics(), drives_};
     std::vector<bool> isHeld_;
+    int round_ = 0;
     std::vector<Unknown> unknowns_;
     Values accelerations_, way_;
     Eigen::MatrixXd derivatives_;
