@@ -1,6 +1,7 @@
 #include "Collision/Meetings.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 
@@ -29,17 +30,27 @@ bool IsThrown(const VEQDynPhysical& body) {
     return HasGoneFar(body) && body.IsActive() && body.GetInertia() && !IsLed(body);
 }
 
+/// As much of a change as a load has made, and contacts have not taken up again.
+VEQTYV3Vector FindPart(const VEQTYV3Vector& change, const VEQTYV3Vector& byLoad) {
+    const double square = byLoad.SquareNorm();
+    return square > 0.0 ? std::clamp(Dot(change, byLoad) / square, 0.0, 1.0) * byLoad : VEQTYV3Vector();
+}
+
 /// Puts a body back to where it was at that share of the last step, as fast as it was there. Who has been hit had his
-/// new speed at once, and what springs have given to one body they have taken from another.
-void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double time) {
+/// new speed at once, and what springs have given to one body they have taken from another. All other loads take time:
+/// whoever is stopped again and again would gain the speed of whole steps while he hardly falls.
+void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double time, double h) {
     const VEQDynPhysical::PreviousState& former = body.GetPreviousState();
-    const double change = body.nbContacts == 0 && body.springForces == 0.0 ? time : 1.0;
-    const VEQTYV3Vector spin = body.ComputeSpin(former.velocity[1], former.comOrientation.GetMatrix());
-    const VEQDynTwist there = {former.velocity[0] + change * (body.GetState().linearVelocity - former.velocity[0]),
-                               spin + change * (body.ComputeSpin() - spin)};
+    const VEQDynWrench load =
+        body.springForces == 0.0 ? body.GetStepForce() : body.GetAppliedForce(true) - body.GetAppliedForce(false);
+    const VEQTYV3Vector velocity = body.GetState().linearVelocity, spin = body.ComputeSpin(),
+                        formerSpin = body.ComputeSpin(former.velocity[1], former.comOrientation.GetMatrix()),
+                        later = FindPart(velocity - former.velocity[0], h * body.GetState().inverseMass * load.force),
+                        laterSpin = FindPart(spin - formerSpin, h * load.torque);
     body.CountTurn((time - 1.0) * (body.GetTurned() - former.turned));
     body.TakeOverMotion(placement, {}, 0.0);
-    body.SetVelocity(there.linear, body.GetState().worldInverseInertia * there.angular);
+    body.SetVelocity(velocity - (1.0 - time) * later,
+                     body.GetState().worldInverseInertia * (spin - (1.0 - time) * laterSpin));
 }
 
 }  // namespace
@@ -79,6 +90,8 @@ public:
         const double atTouch = MeasureDepth(touch);
         if (!areDriven_ && SlideOn(touch)) return latest;
         if (!areThrown_ && areHeld_ && std::isfinite(atTouch) && GetDeepest() > 0.0) slack_ = GetDeepest();
+        // Who turns about a place that a contact holds would hang in the air if he were stopped there at once.
+        if (areThrown_ && areHeld_ && AreSolid()) slack_ = std::max(slack_, 0.5 * GetPassable());
         const double most = std::max(atTouch, 0.0) + 2.0 * slack_;
         constexpr double mostLooks = 1000.0;
         const double longest =
@@ -112,6 +125,13 @@ private:
 
     VEQDynNarrowPhase::Operand Place(const VEQDynCollidable& collidable, const BodyWay& way, double time) const {
         return {collidable.GetShape(), FromImplTransformation(factory_, way.GetPlacement(time))};
+    }
+
+    /// Whoever is deep in a surface may leave it on the wrong side.
+    bool AreSolid() const {
+        return std::ranges::all_of(std::array{a_.GetShape(), b_.GetShape()}, [](const VEQDynShape* shape) {
+            return shape->IsConvex() || shape->GetKind() == ePlane;
+        });
     }
 
     /// Whether thrown ones never come near each other, or go about the same way, as rain does: then the next step finds
@@ -427,6 +447,6 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
     const Traveller& other = travellers_[one.met];
     if ((!other.looksBack || other.isBack) && other.collidable->IsActive())  // who has gone on takes this one along
         placement = other.collidable->GetTransformationRef() * other.way->GetPlacement(end).Inverse() * placement;
-    GoBack(*one.collidable->AsPhysical(), placement, end);
+    GoBack(*one.collidable->AsPhysical(), placement, end, step_);
     one.isBack = true;
 }
