@@ -84,7 +84,58 @@ void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h) {
     AddBoundedRows(island, h);
     if (impulses_.IsEmpty()) return;
     island.hasSolution &= impulses_.Solve(wanted_) <= BoundedImpulses::eApproximate;
+    if (std::ranges::any_of(acting_, &Acting::IsReturn)) return LimitReturns();
     ApplyBoundedRows();
+}
+
+/// Where several end stops throw a mechanism back at once, each as fast as it has been met, that may take more energy
+/// than there was. Then they all give back the share for which there is enough.
+void MechanismSimulator::LimitReturns() {
+    constexpr double slight = 1e-3;  // share of what they give back
+    const double before = MeasureEnergy();
+    double back = 0.0;
+    const auto solveAgain = [&](double change) {
+        for (std::size_t i = 0; i < acting_.size(); ++i) {
+            if (acting_[i].IsReturn()) impulses_.GetDrives()[i].speed += change * acting_[i].row.bias;
+        }
+        impulses_.Solve(wanted_);
+        ApplyBoundedRows();
+        return MeasureEnergy() - before - MeasureWorkBesideStops();
+    };
+    for (std::size_t i = 0; i < acting_.size(); ++i) {
+        if (acting_[i].IsReturn()) back += std::abs(impulses_.GetDrives()[i].impulse * acting_[i].row.bias);
+    }
+    ApplyBoundedRows();
+    const double gain = MeasureEnergy() - before - MeasureWorkBesideStops();
+    if (gain <= slight * back) return;
+    const double withoutReturn = solveAgain(-1.0);
+    solveAgain(withoutReturn < 0.0 ? withoutReturn / (withoutReturn - gain) : 0.0);
+}
+
+/// Twice what motors, friction and contacts have done.
+double MechanismSimulator::MeasureWorkBesideStops() const {
+    double work = 0.0;
+    for (std::size_t i = 0; i < acting_.size(); ++i) {
+        const Impulses::Row& drive = impulses_.GetDrives()[i];
+        if (!acting_[i].row.IsStop())
+            work += drive.impulse * (2.0 * acting_[i].motion.end + impulses_.MeasureChange(drive.run));
+    }
+    for (std::size_t i = 0; i < touching_.size(); ++i) {
+        const Impulses::Contact& contact = impulses_.GetContacts()[i];
+        for (int k = 0; k < 3; ++k)
+            work += contact.impulse[k] * (2.0 * touching_[i].motions[k].end + impulses_.MeasureChange(contact.run, k));
+    }
+    return work;
+}
+
+/// Twice the kinetic energy, with what impulses have changed.
+double MechanismSimulator::MeasureEnergy() const {
+    double energy = 0.0;
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        const VEQDynTwist v = Add(bodies_[i].velocity, ToTwist(i, changes_));
+        energy += bodies_[i].Multiply(v, v, bodies_[i].body->GetState().principalAxes);
+    }
+    return energy;
 }
 
 // Preparation
@@ -505,7 +556,6 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
             Impulses::Row& drive = AddDrive(row, *link.joint, h);
             drive.speed += row.swerve / h;
             if (row.isToPlace) drive.speed += row.GetExcessSpeed(drive.response, h);
-            if (row.IsStop()) drive.speed -= MeasureExcessReturn(row, link, acting_.back().motion.end, drive.response);
         }
         if (link.yields) AimKeyframe(*link.joint, impulses_, first, h);
     }
@@ -513,24 +563,6 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
         const bool isOfFixed = GetIndex(contact->GetCollidableA()) < 0 && GetIndex(contact->GetCollidableB()) < 0;
         if (!isOfFixed) impulses_.AddContact(*contact, AddTouch(*contact), h, {});
     }
-}
-
-/// A stop gives back no more than has arrived there: by how much what it asks would be faster. Along a curved one
-/// bodies have to turn inwards, which is next to nothing beside their energy.
-double MechanismSimulator::MeasureExcessReturn(const VEQDynConstraintRow& row, const Link& link, double speed,
-                                               double response) const {
-    constexpr double slight = 0.02;  // share of the energy
-    if (row.side * row.bias >= 0.0) return 0.0;
-    const double arriving = std::max(-row.side * speed, 0.0);
-    if (std::abs(row.bias) <= arriving) return 0.0;
-    const Mechanism& mechanism = mechanisms_[FindMechanism(link)];
-    double energy = 0.0;  // twice
-    for (int i = mechanism.firstBody; i < mechanism.endBody; ++i) {
-        const VEQDynTwist v = Add(bodies_[i].velocity, ToTwist(i, changes_));
-        energy += bodies_[i].Multiply(v, v, bodies_[i].body->GetState().principalAxes);
-    }
-    const double most = std::sqrt(arriving * arriving + slight * energy * response);
-    return std::abs(row.bias) > most ? row.bias - std::copysign(most, row.bias) : 0.0;
 }
 
 /// The mechanism answers as its joints let it; those without bounds have been solved already.

@@ -222,6 +222,35 @@ TEST(Hinge, LinksRestOnElasticStops) {
     }
 }
 
+/// A heavy link with a light one at its end, to and fro between fully elastic stops.
+TEST(Hinge, ElasticStopsThrowNothingBackFasterThanItsEnergyAllows) {
+    for (const double step : {0.005, 0.01, 0.02}) {
+        for (const double speed : {2.0, 5.0}) {
+            Scene scene({.gravity = {}, .step = step});
+            TYVDynRigidBody *post = scene.Rod(1.0, {}), *arm = scene.Rod(3.0, {0.5, 0, 0}),
+                            *tip = scene.Rod(0.2, {1.5, 0, 0});
+            post->SetFixed(true);
+            for (TYVDynHingeJoint* hinge :
+                 {scene.Hinge(post, arm, {}, {0, 1, 0}), scene.Hinge(arm, tip, {1, 0, 0}, {0, 1, 0})}) {
+                hinge->SetLowerLimit(-0.2, 1.0);
+                hinge->SetUpperLimit(0.2, 1.0);
+            }
+            for (TYVDynRigidBody* link : {arm, tip}) {
+                link->SetLinearDamping(0.0);
+                link->SetAngularDamping(0.0);
+                scene.SetVelocity(link, {0, 0, -speed * scene.Position(link).x}, {0, speed, 0});
+            }
+            const double start = scene.Energy(arm) + scene.Energy(tip);
+            double most = 0.0;
+            for (double time = 0.0; time < 3.0; time += step) {
+                scene.Run(step);
+                most = std::max(most, scene.Energy(arm) + scene.Energy(tip));
+            }
+            EXPECT_LT(most, 1.05 * start) << "step " << step << ", speed " << speed;
+        }
+    }
+}
+
 TEST(Hinge, ShowsTheWeightThatItCarriesAndBreaksUnderMore) {
     for (const Case& c : cases) {
         Fixture f(c);
