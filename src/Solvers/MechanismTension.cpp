@@ -164,13 +164,12 @@ void MechanismSimulator::Body::Stiffen(double share, double h) {
     const auto measure = [&](const VEQTYV3Vector& turn) {
         return toPrincipalAxes * body->ComputeSpin(turn, state.principalAxes);
     };
-    const VEQTYV3x3Matrix former = KeepPullingBack(h * body->tension);
-    const double before = Trace(former), now = Trace(tension),
+    const double before = Trace(KeepPullingBack(h * body->tension)), now = Trace(tension),
                  steady = now > steadiest * before ? steadiest * before / now : 1.0;
     const VEQTYV3Vector shared = measure(beside.FindSharedTurn(state.angularVelocity)),
                         own = measure(state.angularVelocity) - shared,
                         stiffened = measure(velocity.angular) + steady * (tension * shared) +
-                                    kept * ((before < now ? former : tension) * own);
+                                    kept * (now > before ? before / now : 1.0) * (tension * own);
     isTaut = true;
     spin = body->ComputeSpin(velocity.angular, state.principalAxes);
     MeasureInertia();
