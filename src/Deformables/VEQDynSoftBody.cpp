@@ -392,6 +392,11 @@ bool VEQDynSoftBody::HasCollidable(const VEQDynCollidable& collidable) const {
                                [&](const Obstacle& obstacle) { return obstacle.collidable.Get() == &collidable; });
 }
 
+bool VEQDynSoftBody::IsMutual(const Obstacle& obstacle) const {
+    const VEQDynCollidable* other = obstacle.collidable.Get();
+    return other && other->GetObjectType() == eSoft && static_cast<const VEQDynSoftBody*>(other)->HasCollidable(*this);
+}
+
 void VEQDynSoftBody::SetThickness(double thickness) {
     thickness_ = thickness >= 0.0 ? thickness : mesh_.ComputeAverageEdgeLength();
 }

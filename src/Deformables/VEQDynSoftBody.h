@@ -275,6 +275,8 @@ private:
         CollidableHold collidable;
         bool outside;
     };
+    /// Whether it is a soft body that looks out for this one, too.
+    bool IsMutual(const Obstacle& obstacle) const;
     /// What a vertex has come to carry, for the next step, and where it then was on the obstacle.
     struct Load {
         int vertex;

@@ -112,6 +112,12 @@ VEQTYV3x3Matrix VEQDynSoftBody::GetAxes() const {
 /// Shares out the forces of the host and of springs among the vertices, so that they move the body as a whole.
 void VEQDynSoftBody::AddLoads(double h) {
     VEQDynWrench impulse = std::exchange(impulse_, {});
+    if (std::ranges::any_of(obstacles_, [this](const auto& obstacle) { return IsMutual(obstacle); })) {
+        // Who has made this step already may have pushed it. If it felt that later, it would push back for it.
+        Motion motion = GetMotion();
+        impulse += std::exchange(motion.appliedImpulse, {});
+        SetMotion(motion);
+    }
     const VEQTYV3Point origin(GetState().comPosition);
     for (const auto& element : GetForceElements()) {
         const VEQTYV3Vector force = element->GetForce(), arm = element->GetApplicationPoint() - origin;
@@ -447,9 +453,7 @@ bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
     for (const Obstacle& obstacle : obstacles_) {
         VEQDynCollidable* collidable = obstacle.collidable.Get();
         VEQDynPhysical* body = isDynamic_ && collidable ? collidable->AsPhysical() : nullptr;
-        // Two soft bodies that both look out for each other would push twice.
-        const auto* soft = dynamic_cast<const VEQDynSoftBody*>(body);
-        carriers.push_back(supports_.MakeCarrier(soft && soft->HasCollidable(*this) ? nullptr : body, view, h));
+        carriers.push_back(supports_.MakeCarrier(body, view, h));
     }
     for (int i = 0; i < GetNbVertices(); ++i) {
         if (isFixed_[i] || !(isFirst || (x_[i] - seen_[i]).Norm() > slack)) continue;
@@ -494,7 +498,10 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
     // Where the vertex would be if it stuck to the place where it was.
     const VEQTYV3Vector stuck =
         isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i], touch->normal) + detour : x_[i];
-    const double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
+    double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
+    // Two that have got into each other would throw each other out.
+    constexpr double rate = 100.0;  // a second, at which they part
+    if (isDynamic_ && depth > 0.0 && IsMutual(obstacles_[o])) depth *= std::min(rate * h, 1.0);
     return SoftBodySupports::Support{.vertex = i,
                                      .stiffness = system_.GetStiffness(i),
                                      .place = stuck + depth * touch->normal,
