@@ -29,11 +29,6 @@ void ReportFriction(const VEQDynConstraint& joint, const std::array<VEQDynWrench
     }
 }
 
-/// Whether a stop without restitution sends its joint back, as where that glides along an edge which turns.
-bool ThrowsBack(const VEQDynConstraintRow& row) {
-    return row.IsHardStop() && row.restitution == 0.0 && row.bias * row.side < 0.0;
-}
-
 /// By which a joint holds on to its body A (0) or B (1); null for a contact.
 const VEQDynPositionableNode* GetFrame(const VEQDynConstraint& relation, int side) {
     if (!relation.IsJoint()) return nullptr;
@@ -88,7 +83,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
     springSpeeds_.clear();
     springsTurn_ = true;
     haveJointsBegun_ = false;
-    mayGlide_ = true;
+    returning_ = 1.0;
     const auto solve = [&] {
         GatherRows(island, h);
         return impulses_.IsEmpty() ? BoundedImpulses::eSettled : SolveWithForceLaws(h);
@@ -117,9 +112,13 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
             outcome = solve();
         }
     }
-    if (DoStopsDrive()) {
-        mayGlide_ = false;
+    if (const double work = MeasureWorkOfReturns(); work > 0.0) {
+        returning_ = 0.0;
         outcome = solve();
+        if (const double least = MeasureWorkOfReturns(); least < 0.0) {
+            returning_ = least / (least - work);
+            outcome = solve();
+        }
     }
     hasBlows_ = SolveBlows();
     Apply(h);
@@ -274,8 +273,8 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
     const std::size_t first = acting_.size();
     for (int i = 0; i < nbRows; ++i) {
         if (joint.isHeldByTree && rows[i].role == Role::eHolds) continue;
-        if (!mayGlide_ && ThrowsBack(rows[i])) rows[i].bias = 0.0;
         Impulses::Row& row = AddDrive(rows[i], joint, h);
+        if (acting_.back().IsReturn()) row.speed -= (1.0 - returning_) * rows[i].bias;
         if (rows[i].IsStop() && rows[i].restitution > 0.0)
             elasticStops_.push_back(
                 {acting_.size() - 1, -static_cast<double>(rows[i].side), rows[i].room, rows[i].restitution});
@@ -454,19 +453,20 @@ BoundedImpulses::Outcome BoundedForces::SolveWithForceLaws(double h) {
 }
 
 /// Each stop throws its joint back no faster than it has come. But where one presses another joint against its own
-/// stop, both together might drive them on.
-bool BoundedForces::DoStopsDrive() const {
+/// stop, together they might give more than there was. Tells twice their work; 0: none throws anything back.
+double BoundedForces::MeasureWorkOfReturns() const {
     double work = 0.0;
-    bool isAnyThrown = false;
+    bool isAny = false;
     for (std::size_t i = 0; i < acting_.size(); ++i) {
-        const VEQDynConstraintRow& row = acting_[i].row;
-        const Motion& motion = acting_[i].motion;
-        if (!row.IsHardStop() || row.restitution > 0.0) continue;
+        const Acting& acting = acting_[i];
         const Impulses::Row& found = impulses_.GetDrives()[i];
-        isAnyThrown |= found.impulse != 0.0 && ThrowsBack(row);
-        work += found.impulse * (motion.start + motion.end + impulses_.MeasureChange(found.run));
+        if (!acting.row.IsHardStop() || found.impulse == 0.0) continue;
+        const double end = acting.motion.end + impulses_.MeasureChange(found.run);
+        const bool rebounds = acting.row.restitution > 0.0 && end * found.impulse > 0.0;  // from an arrival in the step
+        isAny |= rebounds || acting.IsReturn();
+        work += found.impulse * (end + (rebounds ? -end / std::min(acting.row.restitution, 1.0) : acting.motion.start));
     }
-    return isAnyThrown && work > 0.0;
+    return isAny ? work : 0.0;
 }
 
 // How mechanisms answer within the step

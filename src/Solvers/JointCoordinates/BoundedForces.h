@@ -79,7 +79,7 @@ private:
     static ContactNormalLaw GetTangent(const Touching& touching, double response, double h);
     BoundedImpulses::Outcome SolveWithForceLaws(double h);
 
-    bool DoStopsDrive() const;
+    double MeasureWorkOfReturns() const;
 
     // How mechanisms answer within the step
     bool LetGo() const;
@@ -136,7 +136,7 @@ private:
     bool hasBlows_ = false;
     bool hasForceLaws_ = false;
     bool springsTurn_ = true;           // with their bodies, in this step
-    bool mayGlide_ = true;              // joints along stops that turn them round
+    double returning_ = 1.0;            // share of the speed that stops give back
     bool haveJointsBegun_ = false;      // in this step: asked again, they only tell
     std::vector<double> column_;        // of a row in the coordinates of one mover
     std::vector<double> pushes_;        // likewise, one after the other; work space

@@ -122,10 +122,10 @@ void BoundedForces::MeetStops(const VEQDynMSSimuIsland& island, double h) {
         const double room = std::max(stop.side * stop.room, 0.0);
         double wanted = room / h;
         if (bounce.IsRebound()) {
-            wanted = bounce.gain * bounce.rest - bounce.back;
+            const double back = returning_ * bounce.back;
+            wanted = bounce.gain * bounce.rest - back;
             // The row has this speed throughout the step; the joint gets where the two parts of its way lead.
-            row.way +=
-                stop.side * (room - h * wanted + h * bounce.rest * (0.5 * bounce.gain * bounce.rest - bounce.back));
+            row.way += stop.side * (room - h * wanted + h * bounce.rest * (0.5 * bounce.gain * bounce.rest - back));
         }
         row.speed = acting_[stop.row].motion.end - stop.side * wanted;
     }

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numbers>
 #include <numeric>
+#include <random>
 #include <utility>
 #include <vector>
 
@@ -218,6 +219,37 @@ TEST(Hinge, LinksRestOnElasticStops) {
                 scene.Run(0.01);
                 EXPECT_LT(scene.Velocity(last).Norm(), 1e-6);
             }
+        }
+    }
+}
+
+/// Links of all masses whip about between elastic stops, which throw several of them back at once.
+TEST(Hinge, ElasticStopsOfAWholeChainAddNothingToItsEnergy) {
+    for (unsigned seed = 0; seed < 60; ++seed) {
+        std::mt19937 random(seed);
+        const auto draw = [&](double from, double to) {
+            return std::uniform_real_distribution<double>(from, to)(random);
+        };
+        Scene scene({.step = 0.002});
+        scene.solver->EnableRRMode();
+        std::vector<TYVDynRigidBody*> links = {scene.Rod(1.0, {-0.5, 0, 0})};
+        links[0]->SetFixed(true);
+        double weight = 0.0;
+        for (int i = 0; i < 4; ++i) {
+            links.push_back(scene.Rod(std::pow(10.0, draw(-1, 1)), {0.5 + i, 0, 0}));
+            links.back()->SetLinearDamping(0.0);
+            weight += 9.81 * scene.Mass(links.back());
+            const Vector axis = {draw(-1, 1), draw(-1, 1), draw(-1, 1)};
+            TYVDynHingeJoint* hinge = scene.Hinge(links[links.size() - 2], links.back(), {1.0 * i, 0, 0}, axis);
+            hinge->SetLowerLimit(-draw(0.1, 1), 1.0);
+            hinge->SetUpperLimit(draw(0.1, 1), 1.0);
+        }
+        for (int i = 0; i < 40; ++i) {
+            scene.Run(0.05);
+            double energy = 0.0;
+            for (std::size_t k = 1; k < links.size(); ++k)
+                energy += scene.Energy(links[k]);
+            ASSERT_LT(energy, 0.15 * weight) << "seed " << seed << " at " << scene.solver->GetTime();
         }
     }
 }
