@@ -26,12 +26,6 @@ void Write(const VEQTYV3Vector& v, double* place) {
     place[2] = v.z;
 }
 
-/// Whether the second order tells nothing of where a turn leads.
-bool IsWide(const VEQTYV3Vector& turn) {
-    constexpr double widest = 0.5;
-    return !(turn.SquareNorm() < widest * widest);
-}
-
 /// How far a point on a circle leaves its tangent during a turn, to second order; 0 for wide turns.
 VEQTYV3Vector ComputeSwerve(const VEQTYV3Vector& turn, const VEQTYV3Vector& arm) {
     return IsWide(turn) ? VEQTYV3Vector() : 0.5 * (Dot(turn, arm) * turn - turn.SquareNorm() * arm);
@@ -59,6 +53,11 @@ double GetSoftness(const FrictionLaw& law, double load) {
 }
 
 }  // namespace
+
+bool IsWide(const VEQTYV3Vector& turn) {
+    constexpr double widest = 0.5;
+    return !(turn.SquareNorm() < widest * widest);
+}
 
 JointRows::JointRows(const VEQDynJoint& joint, const JointPose& pose, double step, VEQDynConstraintRow* rows,
                      bool withMotions)

@@ -7,6 +7,9 @@
 #include "Joint/JointPose.h"
 #include "Model/VEQDynConstraint.h"
 
+/// Whether the second order tells nothing of where a turn leads.
+bool IsWide(const VEQTYV3Vector& turn);
+
 /// Takes down, row by row, what a joint asks of its bodies. Each row is written as a motion of B relative to A, so that
 /// a positive impulse pushes B forward along it, and A backward.
 ///

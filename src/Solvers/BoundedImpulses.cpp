@@ -43,7 +43,7 @@ void BoundedImpulses::AddBlocksOf(std::span<const double> values) {
 /// A contact gives way where it has no lever. Where joints let bodies only slide along each other, no push parts them,
 /// however hard it is: such a contact does nothing.
 ContactResponse BoundedImpulses::Secure(const Touch& touch) {
-    constexpr double held = 1e-6, absurd = 1e30;
+    constexpr double held = 1e-6;
     ContactResponse response = touch.response;
     const double sliding = response.t11 + response.t22;
     if (response.normal < held * sliding || !(response.normal + sliding < absurd)) {
@@ -171,10 +171,9 @@ double BoundedImpulses::ComputeResponseWithSprings(const Row& row, double yieldi
     for (std::size_t i = 0; i < n; ++i) {  // Cholesky
         const Row& spring = drives_[springs_[i]];
         double* own = &springFactor_[i * n];
-        constexpr double along = 1.0 - 1e-9, loose = 1e30;
+        constexpr double loose = 1e30;
         const double common = ComputeResponse(row, spring);
-        const bool isAlong = common * common >= along * row.response * own[i];
-        own[i] += yielding * spring.softness + (isAlong ? loose * own[i] : 0.0);
+        own[i] += yielding * spring.softness + (AreAlong(row, spring) ? loose * own[i] : 0.0);
         const double whole = own[i];
         for (std::size_t k = 0; k <= i; ++k) {
             const double* other = &springFactor_[k * n];
@@ -186,6 +185,12 @@ double BoundedImpulses::ComputeResponseWithSprings(const Row& row, double yieldi
         response -= springResponses_.back() * springResponses_.back();
     }
     return std::max(response, 0.0);
+}
+
+bool BoundedImpulses::AreAlong(const Row& a, const Row& b) const {
+    constexpr double exact = 1.0 - 1e-9;
+    const double common = ComputeResponse(a, b);
+    return common * common >= exact * a.response * b.response;
 }
 
 double BoundedImpulses::ComputeResponseOnWay(const Row& row, double way, double force, double h) {
@@ -201,7 +206,6 @@ double BoundedImpulses::ComputeResponseOnWay(const Row& row, double way, double 
 // Solution
 
 BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness& wanted) {
-    constexpr double absurd = 1e30;  // must not spoil all others
     for (const JoinedPair& pair : joined_)
         AskWhatJointsAllow(pair);
     joined_.clear();
@@ -244,11 +248,11 @@ bool BoundedImpulses::RelieveStops() {
 
 /// Whether drives that know no bounds want different things, so that only their softness has brought them together.
 bool BoundedImpulses::Contradict() const {
-    constexpr double much = 1e-3;  // as a share of the speeds
     const double scale = MeasureScale();
     return std::ranges::any_of(drives_, [&](const Row& row) {
         const bool isFree = row.impulse > row.lower && row.impulse < row.upper;
-        return isFree && row.mass > 0.0 && GetNegligibleSoftness(row) * std::abs(row.impulse) > much * scale * row.mass;
+        return isFree && row.mass > 0.0 &&
+               GetNegligibleSoftness(row) * std::abs(row.impulse) > negligible * scale * row.mass;
     });
 }
 
@@ -282,7 +286,6 @@ const Impulses& BoundedImpulses::KeepApart(std::span<const double> missing) {
 }
 
 const Impulses* BoundedImpulses::SolveWays(double h, double closed) {
-    constexpr int nbSweeps = 5;
     const auto hasWay = [closed](const Row& row) { return std::abs(row.way) > closed; };
     const auto getDepth = [&](const Contact& contact) {
         return contact.law.normal.ComputeCorrection(h, MeasureNormalSpeed(contact));
@@ -309,6 +312,6 @@ const Impulses* BoundedImpulses::SolveWays(double h, double closed) {
     }
     for (const Contact& contact : contacts_)
         add(contact.run, getDepth(contact), Row::Role::eTouches, 1);
-    ways_.Solve({1e-9, nbSweeps}, 0.0);
+    ways_.Solve({1e-9, nbWaySweeps}, 0.0);
     return &ways_;
 }

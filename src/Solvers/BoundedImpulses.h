@@ -50,6 +50,8 @@ public:
 
     /// Speed that an impulse of one along a drive gives another one.
     double ComputeResponse(const Row& row, const Row& from) const { return ComputeResponse(row.run, from.run); }
+    /// Whether impulses along two drives do the same, but for their size.
+    bool AreAlong(const Row& a, const Row& b) const;
     /// Speed that an impulse of one gives a drive that is to go a way with a force, both of them given. Springs take
     /// along what they can carry in that time; they are drives that pull to both sides.
     double ComputeResponseOnWay(const Row& row, double way, double force, double h);
@@ -71,6 +73,9 @@ public:
     const Impulses& KeepApart(std::span<const double> missing);
 
 private:
+    /// Share of the speeds by which a solution may be wrong.
+    static constexpr double negligible = 1e-3;
+
     ContactResponse Secure(const Touch& touch);
     /// Contacts of two bodies that meet at a joint, from one to another.
     struct JoinedPair {

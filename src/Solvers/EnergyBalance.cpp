@@ -74,7 +74,7 @@ double ComputeKineticEnergy(const VEQDynPhysical& body, const VEQDynPhysical::Pr
 bool EnergyBalance::Keep(const VEQDynMSSimuIsland& island, const Others& others, double h,
                          const std::function<void(double)>& advance, const std::function<void()>& takeBack) {
     Begin(island, others, h);
-    const int mostParts = tumbling_.empty() ? 16 : 32, nbAtStart = mayDivide_ ? CountParts(h) : 1;
+    const int most = tumbling_.empty() ? mostParts / 2 : mostParts, nbAtStart = mayDivide_ ? CountParts(h) : 1;
     advance(h);
     double gain = MeasureGain(h, 1), former = HUGE_VAL;
     int nbParts = 1;
@@ -87,18 +87,18 @@ bool EnergyBalance::Keep(const VEQDynMSSimuIsland& island, const Others& others,
         }
         gain = MeasureGain(h, nbParts);
     };
-    while (mayDivide_ && nbPartsAsked_ > 1 && nbParts < mostParts) {
-        nbParts = std::min(nbParts * nbPartsAsked_, mostParts);
+    while (mayDivide_ && nbPartsAsked_ > 1 && nbParts < most) {
+        nbParts = std::min(nbParts * nbPartsAsked_, most);
         takeInParts();
     }
-    const int nbWanted = std::min(nbAtStart, mostParts);
+    const int nbWanted = std::min(nbAtStart, most);
     if (nbWanted > 1) mostGain_ = mostLeft_ = slight;
     if (nbWanted > nbParts) {
         gain = HUGE_VAL;
         nbParts = nbWanted / 2;
     }
-    while (mayDivide_ && gain > mostGain_ && !(gain > 0.5 * former) && nbParts < mostParts) {
-        nbParts = std::min(2 * nbParts, mostParts);
+    while (mayDivide_ && gain > mostGain_ && !(gain > 0.5 * former) && nbParts < most) {
+        nbParts = std::min(2 * nbParts, most);
         former = gain;
         takeInParts();
     }
@@ -191,7 +191,7 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
 /// Two to some power, so that in each part nothing turns far on a spring whose axis turns, too. What matters is how
 /// fast it may get, by the energy that it has: parts that grow and shrink with the speed would take a little each time.
 int EnergyBalance::CountParts(double h) const {
-    constexpr double negligible = 0.02, most = 1e6;
+    constexpr double negligible = 0.02;
     const double widestTurn = knowsAllSprings_ ? 0.1 : 0.025;  // equations follow it better
     double turn = 0.0;
     for (const VEQDynSpringBase* spring : tumbling_) {
@@ -206,7 +206,8 @@ int EnergyBalance::CountParts(double h) const {
         }
         turn = std::max(turn, h * std::sqrt(2.0 * energy * response));
     }
-    return static_cast<int>(std::bit_ceil(static_cast<unsigned>(std::ceil(std::min(turn / widestTurn, most)))));
+    return static_cast<int>(
+        std::bit_ceil(static_cast<unsigned>(std::ceil(std::min<double>(mostParts, turn / widestTurn)))));
 }
 
 double EnergyBalance::MeasureBodies() const {

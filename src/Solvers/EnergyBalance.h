@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <vector>
 
@@ -37,9 +38,12 @@ public:
     /// An impulse along a row of a joint has acted in the step, or in a part of it.
     void AddWork(const VEQDynConstraint& joint, const VEQDynConstraintRow& row, double impulse);
     /// The step has not gone as it was solved, but would in so many parts.
-    void AskForParts(int nbParts) { nbPartsAsked_ = std::max(nbPartsAsked_, nbParts); }
+    void AskForParts(double nbParts) {
+        nbPartsAsked_ = std::max(nbPartsAsked_, static_cast<int>(std::ceil(std::min<double>(mostParts, nbParts))));
+    }
 
 private:
+    static constexpr int mostParts = 32;  // of a step
     // Shares of the energy that was there
     static constexpr double noticeable = 0.5;  // more than the errors that come and go while something swings
     static constexpr double slight = 0.01;     // would show where it happens again and again

@@ -413,7 +413,6 @@ Impulses::Row& Impulses::AddTo(ModelArray<Row>& rows) {
     double response = 0.0;
     for (std::size_t i = nbRunBlocks_; i < nbBlocks_; ++i)
         response += Sum(blocks_[i].rows[0] * blocks_[i].rows[0]);
-    constexpr double absurd = 1e30;  // what reaches to infinity must not spoil all others
     if (!(response < absurd)) {
         DropBlocks();
         response = 0.0;
@@ -534,12 +533,11 @@ void Impulses::LimitStart() {
 /// Whether the next four contacts can be solved at once.
 bool Impulses::FitsBeside(std::size_t first) const {
     if (first + 4 > contacts_.size()) return false;
-    constexpr double absurd = 1e30;  // which seven digits could not hold
-    int indices[8], nbIndices = 0;   // of the bodies
+    int indices[8], nbIndices = 0;  // of the bodies
     for (const Contact& contact : std::span(&contacts_[first], 4)) {
         const int nbMoved = (contact.roots[0] != 0.0) + (contact.roots[1] != 0.0);
         if (nbMoved == 0 || contact.run.nbBlocks != 2 * nbMoved || contact.law.HasOwnFriction()) return false;
-        if (!(contact.normalResponse + contact.tangentResponse < absurd)) return false;
+        if (!(contact.normalResponse + contact.tangentResponse < absurd)) return false;  // beyond seven digits
         const int nbFormer = nbIndices;
         for (int i = 0; i < contact.run.nbBlocks; i += 2) {
             const int index = indices_.data()[contact.run.firstBlock + i];

@@ -80,6 +80,9 @@ public:
         }
     };
 
+    /// Ways without speed take few sweeps: the next steps go the rest of them.
+    static constexpr int nbWaySweeps = 5;
+
     Impulses() = default;
     explicit Impulses(VEQMemAllocator& allocator);
 
@@ -161,6 +164,9 @@ public:
     bool startsWithBlows = false;
 
 protected:
+    /// Speeds and responses from here on reach to infinity, and must not spoil all others.
+    static constexpr double absurd = 1e30;
+
     struct alignas(32) Block {
         Four rows[3] = {};
     };

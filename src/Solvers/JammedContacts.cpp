@@ -9,8 +9,6 @@
 namespace {
 
 constexpr std::size_t mostUnknowns = 200;
-/// Share of the speeds by which a solution may be wrong.
-constexpr double negligible = 1e-3;
 
 }  // namespace
 

@@ -7,6 +7,7 @@
 #include <span>
 #include <utility>
 
+#include "Joint/JointRows.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynWorld.h"
 #include "Numerics/FourRows.h"
@@ -150,7 +151,7 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     metre_ = world ? world->GetMetre() : 1.0;
     const double unit = std::min(metre_, 1.0);  // may be much longer than a metre
     closed_ = 1e-6 * unit;
-    misfit_ = 1e-3 * unit;
+    misfit_ = mostMisfit * unit;
     // A spring may also hold on to a body that has left the solver.
     const auto isMoved = [&](const VEQDynPhysical& body) {
         const std::size_t i = body.solverIndex;
@@ -204,13 +205,11 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
 
 /// Without torque a body keeps its spin, so its angular velocity changes on the way.
 void MechanismSimulator::Body::ForeseeWay(double h) {
-    constexpr double widest = 0.5;  // the second order tells nothing of wider turns
     if (!body->GetInertia()) return;
     const VEQDynBodyState& state = body->GetState();
     const VEQTYV3Vector &w = state.angularVelocity, ownSpin = body->ComputeSpin();
     energy = body->GetInertia()->GetMass() * state.linearVelocity.SquareNorm() + Dot(w, ownSpin);
-    if (h * h * w.SquareNorm() < widest * widest)
-        precession = 0.5 * h * (state.worldInverseInertia * Cross(ownSpin, w));
+    if (!IsWide(h * w)) precession = 0.5 * h * (state.worldInverseInertia * Cross(ownSpin, w));
 }
 
 void MechanismSimulator::Body::MeasureInertia() {
@@ -492,7 +491,6 @@ double MechanismSimulator::MeasureTimeOfMotion(const Mechanism& mechanism, doubl
 
 /// Whatever the unit of length is.
 void MechanismSimulator::FindMisfits() {
-    constexpr double most = 1e-3;  // metres or radians
     misfits_.assign(hardBias_.size(), 0.0);
     if (!tree_.LeavesRowsOut()) return;
     tree_.FindRowsLeftOut(areLeftOut_);
@@ -501,7 +499,7 @@ void MechanismSimulator::FindMisfits() {
         for (const VEQDynConstraintRow& row : GetRows(link)) {
             if (!row.IsTie()) continue;
             const bool isTurn = ToVector(row.jacobian + width) == VEQTYV3Vector();
-            if (areLeftOut_[k]) misfits_[k] = isTurn ? most : most * metre_;
+            if (areLeftOut_[k]) misfits_[k] = isTurn ? mostMisfit : mostMisfit * metre_;
             ++k;
         }
     }

@@ -33,7 +33,7 @@ public:
     /// How exactly the impulses with bounds are wanted.
     void Advance(VEQDynMSSimuIsland& island, double h, const MotionSettings::Exactness& wanted);
     /// In how many parts the step should have been taken, as far as that depends on loads.
-    int CountWantedParts(double h) const;
+    double CountWantedParts(double h) const;
     /// Tells the impulses of motors and the like in the last step.
     void TellWork(EnergyBalance& balance) const;
 
@@ -42,6 +42,8 @@ private:
     static constexpr int width = UnitMassBody::width;
     /// Radians. Rods that misfit by a share of 1e-5 tell wrong ways up to some times the root of that.
     static constexpr double nearDeadCentre = 0.03;
+    /// Metres or radians by which joints that should fit each other may not, because models have rounded numbers.
+    static constexpr double mostMisfit = 1e-3;
 
     /// Its velocity is that which it moves with, once that is known.
     struct Body : UnitMassBody {
@@ -196,7 +198,7 @@ private:
 
     double metre_ = 1.0;
     double closed_ = 1e-6;  // largest error of a joint that counts as closed
-    double misfit_ = 1e-3;  // of joints that should fit each other, but for rounding
+    double misfit_ = mostMisfit;
     std::vector<Body> bodies_;
     bool isHolding_ = false;        // closing joints counts for the velocities
     bool areMomentaKept_ = false;   // joints have pushed only where the bodies stood before their way

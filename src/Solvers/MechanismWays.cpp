@@ -197,9 +197,9 @@ double MechanismSimulator::CountPartsByWhirl(double h) const {
 /// Loads push the bodies of a step where these stand. One that swings a body far within it, as the wind does a vane,
 /// would go on in a direction in which it no longer leads, and the body would gain more than the load can give. What
 /// matters is how fast it may get: parts that grow and shrink with its speed would take a little each time.
-int MechanismSimulator::CountWantedParts(double h) const {
-    constexpr double farTurn = 0.3, widestSwing = 0.5, mostParts = 100.0;  // radians
-    double swing = 0.0;                                                    // (h ω)²
+double MechanismSimulator::CountWantedParts(double h) const {
+    constexpr double farTurn = 0.3, widestSwing = 0.5;  // radians
+    double swing = 0.0;                                 // (h ω)²
     for (const Link& link : links_) {
         for (const int side : {0, 1}) {
             const int index = side == 0 ? link.a : link.b;
@@ -224,7 +224,7 @@ int MechanismSimulator::CountWantedParts(double h) const {
             if (h * h * fastest > farTurn * farTurn) swing = std::max(swing, h * h * pull / inertia);
         }
     }
-    return static_cast<int>(std::ceil(std::min(std::sqrt(swing) / widestSwing, mostParts)));
+    return std::sqrt(swing) / widestSwing;
 }
 
 /// The joints push the bodies where they stand now.

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr int nbCorrectionSweeps = 5;
-
 /// So many contacts ahead of the one that is needed the next one is fetched.
 constexpr std::size_t nbAhead = 8;
 
@@ -294,7 +292,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::CorrectPositions(double h) {
     }
     if (isApart) return;
 
-    displacements_.Solve({settings_.GetExactness(false).tolerance, nbCorrectionSweeps});
+    displacements_.Solve({settings_.GetExactness(false).tolerance, Impulses::nbWaySweeps});
     for (VEQDynPhysical* body : island_->GetBodies()) {
         const std::size_t index = body->solverIndex;
         const Four& way = displacements_.GetChange(index);

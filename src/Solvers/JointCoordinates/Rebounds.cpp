@@ -174,10 +174,7 @@ void BoundedForces::MeasurePushesBesideBlows(double h) {
         stop.blow = stop.isStruck && own > 0.0 ? blow : 0.0;
     }
     const auto isAlong = [&](const Impulses::Row& row, const ElasticStop& stop) {
-        constexpr double exact = 1.0 - 1e-9;
-        const Impulses::Row& other = rows[stop.row];
-        const double common = impulses_.ComputeResponse(row, other);
-        return stop.isStruck && common * common >= exact * row.response * other.response;
+        return stop.isStruck && impulses_.AreAlong(row, rows[stop.row]);
     };
     const auto strike = [&](double share) {
         for (const ElasticStop& stop : stops) {

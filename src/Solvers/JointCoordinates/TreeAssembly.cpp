@@ -292,7 +292,7 @@ double VEQDynRRTree::GetShareNearby(const std::vector<double>& way) const {
 /// shortened until they help. Where many of them have hardly helped, no more will.
 void VEQDynRRTree::PutTogether() {
     constexpr int maxRounds = 200, many = 20;
-    const double closed = dynamics_.GetRounding(), open = 1e3 * closed;
+    const double closed = dynamics_.GetRounding(), open = dynamics_.GetLeastGap();
     double error = dynamics_.GetLargestError();
     hasFailedToClose_ = false;
     if (!(error > open)) return;
@@ -376,15 +376,14 @@ bool VEQDynRRTree::PassDeadCentre(const VEQDynRRDataForIntegrator& state) {
     beyond_ = state;
     beyond_.Move(2.0, work_);
     dynamics_.SetState(beyond_.positions, beyond_.velocities);
-    if (Approach(beyond_) < 1e3 * dynamics_.GetRounding() && dynamics_.BeginCourse(state, beyond_)) return true;
+    if (Approach(beyond_) < dynamics_.GetLeastGap() && dynamics_.BeginCourse(state, beyond_)) return true;
     dynamics_.SetState(state.positions, state.velocities);
     return false;
 }
 
 /// Rows that count elsewhere follow from the others in a singular position. Who begins in one knows it afterwards.
 void VEQDynRRTree::WatchRank() {
-    const double open = 1e3 * dynamics_.GetRounding();
-    if (equations_.GetRows().empty() || dynamics_.GetLargestError() > open) return;
+    if (equations_.GetRows().empty() || dynamics_.GetLargestError() > dynamics_.GetLeastGap()) return;
     const int rank = dynamics_.GetNbIndependentRows(), nbDof = equations_.GetNbVelocities();
     const int former = std::exchange(usualRank_, std::max(usualRank_, rank));
     const bool wasSingular = former >= 0 && former < rank, isSingular = rank < usualRank_;

@@ -110,6 +110,8 @@ public:
     double GetLargestError(bool ofIndependentRows = false) const;
     /// What errors and derivatives of rows may be by rounding alone: the more, the farther away the mechanism is.
     double GetRounding() const { return rounding_; }
+    /// Errors of rows from which on a loop is open.
+    double GetLeastGap() const { return 1e3 * rounding_; }
     /// Smallest displacement, measured by the masses that it moves, that takes the errors away to first order.
     void ComputeClosing(std::vector<double>& displacement);
     /// The same on top of a displacement that is made anyway, from where the errors were measured.

@@ -16,6 +16,8 @@ namespace {
 constexpr double far = 0.2;
 /// The same, or a share of the size, that hardly changes how a mechanism stands.
 constexpr double slightWay = 0.01;
+/// Of directions, and of factors and ways that are about one.
+constexpr double rounding = 1e-9;
 
 }  // namespace
 
@@ -208,7 +210,6 @@ void TreeStep::ReadCarriedLoads() {
 
 /// Lists what a row moves along. False: that is more than a sum of coordinates.
 bool TreeStep::FindTerms(const VEQDynJoint& joint, const VEQDynConstraintRow& row, Terms& terms) {
-    constexpr double rounding = 1e-9;
     work_.assign(state_.velocities.size(), 0.0);
     tree_.AddLoads(joint, {GetLoad(row, 0), GetLoad(row, 1)}, work_);
     bool isSum = true;
@@ -254,7 +255,6 @@ bool TreeStep::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow&
     }
     bool isSum = false;
     FollowedDrives::Drive drive = Linearize(joint, number, row, &isSum);
-    constexpr double rounding = 1e-9;
     if (row.owner || row.isToPlace) {
         response_ = work_;
         dynamics_.ComputeResponse(response_);
@@ -327,7 +327,6 @@ void TreeStep::ReturnToPace() {
 
 /// Whether everything in the mechanism that turns does so about one direction.
 bool TreeStep::TurnsAbout(const VEQTYV3Vector& direction) {
-    constexpr double rounding = 1e-9;
     if (std::abs(direction.SquareNorm() - 1.0) > rounding) return false;
     return std::ranges::all_of(equations_.GetLinks(), [&](const TreeEquations::Link& link) {
         return std::ranges::all_of(link.motion.axes, [&](const SpatialPtr& axis) {
@@ -380,9 +379,9 @@ void TreeStep::TakeOut(const VEQDynForce& force) {
     if (body.IsFixed()) return;
     VEQDynWrench& load = loads_[body.link];
     load = load - own;
-    constexpr double rounding = 1e-12;
-    if (load.force.Norm() <= rounding * own.force.Norm()) load.force = {};
-    if (load.torque.Norm() <= rounding * own.torque.Norm()) load.torque = {};
+    constexpr double nothing = 1e-12;
+    if (load.force.Norm() <= nothing * own.force.Norm()) load.force = {};
+    if (load.torque.Norm() <= nothing * own.torque.Norm()) load.torque = {};
 }
 
 double TreeStep::MeasureSpeed(const std::vector<double>& factors) {
@@ -462,9 +461,9 @@ void TreeStep::MeasureMisfit() {
     }
 }
 
-int TreeStep::CountWantedParts() const {
+double TreeStep::CountWantedParts() const {
     // An error of the speed grows with the square of the step.
-    return static_cast<int>(std::ceil(std::min(std::sqrt(misfit_ / slightWay), 100.0)));
+    return std::sqrt(misfit_ / slightWay);
 }
 
 /// A mechanism whose forces know no bounds will stay as it is, and that is how others meet it.

@@ -83,7 +83,7 @@ public:
     void Promise(const double* change);
     /// In how many parts the step should have been taken to get where it was to, because what has pushed the mechanism
     /// has turned on the way.
-    int CountWantedParts() const;
+    double CountWantedParts() const;
     /// Until the end of the host's step, of which this one may be a part.
     double GetTimeLeft() const { return timeLeft_; }
     /// How much of a load that acts throughout the step shows in the speed at its end.
