@@ -93,7 +93,7 @@ public:
         // Who turns about a place that a contact holds would hang in the air if he were stopped there at once.
         if (areThrown_ && areHeld_ && AreSolid()) slack_ = std::max(slack_, 0.5 * GetPassable());
         const double most = std::max(atTouch, 0.0) + 2.0 * slack_;
-        constexpr double mostLooks = 1000.0;
+        constexpr double mostLooks = 200.0;
         const double longest =
             std::max(0.5 * FromImplDistance(factory_, a_.GetHalfThickness()) / fastest_, 1.0 / mostLooks);
         double step = slack_ / fastest_;

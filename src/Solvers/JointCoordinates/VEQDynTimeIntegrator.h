@@ -122,7 +122,7 @@ private:
     } deadEnd_;                    // the last step that was
     double firstPart_ = HUGE_VAL;  // of the step, that was fine enough when somebody last looked ahead
     int nbFormerFailures_ = 0;     // before this step
-    static constexpr int usualParts = 10000, fewestParts = 1000;  // of one look
+    static constexpr int usualParts = 10000, fewestParts = 300;  // of one look
     static constexpr int nbLooks = 3;                             // that may take as many in a step
     int mostParts_ = usualParts, nbPartsLeft_ = nbLooks * usualParts;
     int nbParts_ = 0, nbPartsBefore_ = 0;  // in this trial, and in those before it of the host's step
