@@ -370,27 +370,30 @@ TEST(Beam, ABoxAtTheEndOfAnArmComesToRestOnTheFloor) {
 
 /// The beam is far too stiff for the step: it swings along with the box that is thrown, and takes the other one along.
 TEST(Beam, ABoxThatIsThrownTakesTheOtherOneAlong) {
-    for (const double step : {0.001, 0.002, 0.005, 0.01}) {
-        for (const double stiffness : {300.0, 3000.0, 30000.0}) {
-            SCOPED_TRACE(testing::Message() << "step " << step << ", stiffness " << stiffness);
-            Scene scene({.gravity = {}, .step = step});
-            TYVDynRigidBody *thrown = scene.Box({0.1, 0.05, 0.03}, 1.0, {0.2, 0, 0}),
-                            *other = scene.Box({0.05, 0.05, 0.05}, 2.0, {0.8, 0, 0});
-            TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(thrown, other));
-            beam->SetPointA(0.5, 0, 0);
-            beam->SetPointB(0.8, 0, 0);
-            beam->SetLength(0.3);
-            const double moment = stiffness / steel, moments[] = {2.0 * moment, moment, moment};
-            beam->SetSectionProperties(1e-5, steel, 0.3, moments, 0.0);
-            scene.solver->AddSpring(beam);
-            scene.SetVelocity(thrown, {0, -2, 0}, {0, -4, 5});
-            const double energy = scene.Energy(thrown);
-            while (scene.solver->GetTime() < 2.0) {
-                ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
-                ASSERT_LT(scene.Energy(thrown) + scene.Energy(other), 1.05 * energy) << scene.solver->GetTime() << " s";
-            }
-            EXPECT_GT(scene.Energy(thrown) + scene.Energy(other), 0.9 * energy);
+    const struct {
+        double step, stiffness;
+    } throws[] = {{0.001, 300.0},   {0.001, 3000.0}, {0.001, 30000.0}, {0.002, 300.0},   {0.002, 3000.0},
+                  {0.002, 30000.0}, {0.005, 300.0},  {0.005, 3000.0},  {0.005, 30000.0}, {0.01, 300.0},
+                  {0.01, 3000.0},   {0.01, 30000.0}, {0.02, 3000.0}};
+    for (const auto& [step, stiffness] : throws) {
+        SCOPED_TRACE(testing::Message() << "step " << step << ", stiffness " << stiffness);
+        Scene scene({.gravity = {}, .step = step});
+        TYVDynRigidBody *thrown = scene.Box({0.1, 0.05, 0.03}, 1.0, {0.2, 0, 0}),
+                        *other = scene.Box({0.05, 0.05, 0.05}, 2.0, {0.8, 0, 0});
+        TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(thrown, other));
+        beam->SetPointA(0.5, 0, 0);
+        beam->SetPointB(0.8, 0, 0);
+        beam->SetLength(0.3);
+        const double moment = stiffness / steel, moments[] = {2.0 * moment, moment, moment};
+        beam->SetSectionProperties(1e-5, steel, 0.3, moments, 0.0);
+        scene.solver->AddSpring(beam);
+        scene.SetVelocity(thrown, {0, -2, 0}, {0, -4, 5});
+        const double energy = scene.Energy(thrown);
+        while (scene.solver->GetTime() < 2.0) {
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            ASSERT_LT(scene.Energy(thrown) + scene.Energy(other), 1.05 * energy) << scene.solver->GetTime() << " s";
         }
+        EXPECT_GT(scene.Energy(thrown) + scene.Energy(other), 0.9 * energy);
     }
 }
 

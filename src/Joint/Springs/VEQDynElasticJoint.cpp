@@ -52,7 +52,7 @@ private:
 
 /// What the stiffness makes of the speeds during a step: h K, mode by mode as far as each speed is to count.
 struct ImplicitDamping {
-    ImplicitDamping(const Matrix& stiffness, const Matrix& responses, double h, bool usesMeanSpeed, bool isBeam) {
+    ImplicitDamping(const Matrix& stiffness, const Matrix& responses, double h, const auto& getShares) {
         const Modes modes(stiffness, responses);
         if (!modes.AreKnown()) {
             after = h * stiffness;
@@ -62,7 +62,7 @@ struct ImplicitDamping {
         const auto take = [&](double SpeedShares::*share) {
             return modes.Take([&](double square) {
                 const double a = h * h * square;
-                return h * (isBeam ? GetBeamSpeedShares(usesMeanSpeed, a) : GetSpeedShares(usesMeanSpeed, a)).*share;
+                return h * getShares(a).*share;
             });
         };
         former = take(&SpeedShares::former);
@@ -118,6 +118,18 @@ void VEQDynElasticJoint::AddSpring(JointRows& rows) const {
 
 bool VEQDynElasticJoint::IsLine() const {
     return element_.GetSpringType() == eSpring;
+}
+
+/// Whether no other beam holds on to what it moves.
+bool VEQDynElasticJoint::IsLoneBeam() const {
+    const auto isOther = [this](const VEQDynConstraint* constraint) {
+        const auto* other = dynamic_cast<const VEQDynElasticJoint*>(constraint);
+        return other && other != this && other->GetElement().GetSpringType() == eBeam;
+    };
+    return element_.GetSpringType() == eBeam &&
+           std::ranges::none_of(std::array{&GetBodyA(), &GetBodyB()}, [&](const VEQDynPhysical* body) {
+               return body->IsActive() && std::ranges::any_of(body->constraints, isOther);
+           });
 }
 
 /// The law chooses the directions across the line as it likes.
@@ -214,6 +226,7 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     ListRows(law, nbRows_, rows);
     const int n = nbRows_;
     if (n == 0) return;
+    const bool isLone = !usesMeanSpeed && IsLoneBeam();
     Matrix stiffness(n, n), damping(n, n), responses = Matrix::Zero(n, n);
     Vector preload(n), displacement(n), rate(n), formerRate(n);
     for (int i = 0; i < n; ++i) {
@@ -232,17 +245,22 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
         const double* jacobian = own[i].jacobian;
         rate(i) = Dot3(jacobian, &pose.velocityA.linear.x) + Dot3(jacobian + 3, &pose.velocityA.angular.x) +
                   Dot3(jacobian + 6, &pose.velocityB.linear.x) + Dot3(jacobian + 9, &pose.velocityB.angular.x);
-        rates_[directions_[i]] = rate(i);
-        formerRate(i) = formerRates_[directions_[i]];
+        const double former = formerRates_[directions_[i]];
+        if (isLone) {
+            formerRate(i) = hasFormerRates_ ? (former + rate(i)) / 3.0 : 0.0;
+        } else {  // where nothing is known, the load owes no energy to the step before, and can give none back
+            formerRate(i) = hasFormerRates_ ? former : -rate(i);
+        }
+        rates_[directions_[i]] = rate(i) + (isLone ? formerRate(i) : 0.0);
     }
-    // Nothing is known to have moved: then the load owes no energy to the step before, and can give none back.
-    if (!hasFormerRates_) formerRate = -rate;
     // What is stopped again and again, or takes single steps all at once, would be thrown farther each time.
     const bool isAtOnce = !usesMeanSpeed && (GetBodyA().tree || GetBodyB().tree),
                goesOn = !isAtOnce && !rate.isZero(0.0);
     const Matrix symmetric = 0.5 * (damping + damping.transpose());
-    const ImplicitDamping ofStiffness(0.5 * (stiffness + stiffness.transpose()), responses, h, usesMeanSpeed,
-                                      goesOn && element_.GetSpringType() == eBeam);
+    const ImplicitDamping ofStiffness(0.5 * (stiffness + stiffness.transpose()), responses, h, [&](double a) {
+        if (!goesOn || element_.GetSpringType() != eBeam) return GetSpeedShares(usesMeanSpeed, a);
+        return isLone ? GetLoneBeamSpeedShares(a) : GetBeamSpeedShares(usesMeanSpeed, a);
+    });
     const Matrix atEnd = usesMeanSpeed && !damping.isZero(0.0) ? TakeDampingAtEnd(symmetric, responses, h) : symmetric;
     Matrix whole = atEnd + ofStiffness.after;
     Vector load = preload + stiffness * displacement + ofStiffness.former * formerRate + ofStiffness.before * rate +

@@ -41,6 +41,7 @@ private:
     ~VEQDynElasticJoint() override = default;
     void AddTies(JointRows& rows) const override;
     void AddSpring(JointRows& rows) const;
+    bool IsLoneBeam() const;
 
     void Remember(const JointPose& pose, double h) override;
 
@@ -68,7 +69,8 @@ private:
     double shares_[6][6] = {};
     double softnesses_[6] = {}, biases_[6] = {};  // of the rows in this step
 
-    Values rates_ = {}, formerRates_ = {};  // at the beginning of this step and of the one before
+    /// At the beginning of this step and of the one before; of a lone beam with the steady ones added.
+    Values rates_ = {}, formerRates_ = {};
     bool hasFormerRates_ = false;
 
     const VEQDynSpringBase& element_;
