@@ -227,6 +227,8 @@ public:
     /// Accepts a step that has been tried for the whole substep, or the part of it after which bodies meet that loads
     /// would take through each other; then the rest in the same way. False when something could not be moved.
     bool TakeInParts(TakenStep step, const std::function<void(TakenStep)>& accept);
+    /// Tries a step again, in parts, where loads that have come in it are too much for light links.
+    TakenStep FollowLoads(TakenStep step);
     /// Loads may have taken bodies through each other in a step that has been tried. Then it is tried again, until they
     /// meet. What has been tried is the rest of a step of which so much time is done.
     TakenStep EndWhereBodiesMeet(TakenStep step, double done);

@@ -315,7 +315,7 @@ bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenSte
     wholeStep_ = whole;
     LoadsOfParts loads;
     while (true) {
-        step = EndWhereBodiesMeet(std::move(step), GetTime() - begin);
+        step = EndWhereBodiesMeet(FollowLoads(std::move(step)), GetTime() - begin);
         isSolved &= step.GetStatus() == 0;
         accept(std::move(step));
         if (part < whole) loads.Add(part, motionSolver_->GetJoints(), FindContacts());
@@ -333,6 +333,13 @@ bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenSte
     wholeStep_ = 0.0;
     SetTime(begin + whole);
     return isSolved;
+}
+
+TakenStep VEQDynSolver::FollowLoads(TakenStep step) {
+    if (!step.MayGoBack() || CanShortenStep() || !motionSolver_->WantsParts()) return step;
+    std::move(step).TakeBack();
+    BeginPart(stepping_.substep);
+    return TryStep(true);
 }
 
 TakenStep VEQDynSolver::EndWhereBodiesMeet(TakenStep step, double done) {

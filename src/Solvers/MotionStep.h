@@ -41,6 +41,7 @@ public:
     }
     TakenStep Solve() && {
         const int status = solver_.StepBodies();
+        solver_.MeasureLongestPart();
         solver_.TellLoads();
         return {solver_, status, mayGoBack_};
     }

@@ -58,65 +58,75 @@ bool VEQDynMotionSolverImp::IsPartOfStep() const {
     return step_ < solver_.GetWholeStep();
 }
 
-/// A light link between a heavy load and what it touches, as of a rope on a pulley, stands where the two balance.
-/// Without one of them it would go farther than its own size in a long step: then errors of the forces throw it about.
-double VEQDynMotionSolverImp::FindLongestPart() {
+/// A light link between a heavy load and what it touches, as of a rope on a pulley or of a bridge, stands where the two
+/// balance, and swings about that place. A step that is too long for this would throw the load, or let it through. Who
+/// loses touch for a moment has the load on him again in the next one: so parts only grow little by little.
+double VEQDynMotionSolverImp::FindLongestPart() const {
+    return std::max(GetShortestPart(), longestPart_);
+}
+
+double VEQDynMotionSolverImp::GetShortestPart() const {
     constexpr double mostParts = 20.0;
-    if (joints_.empty()) return HUGE_VAL;
+    return solver_.GetOutputTimeStep() / mostParts;
+}
+
+bool VEQDynMotionSolverImp::WantsParts() const {
+    constexpr double slightlyLonger = 1.5;
+    return step_ > slightlyLonger * std::max(wantedPart_, GetShortestPart());
+}
+
+void VEQDynMotionSolverImp::MeasureLongestPart() {
+    wantedPart_ = HUGE_VAL;
+    if (joints_.empty()) return;
     const double whole = solver_.GetOutputTimeStep();
-    bool areWeighed = false;
-    double shortest = HUGE_VAL;  // square of the time in which one of them would go as far as it is long
-    const auto ask = [&](const VEQDynPhysical& link) {
-        if (!IsMoved(link) || link.proximityIsland) return;  // or it sleeps
+    double shortest = whole * whole;  // its square
+    std::vector<double> weights;      // of the islands
+    for (const TouchingPair& pair : pairs_) {
         double force = 0.0;
-        for (const VEQDynCollisionMapItem& item : link.GetCollisionMap()) {
-            double ofPair = 0.0;
-            for (const VEQDynRef<VEQDynCollision>& contact : FindLastContacts(link, item))
-                ofPair += contact->GetRowMultipliers()[0];
-            force = std::max(force, ofPair);
-        }
-        const auto measure = [&] { return link.GetHalfLength() / (force * link.GetState().inverseMass); };
-        if (!(force > 0.0) || !(measure() < std::min(whole * whole, shortest))) return;
-        if (!std::exchange(areWeighed, true)) WeighGroups();
-        force = std::min(force, GetGroup(link).weight);             // or it was a blow
-        if (force > 0.0) shortest = std::min(shortest, measure());  // a host may give negative masses
-    };
-    for (const auto& joint : joints_) {
-        if (joint->isOff) continue;
-        ask(joint->GetBodyA());
-        ask(joint->GetBodyB());
-    }
-    return std::max(std::sqrt(shortest), whole / mostParts);
-}
-
-/// Of the last step. One body of a pair knows them.
-std::span<const VEQDynRef<VEQDynCollision>> VEQDynMotionSolverImp::FindLastContacts(
-    const VEQDynPhysical& body, const VEQDynCollisionMapItem& item) {
-    const bool isKnown = !item.GetCollisions().empty();
-    const auto* touch = isKnown ? &item : item.GetOther()->AsPhysical()->FindCollisionMapItem(body);
-    if (!touch || item.GetAge() != -1) return {};
-    return touch->GetCollisions();
-}
-
-/// Of bodies that joints tie together, or that have touched in the last step.
-void VEQDynMotionSolverImp::WeighGroups() {
-    BeginGroups();
-    const auto join = [&](const VEQDynPhysical& a, const VEQDynPhysical& b) {
-        if (IsMoved(a) && IsMoved(b)) groups_.Join(a.motionIndex, b.motionIndex);
-    };
-    for (const auto& joint : joints_) {
-        if (!joint->isOff) join(joint->GetBodyA(), joint->GetBodyB());
-    }
-    for (const VEQDynPhysical* body : physicals_) {
-        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
-            const VEQDynPhysical* other = item.GetOther()->AsPhysical();
-            if (other && !FindLastContacts(*body, item).empty()) join(*body, *other);
+        for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair))
+            force += contact->GetRowMultipliers()[0];
+        for (const VEQDynPhysical* link : {pair.a, pair.b}) {
+            const bool isLink = IsMoved(*link) && !link->constraints.empty() && link->islandIndex >= 0;
+            if (!isLink || !(MeasureSwing(*link, force) < shortest)) continue;
+            if (weights.empty()) weights = WeighIslands();
+            const double lasting = std::min(force, weights[link->islandIndex]);  // or it was a blow
+            shortest = std::min(shortest, MeasureSwing(*link, lasting));
         }
     }
-    for (const VEQDynPhysical* body : physicals_) {
-        if (IsMoved(*body) && body->GetInertia() && world_)
-            GetGroup(*body).weight += body->GetInertia()->GetMass() * world_->GetGravity().Norm();
+    if (shortest < whole * whole) wantedPart_ = std::sqrt(shortest);
+}
+
+/// Square of the longest step that follows how a link swings where this force presses it.
+double VEQDynMotionSolverImp::MeasureSwing(const VEQDynPhysical& link, double force) {
+    constexpr double widestSwing = 0.5;  // radians
+    const double inverseMass = link.GetState().inverseMass;
+    return force > 0.0 && inverseMass > 0.0 ? widestSwing * widestSwing * link.GetHalfLength() / (force * inverseMass)
+                                            : HUGE_VAL;  // a host may give negative masses
+}
+
+std::vector<double> VEQDynMotionSolverImp::WeighIslands() const {
+    std::vector<double> weights(islands_.size());
+    for (const VEQDynPhysical* body : awake_) {
+        if (body->islandIndex >= 0 && body->GetInertia() && world_)
+            weights[body->islandIndex] += body->GetInertia()->GetMass() * world_->GetGravity().Norm();
     }
+    return weights;
+}
+
+/// Whether some body might press a jointed one so hard, once they touch, that the step has to be taken in parts.
+bool VEQDynMotionSolverImp::MayWantParts() const {
+    if (joints_.empty() || !world_) return false;
+    double heaviest = 0.0, shortest = HUGE_VAL;
+    for (const VEQDynPhysical* body : physicals_) {
+        if (IsMoved(*body) && body->GetInertia()) heaviest = std::max(heaviest, body->GetInertia()->GetMass());
+    }
+    const double force = heaviest * world_->GetGravity().Norm();
+    for (const auto& joint : joints_) {
+        for (const VEQDynPhysical* link : {&joint->GetBodyA(), &joint->GetBodyB()}) {
+            if (!joint->isOff && IsMoved(*link)) shortest = std::min(shortest, MeasureSwing(*link, force));
+        }
+    }
+    return shortest < step_ * step_;
 }
 
 /// Loads take small bodies far in a step, and light ones that are pressed hard: through each other, if nobody looks who
@@ -158,7 +168,7 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
             body->isDriven |= joint->IsDriven();
     }
     if (std::ranges::any_of(physicals_, [](const auto* body) { return GoesFar(*body); })) SetReaches(fall);
-    return mayPass ||
+    return mayPass || MayWantParts() ||
            std::ranges::any_of(physicals_, [&](const auto* body) { return body->isDriven && IsMoved(*body); });
 }
 
@@ -269,6 +279,7 @@ void VEQDynMotionSolverImp::KeepMotion() {
 }
 
 void VEQDynMotionSolverImp::TakeBackStep() {
+    longestPart_ = std::min(longestPart_, wantedPart_);
     for (const auto& [body, motion] : keptMotions_) {
         body->SetMotion(motion);
         body->TakeBackParts();

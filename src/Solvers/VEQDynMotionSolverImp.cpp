@@ -230,6 +230,8 @@ void VEQDynMotionSolverImp::TellLoads() {
 }
 
 void VEQDynMotionSolverImp::FinishStep() {
+    constexpr double steadyGrowth = 1.2;
+    longestPart_ = std::min(steadyGrowth * longestPart_, wantedPart_);
     for (const auto& spring : springs_) {
         if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->EndStep();
     }

@@ -111,8 +111,10 @@ public:
     void FollowChanges(const std::vector<VEQDynCollidable*>& changed);
     /// Another step of the host's begins, which may take several trials and parts.
     void BeginWholeStep() { isAnotherStep_ = true; }
-    /// How long a step may be at most, by the forces of the last one.
-    double FindLongestPart();
+    /// How long the next step may be at most, by the forces of those before.
+    double FindLongestPart() const;
+    /// Whether the forces of the step that has just been solved ask for a much shorter one.
+    bool WantsParts() const;
     /// Tells how far loads may take the bodies in the step, before contacts are looked for. Returns whether some may go
     /// so far that they pass through others: then the step has to be able to go back.
     bool ForeseeWays();
@@ -145,6 +147,8 @@ protected:
     virtual int StepBodies();
     /// What others read of the step, also of one that may still be taken back: loads and contacts.
     void TellLoads();
+    /// Finds out how long the step should have been at most.
+    void MeasureLongestPart();
     void FinishStep();
     virtual void TakeBackStep();
 
@@ -184,6 +188,8 @@ protected:
     std::unique_ptr<VEQDynConstraintSolverSimulator> simulator_;
     double time_ = 0.0;
     double step_ = 0.01;
+    double longestPart_ = HUGE_VAL;  // how long the loads of the steps before let the next one be
+    double wantedPart_ = HUGE_VAL;   // likewise those of the last trial
     bool recomputeDamping_ = true;
     VEQDynPublicRef<VEQDynWorld> world_;
     std::vector<VEQDynPhysical*> physicals_;
@@ -232,14 +238,14 @@ private:
     /// What is found out about a group of bodies.
     struct Group {
         double farthestWay = 0.0;  // that loads take one of them
-        double weight = 0.0;
-        bool tumbles = false;  // on a torsion spring
+        bool tumbles = false;      // on a torsion spring
         bool rests = true, isSupported = false;
     };
     void BeginGroups();
-    void WeighGroups();
-    static std::span<const VEQDynRef<VEQDynCollision>> FindLastContacts(const VEQDynPhysical& body,
-                                                                        const VEQDynCollisionMapItem& item);
+    double GetShortestPart() const;
+    static double MeasureSwing(const VEQDynPhysical& link, double force);
+    std::vector<double> WeighIslands() const;
+    bool MayWantParts() const;
     Group& GetGroup(const VEQDynPhysical& body) { return groupStates_[groups_.Find(body.motionIndex)]; }
 
     // Sleep (MotionSleep.cpp)

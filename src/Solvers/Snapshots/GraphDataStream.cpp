@@ -120,6 +120,7 @@ public:
             for (VEQDynGraphDataModel::VehicleMemory& vehicle : m.vehicles)
                 Field(vehicle.cargo);
         }
+        if (bytes_.HasMore()) Field(m.longestPart);
     }
 
 private:

@@ -242,6 +242,7 @@ void VEQDynMotionSolverImpSC::StoreMotion(const ModelObjects& objects, Model& mo
     model.newmarkBeta = settings_.newmarkBeta;
     model.newmarkGamma = settings_.newmarkGamma;
     model.time = time_;
+    model.longestPart = longestPart_;
     model.units = GetUnits(solver_.GetFactory());
     ContactStore contacts(objects, model.contacts);
     for (const VEQDynPhysical* body : objects.bodies) {
@@ -327,6 +328,7 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
     settings_.newmarkBeta = model.newmarkBeta;
     settings_.newmarkGamma = model.newmarkGamma;
     time_ = model.time;
+    longestPart_ = model.longestPart;
     recomputeDamping_ = true;
 
     for (std::size_t i = 0; i < objects.joints.size(); ++i)

@@ -3,6 +3,7 @@
 #include <TYVDynamics/VEQTYVString.h>
 
 #include <array>
+#include <cmath>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -98,6 +99,7 @@ struct VEQDynGraphDataModel {
     double time = 0.0;
     double newmarkBeta = 0.0, newmarkGamma = 0.0;
     VEQDynStepping stepping;
+    double longestPart = HUGE_VAL;  // in which loads let the next step be taken
 
     struct ContactMemory {
         int a = 0, b = 0;

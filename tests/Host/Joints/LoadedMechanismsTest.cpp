@@ -808,7 +808,9 @@ TEST(LoadedMechanisms, ABallStaysOnABridgeOfPlanks) {
                           {true, 0.005, 500.0},
                           {true, 0.01, 2000.0},
                           {true, 0.01, 20000.0},
-                          {true, 0.02, 500.0}}) {
+                          {true, 0.02, 500.0},
+                          {false, 0.02, 100000.0},
+                          {true, 0.02, 100000.0}}) {
         LoadedScene scene(c);
         TYVDynRigidBody* last = scene.post;
         for (int i = 0; i < Arc::nbLinks; ++i) {
