@@ -44,7 +44,7 @@ protected:
         double blow = 0.0;           // what of the impulse comes at once
         bool mayComeAtOnce = false;  // although it gives way
         /// Of an end stop that throws back what arrives there.
-        bool IsReturn() const { return row.IsHardStop() && row.side * row.bias < 0.0; }
+        bool IsReturn() const { return row.IsHardStop() && row.restitution > 0.0 && row.side * row.bias < 0.0; }
     };
     struct Touching {
         VEQDynCollision* contact;
