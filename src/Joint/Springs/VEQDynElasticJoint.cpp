@@ -246,10 +246,12 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
         rate(i) = Dot3(jacobian, &pose.velocityA.linear.x) + Dot3(jacobian + 3, &pose.velocityA.angular.x) +
                   Dot3(jacobian + 6, &pose.velocityB.linear.x) + Dot3(jacobian + 9, &pose.velocityB.angular.x);
         const double former = formerRates_[directions_[i]];
-        if (isLone) {
-            formerRate(i) = hasFormerRates_ ? (former + rate(i)) / 3.0 : 0.0;
-        } else {  // where nothing is known, the load owes no energy to the step before, and can give none back
-            formerRate(i) = hasFormerRates_ ? former : -rate(i);
+        if (hasFormerRates_) {
+            formerRate(i) = isLone ? (former + rate(i)) / 3.0 : former;
+        } else if (usesMeanSpeed) {
+            formerRate(i) = rate(i);
+        } else {  // so that the load owes no energy to the step before, and can give none back
+            formerRate(i) = isLone ? 0.0 : -rate(i);
         }
         rates_[directions_[i]] = rate(i) + (isLone ? formerRate(i) : 0.0);
     }
