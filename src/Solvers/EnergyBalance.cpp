@@ -102,7 +102,7 @@ bool EnergyBalance::Keep(const VEQDynMSSimuIsland& island, const Others& others,
         former = gain;
         takeInParts();
     }
-    if (mayRepeat_ && gain > mostLeft_) {
+    if (mayRepeat_ && (hasFailed_ || gain > mostLeft_)) {
         BeginAgain(h, 1);
         takeBack();
         advance(h);
@@ -134,6 +134,7 @@ VEQDynWrench EnergyBalance::GetOuterLoad(const VEQDynPhysical& body) const {
 void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others, double h) {
     island_ = &island;
     nbPartsAsked_ = 1;
+    hasFailed_ = false;
     bodies_ = island.GetBodies();
     bodies_.insert(bodies_.end(), others.bodies.begin(), others.bodies.end());
     springs_.assign(others.springs.begin(), others.springs.end());
@@ -304,6 +305,7 @@ Momentum EnergyBalance::MeasureMomentum() const {
 void EnergyBalance::BeginAgain(double h, int nbParts) {
     work_ = 0.0;
     nbPartsAsked_ = 1;
+    hasFailed_ = false;
     isWhole_ = nbParts == 1;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         VEQDynPhysical& body = *bodies_[i];

@@ -24,8 +24,8 @@ public:
     };
     /// Takes the island on by a time h. `advance(h)` does so for a step or a part of it, and tells by `AddWork` what
     /// has pushed the bodies; `takeBack()` is called once they are where they were. What hangs on springs near others
-    /// is not taken in parts, but taken back once: to be solved in a calmer way. Returns whether the bodies have been
-    /// slowed down at the end.
+    /// is not taken in parts, but taken back once: to be solved in a calmer way, also where it has not moved at all.
+    /// Returns whether the bodies have been slowed down at the end.
     template <class Advance, class TakeBack>
     bool Keep(const VEQDynMSSimuIsland& island, const Others& others, double h, Advance advance, TakeBack takeBack) {
         return Keep(island, others, h, std::function<void(double)>(std::ref(advance)),
@@ -41,6 +41,8 @@ public:
     void AskForParts(double nbParts) {
         nbPartsAsked_ = std::max(nbPartsAsked_, static_cast<int>(std::ceil(std::min<double>(mostParts, nbParts))));
     }
+    /// The step, or a part of it, has had no end: what stands still would do so for good.
+    void NoteFailure() { hasFailed_ = true; }
 
 private:
     static constexpr int mostParts = 32;  // of a step
@@ -85,6 +87,7 @@ private:
     };
     std::vector<Carried> carried_;
     int nbPartsAsked_ = 1;
+    bool hasFailed_ = false;
     bool isKnown_ = false, mayDivide_ = false, mayRepeat_ = false;
     bool knowsAllSprings_ = false;          // those that push by plain forces, too
     double mostGain_ = noticeable;          // that a whole step may make

@@ -201,6 +201,7 @@ int TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, doubl
     island.hasSolution &= outcome <= BoundedImpulses::eApproximate;
     Report(outcome);
     const int status = AdvanceTrees();
+    if (status == -1) balance_.NoteFailure();
     island.hasSolution &=
         std::ranges::none_of(trees_, [](VEQDynRRTree* tree) { return tree->GetIntegrator().IsExhausted(); });
     boundedForces_.TellWork(balance_);
