@@ -43,8 +43,8 @@ protected:
         int springRow = -1;          // among the springs that turn with a tree; −1: it is none of these
         double blow = 0.0;           // what of the impulse comes at once
         bool mayComeAtOnce = false;  // although it gives way
-        /// Of an end stop that throws back what arrives there.
-        bool IsReturn() const { return row.IsHardStop() && row.restitution > 0.0 && row.side * row.bias < 0.0; }
+        /// Of an end stop that sends its joint back, such as an elastic one, or an edge that turns.
+        bool IsReturn() const { return row.IsHardStop() && row.side * row.bias < 0.0; }
     };
     struct Touching {
         VEQDynCollision* contact;

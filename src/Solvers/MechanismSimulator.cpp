@@ -85,7 +85,8 @@ void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h) {
     AddBoundedRows(island, h);
     if (impulses_.IsEmpty()) return;
     island.hasSolution &= impulses_.Solve(wanted_) <= BoundedImpulses::eApproximate;
-    if (std::ranges::any_of(acting_, &Acting::IsReturn)) return LimitReturns();
+    const auto isElastic = [](const Acting& acting) { return acting.row.restitution > 0.0 && acting.IsReturn(); };
+    if (std::ranges::any_of(acting_, isElastic)) return LimitReturns();
     ApplyBoundedRows();
 }
 
