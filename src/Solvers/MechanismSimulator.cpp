@@ -91,9 +91,9 @@ void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h) {
 }
 
 /// Where several end stops throw a mechanism back at once, each as fast as it has been met, that may take more energy
-/// than there was. Then they all give back the share for which there is enough.
+/// than there was. Then they all give back the share for which there is enough: the energy goes by its square.
 void MechanismSimulator::LimitReturns() {
-    constexpr double slight = 1e-3;  // share of what they give back
+    constexpr double slight = 1e-5;  // share of what they give back
     const double before = MeasureEnergy();
     double back = 0.0;
     const auto solveAgain = [&](double change) {
@@ -111,7 +111,7 @@ void MechanismSimulator::LimitReturns() {
     const double gain = MeasureEnergy() - before - MeasureWorkBesideStops();
     if (gain <= slight * back) return;
     const double withoutReturn = solveAgain(-1.0);
-    solveAgain(withoutReturn < 0.0 ? withoutReturn / (withoutReturn - gain) : 0.0);
+    solveAgain(withoutReturn < 0.0 ? std::sqrt(withoutReturn / (withoutReturn - gain)) : 0.0);
 }
 
 /// Twice what motors, friction and contacts have done.

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <numbers>
 #include <numeric>
 #include <random>
@@ -273,12 +274,16 @@ TEST(Hinge, ElasticStopsThrowNothingBackFasterThanItsEnergyAllows) {
                 scene.SetVelocity(link, {0, 0, -speed * scene.Position(link).x}, {0, speed, 0});
             }
             const double start = scene.Energy(arm) + scene.Energy(tip);
-            double most = 0.0;
+            double most = 0.0, energy = 0.0;
             for (double time = 0.0; time < 3.0; time += step) {
                 scene.Run(step);
-                most = std::max(most, scene.Energy(arm) + scene.Energy(tip));
+                energy = scene.Energy(arm) + scene.Energy(tip);
+                most = std::max(most, energy);
             }
-            EXPECT_LT(most, 1.05 * start) << "step " << step << ", speed " << speed;
+            EXPECT_LT(most, 1.02 * start) << "step " << step << ", speed " << speed;
+            if (!std::getenv("IN_JOINT_COORDINATES")) {  // there they keep less in long steps
+                EXPECT_GT(energy, 0.4 * start) << "step " << step << ", speed " << speed;
+            }
         }
     }
 }
