@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <utility>
 
 #include "Shapes/Meshes/MeshPlaces.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
@@ -18,11 +20,11 @@ struct PlanePoint {
     int vertex;
 };
 
-/// Corners of the convex hull, counter-clockwise (Andrew's monotone chain).
-std::vector<int> FindHull(std::vector<PlanePoint> points, double tolerance) {
+/// Corners of the convex hull, counter-clockwise (Andrew's monotone chain). Puts the points in order.
+void FindHull(std::vector<PlanePoint>& points, double tolerance, std::vector<PlanePoint>& hull) {
+    hull.clear();
     std::sort(points.begin(), points.end(),
               [](const PlanePoint& p, const PlanePoint& q) { return p.x != q.x ? p.x < q.x : p.y < q.y; });
-    std::vector<PlanePoint> hull;
     const auto walk = [&](auto begin, auto end) {
         const std::size_t first = hull.size();
         for (auto p = begin; p != end; ++p) {
@@ -38,22 +40,25 @@ std::vector<int> FindHull(std::vector<PlanePoint> points, double tolerance) {
     };
     walk(points.begin(), points.end());
     walk(points.rbegin(), points.rend());
-    std::vector<int> corners;
-    for (const PlanePoint& p : hull)
-        corners.push_back(p.vertex);
-    return corners;
 }
 
 }  // namespace
+
+/// Work space: round meshes have a face for each triangle.
+struct MeshFaces::Outline {
+    std::vector<int> vertices;
+    std::vector<PlanePoint> points, hull;
+    std::vector<std::pair<int, int>> corners;  // place and face, of all
+};
 
 MeshFaces::MeshFaces(const VEQDynMesh& mesh)
     : faces_(mesh.GetMemAllocator()),
       corners_(mesh.GetMemAllocator()),
       places_(mesh.GetPlaces()),
-      facesOfPlace_(mesh.GetMemAllocator()) {
+      firstFaces_(mesh.GetMemAllocator()),
+      facesOfPlaces_(mesh.GetMemAllocator()) {
     const double tolerance = flatRatio * mesh.GetDiameter();
     const std::size_t nbSlots = mesh.GetLastTriangle() + 1;
-    facesOfPlace_.resize(mesh.GetLastVertex() + 1, ModelArray<int>(mesh.GetMemAllocator()));
 
     // Large triangles come first: their planes are the most exact.
     std::vector<double> areas(nbSlots);
@@ -67,7 +72,8 @@ MeshFaces::MeshFaces(const VEQDynMesh& mesh)
     std::stable_sort(triangles.begin(), triangles.end(), [&](int s, int t) { return areas[s] > areas[t]; });
 
     std::vector<bool> isTaken(nbSlots);
-    std::vector<int> region, vertices;
+    std::vector<int> region;
+    Outline outline;
     for (const int seed : triangles) {
         if (isTaken[seed]) continue;
         VEQTYV3Vector seedNormal, seedCorners[3];
@@ -83,12 +89,12 @@ MeshFaces::MeshFaces(const VEQDynMesh& mesh)
             });
         };
         region.assign(1, seed);
-        vertices.clear();
+        outline.vertices.clear();
         isTaken[seed] = true;
         for (std::size_t i = 0; i < region.size(); ++i) {
             int v[3];
             mesh.GetOrientedTriangle(region[i], v);
-            vertices.insert(vertices.end(), v, v + 3);
+            outline.vertices.insert(outline.vertices.end(), v, v + 3);
             for (int k = 0; k < 3; ++k) {
                 places_.VisitTriangles(places_.GetPlace(v[k]), places_.GetPlace(v[(k + 1) % 3]), [&](int t) {
                     if (isTaken[t] || !isInPlane(t)) return;
@@ -97,30 +103,37 @@ MeshFaces::MeshFaces(const VEQDynMesh& mesh)
                 });
             }
         }
-        AddFace(mesh, seed, seedNormal, vertices);
+        AddFace(mesh, seed, seedNormal, outline);
     }
+    // Several vertices of a face may be at one place.
+    std::ranges::sort(outline.corners);
+    outline.corners.erase(std::unique(outline.corners.begin(), outline.corners.end()), outline.corners.end());
+    firstFaces_.assign(mesh.GetLastVertex() + 2, 0);
+    for (const auto& [place, face] : outline.corners) {
+        ++firstFaces_[place + 1];
+        facesOfPlaces_.push_back(face);
+    }
+    std::partial_sum(firstFaces_.begin(), firstFaces_.end(), firstFaces_.begin());
 }
 
-void MeshFaces::AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vector& normal, std::vector<int>& vertices) {
+void MeshFaces::AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vector& normal, Outline& outline) {
+    auto& [vertices, points, hull, corners] = outline;
     std::sort(vertices.begin(), vertices.end());
     vertices.erase(std::unique(vertices.begin(), vertices.end()), vertices.end());
     const VEQTYV3Vector ex = AnyPerpendicular(normal), ey = Cross(normal, ex);
-    std::vector<PlanePoint> points;
+    points.clear();
     for (const int v : vertices) {
         const VEQTYV3Vector p = mesh.GetPolyMesh().GetPosition(v);
         points.push_back({Dot(p, ex), Dot(p, ey), v});
     }
-    const std::vector<int> hull = FindHull(std::move(points), flatRatio * mesh.GetDiameter());
+    FindHull(points, flatRatio * mesh.GetDiameter(), hull);
     if (hull.size() < 3) return;
 
-    for (const int v : vertices) {
-        ModelArray<int>& faces = facesOfPlace_[places_.GetPlace(v)];
-        const int face = faces_.size();
-        if (faces.empty() || faces.back() != face) faces.push_back(face);
-    }
+    for (const int v : vertices)
+        corners.emplace_back(places_.GetPlace(v), faces_.size());
     faces_.push_back({normal, mesh.GetTriangleFeatureId(triangle), corners_.size(), hull.size()});
     for (std::size_t i = 0; i < hull.size(); ++i) {
-        const int v = hull[i], next = hull[(i + 1) % hull.size()];
+        const int v = hull[i].vertex, next = hull[(i + 1) % hull.size()].vertex;
         corners_.push_back(
             {mesh.GetPolyMesh().GetPosition(v), v, mesh.GetVertexFeatureId(v), mesh.GetEdgeFeatureId(v, next)});
     }
@@ -128,8 +141,9 @@ void MeshFaces::AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vecto
 
 void MeshFaces::FindFace(int vertex, const VEQTYV3Vector& direction, VEQDynSupportFace& face) const {
     const Face* best = nullptr;
-    for (const int i : facesOfPlace_[places_.GetPlace(vertex)]) {
-        const Face& candidate = faces_[i];
+    const int place = places_.GetPlace(vertex);
+    for (int i = firstFaces_[place]; i < firstFaces_[place + 1]; ++i) {
+        const Face& candidate = faces_[facesOfPlaces_[i]];
         if (!best || Dot(candidate.normal, direction) > Dot(best->normal, direction)) best = &candidate;
     }
     if (!best) return;

@@ -22,10 +22,12 @@ private:
         int id;  // of its largest triangle
         std::size_t firstCorner, nbCorners;
     };
-    void AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vector& normal, std::vector<int>& vertices);
+    struct Outline;
+    void AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vector& normal, Outline& outline);
 
     ModelArray<Face> faces_;
     ModelArray<VEQDynSupportFace::Corner> corners_;
-    const MeshPlaces& places_;  // of the mesh, which keeps both
-    ModelArray<ModelArray<int>> facesOfPlace_;
+    const MeshPlaces& places_;       // of the mesh, which keeps both
+    ModelArray<int> firstFaces_;     // of each place in the list that follows
+    ModelArray<int> facesOfPlaces_;  // place by place
 };
