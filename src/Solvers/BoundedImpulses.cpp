@@ -218,7 +218,8 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
     };
     bool isSolved = sweep() && !Contradict();
     if (RelieveStops()) isSolved &= sweep();
-    if (!contacts_.empty() && GetLastStir() > GetCalm()) return SolveAtOnce(wanted);
+    hasJammed_ = !contacts_.empty() && GetLastStir() > GetCalm();
+    if (hasJammed_) return SolveAtOnce(wanted);
     return isSolved ? eSettled : eContradicting;
 }
 

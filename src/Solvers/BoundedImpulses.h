@@ -61,6 +61,8 @@ public:
     void AddChange(const Row& row, double impulse, int first, std::span<double> y) const;
 
     Outcome Solve(const MotionSettings::Exactness& wanted = {0.01, 100});
+    /// Whether sweeps were not enough for the last solution.
+    bool HasJammed() const { return hasJammed_; }
     /// How far a row is from the speed that it asks for.
     double MeasureRest(const Row& row) const { return MeasureSpeed(row) + row.softness * row.impulse; }
 
@@ -110,6 +112,7 @@ private:
     bool DoContactsAddEnergy() const;
 
     double motion_ = 0.0;  // at which bodies that touch have passed each other, and what they gain by falling in a step
+    bool hasJammed_ = false;
     Impulses ways_;
     std::vector<JoinedPair> joined_;
     std::vector<Contact*> pushing_;

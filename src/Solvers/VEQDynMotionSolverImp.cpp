@@ -209,14 +209,18 @@ int VEQDynMotionSolverImp::StepBodies() {
 int VEQDynMotionSolverImp::StepIslands() {
     const double start = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime();
     islandsLeft_.clear();
-    for (const auto& island : islands_)
+    for (const auto& island : islands_) {
+        island->jamsLeft = jamsLeft_;
         islandsLeft_.push_back(island.get());
+    }
     team_.Advance(islandsLeft_, step_, solver_.GetThreads(), *simulator_);
     for (VEQDynMSSimuIsland* island : islandsLeft_)
         island->Advance(*simulator_, step_);
     int worst = 0;
-    for (const auto& island : islands_)
+    for (const auto& island : islands_) {
         worst = VEQDynConstraintSolverSimulator::GetGraver(worst, island->TellOutcome());
+        jamsLeft_ = std::min(jamsLeft_, island->jamsLeft);
+    }
     collisionResponseTime_ = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime() - start;
     return worst;
 }

@@ -110,7 +110,10 @@ public:
     /// rests on one of them wakes, and nobody remembers the impulses of one that has been moved.
     void FollowChanges(const std::vector<VEQDynCollidable*>& changed);
     /// Another step of the host's begins, which may take several trials and parts.
-    void BeginWholeStep() { isAnotherStep_ = true; }
+    void BeginWholeStep() {
+        isAnotherStep_ = true;
+        jamsLeft_ = mostJams;
+    }
     /// How long the next step may be at most, by the forces of those before.
     double FindLongestPart() const;
     /// Whether the forces of the step that has just been solved ask for a much shorter one.
@@ -179,6 +182,8 @@ protected:
     /// Whether the step is taken in parts because bodies meet in it.
     bool IsPartOfStep() const;
     bool isAnotherStep_ = false;  // whose first trial is still to come
+    static constexpr int mostJams = 30;
+    int jamsLeft_ = mostJams;  // for each island, in all parts and trials of the step
     /// Whether the body is active and one of this solver.
     bool IsMoved(const VEQDynPhysical& body) const;
     void AddSleepers(std::vector<VEQDynPhysical*> bodies, std::vector<VEQDynPhysical*> supports);

@@ -73,7 +73,7 @@ bool BoundedForces::HasRows(VEQDynJoint& joint, double h) {
                         [&](const VEQDynConstraintRow& row) { return joint.isHeldByTree && row.role == Role::eHolds; });
 }
 
-BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees,
+BoundedImpulses::Outcome BoundedForces::Solve(VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees,
                                               double h) {
     GatherMovers(island, trees, h);
     FindOutWhatActs(island);
@@ -101,6 +101,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(const VEQDynMSSimuIsland& island, 
     for (int i = 0, most = mostAnswers; i < most && outcome == BoundedImpulses::eSettled && ExpectAnswers(h); ++i) {
         const bool hasSprings = !springSpeeds_.empty();
         if (hasSprings) most = mostOfSprings;
+        if (impulses_.HasJammed() && island.jamsLeft-- <= 0) most = i + 1;
         changes_.assign(impulses_.GetChanges(), impulses_.GetChanges() + GetNbCoordinates());
         outcome = solve();
         const double difference = MeasureDifference();

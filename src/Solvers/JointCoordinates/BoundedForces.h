@@ -30,7 +30,7 @@ public:
     /// Whether anything of the joint has to be solved besides its tree.
     static bool HasRows(VEQDynJoint& joint, double h);
     /// The trees are those of the island, and have begun their step; the other bodies of the island move here.
-    BoundedImpulses::Outcome Solve(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
+    BoundedImpulses::Outcome Solve(VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
     /// Once the trees have moved: a step that is long for them may have taken joints past their end stops, because what
     /// stops them turns on the way. Brings them back.
     void ReturnToStops(const std::vector<TreeStep*>& trees);
