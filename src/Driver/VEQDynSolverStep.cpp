@@ -288,10 +288,13 @@ bool VEQDynSolver::MeetsContacts() const {
            }));
 }
 
+/// What changes at once, as the depth that a host's detector tells, does so in the shortest step, too. It would hold up
+/// a call that goes on until its sampling step is over.
 bool VEQDynSolver::CanShortenStep() const {
-    constexpr double rounding = 1e-9;
-    return mechanisms_ && IsVariableTimeStepEnabled() && configuration_ &&
-           stepping_.substep > stepping_.variableStep.GetMinimum() * (1.0 + rounding);
+    constexpr double rounding = 1e-9, useless = 1e-6;
+    if (!mechanisms_ || !IsVariableTimeStepEnabled() || !configuration_) return false;
+    const double shortest = std::max(stepping_.variableStep.GetMinimum(), useless * configuration_->samplingStep);
+    return stepping_.substep > shortest * (1.0 + rounding);
 }
 
 void VEQDynSolver::ShortenStep(double share) {

@@ -24,7 +24,7 @@ public:
         data.SetIndices(1, 0, -1, -1);
         data.SetCollisionPoint(x + (i % 2 ? 1 : -1) * halfHeight, y + (i / 2 ? 1 : -1) * halfHeight, 0);
         data.SetCollisionNormal(0, 0, 1);
-        data.depth = -GetHeight();
+        data.depth = leastDepth - GetHeight();
         data.area = area;
     }
     double GetMaxPenetration() const override { return std::max(-GetHeight(), 0.0); }
@@ -40,7 +40,8 @@ public:
     static constexpr double halfHeight = 500.0;
     TYVDynRigidBody* ground = nullptr;
     TYVDynRigidBody* box = nullptr;
-    double area = 0.0;  // of each contact
+    double area = 0.0;        // of each contact
+    double leastDepth = 0.0;  // likewise, from the first touch on
 
 private:
     double GetHeight() const {
