@@ -230,7 +230,7 @@ void VEQDynPhysical::StandStill() {
 VEQDynPhysical::Motion VEQDynPhysical::GetMotion() const {
     return {transformation_, state_,          previous_,      {acceleration_[0], acceleration_[1]},
             appliedImpulse_, contactImpulse_, appliedTorque_, rest_,
-            tension,         turned_};
+            tautness,        turned_};
 }
 
 void VEQDynPhysical::SetMotion(const Motion& motion) {
@@ -243,7 +243,7 @@ void VEQDynPhysical::SetMotion(const Motion& motion) {
     appliedTorque_ = motion.appliedTorque;
     isPushed_ = true;
     rest_ = motion.rest;
-    tension = motion.tension;
+    tautness = motion.tautness;
     turned_ = motion.turned;
 }
 

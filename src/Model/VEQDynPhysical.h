@@ -116,6 +116,18 @@ public:
     /// Brings the body to a standstill. When nothing moves it, it may fall asleep after its first step.
     void StandStill();
 
+    /// How joints have held the body against turns in its last step, for the next one.
+    struct Tautness {
+        /// Size of `ComputeTension` of their forces, as a share of the moments of inertia.
+        double stiffness = 0.0;
+        double step = 0.0;         // length of that step; 0: there was none
+        double longestStep = 0.0;  // of late
+
+        /// What it adds to the moments of inertia, as a share of them.
+        double GetWeight() const { return longestStep * longestStep * stiffness; }
+    };
+    Tautness tautness;
+
     /// Everything that a step changes, to put it back when the step has to be done again.
     struct Motion {
         VEQTYVTransformation placement;
@@ -125,7 +137,7 @@ public:
         VEQDynWrench appliedImpulse, contactImpulse;
         VEQTYV3Vector appliedTorque;
         RestTimer rest;
-        VEQTYV3x3Matrix tension{0.0};
+        Tautness tautness;
         VEQTYV3Vector turned;
     };
     Motion GetMotion() const;
@@ -278,9 +290,6 @@ public:
     double wayByOthers = 0.0;
     VEQDynRRTree* tree = nullptr;  // mechanism in joint coordinates that the body belongs to
     int link = -1;                 // its index there
-    /// How the impulses of its joints have held it against turns in the last step (`ComputeTension`), as a share of its
-    /// moments of inertia and in its principal axes. Where bodies go round, that depends less on the step than forces.
-    VEQTYV3x3Matrix tension{0.0};
 
 protected:
     ~VEQDynPhysical() override;

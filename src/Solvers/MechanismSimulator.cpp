@@ -72,7 +72,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const Mot
     }
     if (!areMomentaKept_) KeepMomenta();
     for (const Body& body : bodies_)
-        body.body->tension = 1.0 / h * body.tension;
+        body.body->tautness = body.tautness;
     ShareLoads();
     StoreReactions(h);
     for (const Body& body : bodies_)

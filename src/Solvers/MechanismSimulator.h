@@ -52,7 +52,7 @@ private:
         VEQTYVQuaternion startOrientation;
         bool isTaut = false;
         VEQTYV3x3Matrix tension{0.0};  // that joints add to its moments: in its principal axes, as a share of them
-        double pull = 0.0;             // of its joints: impulses times their arms
+        VEQDynPhysical::Tautness tautness;
         BodiesBeside beside;
         VEQTYV3x3Matrix softening;    // what is left by that of the root of the inverse moments
         VEQDynTwist way, correction;  // to close the joints: in the last pass and altogether
@@ -62,7 +62,9 @@ private:
         void ForeseeWay(double h);
         /// Tension included.
         void MeasureInertia();
-        void Stiffen(double share, double h);
+        double GetTimeBetweenSpeeds(double h) const;
+        void FitTension(double h);
+        void Stiffen(double share);
         /// Product of two motions by the masses, about the body's principal axes; of one with itself: twice its energy.
         double Multiply(const VEQDynTwist& a, const VEQDynTwist& b, const VEQTYV3x3Matrix& axes) const;
     };

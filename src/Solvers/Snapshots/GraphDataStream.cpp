@@ -104,8 +104,8 @@ public:
         if (bytes_.HasMore()) {
             for (VEQDynIslandDataModel& island : m.islands)
                 Field(island.tension);
-            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
-                Field(body.motion.tension);
+            for (std::size_t i = 0; i < m.bodyMemories.size(); ++i)
+                Unused(VEQTYV3x3Matrix(0.0));
         }
         if (bytes_.HasMore()) {
             for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
@@ -121,6 +121,12 @@ public:
                 Field(vehicle.cargo);
         }
         if (bytes_.HasMore()) Field(m.longestPart);
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories) {
+                VEQDynPhysical::Tautness& tautness = body.motion.tautness;
+                Fields(tautness.stiffness, tautness.step, tautness.longestStep);
+            }
+        }
     }
 
 private:

@@ -380,28 +380,34 @@ TEST(LoadedMechanisms, AWeightOnARopeGoesRoundForLong) {
     }
 }
 
-/// Now and then the host takes a step that is twice as long, as when he has missed a frame.
+/// Some hosts miss a frame now and then, others take steps of many lengths.
 TEST(LoadedMechanisms, AWeightOnARopeGoesRoundWhateverTheSteps) {
     constexpr int nbLinks = 6;
     constexpr double length = 0.1, radius = 0.1, speed = 3.0, step = 0.016;
-    LoadedScene scene({false, step, 50.0}, {});
-    TYVDynRigidBody* last = scene.post;
-    for (int i = 0; i <= nbLinks; ++i) {
-        const bool isWeight = i == nbLinks;
-        const Vector at = {i * length + (isWeight ? radius : 0.5 * length), 0, 0};
-        TYVDynRigidBody* next = isWeight ? scene.Free(scene.Ball(radius, 50.0, at)) : scene.Part(0.05, 4e-5, at);
-        auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
-        joint->SetAnchorPoint(i * length, 0, 0);
-        scene.solver->AddJoint(joint);
-        scene.SetVelocity(next, {0, speed * at.x, 0}, {0, 0, speed});
-        last = next;
+    const std::vector<double> cases[] = {{step, step, step, step, step, step, step, step, step, 2.0 * step},
+                                         {0.005, 0.02},
+                                         {0.02, 0.001},
+                                         {0.003, 0.01, 0.02}};
+    for (const std::vector<double>& steps : cases) {
+        LoadedScene scene({false, steps[0], 50.0}, {});
+        TYVDynRigidBody* last = scene.post;
+        for (int i = 0; i <= nbLinks; ++i) {
+            const bool isWeight = i == nbLinks;
+            const Vector at = {i * length + (isWeight ? radius : 0.5 * length), 0, 0};
+            TYVDynRigidBody* next = isWeight ? scene.Free(scene.Ball(radius, 50.0, at)) : scene.Part(0.05, 4e-5, at);
+            auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+            joint->SetAnchorPoint(i * length, 0, 0);
+            scene.solver->AddJoint(joint);
+            scene.SetVelocity(next, {0, speed * at.x, 0}, {0, 0, speed});
+            last = next;
+        }
+        const double start = scene.MeasureEnergy();
+        for (std::size_t i = 0; scene.solver->GetTime() < 4.0; ++i) {
+            scene.solver->SetTimeStep(steps[i % steps.size()]);
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+        }
+        EXPECT_NEAR(scene.MeasureEnergy(), start, 0.02 * start) << steps[0] << ", " << steps[1];
     }
-    const double start = scene.MeasureEnergy();
-    for (int i = 1; i <= 250; ++i) {
-        scene.solver->SetTimeStep(i % 10 == 0 ? 2.0 * step : step);
-        ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
-    }
-    EXPECT_NEAR(scene.MeasureEnergy(), start, 0.02 * start);
 }
 
 /// Two weights on a light rope whirl about each other in free flight, and a ball runs into the rope.
