@@ -271,6 +271,7 @@ bool VEQDynSolver::Substep() {
 /// What is left of the step is taken at once, unless loads would throw light bodies about by then.
 void VEQDynSolver::BeginPart(double left) {
     const double nbParts = std::ceil(left / motionSolver_->FindLongestPart());
+    AimAt(std::max(substepEnd_, GetTime() + left));
     if (nbParts > 1.0) wholeStep_ = std::max(wholeStep_, left);
     stepping_.substep = left / std::max(nbParts, 1.0);
 }

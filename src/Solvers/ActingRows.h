@@ -71,6 +71,11 @@ protected:
     void Begin(std::size_t nbBlocks);
     /// A row of a joint. It stands in `acting_`, too.
     Impulses::Row& AddDrive(const VEQDynConstraintRow& asked, VEQDynConstraint& relation, double h);
+    /// How much too fast a drive to a place would go there in the step, which may be a part of the time that it has.
+    static double GetExcessSpeed(const VEQDynConstraintRow& drive, double response, double h, double timeLeft) {
+        const double early = drive.room / h - drive.room / timeLeft, excess = drive.GetExcessSpeed(response, h);
+        return std::abs(early) > std::abs(excess) ? early : excess;
+    }
     /// What is known of a contact with friction before its impulses. It stands in `touching_`, too.
     BoundedImpulses::Touch AddTouch(VEQDynCollision& contact);
 

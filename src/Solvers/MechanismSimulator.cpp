@@ -44,8 +44,10 @@ private:
 
 }  // namespace
 
-void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, const MotionSettings::Exactness& wanted) {
+void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, double timeLeft,
+                                 const MotionSettings::Exactness& wanted) {
     wanted_ = wanted;
+    timeLeft_ = std::max(timeLeft, h);
     GatherBodies(island, h);
     FindLinks(island);
     AskJoints(h, true);
@@ -554,7 +556,7 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
             if (row.IsTie()) continue;
             Impulses::Row& drive = AddDrive(row, *link.joint, h);
             drive.speed += row.swerve / h;
-            if (row.isToPlace) drive.speed += row.GetExcessSpeed(drive.response, h);
+            if (row.isToPlace) drive.speed += GetExcessSpeed(row, drive.response, h, timeLeft_);
         }
         if (link.yields) AimKeyframe(*link.joint, impulses_, first, h);
     }
@@ -734,7 +736,8 @@ void MechanismSimulator::StoreReactions(double h) {
     const Impulses::Row* drive = impulses_.GetDrives().data();
     for (const Link& link : links_) {
         link.joint->NoteStops(GetRows(link));
-        if (!link.joint->AreReactionsWanted() && !link.joint->isGrip) {
+        const bool isOwned = std::ranges::any_of(GetRows(link), &VEQDynConstraintRow::owner);
+        if (!isOwned && !link.joint->AreReactionsWanted() && !link.joint->isGrip) {
             drive += link.nbRows - link.nbHard;
             continue;
         }

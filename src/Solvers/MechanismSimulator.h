@@ -30,8 +30,9 @@ class VEQDynMSSimuIsland;
 /// rows are G = J M^-½.
 class MechanismSimulator final : public ActingRows {
 public:
-    /// How exactly the impulses with bounds are wanted.
-    void Advance(VEQDynMSSimuIsland& island, double h, const MotionSettings::Exactness& wanted);
+    /// Motors have until the end of the host's step to get to their places, of which this one may be a part. And how
+    /// exactly the impulses with bounds are wanted.
+    void Advance(VEQDynMSSimuIsland& island, double h, double timeLeft, const MotionSettings::Exactness& wanted);
     /// In how many parts the step should have been taken, as far as that depends on loads.
     double CountWantedParts(double h) const;
     /// Tells the impulses of motors and the like in the last step.
@@ -233,5 +234,6 @@ private:
     Values rooms_;                         // of contacts: how much nearer joints may still take their bodies
     Values wayPushes_, correctionPushes_;  // of contacts, likewise
     MotionSettings::Exactness wanted_;
+    double timeLeft_ = 0.0;   // that motors have to get to their places
     Values boundedImpulses_;  // of the joints' rows, then three a contact
 };

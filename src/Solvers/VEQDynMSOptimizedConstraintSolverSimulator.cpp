@@ -9,6 +9,7 @@
 #include "Model/MotionSettings.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/ContactImpulses.h"
+#include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
 #include "Support/Fetch.h"
@@ -70,8 +71,9 @@ void AddResponse(double inverseMass, const Four (&angular)[3], ContactResponse& 
 }  // namespace
 
 VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator,
-                                                                                       const MotionSettings& settings)
-    : VEQDynConstraintSolverSimulator(settings),
+                                                                                       const MotionOwner& solver)
+    : VEQDynConstraintSolverSimulator(solver.GetMotionSettings()),
+      solver_(solver),
       bodies_(allocator),
       touches_(allocator),
       run_(allocator),
@@ -106,12 +108,17 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isla
 
 void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
                                                                    const MotionSettings::Exactness& wanted) {
+    double timeLeft = solver_.GetTimeLeftInSubstep();
     const auto advance = [&](double h) {
-        mechanisms_.Advance(*island_, h, wanted);
+        mechanisms_.Advance(*island_, h, timeLeft, wanted);
+        timeLeft -= h;
         mechanisms_.TellWork(balance_);
         balance_.AskForParts(mechanisms_.CountWantedParts(h));
     };
-    balance_.Keep(*island_, {}, step, advance, [this] { island_->hasSolution = true; });
+    balance_.Keep(*island_, {}, step, advance, [&] {
+        island_->hasSolution = true;
+        timeLeft = solver_.GetTimeLeftInSubstep();
+    });
 }
 
 // Preparation

@@ -9,6 +9,7 @@
 #include "Solvers/MechanismSimulator.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 
+class MotionOwner;
 class VEQDynPhysical;
 
 /// Solves the contacts of an island of loose bodies at velocity level and moves them by one step (symplectic Euler).
@@ -20,7 +21,7 @@ class VEQDynPhysical;
 /// of M⁻¹ Jᵀ (`Impulses`).
 class VEQDynMSOptimizedConstraintSolverSimulator final : public VEQDynConstraintSolverSimulator {
 public:
-    VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator, const MotionSettings& settings);
+    VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator, const MotionOwner& solver);
 
     int Advance(VEQDynMSSimuIsland& island, double step) override;
 
@@ -57,10 +58,11 @@ private:
     /// Takes bodies apart by some way. They do not turn.
     void AddCorrection(const Impulses::Contact& contact, double way);
 
+    const MotionOwner& solver_;
     VEQDynMSSimuIsland* island_ = nullptr;
     /// Somebody meets others so fast that he would go farther than he is thick. What is left of the errors of rough
-    /// impulses is a share of his energy, which may be far more than theirs. Or he has done so in the last step, and all
-    /// begin with other impulses than those that carry them.
+    /// impulses is a share of his energy, which may be far more than theirs. Or he has done so in the last step, and
+    /// all begin with other impulses than those that carry them.
     bool isHitHard_ = false;
 
     // They only grow, so that a steady simulation allocates nothing.

@@ -5,8 +5,8 @@
 #include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
 
 VEQDynOptimizedMotionSolverImp::VEQDynOptimizedMotionSolverImp(MotionOwner& solver)
-    : VEQDynMotionSolverImp(solver, [&settings = solver.GetMotionSettings()](VEQMemAllocator& allocator) {
-          return std::make_unique<VEQDynMSOptimizedConstraintSolverSimulator>(allocator, settings);
+    : VEQDynMotionSolverImp(solver, [&solver](VEQMemAllocator& allocator) {
+          return std::make_unique<VEQDynMSOptimizedConstraintSolverSimulator>(allocator, solver);
       }) {}
 
 /// A torsion spring pushes about an axis that turns with its bodies: as a plain force it would drive what tumbles.

@@ -242,11 +242,8 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
         const VEQDynConstraintRow& asked = acting_[i].row;
         if (!asked.isToPlace) continue;
         const double response = impulses_.ComputeResponseOnWay(row, std::abs(asked.room), asked.strength, h);
-        const double excess = asked.GetExcessSpeed(response, h);
-        // The step may be a part of the host's, at whose end the motor is to be there.
         const TreeStep* tree = GetTree(*acting_[i].relation);
-        const double early = tree ? asked.room / h - asked.room / tree->GetTimeLeft() : 0.0;
-        row.speed += std::abs(early) > std::abs(excess) ? early : excess;
+        row.speed += GetExcessSpeed(asked, response, h, tree ? tree->GetTimeLeft() : h);
     }
     MeetStops(island, h);
     auto next = std::ranges::find_if(elasticStops_, [](const ElasticStop& stop) { return stop.contact; });

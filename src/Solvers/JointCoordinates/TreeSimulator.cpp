@@ -38,7 +38,7 @@ bool AreInternalFramesWanted() {
 TreeSimulator::TreeSimulator(VEQMemAllocator& allocator, MotionOwner& solver)
     : VEQDynConstraintSolverSimulator(solver.GetMotionSettings()),
       solver_(solver),
-      loose_(allocator, settings_),
+      loose_(allocator, solver),
       boundedForces_(settings_) {}
 
 bool TreeSimulator::FollowsMotion() const {

@@ -942,6 +942,43 @@ TEST(LoadedMechanisms, ALightFingerBearsAHeavyArm) {
     }
 }
 
+/// Steps are taken in parts where a heavy arm presses a light finger to the ground. Motors that went the whole way in
+/// the first part would fold it aside.
+TEST(LoadedMechanisms, AnArmPressesALightFingerToTheGroundUntilItsMotorGivesWay) {
+    constexpr double upper = 0.33, lower = 0.31, finger = 0.1, radius = 0.01, gap = 0.01, strength = 320.0;
+    const auto along = [](double length, double angle) {
+        return length * Vector{std::cos(angle), 0, -std::sin(angle)};
+    };
+    const Vector elbow = along(upper, 0.7), knuckle = elbow + along(lower, 0.22), tip = knuckle + along(finger, 1.76);
+    for (const double step : {0.001, 0.005, 0.01, 0.02}) {
+        LoadedScene scene({true, step, 0.0});
+        scene.material->SetFriction(0.1);
+        scene.Box({1, 1, 0.05}, 1.0, {0, 0, tip.z - radius - gap - 0.05})->SetFixed(true);
+        TYVDynRigidBody* parts[] = {scene.Part(5.5, 0.05, 0.5 * elbow), scene.Part(9.0, 0.08, 0.5 * (elbow + knuckle)),
+                                    scene.Free(scene.Ball(radius, 0.04, tip))};
+        const Vector anchors[] = {{}, elbow, knuckle};
+        TYVDynDofMotorController* motors[3];
+        TYVDynHingeJoint* joint = nullptr;
+        for (int i = 0; i < 3; ++i) {
+            motors[i] = scene.Keep(scene.Factory()->CreateDofMotorController());
+            joint = scene.Hinge(i == 0 ? scene.post : parts[i - 1], parts[i], anchors[i], {0, 1, 0});
+            motors[i]->SetJoint(joint, 0);
+            motors[i]->SetMotorType(TYVDyn_PositionMotor);
+            scene.solver->AddDofController(motors[i]);
+        }
+        motors[1]->SetTargetAndMaxForce(0.0, 300.0);
+        motors[2]->SetTargetAndMaxForce(0.0, 8.2);
+        for (double time = step; time < 0.6; time += step) {
+            motors[0]->SetTargetAndMaxForce(0.2 * time, strength);
+            scene.Run(step);
+        }
+        double angle;
+        joint->ComputeAngle(angle);
+        EXPECT_NEAR(angle, 0.0, 0.02) << step;  // of the finger
+        EXPECT_NEAR(motors[0]->GetForceUsed(), strength, 1e-3 * strength) << step;
+    }
+}
+
 TEST(LoadedMechanisms, ABoltRestsOnAStiffOneSidedSpring) {
     for (const bool inJointCoordinates : {false, true}) {
         for (const double step : {0.001, 0.005, 0.02}) {
