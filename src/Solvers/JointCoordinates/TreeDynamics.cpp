@@ -448,6 +448,32 @@ void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, 
     tree_.FindRates(accelerations.data());
 }
 
+void TreeDynamics::MakeUpForOthers(std::vector<double>& multipliers) {
+    change_.assign(biasForces_.size(), 0.0);
+    for (const Entry& entry : jacobian_) {
+        if (choice_.roles[entry.row] != eCounts) change_[entry.dof] += multipliers[entry.row] * *entry.value;
+    }
+    tree_.FindChanges(change_.data());
+    std::ranges::fill(wanted_, 0.0);
+    rows_.Solve(wanted_.data(), change_.data());
+    for (std::size_t j = 0; j < wanted_.size(); ++j) {
+        if (choice_.roles[j] == eCounts) multipliers[j] = wanted_[j];
+    }
+}
+
+void TreeDynamics::FindSlopesOfOthers(std::vector<double>& slopes) {
+    for (std::size_t j = 0; j < wanted_.size(); ++j)
+        wanted_[j] = choice_.roles[j] == eCounts ? slopes[j] : 0.0;
+    change_.assign(biasForces_.size(), 0.0);
+    rows_.Solve(wanted_.data(), change_.data());
+    tree_.FindRates(change_.data());
+    for (const Entry& entry : jacobian_)
+        slopes[entry.row] -= *entry.value * change_[entry.dof];
+    for (std::size_t j = 0; j < slopes.size(); ++j) {
+        if (choice_.roles[j] == eCounts) slopes[j] = 0.0;
+    }
+}
+
 void TreeDynamics::AddLoad(int number, const VEQDynWrench& load, std::vector<double>& forces) const {
     const VEQDynWrench push = MoveToReference(number, load);
     for (int i = number; i != TreeParts::ground; i = equations_.GetParts().links[i].parent) {

@@ -80,6 +80,12 @@ public:
     /// For the state that was set, under loads on the bodies (world axes, about the centres of mass).
     void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations);
     const std::vector<double>& GetMultipliers() const { return multipliers_; }
+    /// Whether some rows do not count: these may have any multiplier, if the others make up for it.
+    bool LeavesRowsOut() const { return GetNbCountingRows() < std::ssize(choice_.roles); }
+    /// Lets them do so, and nothing moves.
+    void MakeUpForOthers(std::vector<double>& multipliers);
+    /// From how something changes with each multiplier to how it does while those that count make up for the others.
+    void FindSlopesOfOthers(std::vector<double>& slopes);
 
     /// Forces along the degrees of freedom that act besides; empty: none.
     std::vector<double> dofForces;
@@ -174,6 +180,7 @@ private:
     };
     void WeighRows();
     void FactorizeRows();
+    std::ptrdiff_t GetNbCountingRows() const { return std::ranges::count(choice_.roles, eCounts); }
     double MeasureTimeToCentre(int row, bool& isMisled);
     void FindMotionAside(int row);
     void FindWay(const std::vector<double>& from, const VEQDynRRDataForIntegrator& to);

@@ -192,15 +192,28 @@ private:
     // What joints carry (TreeReactions.cpp)
     bool AreReactionsWanted() const;
     void StoreReactions();
-    std::size_t StoreReactionsOfLoops();
-    void StoreReactionsOfRelations(std::size_t firstRow);
-    void StoreReactionsOfTree();
+    /// What a multiplier of one does to two links, and with which loop, if any, they carry it.
+    struct Tie {
+        std::size_t row;
+        int loop, a, b;
+        VEQDynWrench onB;
+    };
+    /// On body B of each loop, then on each link from its joint; about the world's origin, like everything here.
+    using CarriedLoads = std::vector<VEQDynWrench>;
+    void ListTies();
+    void CarryAlongTree(const std::vector<double>& multipliers, std::vector<VEQDynWrench>& onLinks,
+                        CarriedLoads& carried) const;
+    void Weigh(const CarriedLoads& carried);
+    void FindSlopes();
+    void ShareLoads();
+    void StoreReactionsOfCouplings();
     void StoreDriveForces();
     VEQDynWrench GetDofLoad(std::size_t link, int velocity, double force) const;
     static void StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB);
 
     // Tension (TreeTension.cpp)
     bool HasTension() const { return isTouched; }
+    void AddTension();
     void AddTension(int link, const VEQTYV3Vector& force, const VEQTYV3Vector& at);
     std::vector<BodiesBeside> FindBodiesBeside() const;
     double MeasureAnswer(const double* push);
@@ -234,13 +247,24 @@ private:
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
     double step_ = 0.0;
     Outlook outlook_ = eUnknown;
-    std::vector<double> heldForces_;            // of those loads
-    std::vector<double> steadyForces_;          // work space
-    VEQDynRRDataForIntegrator start_;           // once blows have ended
-    std::vector<double> promised_;              // after the step; empty: nobody knows
-    double misfit_ = 0.0;                       // of the step and these, as a way
-    bool hasBlow_ = false;                      // in this step
-    std::vector<VEQDynWrench> loadsElsewhere_;  // on each branch, about the world's origin; work space of the reactions
+    std::vector<double> heldForces_;    // of those loads
+    std::vector<double> steadyForces_;  // work space
+    VEQDynRRDataForIntegrator start_;   // once blows have ended
+    std::vector<double> promised_;      // after the step; empty: nobody knows
+    double misfit_ = 0.0;               // of the step and these, as a way
+    bool hasBlow_ = false;              // in this step
+    // Work space of the reactions
+    std::vector<Tie> ties_;
+    std::vector<double> multipliers_;
+    std::vector<VEQDynWrench> onLinks_;  // from elsewhere than their joints
+    CarriedLoads carried_;
+    std::vector<VEQTYV3Vector> anchors_;  // of what carries them
+    struct Sharing {
+        std::vector<double> slopes, direction, change;
+        std::vector<VEQDynWrench> onLinks;
+        CarriedLoads carried;
+        std::vector<VEQDynTwist> motions;  // of what carries them
+    } sharing_;
     /// Of a motor that moves a sum of coordinates.
     struct Pace {
         std::size_t firstTerm, endTerm;  // in `paceTerms_`

@@ -41,4 +41,34 @@ TEST(Hinge, SwingsWithThePeriodOfAPhysicalPendulum) {
     }
 }
 
+/// Each of them could carry it alone. Together they hold a door whose weight hangs out to one side by a couple as well.
+TEST(Hinge, SharesADoorWithTheOneBelow) {
+    constexpr double mass = 40.0, weight = 9.81 * mass, apart = 1.6;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double misfit : {0.0, 1e-4}) {
+            Scene scene({.step = 0.01});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody* post = scene.Box({0.05, 0.05, 1}, 1.0, {-0.1, 0, 0});
+            post->SetFixed(true);
+            TYVDynRigidBody* door = scene.Box({0.5, 0.02, 1}, mass, {0.5, 0, 0});
+            TYVDynHingeJoint* hinges[] = {scene.Hinge(post, door, {0, 0, 0.5 * apart}, {0, 0, 1}),
+                                          scene.Hinge(post, door, {misfit, 0, -0.5 * apart}, {0, 0, 1})};
+            for (TYVDynHingeJoint* hinge : hinges) {
+                hinge->SetReactionForceComputed(true);
+                hinge->SetBreakingForceAndTorque(0.6 * weight, weight);
+            }
+            for (int i = 0; i < 5; ++i)
+                scene.solver->Simulate();
+            double onPost[6], upper[6], lower[6];
+            hinges[0]->GetReactionForces(onPost, upper);
+            hinges[1]->GetReactionForces(onPost, lower);
+            EXPECT_FALSE(hinges[0]->IsBroken() || hinges[1]->IsBroken());
+            EXPECT_NEAR(upper[2], 0.5 * weight, 1e-3 * weight) << inJointCoordinates << ", " << misfit;
+            EXPECT_NEAR(lower[2], 0.5 * weight, 1e-3 * weight) << inJointCoordinates << ", " << misfit;
+            EXPECT_LT(upper[0], -0.1 * weight) << inJointCoordinates << ", " << misfit;  // pulls the door to the post
+            EXPECT_NEAR(upper[0] + lower[0], 0.0, 1e-3 * weight) << inJointCoordinates << ", " << misfit;
+        }
+    }
+}
+
 }  // namespace
