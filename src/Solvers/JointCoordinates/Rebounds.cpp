@@ -273,7 +273,7 @@ void BoundedForces::AddStops(VEQDynJoint& joint) {
     const int nbRows = joint.BuildRows(0.0, rows);
     for (int i = 0; i < nbRows; ++i) {
         const bool isHeld = !joint.isHeldByTree && rows[i].role == VEQDynConstraintRow::Role::eHolds;
-        const bool isStop = rows[i].IsHardStop() && std::abs(rows[i].room) < arrived;
+        const bool isStop = rows[i].IsHardStop() && rows[i].side * rows[i].room > -arrived;
         if (!isHeld && !isStop) continue;
         Impulses::Row& row = AddDrive(rows[i], joint, 1.0);
         // What runs into the stop at the same moment is about to rebound from it.

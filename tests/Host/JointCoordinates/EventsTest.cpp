@@ -118,6 +118,26 @@ TEST(Events, StopsBehindAWallAreNeverReached) {
     }
 }
 
+/// A stop may be set where a door has already gone past it. Whoever hits the door does not push it any farther, unlike
+/// one that still has room.
+TEST(Events, ADoorBeyondItsStopThrowsABallBack) {
+    constexpr double speed = 2.0, width = 0.8, thickness = 0.04, at = 0.7;
+    const double moment = (width * width + thickness * thickness) / 12.0 + 0.25, there = moment / (at * at);
+    const double past[] = {-1.0, 0.0, 1e-5, 0.02}, rebound[] = {(there - 1.0) / (there + 1.0), 1.0, 1.0, 1.0};
+    for (const Case& c : cases) {
+        for (int i = 0; i < 4; ++i) {
+            FollowedScene scene(c, {}, 1.0);
+            TYVDynRigidBody* door = scene.Box({0.5 * width, 0.5 * thickness, 0.5}, 1.0, {0.5, 0, 0});
+            door->SetAngularDamping(0.0);
+            scene.Hinge(scene.ground, door, {}, {0, 0, 1})->SetUpperLimit(-past[i], 0.0);
+            TYVDynRigidBody* ball = scene.Ball(0.05, 1.0, {at, -0.3, 0});
+            scene.SetVelocity(ball, {0, speed, 0});
+            scene.Run(0.3);
+            EXPECT_NEAR(scene.Velocity(ball).y, -rebound[i] * speed, 0.01 * speed) << past[i] << ", " << c.tolerance;
+        }
+    }
+}
+
 /// What would throw a ball back right behind the face of a wall: it gets there and back within a moment.
 TEST(Events, NothingThrowsBodiesBackThroughAWall) {
     constexpr double face = 0.45, speed = 3.0, restitution = 0.5;
