@@ -90,7 +90,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(VEQDynMSSimuIsland& island, const 
     };
     for (TreeStep* tree : trees) {
         // What lies on a mechanism stops it at the beginning of the step, and stiff springs would take no part in that.
-        const bool bears = tree->HasStiffSprings() && !hasForceLaws_ && CarriesOthers(island, *tree);
+        const bool bears = tree->HasStiffSprings() && !hasForceLaws_ && BearsLoad(island, *tree);
         if (pushesAtOnce || bears) tree->TakeAllAtOnce();
     }
     BoundedImpulses::Outcome outcome = solve();
@@ -204,10 +204,17 @@ void BoundedForces::FindOutWhatActs(const VEQDynMSSimuIsland& island) {
     }
 }
 
-bool BoundedForces::CarriesOthers(const VEQDynMSSimuIsland& island, const TreeStep& tree) const {
+/// Whoever is lighter than the bodies that he touches hardly stops them.
+bool BoundedForces::BearsLoad(const VEQDynMSSimuIsland& island, const TreeStep& tree) const {
+    double load = 0.0;
+    for (const VEQDynPhysical* body : island.GetBodies()) {
+        if (GetMover(body) >= 0 && GetTree(body) != &tree && body->GetInertia()) load += body->GetInertia()->GetMass();
+    }
     return std::ranges::any_of(island.GetContacts(), [&](const VEQDynCollision* contact) {
         const int a = GetMover(GetBody(*contact, 0)), b = GetMover(GetBody(*contact, 1));
-        return a != b && std::min(a, b) >= 0 && (a == tree.moverIndex || b == tree.moverIndex);
+        if (a == b || std::min(a, b) < 0 || (a != tree.moverIndex && b != tree.moverIndex)) return false;
+        const VEQDynPhysical& touched = *GetBody(*contact, a == tree.moverIndex ? 0 : 1);
+        return load > touched.GetInertia()->GetMass();
     });
 }
 

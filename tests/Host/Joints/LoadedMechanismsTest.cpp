@@ -457,7 +457,11 @@ TEST(LoadedMechanisms, ABlowOnATautRopeKeepsTheMomentumOfAll) {
 /// However light it is: a pendulum of 6 kg would follow a crumb on its tray instead of its own weight.
 TEST(LoadedMechanisms, APendulumSwingsOnWithABoxOnItsTray) {
     constexpr double length = 0.6, angle = 0.5, mass = 6.0;
-    for (const double step : {0.001, 0.01, 0.02}) {
+    struct {
+        double step;
+        bool hasBob;  // on a stiff spring below the tray
+    } const cases[] = {{0.001, false}, {0.01, false}, {0.02, false}, {0.001, true}, {0.01, true}, {0.02, true}};
+    for (const auto& [step, hasBob] : cases) {
         LoadedScene scene({true, step, 0.001});
         const auto place = [&](double radius) {
             return Vector{radius * std::sin(angle), 0, -radius * std::cos(angle)};
@@ -467,11 +471,22 @@ TEST(LoadedMechanisms, APendulumSwingsOnWithABoxOnItsTray) {
             return scene.Free(body);
         };
         const Vector of = place(length), above = place(length - 0.05);
-        scene.Hinge(scene.post, put(scene.Box({0.15, 0.15, 0.02}, mass, of), of), {}, {0, 1, 0});
+        TYVDynRigidBody* tray = put(scene.Box({0.15, 0.15, 0.02}, mass, of), of);
+        scene.Hinge(scene.post, tray, {}, {0, 1, 0});
         put(scene.Box({0.03, 0.03, 0.03}, 0.001, above), above);
-        const double start = scene.MeasureEnergy();
+        if (hasBob) {
+            const Vector below = place(length + 0.3);
+            TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(tray, scene.Part(1.0, 0.01, below)));
+            spring->SetPointA(of.x, of.y, of.z);
+            spring->SetPointB(below.x, below.y, below.z);
+            spring->SetStiffness(1e6);
+            spring->SetRestLength(0.3);
+            scene.solver->AddSpring(spring);
+        }
+        const double start = scene.MeasureEnergy(), slight = hasBob ? 0.005 : 0.001;
         scene.Run(4.0);
-        EXPECT_NEAR(scene.MeasureEnergy(), start, 0.001 * mass * g * length * (1.0 - std::cos(angle))) << step << " s";
+        EXPECT_NEAR(scene.MeasureEnergy(), start, slight * mass * g * length * (1.0 - std::cos(angle)))
+            << step << " s, " << hasBob;
     }
 }
 
