@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+
 namespace {
 
 Eigen::Vector3d Export(const VEQTYV3Vector& v) {
@@ -25,12 +27,29 @@ Eigen::Matrix<double, 3, 6> MakeLever(const VEQTYV3Vector& arm, double shareOfWa
     return lever;
 }
 
-void SoftBodySupports::Clear() {
+void SoftBodySupports::Begin(const VEQDynBodyState& whole) {
     supports_.clear();
     carriers_.clear();
+    known_.clear();
+    mechanisms_.clear();
+    whole_ = whole;
 }
 
-SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const DeformableView& view, double h) const {
+SoftBodyCarrier SoftBodySupports::FindCarrier(VEQDynPhysical* body, const DeformableView& view, double h) {
+    const auto known = std::ranges::find(known_, body, &SoftBodyCarrier::body);
+    if (known != known_.end()) return *known;
+    const SoftBodyCarrier carrier = MakeCarrier(body, view, h);
+    if (carrier.body) known_.push_back(carrier);
+    return carrier;
+}
+
+const PushedMechanism& SoftBodySupports::FindMechanism(const VEQDynPhysical& body, double h) {
+    const auto known = std::ranges::find_if(mechanisms_, [&](const auto& m) { return m->Find(body) >= 0; });
+    if (known != mechanisms_.end()) return **known;
+    return *mechanisms_.emplace_back(std::make_unique<PushedMechanism>(body, whole_, h));
+}
+
+SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const DeformableView& view, double h) {
     const auto whole = body ? body->FindWhole() : std::nullopt;
     const bool isSoft = whole && whole->state.worldInverseInertia.Determinant() > 0.0;  // and more than a line
     if (!isSoft && !DeformableView::IsPushable(body)) return {};
@@ -38,13 +57,21 @@ SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const Deform
     if (!DeformableView::IsHeldByOthers(*body)) return carrier;
     const VEQDynTwist velocity = view.SeeMotion(*body);
     carrier.drift = {h * velocity.linear, h * velocity.angular};
+    if (body->tree) body->tree->NotePush();
+    if (!isSoft && !body->constraints.empty()) {
+        const PushedMechanism& mechanism = FindMechanism(*body, h);
+        const VEQDynTwist change = mechanism.IsSprung() ? mechanism.GetChange(mechanism.Find(*body)) : VEQDynTwist();
+        carrier.detour = {h / view.scale * view.TurnFromWorld(change.linear), h * view.TurnFromWorld(change.angular)};
+    }
     const auto outlook = std::ranges::find(outlooks_, body, &Outlook::body);
     if (outlook == outlooks_.end()) return carrier;
     // Joints may hardly let a carrier move. What follows their answer too fast then swings up.
     const double share = body->constraints.empty() && !isSoft ? 0.1 : 0.02;  // of what is new
     const VEQDynTwist change = velocity - outlook->velocity;
-    carrier.detour = {(1.0 - share) * h * h * outlook->acceleration.linear + share * h * change.linear,
-                      (1.0 - share) * h * h * outlook->acceleration.angular + share * h * change.angular};
+    carrier.unexplained = {(1.0 - share) * outlook->acceleration.linear + share / h * change.linear,
+                           (1.0 - share) * outlook->acceleration.angular + share / h * change.angular};
+    carrier.detour.linear += h * h * carrier.unexplained.linear;
+    carrier.detour.angular += h * h * carrier.unexplained.angular;
     return carrier;
 }
 
@@ -72,8 +99,51 @@ void SoftBodySupports::WeighCarriers(const DeformableView& view) {
     }
 }
 
+/// The carriers of a mechanism feel what pushes the others.
+void SoftBodySupports::TieCarriers(const DeformableView& view) {
+    const auto size = static_cast<Eigen::Index>(6 * carriers_.size());
+    ties_.setZero(size, size);
+    for (const auto& mechanism : mechanisms_) {
+        if (!mechanism->IsSprung()) continue;
+        std::vector<int> members;
+        std::vector<Eigen::Index> places;
+        std::vector<Eigen::Matrix<double, 6, 6>> toWorld;  // of the way and turn of a carrier
+        for (std::size_t c = 0; c < carriers_.size(); ++c) {
+            const SoftBodyCarrier& carrier = carriers_[c];
+            const int member = mechanism->Find(*carrier.body);
+            if (member < 0 || !DeformableView::IsHeldByOthers(*carrier.body)) continue;
+            members.push_back(member);
+            places.push_back(static_cast<Eigen::Index>(6 * c));
+            const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear + carrier.detour.linear;
+            const Eigen::Matrix3d axes = Export(view.placement.GetMatrix());
+            Eigen::Matrix<double, 6, 6>& m = toWorld.emplace_back(Eigen::Matrix<double, 6, 6>::Zero());
+            m.topRows<3>() = view.scale * axes * MakeLever(origin - carrier.centre);
+            m.bottomRightCorner<3, 3>() = axes;
+        }
+        if (members.empty()) continue;
+        const Eigen::MatrixXd resistance = mechanism->ComputeResistance(members);
+        const double unit = 1.0 / (view.massScale * view.scale * view.scale);
+        for (std::size_t a = 0; a < members.size(); ++a) {
+            for (std::size_t b = 0; b < members.size(); ++b) {
+                ties_.block<6, 6>(places[a], places[b]) =
+                    unit * toWorld[a].transpose() *
+                    resistance.block<6, 6>(6 * static_cast<Eigen::Index>(a), 6 * static_cast<Eigen::Index>(b)) *
+                    toWorld[b];
+            }
+        }
+    }
+}
+
+Eigen::VectorXd SoftBodySupports::ResistByTies() const {
+    Eigen::VectorXd motion(ties_.rows());
+    for (std::size_t c = 0; c < carriers_.size(); ++c)
+        motion.segment<6>(static_cast<Eigen::Index>(6 * c)) << Export(carriers_[c].way), Export(carriers_[c].turn);
+    return ties_ * motion;
+}
+
 void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& system, int nbVertices, double inertia) {
     WeighCarriers(view);
+    TieCarriers(view);
     inertia_ = inertia;
     const std::size_t n = nbVertices;
     const std::size_t nbCarriers = carriers_.size();
@@ -92,11 +162,11 @@ void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& sys
     }
 
     const auto size = static_cast<Eigen::Index>(6 * nbCarriers);
-    matrix_.setZero(size, size);
+    matrix_ = inertia * ties_;
     for (std::size_t c = 0; c < nbCarriers; ++c) {
         const auto row = static_cast<Eigen::Index>(6 * c);
-        matrix_.block<3, 3>(row, row).diagonal().setConstant(inertia * carriers_[c].mass);
-        matrix_.block<3, 3>(row + 3, row + 3) = inertia * Export(carriers_[c].inertia);
+        matrix_.block<3, 3>(row, row).diagonal().array() += inertia * carriers_[c].mass;
+        matrix_.block<3, 3>(row + 3, row + 3) += inertia * Export(carriers_[c].inertia);
     }
     for (const Support& support : supports_) {
         if (support.carrier < 0) continue;
@@ -159,10 +229,11 @@ void SoftBodySupports::Respond(ProjectiveSystem& system, const VertexVectors& fo
     motion.carriers.setZero(matrix_.rows());
     if (carriers_.empty()) return;
     if (withCarriers) {
+        motion.carriers = -inertia_ * ResistByTies();
         for (std::size_t c = 0; c < carriers_.size(); ++c) {
             const auto row = static_cast<Eigen::Index>(6 * c);
-            motion.carriers.segment<3>(row) = -inertia_ * carriers_[c].mass * Export(carriers_[c].way);
-            motion.carriers.segment<3>(row + 3) = -inertia_ * Export(carriers_[c].inertia * carriers_[c].turn);
+            motion.carriers.segment<3>(row) -= inertia_ * carriers_[c].mass * Export(carriers_[c].way);
+            motion.carriers.segment<3>(row + 3) -= inertia_ * Export(carriers_[c].inertia * carriers_[c].turn);
         }
     }
     for (const Support& support : supports_) {
@@ -195,18 +266,22 @@ void SoftBodySupports::Yield(const Motion& motion, double share) {
 
 void SoftBodySupports::MoveCarriers(const DeformableView& view, double h) {
     outlooks_.clear();
-    for (const SoftBodyCarrier& carrier : carriers_) {
+    const Eigen::VectorXd byTies = ResistByTies();
+    for (std::size_t c = 0; c < carriers_.size(); ++c) {
+        const SoftBodyCarrier& carrier = carriers_[c];
         if (!DeformableView::IsHeldByOthers(*carrier.body)) {
             view.LetYield(*carrier.body, {carrier.way, carrier.turn}, h);
             continue;
         }
         const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear + carrier.detour.linear;
-        outlooks_.push_back(
-            {carrier.body,
-             {(carrier.drift.linear + carrier.Move(origin)) / h, (carrier.drift.angular + carrier.turn) / h},
-             {carrier.detour.linear / (h * h), carrier.detour.angular / (h * h)}});
-        const VEQTYV3Vector impulse = carrier.mass / h * carrier.way;
-        view.Push(*carrier.body,
-                  {impulse, carrier.inertia * carrier.turn / h + Cross(carrier.centre - origin, impulse)});
+        const VEQTYV3Vector way = carrier.drift.linear + carrier.detour.linear + carrier.Move(origin),
+                            turn = carrier.drift.angular + carrier.detour.angular + carrier.turn;
+        outlooks_.push_back({carrier.body,
+                             {way / h - h * carrier.unexplained.linear, turn / h - h * carrier.unexplained.angular},
+                             carrier.unexplained});
+        const auto row = static_cast<Eigen::Index>(6 * c);
+        const VEQTYV3Vector impulse = (carrier.mass * carrier.way + Import(byTies.segment<3>(row))) / h,
+                            spin = (carrier.inertia * carrier.turn + Import(byTies.segment<3>(row + 3))) / h;
+        view.Push(*carrier.body, {impulse, spin + Cross(carrier.centre - origin, impulse)});
     }
 }

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <Eigen/Cholesky>
+#include <memory>
 #include <vector>
 
 #include "Deformables/DeformableView.h"
 #include "Deformables/ProjectiveSystem.h"
+#include "Deformables/PushedMechanism.h"
 
 /// Body that a soft one hangs on or touches, and that feels it, with all that it pushes ahead. In the frame and the
 /// units of the soft body.
@@ -13,6 +15,7 @@ struct SoftBodyCarrier {
     VEQTYV3Vector origin = {};  // centre of the body, where it is before the step
     // From there to where it comes to feel the step: by its speed, and by what else pushes it
     VEQDynTwist drift = {}, detour = {};
+    VEQDynTwist unexplained = {};  // acceleration by others than what joints and springs tie to it
     double mass = 0.0;
     VEQTYV3x3Matrix inertia{0.0};
     VEQTYV3Vector centre = {};          // of mass, where it comes to feel the step
@@ -49,7 +52,8 @@ struct PushFromOutside {
 /// may hang on a heavy soft body, and a heavy one lie on it.
 ///
 /// A carrier that others hold, too, feels the step in its next one. It is therefore met where it will be by then: where
-/// its speed takes it, and what else pushes it. That shows in how its speed has changed otherwise than expected.
+/// its speed takes it, and what else pushes it. What joints and springs will do is known, and they yield together with
+/// the carriers (`PushedMechanism`). All else shows in how its speed has changed otherwise than expected.
 class SoftBodySupports {
 public:
     struct Support {
@@ -64,16 +68,21 @@ public:
         VEQTYV3Vector force = {};   // on the vertex, as last computed
     };
 
-    void Clear();
+    /// A step of the soft body begins, which is like this as a whole.
+    void Begin(const VEQDynBodyState& whole);
     /// What it expects of carriers, after steps that it has not seen.
     void Forget() { outlooks_.clear(); }
     /// Without a body for null, and for one that feels nothing.
-    SoftBodyCarrier MakeCarrier(VEQDynPhysical* body, const DeformableView& view, double h) const;
+    SoftBodyCarrier FindCarrier(VEQDynPhysical* body, const DeformableView& view, double h);
     void Add(Support support, const SoftBodyCarrier& carrier);
     const std::vector<Support>& GetAll() const { return supports_; }
     bool HasContacts() const { return !supports_.empty() && supports_.back().isContact; }
     std::vector<SoftBodyCarrier>& GetCarriers() { return carriers_; }
     const std::vector<SoftBodyCarrier>& GetCarriers() const { return carriers_; }
+    /// How what is tied to the carriers resists to the way and turn of each, as if it were inertia.
+    const Eigen::MatrixXd& GetTies() const { return ties_; }
+    /// What it has got of the momentum, as the carriers have yielded.
+    Eigen::VectorXd ResistByTies() const;
 
     /// All are there, and the system knows how stiff they are. The carriers yield by inertia: mass by square of step.
     void Prepare(const DeformableView& view, ProjectiveSystem& system, int nbVertices, double inertia);
@@ -112,11 +121,18 @@ private:
         VEQDynTwist velocity;        // with the answer to the step
         VEQDynTwist acceleration;    // by others
     };
+    SoftBodyCarrier MakeCarrier(VEQDynPhysical* body, const DeformableView& view, double h);
+    const PushedMechanism& FindMechanism(const VEQDynPhysical& body, double h);
     void WeighCarriers(const DeformableView& view);
+    void TieCarriers(const DeformableView& view);
 
     std::vector<Outlook> outlooks_;
     std::vector<Support> supports_;
     std::vector<SoftBodyCarrier> carriers_;
+    std::vector<SoftBodyCarrier> known_;  // that the soft body has asked for in the step
+    std::vector<std::unique_ptr<const PushedMechanism>> mechanisms_;
+    VEQDynBodyState whole_;
+    Eigen::MatrixXd ties_;
     std::vector<Follow> follows_;
     double inertia_ = 0.0;
     Eigen::MatrixXd matrix_;

@@ -375,7 +375,7 @@ SoftBodyWholes::Inertia VEQDynSoftBody::GetWholeInertia() const {
 
 double VEQDynSoftBody::Balance(const DeformableView& view) {
     FindPushes(view);
-    return wholes_.Balance(GetWholeInertia(), pushes_, x_, supports_.GetCarriers());
+    return wholes_.Balance(GetWholeInertia(), pushes_, x_, supports_);
 }
 
 /// What acts from outside, and doesn't yield.
@@ -423,7 +423,8 @@ void VEQDynSoftBody::ComputeForces(const DeformableView& view) {
 
 /// What the vertices hold on to and touch in this step, and how stiff that is.
 void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
-    supports_.Clear();
+    const std::optional<Whole> whole = FindWhole();
+    supports_.Begin(whole ? whole->state : VEQDynBodyState());
     fixes_.AddTo(supports_, view, h, isDynamic_);
     touched_.clear();
     seen_.clear();
@@ -453,7 +454,7 @@ bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
     for (const Obstacle& obstacle : obstacles_) {
         VEQDynCollidable* collidable = obstacle.collidable.Get();
         VEQDynPhysical* body = isDynamic_ && collidable ? collidable->AsPhysical() : nullptr;
-        carriers.push_back(supports_.MakeCarrier(body, view, h));
+        carriers.push_back(supports_.FindCarrier(body, view, h));
     }
     for (int i = 0; i < GetNbVertices(); ++i) {
         if (isFixed_[i] || !(isFirst || (x_[i] - seen_[i]).Norm() > slack)) continue;

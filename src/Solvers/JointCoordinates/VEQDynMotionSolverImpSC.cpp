@@ -426,8 +426,9 @@ bool VEQDynMotionSolverImpSC::CanFollow(VEQDynRRTree& tree) const {
 }
 
 bool VEQDynMotionSolverImpSC::IsTouched(const VEQDynRRTree& tree) const {
-    return std::ranges::any_of(
-        pairs_, [&](const TouchingPair& pair) { return pair.a->tree == &tree || pair.b->tree == &tree; });
+    return tree.IsPushed() || std::ranges::any_of(pairs_, [&](const TouchingPair& pair) {
+               return pair.a->tree == &tree || pair.b->tree == &tree;
+           });
 }
 
 bool VEQDynMotionSolverImpSC::HasBoundedForces(const VEQDynRRTree& tree) const {

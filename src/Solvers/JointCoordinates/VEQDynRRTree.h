@@ -114,6 +114,9 @@ public:
     bool HasModes() const { return hasModes_; }
     /// Whether springs and formulas in the equations, or modes, answer within a step what bounded forces do.
     bool answersInStep = false;
+    /// A soft body looks out for it, and may push it by an impulse for the whole of its next step.
+    void NotePush() { timeOfPush_ = state_.time; }
+    bool IsPushed() const { return timeOfPush_ == state_.time; }
     /// Whether the equations hold its beams in this step.
     bool followsBeams = false;
     /// Whether they can take a spring that is a joint everywhere else.
@@ -164,6 +167,7 @@ private:
     TreeDynamics dynamics_;
     CoordinateLayout layout_;
     VEQDynRRDataForIntegrator state_;
+    double timeOfPush_ = -1.0;  // of the state when a soft body last did so
     Beginning previous_;
     VEQDynTimeIntegrator integrator_;
     TreeDynamics::UnitInertia unitInertia_;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <vector>
@@ -649,6 +650,56 @@ TEST(SoftBody, DoesNotFallThroughWhatIsUnderIt) {
             EXPECT_NEAR(getHeight(upper), 0.76, 0.002);
             EXPECT_NEAR(getHeight(fast), 1.256, 0.002);
             EXPECT_NEAR(getHeight(sprung), 1.275 - 1.05 * 9.81 / 1000.0, 0.01);
+        }
+    }
+}
+
+/// A cube of 10 kg falls on a plate of 50 g, which a spring or a bushing holds.
+TEST(SoftBody, SwingsOnLightSprungPlates) {
+    constexpr double stiffness = 2000.0, damping = 30.0, load = 10.05 * 9.81;
+    for (const bool isOnBushing : {false, true}) {
+        for (const bool inJointCoordinates : {false, true}) {
+            for (const double step : {5e-3, 1e-2, 2e-2}) {
+                SCOPED_TRACE(testing::Message() << "step " << step << (isOnBushing ? ", bushing" : "")
+                                                << (inJointCoordinates ? ", joint coordinates" : ""));
+                Scene scene({.step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody *ground = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, -2}),
+                                *plate = scene.Box({0.5, 0.5, 0.02}, 0.05, {});
+                ground->SetFixed(true);
+                if (isOnBushing) {
+                    auto* bushing = scene.Keep(scene.Factory()->CreateBushing(ground, plate));
+                    bushing->SetFramesPosition(0, 0, 0);
+                    bushing->SetStiffnessValues(
+                        std::array{stiffness, stiffness, stiffness, 400.0, 400.0, 400.0}.data());
+                    bushing->SetDampingValues(std::array{damping, damping, damping, 6.0, 6.0, 6.0}.data());
+                    scene.solver->AddSpring(bushing);
+                } else {
+                    auto* slider = scene.Join(scene.Factory()->CreateSliderJoint(ground, plate), {}, {0, 0, 1});
+                    auto* spring = scene.Keep(scene.Factory()->CreateDofSpring(slider, 0));
+                    spring->SetStiffness(stiffness);
+                    spring->SetDamping(damping);
+                    scene.solver->AddSpring(spring);
+                }
+                constexpr double start = 0.275;
+                TYVDynSoftBody* cube = scene.SoftCube(0.15, 10.0);
+                cube->SetPosition(0, 0, start);
+                cube->AddCollidable(plate, 1);
+                scene.solver->AddSoftBody(cube);
+                const auto getHeight = [&] {
+                    double centre[3];
+                    cube->ComputeCenterOfMass(&centre[0], &centre[1], &centre[2]);
+                    return start + centre[2];
+                };
+                double highest = 0.0;
+                while (scene.solver->GetTime() < 6.0) {
+                    scene.Run(step);
+                    highest = std::max(highest, getHeight());
+                }
+                EXPECT_LT(highest, start);
+                EXPECT_NEAR(scene.Position(plate).z, -load / stiffness, 0.01);
+                EXPECT_NEAR(getHeight() - scene.Position(plate).z, 0.175, 0.01);
+            }
         }
     }
 }
