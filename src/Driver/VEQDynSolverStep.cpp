@@ -22,6 +22,9 @@
 
 namespace {
 
+/// In joint coordinates. In a shorter one, what numbers can hold is not enough for the forces that impulses stand for.
+constexpr double shortestStep = 1e-30;
+
 /// Adds the time from its making to its end to a sum.
 class Stopwatch {
 public:
@@ -81,10 +84,8 @@ void ApplyForceFields(const std::vector<VEQDynRef<VEQDynCollision>>& collisions,
 
 unsigned VEQDynSolver::Validate() const {
     if (!world_) return eNoWorld;
-    constexpr double shortest = 1e-7;  // of the default mode
-    const auto isSound = [&](double step) {
-        return step > 0.0 && (mechanisms_ || step >= shortest) && step < HUGE_VAL;
-    };
+    const double shortest = mechanisms_ ? shortestStep : 1e-7;
+    const auto isSound = [&](double step) { return step >= shortest && step < HUGE_VAL; };
     const auto& [outputStep, maximumStep, substep, variableStep] = stepping_;
     if (!isSound(outputStep) || !isSound(maximumStep)) return eStepTooSmall;
     if (SamplesMotion() && IsTooLong(configuration_->samplingStep)) return eStepTooSmall;
@@ -294,7 +295,8 @@ bool VEQDynSolver::MeetsContacts() const {
 bool VEQDynSolver::CanShortenStep() const {
     constexpr double rounding = 1e-9, useless = 1e-6;
     if (!mechanisms_ || !IsVariableTimeStepEnabled() || !configuration_) return false;
-    const double shortest = std::max(stepping_.variableStep.GetMinimum(), useless * configuration_->samplingStep);
+    const double shortest =
+        std::max({stepping_.variableStep.GetMinimum(), useless * configuration_->samplingStep, shortestStep});
     return stepping_.substep > shortest * (1.0 + rounding);
 }
 
