@@ -49,6 +49,7 @@ void Scale(const double* axis, double scale, bool isInverse, const double* v, do
 }  // namespace
 
 bool FrictionCones::Solve(const Problem& problem, double* x) {
+    work_ = 0.0;
     Begin(problem, x);
     bool isSolved = Follow(true);
     if (!isSolved) {  // rarely, to follow how they slide leads astray
@@ -197,6 +198,7 @@ double FrictionCones::MeasureRest() const {
 }
 
 void FrictionCones::Factorize(bool followsSliding) {
+    work_ += std::pow(n_, 3) / 3.0;
     factor_ = matrix_;
     for (const Bound& bound : bounds_)
         ToNumbers(GetRow(factor_, bound.index))[bound.index] += bound.push / bound.room;

@@ -34,6 +34,8 @@ public:
 
     /// At first x tells about how large the impulses are. False: the path did not get there.
     bool Solve(const Problem& problem, double* x);
+    /// Multiplications that the last solution has taken, about.
+    double GetWork() const { return work_; }
 
 private:
     using Values = std::vector<double>;
@@ -72,9 +74,10 @@ private:
     const Four* GetRow(const Fours& matrix, int i) const { return &matrix[static_cast<std::size_t>(i) * nbFours_]; }
 
     int n_ = 0, nbFours_ = 0;  // unknowns, and fours in a row of them
-    double speed_ = 0.0;       // that matters
-    double size_ = 0.0;        // of all impulses together, about
-    double mean_ = 0.0;        // product of impulse and speed, of all bounds and cones
+    double work_ = 0.0;
+    double speed_ = 0.0;  // that matters
+    double size_ = 0.0;   // of all impulses together, about
+    double mean_ = 0.0;   // product of impulse and speed, of all bounds and cones
     Fours matrix_, factor_;
     Values x_, change_;  // filled up with zeros
     Values linear_, speeds_, misfit_;

@@ -205,7 +205,7 @@ double BoundedImpulses::ComputeResponseOnWay(const Row& row, double way, double 
 
 // Solution
 
-BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness& wanted) {
+BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness& wanted, double& jamWorkLeft) {
     for (const JoinedPair& pair : joined_)
         AskWhatJointsAllow(pair);
     joined_.clear();
@@ -219,7 +219,7 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
     bool isSolved = sweep() && !Contradict();
     if (RelieveStops()) isSolved &= sweep();
     hasJammed_ = !contacts_.empty() && GetLastStir() > GetCalm();
-    if (hasJammed_) return SolveAtOnce(wanted);
+    if (hasJammed_) return SolveAtOnce(wanted, jamWorkLeft);
     return isSolved ? eSettled : eContradicting;
 }
 

@@ -60,7 +60,12 @@ public:
     /// Adds what an impulse along the row does to the coordinates from this one on.
     void AddChange(const Row& row, double impulse, int first, std::span<double> y) const;
 
-    Outcome Solve(const MotionSettings::Exactness& wanted = {0.01, 100});
+    /// Contacts that have jammed cost multiplications, of which so many are left.
+    Outcome Solve(const MotionSettings::Exactness& wanted, double& jamWorkLeft);
+    Outcome Solve(const MotionSettings::Exactness& wanted = {0.01, 100}) {
+        double any = HUGE_VAL;
+        return Solve(wanted, any);
+    }
     /// Whether sweeps were not enough for the last solution.
     bool HasJammed() const { return hasJammed_; }
     /// How far a row is from the speed that it asks for.
@@ -100,12 +105,12 @@ private:
         bool IsNormal() const { return contact && direction == 0; }
     };
     double GetCalm() const;
-    Outcome SolveAtOnce(const MotionSettings::Exactness& wanted);
+    Outcome SolveAtOnce(const MotionSettings::Exactness& wanted, double& workLeft);
     double MeasureUnrest(const Contact& contact) const;
     bool IsRestless(double speed) const;
     bool FindJam();
     void SweepBesideJam(const MotionSettings::Exactness& wanted);
-    bool SolveTogether(bool withDrives, bool withFriction);
+    bool SolveTogether(bool withDrives, bool withFriction, double& workLeft);
     void GatherUnknowns(bool withDrives, bool withFriction);
     void FillProblem();
     bool IsValid() const;

@@ -30,15 +30,15 @@ double BoundedImpulses::GetCalm() const {
 ///
 /// Where that is no help, all are solved for. Friction is left out only where it would throw the bodies: else what the
 /// sweeps have found is nearer.
-BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exactness& wanted) {
+BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exactness& wanted, double& workLeft) {
     const auto hasForceLaw = [](const Contact& contact) { return contact.isSpring || contact.law.Creeps(); };
     if (std::ranges::any_of(contacts_, hasForceLaw)) return eSettled;  // they always have a force
     const ModelArray<Row> drives = drives_;
     const ModelArray<Contact> contacts = contacts_;
     constexpr int mostTurns = 3;
     bool hasSolution = true;
-    for (int turn = 0; turn < mostTurns && FindJam(); ++turn) {
-        hasSolution = SolveTogether(true, true);
+    for (int turn = 0; turn < mostTurns && workLeft > 0.0 && FindJam(); ++turn) {
+        hasSolution = SolveTogether(true, true, workLeft);
         if (!hasSolution || !IsValid()) break;
         SweepBesideJam(wanted);
         if (!IsRestless(GetCalm())) return eSettled;
@@ -54,14 +54,15 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
     jammed_.assign(contacts_.size(), 1);
     jammedDrives_.assign(drives_.size(), 1);
     const bool areSweepsSound = !DoContactsAddEnergy() && !IsRestless(MeasureScale());
-    hasSolution = SolveTogether(true, true);
+    if (areSweepsSound && workLeft <= 0.0) return eApproximate;
+    hasSolution = SolveTogether(true, true, workLeft);
     if (hasSolution && IsValid()) return eSettled;
     goBack(eNothing);
     if (areSweepsSound) return eUnsolved;
-    if (SolveTogether(true, false) && !DoContactsAddEnergy())
+    if (SolveTogether(true, false, workLeft) && !DoContactsAddEnergy())
         return hasSolution ? eInvalidWithFriction : eWithoutFriction;
     goBack(eNothing);
-    return SolveTogether(false, false) && !DoContactsAddEnergy() ? eWithoutDrives : goBack(eNothing);
+    return SolveTogether(false, false, workLeft) && !DoContactsAddEnergy() ? eWithoutDrives : goBack(eNothing);
 }
 
 /// How much another sweep would change the speeds of a contact.
@@ -127,7 +128,7 @@ bool BoundedImpulses::IsRestless(double speed) const {
 }
 
 /// Solves for the contacts that have jammed, and for the drives if wanted.
-bool BoundedImpulses::SolveTogether(bool withDrives, bool withFriction) {
+bool BoundedImpulses::SolveTogether(bool withDrives, bool withFriction, double& workLeft) {
     const double calm = GetCalm();  // depends on how hard they push now
     GatherUnknowns(withDrives, withFriction);
     if (unknowns_.empty()) return true;
@@ -135,6 +136,7 @@ bool BoundedImpulses::SolveTogether(bool withDrives, bool withFriction) {
     const bool isSolved = cones_.Solve({static_cast<int>(solution_.size()), matrix_.data(), speeds_.data(),
                                         lower_.data(), upper_.data(), withFriction_, calm},
                                        solution_.data());
+    workLeft -= cones_.GetWork();
     for (std::size_t i = 0; i < unknowns_.size(); ++i) {
         const Unknown& unknown = unknowns_[i];
         (unknown.drive ? unknown.drive->impulse : unknown.contact->impulse[unknown.direction]) = solution_[i];

@@ -86,7 +86,7 @@ void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h) {
     SolveHardRows(GetWhole(), hardBias_, hardImpulses_, changes_);
     AddBoundedRows(island, h);
     if (impulses_.IsEmpty()) return;
-    island.hasSolution &= impulses_.Solve(wanted_) <= BoundedImpulses::eApproximate;
+    island.hasSolution &= impulses_.Solve(wanted_, island.jamWorkLeft) <= BoundedImpulses::eApproximate;
     const auto isElastic = [](const Acting& acting) { return acting.row.restitution > 0.0 && acting.IsReturn(); };
     if (std::ranges::any_of(acting_, isElastic)) return LimitReturns();
     ApplyBoundedRows();

@@ -30,9 +30,9 @@ public:
     /// Whether its contacts could be solved, and all its bodies moved, without too much work. Where they contradict
     /// each other, it is no use to find out when in a step its bodies have met.
     bool hasSolution = true;
-    /// How often its jammed contacts may be solved for once more, in all that is left of the host's step: many of its
-    /// parts and trials may need that, and each takes long.
-    int jamsLeft = 0;
+    /// Multiplications that may still go into contacts that have jammed, in all that is left of the host's step: many
+    /// of its parts and trials may have some.
+    double jamWorkLeft = 0.0;
     bool isDriven = false;  // loads may take some of its bodies far
 
     bool HasJoints() const { return !joints_.empty(); }

@@ -210,7 +210,7 @@ int VEQDynMotionSolverImp::StepIslands() {
     const double start = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime();
     islandsLeft_.clear();
     for (const auto& island : islands_) {
-        island->jamsLeft = jamsLeft_;
+        island->jamWorkLeft = jamWorkLeft_;
         islandsLeft_.push_back(island.get());
     }
     team_.Advance(islandsLeft_, step_, solver_.GetThreads(), *simulator_);
@@ -219,7 +219,7 @@ int VEQDynMotionSolverImp::StepIslands() {
     int worst = 0;
     for (const auto& island : islands_) {
         worst = VEQDynConstraintSolverSimulator::GetGraver(worst, island->TellOutcome());
-        jamsLeft_ = std::min(jamsLeft_, island->jamsLeft);
+        jamWorkLeft_ = std::min(jamWorkLeft_, island->jamWorkLeft);
     }
     collisionResponseTime_ = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime() - start;
     return worst;

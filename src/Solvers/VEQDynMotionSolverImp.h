@@ -112,7 +112,7 @@ public:
     /// Another step of the host's begins, which may take several trials and parts.
     void BeginWholeStep() {
         isAnotherStep_ = true;
-        jamsLeft_ = mostJams;
+        jamWorkLeft_ = mostJamWork;
     }
     /// How long the next step may be at most, by the forces of those before.
     double FindLongestPart() const;
@@ -181,9 +181,9 @@ protected:
     void UpdateCollisionRules();
     /// Whether the step is taken in parts because bodies meet in it.
     bool IsPartOfStep() const;
-    bool isAnotherStep_ = false;  // whose first trial is still to come
-    static constexpr int mostJams = 30;
-    int jamsLeft_ = mostJams;  // for each island, in all parts and trials of the step
+    bool isAnotherStep_ = false;                // whose first trial is still to come
+    static constexpr double mostJamWork = 3e7;  // some hundredths of a second
+    double jamWorkLeft_ = mostJamWork;          // for each island, in all parts and trials of the step
     /// Whether the body is active and one of this solver.
     bool IsMoved(const VEQDynPhysical& body) const;
     void AddSleepers(std::vector<VEQDynPhysical*> bodies, std::vector<VEQDynPhysical*> supports);

@@ -86,7 +86,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(VEQDynMSSimuIsland& island, const 
     returning_ = 1.0;
     const auto solve = [&] {
         GatherRows(island, h);
-        return impulses_.IsEmpty() ? BoundedImpulses::eSettled : SolveWithForceLaws(h);
+        return impulses_.IsEmpty() ? BoundedImpulses::eSettled : SolveWithForceLaws(h, island.jamWorkLeft);
     };
     for (TreeStep* tree : trees) {
         // What lies on a mechanism stops it at the beginning of the step, and stiff springs would take no part in that.
@@ -101,7 +101,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(VEQDynMSSimuIsland& island, const 
     for (int i = 0, most = mostAnswers; i < most && outcome == BoundedImpulses::eSettled && ExpectAnswers(h); ++i) {
         const bool hasSprings = !springSpeeds_.empty();
         if (hasSprings) most = mostOfSprings;
-        if (impulses_.HasJammed() && island.jamsLeft-- <= 0) most = i + 1;
+        if (impulses_.HasJammed() && island.jamWorkLeft <= 0.0) most = i + 1;
         changes_.assign(impulses_.GetChanges(), impulses_.GetChanges() + GetNbCoordinates());
         outcome = solve();
         const double difference = MeasureDifference();
@@ -437,12 +437,12 @@ ContactNormalLaw BoundedForces::GetTangent(const Touching& touching, double resp
             .pull = law.pulls ? h * law.damping * std::max(start, 0.0) : 0.0};
 }
 
-BoundedImpulses::Outcome BoundedForces::SolveWithForceLaws(double h) {
+BoundedImpulses::Outcome BoundedForces::SolveWithForceLaws(double h, double& jamWorkLeft) {
     constexpr int mostRounds = 30;
     constexpr double exact = 1e-9;
     BoundedImpulses::Outcome outcome = BoundedImpulses::eSettled;
     for (int round = 0; round < mostRounds; ++round) {
-        outcome = impulses_.Solve(settings_.GetExactness(true));
+        outcome = impulses_.Solve(settings_.GetExactness(true), jamWorkLeft);
         double largest = 0.0, change = 0.0;
         for (std::size_t i = 0; i < touching_.size(); ++i) {
             if (!touching_[i].law) continue;

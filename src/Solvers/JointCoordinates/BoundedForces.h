@@ -77,7 +77,7 @@ private:
     // Force laws of the host
     void AddSpringyContact(const ContactForceLaw& law, const BoundedImpulses::Touch& touch, double h);
     static ContactNormalLaw GetTangent(const Touching& touching, double response, double h);
-    BoundedImpulses::Outcome SolveWithForceLaws(double h);
+    BoundedImpulses::Outcome SolveWithForceLaws(double h, double& jamWorkLeft);
 
     double MeasureWorkOfReturns() const;
 
