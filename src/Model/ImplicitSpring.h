@@ -46,18 +46,6 @@ inline SpeedShares GetBeamSpeedShares(bool usesMeanSpeed, double a) {
             share * stiff.former};
 }
 
-/// For a beam that is no part of a longer one, where bodies go by the speed at the end of the step. Between the middles
-/// of two steps it never gives back more energy than it has taken, and what is too fast for the step is at rest after
-/// two of them. In place of the speed before the former step it takes the steady one: the mean of its own last value
-/// and of the speeds before and after the last step.
-inline SpeedShares GetLoneBeamSpeedShares(double a) {
-    constexpr SpeedShares stiff{-1.0 / 6.0, 1.0 / 3.0, -1.0 / 6.0};
-    const SpeedShares slow = GetSpeedShares(false, 0.0);
-    const double share = GetBraking(a);
-    return {std::lerp(slow.before, stiff.before, share), std::lerp(slow.after, stiff.after, share),
-            share * stiff.former};
-}
-
 /// How much the speed at the end of a step counts for a damping, and not the one before, so that the speed decays as it
 /// should: from the half for what decays slowly to all of it. `decay` is the rate times the length of the step.
 inline double GetShareOfEndSpeed(double decay) {

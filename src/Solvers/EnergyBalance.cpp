@@ -97,7 +97,7 @@ bool EnergyBalance::Keep(const VEQDynMSSimuIsland& island, const Others& others,
         gain = HUGE_VAL;
         nbParts = nbWanted / 2;
     }
-    while (mayDivide_ && gain > mostGain_ && !(gain > 0.5 * former) && nbParts < most) {
+    while (mayDivide_ && gain > mostGain_ && (isEnergyKnown_ || !(gain > 0.5 * former)) && nbParts < most) {
         nbParts = std::min(2 * nbParts, most);
         former = gain;
         takeInParts();
@@ -179,8 +179,15 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
         if (!isTooFast && (isOnPart || (!knowsAllSprings_ && isKinked(spring) && TurnsAside(*spring))))
             tumbling_.push_back(spring);
     }
+    // Where beams know what they store, no error comes and goes.
+    const auto knowsEnergy = [](const VEQDynSpringBase* spring) {
+        const VEQDynElasticJoint* joint = spring->GetElasticJoint();
+        return joint && joint->KnowsEnergy();
+    };
+    isEnergyKnown_ = !springs_.empty() && std::ranges::all_of(springs_, knowsEnergy);
+    if (isEnergyKnown_) mostGain_ = slight;
     // Equations follow springs so well that what is left is the work of a turn that has been lost count of.
-    mostLeft_ = noticeable;
+    mostLeft_ = isEnergyKnown_ ? slight : noticeable;
     if (knowsAllSprings_ && !turns_.empty()) mostGain_ = mostLeft_ = slight;
     BeginParts(h);
     ofBodies_ = MeasureBodies();
@@ -222,20 +229,23 @@ double EnergyBalance::MeasureBodies() const {
 /// There a spring has taken less, which matters where it is to tell a small gain from one that comes and goes.
 void EnergyBalance::BeginParts(double h) {
     lag_ = knowsAllSprings_ || tumbling_.empty() ? 0.0 : 0.5 * h;
-    ofSprings_ = MeasureSprings();
+    ofSprings_ = MeasureSprings(false);
 }
 
-double EnergyBalance::MeasureSprings() const {
+double EnergyBalance::MeasureSprings(bool isOver) const {
     double energy = 0.0;
-    for (const VEQDynSpringBase* spring : springs_)
-        energy += spring->MeasureElasticEnergy() - (lag_ > 0.0 ? lag_ * spring->MeasureElasticPower() : 0.0);
+    for (const VEQDynSpringBase* spring : springs_) {
+        const VEQDynElasticJoint* joint = spring->GetElasticJoint();
+        energy += joint ? joint->MeasureEnergy(isOver) : spring->MeasureElasticEnergy();
+        if (lag_ > 0.0) energy -= lag_ * spring->MeasureElasticPower();
+    }
     return energy;
 }
 
 /// Work from outside adds to what was there, so without it the gain only seems larger.
 bool EnergyBalance::HaveGained() const {
     if (!isKnown_) return false;
-    if (!isWhole_) return true;
+    if (!isWhole_ || isEnergyKnown_) return true;
     return !(MeasureBodies() + MeasureSprings() <= (1.0 + std::min(mostGain_, mostLeft_)) * (ofBodies_ + ofSprings_));
 }
 
@@ -279,8 +289,10 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         const VEQDynPhysical::PreviousState& start = starts_.empty() ? body.GetPreviousState() : starts_[i].previous;
         const VEQDynWrench load = GetOuterLoad(body);
         const double turn = h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm());
-        there += ComputeKineticEnergy(body, start) +
-                 std::abs(Dot(load.force, body.GetState().comPosition - start.comPosition)) + load.torque.Norm() * turn;
+        const double ofForce = isEnergyKnown_
+                                   ? 0.5 * h * Dot(load.force, start.velocity[0] + body.GetVelocity().linear)
+                                   : std::abs(Dot(load.force, body.GetState().comPosition - start.comPosition));
+        there += ComputeKineticEnergy(body, start) + ofForce + load.torque.Norm() * turn;
         kinetic_ += body.ComputeKineticEnergy();
     }
     allowed_ = std::max(there - ofSprings, 0.0);
@@ -320,6 +332,7 @@ void EnergyBalance::BeginAgain(double h, int nbParts) {
         joint->Mend();
         if (auto* spring = dynamic_cast<VEQDynElasticJoint*>(joint)) {
             spring->SetFormerRates(nullptr);  // it goes on with the load of its last part
+            spring->Disturb();
         } else {
             ForEachPart(*joint, [&](VEQDynJoint& part) { carried_.push_back({&part, {}, {}}); });
         }

@@ -66,7 +66,7 @@ private:
     void Calm() const;
     void End(double h) const;
     double MeasureBodies() const;
-    double MeasureSprings() const;
+    double MeasureSprings(bool isOver = true) const;
     void AddWorkOfContacts(double h);
 
     const VEQDynMSSimuIsland* island_ = nullptr;
@@ -90,6 +90,7 @@ private:
     bool hasFailed_ = false;
     bool isKnown_ = false, mayDivide_ = false, mayRepeat_ = false;
     bool knowsAllSprings_ = false;          // those that push by plain forces, too
+    bool isEnergyKnown_ = false;            // of all springs, so that any gain is one
     double mostGain_ = noticeable;          // that a whole step may make
     double mostLeft_ = noticeable;          // that may be left in the end
     bool isWhole_ = true;                   // the step has not been divided

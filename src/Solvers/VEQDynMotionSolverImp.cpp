@@ -179,6 +179,14 @@ void VEQDynMotionSolverImp::SetTimeStep(double step) {
     step_ = step;
 }
 
+/// Whether the body goes on as it did: no contact may stop it, and it does not turn far in the step.
+bool VEQDynMotionSolverImp::IsCalm(const VEQDynPhysical& body) const {
+    constexpr double widestTurn = 0.1;
+    const bool mayTouch =
+        body.IsActive() && body.islandIndex >= 0 && !islands_[body.islandIndex]->GetContacts().empty();
+    return !mayTouch && step_ * body.GetVelocity().angular.Norm() < widestTurn;
+}
+
 int VEQDynMotionSolverImp::StepBodies() {
     GatherIslands();
     if (std::exchange(recomputeDamping_, false)) {
@@ -193,8 +201,10 @@ int VEQDynMotionSolverImp::StepBodies() {
         spring->BeginStep(step_);
         // There all methods go by the mean of the old and new speed, implicit Euler steps, too: they are taken in
         // parts.
-        if (VEQDynElasticJoint* joint = spring->GetElasticJoint())
+        if (VEQDynElasticJoint* joint = spring->GetElasticJoint()) {
             joint->usesMeanSpeed = solver_.IsInJointCoordinates();
+            joint->LookBack(IsCalm(a) && IsCalm(b));
+        }
         a.isForceVariable = b.isForceVariable = true;
     }
     for (VEQDynPhysical* body : awake_) {

@@ -236,6 +236,7 @@ private:
 
     // Islands
     void BuildIslands();
+    bool IsCalm(const VEQDynPhysical& body) const;
     void TieJoints();
     void LetTumblingBodiesAskSprings();
     void JoinGroups(const VEQDynJoint& joint);

@@ -401,11 +401,17 @@ TEST(Beam, ABoxThatIsThrownTakesTheOtherOneAlong) {
 TEST(Beam, TwoBoxesOnABeamFallToTheFloorWithoutGainingEnergy) {
     const struct {
         double step, friction, arm, box, stiffness, depth;
-    } falls[] = {{0.005, 0.557, 0.561, 3.57, 280.0, 0.22}, {0.01, 0.28, 3.11, 0.751, 3037.0, 0.175}};
+        bool isInJointCoordinates = true;
+        double spin = 0.0;
+    } falls[] = {{0.005, 0.557, 0.561, 3.57, 280.0, 0.22},
+                 {0.01, 0.28, 3.11, 0.751, 3037.0, 0.175},
+                 {0.01, 0.3, 0.5, 1.0, 30000.0, 0.2, false, 3.0},
+                 {0.02, 0.3, 0.5, 4.0, 30000.0, 0.2, false, 3.0},
+                 {0.02, 0.3, 3.0, 1.0, 30000.0, 0.2, false, 3.0}};
     for (const auto& fall : falls) {
         SCOPED_TRACE(testing::Message() << "step " << fall.step);
         Scene scene({.friction = fall.friction, .step = fall.step});
-        scene.solver->EnableRRMode();
+        if (fall.isInJointCoordinates) scene.solver->EnableRRMode();
         TYVDynRigidBody *arm = scene.Box({0.2, 0.02, 0.02}, fall.arm, {0.25, 0, 0}),
                         *box = scene.Box({0.05, 0.05, 0.05}, fall.box, {0.8, 0, 0});
         TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(arm, box));
@@ -416,12 +422,85 @@ TEST(Beam, TwoBoxesOnABeamFallToTheFloorWithoutGainingEnergy) {
         beam->SetSectionProperties(1e-4, steel, 0.3, moments, 0.0);
         scene.solver->AddSpring(beam);
         scene.Floor()->SetPosition(0, 0, -fall.depth);
+        scene.SetVelocity(arm, {}, {0, 0, fall.spin});
         const double energy = scene.Energy(arm) + scene.Energy(box);
         while (scene.solver->GetTime() < 6.0) {
             ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
             ASSERT_LT(scene.Energy(arm) + scene.Energy(box), energy + 0.1) << scene.solver->GetTime() << " s";
         }
     }
+}
+
+/// They whip about far too fast to be followed in steps of 20 ms.
+TEST(Beam, SoftOnesInARowSwingUnderTheirWeightWithoutGainingEnergy) {
+    if (std::getenv("IN_JOINT_COORDINATES")) GTEST_SKIP() << "there such rows still gain some";
+    constexpr double step = 0.02, length = 0.15, radius = 0.25 * length;
+    const struct {
+        int count;
+        double stiffness, mass;
+    } rows[] = {{10, 0.1, 1.0}, {10, 2.0, 1.0}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.count << " of " << row.stiffness << " N m2");
+        Scene scene({.step = step});
+        std::vector<TYVDynRigidBody*> bodies = {scene.Rod(1.0, {})};
+        bodies[0]->SetFixed(true);
+        for (int i = 1; i <= row.count; ++i) {
+            const double inertia = row.mass * radius * radius;
+            TYVDynRigidBody* next = scene.Body(nullptr, row.mass, {inertia, inertia, inertia}, {i * length, 0, 0});
+            next->SetLinearDamping(0.0);
+            next->SetAngularDamping(0.0);
+            TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(bodies.back(), next));
+            beam->SetPointA((i - 1) * length, 0, 0);
+            beam->SetPointB(i * length, 0, 0);
+            beam->SetLength(length);
+            const double moment = row.stiffness / steel, moments[] = {2.0 * moment, moment, moment};
+            beam->SetSectionProperties(1e-5, steel, 0.3, moments, 0.0);
+            scene.solver->AddSpring(beam);
+            bodies.push_back(next);
+        }
+        const auto measureEnergy = [&] {
+            double energy = 0.0;
+            for (TYVDynRigidBody* body : std::span(bodies).subspan(1))
+                energy += scene.Energy(body);
+            return energy;
+        };
+        const double atStart = measureEnergy(), atStake = row.count * row.mass * 9.81 * row.count * length;
+        double lowest = 0.0;  // in the last second: they have not stayed in the air
+        while (scene.solver->GetTime() < 4.0) {
+            scene.solver->Simulate();
+            if (scene.solver->GetTime() > 3.0) lowest = std::min(lowest, scene.Position(bodies.back()).z);
+            ASSERT_LT(measureEnergy(), atStart + 0.01 * atStake) << scene.solver->GetTime() << " s";
+        }
+        EXPECT_LT(lowest, -0.5 * row.count * length);
+    }
+}
+
+/// A wall that the host moves to and fro shakes a weight on a beam as far in long steps as in short ones.
+TEST(Beam, IsShakenByAWallThatTheHostMoves) {
+    double farthest[2] = {};
+    for (const int isLong : {0, 1}) {
+        const double step = isLong ? 0.02 : 0.001;
+        Scene scene({.gravity = {}, .step = step});
+        TYVDynRigidBody *wall = scene.Rod(1.0, {}), *weight = scene.Body(nullptr, 1.0, {1e-3, 1e-3, 1e-3}, {0.5, 0, 0});
+        wall->SetFixed(true);
+        weight->SetAutoSleep(false);
+        weight->SetLinearDamping(0.0);
+        weight->SetAngularDamping(0.0);
+        TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(wall, weight));
+        beam->SetPointA(0, 0, 0);
+        beam->SetPointB(0.5, 0, 0);
+        beam->SetLength(0.5);
+        constexpr double moment = 50.0 / steel, moments[] = {2.0 * moment, moment, moment};
+        beam->SetSectionProperties(1e-5, steel, 0.3, moments, 0.0);
+        scene.solver->AddSpring(beam);
+        while (scene.solver->GetTime() < 5.0) {
+            wall->SetPosition(0, 0, 0.02 * std::sin(4.0 * std::numbers::pi * (scene.solver->GetTime() + step)));
+            scene.solver->Simulate();
+            if (scene.solver->GetTime() > 4.0)
+                farthest[isLong] = std::max(farthest[isLong], std::abs(scene.Position(weight).z));
+        }
+    }
+    EXPECT_NEAR(farthest[1], farthest[0], 0.05 * farthest[0]);
 }
 
 /// A strip that is too weak for its weight lets it swing from a wall to below where it hangs. It bends alike in every

@@ -120,16 +120,33 @@ bool VEQDynElasticJoint::IsLine() const {
     return element_.GetSpringType() == eSpring;
 }
 
-/// Whether no other beam holds on to what it moves.
-bool VEQDynElasticJoint::IsLoneBeam() const {
-    const auto isOther = [this](const VEQDynConstraint* constraint) {
-        const auto* other = dynamic_cast<const VEQDynElasticJoint*>(constraint);
-        return other && other != this && other->GetElement().GetSpringType() == eBeam;
-    };
-    return element_.GetSpringType() == eBeam &&
-           std::ranges::none_of(std::array{&GetBodyA(), &GetBodyB()}, [&](const VEQDynPhysical* body) {
-               return body->IsActive() && std::ranges::any_of(body->constraints, isOther);
-           });
+bool VEQDynElasticJoint::IsBeamInWorld() const {
+    return element_.GetSpringType() == eBeam && !usesMeanSpeed && !GetBodyA().tree && !GetBodyB().tree;
+}
+
+void VEQDynElasticJoint::LookBack(bool isCalm) {
+    nbCalmSteps_ = isCalm ? nbCalmSteps_ + 1 : 0;
+    if (KnowsEnergy()) wayToHere_ = MeasureWay(ComputeLaw(), JointPose(*this));
+}
+
+void VEQDynElasticJoint::EndStep() {
+    SetFormerRates(&rates_);
+    if (!IsBeamInWorld()) return;
+    lastStep_ = start_.step;
+    lastWay_ = MeasureWay(ComputeLaw(), JointPose(*this));
+}
+
+double VEQDynElasticJoint::MeasureEnergy(bool isOver) const {
+    if (!GoesOn() || !(isOver || lastStep_ > 0.0)) return element_.MeasureElasticEnergy();
+    const VEQDynElasticLaw law = ComputeLaw();
+    const Values way = isOver ? MeasureWay(law, JointPose(*this)) : lastWay_;
+    Values middle;
+    for (int i = 0; i < 6; ++i)
+        middle[i] = law.displacement[i] - 0.5 * way[i];
+    double energy = law.energy;
+    for (int i = 0; i < 36; ++i)
+        energy += 0.5 * (law.stiffness[i] * middle[i / 6] * middle[i % 6] + ofWay_[i] * way[i / 6] * way[i % 6]);
+    return energy;
 }
 
 /// The law chooses the directions across the line as it likes.
@@ -214,6 +231,7 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     if (!element_.IsElastic()) return;
     element_.CountOn();
     const VEQDynElasticLaw law = ComputeLaw();
+    start_.step = h;
     std::copy_n(law.displacement, 6, start_.displacement);
     start_.axes = pose.axesA.Transpose() * pose.axesB;
     start_.offset = pose.axesA.MultTranspose(pose.GetOffset());
@@ -226,7 +244,7 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     ListRows(law, nbRows_, rows);
     const int n = nbRows_;
     if (n == 0) return;
-    const bool isLone = !usesMeanSpeed && IsLoneBeam();
+    const bool isKnown = GoesOn() && lastStep_ > 0.0;
     Matrix stiffness(n, n), damping(n, n), responses = Matrix::Zero(n, n);
     Vector preload(n), displacement(n), rate(n), formerRate(n);
     for (int i = 0; i < n; ++i) {
@@ -245,24 +263,24 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
         const double* jacobian = own[i].jacobian;
         rate(i) = Dot3(jacobian, &pose.velocityA.linear.x) + Dot3(jacobian + 3, &pose.velocityA.angular.x) +
                   Dot3(jacobian + 6, &pose.velocityB.linear.x) + Dot3(jacobian + 9, &pose.velocityB.angular.x);
-        const double former = formerRates_[directions_[i]];
-        if (hasFormerRates_) {
-            formerRate(i) = isLone ? (former + rate(i)) / 3.0 : former;
-        } else if (usesMeanSpeed) {
-            formerRate(i) = rate(i);
-        } else {  // so that the load owes no energy to the step before, and can give none back
-            formerRate(i) = isLone ? 0.0 : -rate(i);
-        }
-        rates_[directions_[i]] = rate(i) + (isLone ? formerRate(i) : 0.0);
+        // The way tells more than speeds do: it has followed the turns of the bodies.
+        if (isKnown) rate(i) = wayToHere_[directions_[i]] / lastStep_;
+        rates_[directions_[i]] = rate(i);
+        formerRate(i) = formerRates_[directions_[i]];
     }
+    // So that the load owes no energy to the step before, and can give none back.
+    if (!hasFormerRates_) formerRate = usesMeanSpeed ? rate : Vector(-rate);
     // What is stopped again and again, or takes single steps all at once, would be thrown farther each time.
-    const bool isAtOnce = !usesMeanSpeed && (GetBodyA().tree || GetBodyB().tree),
-               goesOn = !isAtOnce && !rate.isZero(0.0);
+    const bool isBeam = element_.GetSpringType() == eBeam, goesOn = (usesMeanSpeed || GoesOn()) && !rate.isZero(0.0);
     const Matrix symmetric = 0.5 * (damping + damping.transpose());
     const ImplicitDamping ofStiffness(0.5 * (stiffness + stiffness.transpose()), responses, h, [&](double a) {
-        if (!goesOn || element_.GetSpringType() != eBeam) return GetSpeedShares(usesMeanSpeed, a);
-        return isLone ? GetLoneBeamSpeedShares(a) : GetBeamSpeedShares(usesMeanSpeed, a);
+        return isBeam && goesOn ? GetBeamSpeedShares(usesMeanSpeed, a) : GetSpeedShares(usesMeanSpeed, a);
     });
+    std::fill_n(ofWay_, 36, 0.0);
+    for (int i = 0; i < n && GoesOn(); ++i) {
+        for (int j = 0; j < n; ++j)
+            ofWay_[6 * directions_[i] + directions_[j]] = ofStiffness.after(i, j) / h - 0.25 * stiffness(i, j);
+    }
     const Matrix atEnd = usesMeanSpeed && !damping.isZero(0.0) ? TakeDampingAtEnd(symmetric, responses, h) : symmetric;
     Matrix whole = atEnd + ofStiffness.after;
     Vector load = preload + stiffness * displacement + ofStiffness.former * formerRate + ofStiffness.before * rate +

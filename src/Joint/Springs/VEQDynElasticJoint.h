@@ -30,18 +30,34 @@ public:
     const std::array<double, 6>* GetFormerRates() const { return hasFormerRates_ ? &formerRates_ : nullptr; }
     void SetFormerRates(const std::array<double, 6>* rates) {
         hasFormerRates_ = rates;
+        lastStep_ = 0.0;
         if (rates) formerRates_ = *rates;
     }
-    void EndStep() { SetFormerRates(&rates_); }
+    void EndStep();
+
+    /// Before a step. A beam goes on as it has swung as long as its bodies are calm: nothing touches them, and they do
+    /// not turn far in a step. After anything else the past leads astray: then its load goes by where the step ends,
+    /// which can only take energy, until two steps have told how it swings now.
+    void LookBack(bool isCalm);
+    void Disturb() { nbCalmSteps_ = 0; }
+    /// Whether it is a beam in the default mode that has been through a step. It knows well what it stores.
+    bool KnowsEnergy() const { return IsBeamInWorld() && lastStep_ > 0.0; }
+    /// What it stores at the end of a step, or before one. Of a beam that goes on, in the middle of the last step:
+    /// since then its bodies are as fast as they are.
+    double MeasureEnergy(bool isOver) const;
 
     /// How the motion solver moves bodies: by the mean of their speeds before and after the step, or by the latter.
     bool usesMeanSpeed = false;
 
 private:
+    static constexpr int nbStepsKnown = 2;  // of which the load takes account, besides the one that it acts in
+
+    bool IsBeamInWorld() const;
+    bool GoesOn() const { return IsBeamInWorld() && nbCalmSteps_ > nbStepsKnown; }
+
     ~VEQDynElasticJoint() override = default;
     void AddTies(JointRows& rows) const override;
     void AddSpring(JointRows& rows) const;
-    bool IsLoneBeam() const;
 
     void Remember(const JointPose& pose, double h) override;
 
@@ -55,6 +71,7 @@ private:
     void KeepCrossAxes(VEQDynElasticLaw& law, const JointPose& pose) const;
 
     struct Start {
+        double step = 0.0;  // its length
         double displacement[6] = {};
         VEQTYV3x3Matrix axes;        // of frame B in frame A
         VEQTYV3Vector turn;          // that the speeds promise; like all that follows, in the axes of frame A
@@ -69,9 +86,13 @@ private:
     double shares_[6][6] = {};
     double softnesses_[6] = {}, biases_[6] = {};  // of the rows in this step
 
-    /// At the beginning of this step and of the one before; of a lone beam with the steady ones added.
-    Values rates_ = {}, formerRates_ = {};
+    Values rates_ = {}, formerRates_ = {};  // at the beginning of this step and of the one before
     bool hasFormerRates_ = false;
+    /// How far B has moved relative to A in the last step, and with what the host has moved since then.
+    Values lastWay_ = {}, wayToHere_ = {};
+    double lastStep_ = 0.0;  // its length; 0: not known
+    double ofWay_[36] = {};  // stiffness by which a way adds to the energy in its middle, as the load goes by speeds
+    int nbCalmSteps_ = nbStepsKnown;
 
     const VEQDynSpringBase& element_;
 };
