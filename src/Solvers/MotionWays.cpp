@@ -80,16 +80,16 @@ void VEQDynMotionSolverImp::MeasureLongestPart() {
     if (joints_.empty()) return;
     const double whole = solver_.GetOutputTimeStep();
     double shortest = whole * whole;  // its square
-    std::vector<double> weights;      // of the islands
+    bool areWeighed = false;
     for (const TouchingPair& pair : pairs_) {
         double force = 0.0;
         for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair))
             force += contact->GetRowMultipliers()[0];
         for (const VEQDynPhysical* link : {pair.a, pair.b}) {
-            const bool isLink = IsMoved(*link) && !link->constraints.empty() && link->islandIndex >= 0;
+            const bool isLink = IsMoved(*link) && !link->constraints.empty();
             if (!isLink || !(MeasureSwing(*link, force) < shortest)) continue;
-            if (weights.empty()) weights = WeighIslands();
-            const double lasting = std::min(force, weights[link->islandIndex]);  // or it was a blow
+            if (!std::exchange(areWeighed, true)) WeighGroups();
+            const double lasting = std::min(force, WeighHeavier(pair));  // or it was a blow
             shortest = std::min(shortest, MeasureSwing(*link, lasting));
         }
     }
@@ -98,19 +98,33 @@ void VEQDynMotionSolverImp::MeasureLongestPart() {
 
 /// Square of the longest step that follows how a link swings where this force presses it.
 double VEQDynMotionSolverImp::MeasureSwing(const VEQDynPhysical& link, double force) {
-    constexpr double widestSwing = 0.5;  // radians
+    // Radians. Who hangs on a single joint only turns about that; others are pushed out of a taut line as well.
+    constexpr double widestOfLink = 0.5, widestOfEnd = 0.75;
+    const double widestSwing = link.constraints.size() == 1 ? widestOfEnd : widestOfLink;
     const double inverseMass = link.GetState().inverseMass;
     return force > 0.0 && inverseMass > 0.0 ? widestSwing * widestSwing * link.GetHalfLength() / (force * inverseMass)
                                             : HUGE_VAL;  // a host may give negative masses
 }
 
-std::vector<double> VEQDynMotionSolverImp::WeighIslands() const {
-    std::vector<double> weights(islands_.size());
-    for (const VEQDynPhysical* body : awake_) {
-        if (body->islandIndex >= 0 && body->GetInertia() && world_)
-            weights[body->islandIndex] += body->GetInertia()->GetMass() * world_->GetGravity().Norm();
+/// Mechanisms with all that lies loose on them. Where several lie in a heap, each mostly rests on others as well.
+void VEQDynMotionSolverImp::WeighGroups() {
+    BeginGroups();
+    for (const VEQDynJoint* joint : actingJoints_)
+        JoinGroups(*joint);
+    for (const auto& [a, b, first, end] : pairs_) {
+        const bool isAnyLoose = a->constraints.empty() || b->constraints.empty();
+        if (isAnyLoose && IsMoved(*a) && IsMoved(*b)) groups_.Join(a->motionIndex, b->motionIndex);
     }
-    return weights;
+    for (const VEQDynPhysical* body : awake_) {
+        if (IsMoved(*body) && body->GetInertia() && world_)
+            GetGroup(*body).weight += body->GetInertia()->GetMass() * world_->GetGravity().Norm();
+    }
+}
+
+/// One of the two carries the other.
+double VEQDynMotionSolverImp::WeighHeavier(const TouchingPair& pair) {
+    return std::max(IsMoved(*pair.a) ? GetGroup(*pair.a).weight : 0.0,
+                    IsMoved(*pair.b) ? GetGroup(*pair.b).weight : 0.0);
 }
 
 /// Whether some body might press a jointed one so hard, once they touch, that the step has to be taken in parts.

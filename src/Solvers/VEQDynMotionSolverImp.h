@@ -244,13 +244,15 @@ private:
     /// What is found out about a group of bodies.
     struct Group {
         double farthestWay = 0.0;  // that loads take one of them
-        bool tumbles = false;      // on a torsion spring
+        double weight = 0.0;
+        bool tumbles = false;  // on a torsion spring
         bool rests = true, isSupported = false;
     };
     void BeginGroups();
     double GetShortestPart() const;
     static double MeasureSwing(const VEQDynPhysical& link, double force);
-    std::vector<double> WeighIslands() const;
+    void WeighGroups();
+    double WeighHeavier(const TouchingPair& pair);
     bool MayWantParts() const;
     Group& GetGroup(const VEQDynPhysical& body) { return groupStates_[groups_.Find(body.motionIndex)]; }
 
