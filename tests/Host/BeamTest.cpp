@@ -308,7 +308,7 @@ TEST(Beam, LetsABoxSwingWithItsArm) {
         speeds.push_back(now.y);
     }
     EXPECT_GT(std::abs(speeds[0]), 1.0);
-    EXPECT_NEAR(speeds[1], speeds[0], 0.1 * std::abs(speeds[0]));
+    EXPECT_NEAR(speeds[1], speeds[0], 0.01 * std::abs(speeds[0]));
 }
 
 /// A box on a beam swings at the end of an arm, far faster than the steps can follow, when that meets its end stop.
@@ -539,10 +539,12 @@ TEST(Beam, AWeightHangsOnASoftStripWhicheverWayItBends) {
 /// It is bent far beyond half a turn, in whichever direction that comes.
 TEST(Beam, GivesWhatWhirlsOnItNoMoreThanItHasTaken) {
     constexpr double length = 0.3, stiffness = 1.0, inertia = 0.015;  // E I
-    for (const bool isInJointCoordinates : {false, true}) {
+    const std::pair<bool, double> cases[] = {{false, 0.001}, {true, 0.001}, {true, 0.005}, {true, 0.01}};
+    for (const auto& [isInJointCoordinates, step] : cases) {
         for (const Vector& spin : {Vector{3, 40, 5}, Vector{30, 0, 30}, Vector{20, 25, -30}}) {
-            SCOPED_TRACE(testing::Message() << isInJointCoordinates << ", spin " << spin.x << " " << spin.y);
-            Scene scene({.gravity = {}, .step = 0.001});
+            SCOPED_TRACE(testing::Message()
+                         << isInJointCoordinates << ", step " << step << ", spin " << spin.x << " " << spin.y);
+            Scene scene({.gravity = {}, .step = step});
             if (isInJointCoordinates) scene.solver->EnableRRMode();
             TYVDynRigidBody *wall = scene.Rod(1.0, {}),
                             *body = scene.Body(nullptr, 1.0, {inertia, inertia, 1.2 * inertia}, {length, 0, 0});
@@ -559,7 +561,7 @@ TEST(Beam, GivesWhatWhirlsOnItNoMoreThanItHasTaken) {
             scene.SetVelocity(body, {}, spin);
             const double atStart = scene.Energy(body);
             double most = 0.0;
-            for (int i = 0; i < 3000; ++i) {
+            while (scene.solver->GetTime() < 3.0) {
                 ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
                 most = std::max(most, scene.Energy(body));
             }

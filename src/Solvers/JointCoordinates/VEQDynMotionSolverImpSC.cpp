@@ -33,6 +33,15 @@ namespace {
 constexpr char missingJointText[] =
     "Cannot find one of the joint associate to a relation joint (gear, rack ,cable, equation ";
 
+/// Change of a spring's load in a step from which on equations would take too many parts of it.
+constexpr double tooFast = 20.0;
+
+/// The same for beams, which gain energy where steps solve them while they whirl far: the fewer bodies there are, the
+/// less a part takes.
+double GetMostChangeOfBeams(const TreeParts& parts) {
+    return std::max(tooFast, 20.0 * tooFast / parts.links.size());
+}
+
 /// How far the joint is past the limit; 0 within its range.
 double MeasureExcess(const VEQDynDofLimitController& limit) {
     return std::max(limit.IsLower() ? -limit.GetDeltaTarget() : limit.GetDeltaTarget(), 0.0);
@@ -269,8 +278,8 @@ void VEQDynMotionSolverImpSC::BuildTree(const std::vector<VEQDynImplClass*>& gro
         return;
     TreeParts parts = BuildIslandTree(bodies, joints);
     parts.springs = std::move(springs);
-    parts.holdsBeams = FollowsMotion() || CanFollowBeams(parts.springs);
     if (parts.links.empty()) return;
+    parts.holdsBeams = FollowsMotion() || CanFollowBeams(parts);
     for (const TreeParts::Link& link : parts.links)
         FindModes(link);
     for (std::size_t i = 0; i < parts.links.size(); ++i) {
@@ -336,7 +345,7 @@ void VEQDynMotionSolverImpSC::PrepareAsSwitched() {
     isUpToDate = isUpToDate && std::ranges::all_of(trees_, [&](const auto& tree) {
                      const TreeParts& parts = tree->GetEquations().GetParts();
                      // The host may have chosen shorter steps since the equations were built.
-                     return tree->GetEquations().IsUpToDate() && (parts.holdsBeams || !CanFollowBeams(parts.springs));
+                     return tree->GetEquations().IsUpToDate() && (parts.holdsBeams || !CanFollowBeams(parts));
                  });
     if (!isUpToDate) BuildTrees();
     TreeDynamics::UnitInertia unit;
@@ -378,41 +387,62 @@ void VEQDynMotionSolverImpSC::TieBodies() {
 /// not see how a stiff one answers within it. And what is far too fast for the step would take thousands of parts of
 /// it. Who follows the motion follows motors, too, and is only disturbed by contacts.
 bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double change) {
-    constexpr double tooFast = 20.0;
     const VEQDynPhysical &a = spring.GetBodyA(), &b = spring.GetBodyB();
     VEQDynRRTree* tree = b.tree && IsMember(b) ? b.tree : IsMember(a) ? a.tree : nullptr;
-    if (spring.IsAlwaysElastic() && !(tree && tree->StandsInEquations(spring))) return true;
-    const bool isFollowedBeam = spring.GetSpringType() == eBeam;
-    if (!tree || change < noticeableChange) return false;
-    auto known = std::ranges::find(livelyTrees_, tree, &LivelyTree::tree);
-    if (known == livelyTrees_.end()) {
-        // A beam that has been solved with the joints goes on so: it is bent by what such steps leave open, which the
-        // equations would give back as energy.
-        const auto isTooFast = [&](const VEQDynSpringBase* other) {
-            return other->MeasureLiveliness(GetStep()).change > tooFast ||
-                   (other->GetSpringType() == eBeam && other->GetElasticMemory().hasFormerRates);
-        };
-        const bool isAlone =
-            FollowsMotion()
-                ? CanFollow(*tree)
-                : !HasBoundedForces(*tree) && std::ranges::none_of(tree->GetEquations().GetParts().springs, isTooFast);
-        livelyTrees_.push_back({tree, !isAlone});
-        known = livelyTrees_.end() - 1;
-    }
-    if (FollowsMotion() && !known->hasBoundedForces) return false;
-    const bool isElastic = known->hasBoundedForces && change > VEQDynSpringBase::mostChange && !isFollowedBeam;
+    if (!tree) return spring.IsAlwaysElastic();
+    const bool isBeam = spring.GetSpringType() == eBeam, isLively = change >= noticeableChange;
+    const bool isAlone = (isBeam || isLively) && IsAlone(*tree);
+    if (spring.IsAlwaysElastic() && !tree->StandsInEquations(spring)) return true;
+    if (!isLively || (FollowsMotion() && isAlone)) return false;
+    const bool isElastic = !isAlone && change > VEQDynSpringBase::mostChange && !isBeam;
     tree->answersInStep |= !isElastic;
     return isElastic;
 }
 
-/// Whether equations can hold the beams among these springs. What vibrates too fast would take an integrator thousands
-/// of steps, and strips of stiff beams are solved faster step by step.
-bool VEQDynMotionSolverImpSC::CanFollowBeams(const std::vector<VEQDynSpringBase*>& springs) const {
-    constexpr double fastest = 2000.0;  // radians a second
-    const double most = FollowsMotion() ? fastest * GetStep() : VEQDynSpringBase::mostChange;
-    return std::ranges::none_of(springs, [&](const VEQDynSpringBase* spring) {
+/// Whether nothing acts on a mechanism in this step but springs that its equations can follow. Otherwise they leave it
+/// stiff beams, too.
+bool VEQDynMotionSolverImpSC::IsAlone(VEQDynRRTree& tree) {
+    const auto known = std::ranges::find(livelyTrees_, &tree, &LivelyTree::tree);
+    if (known != livelyTrees_.end()) return known->isAlone;
+    const TreeParts& parts = tree.GetEquations().GetParts();
+    const auto isTooFast = [&](const VEQDynSpringBase* spring) {
+        return spring->MeasureLiveliness(GetStep()).change >
+               (spring->GetSpringType() == eBeam ? GetMostChangeOfBeams(parts) : tooFast);
+    };
+    const bool isAlone = FollowsMotion() ? CanFollow(tree)
+                                         : !HasBoundedForces(tree) && std::ranges::none_of(parts.springs, isTooFast) &&
+                                               !HasStrainedBeams(parts);
+    livelyTrees_.push_back({&tree, isAlone});
+    if (!FollowsMotion() && !isAlone) tree.followsBeams &= !HasBeams(parts.springs, VEQDynSpringBase::mostChange);
+    return isAlone;
+}
+
+/// Steps that solve stiff beams with the joints leave them bent by what is open, which the equations would give back as
+/// energy. So where they hold more than what moves has, such steps go on.
+bool VEQDynMotionSolverImpSC::HasStrainedBeams(const TreeParts& parts) const {
+    double stored = 0.0, moving = 0.0;
+    for (const VEQDynSpringBase* spring : parts.springs) {
+        if (spring->GetSpringType() == eBeam && spring->GetElasticMemory().hasFormerRates)
+            stored += spring->MeasureElasticEnergy();
+    }
+    for (const TreeParts::Link& link : parts.links) {
+        if (stored > 0.0 && !link.isPart && IsMoved(*link.body)) moving += link.body->ComputeKineticEnergy();
+    }
+    return stored > moving;
+}
+
+/// Whether any of these beams swings by more in a step.
+bool VEQDynMotionSolverImpSC::HasBeams(const std::vector<VEQDynSpringBase*>& springs, double most) const {
+    return std::ranges::any_of(springs, [&](const VEQDynSpringBase* spring) {
         return spring->GetSpringType() == eBeam && spring->MeasureLiveliness(GetStep(), most).change > most;
     });
+}
+
+/// Whether equations can hold the beams of a mechanism. What vibrates too fast would take an integrator thousands of
+/// steps.
+bool VEQDynMotionSolverImpSC::CanFollowBeams(const TreeParts& parts) const {
+    constexpr double fastest = 2000.0;  // radians a second
+    return !HasBeams(parts.springs, FollowsMotion() ? fastest * GetStep() : GetMostChangeOfBeams(parts));
 }
 
 /// Whether all that acts on a mechanism can be followed exactly.
@@ -455,7 +485,10 @@ int VEQDynMotionSolverImpSC::StepBodies() {
         tree->answersInStep = tree->HasModes() || tree->GetEquations().HasFormulas();
         tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions(), isAnother);
         const TreeParts& parts = tree->GetEquations().GetParts();
-        tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts.springs);
+        tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts);
+        // A small error of its bend is a large one of a stiff beam's load.
+        const bool isExact = tree->followsBeams && HasBeams(parts.springs, 0.0);
+        tree->GetIntegrator().tolerance = isExact ? 1e-8 : VEQDynTimeIntegrator::usualTolerance;
     }
     int status = VEQDynMotionSolverImp::StepBodies();
     hasFollowedAll_ = std::ranges::all_of(islands_, [](const auto& island) { return island->isFollowed; });

@@ -79,7 +79,10 @@ private:
     void TieBodies() override;
     bool IsElastic(const VEQDynSpringBase& spring, double change) override;
     bool HasBoundedForces(const VEQDynRRTree& tree) const;
-    bool CanFollowBeams(const std::vector<VEQDynSpringBase*>& springs) const;
+    bool IsAlone(VEQDynRRTree& tree);
+    bool HasStrainedBeams(const TreeParts& parts) const;
+    bool HasBeams(const std::vector<VEQDynSpringBase*>& springs, double most) const;
+    bool CanFollowBeams(const TreeParts& parts) const;
     bool CanFollow(VEQDynRRTree& tree) const;
     bool IsTouched(const VEQDynRRTree& tree) const;
     bool MaySleep() const override { return !FollowsMotion(); }
@@ -100,7 +103,7 @@ private:
     std::vector<std::unique_ptr<VEQDynRRTree>> trees_;
     struct LivelyTree {
         VEQDynRRTree* tree;
-        bool hasBoundedForces;
+        bool isAlone;
     };
     std::vector<LivelyTree> livelyTrees_;  // whose springs change their loads within the step
     bool hasFollowedAll_ = true;

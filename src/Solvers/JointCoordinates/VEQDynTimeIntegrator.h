@@ -66,7 +66,9 @@ public:
 
     double newmarkBeta = 0.25;
     double newmarkGamma = 0.5;
-    double tolerance = 1e-7;  // of a position in its unit in a step, for the method that divides the step by itself
+    static constexpr double usualTolerance = 1e-7;
+    /// Of a position in its unit in a step, for the method that divides the step by itself.
+    double tolerance = usualTolerance;
     /// Takes away what errors loops have gathered, between the parts of a step; null: there are no loops.
     std::function<void(State& state)> closeLoops;
     /// For how long they may go on from there without that; null likewise.
