@@ -90,7 +90,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(VEQDynMSSimuIsland& island, const 
     };
     for (TreeStep* tree : trees) {
         // What lies on a mechanism stops it at the beginning of the step, and stiff springs would take no part in that.
-        const bool bears = tree->HasStiffSprings() && !hasForceLaws_ && BearsLoad(island, *tree);
+        const bool bears = tree->HasStiffSprings() && !hasForceLaws_ && BearsLoad(island, *tree, h);
         if (pushesAtOnce || bears) tree->TakeAllAtOnce();
     }
     BoundedImpulses::Outcome outcome = solve();
@@ -204,8 +204,12 @@ void BoundedForces::FindOutWhatActs(const VEQDynMSSimuIsland& island) {
     }
 }
 
-/// Whoever is lighter than the bodies that he touches hardly stops them.
-bool BoundedForces::BearsLoad(const VEQDynMSSimuIsland& island, const TreeStep& tree) const {
+/// Whoever is lighter than the bodies that he touches hardly stops them. He counts all the same where motors and the
+/// like push, too: with stiff springs that answer to them within the step, they would throw the mechanism about.
+bool BoundedForces::BearsLoad(const VEQDynMSSimuIsland& island, const TreeStep& tree, double h) const {
+    const bool isDriven = std::ranges::any_of(island.GetJoints(), [&](VEQDynJoint* joint) {
+        return GetTree(*joint) == &tree && !dynamic_cast<VEQDynElasticJoint*>(joint) && HasRows(*joint, h);
+    });
     double load = 0.0;
     for (const VEQDynPhysical* body : island.GetBodies()) {
         if (GetMover(body) >= 0 && GetTree(body) != &tree && body->GetInertia()) load += body->GetInertia()->GetMass();
@@ -214,7 +218,7 @@ bool BoundedForces::BearsLoad(const VEQDynMSSimuIsland& island, const TreeStep& 
         const int a = GetMover(GetBody(*contact, 0)), b = GetMover(GetBody(*contact, 1));
         if (a == b || std::min(a, b) < 0 || (a != tree.moverIndex && b != tree.moverIndex)) return false;
         const VEQDynPhysical& touched = *GetBody(*contact, a == tree.moverIndex ? 0 : 1);
-        return load > touched.GetInertia()->GetMass();
+        return isDriven || load > touched.GetInertia()->GetMass();
     });
 }
 

@@ -61,7 +61,7 @@ private:
     TreeStep* GetTree(const VEQDynConstraint& relation) const;
     TreeStep* GetTree(const VEQDynPhysical* body) const;
     void FindOutWhatActs(const VEQDynMSSimuIsland& island);
-    bool BearsLoad(const VEQDynMSSimuIsland& island, const TreeStep& tree) const;
+    bool BearsLoad(const VEQDynMSSimuIsland& island, const TreeStep& tree, double h) const;
     const std::vector<double>& GatherPushes(const VEQDynMSSimuIsland& island, const TreeStep& tree);
 
     // What is asked of it

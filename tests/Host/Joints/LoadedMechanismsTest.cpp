@@ -490,6 +490,34 @@ TEST(LoadedMechanisms, APendulumSwingsOnWithABoxOnItsTray) {
     }
 }
 
+/// Its links touch, so that they can hardly turn against each other.
+TEST(LoadedMechanisms, MotorsThrowNoArmAboutThatIsJammed) {
+    for (const double step : {0.005, 0.01, 0.02}) {
+        LoadedScene scene({true, step, 0.05});
+        TYVDynRigidBody* last = scene.post;
+        for (int i = 0; i < 3; ++i) {
+            const double joint = 0.6 * i;
+            TYVDynRigidBody* link = scene.Free(scene.Box({0.3, 0.1, 0.02}, 5.0, {joint + 0.3, 0, 0}));
+            auto* hinge = scene.Hinge(last, link, {joint, 0, 0}, {0, 1, 0});
+            last = link;
+            if (i > 0) {
+                hinge->SetMotor(i == 1 ? 0.3 : -0.2, 1000.0);
+                continue;
+            }
+            auto* spring = scene.Keep(scene.Factory()->CreateDofSpring(hinge, 0));
+            spring->SetStiffness(3e5);
+            scene.solver->AddSpring(spring);
+        }
+        scene.Free(scene.Box({0.03, 0.03, 0.03}, 0.05, {0.3, 0, 0.05}));
+        double fastest = 0.0;
+        for (int i = 0; i < 1.0 / step; ++i) {
+            scene.Run(step);
+            fastest = std::max(fastest, scene.Velocity(last).Norm());
+        }
+        EXPECT_LT(fastest, 0.5) << step << " s";
+    }
+}
+
 /// What holds it turns with the arm, and so does no work.
 TEST(LoadedMechanisms, ABobThatAStopOrAMotorHoldsOnItsArmSwingsOnAsHigh) {
     constexpr double length = 1.0, speed = 4.0;
