@@ -53,9 +53,15 @@ std::optional<VEQDynClearance> FindClearance(const VEQDynShape& shape, const VEQ
         }
         return nearest;
     }
-    if (shape.GetKind() != eMesh || shape.GetDistanceField()) return shape.GetClearance(point, outside);
+    const bool isMesh = shape.GetKind() == eMesh || shape.GetKind() == eClothMesh;
+    if (!isMesh || shape.GetDistanceField()) return shape.GetClearance(point, outside);
     const auto place = static_cast<const VEQDynMesh&>(shape).FindNearestPlace(point, std::max(radius, deepest));
     if (!place) return {};
+    // A cloth has no inside.
+    if (shape.GetKind() == eClothMesh) {
+        const double side = place->distance < 0.0 ? -1.0 : 1.0;
+        return VEQDynClearance{side * place->distance, side * place->normal};
+    }
     const VEQDynClearance clearance{place->distance, place->normal};
     if (!(place->distance * (outside ? 1.0 : -1.0) > -deepest)) return {};
     return outside ? clearance : -clearance;
