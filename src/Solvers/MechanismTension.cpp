@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <span>
 
+#include "Model/FreeRotation.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/MechanismSimulator.h"
 
@@ -167,7 +168,8 @@ double MechanismSimulator::MeasureStiffness(const Mechanism& mechanism) {
 
 /// The body keeps its momentum, and with it what the tension of the step before has added. Where it turns with the
 /// bodies beside it, as on a rope that goes round, nothing of that may get lost. Where it does not, all of it would let
-/// what quivers go on for ever. More than the tension has been would speed up what snaps taut.
+/// what quivers go on for ever. More than the tension has been would speed up what snaps taut. A spin about the rope
+/// goes round with it, or the tension would hold it where it has been.
 void MechanismSimulator::Body::Stiffen(double share) {
     constexpr double most = 1e4;       // beyond that only rounding grows
     constexpr double steadiest = 1.5;  // growth in a step; what snaps taut pulls many times as hard
@@ -183,8 +185,11 @@ void MechanismSimulator::Body::Stiffen(double share) {
     const double steady = former.step > 0.0 ? getShare(steadiest * former.stiffness, tautness.stiffness) : 1.0,
                  quivering = (1.0 - calmed * tautness.step / tautness.longestStep) *
                              getShare(former.GetWeight(), tautness.GetWeight());
-    const VEQTYV3Vector shared = measure(beside.FindSharedTurn(state.angularVelocity)),
-                        own = measure(state.angularVelocity) - shared,
+    const VEQTYV3Vector along = measure(beside.FindSharedTurn(state.angularVelocity)),
+                        ofRope = toPrincipalAxes.MultTranspose(along - softening * (softening * along)),
+                        turn =
+                            MakeTurn(GetTimeBetweenSpeeds(tautness.step) * ofRope).GetMatrix() * state.angularVelocity,
+                        shared = measure(beside.FindSharedTurn(turn)), own = measure(turn) - shared,
                         stiffened =
                             measure(velocity.angular) + steady * (tension * shared) + quivering * (tension * own);
     isTaut = true;

@@ -410,6 +410,32 @@ TEST(LoadedMechanisms, AWeightOnARopeGoesRoundWhateverTheSteps) {
     }
 }
 
+/// Their rope is light, and nothing but its tension turns what they spin about.
+TEST(LoadedMechanisms, WeightsThatWhirlAndSpinAboutTheirRopeGainNoEnergy) {
+    constexpr double length = 0.1, radius = 0.08, whirl = 12.0, spin = 10.0;
+    constexpr int nbLinks = 8;
+    for (const double step : {0.01, 0.02}) {
+        LoadedScene scene({false, step, 2.0}, {});
+        TYVDynRigidBody* last = nullptr;
+        for (int i = 0; i <= nbLinks + 1; ++i) {
+            const bool isWeight = i == 0 || i > nbLinks;
+            const double joint = (i - 1 - 0.5 * nbLinks) * length;
+            const Vector at = {joint + (i == 0 ? length - radius : isWeight ? radius : 0.5 * length), 0, 0};
+            TYVDynRigidBody* next = isWeight ? scene.Free(scene.Ball(radius, 2.0, at)) : scene.Part(0.05, 4e-5, at);
+            if (last) {
+                auto* tie = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+                tie->SetAnchorPoint(joint, 0, 0);
+                scene.solver->AddJoint(tie);
+            }
+            scene.SetVelocity(next, {0, whirl * at.x, 0}, {isWeight ? spin : 0.0, 0, whirl});
+            last = next;
+        }
+        const double start = scene.MeasureEnergy();
+        scene.Run(2.0);
+        EXPECT_NEAR(scene.MeasureEnergy(), start, 0.04 * start) << step;
+    }
+}
+
 /// Two weights on a light rope whirl about each other in free flight, and a ball runs into the rope.
 TEST(LoadedMechanisms, ABlowOnATautRopeKeepsTheMomentumOfAll) {
     constexpr double length = 0.1, radius = 0.08, spin = 6.0;
