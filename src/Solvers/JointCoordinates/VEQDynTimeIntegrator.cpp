@@ -1,6 +1,7 @@
 #include "Solvers/JointCoordinates/VEQDynTimeIntegrator.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <functional>
 #include <numeric>
@@ -53,14 +54,15 @@ const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::dormandPrince = {
     {71.0 / 57600, 0.0, -71.0 / 16695, 71.0 / 1920, -17253.0 / 339200, 22.0 / 525, -1.0 / 40}};
 
 /// A fast link or a blow takes some hundred parts to get past, in a large mechanism as well. Who could not go on in the
-/// last step hardly can in this one, and gets no more than that; now and then he does, because something may have
-/// changed that leaves him a long way to go.
+/// last step hardly can in this one, and gets no more than that; now and then he does, and ever more rarely, because
+/// something may have changed that leaves him a long way to go.
 void VEQDynTimeIntegrator::BeginStep(int nbFunctions, bool isAnother) {
     constexpr int mostWork = 4000000 / nbLooks;  // functions of all parts: a tenth of a second
     nbPartsBefore_ = isAnother ? 0 : nbPartsBefore_ + nbParts_;
     nbParts_ = 0;
     nbFormerFailures_ = memory_.nbFailures;
-    const bool isHopeful = nbFormerFailures_ % 16 == 0;
+    const auto nbFailures = static_cast<unsigned>(nbFormerFailures_);
+    const bool isHopeful = nbFailures == 0 || (nbFailures >= 16 && std::has_single_bit(nbFailures));
     mostParts_ = isHopeful ? std::clamp(mostWork / std::max(nbFunctions, 1), fewestParts, usualParts) : fewestParts;
     nbPartsLeft_ = std::max(nbLooks * mostParts_ - nbPartsBefore_, fewestParts);
 }
