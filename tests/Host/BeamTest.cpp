@@ -571,6 +571,30 @@ TEST(Beam, GivesWhatWhirlsOnItNoMoreThanItHasTaken) {
     }
 }
 
+/// Some steps are too long to follow the beam in, others are not.
+TEST(Beam, GivesWhatFliesOnItNoEnergyWhenStepsChange) {
+    constexpr double length = 0.3, steel = 2e11, steps[] = {0.01, 0.005, 0.01, 0.0025};
+    for (const double stiffness : {1e3, 1e4}) {  // E I
+        Scene scene({.gravity = {}});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *a = scene.Box({0.1, 0.04, 0.03}, 1.0, {}),
+                        *b = scene.Box({0.1, 0.04, 0.03}, 1.0, {length, 0, 0});
+        TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(a, b));
+        beam->SetPointB(length, 0, 0);
+        beam->SetLength(length);
+        const double moment = stiffness / steel, moments[] = {2 * moment, moment, moment};
+        beam->SetSectionProperties(1e-5, steel, 0.3, moments, 0.0);
+        scene.solver->AddSpring(beam);
+        scene.SetVelocity(b, {1, -1, 2}, {3, 4, -2});
+        const double atStart = scene.Energy(a) + scene.Energy(b);
+        for (int i = 0; i < 400; ++i) {
+            scene.solver->SetTimeStep(steps[i % 4]);
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            ASSERT_LT(scene.Energy(a) + scene.Energy(b), 1.01 * atStart) << stiffness << ", step " << i;
+        }
+    }
+}
+
 TEST(DofSpring, PullsItsJointToTheRestValue) {
     for (Case c : cases) {
         for (const bool turns : {false, true}) {

@@ -418,8 +418,9 @@ bool VEQDynMotionSolverImpSC::IsAlone(VEQDynRRTree& tree) {
 }
 
 /// Steps that solve stiff beams with the joints leave them bent by what is open, which the equations would give back as
-/// energy. So where they hold more than what moves has, such steps go on.
+/// energy. So where they hold a noticeable share of what moves has, such steps go on.
 bool VEQDynMotionSolverImpSC::HasStrainedBeams(const TreeParts& parts) const {
+    constexpr double noticeable = 0.01;
     double stored = 0.0, moving = 0.0;
     for (const VEQDynSpringBase* spring : parts.springs) {
         if (spring->GetSpringType() == eBeam && spring->GetElasticMemory().hasFormerRates)
@@ -428,7 +429,7 @@ bool VEQDynMotionSolverImpSC::HasStrainedBeams(const TreeParts& parts) const {
     for (const TreeParts::Link& link : parts.links) {
         if (stored > 0.0 && !link.isPart && IsMoved(*link.body)) moving += link.body->ComputeKineticEnergy();
     }
-    return stored > moving;
+    return stored > noticeable * moving;
 }
 
 /// Whether any of these beams swings by more in a step.
