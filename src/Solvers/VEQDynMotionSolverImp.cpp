@@ -182,8 +182,7 @@ void VEQDynMotionSolverImp::SetTimeStep(double step) {
 /// Whether the body goes on as it did: no contact may stop it, and it does not turn far in the step.
 bool VEQDynMotionSolverImp::IsCalm(const VEQDynPhysical& body) const {
     constexpr double widestTurn = 0.1;
-    const bool mayTouch =
-        body.IsActive() && body.islandIndex >= 0 && !islands_[body.islandIndex]->GetContacts().empty();
+    const bool mayTouch = IsMoved(body) && body.islandIndex >= 0 && !islands_[body.islandIndex]->GetContacts().empty();
     return !mayTouch && step_ * body.GetVelocity().angular.Norm() < widestTurn;
 }
 

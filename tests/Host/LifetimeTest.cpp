@@ -683,4 +683,17 @@ TEST(Misuse, GetsItsErrorAndTheSimulationGoesOn) {
     EXPECT_NEAR(scene.Position(box).z, 0.5, 0.01);
 }
 
+TEST(Lifetime, ASpringMayHoldOnToABodyThatHasLeftTheSolver) {
+    Scene scene;
+    scene.Floor();
+    TYVDynRigidBody* left = scene.Ball(0.1, 1.0, {0, 0, 0.09});
+    scene.SetVelocity(left, {1, 0, 0});
+    scene.Run(0.05);
+    scene.solver->RemovePhysical(left);
+    scene.solver->AddSpring(scene.Keep(scene.Factory()->CreateTorsionSpring(left, left)));
+    TYVDynRigidBody* other = scene.Ball(0.1, 1.0, {0, 0, 5});
+    scene.Run(0.1);
+    EXPECT_NEAR(scene.Velocity(other).z, -9.81 * 0.1, 0.01);
+}
+
 }  // namespace
