@@ -52,6 +52,8 @@ public:
     VEQDynMaterial* GetMaterial() const { return material_.Get(); }
     void SetMaterial(VEQDynMaterial* material);
     VEQDynInertia* GetInertia() const { return inertia_.Get(); }
+    /// None for a body without inertia.
+    double GetMass() const { return inertia_ ? inertia_->GetMass() : 0.0; }
     void SetInertia(VEQDynInertia* inertia);
     /// What makes the body flexible in joint coordinates; null: it is rigid. The body carries the descriptor's nodes.
     VEQDynFlexibleDescriptor* GetFlexibleDescriptor() const { return flexibleDescriptor_.Get(); }

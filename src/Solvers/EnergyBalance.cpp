@@ -65,8 +65,7 @@ bool TurnsAside(const VEQDynSpringBase& spring) {
 
 double ComputeKineticEnergy(const VEQDynPhysical& body, const VEQDynPhysical::PreviousState& state) {
     const VEQTYV3Vector &v = state.velocity[0], &w = state.velocity[1];
-    return 0.5 * (body.GetInertia()->GetMass() * v.SquareNorm() +
-                  Dot(w, body.ComputeSpin(w, state.comOrientation.GetMatrix())));
+    return 0.5 * (body.GetMass() * v.SquareNorm() + Dot(w, body.ComputeSpin(w, state.comOrientation.GetMatrix())));
 }
 
 }  // namespace

@@ -211,7 +211,7 @@ void MechanismSimulator::Body::ForeseeWay(double h) {
     if (!body->GetInertia()) return;
     const VEQDynBodyState& state = body->GetState();
     const VEQTYV3Vector &w = state.angularVelocity, ownSpin = body->ComputeSpin();
-    energy = body->GetInertia()->GetMass() * state.linearVelocity.SquareNorm() + Dot(w, ownSpin);
+    energy = body->GetMass() * state.linearVelocity.SquareNorm() + Dot(w, ownSpin);
     if (!IsWide(h * w)) precession = 0.5 * h * (state.worldInverseInertia * Cross(ownSpin, w));
 }
 
@@ -223,7 +223,7 @@ void MechanismSimulator::Body::MeasureInertia() {
 double MechanismSimulator::Body::Multiply(const VEQDynTwist& a, const VEQDynTwist& b,
                                           const VEQTYV3x3Matrix& axes) const {
     if (!body->GetInertia()) return 0.0;
-    return body->GetInertia()->GetMass() * Dot(a.linear, b.linear) + Dot(a.angular, body->ComputeSpin(b.angular, axes));
+    return body->GetMass() * Dot(a.linear, b.linear) + Dot(a.angular, body->ComputeSpin(b.angular, axes));
 }
 
 int MechanismSimulator::GetIndex(const VEQDynCollidable* collidable) const {

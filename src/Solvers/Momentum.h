@@ -34,7 +34,7 @@ struct Momentum {
 inline Momentum MeasureMomentum(const VEQDynPhysical& body) {
     if (!body.GetInertia()) return {};
     const VEQDynBodyState& state = body.GetState();
-    const double mass = body.GetInertia()->GetMass();
+    const double mass = body.GetMass();
     return {mass, state.comPosition, mass * state.linearVelocity, body.ComputeSpin(),
             state.worldInverseInertia.Inverse()};
 }

@@ -116,8 +116,7 @@ void VEQDynMotionSolverImp::WeighGroups() {
         if (isAnyLoose && IsMoved(*a) && IsMoved(*b)) groups_.Join(a->motionIndex, b->motionIndex);
     }
     for (const VEQDynPhysical* body : awake_) {
-        if (IsMoved(*body) && body->GetInertia() && world_)
-            GetGroup(*body).weight += body->GetInertia()->GetMass() * world_->GetGravity().Norm();
+        if (IsMoved(*body) && world_) GetGroup(*body).weight += body->GetMass() * world_->GetGravity().Norm();
     }
 }
 
@@ -132,7 +131,7 @@ bool VEQDynMotionSolverImp::MayWantParts() const {
     if (joints_.empty() || !world_) return false;
     double heaviest = 0.0, shortest = HUGE_VAL;
     for (const VEQDynPhysical* body : physicals_) {
-        if (IsMoved(*body) && body->GetInertia()) heaviest = std::max(heaviest, body->GetInertia()->GetMass());
+        if (IsMoved(*body)) heaviest = std::max(heaviest, body->GetMass());
     }
     const double force = heaviest * world_->GetGravity().Norm();
     for (const auto& joint : joints_) {

@@ -92,7 +92,7 @@ double VEQDynConeJoint::MeasurePress(const JointPose& pose, const VEQTYV3Vector&
     const VEQDynWrench load = body.GetAppliedForce(true);
     const double torque = Dot(slope, load.torque + Cross(arm, load.force)),
                  inertia = Dot(slope, body.GetState().worldInverseInertia.Inverse() * slope) +
-                           body.GetInertia()->GetMass() * across.SquareNorm();
+                           body.GetMass() * across.SquareNorm();
     return (isB ? 1.0 : -1.0) * slope.SquareNorm() * torque / inertia;
 }
 

@@ -94,6 +94,6 @@ void VEQDynBuoyancy::ApplyToPhysical(VEQDynPhysical& body, const VEQDynFieldCont
     // velocity: all that accelerates the body along gravity counts less, the more the drag grows with the speed.
     const double growth = 2.0 * drag * step * body.GetState().inverseMass;
     VEQTYV3Vector accelerating = force;
-    if (body.GetInertia()) accelerating += body.GetInertia()->GetMass() * gravity;
+    accelerating += body.GetMass() * gravity;
     body.AddImpulseAtPoint(wet.centre, step * (force - growth / (1.0 + growth) * accelerating), false);
 }

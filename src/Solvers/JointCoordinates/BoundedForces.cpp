@@ -212,13 +212,13 @@ bool BoundedForces::BearsLoad(const VEQDynMSSimuIsland& island, const TreeStep& 
     });
     double load = 0.0;
     for (const VEQDynPhysical* body : island.GetBodies()) {
-        if (GetMover(body) >= 0 && GetTree(body) != &tree && body->GetInertia()) load += body->GetInertia()->GetMass();
+        if (GetMover(body) >= 0 && GetTree(body) != &tree) load += body->GetMass();
     }
     return std::ranges::any_of(island.GetContacts(), [&](const VEQDynCollision* contact) {
         const int a = GetMover(GetBody(*contact, 0)), b = GetMover(GetBody(*contact, 1));
         if (a == b || std::min(a, b) < 0 || (a != tree.moverIndex && b != tree.moverIndex)) return false;
         const VEQDynPhysical& touched = *GetBody(*contact, a == tree.moverIndex ? 0 : 1);
-        return isDriven || load > touched.GetInertia()->GetMass();
+        return isDriven || load > touched.GetMass();
     });
 }
 
@@ -390,7 +390,7 @@ double BoundedForces::MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwis
     const TreeStep* tree = GetTree(&body);
     const VEQTYV3Vector& turn = motion.angular;
     const double held = tree ? tree->GetDynamics().MeasureTension(body.link, turn) : 0.0;
-    return body.GetInertia()->GetMass() * motion.linear.SquareNorm() +
+    return body.GetMass() * motion.linear.SquareNorm() +
            Dot(turn, body.ComputeSpin(turn, body.GetState().principalAxes)) + held;
 }
 

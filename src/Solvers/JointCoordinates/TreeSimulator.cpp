@@ -105,8 +105,7 @@ void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double tim
 bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
     double load = 0.0;
     for (const VEQDynPhysical* body : island.GetBodies()) {
-        if (body->GetInertia() && body->GetWorld())
-            load += body->GetInertia()->GetMass() * body->GetWorld()->GetGravity().Norm();
+        if (body->GetWorld()) load += body->GetMass() * body->GetWorld()->GetGravity().Norm();
     }
     return std::ranges::any_of(island.GetContacts(), [&](const VEQDynCollision* contact) {
         const double force = std::max(load, contact->GetRowMultipliers()[0]);  // of the last step

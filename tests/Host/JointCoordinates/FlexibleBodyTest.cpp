@@ -285,6 +285,22 @@ TEST(FlexibleBody, StaysWhereItIsWithoutMomentsOfInertia) {
     }
 }
 
+/// Its structural matrices know its mass.
+TEST(FlexibleBody, StopsABallWithoutAnInertiaOfItsOwn) {
+    Workshop scene({.step = 1e-3});
+    FlexibleBeam flexible(scene, {}, {0, 0, 0}, 200.0);
+    flexible.body->SetInertia(nullptr);
+    scene.Clamp(flexible, scene.Ground());
+    TYVDynJoint* hinge = scene.Hinge(flexible.body, scene.Rod(0.1, {1, 0, 0}), {1, 0, 0}, {0, 1, 0});
+    TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(hinge, 0));
+    spring->SetStiffness(1e5);
+    scene.solver->AddSpring(spring);
+    TYVDynRigidBody* ball = scene.Ball(0.05, 0.1, {0.052, 0.0, 0.0});  // behind its first face
+    scene.SetVelocity(ball, {-1.0, 0.0, 0.0});
+    scene.Run(0.01);
+    EXPECT_GT(scene.Position(ball).x, 0.0495);
+}
+
 TEST(FlexibleBody, LeavesOutTermsWhenTheEnvironmentAsksForIt) {
     const EnvironmentVariable variable("VEQDynDisableFlexMatrix", "33");
     testing::internal::CaptureStdout();
