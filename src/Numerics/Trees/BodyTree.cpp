@@ -334,7 +334,11 @@ void BodyTree::Solve(double* x, double* velocities, int firstBody, int endBody) 
     };
     push();
     impulses_.assign(softness_.size(), 0.0);
-    SolveTrees(x);
+    if (IsAnyPushed(x)) {
+        SolveTrees(x);
+    } else {
+        velocities_.SetZero(tree_.GetNbFours());
+    }
     if (!loopRows_.empty()) {
         loopImpulses_.clear();
         double speed = 0.0;
@@ -358,6 +362,17 @@ void BodyTree::Solve(double* x, double* velocities, int firstBody, int endBody) 
     std::ranges::copy(impulses_, x);
     for (const int i : solved_)
         Copy6(ToNumbers(&velocities_[tree_.GetLinks()[i].firstFour]), velocities + width * plan_.GetLinks()[i].body);
+}
+
+/// Whether a row of the trees has a speed, or a body a push. Who asks for a single row of a loop often has neither.
+bool BodyTree::IsAnyPushed(const double* x) {
+    return std::ranges::any_of(solved_, [&](int i) {
+        for (int k = firstRows_[i]; k < firstRows_[i + 1]; ++k) {
+            if (x[treeRows_[k].row] != 0.0) return true;
+        }
+        const Four* push = &pushes_[tree_.GetLinks()[i].firstFour];
+        return Multiply(LinkTree::CountFours(width), push, push) != 0.0;
+    });
 }
 
 /// Finds the impulses in the trees and the velocities, from the speeds of the rows and the pushes on the bodies.

@@ -77,6 +77,7 @@ private:
     void NumberMotions();
     void FactorizeLoops();
     void AddLoop(int joint, int nbParts);
+    bool IsAnyPushed(const double* x);
     void SolveTrees(const double* x);
     Four* GetOfBody(Fours& values, int body) { return &values[tree_.GetLinks()[plan_.GetLinkOf(body)].firstFour]; }
 

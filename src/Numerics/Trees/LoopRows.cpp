@@ -4,6 +4,54 @@
 #include <cmath>
 #include <utility>
 
+namespace {
+
+/// Rows of a basis stand one after the other: what they see of some values. Four at a time, so that the processor need
+/// not wait for each sum.
+[[gnu::always_inline]] inline void MeasureShares(int nbRows, int nbFours, const Four* rows, const Four* values,
+                                                 double* shares) {
+    int k = 0;
+    for (; k + 4 <= nbRows; k += 4, rows += 4 * nbFours) {
+        const Four *a = rows, *b = a + nbFours, *c = b + nbFours, *d = c + nbFours;
+        Four ofA{}, ofB{}, ofC{}, ofD{};
+        for (int i = 0; i < nbFours; ++i) {
+            ofA += a[i] * values[i];
+            ofB += b[i] * values[i];
+            ofC += c[i] * values[i];
+            ofD += d[i] * values[i];
+        }
+        shares[k] = Sum(ofA);
+        shares[k + 1] = Sum(ofB);
+        shares[k + 2] = Sum(ofC);
+        shares[k + 3] = Sum(ofD);
+    }
+    for (; k < nbRows; ++k, rows += nbFours)
+        shares[k] = Multiply(nbFours, rows, values);
+}
+
+/// Adds each of them as often as its share says, or takes it away.
+[[gnu::always_inline]] inline void AddShares(double sign, int nbRows, int nbFours, const Four* rows,
+                                             const double* shares, Four* values) {
+    int k = 0;
+    for (; k + 4 <= nbRows; k += 4, rows += 4 * nbFours) {
+        const Four *a = rows, *b = a + nbFours, *c = b + nbFours, *d = c + nbFours;
+        const double ofA = sign * shares[k], ofB = sign * shares[k + 1], ofC = sign * shares[k + 2],
+                     ofD = sign * shares[k + 3];
+        for (int i = 0; i < nbFours; ++i)
+            values[i] += (ofA * a[i] + ofB * b[i]) + (ofC * c[i] + ofD * d[i]);
+    }
+    for (; k < nbRows; ++k, rows += nbFours)
+        AddMultiple(nbFours, sign * shares[k], rows, values);
+}
+
+/// Leaves of some values what they do not see, and tells the rest.
+[[gnu::always_inline]] inline void TakeOut(int nbRows, int nbFours, const Four* rows, Four* values, double* shares) {
+    MeasureShares(nbRows, nbFours, rows, values, shares);
+    AddShares(-1.0, nbRows, nbFours, rows, shares, values);
+}
+
+}  // namespace
+
 void LoopRows::Clear(int nbCoordinates) {
     nbCoordinates_ = nbCoordinates;
     nbTreeBlocks_ = nbBlocks_ = (nbCoordinates + 3) / 4;
@@ -60,7 +108,7 @@ double LoopRows::Choose(double leastNews, int usualRank, double leastOfMore) {
             leftOut = std::max(leftOut, news);
             continue;
         }
-        const Four* held = &basis_[taken.basis];
+        const Four* held = &basis_[groups_[taken.group].GetBasis(taken.place)];
         for (int j = 0; j < GetNbRows(); ++j) {
             const Row& row = rows_[j];
             if (news_[j] == done || row.group != taken.group) continue;
@@ -74,9 +122,7 @@ double LoopRows::Choose(double leastNews, int usualRank, double leastOfMore) {
 
 /// Rows that meet in a block belong together, and see all blocks of their group.
 void LoopRows::FindGroups() {
-    order_.clear();
-    basis_.clear();
-    factors_.clear();
+    rank_ = 0;
     sets_.Reset(nbTreeBlocks_);
     groupOf_.assign(nbTreeBlocks_, -1);
     indexInGroup_.assign(nbTreeBlocks_, 0);
@@ -98,13 +144,24 @@ void LoopRows::FindGroups() {
         if (row.firstPart == row.endPart) continue;
         row.group = groupOf_[parts_[row.firstPart].block];
         Group& group = groups_[row.group];
+        ++group.mostRows;
         if (row.softness > 0.0) row.ownCoordinate = 4 * group.nbBlocks + group.nbSoftRows++;
     }
-    int nbBlocks = 0;
+    int nbBlocks = 0, nbRows = 0;
+    std::size_t basis = 0, factors = 0;
     for (Group& group : groups_) {
         group.firstBlock = nbBlocks;
         nbBlocks += group.nbBlocks += (group.nbSoftRows + 3) / 4;
+        group.firstRow = nbRows;
+        nbRows += group.mostRows;
+        group.basis = basis;
+        basis += static_cast<std::size_t>(group.mostRows) * group.nbBlocks;
+        group.factors = factors;
+        factors += static_cast<std::size_t>(group.mostRows) * group.GetStride();
     }
+    order_.resize(nbRows);
+    basis_.Resize(basis);
+    factors_.Resize(factors);
     blocksOfGroups_.assign(nbBlocks, -1);
     for (int block = 0; block < nbTreeBlocks_; ++block) {
         if (groupOf_[block] >= 0) blocksOfGroups_[groups_[groupOf_[block]].firstBlock + indexInGroup_[block]] = block;
@@ -114,65 +171,49 @@ void LoopRows::FindGroups() {
     }
 }
 
+/// Writes what a row says besides the others of its group behind these in the basis. Returns its square.
+double LoopRows::TakeOutOthers(const Row& row) {
+    constexpr double much = 0.5;  // less than that is left with rounding errors of the rest; once more is enough
+    const Group& group = groups_[row.group];
+    const int nbOthers = group.nbRows, n = group.nbBlocks, stride = group.GetStride();
+    const Four* const basis = &basis_[group.basis];
+    Four *own = &basis_[group.GetBasis(nbOthers)], *factors = &factors_[group.GetFactors(nbOthers)];
+    std::fill_n(own, n, Four{});
+    for (int i = row.firstPart; i < row.endPart; ++i)
+        own[indexInGroup_[parts_[i].block]] += parts_[i].values;
+    if (row.ownCoordinate >= 0) ToNumbers(own)[row.ownCoordinate] = std::sqrt(row.softness);
+    std::fill_n(factors, stride, Four{});
+    shares_.SetZero(stride);
+    double rest = 0.0;
+    DoFast([&] {
+        const double whole = Multiply(n, own, own);
+        rest = whole;
+        for (int round = 0; nbOthers > 0 && (round == 0 || (round == 1 && rest < much * whole)); ++round) {
+            ::TakeOut(nbOthers, n, basis, own, ToNumbers(&shares_[0]));
+            AddMultiple(stride, 1.0, &shares_[0], factors);
+            rest = Multiply(n, own, own);
+        }
+    });
+    return rest;
+}
+
 /// Adds a row to the basis. False: it says next to nothing besides those that are there.
 bool LoopRows::Take(int number, double leastNews) {
     constexpr double rounding = 1e-14;  // of rows that give way, which always say something
     Row& row = rows_[number];
-    row.basis = basis_.size();
-    row.factor = factors_.size();
-    double rest = row.softness;
-    if (row.group >= 0) {
-        Group& group = groups_[row.group];
-        const int n = group.nbBlocks;
-        row.previous = group.lastRow;
-        basis_.resize(basis_.size() + n);
-        Four* own = &basis_[row.basis];
-        for (int i = row.firstPart; i < row.endPart; ++i)
-            own[indexInGroup_[parts_[i].block]] += parts_[i].values;
-        if (row.ownCoordinate >= 0) own[row.ownCoordinate / 4][row.ownCoordinate % 4] = std::sqrt(row.softness);
-        const auto measure = [&] {
-            Four squares{};
-            for (int i = 0; i < n; ++i)
-                squares += own[i] * own[i];
-            return Sum(squares);
-        };
-        const auto subtract = [&](double share, const Four* other) {
-            for (int i = 0; share != 0.0 && i < n; ++i)
-                own[i] -= share * other[i];
-        };
-        const double whole = measure();
-        for (int k = row.previous; k >= 0; k = rows_[k].previous) {
-            const Four* other = &basis_[rows_[k].basis];
-            Four product{};
-            for (int i = row.firstPart; i < row.endPart; ++i)
-                product += parts_[i].values * other[indexInGroup_[parts_[i].block]];
-            factors_.push_back(Sum(product));
-            subtract(factors_.back(), other);
-        }
-        rest = measure();
-        constexpr double much = 0.5;  // less than that is left with rounding errors of the rest; once more is enough
-        std::size_t factor = row.factor;
-        for (int k = row.previous; k >= 0 && rest < much * whole; k = rows_[k].previous) {
-            const Four* other = &basis_[rows_[k].basis];
-            Four product{};
-            for (int i = 0; i < n; ++i)
-                product += own[i] * other[i];
-            factors_[factor++] += Sum(product);
-            subtract(Sum(product), other);
-        }
-        if (rest < much * whole) rest = measure();
-    }
+    const double rest = row.group < 0 ? row.softness : TakeOutOthers(row);
     if (!(rest > (row.softness > 0.0 ? rounding : leastNews) * (row.alone + row.softness))) {
         row.inverseSize = 0.0;
-        basis_.resize(row.basis);
-        factors_.resize(row.factor);
         return false;
     }
     row.inverseSize = 1.0 / std::sqrt(rest);
-    for (std::size_t i = row.basis; i < basis_.size(); ++i)
-        basis_[i] *= row.inverseSize;
-    if (row.group >= 0) groups_[row.group].lastRow = number;
-    order_.push_back(number);
+    ++rank_;
+    if (row.group < 0) return true;
+    Group& group = groups_[row.group];
+    row.place = group.nbRows++;
+    order_[group.firstRow + row.place] = number;
+    for (Four& values : std::span(&basis_[group.GetBasis(row.place)], group.nbBlocks))
+        values *= row.inverseSize;
     return true;
 }
 
@@ -183,25 +224,20 @@ void LoopRows::Hold(std::vector<ImpulseBlock>& blocks, std::size_t first, int nb
         const int number = blocks[i].index < 0 ? -1 : groupOf_[blocks[i].index / 4];
         if (number < 0) continue;
         const Group& group = groups_[number];
-        const std::size_t start = blocks.size();
-        for (int k = 0; k < group.nbBlocks; ++k)
-            blocks.push_back({4 * blocksOfGroups_[group.firstBlock + k], {}});
+        const int n = group.nbBlocks;
+        values_.SetZero(static_cast<std::size_t>(nbRows) * n);
         for (std::size_t k = i; k < end; ++k) {
             if (blocks[k].index < 0 || groupOf_[blocks[k].index / 4] != number) continue;
-            ImpulseBlock& whole = blocks[start + indexInGroup_[blocks[k].index / 4]];
-            std::copy_n(blocks[k].rows, nbRows, whole.rows);
+            for (int r = 0; r < nbRows; ++r)
+                values_[r * n + indexInGroup_[blocks[k].index / 4]] = blocks[k].rows[r];
             blocks[k].index = -1;
         }
-        for (int k = group.lastRow; k >= 0; k = rows_[k].previous) {
-            const Four* held = &basis_[rows_[k].basis];
-            for (int r = 0; r < nbRows; ++r) {
-                Four product{};
-                for (int b = 0; b < group.nbBlocks; ++b)
-                    product += held[b] * blocks[start + b].rows[r];
-                const double share = Sum(product);
-                for (int b = 0; b < group.nbBlocks; ++b)
-                    blocks[start + b].rows[r] -= share * held[b];
-            }
+        for (int r = 0; r < nbRows; ++r)
+            TakeOut(group, &values_[r * n]);
+        for (int k = 0; k < n; ++k) {
+            ImpulseBlock& block = blocks.emplace_back(4 * blocksOfGroups_[group.firstBlock + k]);
+            for (int r = 0; r < nbRows; ++r)
+                block.rows[r] = values_[r * n + k];
         }
     }
     const auto own = blocks.begin() + static_cast<std::ptrdiff_t>(first);
@@ -209,60 +245,72 @@ void LoopRows::Hold(std::vector<ImpulseBlock>& blocks, std::size_t first, int nb
                  blocks.end());
 }
 
-/// How fast a row of the basis is.
-double LoopRows::MeasureSpeed(const Row& row, const Four* changes) const {
-    if (row.group < 0) return 0.0;
-    const Group& group = groups_[row.group];
-    Four product{};
-    for (int b = 0; b < group.nbBlocks; ++b)
-        product += basis_[row.basis + b] * changes[blocksOfGroups_[group.firstBlock + b]];
-    return Sum(product);
+/// Leaves of some values what the rows do not see.
+void LoopRows::TakeOut(const Group& group, Four* values) const {
+    shares_.Resize(group.GetStride());
+    DoFast([&] { ::TakeOut(group.nbRows, group.nbBlocks, &basis_[group.basis], values, ToNumbers(&shares_[0])); });
 }
 
-void LoopRows::Change(const Row& row, double share, Four* changes) const {
-    if (row.group < 0) return;
-    const Group& group = groups_[row.group];
-    for (int b = 0; b < group.nbBlocks; ++b)
-        changes[blocksOfGroups_[group.firstBlock + b]] += share * basis_[row.basis + b];
-}
-
-/// Each row that counts, with the changes in blocks.
+/// The changes that the rows of a group see, in its blocks, while `visit` works on them.
 template <class Visit>
-void LoopRows::VisitAll(double* changes, Visit visit) const {
-    changes_.assign(nbBlocks_, Four{});
-    for (int i = 0; i < nbCoordinates_; ++i)
-        changes_[i / 4][i % 4] = changes[i];
-    for (const int i : order_)
-        visit(i, changes_.data());
-    for (int i = 0; i < nbCoordinates_; ++i)
-        changes[i] = changes_[i / 4][i % 4];
+void LoopRows::WithValues(const Group& group, double* changes, const Visit& visit) const {
+    const auto forEach = [&](const auto& copy) {
+        for (int b = 0; b < group.nbBlocks; ++b) {
+            const int first = 4 * blocksOfGroups_[group.firstBlock + b];
+            for (int i = first; i < std::min(first + 4, nbCoordinates_); ++i)
+                copy(changes[i], ToNumbers(&values_[b])[i - first]);
+        }
+    };
+    values_.SetZero(group.nbBlocks);
+    forEach([](double change, double& value) { value = change; });
+    visit(&values_[0]);
+    forEach([](double& change, double value) { change = value; });
 }
 
 void LoopRows::Hold(double* changes) const {
-    VisitAll(changes, [&](int i, Four* all) { Change(rows_[i], -MeasureSpeed(rows_[i], all), all); });
+    for (const Group& group : groups_)
+        WithValues(group, changes, [&](Four* values) { TakeOut(group, values); });
 }
 
-/// C Cᵀ + R = L Lᵀ, where the rows of L are the factors.
 void LoopRows::Solve(double* x, double* changes) const {
-    for (const int i : order_) {
-        std::size_t factor = rows_[i].factor;
-        for (int k = rows_[i].previous; k >= 0; k = rows_[k].previous)
-            x[i] -= factors_[factor++] * x[k];
-        x[i] *= rows_[i].inverseSize;
-    }
-    if (changes) {
-        VisitAll(changes, [&](int i, Four* all) {
-            x[i] -= MeasureSpeed(rows_[i], all);
-            Change(rows_[i], x[i], all);
-        });
-    }
-    for (auto i = order_.rbegin(); i != order_.rend(); ++i) {
-        x[*i] *= rows_[*i].inverseSize;
-        std::size_t factor = rows_[*i].factor;
-        for (int k = rows_[*i].previous; k >= 0; k = rows_[k].previous)
-            x[k] -= factors_[factor++] * x[*i];
-    }
     for (int i = 0; i < GetNbRows(); ++i) {
+        const Row& row = rows_[i];
         if (!Counts(i)) x[i] = 0.0;
+        if (row.group < 0) x[i] *= row.inverseSize * row.inverseSize;
+    }
+    for (const Group& group : groups_) {
+        const int* const order = order_.data() + group.firstRow;
+        const int stride = group.GetStride();
+        shares_.SetZero(2 * stride);
+        double *own = ToNumbers(&shares_[0]), *seen = own + 4 * stride;
+        for (int k = 0; k < group.nbRows; ++k)
+            own[k] = x[order[k]];
+        DoFast([&] {
+            for (int k = 0; k < group.nbRows; ++k) {
+                const Four* factors = &factors_[group.GetFactors(k)];
+                if (k >= 4) own[k] -= Multiply(k / 4, factors, &shares_[0]);
+                for (int i = k / 4 * 4; i < k; ++i)
+                    own[k] -= ToNumbers(factors)[i] * own[i];
+                own[k] *= rows_[order[k]].inverseSize;
+            }
+        });
+        if (changes) {
+            WithValues(group, changes, [&](Four* values) {
+                DoFast([&] {
+                    MeasureShares(group.nbRows, group.nbBlocks, &basis_[group.basis], values, seen);
+                    for (int k = 0; k < group.nbRows; ++k)
+                        own[k] -= seen[k];
+                    AddShares(1.0, group.nbRows, group.nbBlocks, &basis_[group.basis], own, values);
+                });
+            });
+        }
+        DoFast([&] {
+            for (int k = group.nbRows; k-- > 0;) {
+                own[k] *= rows_[order[k]].inverseSize;
+                AddMultiple((k + 3) / 4, -own[k], &factors_[group.GetFactors(k)], &shares_[0]);
+            }
+        });
+        for (int k = 0; k < group.nbRows; ++k)
+            x[order[k]] = own[k];
     }
 }

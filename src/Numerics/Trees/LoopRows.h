@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "Numerics/FourRows.h"
 #include "Numerics/Trees/ImpulseBlock.h"
 #include "Support/DisjointSets.h"
 
@@ -30,7 +31,7 @@ public:
 
     int GetNbRows() const { return rows_.size(); }
     /// How many rows count, and whether one of them does.
-    int GetRank() const { return order_.size(); }
+    int GetRank() const { return rank_; }
     bool Counts(int row) const { return rows_[row].inverseSize > 0.0; }
     /// What it says besides those before it, as the square of a share.
     double GetNews(int row) const {
@@ -54,39 +55,45 @@ private:
     struct Row {
         int firstPart, endPart;  // in `parts_`
         double softness, alone;
-        int group = -1, previous = -1;  // row of the same group that has been taken before
-        int ownCoordinate = -1;         // in the group
-        std::size_t basis = 0;          // in `basis_`
-        std::size_t factor = 0;         // in `factors_`: by the previous rows, from the last one to the first
-        double inverseSize = 0.0;       // of what it says besides them; 0: nothing
+        int group = -1;            // −1: it sees nothing
+        int place = 0;             // among those that count there
+        int ownCoordinate = -1;    // in the group
+        double inverseSize = 0.0;  // of what it says besides those before it; 0: nothing
     };
     struct Part {
         int block;  // of the trees'
         Four values;
     };
+    /// Its rows are C = L Q, where those of Q are the basis: C Cᵀ + R = L Lᵀ, without the diagonal of L.
     struct Group {
         int firstBlock = 0, nbBlocks = 0;  // in `blocksOfGroups_`
-        int nbSoftRows = 0, lastRow = -1;
+        int nbSoftRows = 0;
+        int firstRow = 0, nbRows = 0;  // in `order_`: those that count
+        int mostRows = 0;
+        std::size_t basis = 0, factors = 0;  // in `basis_` and `factors_`
+
+        int GetStride() const { return (mostRows + 3) / 4; }  // of the factors
+        std::size_t GetBasis(int place) const { return basis + static_cast<std::size_t>(place) * nbBlocks; }
+        std::size_t GetFactors(int place) const { return factors + static_cast<std::size_t>(place) * GetStride(); }
     };
 
     void FindGroups();
     bool Take(int number, double leastNews);
-    double MeasureSpeed(const Row& row, const Four* changes) const;
-    void Change(const Row& row, double share, Four* changes) const;
+    double TakeOutOthers(const Row& row);
+    void TakeOut(const Group& group, Four* values) const;
     template <class Visit>
-    void VisitAll(double* changes, Visit visit) const;
+    void WithValues(const Group& group, double* changes, const Visit& visit) const;
 
     std::vector<Row> rows_;
-    std::vector<int> order_;  // of those that count
     std::vector<Part> parts_;
     std::vector<Group> groups_;
+    std::vector<int> order_;  // rows of each group that count, in the order in which they have been taken
     std::vector<int> blocksOfGroups_;
     std::vector<int> groupOf_, indexInGroup_;  // of the trees' blocks
-    std::vector<Four> basis_;
-    std::vector<double> factors_;
+    Fours basis_, factors_;
     DisjointSets sets_;
-    int nbCoordinates_ = 0, nbTreeBlocks_ = 0, nbBlocks_ = 0;
+    int nbCoordinates_ = 0, nbTreeBlocks_ = 0, nbBlocks_ = 0, rank_ = 0;
     bool leavesRowsOut_ = false;
-    std::vector<double> news_;           // work space
-    mutable std::vector<Four> changes_;  // likewise
+    std::vector<double> news_;       // work space
+    mutable Fours values_, shares_;  // likewise
 };
