@@ -100,8 +100,8 @@ void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double tim
     }
 }
 
-/// Whether a link between a load and what it touches, as of a rope over an edge or of a bridge, would go farther than
-/// it is thick in the step if the two did not balance.
+/// Whether a link between a load and what it touches, as of a rope over an edge or of a bridge, would cut into that by
+/// a quarter of its thickness in the step if the two did not balance.
 bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
     double load = 0.0;
     for (const VEQDynPhysical* body : island.GetBodies()) {
@@ -112,7 +112,7 @@ bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
         return std::ranges::any_of(std::array{0, 1}, [&](int side) {
             const VEQDynPhysical* body = GetBody(*contact, side);
             return body && body->tree && !body->constraints.empty() &&
-                   h * h * force * body->GetState().inverseMass > body->GetHalfThickness();
+                   h * h * force * body->GetState().inverseMass > 0.5 * body->GetHalfThickness();
         });
     });
 }
@@ -181,8 +181,8 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     if (status != -1 || !mayGoInWorld) return status;
     // Links that whip about too fast to be followed, as of a taut rope under a heavy load, would stand still for good.
     const auto goBack = [&] {
-        balance_.GoBack(step);
         takeBack();
+        balance_.GoBack(step);  // the bodies stand exactly where they have begun
     };
     goBack();
     status = AdvanceInWorld(island, step);

@@ -109,6 +109,36 @@ TEST(LoadedMechanisms, ARopeBetweenPostsNeitherStretchesNorThrowsItsLoad) {
     }
 }
 
+/// Exactly from post to post, so that no force could keep it there: it stretches by a hair.
+TEST(LoadedMechanisms, AStraightRopeBetweenPostsBearsItsLoad) {
+    constexpr int nbLinks = 24;
+    constexpr double length = 0.1, radius = 0.05, mass = 100.0;
+    for (const Case& c : {Case{false, 0.02, mass}, {true, 0.02, mass}}) {
+        LoadedScene scene(c);
+        TYVDynRigidBody *last = scene.post, *load = nullptr;
+        double x = 0.0;
+        const auto join = [&](TYVDynRigidBody* next) {
+            auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+            joint->SetAnchorPoint(x, 0, 0);
+            scene.solver->AddJoint(joint);
+            last = next;
+        };
+        for (int i = 0; i < nbLinks; ++i) {
+            if (i == nbLinks / 2) {
+                join(load = scene.Free(scene.Ball(radius, mass, {x + radius, 0, 0})));
+                x += 2 * radius;
+            }
+            join(scene.Part(0.05, 5e-5, {x + length / 2, 0, 0}));
+            x += length;
+        }
+        join(scene.post);
+        for (int i = 0; i < 0.5 / c.step; ++i) {
+            scene.Run(c.step);
+            ASSERT_NEAR(scene.Position(load).z, 0.0, 0.06) << c.inJointCoordinates;
+        }
+    }
+}
+
 /// Light links whip about too fast to be followed throughout the step, once the rope has snapped taut.
 TEST(LoadedMechanisms, ARopeGoesOnHoweverHeavyItsLoadIs) {
     LoadedScene scene({true, 0.02, 1700.0});
