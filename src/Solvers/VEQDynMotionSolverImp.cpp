@@ -198,12 +198,7 @@ int VEQDynMotionSolverImp::StepBodies() {
         VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!a.IsActive() && !b.IsActive()) continue;
         spring->BeginStep(step_);
-        // There all methods go by the mean of the old and new speed, implicit Euler steps, too: they are taken in
-        // parts.
-        if (VEQDynElasticJoint* joint = spring->GetElasticJoint()) {
-            joint->usesMeanSpeed = solver_.IsInJointCoordinates();
-            joint->LookBack(IsCalm(a) && IsCalm(b));
-        }
+        if (VEQDynElasticJoint* joint = spring->GetElasticJoint()) joint->LookBack(IsCalm(a) && IsCalm(b));
         a.isForceVariable = b.isForceVariable = true;
     }
     for (VEQDynPhysical* body : awake_) {

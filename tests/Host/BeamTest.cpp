@@ -433,7 +433,6 @@ TEST(Beam, TwoBoxesOnABeamFallToTheFloorWithoutGainingEnergy) {
 
 /// They whip about far too fast to be followed in steps of 20 ms.
 TEST(Beam, SoftOnesInARowSwingUnderTheirWeightWithoutGainingEnergy) {
-    if (std::getenv("IN_JOINT_COORDINATES")) GTEST_SKIP() << "there such rows still gain some";
     constexpr double step = 0.02, length = 0.15, radius = 0.25 * length;
     const struct {
         int count;

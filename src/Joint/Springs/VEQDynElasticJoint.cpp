@@ -121,10 +121,11 @@ bool VEQDynElasticJoint::IsLine() const {
 }
 
 bool VEQDynElasticJoint::IsBeamInWorld() const {
-    return element_.GetSpringType() == eBeam && !usesMeanSpeed && !GetBodyA().tree && !GetBodyB().tree;
+    return element_.GetSpringType() == eBeam && !usesMeanSpeed;
 }
 
 void VEQDynElasticJoint::LookBack(bool isCalm) {
+    usesMeanSpeed = false;
     nbCalmSteps_ = isCalm ? nbCalmSteps_ + 1 : 0;
     if (KnowsEnergy()) wayToHere_ = MeasureWay(ComputeLaw(), JointPose(*this));
 }

@@ -40,7 +40,7 @@ public:
     /// which can only take energy, until two steps have told how it swings now.
     void LookBack(bool isCalm);
     void Disturb() { nbCalmSteps_ = 0; }
-    /// Whether it is a beam in the default mode that has been through a step. It knows well what it stores.
+    /// Whether it is a beam that has been through a step of the default mode. It knows well what it stores.
     bool KnowsEnergy() const { return IsBeamInWorld() && lastStep_ > 0.0; }
     /// What it stores at the end of a step, or before one. Of a beam that goes on, in the middle of the last step:
     /// since then its bodies are as fast as they are.

@@ -12,6 +12,7 @@
 
 #include "Equations/FlexibleBody.h"
 #include "Frame/HostMessages.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/VEQDynWorld.h"
 #include "Solvers/Dae/IntegrationTrace.h"
 #include "Solvers/MotionOwner.h"
@@ -31,6 +32,10 @@ bool AreInternalFramesWanted() {
         return text == "1" || text == "true";
     }();
     return areWanted;
+}
+
+bool IsBeam(const VEQDynSpringBase* spring) {
+    return spring->GetSpringType() == eBeam;
 }
 
 }  // namespace
@@ -85,8 +90,8 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
         if (BoundedForces::Follow(island)) return AdvanceTrees();
     }
     island.isFollowed = false;
-    if (!FollowsMotion() && MayCutIn(island, solver_.GetWholeStep()) && HasPlainMechanisms(island))
-        return AdvanceInWorld(island, step);
+    const bool isBetterInWorld = HasOpenBeams() || MayCutIn(island, solver_.GetWholeStep());
+    if (!FollowsMotion() && isBetterInWorld && HasPlainMechanisms(island)) return AdvanceInWorld(island, step);
     const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
     if (followsFormulas || std::ranges::any_of(island.GetBodies(), isFlexible))
         return AdvanceMechanisms(island, step, solver_.GetTimeLeftInSubstep());
@@ -98,6 +103,14 @@ void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double tim
     for (VEQDynRRTree* tree : trees_) {
         if (tree->IsActive()) steps_.push_back(&tree->GetStep().Begin(method, h, timeLeft));
     }
+}
+
+/// Whether the equations do not follow some beams in this step.
+bool TreeSimulator::HasOpenBeams() const {
+    const auto isOpen = [](const VEQDynSpringBase* spring) { return IsBeam(spring) && spring->IsElastic(); };
+    return std::ranges::any_of(trees_, [&](const VEQDynRRTree* tree) {
+        return std::ranges::any_of(tree->GetEquations().GetParts().springs, isOpen);
+    });
 }
 
 /// Whether a link between a load and what it touches, as of a rope over an edge or of a bridge, would cut into that by
@@ -117,23 +130,24 @@ bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
     });
 }
 
-/// Of rigid bodies and joints alone, which the default mode knows as well.
+/// Of rigid bodies, joints and beams alone, which the default mode knows as well.
 bool TreeSimulator::HasPlainMechanisms(const VEQDynMSSimuIsland& island) const {
     const auto isPlainJoint = [](const VEQDynJoint* joint) {
         return !joint->isGrip && !joint->IsDecomposed() && !joint->HasActiveForces() && !joint->GetFreedom().IsGuided();
     };
     const auto isPlainTree = [](const VEQDynRRTree* tree) {
         const TreeParts& parts = tree->GetEquations().GetParts();
-        return tree->IsActive() && !tree->HasModes() && !tree->GetEquations().HasFormulas() && parts.springs.empty() &&
-               parts.relations.empty() &&
+        return tree->IsActive() && !tree->HasModes() && !tree->GetEquations().HasFormulas() &&
+               std::ranges::all_of(parts.springs, IsBeam) && parts.relations.empty() &&
                std::ranges::none_of(parts.links, [](const auto& link) { return link.body->IsOutsideWorld(); });
     };
     return std::ranges::all_of(island.GetJoints(), isPlainJoint) && std::ranges::all_of(trees_, isPlainTree) &&
            !BoundedForces::HasForceLaws(island);
 }
 
-/// Forces that act throughout a step as they do at its beginning would take light links through what they touch. In the
-/// default mode contacts push while the joints close, so the mechanism takes this step there.
+/// Forces that act throughout a step as they do at its beginning would take light links through what they touch, and
+/// drive what whips about on stiff beams. In the default mode contacts push while the joints close, and beams go on as
+/// they have swung, so the mechanism takes this step there.
 int TreeSimulator::AdvanceInWorld(VEQDynMSSimuIsland& island, double h) {
     const int status = loose_.Advance(island, h);
     for (VEQDynRRTree* tree : trees_)

@@ -36,12 +36,6 @@ constexpr char missingJointText[] =
 /// Change of a spring's load in a step from which on equations would take too many parts of it.
 constexpr double tooFast = 20.0;
 
-/// The same for beams, which gain energy where steps solve them while they whirl far: the fewer bodies there are, the
-/// less a part takes.
-double GetMostChangeOfBeams(const TreeParts& parts) {
-    return std::max(tooFast, 20.0 * tooFast / parts.links.size());
-}
-
 /// How far the joint is past the limit; 0 within its range.
 double MeasureExcess(const VEQDynDofLimitController& limit) {
     return std::max(limit.IsLower() ? -limit.GetDeltaTarget() : limit.GetDeltaTarget(), 0.0);
@@ -406,8 +400,7 @@ bool VEQDynMotionSolverImpSC::IsAlone(VEQDynRRTree& tree) {
     if (known != livelyTrees_.end()) return known->isAlone;
     const TreeParts& parts = tree.GetEquations().GetParts();
     const auto isTooFast = [&](const VEQDynSpringBase* spring) {
-        return spring->MeasureLiveliness(GetStep()).change >
-               (spring->GetSpringType() == eBeam ? GetMostChangeOfBeams(parts) : tooFast);
+        return spring->MeasureLiveliness(GetStep()).change > tooFast;
     };
     const bool isAlone = FollowsMotion() ? CanFollow(tree)
                                          : !HasBoundedForces(tree) && std::ranges::none_of(parts.springs, isTooFast) &&
@@ -443,7 +436,7 @@ bool VEQDynMotionSolverImpSC::HasBeams(const std::vector<VEQDynSpringBase*>& spr
 /// steps.
 bool VEQDynMotionSolverImpSC::CanFollowBeams(const TreeParts& parts) const {
     constexpr double fastest = 2000.0;  // radians a second
-    return !HasBeams(parts.springs, FollowsMotion() ? fastest * GetStep() : GetMostChangeOfBeams(parts));
+    return !HasBeams(parts.springs, FollowsMotion() ? fastest * GetStep() : tooFast);
 }
 
 /// Whether all that acts on a mechanism can be followed exactly.
@@ -487,9 +480,6 @@ int VEQDynMotionSolverImpSC::StepBodies() {
         tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions(), isAnother);
         const TreeParts& parts = tree->GetEquations().GetParts();
         tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts);
-        // A small error of its bend is a large one of a stiff beam's load.
-        const bool isExact = tree->followsBeams && HasBeams(parts.springs, 0.0);
-        tree->GetIntegrator().tolerance = isExact ? 1e-8 : VEQDynTimeIntegrator::usualTolerance;
     }
     int status = VEQDynMotionSolverImp::StepBodies();
     hasFollowedAll_ = std::ranges::all_of(islands_, [](const auto& island) { return island->isFollowed; });

@@ -66,9 +66,7 @@ public:
 
     double newmarkBeta = 0.25;
     double newmarkGamma = 0.5;
-    static constexpr double usualTolerance = 1e-7;
-    /// Of a position in its unit in a step, for the method that divides the step by itself.
-    double tolerance = usualTolerance;
+    double tolerance = 1e-7;  // of a position in its unit in a step, for the method that divides the step by itself
     /// Takes away what errors loops have gathered, between the parts of a step; null: there are no loops.
     std::function<void(State& state)> closeLoops;
     /// For how long they may go on from there without that; null likewise.
@@ -125,7 +123,7 @@ private:
     double firstPart_ = HUGE_VAL;  // of the step, that was fine enough when somebody last looked ahead
     int nbFormerFailures_ = 0;     // before this step
     static constexpr int usualParts = 10000, fewestParts = 300;  // of one look
-    static constexpr int nbLooks = 3;                             // that may take as many in a step
+    static constexpr int nbLooks = 3;                            // that may take as many in a step
     int mostParts_ = usualParts, nbPartsLeft_ = nbLooks * usualParts;
     int nbParts_ = 0, nbPartsBefore_ = 0;  // in this trial, and in those before it of the host's step
 };
