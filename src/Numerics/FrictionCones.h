@@ -23,6 +23,11 @@ public:
         int first;        // of three unknowns
         double friction;  // more than 0
     };
+    /// An unknown whose speed may stay below 0: by softness · x + start, but by no less than 0 nor more than `most`.
+    struct Yielding {
+        int index;
+        double softness, start, most;  // more than 0, but for the start
+    };
     struct Problem {
         int n;
         const double* matrix;  // row by row; xᵀ A x is never negative
@@ -30,6 +35,7 @@ public:
         const double *lower, *upper;  // bounds that differ; those of contacts do not count
         std::span<const Contact> contacts;
         double speed;  // that matters: what is left is far smaller
+        std::span<const Yielding> yielding = {};
     };
 
     /// At first x tells about how large the impulses are. False: the path did not get there.
@@ -58,11 +64,12 @@ private:
         double sliding[2];  // direction
     };
 
-    void Begin(const Problem& problem, const double* x);
-    bool Follow(bool followsSliding);
+    void Begin(const Problem& problem, const double* x, double inside);
+    void AddBounds(int i, double lower, double upper, double inside, double largest);
+    bool Follow();
     void MeasureMisfit();
     double MeasureRest() const;
-    void Factorize(bool followsSliding);
+    void Factorize();
     void Eliminate();
     void SolveLinear(double* values) const;
     void FindDirection(double target, bool isExact);
@@ -73,7 +80,8 @@ private:
     Four* GetRow(Fours& matrix, int i) const { return &matrix[static_cast<std::size_t>(i) * nbFours_]; }
     const Four* GetRow(const Fours& matrix, int i) const { return &matrix[static_cast<std::size_t>(i) * nbFours_]; }
 
-    int n_ = 0, nbFours_ = 0;  // unknowns, and fours in a row of them
+    int n_ = 0, nbFours_ = 0;  // impulses, and fours in a row of them
+    int nbValues_ = 0;         // with how far some yield; these stand behind the fours
     double work_ = 0.0;
     double speed_ = 0.0;  // that matters
     double size_ = 0.0;   // of all impulses together, about
@@ -84,4 +92,6 @@ private:
     std::vector<int> pivots_;
     std::vector<Bound> bounds_;
     std::vector<Cone> cones_;
+    std::vector<Yielding> yielding_;
+    Values resistances_;  // of what yields: the speed that a change of one takes
 };

@@ -102,7 +102,6 @@ private:
         int direction;
         Row* drive;  // or
         Contact* contact = nullptr;
-        bool IsNormal() const { return contact && direction == 0; }
     };
     double GetCalm() const;
     Outcome SolveAtOnce(const MotionSettings::Exactness& wanted, double& workLeft);
@@ -129,6 +128,7 @@ private:
     std::vector<char> jammed_, jammedDrives_;  // by contact, by drive
     std::vector<Unknown> unknowns_;
     std::vector<FrictionCones::Contact> withFriction_;
+    std::vector<FrictionCones::Yielding> yielding_;
     std::vector<double> matrix_, speeds_, lower_, upper_, solution_;
     FrictionCones cones_;
 };

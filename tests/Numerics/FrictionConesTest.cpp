@@ -9,7 +9,8 @@
 namespace {
 
 /// Some contacts and motors push the same few coordinates, from which their speeds come, so that many depend on each
-/// other. Whatever the impulses are, they have to follow Coulomb's law. Of problems as wild as these a few are missed.
+/// other. In every other trial the contacts give way a little. Whatever the impulses are, they have to follow Coulomb's
+/// law. Of problems as wild as these hardly any is missed.
 TEST(FrictionCones, FollowCoulombsLawHoweverContactsDependOnEachOther) {
     std::mt19937 random(3);
     std::normal_distribution<double> any;
@@ -31,9 +32,13 @@ TEST(FrictionCones, FollowCoulombsLawHoweverContactsDependOnEachOther) {
         }
         const std::vector<double> lower(n, -strength), upper(n, strength);
         std::vector<FrictionCones::Contact> contacts;
-        for (int i = 0; i < nbContacts; ++i)
+        std::vector<FrictionCones::Yielding> yielding;
+        for (int i = 0; i < nbContacts; ++i) {
             contacts.push_back({3 * i, friction});
-        if (!cones.Solve({n, matrix.data(), linear.data(), lower.data(), upper.data(), contacts, 1.0}, x.data())) {
+            if (trial % 2 != 0) yielding.push_back({3 * i, 0.2, -0.1, 0.3});
+        }
+        if (!cones.Solve({n, matrix.data(), linear.data(), lower.data(), upper.data(), contacts, 0.1, yielding},
+                         x.data())) {
             ++nbMissed;
             continue;
         }
@@ -42,6 +47,8 @@ TEST(FrictionCones, FollowCoulombsLawHoweverContactsDependOnEachOther) {
         std::vector<double> speeds = linear;
         for (int i = 0; i < n * n; ++i)
             speeds[i / n] += matrix[i] * x[i % n];
+        for (const FrictionCones::Yielding& soft : yielding)
+            speeds[soft.index] += std::clamp(soft.softness * x[soft.index] + soft.start, 0.0, soft.most);
         for (int i = 0; i < 3 * nbContacts; i += 3) {
             const double push = x[i], sliding = std::hypot(speeds[i + 1], speeds[i + 2]);
             EXPECT_GE(push, 0.0);
@@ -55,7 +62,7 @@ TEST(FrictionCones, FollowCoulombsLawHoweverContactsDependOnEachOther) {
             EXPECT_NEAR(x[i] * speeds[i], -strength * std::abs(speeds[i]), exact);
         }
     }
-    EXPECT_LE(nbMissed, 5);
+    EXPECT_LE(nbMissed, 2);
 }
 
 /// Numbers that are none have no solution.
