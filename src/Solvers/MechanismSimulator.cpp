@@ -357,10 +357,7 @@ void MechanismSimulator::MeasureJoints(double h) {
         values->resize(nbHardRows);
     MeasureRows(h);
     for (const Link& link : links_) {
-        double* error = formerErrors_.data() + link.firstHard;
-        for (const VEQDynConstraintRow& row : GetRows(link)) {
-            if (row.IsTie()) *error++ = row.error;
-        }
+        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) { formerErrors_[k] = row.error; });
         if (!tree_.HasLoops()) TakeAlongErrors(link, h);
     }
     for (Values* values : {&hardImpulses_, &formerImpulses_, &foreseenWays_})
@@ -375,15 +372,12 @@ void MechanismSimulator::MeasureRows(double h) {
     DoFast([this, h] {
         for (const Link& link : links_) {
             const RowWriter onA(link.a < 0 ? nullptr : &bodies_[link.a]), onB(link.b < 0 ? nullptr : &bodies_[link.b]);
-            std::size_t k = link.firstHard;
-            for (const VEQDynConstraintRow& row : GetRows(link)) {
-                if (!row.IsTie()) continue;
+            ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
                 onA.Write(row.jacobian, &hardRows_[2 * width * k]);
                 onB.Write(row.jacobian + width, &hardRows_[2 * width * k + width]);
                 hardBias_[k] = row.bias + MeasureSpeed(row, link.a, link.b) + row.swerve / h;
                 hardSoftness_[k] = row.softness / h;
-                ++k;
-            }
+            });
         }
     });
 }
@@ -413,7 +407,6 @@ void MechanismSimulator::PassDeadCentres(double h) {
 /// each other; a rope that is taut between posts would open.
 bool MechanismSimulator::FindDeadCentres(const Mechanism& mechanism, double h) {
     constexpr double longLever = 4.0;  // shorter ones are found far from it alone
-    constexpr double moment = 1e-5;    // share of that time, which tells how the rows change
     if (mechanism.firstJoint == mechanism.endJoint) return false;
     const int first = joints_[mechanism.firstJoint].firstRow,
               end = joints_[mechanism.endJoint - 1].firstRow + joints_[mechanism.endJoint - 1].nbRows;
@@ -421,9 +414,21 @@ bool MechanismSimulator::FindDeadCentres(const Mechanism& mechanism, double h) {
     if (std::ranges::none_of(std::views::iota(first, end), isWeak)) return false;
     const double near = MeasureTimeOfMotion(mechanism, h);
     if (!(near > 0.0)) return false;
+    constexpr double moment = 1e-5;  // share of that time, which tells how the rows change
+    LookAhead(mechanism, first, end, moment * near);
+    bool areAny = false;
+    for (int weak = first; weak < end; ++weak) {
+        if (!isWeak(weak)) continue;
+        const double time = moment * near * MeasureMomentsToCentre(mechanism, weak);
+        if (std::min(std::abs(time), std::abs(time - h)) < near) areInDeadCentre_[weak] = areAny = true;
+    }
+    return areAny;
+}
+
+/// Tells what the rows from one to another are a moment later, and how their speeds change, if all goes on as it moves.
+void MechanismSimulator::LookAhead(const Mechanism& mechanism, int first, int end, double moment) {
     aheadRows_ = hardRows_;
     bends_.assign(levers_.size(), 0.0);
-    const std::span bodies = std::span(bodies_).subspan(mechanism.firstBody, (mechanism.endBody - mechanism.firstBody));
     const auto forEachRow = [&](const auto& visit) {
         VEQDynConstraintRow rows[VEQDynJoint::maxRows];
         for (const Link& link : links_) {
@@ -439,47 +444,43 @@ bool MechanismSimulator::FindDeadCentres(const Mechanism& mechanism, double h) {
                (link.b < 0 ? 0.0 : ComputePower(GetLoad(row, 1), bodies_[link.b].startVelocity));
     };
     forEachRow([&](const auto& row, const Link& link, int k) { bends_[k] = -measureSpeed(row, link); });
-    for (Body& b : bodies) {
+    for (Body& b : GetBodies(mechanism)) {
         b.startPosition = b.body->GetState().comPosition;
         b.startOrientation = b.body->GetState().comOrientation;
-        b.body->GoFrom(b.startPosition, b.startOrientation, b.startVelocity, moment * near);
+        b.body->GoFrom(b.startPosition, b.startOrientation, b.startVelocity, moment);
     }
     forEachRow([&](const auto& row, const Link& link, int k) {
         bends_[k] += measureSpeed(row, link);
         MeasureRow(row.jacobian, link.a, link.b, &aheadRows_[2 * width * k]);
     });
-    for (Body& b : bodies)
+    for (const Body& b : GetBodies(mechanism))
         b.body->GoFrom(b.startPosition, b.startOrientation, {}, 0.0);
-    bool areAny = false;
-    for (int weak = first; weak < end; ++weak) {
-        if (!isWeak(weak)) continue;
-        unknowns_.assign(levers_.size(), 0.0);
-        unknowns_[weak] = 1.0;
-        displacements_.assign(changes_.size(), 0.0);
-        tree_.Solve(unknowns_.data(), displacements_.data(), mechanism.firstBody, mechanism.endBody);
-        double change = 0.0, bend = 0.0, allBends = 0.0;
-        for (int j = mechanism.firstJoint; j < mechanism.endJoint; ++j) {
-            const BodyTree::Joint& joint = joints_[j];
-            for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k) {
-                change += unknowns_[k] * (MeasureChange(&aheadRows_[2 * width * k], joint.a, joint.b, displacements_) -
-                                          MeasureChange(&hardRows_[2 * width * k], joint.a, joint.b, displacements_));
-                bend += unknowns_[k] * bends_[k];
-                allBends += std::abs(unknowns_[k] * bends_[k]);
-            }
+}
+
+/// Until this row tells nothing. Infinite where it does not tell a way at all, but a bend.
+double MechanismSimulator::MeasureMomentsToCentre(const Mechanism& mechanism, int weak) {
+    unknowns_.assign(levers_.size(), 0.0);
+    unknowns_[weak] = 1.0;
+    displacements_.assign(changes_.size(), 0.0);
+    tree_.Solve(unknowns_.data(), displacements_.data(), mechanism.firstBody, mechanism.endBody);
+    double change = 0.0, bend = 0.0, allBends = 0.0;
+    for (int j = mechanism.firstJoint; j < mechanism.endJoint; ++j) {
+        const BodyTree::Joint& joint = joints_[j];
+        for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k) {
+            change += unknowns_[k] * (MeasureChange(&aheadRows_[2 * width * k], joint.a, joint.b, displacements_) -
+                                      MeasureChange(&hardRows_[2 * width * k], joint.a, joint.b, displacements_));
+            bend += unknowns_[k] * bends_[k];
+            allBends += std::abs(unknowns_[k] * bends_[k]);
         }
-        if (std::abs(bend) > 0.5 * allBends) continue;
-        const double time = -moment * near * unknowns_[weak] / change;
-        if (std::min(std::abs(time), std::abs(time - h)) < near) areInDeadCentre_[weak] = areAny = true;
     }
-    return areAny;
+    return std::abs(bend) > 0.5 * allBends ? HUGE_VAL : -unknowns_[weak] / change;
 }
 
 /// For how long a mechanism goes on about as it moves. Zero: it does not turn.
 double MechanismSimulator::MeasureTimeOfMotion(const Mechanism& mechanism, double h) const {
     constexpr double slight = 0.1;  // share of the speed that loads change
     double turn = 0.0, moving = 0.0, pushed = 0.0;
-    for (int i = mechanism.firstBody; i < mechanism.endBody; ++i) {
-        const Body& b = bodies_[i];
+    for (const Body& b : GetBodies(mechanism)) {
         const VEQTYV3x3Matrix& axes = b.body->GetState().principalAxes;
         const VEQDynTwist push = Add(b.velocity, b.startVelocity, -1.0);
         turn = std::max(turn, b.startVelocity.angular.SquareNorm());
@@ -498,13 +499,10 @@ void MechanismSimulator::FindMisfits() {
     if (!tree_.LeavesRowsOut()) return;
     tree_.FindRowsLeftOut(areLeftOut_);
     for (const Link& link : links_) {
-        std::size_t k = link.firstHard;
-        for (const VEQDynConstraintRow& row : GetRows(link)) {
-            if (!row.IsTie()) continue;
+        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
             const bool isTurn = ToVector(row.jacobian + width) == VEQTYV3Vector();
             if (areLeftOut_[k]) misfits_[k] = isTurn ? mostMisfit : mostMisfit * metre_;
-            ++k;
-        }
+        });
     }
 }
 
@@ -692,11 +690,8 @@ void MechanismSimulator::CarryLoads(const Link& link, const Loads& loads, Loads&
 void MechanismSimulator::CarryLoads(double h) {
     for (Link& link : links_) {
         if (!link.joint->AreReactionsWanted()) continue;
-        int hard = link.firstHard;
         Loads loads;
-        for (const VEQDynConstraintRow& row : GetRows(link)) {
-            if (row.IsTie()) AddLoads(row, hardImpulses_[hard++] / h, loads);
-        }
+        ForEachTie(link, [&](const auto& row, std::size_t k) { AddLoads(row, hardImpulses_[k] / h, loads); });
         CarryLoads(link, loads, link.loads);
     }
     for (std::size_t k = 0; k < hardImpulses_.size(); ++k)

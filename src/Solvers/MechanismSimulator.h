@@ -108,6 +108,8 @@ private:
     void FactorizeJoints(double h);
     void PassDeadCentres(double h);
     bool FindDeadCentres(const Mechanism& mechanism, double h);
+    void LookAhead(const Mechanism& mechanism, int first, int end, double moment);
+    double MeasureMomentsToCentre(const Mechanism& mechanism, int weak);
     double MeasureTimeOfMotion(const Mechanism& mechanism, double h) const;
     void FindMisfits();
     std::size_t ListJoints();
@@ -126,6 +128,23 @@ private:
     double MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const override;
     std::span<const VEQDynConstraintRow> GetRows(const Link& link) const {
         return std::span(rows_).subspan(link.firstRow, link.nbRows);
+    }
+    /// Visits its rows without bounds, with their numbers among all of these.
+    template <class Visit>
+    void ForEachTie(const Link& link, const Visit& visit) const {
+        std::size_t k = link.firstHard;
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
+            if (row.IsTie()) visit(row, k++);
+        }
+    }
+    std::span<Body> GetBodies(const Mechanism& mechanism) {
+        return std::span(bodies_).subspan(mechanism.firstBody, mechanism.endBody - mechanism.firstBody);
+    }
+    std::span<const Body> GetBodies(const Mechanism& mechanism) const {
+        return std::span(bodies_).subspan(mechanism.firstBody, mechanism.endBody - mechanism.firstBody);
+    }
+    std::span<const Link> GetLinks(const Mechanism& mechanism) const {
+        return std::span(links_).subspan(mechanism.firstJoint, mechanism.endJoint - mechanism.firstJoint);
     }
     void MeasureRow(const double* jacobian, int a, int b, double* row) const;
     /// How fast a row is by the free velocities.

@@ -127,71 +127,78 @@ private:
         return stiffness <= most;
     }
 
+    bool HasStops() const { return !stops_.empty() || !softStops_.empty() || !unfollowed_.empty(); }
+
     bool Search() {
         constexpr int maxRounds = 700;  // for as long as stops grow stiffer
         constexpr double exact = 1e-9;  // share of the tolerances, unless rounding errors are larger
-        constexpr double weak = 1e-3,
-                         weakest = 1e-12;  // resistances; by the last one it falls as far as any stop may be
-        const bool hasStops = !stops_.empty() || !softStops_.empty() || !unfollowed_.empty();
         isHeld_.assign(states_.size(), false);
         Move(0.0);  // back to the stops that it has passed
         Measure();
-        double error = MeasureError(tolerances_), resistance = 0.0;
-        constexpr double rounding = 1e-9;  // of what pushes at the start
-        const double rest = std::max(1.0, rounding * error);
-        // Whether a step is good does not depend on the tolerances, which may differ by orders of magnitude.
-        double push = MeasureError(units_);
-        bool isCreeping = true, isFalling = false;  // until it meets a stop
-        bool isNearing = false, isThere = false;    // as far as rounding lets it
-        for (; round_ < maxRounds && error > exact && isCreeping && !isThere; ++round_) {
+        creep_ = {MeasureError(tolerances_), MeasureError(units_)};
+        rest_ = std::max(1.0, rounding * creep_.error);
+        for (; round_ < maxRounds && creep_.error > exact && creep_.goesOn; ++round_) {
             ChooseUnknowns();
             if (unknowns_.empty()) break;
             Differentiate();
-            if (resistance == 0.0) {
-                resistance = 2.0 * derivatives_.cwiseAbs().rowwise().sum().maxCoeff();
-                if (!hasStops && !(resistance > 0.0)) return false;  // nothing holds it anywhere
-                isFalling = hasStops && resistance < weak;
-                if (isFalling) resistance = 1.0;
-            }
-            const VEQDynRRDataForIntegrator here = tree_.GetState();
-            const Values before = accelerations_;
-            const std::vector<bool> wasHeld = isHeld_;
-            for (int attempt = 0;; ++attempt) {
-                constexpr int maxAttempts = 40;
-                constexpr double mostGrowth = 2.0;
-                if (attempt == maxAttempts) return error <= rest;
-                // Farther than that the equations cannot tell, but where a mechanism falls until something stops it.
-                constexpr double farthest = 1.0;  // radians, or share of the size
-                if (ComputeWay(resistance) && (hasStops || MeasureLength(way_) <= farthest)) {
-                    const double length = MeasureLength(way_);
-                    Move(1.0);
-                    Measure();
-                    const double next = MeasureError(units_);
-                    if (error <= rest && next >= push) {  // rounding lets it no nearer
-                        tree_.Place(here);
-                        return true;
-                    }
-                    const bool hasLanded = isFalling && isHeld_ != wasHeld;  // now other things accelerate
-                    // What a stiff spring makes of a way across it says nothing: the next way shows how far it still
-                    // is.
-                    const double growth = length > 0.0 ? MeasureNextLength() / length : 1.0;
-                    isThere = isNearing && growth > 0.5 && length < rounding;
-                    if (growth <= mostGrowth || hasLanded || isThere) {
-                        isNearing = growth < 0.5;
-                        isFalling = hasStops && next == push;
-                        resistance *= hasLanded ? 0.0 : isFalling ? 0.01 : std::min(growth, attempt == 0 ? 0.8 : 1.0);
-                        isCreeping = next != push || hasLanded || (isFalling && resistance > weakest);
-                        push = next;
-                        error = MeasureError(tolerances_);
-                        break;
-                    }
-                    tree_.Place(here);
-                    accelerations_ = before;
-                }
-                resistance = 4.0 * resistance + 1e-12;
-            }
+            if (creep_.resistance == 0.0 && !ChooseResistance()) return false;
+            if (!TakeStep()) break;
         }
-        return error <= rest || isThere;
+        return creep_.error <= rest_ || creep_.isThere;
+    }
+
+    /// By how strongly the mechanism answers. False: nothing holds it anywhere.
+    bool ChooseResistance() {
+        constexpr double weak = 1e-3;
+        creep_.resistance = 2.0 * derivatives_.cwiseAbs().rowwise().sum().maxCoeff();
+        if (!HasStops() && !(creep_.resistance > 0.0)) return false;
+        creep_.isFalling = HasStops() && creep_.resistance < weak;
+        if (creep_.isFalling) creep_.resistance = 1.0;
+        return true;
+    }
+
+    /// With as much resistance as it takes. False: it gets no nearer.
+    bool TakeStep() {
+        constexpr int maxAttempts = 40;
+        const VEQDynRRDataForIntegrator here = tree_.GetState();
+        const Values before = accelerations_;
+        const std::vector<bool> wasHeld = isHeld_;
+        for (int attempt = 0; attempt < maxAttempts; ++attempt) {
+            // Farther than that the equations cannot tell, but where a mechanism falls until something stops it.
+            constexpr double farthest = 1.0;  // radians, or share of the size
+            if (ComputeWay(creep_.resistance) && (HasStops() || MeasureLength(way_) <= farthest)) {
+                Move(1.0);
+                Measure();
+                const double push = MeasureError(units_);
+                const bool isNearest = creep_.error <= rest_ && push >= creep_.push;  // that rounding lets it
+                if (!isNearest && Accept(push, attempt == 0 ? 0.8 : 1.0, isHeld_ != wasHeld)) return true;
+                tree_.Place(here);
+                if (isNearest) return false;
+                accelerations_ = before;
+            }
+            creep_.resistance = 4.0 * creep_.resistance + 1e-12;
+        }
+        return false;
+    }
+
+    /// Whether the way was a good one. What a stiff spring makes of a way across it says nothing: the next way shows
+    /// how far it still is.
+    bool Accept(double push, double mostResistance, bool isHeldAnew) {
+        constexpr double mostGrowth = 2.0;
+        constexpr double weakest = 1e-12;  // resistance, by which it falls as far as any stop may be
+        const bool hasLanded = creep_.isFalling && isHeldAnew;  // now other things accelerate
+        const double length = MeasureLength(way_), growth = length > 0.0 ? MeasureNextLength() / length : 1.0;
+        creep_.isThere = creep_.isNearing && growth > 0.5 && length < rounding;
+        if (!(growth <= mostGrowth || hasLanded || creep_.isThere)) return false;
+        const bool isSame = push == creep_.push;
+        creep_.isNearing = growth < 0.5;
+        creep_.isFalling = HasStops() && isSame;
+        creep_.resistance *= hasLanded ? 0.0 : creep_.isFalling ? 0.01 : std::min(growth, mostResistance);
+        const bool isCreeping = !isSame || hasLanded || (creep_.isFalling && creep_.resistance > weakest);
+        creep_.goesOn = isCreeping && !creep_.isThere;
+        creep_.push = push;
+        creep_.error = MeasureError(tolerances_);
+        return true;
     }
 
     /// Accelerations as the mechanism stands, while what is held holds.
@@ -282,7 +289,6 @@ private:
     /// Whether the energy grows along every way, by that matrix: the masses times it are positive. Otherwise the way
     /// might lead to where the mechanism stands on its head.
     bool DoAllWaysLeadDown(const Eigen::MatrixXd& matrix) const {
-        constexpr double rounding = 1e-9;
         const int n = unknowns_.size();
         Eigen::MatrixXd energy = Eigen::MatrixXd::Zero(n, n);
         for (int k = 0; k < n; ++k) {
@@ -347,6 +353,17 @@ private:
     std::vector<Drive> drives_;  // that hold what may not move, and what lies at a stop
     FollowedDrives holders_{tree_.GetDynamics(), drives_};
     std::vector<bool> isHeld_;
+    static constexpr double rounding = 1e-9;  // of a way, and of what pushes at the start
+    /// How the search goes.
+    struct Creep {
+        double error = 0.0;  // sum of the accelerations, by their tolerances
+        double push = 0.0;   // likewise, but for these, which may differ by orders of magnitude: tells a good step
+        double resistance = 0.0;
+        bool isFalling = false;                   // until it meets a stop
+        bool isNearing = false, isThere = false;  // as far as rounding lets it
+        bool goesOn = true;
+    } creep_;
+    double rest_ = 1.0;  // error with which it counts as resting
     int round_ = 0;
     std::vector<Unknown> unknowns_;
     Values accelerations_, way_;

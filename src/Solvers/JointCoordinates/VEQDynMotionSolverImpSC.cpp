@@ -310,38 +310,55 @@ void VEQDynMotionSolverImpSC::Prepare() {
 }
 
 void VEQDynMotionSolverImpSC::PrepareAsSwitched() {
-    newRelations_.clear();
+    FindRelations();
+    const bool areUpToDate = AreTreesUpToDate();
+    if (!areUpToDate) BuildTrees();
+    ReadBodies();
+    if (!areUpToDate) CountDofs();
+}
+
+/// Those that joints and formulas of the host make; others ask for other trees.
+void VEQDynMotionSolverImpSC::FindRelations() {
+    std::vector<DofRelation> relations;
     for (const auto& joint : joints_) {
         joint->RenewInternalJoints();
         if (joint->isOff) joint->isHeldByTree = joint->isTreeEdge = false;
-        if (!joint->isOff) CollectRelations(*joint, newRelations_);
+        if (!joint->isOff) CollectRelations(*joint, relations);
     }
-    std::erase_if(newRelations_, [](const DofRelation& relation) {
+    std::erase_if(relations, [](const DofRelation& relation) {
         return std::ranges::any_of(relation.joints,
                                    [](VEQDynJoint* tied) { return tied->GetOriginalJoint(false).isOff; });
     });
-    if (newRelations_ != relations_) modified_ = true;
-    relations_.swap(newRelations_);
     std::vector<FormulaTie> ties = FindFormulaTies();
-    if (ties != formulaTies_) modified_ = true;
+    modified_ |= relations != relations_ || ties != formulaTies_;
+    relations_.swap(relations);
     formulaTies_.swap(ties);
-    bool isUpToDate = !modified_;
+}
+
+bool VEQDynMotionSolverImpSC::AreTreesUpToDate() const {
+    if (modified_) return false;
     const auto hasItsPlace = [&](const VEQDynPhysical* body) {
         return !IsMember(*body) || IsGround(*body) == !body->tree;
     };
+    bool haveTheirPlaces = true;
     ForEachTie([&](const VEQDynImplClass*, const VEQDynPhysical& a, const VEQDynPhysical& b) {
-        isUpToDate = isUpToDate && hasItsPlace(&a) && hasItsPlace(&b);
+        haveTheirPlaces = haveTheirPlaces && hasItsPlace(&a) && hasItsPlace(&b);
     });
-    for (const FormulaTie& tie : formulaTies_)
-        isUpToDate = isUpToDate && std::ranges::all_of(tie.bodies, hasItsPlace);
-    for (const VEQDynPhysical* body : physicals_)
-        isUpToDate &= body->tree || body->GetObjectType() != eRigidBody || !FlexibleBody::IsFlexible(*body);
-    isUpToDate = isUpToDate && std::ranges::all_of(trees_, [&](const auto& tree) {
-                     const TreeParts& parts = tree->GetEquations().GetParts();
-                     // The host may have chosen shorter steps since the equations were built.
-                     return tree->GetEquations().IsUpToDate() && (parts.holdsBeams || !CanFollowBeams(parts));
-                 });
-    if (!isUpToDate) BuildTrees();
+    const auto isTied = [&](const FormulaTie& tie) { return std::ranges::all_of(tie.bodies, hasItsPlace); };
+    const auto mayBeLoose = [](const VEQDynPhysical* body) {
+        return body->tree || body->GetObjectType() != eRigidBody || !FlexibleBody::IsFlexible(*body);
+    };
+    const auto isUpToDate = [&](const auto& tree) {
+        const TreeParts& parts = tree->GetEquations().GetParts();
+        // The host may have chosen shorter steps since the equations were built.
+        return tree->GetEquations().IsUpToDate() && (parts.holdsBeams || !CanFollowBeams(parts));
+    };
+    return haveTheirPlaces && std::ranges::all_of(formulaTies_, isTied) &&
+           std::ranges::all_of(physicals_, mayBeLoose) && std::ranges::all_of(trees_, isUpToDate);
+}
+
+/// The mechanisms follow what the host has done to them. One that has come apart gives up.
+void VEQDynMotionSolverImpSC::ReadBodies() {
     TreeDynamics::UnitInertia unit;
     if (settings_.isInertiaIgnored) unit = {solver_.GetFactory().GetScaleMass(), world_ ? world_->GetMetre() : 1.0};
     for (const auto& tree : trees_) {
@@ -357,7 +374,9 @@ void VEQDynMotionSolverImpSC::PrepareAsSwitched() {
         }
         if (isBroken) tree->GiveUp();
     }
-    if (isUpToDate) return;
+}
+
+void VEQDynMotionSolverImpSC::CountDofs() {
     nbDof_ = 0;
     for (const auto& tree : trees_)
         nbDof_ += tree->GetDynamics().GetNbFreeDofs();

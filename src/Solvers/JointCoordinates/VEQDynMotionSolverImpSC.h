@@ -52,6 +52,10 @@ public:
 private:
     /// The same, but formulas switch no joint on or off.
     void PrepareAsSwitched();
+    void FindRelations();
+    bool AreTreesUpToDate() const;
+    void ReadBodies();
+    void CountDofs();
     void KeepMotion() override;
     int StepBodies() override;
     void TakeBackStep() override;
@@ -108,6 +112,6 @@ private:
     std::vector<LivelyTree> livelyTrees_;  // whose springs change their loads within the step
     bool hasFollowedAll_ = true;
     std::vector<std::pair<const VEQDynDofLimitController*, double>> keptExcesses_;
-    std::vector<DofRelation> relations_, newRelations_;  // those that the trees were made for, and the present ones
-    std::vector<FormulaTie> formulaTies_;                // likewise, those that the trees were made for
+    std::vector<DofRelation> relations_;   // that the trees were made for
+    std::vector<FormulaTie> formulaTies_;  // likewise
 };
