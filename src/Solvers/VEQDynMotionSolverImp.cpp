@@ -388,7 +388,7 @@ void VEQDynMotionSolverImp::TieJoints() {
         b.springForces += force.Norm();
         spring->SetElastic(IsElastic(*spring, change));
     }
-    if (!solver_.IsInJointCoordinates()) LetTumblingBodiesAskSprings();
+    TieSpringsTogether();
     for (const auto& spring : springs_)
         add(spring->GetElasticJoint());
 }
@@ -410,7 +410,7 @@ void VEQDynMotionSolverImp::JoinGroups(const VEQDynJoint& joint) {
 
 /// What tumbles on a torsion spring takes its steps in parts (`EnergyBalance`). A load that was the same in all of them
 /// would drive whatever swings on it, so all springs that belong to it are solved with the joints, too.
-void VEQDynMotionSolverImp::LetTumblingBodiesAskSprings() {
+void VEQDynMotionSolverImp::TieSpringsTogether() {
     const auto isTorsion = [](const auto& spring) { return spring->GetSpringType() == eTorsionSpring; };
     if (std::ranges::none_of(springs_, isTorsion)) return;
     tied_ = groups_;

@@ -161,6 +161,8 @@ protected:
     virtual bool IsElastic(const VEQDynSpringBase& spring, double change) = 0;
     /// Changes below this one make no difference to that.
     static constexpr double noticeableChange = 0.02;
+    /// Where one spring is solved with the joints, others that belong to it may have to be as well.
+    virtual void TieSpringsTogether();
     /// Ties bodies together that have to move as one island, besides those that touch or have joints.
     virtual void TieBodies() {}
     /// Whether the step has taken so much already that it should not be tried again.
@@ -238,7 +240,6 @@ private:
     void BuildIslands();
     bool IsCalm(const VEQDynPhysical& body) const;
     void TieJoints();
-    void LetTumblingBodiesAskSprings();
     void JoinGroups(const VEQDynJoint& joint);
     int StepIslands();
     /// What is found out about a group of bodies.

@@ -437,7 +437,8 @@ TEST(Beam, SoftOnesInARowSwingUnderTheirWeightWithoutGainingEnergy) {
     const struct {
         int count;
         double stiffness, mass;
-    } rows[] = {{10, 0.1, 1.0}, {10, 2.0, 1.0}};
+        bool hasBushing = false;  // beside one of the beams
+    } rows[] = {{10, 0.1, 1.0}, {10, 2.0, 1.0}, {10, 2.0, 1.0, true}};
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.count << " of " << row.stiffness << " N m2");
         Scene scene({.step = step});
@@ -457,6 +458,7 @@ TEST(Beam, SoftOnesInARowSwingUnderTheirWeightWithoutGainingEnergy) {
             scene.solver->AddSpring(beam);
             bodies.push_back(next);
         }
+        if (row.hasBushing) TieByBushing(scene, bodies[4], bodies[5], 4.5 * length);
         const auto measureEnergy = [&] {
             double energy = 0.0;
             for (TYVDynRigidBody* body : std::span(bodies).subspan(1))

@@ -121,11 +121,11 @@ bool VEQDynElasticJoint::IsLine() const {
 }
 
 bool VEQDynElasticJoint::IsBeamInWorld() const {
-    return element_.GetSpringType() == eBeam && !usesMeanSpeed;
+    return element_.GetSpringType() == eBeam && !isInJointCoordinates;
 }
 
 void VEQDynElasticJoint::LookBack(bool isCalm) {
-    usesMeanSpeed = false;
+    usesMeanSpeed = isInJointCoordinates = false;
     nbCalmSteps_ = isCalm ? nbCalmSteps_ + 1 : 0;
     if (KnowsEnergy()) wayToHere_ = MeasureWay(ComputeLaw(), JointPose(*this));
 }
@@ -192,8 +192,7 @@ VEQDynElasticJoint::Values VEQDynElasticJoint::MeasureWay(const VEQDynElasticLaw
 
 VEQDynElasticLaw VEQDynElasticJoint::ComputeLaw() const {
     VEQDynElasticLaw law = element_.ComputeLaw();
-    // A mechanism turns the line with its ends while it moves.
-    if (IsLine() && (GetBodyA().tree || GetBodyB().tree)) law.stiffness[7 * 1] = law.stiffness[7 * 2] = 0.0;
+    if (IsLine() && isInJointCoordinates) law.stiffness[7 * 1] = law.stiffness[7 * 2] = 0.0;
     return law;
 }
 

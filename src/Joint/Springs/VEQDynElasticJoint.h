@@ -48,6 +48,8 @@ public:
 
     /// How the motion solver moves bodies: by the mean of their speeds before and after the step, or by the latter.
     bool usesMeanSpeed = false;
+    /// Whether it is solved in joint coordinates, which turn a line with its ends.
+    bool isInJointCoordinates = false;
 
 private:
     static constexpr int nbStepsKnown = 2;  // of which the load takes account, besides the one that it acts in

@@ -277,6 +277,7 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
         const bool usesMeanSpeed = !tree->TurnsFar();
         begins |= usesMeanSpeed != spring->usesMeanSpeed;
         spring->usesMeanSpeed = usesMeanSpeed;
+        spring->isInJointCoordinates = true;
     }
     const int nbRows = begins ? joint.BeginStep(h, rows) : joint.BuildRows(h, rows);
     const std::size_t first = acting_.size();

@@ -12,7 +12,6 @@
 
 #include "Equations/FlexibleBody.h"
 #include "Frame/HostMessages.h"
-#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/VEQDynWorld.h"
 #include "Solvers/Dae/IntegrationTrace.h"
 #include "Solvers/MotionOwner.h"
@@ -32,10 +31,6 @@ bool AreInternalFramesWanted() {
         return text == "1" || text == "true";
     }();
     return areWanted;
-}
-
-bool IsBeam(const VEQDynSpringBase* spring) {
-    return spring->GetSpringType() == eBeam;
 }
 
 }  // namespace
@@ -90,7 +85,8 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
         if (BoundedForces::Follow(island)) return AdvanceTrees();
     }
     island.isFollowed = false;
-    const bool isBetterInWorld = HasOpenBeams() || MayCutIn(island, solver_.GetWholeStep());
+    const bool isBetterInWorld =
+        !std::ranges::all_of(trees_, &VEQDynRRTree::followsBeams) || MayCutIn(island, solver_.GetWholeStep());
     if (!FollowsMotion() && isBetterInWorld && HasPlainMechanisms(island)) return AdvanceInWorld(island, step);
     const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
     if (followsFormulas || std::ranges::any_of(island.GetBodies(), isFlexible))
@@ -103,14 +99,6 @@ void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double tim
     for (VEQDynRRTree* tree : trees_) {
         if (tree->IsActive()) steps_.push_back(&tree->GetStep().Begin(method, h, timeLeft));
     }
-}
-
-/// Whether the equations do not follow some beams in this step.
-bool TreeSimulator::HasOpenBeams() const {
-    const auto isOpen = [](const VEQDynSpringBase* spring) { return IsBeam(spring) && spring->IsElastic(); };
-    return std::ranges::any_of(trees_, [&](const VEQDynRRTree* tree) {
-        return std::ranges::any_of(tree->GetEquations().GetParts().springs, isOpen);
-    });
 }
 
 /// Whether a link between a load and what it touches, as of a rope over an edge or of a bridge, would cut into that by
@@ -130,7 +118,7 @@ bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
     });
 }
 
-/// Of rigid bodies, joints and beams alone, which the default mode knows as well.
+/// Of rigid bodies and joints alone, and springs that are solved with these, which the default mode knows as well.
 bool TreeSimulator::HasPlainMechanisms(const VEQDynMSSimuIsland& island) const {
     const auto isPlainJoint = [](const VEQDynJoint* joint) {
         return !joint->isGrip && !joint->IsDecomposed() && !joint->HasActiveForces() && !joint->GetFreedom().IsGuided();
@@ -138,7 +126,7 @@ bool TreeSimulator::HasPlainMechanisms(const VEQDynMSSimuIsland& island) const {
     const auto isPlainTree = [](const VEQDynRRTree* tree) {
         const TreeParts& parts = tree->GetEquations().GetParts();
         return tree->IsActive() && !tree->HasModes() && !tree->GetEquations().HasFormulas() &&
-               std::ranges::all_of(parts.springs, IsBeam) && parts.relations.empty() &&
+               (parts.springs.empty() || !tree->followsBeams) && parts.relations.empty() &&
                std::ranges::none_of(parts.links, [](const auto& link) { return link.body->IsOutsideWorld(); });
     };
     return std::ranges::all_of(island.GetJoints(), isPlainJoint) && std::ranges::all_of(trees_, isPlainTree) &&

@@ -36,7 +36,6 @@ private:
     bool FollowsMotion() const;
     void GatherTrees(const VEQDynMSSimuIsland& island);
     void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);
-    bool HasOpenBeams() const;
     static bool MayCutIn(const VEQDynMSSimuIsland& island, double h);
     bool HasPlainMechanisms(const VEQDynMSSimuIsland& island) const;
     int AdvanceInWorld(VEQDynMSSimuIsland& island, double h);

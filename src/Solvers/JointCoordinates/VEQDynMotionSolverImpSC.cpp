@@ -412,6 +412,16 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
     return isElastic;
 }
 
+/// Where the equations do not follow beams, the mechanism takes the step as in the default mode. Plain forces, which
+/// are the same throughout it, would drive what whips about.
+void VEQDynMotionSolverImpSC::TieSpringsTogether() {
+    for (const auto& tree : trees_) {
+        for (VEQDynSpringBase* spring : tree->GetEquations().GetParts().springs) {
+            if (!tree->followsBeams && !FollowsMotion()) spring->SetElastic(true);
+        }
+    }
+}
+
 /// Whether nothing acts on a mechanism in this step but springs that its equations can follow. Otherwise they leave it
 /// stiff beams, too.
 bool VEQDynMotionSolverImpSC::IsAlone(VEQDynRRTree& tree) {

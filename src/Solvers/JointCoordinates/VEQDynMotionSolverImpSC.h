@@ -82,6 +82,7 @@ private:
     std::vector<FormulaTie> FindFormulaTies() const;
     void TieBodies() override;
     bool IsElastic(const VEQDynSpringBase& spring, double change) override;
+    void TieSpringsTogether() override;
     bool HasBoundedForces(const VEQDynRRTree& tree) const;
     bool IsAlone(VEQDynRRTree& tree);
     bool HasStrainedBeams(const TreeParts& parts) const;
