@@ -1,7 +1,9 @@
 #include "Deformables/SoftBodySupports.h"
 
+#include <Eigen/LU>
 #include <algorithm>
 
+#include "Model/Simulation.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 namespace {
@@ -27,29 +29,12 @@ Eigen::Matrix<double, 3, 6> MakeLever(const VEQTYV3Vector& arm, double shareOfWa
     return lever;
 }
 
-void SoftBodySupports::Begin(const VEQDynBodyState& whole) {
+void SoftBodySupports::Clear() {
     supports_.clear();
     carriers_.clear();
-    known_.clear();
-    mechanisms_.clear();
-    whole_ = whole;
 }
 
-SoftBodyCarrier SoftBodySupports::FindCarrier(VEQDynPhysical* body, const DeformableView& view, double h) {
-    const auto known = std::ranges::find(known_, body, &SoftBodyCarrier::body);
-    if (known != known_.end()) return *known;
-    const SoftBodyCarrier carrier = MakeCarrier(body, view, h);
-    if (carrier.body) known_.push_back(carrier);
-    return carrier;
-}
-
-const PushedMechanism& SoftBodySupports::FindMechanism(const VEQDynPhysical& body, double h) {
-    const auto known = std::ranges::find_if(mechanisms_, [&](const auto& m) { return m->Find(body) >= 0; });
-    if (known != mechanisms_.end()) return **known;
-    return *mechanisms_.emplace_back(std::make_unique<PushedMechanism>(body, whole_, h));
-}
-
-SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const DeformableView& view, double h) {
+SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const DeformableView& view, double h) const {
     const auto whole = body ? body->FindWhole() : std::nullopt;
     const bool isSoft = whole && whole->state.worldInverseInertia.Determinant() > 0.0;  // and more than a line
     if (!isSoft && !DeformableView::IsPushable(body)) return {};
@@ -58,20 +43,13 @@ SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const Deform
     const VEQDynTwist velocity = view.SeeMotion(*body);
     carrier.drift = {h * velocity.linear, h * velocity.angular};
     if (body->tree) body->tree->NotePush();
-    if (!isSoft && !body->constraints.empty()) {
-        const PushedMechanism& mechanism = FindMechanism(*body, h);
-        const VEQDynTwist change = mechanism.IsSprung() ? mechanism.GetChange(mechanism.Find(*body)) : VEQDynTwist();
-        carrier.detour = {h / view.scale * view.TurnFromWorld(change.linear), h * view.TurnFromWorld(change.angular)};
-    }
     const auto outlook = std::ranges::find(outlooks_, body, &Outlook::body);
     if (outlook == outlooks_.end()) return carrier;
     // Joints may hardly let a carrier move. What follows their answer too fast then swings up.
     const double share = body->constraints.empty() && !isSoft ? 0.1 : 0.02;  // of what is new
     const VEQDynTwist change = velocity - outlook->velocity;
-    carrier.unexplained = {(1.0 - share) * outlook->acceleration.linear + share / h * change.linear,
-                           (1.0 - share) * outlook->acceleration.angular + share / h * change.angular};
-    carrier.detour.linear += h * h * carrier.unexplained.linear;
-    carrier.detour.angular += h * h * carrier.unexplained.angular;
+    carrier.detour = {(1.0 - share) * h * h * outlook->acceleration.linear + share * h * change.linear,
+                      (1.0 - share) * h * h * outlook->acceleration.angular + share * h * change.angular};
     return carrier;
 }
 
@@ -99,51 +77,8 @@ void SoftBodySupports::WeighCarriers(const DeformableView& view) {
     }
 }
 
-/// The carriers of a mechanism feel what pushes the others.
-void SoftBodySupports::TieCarriers(const DeformableView& view) {
-    const auto size = static_cast<Eigen::Index>(6 * carriers_.size());
-    ties_.setZero(size, size);
-    for (const auto& mechanism : mechanisms_) {
-        if (!mechanism->IsSprung()) continue;
-        std::vector<int> members;
-        std::vector<Eigen::Index> places;
-        std::vector<Eigen::Matrix<double, 6, 6>> toWorld;  // of the way and turn of a carrier
-        for (std::size_t c = 0; c < carriers_.size(); ++c) {
-            const SoftBodyCarrier& carrier = carriers_[c];
-            const int member = mechanism->Find(*carrier.body);
-            if (member < 0 || !DeformableView::IsHeldByOthers(*carrier.body)) continue;
-            members.push_back(member);
-            places.push_back(static_cast<Eigen::Index>(6 * c));
-            const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear + carrier.detour.linear;
-            const Eigen::Matrix3d axes = Export(view.placement.GetMatrix());
-            Eigen::Matrix<double, 6, 6>& m = toWorld.emplace_back(Eigen::Matrix<double, 6, 6>::Zero());
-            m.topRows<3>() = view.scale * axes * MakeLever(origin - carrier.centre);
-            m.bottomRightCorner<3, 3>() = axes;
-        }
-        if (members.empty()) continue;
-        const Eigen::MatrixXd resistance = mechanism->ComputeResistance(members);
-        const double unit = 1.0 / (view.massScale * view.scale * view.scale);
-        for (std::size_t a = 0; a < members.size(); ++a) {
-            for (std::size_t b = 0; b < members.size(); ++b) {
-                ties_.block<6, 6>(places[a], places[b]) =
-                    unit * toWorld[a].transpose() *
-                    resistance.block<6, 6>(6 * static_cast<Eigen::Index>(a), 6 * static_cast<Eigen::Index>(b)) *
-                    toWorld[b];
-            }
-        }
-    }
-}
-
-Eigen::VectorXd SoftBodySupports::ResistByTies() const {
-    Eigen::VectorXd motion(ties_.rows());
-    for (std::size_t c = 0; c < carriers_.size(); ++c)
-        motion.segment<6>(static_cast<Eigen::Index>(6 * c)) << Export(carriers_[c].way), Export(carriers_[c].turn);
-    return ties_ * motion;
-}
-
 void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& system, int nbVertices, double inertia) {
     WeighCarriers(view);
-    TieCarriers(view);
     inertia_ = inertia;
     const std::size_t n = nbVertices;
     const std::size_t nbCarriers = carriers_.size();
@@ -162,11 +97,11 @@ void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& sys
     }
 
     const auto size = static_cast<Eigen::Index>(6 * nbCarriers);
-    matrix_ = inertia * ties_;
+    matrix_.setZero(size, size);
     for (std::size_t c = 0; c < nbCarriers; ++c) {
         const auto row = static_cast<Eigen::Index>(6 * c);
-        matrix_.block<3, 3>(row, row).diagonal().array() += inertia * carriers_[c].mass;
-        matrix_.block<3, 3>(row + 3, row + 3) += inertia * Export(carriers_[c].inertia);
+        matrix_.block<3, 3>(row, row).diagonal().setConstant(inertia * carriers_[c].mass);
+        matrix_.block<3, 3>(row + 3, row + 3) = inertia * Export(carriers_[c].inertia);
     }
     for (const Support& support : supports_) {
         if (support.carrier < 0) continue;
@@ -229,11 +164,10 @@ void SoftBodySupports::Respond(ProjectiveSystem& system, const VertexVectors& fo
     motion.carriers.setZero(matrix_.rows());
     if (carriers_.empty()) return;
     if (withCarriers) {
-        motion.carriers = -inertia_ * ResistByTies();
         for (std::size_t c = 0; c < carriers_.size(); ++c) {
             const auto row = static_cast<Eigen::Index>(6 * c);
-            motion.carriers.segment<3>(row) -= inertia_ * carriers_[c].mass * Export(carriers_[c].way);
-            motion.carriers.segment<3>(row + 3) -= inertia_ * Export(carriers_[c].inertia * carriers_[c].turn);
+            motion.carriers.segment<3>(row) = -inertia_ * carriers_[c].mass * Export(carriers_[c].way);
+            motion.carriers.segment<3>(row + 3) = -inertia_ * Export(carriers_[c].inertia * carriers_[c].turn);
         }
     }
     for (const Support& support : supports_) {
@@ -264,24 +198,114 @@ void SoftBodySupports::Yield(const Motion& motion, double share) {
     }
 }
 
-void SoftBodySupports::MoveCarriers(const DeformableView& view, double h) {
+void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBodyState& whole, double h) {
     outlooks_.clear();
-    const Eigen::VectorXd byTies = ResistByTies();
-    for (std::size_t c = 0; c < carriers_.size(); ++c) {
-        const SoftBodyCarrier& carrier = carriers_[c];
+    for (const SoftBodyCarrier& carrier : carriers_) {
         if (!DeformableView::IsHeldByOthers(*carrier.body)) {
             view.LetYield(*carrier.body, {carrier.way, carrier.turn}, h);
             continue;
         }
         const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear + carrier.detour.linear;
+        outlooks_.push_back(
+            {carrier.body,
+             {(carrier.drift.linear + carrier.Move(origin)) / h, (carrier.drift.angular + carrier.turn) / h},
+             {carrier.detour.linear / (h * h), carrier.detour.angular / (h * h)}});
+        const VEQTYV3Vector impulse = carrier.mass / h * carrier.way;
+        view.Push(*carrier.body,
+                  {impulse, carrier.inertia * carrier.turn / h + Cross(carrier.centre - origin, impulse)});
+        SoftBodyGrip* grip = whole.inverseMass > 0.0 ? FindGrip(*carrier.body) : nullptr;
+        if (!grip) continue;
+        const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
+        const VEQDynTwist now = carrier.body->GetVelocity();
         const VEQTYV3Vector way = carrier.drift.linear + carrier.detour.linear + carrier.Move(origin),
                             turn = carrier.drift.angular + carrier.detour.angular + carrier.turn;
-        outlooks_.push_back({carrier.body,
-                             {way / h - h * carrier.unexplained.linear, turn / h - h * carrier.unexplained.angular},
-                             carrier.unexplained});
-        const auto row = static_cast<Eigen::Index>(6 * c);
-        const VEQTYV3Vector impulse = (carrier.mass * carrier.way + Import(byTies.segment<3>(row))) / h,
-                            spin = (carrier.inertia * carrier.turn + Import(byTies.segment<3>(row + 3))) / h;
-        view.Push(*carrier.body, {impulse, spin + Cross(carrier.centre - origin, impulse)});
+        grip->Expect({view.scale / h * (axes * way) - now.linear, 1.0 / h * (axes * turn) - now.angular},
+                     FindInertia(carrier, view, whole, h), h);
     }
+    LetGo(/*ofAll*/ false);
+}
+
+/// What the carrier has to move when it moves otherwise than expected. The soft body is a mass at the end of its
+/// supports, and of that each carrier has its share.
+SoftBodyGrip::Matrix SoftBodySupports::FindInertia(const SoftBodyCarrier& carrier, const DeformableView& view,
+                                                   const VEQDynBodyState& whole, double h) const {
+    using Matrix = SoftBodyGrip::Matrix;
+    const Eigen::Matrix3d axes = Export(view.placement.GetMatrix());
+    const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear + carrier.detour.linear;
+    Matrix supports = Matrix::Zero();
+    double own = 0.0, all = 0.0;
+    for (const Support& support : supports_) {
+        Eigen::Matrix3d stiffness = support.stiffness * Eigen::Matrix3d::Identity();
+        if (support.isContact) {
+            constexpr double nearly = 0.999;
+            const double pressure = Dot(support.force, support.normal);
+            if (!(pressure > 0.0)) continue;
+            const VEQTYV3Vector rubbing = support.force - pressure * support.normal;
+            const Eigen::Vector3d normal = Export(support.normal);
+            if (!(rubbing.Norm() < nearly * support.friction * pressure))
+                stiffness = support.stiffness * normal * normal.transpose();
+        }
+        all += stiffness.trace();
+        if (support.carrier != &carrier - carriers_.data()) continue;
+        own += stiffness.trace();
+        const Eigen::Matrix<double, 3, 6> lever = MakeLever(support.place - origin);
+        supports += lever.transpose() * stiffness * lever;
+    }
+    if (!(own > 0.0)) return Matrix::Zero();
+    Matrix toWorld = Matrix::Zero();  // of a way and a turn
+    toWorld.topLeftCorner<3, 3>() = axes / view.scale;
+    toWorld.bottomRightCorner<3, 3>() = axes;
+    supports = h * h * view.massScale * view.scale * view.scale * toWorld * supports * toWorld.transpose();
+
+    Matrix toCarrier = Matrix::Identity(), mobility = Matrix::Zero();
+    toCarrier.topRightCorner<3, 3>() =
+        Export(VEQTYV3x3Matrix::CrossProduct(whole.comPosition - VEQTYV3Vector(view.ToWorld(origin))));
+    mobility.topLeftCorner<3, 3>() = whole.inverseMass * Eigen::Matrix3d::Identity();
+    mobility.bottomRightCorner<3, 3>() = Export(whole.worldInverseInertia);
+    mobility = all / own * toCarrier * mobility * toCarrier.transpose();
+    const Matrix inertia = supports * (Matrix::Identity() + mobility * supports).inverse();
+    return 0.5 * (inertia + inertia.transpose());
+}
+
+/// Null for a body that neither joints nor springs hold.
+SoftBodyGrip* SoftBodySupports::FindGrip(VEQDynPhysical& carrier) {
+    const auto isTie = [](const VEQDynConstraint* constraint) {
+        return constraint->GetConstraintKind() != VEQDynConstraint::eContactKind;
+    };
+    if (!carrier.GetSolver() || std::ranges::none_of(carrier.constraints, isTie)) return nullptr;
+    const auto known = std::ranges::find_if(grips_, [&](const auto& grip) { return &grip->GetBodyA() == &carrier; });
+    if (known != grips_.end()) return known->Get();
+    VEQMemAllocator& allocator = carrier.GetMemAllocator();
+    const auto ground = VEQDynRef<VEQDynPhysical>::Adopt(new (allocator) VEQDynRigidBody(allocator, nullptr, nullptr));
+    if (!ground) return nullptr;
+    ground->SetFixed(true);
+    ground->SetSolver(carrier.GetSolver());
+    auto grip = VEQDynRef<SoftBodyGrip>::Adopt(MakeJoint<SoftBodyGrip>(allocator, &carrier, ground.Get()));
+    if (!grip) return nullptr;
+    carrier.GetSolver()->AddGrip(*grip);
+    return grips_.emplace_back(std::move(grip)).Get();
+}
+
+VEQDynWrench SoftBodySupports::TakeAnswers(const VEQDynBodyState& whole) {
+    VEQDynWrench sum;
+    for (const auto& grip : grips_) {
+        const VEQDynWrench answer = grip->TakeAnswer();
+        const VEQTYV3Vector arm = grip->GetBodyA().GetState().comPosition - whole.comPosition;
+        sum += {answer.force, answer.torque + Cross(arm, answer.force)};
+    }
+    return sum;
+}
+
+/// Of carriers that it no longer touches, or of all.
+void SoftBodySupports::LetGo(bool ofAll) {
+    std::erase_if(grips_, [ofAll](const auto& grip) {
+        if (!ofAll && grip->IsExpecting()) return false;
+        if (Simulation* solver = grip->GetSolver()) solver->RemoveGrip(*grip);
+        return true;
+    });
+}
+
+void SoftBodySupports::Forget() {
+    outlooks_.clear();
+    LetGo(/*ofAll*/ true);
 }

@@ -1,12 +1,11 @@
 #pragma once
 
 #include <Eigen/Cholesky>
-#include <memory>
 #include <vector>
 
 #include "Deformables/DeformableView.h"
 #include "Deformables/ProjectiveSystem.h"
-#include "Deformables/PushedMechanism.h"
+#include "Deformables/SoftBodyGrip.h"
 
 /// Body that a soft one hangs on or touches, and that feels it, with all that it pushes ahead. In the frame and the
 /// units of the soft body.
@@ -15,7 +14,6 @@ struct SoftBodyCarrier {
     VEQTYV3Vector origin = {};  // centre of the body, where it is before the step
     // From there to where it comes to feel the step: by its speed, and by what else pushes it
     VEQDynTwist drift = {}, detour = {};
-    VEQDynTwist unexplained = {};  // acceleration by others than what joints and springs tie to it
     double mass = 0.0;
     VEQTYV3x3Matrix inertia{0.0};
     VEQTYV3Vector centre = {};          // of mass, where it comes to feel the step
@@ -52,8 +50,8 @@ struct PushFromOutside {
 /// may hang on a heavy soft body, and a heavy one lie on it.
 ///
 /// A carrier that others hold, too, feels the step in its next one. It is therefore met where it will be by then: where
-/// its speed takes it, and what else pushes it. What joints and springs will do is known, and they yield together with
-/// the carriers (`PushedMechanism`). All else shows in how its speed has changed otherwise than expected.
+/// its speed takes it, and what else pushes it. That shows in how its speed has changed otherwise than expected. What
+/// joints and springs hold feels the weight of the soft body meanwhile (`SoftBodyGrip`).
 class SoftBodySupports {
 public:
     struct Support {
@@ -68,21 +66,16 @@ public:
         VEQTYV3Vector force = {};   // on the vertex, as last computed
     };
 
-    /// A step of the soft body begins, which is like this as a whole.
-    void Begin(const VEQDynBodyState& whole);
+    void Clear();
     /// What it expects of carriers, after steps that it has not seen.
-    void Forget() { outlooks_.clear(); }
+    void Forget();
     /// Without a body for null, and for one that feels nothing.
-    SoftBodyCarrier FindCarrier(VEQDynPhysical* body, const DeformableView& view, double h);
+    SoftBodyCarrier MakeCarrier(VEQDynPhysical* body, const DeformableView& view, double h) const;
     void Add(Support support, const SoftBodyCarrier& carrier);
     const std::vector<Support>& GetAll() const { return supports_; }
     bool HasContacts() const { return !supports_.empty() && supports_.back().isContact; }
     std::vector<SoftBodyCarrier>& GetCarriers() { return carriers_; }
     const std::vector<SoftBodyCarrier>& GetCarriers() const { return carriers_; }
-    /// How what is tied to the carriers resists to the way and turn of each, as if it were inertia.
-    const Eigen::MatrixXd& GetTies() const { return ties_; }
-    /// What it has got of the momentum, as the carriers have yielded.
-    Eigen::VectorXd ResistByTies() const;
 
     /// All are there, and the system knows how stiff they are. The carriers yield by inertia: mass by square of step.
     void Prepare(const DeformableView& view, ProjectiveSystem& system, int nbVertices, double inertia);
@@ -106,7 +99,12 @@ public:
     /// How they answer to forces on the vertices, and to those that act on the carriers or to none.
     void Respond(ProjectiveSystem& system, const VertexVectors& forces, bool withCarriers, Motion& motion);
     void Yield(const Motion& motion, double share = 1.0);
-    void MoveCarriers(const DeformableView& view, double h);
+    /// The soft body is told as a whole.
+    void MoveCarriers(const DeformableView& view, const VEQDynBodyState& whole, double h);
+    /// What carriers have done to the soft body in their last step, besides what it had expected; about the centre of
+    /// mass of the whole.
+    VEQDynWrench TakeAnswers(const VEQDynBodyState& whole);
+    bool HasGrips() const { return !grips_.empty(); }
 
 private:
     /// When a carrier moves by `way` and `turn`, each vertex follows by share · way + turn × arm.
@@ -121,18 +119,16 @@ private:
         VEQDynTwist velocity;        // with the answer to the step
         VEQDynTwist acceleration;    // by others
     };
-    SoftBodyCarrier MakeCarrier(VEQDynPhysical* body, const DeformableView& view, double h);
-    const PushedMechanism& FindMechanism(const VEQDynPhysical& body, double h);
     void WeighCarriers(const DeformableView& view);
-    void TieCarriers(const DeformableView& view);
+    SoftBodyGrip::Matrix FindInertia(const SoftBodyCarrier& carrier, const DeformableView& view,
+                                     const VEQDynBodyState& whole, double h) const;
+    SoftBodyGrip* FindGrip(VEQDynPhysical& carrier);
+    void LetGo(bool ofAll);
 
     std::vector<Outlook> outlooks_;
+    std::vector<VEQDynRef<SoftBodyGrip>> grips_;
     std::vector<Support> supports_;
     std::vector<SoftBodyCarrier> carriers_;
-    std::vector<SoftBodyCarrier> known_;  // that the soft body has asked for in the step
-    std::vector<std::unique_ptr<const PushedMechanism>> mechanisms_;
-    VEQDynBodyState whole_;
-    Eigen::MatrixXd ties_;
     std::vector<Follow> follows_;
     double inertia_ = 0.0;
     Eigen::MatrixXd matrix_;

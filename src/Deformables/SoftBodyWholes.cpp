@@ -45,7 +45,6 @@ void SoftBodyWholes::Whole::ResistByInertia() {
         for (int j = 0; j < 3; ++j)
             resistance(3 + i, 3 + j) += carried(i, j) - spread(i, j);
     }
-    resistance += ties;
 }
 
 void SoftBodyWholes::Whole::Factorize() {
@@ -119,23 +118,6 @@ void SoftBodyWholes::Join(const SoftBodySupports& supports, const Inertia& inert
     }
     for (Whole& whole : wholes_)
         whole.mass *= inertia.ofMass;
-    FindTies(supports, inertia.ofMass);
-}
-
-void SoftBodyWholes::FindTies(const SoftBodySupports& supports, double ofMass) {
-    std::vector<Eigen::Matrix<double, 6, 6>> levers;  // motion of a whole into that of a carrier
-    for (std::size_t c = 0; c < wholeOfCarrier_.size(); ++c) {
-        levers.emplace_back(Eigen::Matrix<double, 6, 6>::Identity()).topRows<3>() =
-            MakeLever(supports.GetCarriers()[c].centre - At(wholeOfCarrier_[c]).free);
-    }
-    for (std::size_t a = 0; a < levers.size(); ++a) {
-        for (std::size_t b = 0; b < levers.size(); ++b) {
-            if (wholeOfCarrier_[a] != wholeOfCarrier_[b]) continue;
-            const auto ties =
-                supports.GetTies().block<6, 6>(6 * static_cast<Eigen::Index>(a), 6 * static_cast<Eigen::Index>(b));
-            At(wholeOfCarrier_[a]).ties += ofMass * levers[a].transpose() * ties * levers[b];
-        }
-    }
 }
 
 int SoftBodyWholes::CountVertices(int whole) const {
@@ -155,8 +137,7 @@ void SoftBodyWholes::Prepare(const std::vector<PushFromOutside>& pushes) {
 }
 
 double SoftBodyWholes::Balance(const Inertia& inertia, const std::vector<PushFromOutside>& pushes, VertexVectors& x,
-                               SoftBodySupports& supports) {
-    std::vector<SoftBodyCarrier>& carriers = supports.GetCarriers();
+                               std::vector<SoftBodyCarrier>& carriers) {
     for (Whole& whole : wholes_)
         whole.force = whole.torque = {};
     const VertexVectors& places = inertia.actsAtStart ? inertia.start : x;
@@ -181,14 +162,6 @@ double SoftBodyWholes::Balance(const Inertia& inertia, const std::vector<PushFro
     for (Whole& whole : wholes_) {
         whole.centre = whole.mass > 0.0 ? whole.free - whole.force / whole.mass : whole.free;
         if (!inertia.actsAtStart) whole.torque -= Cross(whole.centre - whole.free, whole.force);
-    }
-    const Eigen::VectorXd byTies = inertia.ofMass * supports.ResistByTies();
-    for (std::size_t c = 0; c < carriers.size(); ++c) {
-        Whole& whole = At(wholeOfCarrier_[c]);
-        const double* load = &byTies[static_cast<Eigen::Index>(6 * c)];
-        const VEQTYV3Vector force(load[0], load[1], load[2]), torque(load[3], load[4], load[5]);
-        whole.force -= force;
-        whole.torque -= torque + Cross(carriers[c].centre + carriers[c].way - whole.centre, force);
     }
     for (const PushFromOutside& push : pushes) {
         Whole& whole = At(push.whole);

@@ -36,7 +36,7 @@ public:
     void Prepare(const std::vector<PushFromOutside>& pushes);
     /// Returns the largest turn, which tells how much was wrong.
     double Balance(const Inertia& inertia, const std::vector<PushFromOutside>& pushes, VertexVectors& x,
-                   SoftBodySupports& supports);
+                   std::vector<SoftBodyCarrier>& carriers);
 
 private:
     struct Whole {
@@ -44,7 +44,6 @@ private:
         VEQTYV3Vector free, start;     // centre of mass
         VEQTYV3x3Matrix spread{0.0};   // of the masses about it
         VEQTYV3x3Matrix carried{0.0};  // moments of inertia of the bodies that hang on it
-        Eigen::Matrix<double, 6, 6> ties = Eigen::Matrix<double, 6, 6>::Zero();  // of those, about its centre
         Eigen::Matrix<double, 6, 6> resistance;
         Eigen::LDLT<Eigen::Matrix<double, 6, 6>> factor;
         double turned = 0.0;  // since then
@@ -63,7 +62,6 @@ private:
     template <class Visit>
     void ForEachRun(Visit visit);
     void FindMembers(const SoftBodySupports& supports);
-    void FindTies(const SoftBodySupports& supports, double ofMass);
     void FindCentres(const Inertia& inertia, const std::vector<SoftBodyCarrier>& carriers);
     Whole& At(int i) { return wholes_[i]; }
 

@@ -54,7 +54,14 @@ VEQDynSoftBody::VEQDynSoftBody(VEQMemAllocator& allocator, VEQDynMesh& mesh)
     contacts_.resize(n);
 }
 
-VEQDynSoftBody::~VEQDynSoftBody() = default;
+VEQDynSoftBody::~VEQDynSoftBody() {
+    supports_.Forget();
+}
+
+void VEQDynSoftBody::SetSolver(Simulation* solver) {
+    supports_.Forget();
+    VEQDynPhysical::SetSolver(solver);
+}
 
 VEQTYV3Point VEQDynSoftBody::GetWorldPosition(int vertex) const {
     return AreVertices({vertex}) ? GetView().ToWorld(x_[vertex]) : VEQTYV3Point();

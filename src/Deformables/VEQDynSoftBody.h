@@ -43,6 +43,7 @@ class VEQDynSoftBody final : public VEQDynPhysical {
 public:
     VEQDynSoftBody(VEQMemAllocator& allocator, VEQDynMesh& mesh);
 
+    void SetSolver(Simulation* solver) override;
     void Advance(double step) override;
     /// Takes over the impulses that the body has got.
     void UpdateForces(double step) override;
@@ -201,6 +202,7 @@ private:
     };
     WholeMotion ComputeWholeMotion() const;
     void AddLoads(double h);
+    void FeelCarriers(double h);
     void CarryFrames(double h);
 
     void ProjectiveStep(double h);

@@ -109,6 +109,22 @@ VEQTYV3x3Matrix VEQDynSoftBody::GetAxes() const {
     return GetView().placement.GetMatrix() * VEQTYV3x3Matrix::FromColumns(getColumn(0), getColumn(1), getColumn(2));
 }
 
+/// The body has gone where its carriers were to take it. As far as they have gone elsewhere, it goes along.
+void VEQDynSoftBody::FeelCarriers(double h) {
+    const std::optional<Whole> seen = supports_.HasGrips() ? FindWhole() : std::nullopt;
+    if (!seen) return;
+    const VEQDynWrench answer = supports_.TakeAnswers(seen->state);
+    const DeformableView view = GetView();
+    const VEQTYV3Vector centre = view.FromWorld(seen->state.comPosition),
+                        change = seen->state.inverseMass / view.scale * view.TurnFromWorld(answer.force),
+                        turn = view.TurnFromWorld(seen->state.worldInverseInertia * answer.torque);
+    for (std::size_t i = 0; i < x_.size(); ++i) {
+        const VEQTYV3Vector own = change + Cross(turn, x_[i] - centre);
+        velocities_[i] += own;
+        x_[i] += h * own;
+    }
+}
+
 /// Shares out the forces of the host and of springs among the vertices, so that they move the body as a whole.
 void VEQDynSoftBody::AddLoads(double h) {
     VEQDynWrench impulse = std::exchange(impulse_, {});
@@ -180,6 +196,7 @@ void VEQDynSoftBody::ProjectiveStep(double h) {
         const Timer timer(timings_.matrix);
         if (needsMatrix_ || (isDynamic_ && h != step_)) BuildGlobalMatrix(h);
     }
+    if (isDynamic_) FeelCarriers(h);
     start_ = x_;
     if (isDynamic_) PredictPositions(h);
     free_ = x_;
@@ -323,7 +340,10 @@ void VEQDynSoftBody::FindPositions(double h) {
         Iterate(view);
     }
     forms_.PlaceBodies(view, x_);
-    if (isDynamic_) supports_.MoveCarriers(view, h);
+    if (isDynamic_) {
+        const auto whole = FindWhole();
+        supports_.MoveCarriers(view, whole ? whole->state : VEQDynBodyState(), h);
+    }
     TellContacts();
 }
 
@@ -375,7 +395,7 @@ SoftBodyWholes::Inertia VEQDynSoftBody::GetWholeInertia() const {
 
 double VEQDynSoftBody::Balance(const DeformableView& view) {
     FindPushes(view);
-    return wholes_.Balance(GetWholeInertia(), pushes_, x_, supports_);
+    return wholes_.Balance(GetWholeInertia(), pushes_, x_, supports_.GetCarriers());
 }
 
 /// What acts from outside, and doesn't yield.
@@ -423,8 +443,7 @@ void VEQDynSoftBody::ComputeForces(const DeformableView& view) {
 
 /// What the vertices hold on to and touch in this step, and how stiff that is.
 void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
-    const std::optional<Whole> whole = FindWhole();
-    supports_.Begin(whole ? whole->state : VEQDynBodyState());
+    supports_.Clear();
     fixes_.AddTo(supports_, view, h, isDynamic_);
     touched_.clear();
     seen_.clear();
@@ -454,7 +473,7 @@ bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
     for (const Obstacle& obstacle : obstacles_) {
         VEQDynCollidable* collidable = obstacle.collidable.Get();
         VEQDynPhysical* body = isDynamic_ && collidable ? collidable->AsPhysical() : nullptr;
-        carriers.push_back(supports_.FindCarrier(body, view, h));
+        carriers.push_back(supports_.MakeCarrier(body, view, h));
     }
     for (int i = 0; i < GetNbVertices(); ++i) {
         if (isFixed_[i] || !(isFirst || (x_[i] - seen_[i]).Norm() > slack)) continue;

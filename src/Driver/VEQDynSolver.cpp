@@ -59,6 +59,9 @@ VEQDynSolver::~VEQDynSolver() {
         for (const auto& controller : group)
             controller->SetSolver(nullptr);
     }
+    for (const auto& collidable : collidables_) {
+        if (collidable->GetObjectType() == eSoft) collidable->SetSolver(nullptr);  // it holds on to others
+    }
     motionSolver_.reset();
     for (const auto& rule : rules_) {
         rule->DetachCollidables();

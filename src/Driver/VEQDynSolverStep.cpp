@@ -324,7 +324,7 @@ bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenSte
         step = EndWhereBodiesMeet(FollowLoads(std::move(step)), GetTime() - begin);
         isSolved &= step.GetStatus() == 0;
         accept(std::move(step));
-        if (part < whole) loads.Add(part, motionSolver_->GetJoints(), FindContacts());
+        if (part < whole) loads.Add(part, motionSolver_->ListJointsAndGrips(), FindContacts());
         const double left = begin + whole - (GetTime() + part);
         if (part == whole || !(left > rounding * whole)) break;
         SetTime(GetTime() + part);

@@ -131,6 +131,12 @@ void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint) {
     SetModified();
 }
 
+std::vector<VEQDynPublicRef<VEQDynJoint>> VEQDynMotionSolverImp::ListJointsAndGrips() const {
+    auto all = joints_;
+    all.insert(all.end(), grips_.begin(), grips_.end());
+    return all;
+}
+
 void VEQDynMotionSolverImp::AddGrip(VEQDynJoint& joint) {
     if (std::exchange(joint.isGrip, true)) return;
     grips_.emplace_back(&joint);

@@ -56,6 +56,8 @@ public:
     void AddJoint(VEQDynJoint& joint);
     void RemoveJoint(VEQDynJoint& joint);
     const std::vector<VEQDynPublicRef<VEQDynJoint>>& GetJoints() const { return joints_; }
+    /// With those that hosts do not see.
+    std::vector<VEQDynPublicRef<VEQDynJoint>> ListJointsAndGrips() const;
 
     /// Joints by which controllers drive bodies. Hosts do not see them, and joints hold against them.
     void AddGrip(VEQDynJoint& joint);

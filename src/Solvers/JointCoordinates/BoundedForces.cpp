@@ -29,6 +29,11 @@ void ReportFriction(const VEQDynConstraint& joint, const std::array<VEQDynWrench
     }
 }
 
+/// In directions of the world, as the load of a soft body does. Joints push along their degrees of freedom.
+bool PushesAsContact(const VEQDynConstraint& relation) {
+    return relation.GetConstraintKind() == VEQDynConstraint::eContactKind;
+}
+
 /// By which a joint holds on to its body A (0) or B (1); null for a contact.
 const VEQDynPositionableNode* GetFrame(const VEQDynConstraint& relation, int side) {
     if (!relation.IsJoint()) return nullptr;
@@ -528,10 +533,10 @@ void BoundedForces::LetLast(TreeStep& tree, double h) {
         for (const int side : {0, 1}) {
             const VEQDynPhysical* body = GetBody(relation, side);
             if (GetTree(body) != &tree) continue;
-            if (relation.IsJoint()) {
-                tree.GetLastingLoads().AddOfJoint(body->link, loads[side], GetFrame(relation, side));
-            } else {
+            if (PushesAsContact(relation)) {
                 tree.GetLastingLoads().AddOfContact(body->link, loads[side]);
+            } else {
+                tree.GetLastingLoads().AddOfJoint(body->link, loads[side], GetFrame(relation, side));
             }
         }
     };
@@ -633,7 +638,7 @@ void BoundedForces::TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& ask
 
 /// Loads throughout the step, and what of them comes at once.
 void BoundedForces::Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows) {
-    const auto* joint = relation.IsJoint() ? static_cast<const VEQDynJoint*>(&relation) : nullptr;
+    const auto* joint = PushesAsContact(relation) ? nullptr : static_cast<const VEQDynJoint*>(&relation);
     for (const int side : {0, 1}) {
         const VEQDynPhysical* body = GetBody(relation, side);
         TreeStep* tree = GetTree(body);

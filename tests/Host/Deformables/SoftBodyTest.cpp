@@ -431,6 +431,37 @@ TEST(SoftBody, SwingsOnAChain) {
     EXPECT_NEAR((scene.Position(link) - cube.GetCenter()).Norm(), 0.15, 0.01);
 }
 
+/// A cube of 12 kg is glued to the end of a chain whose links weigh 40 g each. Chain and cube fall from the horizontal.
+TEST(SoftBody, FallsAtTheEndOfALightChain) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {1e-3, 5e-3, 1e-2, 2e-2}) {
+            SCOPED_TRACE(testing::Message() << "step " << step << (inJointCoordinates ? ", joint coordinates" : ""));
+            Scene scene({.step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody* link = scene.Box({0.05, 0.05, 0.05}, 1.0, {0, 0, -3});
+            link->SetFixed(true);
+            for (int i = 0; i < 4; ++i) {
+                TYVDynRigidBody* next = scene.Box({0.1, 0.02, 0.02}, 0.04, {-0.7 + 0.2 * i, 0, 0});
+                scene.Hinge(link, next, {-0.8 + 0.2 * i, 0, 0}, {0, 1, 0});
+                link = next;
+            }
+            SoftCube cube(scene, 2, 0.3, {0.15, 0, 0}, 12.0);
+            cube.MakeElastic(4e5);
+            for (int i = 0; i < 9; ++i)
+                cube.body->AddFixConstraint(1e5, cube.Find(0, i % 3, i / 3), link, 1.0);
+            double highest = -1.0, lowest = 0.0;
+            while (scene.solver->GetTime() < 3.0) {
+                scene.Run(step);
+                highest = std::max(highest, cube.GetCenter().z);
+                lowest = std::min(lowest, cube.GetCenter().z);
+                ASSERT_NEAR((scene.Position(link) - cube.GetCenter()).Norm(), 0.25, 0.1);
+            }
+            EXPECT_LT(highest, 0.01);
+            EXPECT_NEAR(lowest, -0.95, 0.05);
+        }
+    }
+}
+
 /// A body of 10 kg moves up and takes a soft one of 5 kg with it, against gravity.
 TEST(SoftBody, IsFeltByTheBodyThatItIsFixedTo) {
     Scene scene({.metre = 1000.0});

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <vector>
+
+#include "Joint/VEQDynJoint.h"
+
+/// Lets a body that joints and springs hold feel what a soft body on it weighs. The soft body pushes it by an impulse
+/// for its next step, and expects it to move as if nothing else held it. As far as the mechanism answers otherwise, the
+/// grip resists like the mass of the soft body: so even a light link feels a load that it cannot throw about.
+class SoftBodyGrip final : public VEQDynJoint {
+public:
+    using Matrix = Eigen::Matrix<double, 6, 6>;
+
+    SoftBodyGrip(VEQMemAllocator& allocator, VEQDynPhysical& carrier, VEQDynPhysical& ground);
+
+    const char* GetClassName() const override { return "SoftBodyGrip"; }
+    /// Like a contact, it pushes in directions of the world.
+    Kind GetConstraintKind() const override { return eContactKind; }
+
+    /// For a step of this length: by how much the velocity of the carrier is to change, and what resists when it does
+    /// otherwise; of its centre of mass, then the turn, in world axes.
+    void Expect(const VEQDynTwist& change, const Matrix& inertia, double step);
+    /// What the carrier has done to the soft body by that, about its centre of mass; it no longer expects anything.
+    VEQDynWrench TakeAnswer();
+    bool IsExpecting() const { return !rows_.empty(); }
+
+private:
+    ~SoftBodyGrip() override = default;
+    void AddTies(JointRows& rows) const override;
+    void Remember(const JointPose& pose, double h) override;
+
+    struct Row {
+        VEQDynWrench motion;     // what a load along it does work on
+        double change, inertia;  // along it
+        double speed = 0.0;      // that is expected after the step, or the part of it under way
+    };
+    std::vector<Row> rows_;
+    double expectedFor_ = 0.0;  // length of the whole step
+
+    double step_ = 0.0;    // or that of the part under way
+    VEQTYV3Point centre_;  // of mass, and the axes of the carrier, when that began
+    VEQTYV3x3Matrix axes_;
+};
