@@ -133,7 +133,6 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
         body.BeginStep();
         body.SetStepForce(body.GetAppliedForce(true));
         const VEQDynBodyState& state = body.GetState();
-        isHitHard_ |= h * h * body.GetAcceleration()[0].Norm() > body.GetHalfThickness();
         const VEQDynTwist velocity = body.GetVelocity(), acceleration = body.ComputeAcceleration(true);
         Body& b = bodies_[i];
         b.comPosition = state.comPosition;

@@ -61,8 +61,7 @@ private:
     const MotionOwner& solver_;
     VEQDynMSSimuIsland* island_ = nullptr;
     /// Somebody meets others so fast that he would go farther than he is thick. What is left of the errors of rough
-    /// impulses is a share of his energy, which may be far more than theirs. Or he has done so in the last step, and
-    /// all begin with other impulses than those that carry them.
+    /// impulses is a share of his energy, which may be far more than theirs.
     bool isHitHard_ = false;
 
     // They only grow, so that a steady simulation allocates nothing.

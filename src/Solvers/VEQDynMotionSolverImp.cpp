@@ -312,7 +312,7 @@ void VEQDynMotionSolverImp::BeginGroups() {
     groupStates_.assign(physicals_.size(), Group());
 }
 
-/// Bodies that touch, directly or through others, make an island. Free bodies stay alone.
+/// Bodies that touch or are tied, directly or through others, make an island. Free bodies stay alone.
 void VEQDynMotionSolverImp::BuildIslands() {
     ResetIslands();
     BeginGroups();
@@ -321,6 +321,14 @@ void VEQDynMotionSolverImp::BuildIslands() {
         body->nbContacts = body->nbTouched = 0;
         body->springForces = 0.0;
     }
+    JoinTouching();
+    TieJoints();
+    TieBodies();
+    FillIslands();
+    modified_ = false;
+}
+
+void VEQDynMotionSolverImp::JoinTouching() {
     std::erase_if(pairs_, [&](const TouchingPair& pair) { return currentContacts_[pair.first]->StandsForPair(); });
     for (const TouchingPair& pair : pairs_) {
         for (VEQDynPhysical* body : {pair.a, pair.b}) {
@@ -330,8 +338,10 @@ void VEQDynMotionSolverImp::BuildIslands() {
         }
         if (pair.a->IsActive() && pair.b->IsActive()) groups_.Join(pair.a->motionIndex, pair.b->motionIndex);
     }
-    TieJoints();
-    TieBodies();
+}
+
+/// With the bodies of each group, and what acts between them.
+void VEQDynMotionSolverImp::FillIslands() {
     for (VEQDynPhysical* body : awake_) {
         if (!body->IsActive() || (body->nbContacts == 0 && !body->tree)) continue;
         // The first body of a group has its smallest index, so it comes first.
@@ -362,7 +372,6 @@ void VEQDynMotionSolverImp::BuildIslands() {
         const VEQDynPhysical& body = IsMoved(joint->GetBodyA()) ? joint->GetBodyA() : joint->GetBodyB();
         islands_[body.islandIndex]->AddConstraint(joint);
     }
-    modified_ = false;
 }
 
 /// Finds the joints of the step, and those springs that are solved with them.

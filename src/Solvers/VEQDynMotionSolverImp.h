@@ -240,6 +240,8 @@ private:
 
     // Islands
     void BuildIslands();
+    void JoinTouching();
+    void FillIslands();
     bool IsCalm(const VEQDynPhysical& body) const;
     void TieJoints();
     void JoinGroups(const VEQDynJoint& joint);

@@ -208,34 +208,29 @@ void VEQDynRRTree::FollowBodies() {
     WriteBodies(0.0);
 }
 
+/// Where the frame of a link is and how it moves, by what its body does.
+VEQDynRRTree::FrameMotion VEQDynRRTree::ReadFrame(int link) const {
+    if (link == TreeParts::ground) return {};
+    const TreeEquations::Link& own = equations_.GetLinks()[link];
+    const TreeParts::Link& part = equations_.GetParts().links[link];
+    if (part.isInner) return {own.inWorld->GetCurrentResult(), own.velocity->GetCurrentResult()};  // read before
+    const VEQTYVTransformation placement = part.body->GetTransformationRef() * own.frame;
+    const VEQDynTwist v = part.body->GetVelocity();
+    const VEQTYV3Vector linear = v.linear + Cross(v.angular, placement.GetVector() - part.body->GetState().comPosition);
+    return {placement,
+            {placement.GetMatrix().MultTranspose(v.angular), placement.GetMatrix().MultTranspose(linear),
+             VEQDynRRSpatialVector::eMotion}};
+}
+
 /// Finds the coordinates of a joint, or of several ones with massless bodies between them, for which its far end is
 /// where the body is (Newton's method; a joint with one axis needs one round). Angles stay near their former values.
 void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
-    const auto& parts = equations_.GetParts().links;
     const auto& links = equations_.GetLinks();
     const auto getNbOwnVelocities = [&](std::size_t i) { return links[i].nbVelocities - links[i].nbModes; };
     const int begin = links[first].firstVelocity, end = links[last].firstVelocity + getNbOwnVelocities(last);
     if (begin == end) return;
-    const auto measure = [&](int link, VEQTYVTransformation& placement, VEQDynRRSpatialVector& velocity) {
-        velocity = VEQDynRRSpatialVector(VEQDynRRSpatialVector::eMotion);
-        if (link == TreeParts::ground) return;
-        if (parts[link].isInner) {  // read before
-            placement = links[link].inWorld->GetCurrentResult();
-            velocity = links[link].velocity->GetCurrentResult();
-            return;
-        }
-        const VEQDynPhysical& body = *parts[link].body;
-        placement = body.GetTransformationRef() * links[link].frame;
-        const VEQDynTwist v = body.GetVelocity();
-        const VEQTYV3Vector linear = v.linear + Cross(v.angular, placement.GetVector() - body.GetState().comPosition);
-        velocity = {placement.GetMatrix().MultTranspose(v.angular), placement.GetMatrix().MultTranspose(linear),
-                    VEQDynRRSpatialVector::eMotion};
-    };
-    VEQTYVTransformation parent, placement;
-    VEQDynRRSpatialVector parentVelocity, velocity;
-    measure(parts[first].parent, parent, parentVelocity);
-    measure(last, placement, velocity);
-    const VEQTYVTransformation relative = parent.Inverse() * placement;
+    const FrameMotion parent = ReadFrame(equations_.GetParts().links[first].parent), far = ReadFrame(last);
+    const VEQTYVTransformation relative = parent.placement.Inverse() * far.placement;
 
     std::vector<VEQDynRRSpatialVector> axes(end - begin);
     std::vector<double> way(state_.velocities.size(), 0.0);
@@ -260,7 +255,8 @@ void VEQDynRRTree::ReadJoint(std::size_t first, std::size_t last) {
         if (std::all_of(way.begin(), way.end(), [](double r) { return std::abs(r) < 1e-14; })) break;
         state_.Move(1.0 / std::max(1.0, state_.FindFastestTurn(way)), way);
     }
-    velocity -= VEQDynRRSpatialVector::ApplyPlacement(relative.Inverse(), parentVelocity) + ofModes;
+    VEQDynRRSpatialVector velocity = far.velocity;
+    velocity -= VEQDynRRSpatialVector::ApplyPlacement(relative.Inverse(), parent.velocity) + ofModes;
     std::fill_n(state_.velocities.data() + begin, end - begin, 0.0);
     for (int round = 0; round < 2; ++round)  // the second one for the last digits
         FitRates(axes, velocity, state_.velocities.data() + begin);

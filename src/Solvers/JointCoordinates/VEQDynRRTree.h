@@ -136,6 +136,11 @@ private:
     void NoteBodies();
     void ResetState();
     void CountOn();
+    struct FrameMotion {
+        VEQTYVTransformation placement;
+        VEQDynRRSpatialVector velocity{VEQDynRRSpatialVector::eMotion};  // in its axes
+    };
+    FrameMotion ReadFrame(int link) const;
     void ReadJoint(std::size_t first, std::size_t last);
     double GetShareNearby(const std::vector<double>& way) const;
     void PutTogether();
