@@ -52,6 +52,8 @@ private:
         VEQTYV3Vector startPosition, spin;
         VEQTYVQuaternion startOrientation;
         bool isTaut = false;
+        VEQTYV3Vector turn, ofRope;    // angular velocity where it stands, and how much of it all beside it have
+        VEQTYV3Vector freeTurn;        // angular velocity before that was known
         VEQTYV3x3Matrix tension{0.0};  // that joints add to its moments: in its principal axes, as a share of them
         VEQDynPhysical::Tautness tautness;
         BodiesBeside beside;
@@ -65,7 +67,13 @@ private:
         void MeasureInertia();
         double GetTimeBetweenSpeeds(double h) const;
         void FitTension(double h);
-        void Stiffen(double share);
+        /// In its principal axes, times the root of the moments.
+        VEQTYV3Vector Measure(const VEQTYV3Vector& angular) const {
+            return toPrincipalAxes * body->ComputeSpin(angular, body->GetState().principalAxes);
+        }
+        void FindTurn(double fastest);
+        void Stiffen();
+        void Soften();
         /// Product of two motions by the masses, about the body's principal axes; of one with itself: twice its energy.
         double Multiply(const VEQDynTwist& a, const VEQDynTwist& b, const VEQTYV3x3Matrix& axes) const;
     };
@@ -75,6 +83,7 @@ private:
         int firstJoint, endJoint;
         int nbSoftRows;
         double energy = 0.0;     // kinetic, twice, with which it goes its way; 0: not known
+        double pull = 0.0;       // sum of the impulses by which its joints have been found taut; infinite: they are not
         Momentum expected = {};  // after the step; without mass: it may change, or is kept anyway
     };
     struct Link {
@@ -154,6 +163,8 @@ private:
 
     // What taut joints do (MechanismTension.cpp)
     bool FollowTension(double h);
+    bool HaveGrownTauter();
+    double SumPulls(const Mechanism& mechanism) const;
     bool MayBeTaut(double h);
     bool PullsByMotion(const Mechanism& mechanism);
     std::array<VEQTYV3Vector, 2> SumForces(const Link& link, const Values& impulses) const;

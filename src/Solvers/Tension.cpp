@@ -20,21 +20,26 @@ VEQTYV3x3Matrix ChangeEigenvalues(const VEQTYV3x3Matrix& symmetric, Change chang
 }  // namespace
 
 VEQTYV3x3Matrix ComputeTension(const VEQTYV3Vector& force, const VEQTYV3Vector& arm) {
-    const double along = Dot(force, arm);
-    const VEQTYV3x3Matrix across = VEQTYV3x3Matrix::OuterProduct(0.5 * force, arm);
-    return VEQTYV3x3Matrix::Diagonal(along, along, along) - across - across.Transpose();
+    const double along = Dot(force, arm), square = arm.SquareNorm();
+    if (!(square > 0.0)) return VEQTYV3x3Matrix(0.0);
+    return VEQTYV3x3Matrix::Diagonal(along, along, along) - VEQTYV3x3Matrix::OuterProduct(along / square * arm, arm);
 }
 
 VEQTYV3x3Matrix KeepPullingBack(const VEQTYV3x3Matrix& stiffness) {
     return ChangeEigenvalues(stiffness, [](double value) { return std::max(value, 0.0); });
 }
 
+VEQTYV3x3Matrix ComputeStiffening(const VEQTYV3x3Matrix& tension, double fastest) {
+    return ChangeEigenvalues(tension,
+                             [&](double value) { return std::max(value - std::max(value / fastest, 1.0), 0.0); });
+}
+
 VEQTYV3x3Matrix ComputeSoftening(const VEQTYV3x3Matrix& stiffening) {
     return ChangeEigenvalues(stiffening, [](double value) { return 1.0 / std::sqrt(1.0 + std::max(value, 0.0)); });
 }
 
-VEQTYV3Vector BodiesBeside::FindSharedTurn(const VEQTYV3Vector& own) const {
-    const VEQTYV3Vector mean = 1.0 / std::max(count, 1) * turns;
-    const double square = mean.SquareNorm();
-    return (square > 0.0 ? std::clamp(Dot(own, mean) / square, 0.0, 1.0) : 0.0) * mean;
+VEQTYV3Vector FindSharedTurn(const VEQTYV3Vector& own, const VEQTYV3Vector& beside, const VEQTYV3x3Matrix& tension) {
+    const VEQTYV3Vector held = tension * beside;
+    const double square = Dot(held, beside);
+    return (square > 0.0 ? std::clamp(Dot(own, held) / square, 0.0, 1.0) : 0.0) * beside;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -11,7 +12,7 @@
 // if they were heavier to turn (Tournier, Nesme, Gilles, Faure, 2015; Andrews, Teichmann, Kry, 2017).
 
 /// Stiffness against turns of a body that a force pulls at the arm from its centre of mass: with f the force and r the
-/// arm, K = (f·r) 1 − ½ (f rᵀ + r fᵀ).
+/// arm, K = (f·r) (1 − r rᵀ / r²): it may spin about the arm, which goes along with it.
 VEQTYV3x3Matrix ComputeTension(const VEQTYV3Vector& force, const VEQTYV3Vector& arm);
 
 /// The product of force and arm that it comes from: negative where a body is pressed, as in a column.
@@ -22,6 +23,10 @@ inline double MeasurePull(const VEQTYV3x3Matrix& tension) {
 /// Only the part of a symmetric matrix that pulls back. What is pressed together gives way by itself, and a step that
 /// looked ahead would help it.
 VEQTYV3x3Matrix KeepPullingBack(const VEQTYV3x3Matrix& stiffness);
+
+/// What has to be added to moments of inertia so that nothing swings faster than (h ω)² = 2, of a tension as a share of
+/// them by which the fastest swing has this (h ω)². Bodies that swing slowly enough stay as they are.
+VEQTYV3x3Matrix ComputeStiffening(const VEQTYV3x3Matrix& tension, double fastest);
 
 /// (1 + M)^-½ of a symmetric matrix that pulls back.
 VEQTYV3x3Matrix ComputeSoftening(const VEQTYV3x3Matrix& stiffening);
@@ -35,9 +40,12 @@ struct BodiesBeside {
         turns += turn;
         ++count;
     }
-    /// How fast a body turns along with them, as on a rope that goes round. What it does besides is quivering.
-    VEQTYV3Vector FindSharedTurn(const VEQTYV3Vector& own) const;
+    VEQTYV3Vector GetMeanTurn() const { return 1.0 / std::max(count, 1) * turns; }
 };
+
+/// How fast a body turns along with those beside it, as on a rope that goes round. What it does besides is quivering.
+/// Only turns count against which the tension holds it: each may spin about the rope as it likes.
+VEQTYV3Vector FindSharedTurn(const VEQTYV3Vector& own, const VEQTYV3Vector& beside, const VEQTYV3x3Matrix& tension);
 
 /// Largest eigenvalue of a symmetric matrix without negative ones, or a little less: by the power method. `multiply`
 /// replaces a vector by its product with the matrix.

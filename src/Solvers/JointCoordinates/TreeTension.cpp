@@ -82,9 +82,11 @@ void TreeStep::Stiffen(const std::vector<double>& pushes) {
         const std::vector<BodiesBeside> beside = FindBodiesBeside();
         for (std::size_t i = 0; i < stiffening_.size(); ++i) {
             const VEQTYV3x3Matrix& axes = equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix();
-            const VEQTYV3Vector& turn = equations_.GetParts().links[i].body->GetState().angularVelocity;
-            const VEQTYV3Vector own = turn - beside[i].FindSharedTurn(turn);
-            tensionTorques_.push_back(-1.0 / step_ * (stiffening_[i] * axes.MultTranspose(own)));
+            const VEQTYV3Vector turn =
+                axes.MultTranspose(equations_.GetParts().links[i].body->GetState().angularVelocity);
+            const VEQTYV3Vector shared =
+                FindSharedTurn(turn, axes.MultTranspose(beside[i].GetMeanTurn()), stiffening_[i]);
+            tensionTorques_.push_back(-1.0 / step_ * (stiffening_[i] * (turn - shared)));
         }
         dynamics_.SetTension(stiffening_);
     } else {

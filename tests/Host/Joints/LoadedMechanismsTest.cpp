@@ -440,6 +440,32 @@ TEST(LoadedMechanisms, AWeightOnARopeGoesRoundWhateverTheSteps) {
     }
 }
 
+/// Some of its light links spin about it. That concerns nobody else, however fast the tension makes them swing.
+TEST(LoadedMechanisms, LinksThatSpinTakeNothingFromARopeThatGoesRound) {
+    constexpr double length = 0.1, radius = 0.08, spin = 8.0;
+    constexpr struct {
+        int nbLinks;
+        double mass, speed;
+    } cases[] = {{7, 50.0, 14.0}, {9, 40.0, 9.0}};
+    for (const auto& c : cases) {
+        LoadedScene scene({false, 0.02, c.mass}, {});
+        TYVDynRigidBody* last = scene.post;
+        for (int i = 0; i <= c.nbLinks; ++i) {
+            const bool isWeight = i == c.nbLinks;
+            const Vector at = {i * length + (isWeight ? radius : 0.5 * length), 0, 0};
+            TYVDynRigidBody* next = isWeight ? scene.Free(scene.Ball(radius, c.mass, at)) : scene.Part(0.02, 2e-5, at);
+            auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+            joint->SetAnchorPoint(i * length, 0, 0);
+            scene.solver->AddJoint(joint);
+            scene.SetVelocity(next, {0, c.speed * at.x, 0}, {i % 2 && !isWeight ? spin : 0.0, 0, c.speed});
+            last = next;
+        }
+        const double start = scene.MeasureEnergy();
+        scene.Run(2.0);
+        EXPECT_NEAR(scene.MeasureEnergy(), start, 0.15 * start) << c.nbLinks << " links";
+    }
+}
+
 /// Their rope is light, and nothing but its tension turns what they spin about.
 TEST(LoadedMechanisms, WeightsThatWhirlAndSpinAboutTheirRopeGainNoEnergy) {
     constexpr double length = 0.1, radius = 0.08, whirl = 12.0, spin = 10.0;
