@@ -33,11 +33,11 @@ inline double GetSoftnessAtOnce(double softness, double response) {
     return response * std::pow(softness / response, 4);
 }
 
-/// For beams, which may be stiff for the step and yet parts of a long one that swings slowly. What swings slowly keeps
-/// its energy up to the third order of the step, what is too fast comes to rest within a few steps. That takes the
-/// speed before the former step, too (as in the method of H. Hilber, T. Hughes and R. Taylor, 1977, with their α =
-/// −1/3, or in a like one for bodies that go by the mean speed).
-inline SpeedShares GetBeamSpeedShares(bool usesMeanSpeed, double a) {
+/// For what may be stiff for the step and yet follow something slow: beams that are parts of a long one, or bearings
+/// whose load goes round with a shaft. What swings slowly keeps its energy up to the third order of the step, what is
+/// too fast comes to rest within a few steps. That takes the speed before the former step, too (as in the method of H.
+/// Hilber, T. Hughes and R. Taylor, 1977, with their α = −1/3, or in a like one for bodies that go by the mean speed).
+inline SpeedShares GetLastingSpeedShares(bool usesMeanSpeed, double a) {
     const SpeedShares slow = GetSpeedShares(usesMeanSpeed, 0.0),
                       stiff = usesMeanSpeed ? SpeedShares{0.225, 0.325, -0.05}
                                             : SpeedShares{-7.0 / 27.0, 8.0 / 27.0, -1.0 / 27.0};

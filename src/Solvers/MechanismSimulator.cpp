@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "Joint/JointRows.h"
+#include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynWorld.h"
 #include "Numerics/FourRows.h"
@@ -292,6 +293,10 @@ void MechanismSimulator::FindLinks(VEQDynMSSimuIsland& island) {
         link.a = GetIndex(&joint->GetBodyA());
         link.b = GetIndex(&joint->GetBodyB());
     }
+    isSwing_ = std::ranges::all_of(links_, [](const Link& link) {
+        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(link.joint);
+        return spring && spring->GoesOn();
+    });
     if (mechanisms_.size() > 1) {
         std::ranges::stable_sort(links_, {}, [&](const Link& link) { return FindMechanism(link); });
     }

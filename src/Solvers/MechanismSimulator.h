@@ -236,6 +236,7 @@ private:
     bool isHolding_ = false;        // closing joints counts for the velocities
     bool areMomentaKept_ = false;   // joints have pushed only where the bodies stood before their way
     bool isWhole_ = true;           // the way has not been gone in parts
+    bool isSwing_ = false;          // only springs hold the bodies, and go on as they have swung
     bool isOfLoop_ = false;         // only joints hold the bodies on it, and some close loops
     bool mayDivide_ = false;        // it may be gone in shorter parts
     double nbPartsOfSwing_ = 1.0;   // in which the way can follow taut joints

@@ -99,10 +99,12 @@ bool MechanismSimulator::HaveKeptWay() const {
     return std::ranges::all_of(correctionImpulses_, [](double impulse) { return impulse == 0.0; });
 }
 
-/// In how many parts the bodies should have gone their ways. Less than 1: longer ones would do.
+/// In how many parts the bodies should have gone their ways. Less than 1: longer ones would do. Springs push where
+/// their bodies have stood at the beginning, for the whole step: in parts they would add energy to what whirls on them.
 double MechanismSimulator::CountParts(bool areHeld, double h) const {
     constexpr double ofWhip = 4.0;
     if (HaveKeptWay()) return 0.0;
+    if (isSwing_) return isWhole_ ? nbPartsOfSwing_ : 0.0;
     double nbParts = !areHeld ? (mayDivide_ ? ofWhip : 1.0) : std::max(CountPartsByWork(h), CountPartsByDeadCentre(h));
     if (isWhole_) nbParts = std::max(nbParts, nbPartsOfSwing_);
     return MeasureGap() <= closed_ ? std::max(nbParts, CountPartsByWhirl(h)) : nbParts;
@@ -504,6 +506,7 @@ void MechanismSimulator::GoWays(double sign, double h) {
 ///
 /// While the joints hold bodies on their way, renewed rows would push them where they have not been yet, which takes
 /// energy from what whips about. Such a step has to be taken in parts: then it ends early, with their number set.
+/// Springs, which cannot do that, keep to the old rows for as long as these help at all.
 double MechanismSimulator::CloseJoints(double h, double tolerance) {
     // Shares of the error that a pass may leave; one that leaves more on the way tells of bodies that whip round.
     constexpr double quick = 0.2, quickOnWay = 0.5, calm = 0.15;
@@ -519,7 +522,10 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
     for (int pass = 0; pass < maxPasses && largest > tolerance; ++pass) {
         TakeBackErrors(h);
         const double former = std::exchange(largest, MeasureErrors(false));
-        const double wanted = !isHolding_ ? quick : mayDivide && largest > slight ? calm : quickOnWay;
+        const double onWay = mayDivide && largest > slight ? calm
+                             : isSwing_                    ? 1.0 - leastProgress
+                                                           : quickOnWay,
+                     wanted = isHolding_ ? onWay : quick;
         if (largest <= tolerance || largest < wanted * former) continue;
         if (mayDivide) return largest;
         // A tree can always be closed, but a long one may open further on the way.

@@ -185,11 +185,14 @@ void VEQDynMotionSolverImp::SetTimeStep(double step) {
     step_ = step;
 }
 
-/// Whether the body goes on as it did: no contact may stop it, and it does not turn far in the step.
-bool VEQDynMotionSolverImp::IsCalm(const VEQDynPhysical& body) const {
+/// Whether a body of the spring goes on as it did: no contact may stop it, and on a beam it does not turn far in the
+/// step. In joint coordinates equations hold springs; what they cannot follow begins anew in each step.
+bool VEQDynMotionSolverImp::IsCalm(const VEQDynPhysical& body, const VEQDynSpringBase& spring) const {
     constexpr double widestTurn = 0.1;
     const bool mayTouch = IsMoved(body) && body.islandIndex >= 0 && !islands_[body.islandIndex]->GetContacts().empty();
-    return !mayTouch && step_ * body.GetVelocity().angular.Norm() < widestTurn;
+    if (mayTouch) return false;
+    return spring.GetSpringType() == eBeam ? step_ * body.GetVelocity().angular.Norm() < widestTurn
+                                           : !solver_.IsInJointCoordinates();
 }
 
 int VEQDynMotionSolverImp::StepBodies() {
@@ -204,7 +207,8 @@ int VEQDynMotionSolverImp::StepBodies() {
         VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!a.IsActive() && !b.IsActive()) continue;
         spring->BeginStep(step_);
-        if (VEQDynElasticJoint* joint = spring->GetElasticJoint()) joint->LookBack(IsCalm(a) && IsCalm(b));
+        if (VEQDynElasticJoint* joint = spring->GetElasticJoint())
+            joint->LookBack(IsCalm(a, *spring) && IsCalm(b, *spring));
         a.isForceVariable = b.isForceVariable = true;
     }
     for (VEQDynPhysical* body : awake_) {

@@ -242,7 +242,7 @@ private:
     void BuildIslands();
     void JoinTouching();
     void FillIslands();
-    bool IsCalm(const VEQDynPhysical& body) const;
+    bool IsCalm(const VEQDynPhysical& body, const VEQDynSpringBase& spring) const;
     void TieJoints();
     void JoinGroups(const VEQDynJoint& joint);
     int StepIslands();

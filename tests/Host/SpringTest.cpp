@@ -328,6 +328,46 @@ TEST(Bushing, CarriesShaftsLikeABearing) {
     }
 }
 
+/// Their loads go round with them, or hang aslant. However long the steps, that must not slow them down.
+TEST(Bushing, LetsRotorsSpinOn) {
+    enum Rotor { outOfTrue, overhung, behindCoupling };
+    for (const Rotor rotor : {outOfTrue, overhung, behindCoupling}) {
+        for (const double step : {0.005, 0.01, 0.02}) {
+            SCOPED_TRACE(testing::Message() << "rotor " << rotor << ", step " << step);
+            Scene scene({.gravity = {rotor == overhung ? -9.81 : 0.0, 0, 0}, .step = step});
+            const double speed = 40.0;
+            const auto makeShaft = [&](const Vector& at) {
+                TYVDynRigidBody* shaft = scene.Body(nullptr, 2, {0.02, 0.02, 0.01}, at);
+                shaft->SetAutoSleep(false);
+                shaft->SetAngularDamping(0.0);
+                scene.SetVelocity(shaft, {}, {0, 0, speed});
+                return shaft;
+            };
+            TYVDynRigidBody *other = MakeAnchor(scene, {}), *shaft = nullptr;
+            double stiffness[] = {1e5, 1e5, 1e5, 3e3, 3e3, 0.0};
+            if (rotor == behindCoupling) {
+                TYVDynRigidBody* ground = std::exchange(other, makeShaft({0, 0, -0.2}));
+                shaft = makeShaft({0.0005, 0, 0.2});
+                scene.Hinge(ground, other, {0, 0, -0.2}, {0, 0, 1});
+                scene.Hinge(ground, shaft, {0.0005, 0, 0.2}, {0, 0, 1});
+                stiffness[5] = 3e3;
+            } else {
+                const Vector center = rotor == overhung ? Vector{0, 0, 0.25} : Vector{0.02, 0, 0.05};
+                shaft = makeShaft(center);
+                scene.SetVelocity(shaft, {0, speed * center.x, 0}, {0, 0, speed});
+            }
+            TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(other, shaft));
+            bushing->SetFramesPosition(0, 0, 0);
+            bushing->SetStiffnessValues(stiffness);
+            scene.solver->AddSpring(bushing);
+            scene.Run(3.0);
+            Vector spin;
+            shaft->GetAngularVelocity(spin.x, spin.y, spin.z);
+            EXPECT_NEAR(spin.z, speed, 0.02 * speed);
+        }
+    }
+}
+
 /// However far they turn against each other.
 TEST(Bushing, KeepsTheEnergyOfBodiesThatTumbleOnIt) {
     for (const bool inJointCoordinates : {false, true}) {

@@ -103,6 +103,10 @@ VEQDynElasticLaw VEQDynBushing::ComputeLaw() const {
         }
         law.damping[7 * i] = GetValue(parameters_[6 + i]);
     }
+    const auto isFree = [&](int axis) { return GetValue(parameters_[3 + axis]) == 0.0; };
+    for (int i = 0; i < 3; ++i) {
+        if (isFree(i) && !isFree((i + 1) % 3) && !isFree((i + 2) % 3)) law.freeAxis = i;
+    }
     VEQTYVQuaternion turn;
     turn.ImportMatrix(relative.GetMatrix());
     AddTurn(turn, law);

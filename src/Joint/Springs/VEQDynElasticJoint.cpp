@@ -3,6 +3,7 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/ImplicitSpring.h"
@@ -120,19 +121,59 @@ bool VEQDynElasticJoint::IsLine() const {
     return element_.GetSpringType() == eSpring;
 }
 
-bool VEQDynElasticJoint::IsBeamInWorld() const {
-    return element_.GetSpringType() == eBeam && !isInJointCoordinates;
+bool VEQDynElasticJoint::IsBeam() const {
+    return element_.GetSpringType() == eBeam;
+}
+
+bool VEQDynElasticJoint::IsInWorld() const {
+    return !isInJointCoordinates;
+}
+
+bool VEQDynElasticJoint::GoesOn() const {
+    return IsInWorld() && nbCalmSteps_ > nbStepsKnown && (IsBeam() || lastStep_ > 0.0);
+}
+
+bool VEQDynElasticJoint::KnowsEnergy() const {
+    return IsBeam() && IsInWorld() && lastStep_ > 0.0;
+}
+
+/// Whether the element holds its frames against turns, and these stand far from each other, or will so as fast as they
+/// turn: there its load does not grow evenly with further turns. What hangs as on a ball must not turn far in a step,
+/// and a line, whose directions across are any, has no past to go by.
+bool VEQDynElasticJoint::IsAskew(const VEQDynElasticLaw& law, const JointPose& pose) const {
+    constexpr double widestTurn = 0.3;
+    if (IsLine()) return true;
+    const auto getCosine = [&](int axis) { return Dot(pose.GetAxisA(axis), pose.GetAxisB(axis)); };
+    const double cosine =
+        law.freeAxis < 0 ? 0.5 * (getCosine(0) + getCosine(1) + getCosine(2) - 1.0) : getCosine(law.freeAxis);
+    VEQTYV3Vector spin = pose.velocityB.angular - pose.velocityA.angular;
+    if (law.freeAxis >= 0) spin -= Dot(spin, pose.GetAxisB(law.freeAxis)) * pose.GetAxisB(law.freeAxis);
+    double swing = 2.0 * (1.0 - cosine);  // square of its angle
+    bool isHeld = false;
+    for (int i = 0; i < 3; ++i) {
+        const VEQTYV3Vector axis = law.axes.GetColumn(i);
+        const double stiffness = law.stiffness[7 * (3 + i)], rate = Dot(spin, axis);
+        double response = 0.0;
+        for (const VEQDynPhysical* body : {&GetBodyA(), &GetBodyB()}) {
+            if (body->IsActive()) response += Dot(axis, body->GetState().worldInverseInertia * axis);
+        }
+        isHeld |= stiffness > 0.0;
+        if (rate != 0.0 && response > 0.0 && i != law.freeAxis) swing += rate * rate / (stiffness * response);
+    }
+    if (!isHeld) swing = lastStep_ * lastStep_ * spin.SquareNorm();
+    return !(swing < widestTurn * widestTurn);
 }
 
 void VEQDynElasticJoint::LookBack(bool isCalm) {
     usesMeanSpeed = isInJointCoordinates = false;
-    nbCalmSteps_ = isCalm ? nbCalmSteps_ + 1 : 0;
-    if (KnowsEnergy()) wayToHere_ = MeasureWay(ComputeLaw(), JointPose(*this));
+    const JointPose pose(*this);
+    nbCalmSteps_ = isCalm && (IsBeam() || !IsAskew(element_.ComputeLaw(), pose)) ? nbCalmSteps_ + 1 : 0;
+    if (lastStep_ > 0.0) wayToHere_ = MeasureWay(ComputeLaw(), pose);
 }
 
 void VEQDynElasticJoint::EndStep() {
     SetFormerRates(&rates_);
-    if (!IsBeamInWorld()) return;
+    if (!IsInWorld()) return;
     lastStep_ = start_.step;
     lastWay_ = MeasureWay(ComputeLaw(), JointPose(*this));
 }
@@ -156,13 +197,27 @@ void VEQDynElasticJoint::KeepCrossAxes(VEQDynElasticLaw& law, const JointPose& p
     law.axes = VEQTYV3x3Matrix::FromColumns(law.axes.GetColumn(0), axes.GetColumn(1), axes.GetColumn(2));
 }
 
-/// Along the directions of the law, and about them. Turns count on beyond half a turn.
-VEQDynElasticJoint::Values VEQDynElasticJoint::MeasureWay(const VEQDynElasticLaw& law, const JointPose& pose) const {
+/// Of B relative to A since the beginning of the step. It counts on beyond half a turn.
+VEQTYV3Vector VEQDynElasticJoint::MeasureTurn(const JointPose& pose) const {
     VEQTYVQuaternion q;
     q.ImportMatrix(pose.axesA.Transpose() * pose.axesB * start_.axes.Transpose());
     VEQTYV3Vector turn = q.GetVectorPart();
     const double sine = turn.Normalize();
-    turn = ContinueAngle(2.0 * std::atan2(sine, q.w), Dot(start_.turn, turn)) * (pose.axesA * turn);
+    return ContinueAngle(2.0 * std::atan2(sine, q.w), Dot(start_.turn, turn)) * (pose.axesA * turn);
+}
+
+/// The part of it that takes along the axis about which B spins freely. The spin about that bends nothing, although it
+/// is a turn about the axes of A, too, where B stands askew.
+VEQTYV3Vector VEQDynElasticJoint::MeasureTilt(int freeAxis, const JointPose& pose) const {
+    const VEQTYV3Vector from = pose.axesA * start_.axes.GetColumn(freeAxis), to = pose.axesB.GetColumn(freeAxis);
+    VEQTYV3Vector tilt = Cross(from, to);
+    const double sine = tilt.Normalize();
+    return std::atan2(sine, Dot(from, to)) * tilt;
+}
+
+/// Along the directions of the law, and about them.
+VEQDynElasticJoint::Values VEQDynElasticJoint::MeasureWay(const VEQDynElasticLaw& law, const JointPose& pose) const {
+    const VEQTYV3Vector turn = law.freeAxis < 0 ? MeasureTurn(pose) : MeasureTilt(law.freeAxis, pose);
     Values way;
     for (std::size_t i = 0; i < way.size(); ++i)
         way[i] = law.displacement[i] - start_.displacement[i];
@@ -192,6 +247,7 @@ VEQDynElasticJoint::Values VEQDynElasticJoint::MeasureWay(const VEQDynElasticLaw
 
 VEQDynElasticLaw VEQDynElasticJoint::ComputeLaw() const {
     VEQDynElasticLaw law = element_.ComputeLaw();
+    if (!GoesOn()) law.freeAxis = -1;
     if (IsLine() && isInJointCoordinates) law.stiffness[7 * 1] = law.stiffness[7 * 2] = 0.0;
     return law;
 }
@@ -246,7 +302,9 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     if (n == 0) return;
     const bool isKnown = GoesOn() && lastStep_ > 0.0;
     Matrix stiffness(n, n), damping(n, n), responses = Matrix::Zero(n, n);
-    Vector preload(n), displacement(n), rate(n), formerRate(n);
+    Vector preload(n), displacement(n), rate(n), spin = Vector::Zero(n), stretching(n), formerRate(n);
+    const VEQTYV3Vector freeAxis = law.freeAxis < 0 ? VEQTYV3Vector() : pose.axesB.GetColumn(law.freeAxis),
+                        freeSpin = Dot(pose.velocityB.angular - pose.velocityA.angular, freeAxis) * freeAxis;
     for (int i = 0; i < n; ++i) {
         for (int j = 0; j < n; ++j) {
             stiffness(i, j) = law.stiffness[6 * directions_[i] + directions_[j]];
@@ -263,18 +321,19 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
         const double* jacobian = own[i].jacobian;
         rate(i) = Dot3(jacobian, &pose.velocityA.linear.x) + Dot3(jacobian + 3, &pose.velocityA.angular.x) +
                   Dot3(jacobian + 6, &pose.velocityB.linear.x) + Dot3(jacobian + 9, &pose.velocityB.angular.x);
+        if (directions_[i] >= 3) spin(i) = Dot(freeSpin, law.axes.GetColumn(directions_[i] - 3));
         // The way tells more than speeds do: it has followed the turns of the bodies.
-        if (isKnown) rate(i) = wayToHere_[directions_[i]] / lastStep_;
-        rates_[directions_[i]] = rate(i);
+        stretching(i) = isKnown ? wayToHere_[directions_[i]] / lastStep_ : rate(i) - spin(i);
+        rates_[directions_[i]] = stretching(i);
         formerRate(i) = formerRates_[directions_[i]];
     }
     // So that the load owes no energy to the step before, and can give none back.
-    if (!hasFormerRates_) formerRate = usesMeanSpeed ? rate : Vector(-rate);
+    if (!hasFormerRates_) formerRate = usesMeanSpeed ? stretching : Vector(-stretching);
     // What is stopped again and again, or takes single steps all at once, would be thrown farther each time.
-    const bool isBeam = element_.GetSpringType() == eBeam, goesOn = (usesMeanSpeed || GoesOn()) && !rate.isZero(0.0);
+    const bool goesOn = ((usesMeanSpeed && IsBeam()) || GoesOn()) && !stretching.isZero(0.0);
     const Matrix symmetric = 0.5 * (damping + damping.transpose());
     const ImplicitDamping ofStiffness(0.5 * (stiffness + stiffness.transpose()), responses, h, [&](double a) {
-        return isBeam && goesOn ? GetBeamSpeedShares(usesMeanSpeed, a) : GetSpeedShares(usesMeanSpeed, a);
+        return goesOn ? GetLastingSpeedShares(usesMeanSpeed, a) : GetSpeedShares(usesMeanSpeed, a);
     });
     std::fill_n(ofWay_, 36, 0.0);
     for (int i = 0; i < n && GoesOn(); ++i) {
@@ -283,8 +342,13 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     }
     const Matrix atEnd = usesMeanSpeed && !damping.isZero(0.0) ? TakeDampingAtEnd(symmetric, responses, h) : symmetric;
     Matrix whole = atEnd + ofStiffness.after;
-    Vector load = preload + stiffness * displacement + ofStiffness.former * formerRate + ofStiffness.before * rate +
-                  (damping - atEnd) * rate;
+    Vector load = preload + stiffness * displacement + ofStiffness.former * formerRate +
+                  ofStiffness.before * stretching + (damping - atEnd) * rate;
+    const Matrix spun = spin.isZero(0.0) || atEnd.isZero(0.0) ? Matrix::Zero(n, n) : Matrix(whole.ldlt().solve(atEnd));
+    for (int i = 0; i < n; ++i) {
+        for (int j = 0; j < n; ++j)
+            spun_[directions_[i]][directions_[j]] = spun(i, j);
+    }
 
     Matrix rest = whole;
     for (int k = 0; k < n; ++k) {
@@ -328,7 +392,14 @@ void VEQDynElasticJoint::AddTies(JointRows& rows) const {
     ListRows(law, n, rows);
     const std::span<VEQDynConstraintRow> own = rows.GetRowsFrom(first);
     own[0].side = static_cast<signed char>(-law.side);
-    const Values way = MeasureWay(law, rows.GetPose());
+    Values way = MeasureWay(law, rows.GetPose());
+    if (law.freeAxis >= 0) {
+        const VEQTYV3Vector spin = MeasureTurn(rows.GetPose()) - MeasureTilt(law.freeAxis, rows.GetPose());
+        for (const int j : std::span(directions_, nbRows_)) {
+            for (const int i : std::span(directions_, j < 3 ? 0 : nbRows_))
+                way[i] += spun_[i][j] * Dot(spin, law.axes.GetColumn(j - 3));
+        }
+    }
     for (int k = 0; k < n; ++k) {
         VEQDynConstraintRow& row = own[k];
         row.error = 0.0;

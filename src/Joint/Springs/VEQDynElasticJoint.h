@@ -35,15 +35,16 @@ public:
     }
     void EndStep();
 
-    /// Before a step. A beam goes on as it has swung as long as its bodies are calm: nothing touches them, and they do
-    /// not turn far in a step. After anything else the past leads astray: then its load goes by where the step ends,
-    /// which can only take energy, until two steps have told how it swings now.
+    /// Before a step in the default mode. An element goes on as it has swung as long as its bodies are calm: nothing
+    /// touches them, and those on beams do not turn far in a step. After anything else the past leads astray: then its
+    /// load goes by where the step ends, which can only take energy, until two steps have told how it swings now.
     void LookBack(bool isCalm);
+    bool GoesOn() const;
     void Disturb() { nbCalmSteps_ = 0; }
-    /// Whether it is a beam that has been through a step of the default mode. It knows well what it stores.
-    bool KnowsEnergy() const { return IsBeamInWorld() && lastStep_ > 0.0; }
-    /// What it stores at the end of a step, or before one. Of a beam that goes on, in the middle of the last step:
-    /// since then its bodies are as fast as they are.
+    /// Whether it is a beam in the default mode that has been through a step. It knows well what it stores.
+    bool KnowsEnergy() const;
+    /// What it stores at the end of a step, or before one. Of one that goes on, in the middle of the last step: since
+    /// then its bodies are as fast as they are.
     double MeasureEnergy(bool isOver) const;
 
     /// How the motion solver moves bodies: by the mean of their speeds before and after the step, or by the latter.
@@ -54,8 +55,9 @@ public:
 private:
     static constexpr int nbStepsKnown = 2;  // of which the load takes account, besides the one that it acts in
 
-    bool IsBeamInWorld() const;
-    bool GoesOn() const { return IsBeamInWorld() && nbCalmSteps_ > nbStepsKnown; }
+    bool IsBeam() const;
+    bool IsInWorld() const;
+    bool IsAskew(const VEQDynElasticLaw& law, const JointPose& pose) const;
 
     ~VEQDynElasticJoint() override = default;
     void AddTies(JointRows& rows) const override;
@@ -70,6 +72,8 @@ private:
     void ListRows(const VEQDynElasticLaw& law, int nbRows, JointRows& rows) const;
     /// How far B has moved relative to A since the beginning of the step.
     Values MeasureWay(const VEQDynElasticLaw& law, const JointPose& pose) const;
+    VEQTYV3Vector MeasureTurn(const JointPose& pose) const;
+    VEQTYV3Vector MeasureTilt(int freeAxis, const JointPose& pose) const;
     void KeepCrossAxes(VEQDynElasticLaw& law, const JointPose& pose) const;
 
     struct Start {
@@ -87,6 +91,8 @@ private:
     /// stiffness and damping leave of a triangular matrix with ones on its diagonal.
     double shares_[6][6] = {};
     double softnesses_[6] = {}, biases_[6] = {};  // of the rows in this step
+    /// What the way in each direction gains by a spin about the free axis, which damping slows all the same.
+    double spun_[6][6] = {};
 
     Values rates_ = {}, formerRates_ = {};  // at the beginning of this step and of the one before
     bool hasFormerRates_ = false;

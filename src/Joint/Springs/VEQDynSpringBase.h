@@ -24,6 +24,7 @@ struct VEQDynElasticLaw {
     double displacement[6] = {};
     double preload[6] = {}, energy = 0.0;         // what else is stored, and how it pulls
     double stiffness[36] = {}, damping[36] = {};  // row by row
+    int freeAxis = -1;                            // about which alone B spins freely, whatever way that stands
     double side = 0.0;                            // +1, −1: it acts only where the displacement has this sign
 };
 
