@@ -27,14 +27,15 @@ Impulses::Row& ActingRows::AddDrive(const VEQDynConstraintRow& asked, VEQDynCons
 /// least a small share of what the heavier body would do if nothing held it (E. Todorov, Convex and
 /// analytically-invertible dynamics with contacts and constraints, 2014); a share of the lighter one's answer would let
 /// a heavy load through a light body that joints hold.
-BoundedImpulses::Touch ActingRows::AddTouch(VEQDynCollision& contact) {
+BoundedImpulses::Touch ActingRows::AddTouch(VEQDynCollision& contact, const VEQTYV3Vector& turn) {
     constexpr double leastAnswer = 0.01;  // how much hardly matters
     Touching& touching = touching_.emplace_back(&contact);
+    touching.turn = turn;
     const VEQDynCollision::Directions directions = contact.GetDirections();
     Loads loads[3];
     BoundedImpulses::Touch touch;
     for (int k = 0; k < 3; ++k)
-        loads[k] = GetLoads(contact, directions.along[k]);
+        loads[k] = touching.GetLoads(directions.along[k]);
     Measure(contact, loads, touching.motions);
     touch.response = impulses_.Impulses::MeasureResponse();
     const double answers[] = {touch.response.normal, touch.response.t11, touch.response.t22};
@@ -88,14 +89,16 @@ std::array<double, 3> ActingRows::MeasureOwnEnergies(const VEQDynCollision& cont
     return energies;
 }
 
-ActingRows::Loads ActingRows::GetLoads(const VEQDynCollision& contact, const VEQTYV3Vector& onA) {
+ActingRows::Loads ActingRows::GetLoads(const VEQDynCollision& contact, const VEQTYV3Vector& onA,
+                                       const VEQTYV3Vector& turn) {
     Loads loads;
     for (const int side : {0, 1}) {
         const VEQDynCollidable* collidable = side == 0 ? contact.GetCollidableA() : contact.GetCollidableB();
         const VEQDynPhysical* body = collidable->AsPhysical();
         if (!body) continue;
         const VEQTYV3Vector force = side == 0 ? onA : -onA;
-        loads[side] = {force, Cross(contact.GetMeetingPoint() - body->GetState().comPosition, force)};
+        const VEQTYV3Vector arm = contact.GetMeetingPoint() - body->GetState().comPosition;
+        loads[side] = {force, Cross(arm + Cross(turn, arm), force)};
     }
     return loads;
 }

@@ -51,7 +51,10 @@ protected:
         Motion motions[3] = {};
         double blow[3] = {};  // as in `Acting`
         std::optional<ContactForceLaw> law = {};
-        double parting = 0.0;  // speed at which the bodies part at the end of the step by that law, as far as known
+        double parting = 0.0;     // speed at which the bodies part at the end of the step by that law, as far as known
+        VEQTYV3Vector turn = {};  // of both bodies together, until they are pushed, as a small rotation
+        /// Loads on the bodies of a force that pushes A.
+        Loads GetLoads(const VEQTYV3Vector& onA) const { return ActingRows::GetLoads(*contact, onA, turn); }
     };
 
     ~ActingRows() = default;
@@ -76,8 +79,9 @@ protected:
         const double early = drive.room / h - drive.room / timeLeft, excess = drive.GetExcessSpeed(response, h);
         return std::abs(early) > std::abs(excess) ? early : excess;
     }
-    /// What is known of a contact with friction before its impulses. It stands in `touching_`, too.
-    BoundedImpulses::Touch AddTouch(VEQDynCollision& contact);
+    /// What is known of a contact with friction before its impulses. It stands in `touching_`, too. Its bodies may have
+    /// turned together until they are pushed.
+    BoundedImpulses::Touch AddTouch(VEQDynCollision& contact, const VEQTYV3Vector& turn = {});
 
     /// End stop of a joint, once the bodies have moved.
     struct Stop {
@@ -97,8 +101,8 @@ protected:
         for (const int side : {0, 1})
             loads[side] += GetLoad(row, side, force);
     }
-    /// Of a force that pushes A at the contact's point.
-    static Loads GetLoads(const VEQDynCollision& contact, const VEQTYV3Vector& onA);
+    /// Of a force that pushes A at the contact's point, once the bodies have turned a little.
+    static Loads GetLoads(const VEQDynCollision& contact, const VEQTYV3Vector& onA, const VEQTYV3Vector& turn = {});
 
     BoundedImpulses impulses_;
     std::vector<ImpulseBlock> response_;  // of the rows measured last

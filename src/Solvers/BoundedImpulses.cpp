@@ -66,7 +66,7 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
     const double fall = h * gravityOnEarth * (world ? world->GetMetre() : 1.0);
     motion_ = std::max(motion_, contact.GetSliding().Norm() + fall);
     const ContactResponse response = Secure(touch);
-    Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.bend);
+    Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.drift);
     if (!(response.normal > 0.0)) added.speed = added.impulse = Four{};
     RelieveJam(touch.response, added.law);
     if (!contact.isAtJoint) return;

@@ -32,7 +32,7 @@ public:
     struct Touch {
         Four speed{}, leastAnswer{};
         ContactResponse response{};
-        VEQTYV3Vector bend{};  // along which joints lead the bodies; see `VEQDynCollision::ComputeDrift`
+        VEQTYV3Vector drift{};  // speed that comes besides because the bodies turn together
     };
     /// Forgets all, as `Impulses::Begin`.
     void Begin(std::size_t nbBlocks) {

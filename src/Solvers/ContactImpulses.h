@@ -3,12 +3,21 @@
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/Impulses.h"
 
+/// Speeds at which the points of bodies that go by their end speeds part besides, because they turn together: along the
+/// contact's directions.
+inline VEQTYV3Vector ComputeDrift(const VEQDynCollision& contact, double h) {
+    const VEQTYV3Vector parting = contact.FindCommonTurn(h).byTurn;
+    if (parting == VEQTYV3Vector()) return {};
+    const VEQDynCollision::Directions directions = contact.GetDirections();
+    return 0.5 * h * VEQTYV3Vector(0.0, Dot(parting, directions.along[1]), Dot(parting, directions.along[2]));
+}
+
 /// Adds a contact; what its impulses do has been written, and is told. This is how every solver prepares one, whatever
-/// its bodies belong to. Its speeds are those without any impulse, along the normal and two tangents; for the bend see
-/// `VEQDynCollision::ComputeDrift`.
+/// its bodies belong to. Its speeds are those without any impulse, along the normal and two tangents; the drift comes
+/// besides, because the bodies turn together.
 inline Impulses::Contact& AddContact(Impulses& impulses, const VEQDynCollision& contact, ContactResponse response,
                                      const Four& speed, double h, VEQDynCollision::Pressure pressure,
-                                     const VEQTYV3Vector& bend = {}) {
+                                     const VEQTYV3Vector& drift) {
     pressure.gain += Dot(contact.GetSliding(), contact.GetContactInfo().normal) - speed[0];
     const auto own = contact.FindOwnFriction();
     if (own) {
@@ -22,14 +31,9 @@ inline Impulses::Contact& AddContact(Impulses& impulses, const VEQDynCollision& 
     added.impulse = h * Four{forces[0], forces[1], forces[2]};
     if (own) {
         added.law.BoundFriction({h * own->forces[0], h * own->forces[1]}, response);
-        added.speed = speed + Four{0.0, own->speeds[0], own->speeds[1]};
+        added.speed = speed + Four{drift.x, own->speeds[0], own->speeds[1]};
     } else {
-        added.speed = speed;
-        const VEQTYV3Vector drift = contact.ComputeDrift(h, bend);
-        if (drift != VEQTYV3Vector()) {
-            const VEQDynCollision::Directions directions = contact.GetDirections();
-            added.speed += Four{0.0, Dot(drift, directions.along[1]), Dot(drift, directions.along[2])};
-        }
+        added.speed = speed + Four{drift.x, drift.y, drift.z};
     }
     return added;
 }

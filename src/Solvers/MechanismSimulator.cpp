@@ -567,7 +567,10 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
     }
     for (VEQDynCollision* contact : island.GetContacts()) {
         const bool isOfFixed = GetIndex(contact->GetCollidableA()) < 0 && GetIndex(contact->GetCollidableB()) < 0;
-        if (!isOfFixed) impulses_.AddContact(*contact, AddTouch(*contact), h, {});
+        if (isOfFixed) continue;
+        BoundedImpulses::Touch touch = AddTouch(*contact);
+        touch.drift = ComputeDrift(*contact, h);
+        impulses_.AddContact(*contact, touch, h, {});
     }
 }
 

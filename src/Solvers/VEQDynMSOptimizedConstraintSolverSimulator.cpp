@@ -237,7 +237,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch
     Four speed{};
     for (int k = 0; k < 3; ++k)
         speed[k] = Dot(sliding, directions.along[k]);
-    Impulses::Contact& contact = AddContact(impulses_, collision, response, speed, h, {0.0, lag, true});
+    Impulses::Contact& contact =
+        AddContact(impulses_, collision, response, speed, h, {0.0, lag, true}, ComputeDrift(collision, h));
     std::ranges::copy(roots, contact.roots);
     for (const VEQDynCollidable* collidable : {collision.GetCollidableA(), collision.GetCollidableB()}) {
         if (collidable->IsFixed()) continue;

@@ -225,7 +225,7 @@ VEQTYV3x3Matrix VEQDynCollision::GetContactFrame() const {
 /// Bodies that roll on each other meet at other points later. So only the turn counts that both share: of two that turn
 /// the same way the slower one, and none of two at right angles. A hand may also go round without turning; then what it
 /// holds wobbles slowly beside the bend of their common way.
-VEQTYV3Vector VEQDynCollision::ComputeDrift(double h, const VEQTYV3Vector& bend) const {
+VEQDynCollision::CommonTurn VEQDynCollision::FindCommonTurn(double h, const VEQTYV3Vector& bend) const {
     const VEQDynPhysical *a = MovableBody(a_), *b = MovableBody(b_);
     if (!a || !b) return {};
     const VEQDynBodyState &ofA = a->GetState(), &ofB = b->GetState();
@@ -238,9 +238,8 @@ VEQTYV3Vector VEQDynCollision::ComputeDrift(double h, const VEQTYV3Vector& bend)
     const double speed = 0.5 * (ofA.linearVelocity + ofB.linearVelocity).Norm(),
                  bending = speed > 0.0 ? bend.Norm() / speed : 0.0;  // radians a second
     const double share = h * apart < noticeable ? 1.0 : std::max(1.0 - apart / std::max(turn, bending), 0.0);
-    VEQTYV3Vector parting = share * bend;
-    if (h * share * turn >= noticeable) parting += share * Cross(mean, ofB.linearVelocity - ofA.linearVelocity);
-    return 0.5 * h * parting;
+    if (h * share * turn < noticeable) return {{}, {}, share * bend};
+    return {share * mean, share * Cross(mean, ofB.linearVelocity - ofA.linearVelocity), share * bend};
 }
 
 double VEQDynCollision::ComputeReboundSpeed(double least) const {

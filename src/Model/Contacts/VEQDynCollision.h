@@ -111,10 +111,15 @@ public:
     /// Where the bodies push each other. Who arrives fast is found far inside the other one; this is where they have
     /// met on their way.
     const VEQTYV3Point& GetMeetingPoint() const { return meetingPoint_; }
-    /// Speed at which the points of bodies that turn together, as on a turntable or in a hand, part in a step besides:
-    /// the bodies go straight on, but for those that joints lead along a bend. That is told as the acceleration of A's
-    /// centre of mass less that of B's. World axes.
-    VEQTYV3Vector ComputeDrift(double h, const VEQTYV3Vector& bend) const;
+    /// How bodies go on that turn together, as on a turntable or in a hand. World axes.
+    struct CommonTurn {
+        VEQTYV3Vector velocity;  // angular, that they share
+        // Acceleration of A's point less that of B's: the bodies go straight on, but for those that joints lead along a
+        // bend
+        VEQTYV3Vector byTurn, byBend;
+    };
+    /// The bend is the acceleration of A's centre of mass less that of B's.
+    CommonTurn FindCommonTurn(double h, const VEQTYV3Vector& bend = {}) const;
     /// Triangle that touched, when a detector of the host has named one.
     const VEQTYV3Point* GetTriangle() const { return extras_ && extras_->hasTriangle ? extras_->triangle : nullptr; }
     void SetTriangle(const VEQTYV3Point* vertices);

@@ -94,9 +94,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(VEQDynMSSimuIsland& island, const 
         return impulses_.IsEmpty() ? BoundedImpulses::eSettled : SolveWithForceLaws(h, island.jamWorkLeft);
     };
     for (TreeStep* tree : trees) {
-        // What lies on a mechanism stops it at the beginning of the step, and stiff springs would take no part in that.
-        const bool bears = tree->HasStiffSprings() && !hasForceLaws_ && BearsLoad(island, *tree, h);
-        if (pushesAtOnce || bears) tree->TakeAllAtOnce();
+        if (pushesAtOnce || (!hasForceLaws_ && NeedsWholeSprings(island, *tree, h))) tree->TakeAllAtOnce();
     }
     BoundedImpulses::Outcome outcome = solve();
     if (MeetBlows(trees)) outcome = solve();
@@ -209,9 +207,12 @@ void BoundedForces::FindOutWhatActs(const VEQDynMSSimuIsland& island) {
     }
 }
 
-/// Whoever is lighter than the bodies that he touches hardly stops them. He counts all the same where motors and the
-/// like push, too: with stiff springs that answer to them within the step, they would throw the mechanism about.
-bool BoundedForces::BearsLoad(const VEQDynMSSimuIsland& island, const TreeStep& tree, double h) const {
+/// Stiff springs take part in what comes at once only as far as the step is too long for them. Two things need all of
+/// them: a load on beams, unless it is lighter than what it touches and hardly stops that, and motors that press links
+/// against each other, which would throw the mechanism about.
+bool BoundedForces::NeedsWholeSprings(const VEQDynMSSimuIsland& island, const TreeStep& tree, double h) const {
+    if (!tree.HasStiffSprings()) return false;
+    const bool hasBeams = tree.HasStiffSprings(eBeam);
     const bool isDriven = std::ranges::any_of(island.GetJoints(), [&](VEQDynJoint* joint) {
         return GetTree(*joint) == &tree && !dynamic_cast<VEQDynElasticJoint*>(joint) && HasRows(*joint, h);
     });
@@ -221,9 +222,10 @@ bool BoundedForces::BearsLoad(const VEQDynMSSimuIsland& island, const TreeStep& 
     }
     return std::ranges::any_of(island.GetContacts(), [&](const VEQDynCollision* contact) {
         const int a = GetMover(GetBody(*contact, 0)), b = GetMover(GetBody(*contact, 1));
-        if (a == b || std::min(a, b) < 0 || (a != tree.moverIndex && b != tree.moverIndex)) return false;
+        if (std::min(a, b) < 0 || (a != tree.moverIndex && b != tree.moverIndex)) return false;
+        if (a == b) return isDriven;
         const VEQDynPhysical& touched = *GetBody(*contact, a == tree.moverIndex ? 0 : 1);
-        return isDriven || load > touched.GetMass();
+        return hasBeams && (isDriven || load > touched.GetMass());
     });
 }
 
@@ -354,20 +356,43 @@ void BoundedForces::AimInMechanism(const VEQDynJoint& drive, std::size_t firstRo
 }
 
 void BoundedForces::AddContact(VEQDynCollision& contact, double push, double h) {
-    BoundedImpulses::Touch touch = AddTouch(contact);
-    for (const int side : {0, 1}) {
-        const VEQDynPhysical* body = GetBody(contact, side);
-        const TreeStep* tree = GetTree(body);
-        if (!tree) continue;
-        const VEQTYV3Vector ofBody = tree->MeasureDrift(body->link, body->GetState().comPosition).linear;
-        touch.bend += side == 0 ? ofBody : -ofBody;
-    }
-    if (const auto law = FindContactForceLaw(contact)) return AddSpringyContact(*law, touch, h);
+    const auto law = FindContactForceLaw(contact);
+    const BoundedImpulses::Touch touch = AddTurningTouch(contact, !law && !contact.GetContactInfo().isAhead, h);
+    if (law) return AddSpringyContact(*law, touch, h);
     const TreeStep* ofA = GetTree(GetBody(contact, 0));
     const TreeStep* tree = ofA ? ofA : GetTree(GetBody(contact, 1));
     VEQDynCollision::Pressure pressure{push};
     if (tree) pressure.lag = tree->HasMemory() ? 0.0 : 0.5 - GetShareOfNewVelocity(tree->GetMethod());
     impulses_.AddContact(contact, touch, h, pressure);
+}
+
+/// Bodies that go by their mean speed push each other throughout the step, while they turn together. Forces keep their
+/// directions and torques meanwhile, so they do no work between the two if they act on the arms that there are halfway,
+/// and if the points part as fast after the step as they have come together before it. With A's point less B's, a how
+/// its acceleration follows from a bend of their way, and b from their turn, that makes a speed of −h a − ½ h b, which
+/// grows throughout the step: it is no part of what comes at once. Links of one mechanism turn with its coordinates.
+BoundedImpulses::Touch BoundedForces::AddTurningTouch(VEQDynCollision& contact, bool mayPushThroughout, double h) {
+    VEQTYV3Vector bend;
+    bool goByMeanSpeed = mayPushThroughout && GetMover(GetBody(contact, 0)) != GetMover(GetBody(contact, 1));
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical* body = GetBody(contact, side);
+        const int index = GetMover(body);
+        if (index < 0) continue;
+        TreeStep* tree = movers_[index].tree;
+        if (tree) tree->Foresee();  // or nobody knows how it goes
+        goByMeanSpeed &= movers_[index].HasMeanSpeed();
+        if (!tree) continue;
+        const VEQTYV3Vector ofBody = tree->MeasureDrift(body->link, body->GetState().comPosition).linear;
+        bend += side == 0 ? ofBody : -ofBody;
+    }
+    const auto [turn, byTurn, byBend] = contact.FindCommonTurn(h, bend);
+    BoundedImpulses::Touch touch = AddTouch(contact, goByMeanSpeed ? 0.5 * h * turn : VEQTYV3Vector());
+    const VEQDynCollision::Directions directions = contact.GetDirections();
+    for (int k = goByMeanSpeed ? 0 : 1; k < 3; ++k) {
+        touch.drift[k] = h * Dot(0.5 * byTurn + (goByMeanSpeed ? 1.0 : 0.5) * byBend, directions.along[k]);
+        if (goByMeanSpeed) touching_.back().motions[k].gain += h * Dot(byTurn + byBend, directions.along[k]);
+    }
+    return touch;
 }
 
 void BoundedForces::Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
@@ -418,7 +443,7 @@ void BoundedForces::AddSpringyContact(const ContactForceLaw& law, const BoundedI
     Touching& touching = touching_.back();
     touching.law = law;
     touching.parting = touch.speed[0];
-    impulses_.AddContact(*touching.contact, {.speed = touch.speed, .response = touch.response, .bend = touch.bend}, h,
+    impulses_.AddContact(*touching.contact, {.speed = touch.speed, .response = touch.response, .drift = touch.drift}, h,
                          {});
     Impulses::Contact& added = impulses_.GetContacts().back();
     added.isSpring = true;
@@ -555,7 +580,7 @@ void BoundedForces::LetLast(TreeStep& tree, double h) {
         const VEQDynCollision& contact = *touching_[i].contact;
         const double(&blow)[3] = touching_[i].blow;
         const Four later = impulses_.GetContacts()[i].impulse - Four{blow[0], blow[1], blow[2]};
-        push(contact, GetLoads(contact, contact.ComputePush(1.0 / h * later)));
+        push(contact, touching_[i].GetLoads(contact.ComputePush(1.0 / h * later)));
     }
 }
 
@@ -593,7 +618,8 @@ void BoundedForces::Apply(double h) {
         const Four forces = 1.0 / h * impulses_.GetContacts()[i].impulse,
                    blows = 1.0 / h * Four{blow[0], blow[1], blow[2]};
         contact.StoreForces(forces);
-        Push(contact, GetLoads(contact, contact.ComputePush(forces)), GetLoads(contact, contact.ComputePush(blows)));
+        Push(contact, touching_[i].GetLoads(contact.ComputePush(forces)),
+             touching_[i].GetLoads(contact.ComputePush(blows)));
     }
 }
 

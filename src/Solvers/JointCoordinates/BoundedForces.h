@@ -61,7 +61,7 @@ private:
     TreeStep* GetTree(const VEQDynConstraint& relation) const;
     TreeStep* GetTree(const VEQDynPhysical* body) const;
     void FindOutWhatActs(const VEQDynMSSimuIsland& island);
-    bool BearsLoad(const VEQDynMSSimuIsland& island, const TreeStep& tree, double h) const;
+    bool NeedsWholeSprings(const VEQDynMSSimuIsland& island, const TreeStep& tree, double h) const;
     const std::vector<double>& GatherPushes(const VEQDynMSSimuIsland& island, const TreeStep& tree);
 
     // What is asked of it
@@ -70,6 +70,7 @@ private:
     void LetYield(Impulses::Row& row, double h);
     void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
     void AddContact(VEQDynCollision& contact, double push, double h);
+    BoundedImpulses::Touch AddTurningTouch(VEQDynCollision& contact, bool mayPushThroughout, double h);
     void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
     double MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const override;
     UnitMassBody::Speeds MeasureTree(const VEQDynConstraint& relation, const Loads& row, TreeStep& tree);

@@ -71,7 +71,7 @@ bool BoundedForces::SolveBlows() {
                 most[k], touching.blow[k]);
     }
     if (!isAny) return false;
-    blows_.Solve({1e-8, 50}, 0.0);
+    blows_.Solve({1e-11, 20}, 0.0);
     auto blow = blowsOfRows_.begin();
     for (const ModelArray<Impulses::Row>* rows : {&std::as_const(blows_).GetDrives(), &blows_.GetRows()}) {
         for (const Impulses::Row& row : *rows)

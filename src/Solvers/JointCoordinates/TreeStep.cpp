@@ -93,8 +93,10 @@ bool TreeStep::HaveSpringsBlows(TYVDynIntegratorType type) const {
     });
 }
 
-bool TreeStep::HasStiffSprings() const {
-    return std::ranges::any_of(equations_.GetParts().springs, &VEQDynSpringBase::IsElastic);
+bool TreeStep::HasStiffSprings(std::optional<TYVDynSpringTypeEnum> kind) const {
+    return std::ranges::any_of(equations_.GetParts().springs, [&](const VEQDynSpringBase* spring) {
+        return spring->IsElastic() && (!kind || spring->GetSpringType() == *kind);
+    });
 }
 
 /// Heavy bodies would whirl about in a long step, or swing to and fro for ever. There everything gets more inertia, so

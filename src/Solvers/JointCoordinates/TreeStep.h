@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "Solvers/JointCoordinates/LastingLoads.h"
 #include "Solvers/JointCoordinates/TurningSprings.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
@@ -68,8 +70,9 @@ public:
     TYVDynIntegratorType GetMethod() const { return method_; }
     /// Whether the way of the step is that of the mean speed, instead of the speed at its end.
     bool GoesByMeanSpeed() const { return !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !TurnsFar(); }
-    /// Whether it has springs that are too stiff for the equations, and solved with what has bounds.
-    bool HasStiffSprings() const;
+    /// Whether it has springs, or only those of a kind, that are too stiff for the equations, and solved with what has
+    /// bounds.
+    bool HasStiffSprings(std::optional<TYVDynSpringTypeEnum> kind = {}) const;
     /// Whether the mechanism turns so far in the step that no load can act throughout: all that have bounds have to
     /// come as blows.
     bool TurnsFar() const { return outlook_ == eTurnsFar; }

@@ -536,15 +536,19 @@ TEST(LoadedMechanisms, ABlowOnATautRopeKeepsTheMomentumOfAll) {
     }
 }
 
-/// However light it is: a pendulum of 6 kg would follow a crumb on its tray instead of its own weight.
+/// However light or heavy it is: a pendulum of 6 kg would follow a crumb on its tray instead of its own weight, and a
+/// box that goes straight on where the tray turns would be braked by it in each step.
 TEST(LoadedMechanisms, APendulumSwingsOnWithABoxOnItsTray) {
     constexpr double length = 0.6, angle = 0.5, mass = 6.0;
     struct {
         double step;
         bool hasBob;  // on a stiff spring below the tray
-    } const cases[] = {{0.001, false}, {0.01, false}, {0.02, false}, {0.001, true}, {0.01, true}, {0.02, true}};
-    for (const auto& [step, hasBob] : cases) {
-        LoadedScene scene({true, step, 0.001});
+        double load;
+    } const cases[] = {{0.001, false, 0.001}, {0.01, false, 0.001}, {0.02, false, 0.001}, {0.001, true, 0.001},
+                       {0.01, true, 0.001},   {0.02, true, 0.001},  {0.01, false, 6.0},   {0.02, false, 6.0},
+                       {0.005, true, 6.0},    {0.02, true, 6.0},    {0.01, true, 18.0}};
+    for (const auto& [step, hasBob, load] : cases) {
+        LoadedScene scene({true, step, load});
         const auto place = [&](double radius) {
             return Vector{radius * std::sin(angle), 0, -radius * std::cos(angle)};
         };
@@ -555,7 +559,7 @@ TEST(LoadedMechanisms, APendulumSwingsOnWithABoxOnItsTray) {
         const Vector of = place(length), above = place(length - 0.05);
         TYVDynRigidBody* tray = put(scene.Box({0.15, 0.15, 0.02}, mass, of), of);
         scene.Hinge(scene.post, tray, {}, {0, 1, 0});
-        put(scene.Box({0.03, 0.03, 0.03}, 0.001, above), above);
+        put(scene.Box({0.03, 0.03, 0.03}, load, above), above);
         if (hasBob) {
             const Vector below = place(length + 0.3);
             TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(tray, scene.Part(1.0, 0.01, below)));
@@ -568,13 +572,13 @@ TEST(LoadedMechanisms, APendulumSwingsOnWithABoxOnItsTray) {
         const double start = scene.MeasureEnergy(), slight = hasBob ? 0.005 : 0.001;
         scene.Run(4.0);
         EXPECT_NEAR(scene.MeasureEnergy(), start, slight * mass * g * length * (1.0 - std::cos(angle)))
-            << step << " s, " << hasBob;
+            << step << " s, " << hasBob << ", " << load << " kg";
     }
 }
 
-/// Its links touch, so that they can hardly turn against each other.
+/// Its links touch, so that they can hardly turn against each other. It may carry a light box.
 TEST(LoadedMechanisms, MotorsThrowNoArmAboutThatIsJammed) {
-    for (const double step : {0.005, 0.01, 0.02}) {
+    for (const auto& [step, hasBox] : {std::pair(0.005, true), {0.01, true}, {0.02, true}, {0.005, false}}) {
         LoadedScene scene({true, step, 0.05});
         TYVDynRigidBody* last = scene.post;
         for (int i = 0; i < 3; ++i) {
@@ -590,13 +594,13 @@ TEST(LoadedMechanisms, MotorsThrowNoArmAboutThatIsJammed) {
             spring->SetStiffness(3e5);
             scene.solver->AddSpring(spring);
         }
-        scene.Free(scene.Box({0.03, 0.03, 0.03}, 0.05, {0.3, 0, 0.05}));
+        if (hasBox) scene.Free(scene.Box({0.03, 0.03, 0.03}, 0.05, {0.3, 0, 0.05}));
         double fastest = 0.0;
         for (int i = 0; i < 1.0 / step; ++i) {
             scene.Run(step);
             fastest = std::max(fastest, scene.Velocity(last).Norm());
         }
-        EXPECT_LT(fastest, 0.5) << step << " s";
+        EXPECT_LT(fastest, 0.5) << step << " s, " << hasBox;
     }
 }
 
