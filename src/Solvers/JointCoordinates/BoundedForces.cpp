@@ -297,7 +297,8 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
                 {acting_.size() - 1, -static_cast<double>(rows[i].side), rows[i].room, rows[i].restitution});
         if (rows[i].owner) rows[i].owner->NoteResponse(row.response);
         if (rows[i].IsStop() && !rows[i].IsHardStop()) LetYield(row, h);
-        acting_.back().mayComeAtOnce = rows[i].IsStop() || (spring && spring->GetElement().GetSpringType() != eBeam);
+        acting_.back().mayComeAtOnce =
+            rows[i].IsStop() || PushesAsContact(joint) || (spring && spring->GetElement().GetSpringType() != eBeam);
         if (spring && springsTurn_ && tree && tree->TakesTurningSprings() &&
             tree->GetTree().StandsInEquations(spring->GetElement())) {
             acting_.back().springRow = tree->GetTurningSprings().Add(*spring, rows[i].jacobian);

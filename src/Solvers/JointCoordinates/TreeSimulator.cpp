@@ -33,6 +33,11 @@ bool AreInternalFramesWanted() {
     return areWanted;
 }
 
+/// A soft body weighs on the joint's body A, like a contact that answers to how that moves.
+bool IsSoftLoad(const VEQDynJoint* joint) {
+    return joint->GetConstraintKind() == VEQDynConstraint::eContactKind;
+}
+
 }  // namespace
 
 TreeSimulator::TreeSimulator(VEQMemAllocator& allocator, MotionOwner& solver)
@@ -85,8 +90,9 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
         if (BoundedForces::Follow(island)) return AdvanceTrees();
     }
     island.isFollowed = false;
-    const bool isBetterInWorld =
-        !std::ranges::all_of(trees_, &VEQDynRRTree::followsBeams) || MayCutIn(island, solver_.GetWholeStep());
+    const bool isBetterInWorld = std::ranges::any_of(island.GetJoints(), IsSoftLoad) ||
+                                 !std::ranges::all_of(trees_, &VEQDynRRTree::followsBeams) ||
+                                 MayCutIn(island, solver_.GetWholeStep());
     if (!FollowsMotion() && isBetterInWorld && HasPlainMechanisms(island)) return AdvanceInWorld(island, step);
     const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
     if (followsFormulas || std::ranges::any_of(island.GetBodies(), isFlexible))
@@ -121,7 +127,8 @@ bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
 /// Of rigid bodies and joints alone, and springs that are solved with these, which the default mode knows as well.
 bool TreeSimulator::HasPlainMechanisms(const VEQDynMSSimuIsland& island) const {
     const auto isPlainJoint = [](const VEQDynJoint* joint) {
-        return !joint->isGrip && !joint->IsDecomposed() && !joint->HasActiveForces() && !joint->GetFreedom().IsGuided();
+        return (!joint->isGrip || IsSoftLoad(joint)) && !joint->IsDecomposed() && !joint->HasActiveForces() &&
+               !joint->GetFreedom().IsGuided();
     };
     const auto isPlainTree = [](const VEQDynRRTree* tree) {
         const TreeParts& parts = tree->GetEquations().GetParts();

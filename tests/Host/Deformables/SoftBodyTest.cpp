@@ -462,6 +462,31 @@ TEST(SoftBody, FallsAtTheEndOfALightChain) {
     }
 }
 
+/// Two links of 1 kg turn at half a radian a second each, with a cube of 8 kg at their end.
+TEST(SoftBody, IsCarriedByAnArm) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {1e-3, 5e-3, 2e-2}) {
+            SCOPED_TRACE(testing::Message() << "step " << step << (inJointCoordinates ? ", joint coordinates" : ""));
+            Scene scene({.step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody* link = scene.Box({0.05, 0.05, 0.05}, 1.0, {0, 0, -3});
+            link->SetFixed(true);
+            for (int i = 0; i < 2; ++i) {
+                TYVDynRigidBody* next = scene.Box({0.15, 0.03, 0.03}, 1.0, {0.2 + 0.4 * i, 0, 0});
+                scene.Hinge(link, next, {0.4 * i, 0, 0}, {0, 1, 0})->SetMotor(0.5, 1e4);
+                link = next;
+            }
+            SoftCube cube(scene, 2, 0.2, {0.9, 0, 0}, 8.0);
+            cube.MakeElastic(3e5);
+            for (int i = 0; i < 9; ++i)
+                cube.body->AddFixConstraint(1e5, cube.Find(0, i % 3, i / 3), link, 1.0);
+            scene.Run(1.0);
+            EXPECT_NEAR(scene.Position(link).z, -0.4 * std::sin(0.5) - 0.2 * std::sin(1.0), 0.01);
+            EXPECT_NEAR(cube.GetCenter().z, -0.4 * std::sin(0.5) - 0.5 * std::sin(1.0), 0.04);
+        }
+    }
+}
+
 /// A body of 10 kg moves up and takes a soft one of 5 kg with it, against gravity.
 TEST(SoftBody, IsFeltByTheBodyThatItIsFixedTo) {
     Scene scene({.metre = 1000.0});
