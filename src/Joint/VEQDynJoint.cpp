@@ -212,7 +212,7 @@ void VEQDynJoint::NoteStops(std::span<const VEQDynConstraintRow> rows) {
     for (const VEQDynConstraintRow& row : rows) {
         if (row.isReached) NoteStop(-row.side);
         // A joint that a host has put beyond its stop goes back without speed, but may have far to go.
-        if (row.IsStop() && std::abs(row.error) < std::abs(row.room) && row.error != 0.0) leavesStop_ = true;
+        leavesStop_ |= row.IsHardStop() && row.GetWayLeft() > 0.0;
     }
 }
 

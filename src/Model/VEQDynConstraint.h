@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 #include "Frame/VEQDynImplClass.h"
@@ -76,6 +77,8 @@ struct VEQDynConstraintRow {
     bool IsTie() const { return role == Role::eHolds || (role == Role::eSprings && side == 0); }
     bool IsStop() const { return role == Role::eStops; }
     bool IsHardStop() const { return IsStop() && stiffness == 0.0 && damping == 0.0; }
+    /// How far a joint that is beyond its end stop still is when it has gone back as far as the row asks.
+    double GetWayLeft() const { return std::max(side * room, 0.0) - std::abs(error); }
     /// Whether another row stands for the same end stop of the joint, after the bodies have moved.
     bool IsSameStop(const VEQDynConstraintRow& moved) const;
     double GetExcessSpeed(double response, double h) const;

@@ -133,10 +133,9 @@ void ActingRows::FindStops(IsWanted isWanted) {
             int asked = first;
             while (asked < end && !(acting_[asked].row.IsHardStop() && acting_[asked].row.IsSameStop(stop)))
                 ++asked;
-            // Who was beyond it goes back slowly, by the error.
-            const VEQDynConstraintRow* row = asked < end ? &acting_[asked].row : nullptr;
-            const double former = row && row->error != 0.0 ? std::abs(row->room) - std::abs(row->error) : 0.0;
-            stops_.push_back({joint, row ? asked : -1, stop, stop.side * stop.room - former});
+            const bool isAsked = asked < end;  // who was beyond it goes back slowly
+            const double former = isAsked ? acting_[asked].row.GetWayLeft() : 0.0;
+            stops_.push_back({joint, isAsked ? asked : -1, stop, stop.side * stop.room - former});
         }
     }
 }
