@@ -269,8 +269,8 @@ void EnergyBalance::AddWorkOfContacts(double h) {
         if (!mayPush) continue;
         VEQDynWrench onA, onB;
         contact->GetReactionWrenches(onA, onB);
-        const double work = MeasureWork(contact->GetCollidableA(), {h * onA.force, h * onA.torque}) +
-                            MeasureWork(contact->GetCollidableB(), {h * onB.force, h * onB.torque});
+        const double work =
+            MeasureWork(contact->GetCollidableA(), h * onA) + MeasureWork(contact->GetCollidableB(), h * onB);
         work_ += std::max(work, 0.0);
     }
 }
@@ -322,7 +322,7 @@ void EnergyBalance::BeginAgain(double h, int nbParts) {
         VEQDynPhysical& body = *bodies_[i];
         VEQDynPhysical::Motion start = starts_[i];
         for (VEQDynWrench* impulse : {&start.appliedImpulse, &start.contactImpulse})
-            *impulse = {1.0 / nbParts * impulse->force, 1.0 / nbParts * impulse->torque};
+            *impulse = 1.0 / nbParts * *impulse;
         body.SetMotion(start);
         body.ComputeDampingFactors(h / nbParts);
     }
@@ -348,8 +348,8 @@ void EnergyBalance::EndPart(double share) {
     for (Carried& carried : carried_) {
         VEQDynWrench onA, onB;
         carried.joint->GetReactionWrenches(onA, onB);
-        carried.onA += {share * onA.force, share * onA.torque};
-        carried.onB += {share * onB.force, share * onB.torque};
+        carried.onA += share * onA;
+        carried.onB += share * onB;
     }
     for (const Turn& turn : turns_)
         turn.spring->CountOn();

@@ -139,7 +139,7 @@ double MechanismSimulator::MeasureWorkBesideStops() const {
 double MechanismSimulator::MeasureEnergy() const {
     double energy = 0.0;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
-        const VEQDynTwist v = Add(bodies_[i].velocity, ToTwist(i, changes_));
+        const VEQDynTwist v = bodies_[i].velocity + ToTwist(i, changes_);
         energy += bodies_[i].Multiply(v, v, bodies_[i].body->GetState().principalAxes);
     }
     return energy;
@@ -489,7 +489,7 @@ double MechanismSimulator::MeasureTimeOfMotion(const Mechanism& mechanism, doubl
     double turn = 0.0, moving = 0.0, pushed = 0.0;
     for (const Body& b : GetBodies(mechanism)) {
         const VEQTYV3x3Matrix& axes = b.body->GetState().principalAxes;
-        const VEQDynTwist push = Add(b.velocity, b.startVelocity, -1.0);
+        const VEQDynTwist push = b.velocity - b.startVelocity;
         turn = std::max(turn, b.startVelocity.angular.SquareNorm());
         moving += b.Multiply(b.startVelocity, b.startVelocity, axes);
         pushed += b.Multiply(push, push, axes);

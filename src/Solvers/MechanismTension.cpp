@@ -89,7 +89,7 @@ bool MechanismSimulator::PullsByMotion(const Mechanism& mechanism) {
                 const int index = side == 0 ? link.a : link.b;
                 if (index < 0) continue;
                 const Body& body = bodies_[index];
-                errors_[k] += ComputePower(GetLoad(row, side), Add(body.velocity, body.startVelocity, -1.0));
+                errors_[k] += ComputePower(GetLoad(row, side), body.velocity - body.startVelocity);
             }
         });
     }
@@ -250,7 +250,7 @@ void MechanismSimulator::ExpectMomenta() {
             const Body& b = bodies_[i];
             if (!b.body->GetInertia()) continue;
             const double mass = b.body->GetMass();
-            const VEQDynTwist velocity = Add(b.velocity, ToTwist(i, changes_));
+            const VEQDynTwist velocity = b.velocity + ToTwist(i, changes_);
             const VEQTYV3Vector spin = b.isTaut
                                            ? b.spin + b.toPrincipalAxes.Inverse() * ToVector(&changes_[width * i + 3])
                                            : b.body->ComputeSpin(velocity.angular, b.body->GetState().principalAxes);

@@ -210,7 +210,7 @@ void VEQDynMotionSolverImp::LeadByJoint(const VEQDynJoint& joint, const VEQTYV3V
             response += ComputePower(push, answers[side]);
         }
         for (const int side : {0, 1})
-            ways[side] = Add(ways[side], answers[side], response > 0.0 ? -way / response : 0.0);
+            ways[side] += (response > 0.0 ? -way / response : 0.0) * answers[side];
     }
     for (const int side : {0, 1}) {
         if (!IsMoved(*bodies[side])) continue;

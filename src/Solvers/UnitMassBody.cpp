@@ -12,7 +12,7 @@ void UnitMassBody::Begin(VEQDynPhysical& moved, double h) {
     moved.ComputeResultantForce(h);
     moved.SetStepForce(moved.GetAppliedForce(true));
     startVelocity = moved.GetVelocity();
-    velocity = Add(startVelocity, moved.ComputeAcceleration(true), h);
+    velocity = startVelocity + h * moved.ComputeAcceleration(true);
     MeasureInertia();
 }
 
@@ -43,9 +43,9 @@ void UnitMassBody::Move(const double* w, const double* atOnce, const double* way
         const bool isSound = values && std::all_of(values, values + width, [](double v) { return std::isfinite(v); });
         return isSound ? ToTwist(values) : VEQDynTwist();
     };
-    const VEQDynTwist end = Add(velocity, read(w));
+    const VEQDynTwist end = velocity + read(w);
     body->SetVelocity(end.linear * body->GetLinearDampingFactor(), end.angular * body->GetAngularDampingFactor());
-    const VEQDynTwist sum = Add(Add(startVelocity, read(atOnce)), end);
-    body->ApplyCenterOfMassPlacement(goesByMeanSpeed ? Add({}, sum, 0.5) : end, h);
+    const VEQDynTwist sum = startVelocity + read(atOnce) + end;
+    body->ApplyCenterOfMassPlacement(goesByMeanSpeed ? 0.5 * sum : end, h);
     if (way) body->Displace(read(way), h);
 }

@@ -43,7 +43,7 @@ public:
         CheckRates();
         const auto pushes = [](const TreeParts::Link& link) { return link.joint && link.joint->HasActiveForces(); };
         if (equations_.GetSprings().empty() && std::ranges::none_of(equations_.GetParts().links, pushes)) CheckPower();
-        dynamics_.SetState(start.positions, start.velocities);
+        dynamics_.SetState(start);
     }
 
 private:
@@ -76,7 +76,7 @@ private:
 
     /// The forces grow with the accelerations by M.
     void CheckMassMatrix() {
-        dynamics_.SetState(state_.positions, state_.velocities);
+        dynamics_.SetState(state_);
         const Values a = MakeRandom();
         Write(equations_.accelerations, a);
         const Values ma = MeasureMomenta(a);
@@ -139,7 +139,7 @@ private:
         const auto measureEnergy = [&](double time) {
             VEQDynRRDataForIntegrator state = state_;
             state.Move(time, state.velocities);
-            dynamics_.SetState(state.positions, state.velocities);
+            dynamics_.SetState(state);
             return 0.5 * Multiply(state.velocities, MeasureMomenta(state.velocities));
         };
         double size = 0.0;

@@ -210,7 +210,7 @@ void MechanismIntegration::Restart(const MechanismState& state) {
     if (&state != &at_) at_ = state;
     drives_.TakeDown(at_.time);
     if (!memory_.drives.empty()) {
-        dynamics_.SetState(at_.positions, at_.velocities);
+        dynamics_.SetState(at_);
         drives_.SolveBlows(std::span(absolute_).subspan(at_.velocities.size()), at_);
         ComputeFreeAccelerations(at_, accelerations_);
         drives_.Choose(accelerations_, at_);
@@ -255,7 +255,7 @@ void MechanismIntegration::UpdateAfterStep(double t, double, const State& state)
     ++nbSteps_;
     if (!observe) return;
     Load(t, state);
-    dynamics_.SetState(at_.positions, at_.velocities);
+    dynamics_.SetState(at_);
     observe(GetSolverTime(t), &at_);
 }
 
@@ -333,7 +333,7 @@ void MechanismIntegration::AddCarriedLoads(const TreeEquations& equations, const
 
 void MechanismIntegration::ComputeFreeAccelerations(const MechanismState& state, Values& accelerations) {
     equations_.SetElapsedTime(state.time - begin_);
-    dynamics_.SetState(state.positions, state.velocities);
+    dynamics_.SetState(state);
     allLoads_ = memory_.actions.loads;
     AddChangingLoads(allLoads_);
     dynamics_.ComputeAccelerations(allLoads_, accelerations);
@@ -457,5 +457,5 @@ void MechanismIntegration::ComputeDerivatives() {
         probe_.Move(1.0, way_);
         differentiate(j, memory_.byPosition);
     }
-    dynamics_.SetState(at_.positions, at_.velocities);
+    dynamics_.SetState(at_);
 }

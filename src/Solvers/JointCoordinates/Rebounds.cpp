@@ -258,7 +258,7 @@ void BoundedForces::Rebound(const VEQDynMSSimuIsland& island, const std::vector<
             mover.tree->EndBlow(change);
             mover.tree->moverIndex = -1;
         } else {
-            const VEQDynTwist velocity = Add(mover.body.velocity, mover.body.ToTwist(change));
+            const VEQDynTwist velocity = mover.body.velocity + mover.body.ToTwist(change);
             mover.body.body->SetVelocity(velocity.linear, velocity.angular);
         }
     }

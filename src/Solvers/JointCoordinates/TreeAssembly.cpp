@@ -147,7 +147,7 @@ void VEQDynRRTree::ReadBodies() {
     }
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
         equations_.velocities[i]->SetResult(state_.velocities[i]);
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     const std::vector<VEQDynTwist> velocities = GetBodyVelocities();
     PutTogether();
     dynamics_.ChooseRows(true);
@@ -190,7 +190,7 @@ void VEQDynRRTree::FindSharedRates(const std::vector<VEQDynTwist>& motions) {
 void VEQDynRRTree::FollowBodies() {
     const auto mayHaveMoved = [](const TreeParts::Link& link) { return link.body->MovesBetweenSteps(); };
     if (std::ranges::none_of(equations_.GetParts().links, mayHaveMoved) || !AreBodiesMoved()) return;
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     std::vector<VEQDynTwist> ways(equations_.GetLinks().size());
     for (std::size_t i = 0; i < ways.size(); ++i) {
         if (equations_.GetParts().links[i].isPart) continue;
@@ -204,7 +204,7 @@ void VEQDynRRTree::FollowBodies() {
     FindSharedRates(ways);
     state_.Move(1.0, work_);
     CloseLoops(state_);
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     WriteBodies(0.0);
 }
 
@@ -306,13 +306,13 @@ void VEQDynRRTree::PutTogether() {
         for (;; share *= 0.5) {
             state_ = start;
             state_.Move(share, work_);
-            dynamics_.SetState(state_.positions, state_.velocities);
+            dynamics_.SetState(state_);
             next = dynamics_.GetLargestError();
             if (next < (1.0 - 0.1 * share) * error || share <= least) break;
         }
         if (!(next < error)) {
             state_ = start;
-            dynamics_.SetState(state_.positions, state_.velocities);
+            dynamics_.SetState(state_);
             break;
         }
         error = next;
@@ -332,7 +332,7 @@ void VEQDynRRTree::GiveUp() {
 }
 
 void VEQDynRRTree::CloseLoops(VEQDynRRDataForIntegrator& state) {
-    dynamics_.SetState(state.positions, state.velocities);
+    dynamics_.SetState(state);
     if (equations_.GetRows().empty()) return;
     bool hasTurned = dynamics_.IsInDeadCentre() && !dynamics_.FollowCourse(state);
     Approach(state);
@@ -357,12 +357,12 @@ double VEQDynRRTree::Approach(VEQDynRRDataForIntegrator& state) {
     for (int round = 0; round < maxRounds && error > dynamics_.GetRounding(); ++round) {
         dynamics_.ComputeClosing(work_);
         state.Move(GetShareNearby(work_), work_);
-        dynamics_.SetState(state.positions, state.velocities);
+        dynamics_.SetState(state);
         error = dynamics_.GetLargestError(true);
     }
     if (error <= open) return error;
     state.positions = open_;
-    dynamics_.SetState(state.positions, state.velocities);
+    dynamics_.SetState(state);
     return open;
 }
 
@@ -371,9 +371,9 @@ bool VEQDynRRTree::PassDeadCentre(const VEQDynRRDataForIntegrator& state) {
     if (!dynamics_.FindDeadCentre(work_)) return false;
     beyond_ = state;
     beyond_.Move(2.0, work_);
-    dynamics_.SetState(beyond_.positions, beyond_.velocities);
+    dynamics_.SetState(beyond_);
     if (Approach(beyond_) < dynamics_.GetLeastGap() && dynamics_.BeginCourse(state, beyond_)) return true;
-    dynamics_.SetState(state.positions, state.velocities);
+    dynamics_.SetState(state);
     return false;
 }
 

@@ -231,7 +231,7 @@ bool TreeDynamics::BeginCourse(const VEQDynRRDataForIntegrator& from, const VEQD
     Course& course = choice_.course;
     course.slopes.resize(misled_.size() * GetNbDofs());
     visitRows([&](double* beyond) { std::ranges::copy(slope_, beyond); });
-    SetState(from.positions, from.velocities);
+    SetState(from);
     FindWay(from.positions, to);
     course.last = from.positions;
     course.done = 0.0;

@@ -35,6 +35,7 @@ public:
 
     /// Computes everything for this state.
     void SetState(const std::vector<double>& positions, const std::vector<double>& velocities);
+    void SetState(const VEQDynRRDataForIntegrator& state) { SetState(state.positions, state.velocities); }
     /// Finds out which rows are redundant, for the states to come as well. Where loops are open, redundant rows seem to
     /// contradict each other, so this has to be done where they are closed.
     ///

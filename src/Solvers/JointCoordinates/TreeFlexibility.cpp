@@ -100,7 +100,7 @@ void VEQDynRRTree::WriteModes(std::size_t i) const {
 
 /// Forces of the host that act on nodes push the modes, too.
 void TreeStep::TakeNodeForces() {
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     dynamics_.dofForces.assign(state_.velocities.size(), 0.0);
     for (std::size_t i = 0; i < loads_.size(); ++i) {
         if (!equations_.GetLinks()[i].flexible) continue;

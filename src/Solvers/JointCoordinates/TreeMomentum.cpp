@@ -35,7 +35,7 @@ Momentum TreeStep::MeasureMomentum() const {
 /// Contacts change the momentum by what they are told to push, and nothing else does: moves and turns the whole
 /// mechanism. Other loads from outside change it by an amount that depends on the way.
 void TreeStep::KeepMomentum() {
-    dynamics_.SetState(previous_.positions, previous_.velocities);
+    dynamics_.SetState(previous_);
     Momentum before = MeasureMomentum();
     VEQDynWrench ofContacts, others;     // about the centre of mass; joints push two bodies each
     double forces = 0.0, torques = 0.0;  // their sizes
@@ -49,7 +49,7 @@ void TreeStep::KeepMomentum() {
         add(pushes_[i], ofContacts);
         add(loads_[i] - pushes_[i], others);
     }
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     const auto isNone = [&](const VEQDynWrench& load) {
         return load.force.Norm() <= 1e-9 * forces && load.torque.Norm() <= 1e-9 * torques;
     };
@@ -80,12 +80,12 @@ void TreeStep::RestoreMomentum(const Momentum& before) {
 }
 
 void TreeStep::GoBack(const double* way) {
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     const Momentum before = MeasureMomentum();
     AddDisplacement(way);
     Displace(correction_);
     tree_.CloseLoops(state_);
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     const double lifted = before.mass * Dot(equations_.GetGravity(), before.center - MeasureMomentum().center),
                  moving = dynamics_.MeasureEnergy(state_.velocities);
     if (lifted > 0.0 && moving > 0.0) {

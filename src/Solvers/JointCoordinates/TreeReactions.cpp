@@ -38,10 +38,6 @@ VEQDynWrench ToOrigin(const VEQTYV3Point& at, const VEQDynWrench& load) {
     return VEQDynPhysicHelper::MoveForce(at, load, {});
 }
 
-VEQDynWrench operator*(double factor, const VEQDynWrench& load) {
-    return {factor * load.force, factor * load.torque};
-}
-
 void Subtract(VEQDynWrench& sum, const VEQDynWrench& load) {
     sum = sum - load;
 }
@@ -108,7 +104,7 @@ void TreeStep::StoreControllerLoads() {
 void TreeStep::StoreReactions() {
     tree_.tension_.assign(HasTension() ? loads_.size() : 0, VEQTYV3x3Matrix(0.0));
     if (!AreReactionsWanted() && !HasTension()) return;
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     dynamics_.ComputeAccelerations(loads_, work_);
     for (std::size_t i = 0; i < work_.size(); ++i)
         equations_.accelerations[i]->SetResult(work_[i]);
@@ -232,14 +228,14 @@ void TreeStep::FindSlopes() {
     Weigh(carried_);
     const std::span ofLinks = std::span(sharing_.motions).subspan(parts.loops.size());
     for (std::size_t i = 0; i < ofLinks.size(); ++i) {
-        if (parts.links[i].parent != TreeParts::ground) ofLinks[i] = Add(ofLinks[i], ofLinks[parts.links[i].parent]);
+        if (parts.links[i].parent != TreeParts::ground) ofLinks[i] += ofLinks[parts.links[i].parent];
     }
     sharing_.slopes.assign(multipliers_.size(), 0.0);
     for (const Tie& tie : ties_) {
         VEQDynTwist motion;
         if (tie.loop >= 0) motion = sharing_.motions[tie.loop];
         if (tie.b != TreeParts::ground) motion = motion - ofLinks[tie.b];
-        if (tie.a != TreeParts::ground) motion = Add(motion, ofLinks[tie.a]);
+        if (tie.a != TreeParts::ground) motion += ofLinks[tie.a];
         sharing_.slopes[tie.row] += ComputePower(tie.onB, motion);
     }
     dynamics_.FindSlopesOfOthers(sharing_.slopes);

@@ -37,7 +37,7 @@ TreeStep::TreeStep(VEQDynRRTree& tree)
       lasting_(tree.dynamics_) {}
 
 TreeStep& TreeStep::Begin() {
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     expected_ = state_;
     outlook_ = eMoves;
     return *this;
@@ -104,13 +104,13 @@ bool TreeStep::HasStiffSprings(std::optional<TYVDynSpringTypeEnum> kind) const {
 void TreeStep::EaseUnitInertia(double h) {
     constexpr double farthest = 0.3, small = 1e-4;  // radians, or share of the size
     dynamics_.SetUnitInertia(tree_.unitInertia_);
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     dynamics_.ComputeAccelerations(loads_, work_);
     const double largest = state_.FindFastest(work_);
     if (!(largest > 0.0) || !std::isfinite(largest)) return;
     VEQDynRRDataForIntegrator moved = state_;
     moved.Move(small / largest, work_);
-    dynamics_.SetState(moved.positions, moved.velocities);
+    dynamics_.SetState(moved);
     dynamics_.ComputeAccelerations(loads_, response_);
     const double square = (1.0 - Dot(response_, work_) / SquareNorm(work_)) * largest / small;  // of the frequency
     const double excess = h * h * std::max(0.5 * largest / farthest, square);
@@ -139,7 +139,7 @@ void TreeStep::GatherLoads(double h) {
 }
 
 void TreeStep::SolveAgain(std::vector<double>& accelerations) {
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     dynamics_.ComputeAccelerations(loads_, accelerations);
 }
 
@@ -160,7 +160,7 @@ void TreeStep::MeasureAccelerations(std::vector<double>& accelerations) {
             }
         }
     }
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     dynamics_.ComputeAccelerations(loads_, accelerations);
 }
 
@@ -308,7 +308,7 @@ void TreeStep::ReturnToPace() {
     }
     constexpr int maxRounds = 10;
     constexpr double exact = 1e-12;
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     double largest = HUGE_VAL;
     for (int round = 0; round < maxRounds && largest > exact; ++round) {
         largest = 0.0;
@@ -346,7 +346,7 @@ VEQDynTimeIntegrator::Accelerations TreeStep::GetAccelerations() {
 
 void TreeStep::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
     equations_.SetElapsedTime(state.time - previous_.time);
-    dynamics_.SetState(state.positions, state.velocities);
+    dynamics_.SetState(state);
     if (lasting_.IsEmpty()) return dynamics_.ComputeAccelerations(GetLoads(), accelerations);
     steadyForces_ = dynamics_.dofForces;
     dynamics_.dofForces.resize(state.velocities.size());
@@ -401,7 +401,7 @@ void TreeStep::Foresee() {
 /// bounds should be near the true one. What loads would move more than its speed does is held: it goes nowhere.
 void TreeStep::Expect() {
     expected_ = state_;
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     if (HoldLoads()) return ExpectBlows();
     dynamics_.ComputeAccelerations(GetLoads(), work_);
     outlook_ =
@@ -480,7 +480,7 @@ void TreeStep::LookAhead() {
     integrator_.Predict(method_, step_, GetAccelerations(), expected_);
     if (isTouched) dynamics_.SetTimeOfPushes(step_);
     dynamics_.SetRowChoice(tree_.previous_.rows);
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     if (!dynamics_.IsInDeadCentre()) dynamics_.ChooseRows();
 }
 
@@ -492,7 +492,7 @@ void TreeStep::ExpectBlows() {
     dynamics_.ComputeAccelerations(GetLoads(), work_);
     expected_ = state_;
     expected_.AddVelocities(GetShareInStep() * step_, work_);
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
 }
 
 bool TreeStep::TakeAllAtOnce() {
@@ -522,9 +522,9 @@ void TreeStep::ExpectAnswer(const double* change, const double* blow) {
     LookAhead();
     lasting_.Clear();
     if (!springs_.IsEmpty()) {
-        dynamics_.SetState(expected_.positions, expected_.velocities);
+        dynamics_.SetState(expected_);
         springs_.MeasureEndSpeeds();
-        dynamics_.SetState(state_.positions, state_.velocities);
+        dynamics_.SetState(state_);
     }
     expected_.AddVelocities(-std::sqrt(GetShareInStep()), FindRates(change));
     StayInBounds();
@@ -596,12 +596,12 @@ void TreeStep::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load) 
 
 void TreeStep::EndBlow(const double* change) {
     TakeBlow(change);
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     tree_.Write();
 }
 
 void TreeStep::TakeBlow(const double* change) {
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     state_.AddVelocities(1.0, FindRates(change));
     integrator_.ForgetHistory();
 }
@@ -616,7 +616,7 @@ void TreeStep::AddDisplacement(const double* way) {
 /// At the beginning of a step, or of a look ahead, which blows let the mechanism begin with these velocities.
 void TreeStep::BeginToPush(const std::vector<double>& startVelocities) {
     if (lasting_.IsEmpty()) return;
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     if (IsStoppedLinkage(startVelocities)) {
         LeaveToLoops(lasting_.HoldAll());
     } else if (outlook_ == eIsHeld) {
@@ -648,14 +648,14 @@ void TreeStep::PushAlong(const std::vector<double>& forces, double sign) {
 
 /// Coordinates mean other velocities in another place; those of the bodies stay. A wide turn would lead astray.
 void TreeStep::Displace(const std::vector<double>& way, double widest) {
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     velocities_.clear();
     for (std::size_t i = 0; i < loads_.size(); ++i)
         velocities_.push_back(equations_.GetBodyMotion(i).velocity);
     const double share = std::min(widest / state_.FindFastestTurn(way), 1.0);
     state_.Move(share, way);
     integrator_.Displace(share, way);
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     tree_.ShareMomentum(velocities_);
 }
 

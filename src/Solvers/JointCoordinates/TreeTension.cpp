@@ -50,7 +50,7 @@ bool TreeStep::MayBeTaut() {
         most = std::max(most, (k(0, 0) + k(1, 1) + k(2, 2)) * std::max({inverse.x, inverse.y, inverse.z}));
     }
     if (!(most > tautFrom)) return false;
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     return true;
 }
 
@@ -74,7 +74,7 @@ void TreeStep::Stiffen(const std::vector<double>& pushes) {
         stiffening_[i] = axes.Transpose() * stiffening_[i] * axes;
     }
     dynamics_.SetTension(stiffening_);
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     double x = 0.0;  // (h ω)² of what is pushed
     for (std::size_t i = 0; i < answers_.size(); ++i)
         x = std::max(x, answers_[i] / MeasureAnswer(&pushes[i * size]) - 1.0);
@@ -92,7 +92,7 @@ void TreeStep::Stiffen(const std::vector<double>& pushes) {
     } else {
         dynamics_.SetTension({});
     }
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
 }
 
 /// In the axes of the links.

@@ -93,7 +93,7 @@ void VEQDynRRTree::TakeOverStep(double h) {
         state_.accelerations[i] = (state_.velocities[i] - previous_.state.velocities[i]) / h;
     tension_.clear();
     exactIntegration_.Skip();
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     for (std::size_t i = 0; i < motions.size(); ++i)
         equations_.GetParts().links[i].body->SetMotion(motions[i]);
     NoteBodies();
@@ -115,7 +115,7 @@ void VEQDynRRTree::TakeBack() {
     exactIntegration_.TakeBack();
     integrator_.ForgetHistory();
     if (hasGivenUp_) return;  // its bodies stand where the host has left them
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     Write();
 }
 
@@ -154,7 +154,7 @@ void VEQDynRRTree::MoveAside() {
     }
     for (std::size_t i = 0; i < way.size(); ++i)
         way[i] *= std::sin(1.0 + 2.0 * static_cast<double>(i));
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     dynamics_.ProjectVelocities(way);
     for (double length = 1.0; length > 0.01; length *= 0.5) {
         state_ = previous_.state;
@@ -188,19 +188,19 @@ void VEQDynRRTree::WriteJoints(double h) {
 }
 
 void VEQDynRRTree::ImposeRates(const TreeDynamics::WantedRates& wanted) {
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     dynamics_.ImposeRates(wanted, state_.velocities);
     dynamics_.ProjectVelocities(state_.velocities);
     integrator_.ForgetHistory();
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     Write();
 }
 
 void VEQDynRRTree::FollowSpeeds() {
     integrator_.ForgetHistory();
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     ShareMomentum(GetBodyVelocities());
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     Write();
 }
 
@@ -241,7 +241,7 @@ bool VEQDynRRTree::StandsInEquations(const VEQDynSpringBase& spring) const {
 
 void VEQDynRRTree::Show(const VEQDynRRDataForIntegrator& state) {
     const VEQDynRRDataForIntegrator own = std::exchange(state_, state);
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     Write();
     state_ = own;
 }

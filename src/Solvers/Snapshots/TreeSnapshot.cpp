@@ -128,7 +128,7 @@ void VEQDynRRTree::Restore(const VEQDynIslandDataModel& island) {
     steps.former.layout = &layout_;
     integrator_.SetMemory(steps);
     dynamics_.SetRowChoice(ReadCourse(island.matrixProblem1, state_));
-    dynamics_.SetState(state_.positions, state_.velocities);
+    dynamics_.SetState(state_);
     MechanismIntegration::Memory exactSteps = island.exactSteps;
     exactSteps.left.layout = &layout_;
     exactIntegration_.Restore(exactSteps, island.dae);
