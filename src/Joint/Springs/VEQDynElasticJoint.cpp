@@ -178,6 +178,24 @@ void VEQDynElasticJoint::EndStep() {
     lastWay_ = MeasureWay(ComputeLaw(), JointPose(*this));
 }
 
+void VEQDynElasticJoint::VisitReferences(const ReferenceVisitor& visit) {
+    for (VEQTYV3x3Matrix* matrix : {&start_.axes, &start_.directions}) {
+        for (int i = 0; i < 9; ++i)
+            visit((*matrix)(i / 3, i % 3));
+    }
+    for (VEQTYV3Vector* vector : {&start_.turn, &start_.offset}) {
+        for (double* value : {&vector->x, &vector->y, &vector->z})
+            visit(*value);
+    }
+    std::ranges::for_each(start_.displacement, visit);
+    std::ranges::for_each(lastWay_, visit);
+    std::ranges::for_each(ofWay_, visit);
+    visit(lastStep_);
+    double nbCalmSteps = nbCalmSteps_;
+    visit(nbCalmSteps);
+    nbCalmSteps_ = static_cast<int>(std::fmax(0.0, std::fmin(nbCalmSteps, nbStepsKnown + 1)));
+}
+
 double VEQDynElasticJoint::MeasureEnergy(bool isOver) const {
     if (!GoesOn() || !(isOver || lastStep_ > 0.0)) return element_.MeasureElasticEnergy();
     const VEQDynElasticLaw law = ComputeLaw();

@@ -34,6 +34,8 @@ public:
         if (rates) formerRates_ = *rates;
     }
     void EndStep();
+    /// All that the last steps leave for the next one, besides these.
+    void VisitReferences(const ReferenceVisitor& visit) override;
 
     /// Before a step in the default mode. An element goes on as it has swung as long as its bodies are calm: nothing
     /// touches them, and those on beams do not turn far in a step. After anything else the past leads astray: then its

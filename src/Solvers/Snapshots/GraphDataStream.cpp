@@ -127,6 +127,7 @@ public:
                 Fields(tautness.stiffness, tautness.step, tautness.longestStep);
             }
         }
+        if (bytes_.HasMore()) Field(m.springReferences);
     }
 
 private:

@@ -3,6 +3,7 @@
 
 #include "Frame/UnitScaling.h"
 #include "Joint/Couplings/VEQDynEquationParameterJoint.h"
+#include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "Solvers/MotionOwner.h"
@@ -120,6 +121,19 @@ VEQTYVTransformation GetRestPlacement(const VEQDynPositionableNode* frame, const
     return node ? node->GetRestPlacement() : placement;
 }
 
+std::vector<double> StoreReferences(VEQDynJoint& joint) {
+    std::vector<double> references;
+    joint.VisitReferences([&](double reference) { references.push_back(reference); });
+    return references;
+}
+
+void RestoreReferences(VEQDynJoint& joint, const std::vector<double>& references) {
+    auto reference = references.begin();
+    joint.VisitReferences([&](double& value) {
+        if (reference != references.end()) value = *reference++;  // older files know fewer
+    });
+}
+
 Model::JointMemory StoreJoint(VEQDynJoint& joint) {
     Model::JointMemory memory;
     memory.frameA = GetRestPlacement(joint.GetFrameA(), joint.GetFrameAPlacement());
@@ -127,7 +141,7 @@ Model::JointMemory StoreJoint(VEQDynJoint& joint) {
     ForEachOwnDof(joint, [&](int i) { joint.GetDofValues(i, memory.dofs.emplace_back()); });
     joint.GetReactionWrenches(memory.reactionOnA, memory.reactionOnB);
     memory.constraintWrench = joint.constraintWrench;
-    joint.VisitReferences([&](double reference) { memory.references.push_back(reference); });
+    memory.references = StoreReferences(joint);
     memory.isOff = joint.isOff;
     return memory;
 }
@@ -141,10 +155,7 @@ void RestoreJoint(VEQDynJoint& joint, const Model::JointMemory& memory) {
     ForEachOwnDof(joint, [&](int i) { joint.SetDofValues(i, memory.dofs[number++]); });
     joint.SetReactionWrenches(memory.reactionOnA, memory.reactionOnB);
     joint.constraintWrench = memory.constraintWrench;
-    auto reference = memory.references.begin();
-    joint.VisitReferences([&](double& value) {
-        if (reference != memory.references.end()) value = *reference++;  // older files know fewer
-    });
+    RestoreReferences(joint, memory.references);
 }
 
 Model::BodyMemory StoreBody(const VEQDynPhysical& body) {
@@ -258,8 +269,11 @@ void VEQDynMotionSolverImpSC::StoreMotion(const ModelObjects& objects, Model& mo
         contacts.Add(rule->GetResponses(VEQDynCollisionRule::eHandedOver), model.latestContacts);
     for (VEQDynJoint* joint : objects.joints)
         model.jointMemories.push_back(StoreJoint(*joint));
-    for (const auto& spring : springs_)
+    for (const auto& spring : springs_) {
         model.springs.push_back(spring->GetElasticMemory());
+        VEQDynJoint* joint = spring->GetElasticJoint();
+        model.springReferences.push_back(joint ? StoreReferences(*joint) : std::vector<double>());
+    }
     for (const auto& island : asleep_) {
         Model::SleepMemory& group = model.sleepers.emplace_back();
         for (const VEQDynPhysical* body : island->GetBodies())
@@ -333,8 +347,11 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
 
     for (std::size_t i = 0; i < objects.joints.size(); ++i)
         RestoreJoint(*objects.joints[i], model.jointMemories[i]);
-    for (std::size_t i = 0; i < springs_.size(); ++i)
+    for (std::size_t i = 0; i < springs_.size(); ++i) {
         springs_[i]->SetElasticMemory(model.springs.empty() ? VEQDynSpringBase::ElasticMemory() : model.springs[i]);
+        VEQDynJoint* joint = springs_[i]->GetElasticJoint();
+        if (joint && i < model.springReferences.size()) RestoreReferences(*joint, model.springReferences[i]);
+    }
     for (std::size_t i = 0; i < objects.bodies.size(); ++i)
         objects.bodies[i]->SetTransformation(model.bodyMemories[i].motion.placement);
     for (VEQDynJoint* joint : objects.joints)

@@ -154,5 +154,6 @@ struct VEQDynGraphDataModel {
     std::vector<VehicleMemory> vehicles;
     std::vector<MoveMemory> moves;
     std::vector<VEQDynSpringBase::ElasticMemory> springs;
+    std::vector<std::vector<double>> springReferences;  // by which those that are solved with the joints go on
     std::vector<double> turns;  // that the motors between bodies have counted, and then the springs
 };

@@ -98,6 +98,28 @@ void BuildFlexibleBeam(Scene& scene) {
     scene.solver->AddJoint(joint);
 }
 
+/// An arm whips about on a beam in a row of bushings, which go on in each step as they have swung so far.
+void BuildWhip(Scene& scene) {
+    TYVDynRigidBody *arm = scene.Rod(1.0, {0.5, 0, 0}), *last = scene.Rod(0.3, {1.7, 0, 0});
+    scene.Hinge(Ground(scene), arm, {0, 0, 0}, across);
+    TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(arm, last));
+    const double metre = scene.GetMetre(), moments[] = {1e-9, 5e-10, 5e-10};
+    beam->SetPointA(metre, 0, 0);
+    beam->SetPointB(1.2 * metre, 0, 0);
+    beam->SetLength(0.2 * metre);
+    beam->SetSectionProperties(1e-4, 2.1e11, 0.3, moments, 0.0);
+    scene.solver->AddSpring(beam);
+    for (int i = 0; i < 3; ++i) {
+        TYVDynRigidBody* next = scene.Rod(0.3, {2.7 + i, 0, 0});
+        TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(last, next));
+        const double stiffness[] = {2e4, 2e4, 2e4, 50, 50, 50};
+        bushing->SetFramesPosition((2.2 + i) * metre, 0, 0);
+        bushing->SetStiffnessValues(stiffness);
+        scene.solver->AddSpring(bushing);
+        last = next;
+    }
+}
+
 struct Case {
     const char* name;
     void (*build)(Scene& scene);
@@ -146,6 +168,7 @@ TEST(Snapshots, GoOnAsIfNothingHadHappened) {
         {"with contacts", BuildHammer, TYVDyn_Symplectic_Euler, 0.01},
         {"with contacts and Runge-Kutta", BuildHammer, TYVDyn_RK4, 0.01},
         {"under tension", BuildWreckingBall, TYVDyn_Symplectic_Euler, 0.01},
+        {"on beams and bushings", BuildWhip, TYVDyn_Symplectic_Euler, 0.01},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
