@@ -60,9 +60,9 @@ void VEQDynTimeIntegrator::BeginStep(int nbFunctions, bool isAnother) {
     constexpr int mostWork = 4000000 / nbLooks;  // functions of all parts: a tenth of a second
     nbPartsBefore_ = isAnother ? 0 : nbPartsBefore_ + nbParts_;
     nbParts_ = 0;
-    nbFormerFailures_ = memory_.nbFailures;
-    const auto nbFailures = static_cast<unsigned>(nbFormerFailures_);
-    const bool isHopeful = nbFailures == 0 || (nbFailures >= 16 && std::has_single_bit(nbFailures));
+    if (isAnother) nbFormerFailures_ = memory_.nbFailures;
+    const auto nbFailures = static_cast<unsigned>(memory_.nbFailures);
+    const bool isHopeful = nbFailures == 0 || (isAnother && nbFailures >= 8 && std::has_single_bit(nbFailures));
     mostParts_ = isHopeful ? std::clamp(mostWork / std::max(nbFunctions, 1), fewestParts, usualParts) : fewestParts;
     nbPartsLeft_ = std::max(nbLooks * mostParts_ - nbPartsBefore_, fewestParts);
 }

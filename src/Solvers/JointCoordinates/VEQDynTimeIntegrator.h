@@ -59,7 +59,7 @@ public:
         std::array<Values, 2> probes;  // directions of the fastest answers to displacements and to changes of velocity
         int nbChoices = 0;             // of a method
         bool isTooFast = false;        // for the one that is wanted
-        int nbFailures = 0;            // steps running that have not arrived
+        int nbFailures = 0;            // steps of the host running that have not arrived
     };
     const Memory& GetMemory() const { return memory_; }
     void SetMemory(const Memory& memory) { memory_ = memory; }
@@ -121,7 +121,7 @@ private:
         State from;
     } deadEnd_;                    // the last step that was
     double firstPart_ = HUGE_VAL;  // of the step, that was fine enough when somebody last looked ahead
-    int nbFormerFailures_ = 0;     // before this step
+    int nbFormerFailures_ = 0;     // before this step of the host
     static constexpr int usualParts = 10000, fewestParts = 300;  // of one look
     static constexpr int nbLooks = 3;                            // that may take as many in a step
     int mostParts_ = usualParts, nbPartsLeft_ = nbLooks * usualParts;
