@@ -281,9 +281,48 @@ TEST(Hinge, ElasticStopsThrowNothingBackFasterThanItsEnergyAllows) {
                 most = std::max(most, energy);
             }
             EXPECT_LT(most, 1.02 * start) << "step " << step << ", speed " << speed;
-            if (!std::getenv("IN_JOINT_COORDINATES")) {  // there they keep less in long steps
-                EXPECT_GT(energy, 0.4 * start) << "step " << step << ", speed " << speed;
+            EXPECT_GT(energy, 0.4 * start) << "step " << step << ", speed " << speed;
+        }
+    }
+}
+
+/// Chains of links as long and as heavy as may be, in free fall between fully elastic stops, which often strike two
+/// joints at once.
+TEST(Hinge, ElasticStopsGiveBackToAChainWhatTheyHaveTaken) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.001, 0.005}) {
+            double kept = 0.0;
+            constexpr unsigned nbChains = 30;
+            for (unsigned seed = 0; seed < nbChains; ++seed) {
+                std::mt19937 random(seed);
+                const auto draw = [&](double from, double to) {
+                    return std::uniform_real_distribution<double>(from, to)(random);
+                };
+                Scene scene({.gravity = {}, .step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                std::vector<TYVDynRigidBody*> links = {scene.Rod(1.0, {-0.5, 0, 0})};
+                links[0]->SetFixed(true);
+                const double speed = draw(2, 5);
+                for (int i = 0; i < 3; ++i) {
+                    links.push_back(scene.Rod(std::pow(10.0, draw(-0.5, 0.5)), {0.5 + i, 0, 0}));
+                    links.back()->SetLinearDamping(0.0);
+                    scene.SetVelocity(links.back(), {0, 0, -speed * (0.5 + i)}, {0, speed, 0});
+                    TYVDynHingeJoint* hinge =
+                        scene.Hinge(links[links.size() - 2], links.back(), {1.0 * i, 0, 0}, {0, 1, 0});
+                    hinge->SetLowerLimit(-draw(0.1, 1), 1.0);
+                    hinge->SetUpperLimit(draw(0.1, 1), 1.0);
+                }
+                const auto measure = [&] {
+                    double energy = 0.0;
+                    for (std::size_t k = 1; k < links.size(); ++k)
+                        energy += scene.Energy(links[k]);
+                    return energy;
+                };
+                const double start = measure();
+                scene.Run(2.0);
+                kept += measure() / start / nbChains;
             }
+            EXPECT_NEAR(kept, 1.0, 0.1) << "step " << step << ", in joint coordinates: " << inJointCoordinates;
         }
     }
 }
