@@ -311,6 +311,27 @@ TEST(Beam, LetsABoxSwingWithItsArm) {
     EXPECT_NEAR(speeds[1], speeds[0], 0.01 * std::abs(speeds[0]));
 }
 
+/// The default mode does not know such forces, so it cannot take steps that are too long for the beam.
+TEST(Beam, KeepsItsEnergyOnAnArmThatTheHostMayPush) {
+    Scene scene({.step = 0.005});
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody* wall = scene.Rod(1.0, {});
+    wall->SetFixed(true);
+    TYVDynRigidBody *arm = scene.Rod(1.0, {0.5, 0, 0}), *forearm = scene.Rod(1.0, {1.5, 0, 0}),
+                    *box = scene.Box({0.1, 0.1, 0.1}, 1.0, {2.2, 0, 0});
+    for (TYVDynRigidBody* body : {arm, forearm, box}) {
+        body->SetLinearDamping(0.0);
+        body->SetAngularDamping(0.0);
+    }
+    scene.Hinge(wall, arm, {}, {0, 1, 0})->EnableActiveForces();
+    scene.Hinge(arm, forearm, {1, 0, 0}, {0, 1, 0});
+    TieByBeam(scene, forearm, box, 2.0, 2.2, 1000.0);
+    for (int i = 0; i < 30; ++i) {
+        scene.Run(0.1);
+        ASSERT_NEAR(scene.Energy(arm) + scene.Energy(forearm) + scene.Energy(box), 0.0, 0.1);
+    }
+}
+
 /// A box on a beam swings at the end of an arm, far faster than the steps can follow, when that meets its end stop.
 TEST(Beam, ComesToRestWhenItsArmIsStopped) {
     for (const bool isInJointCoordinates : {false, true}) {

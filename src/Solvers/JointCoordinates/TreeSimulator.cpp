@@ -38,6 +38,11 @@ bool IsSoftLoad(const VEQDynJoint* joint) {
     return joint->GetConstraintKind() == VEQDynConstraint::eContactKind;
 }
 
+bool IsPlainJoint(const VEQDynJoint* joint) {
+    return (!joint->isGrip || IsSoftLoad(joint)) && !joint->IsDecomposed() && !joint->HasActiveForces() &&
+           !joint->GetFreedom().IsGuided();
+}
+
 }  // namespace
 
 TreeSimulator::TreeSimulator(VEQMemAllocator& allocator, MotionOwner& solver)
@@ -124,19 +129,22 @@ bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
     });
 }
 
+bool TreeSimulator::IsPlain(const VEQDynRRTree& tree) {
+    const TreeParts& parts = tree.GetEquations().GetParts();
+    const auto isPlain = [](const auto& part) { return !part.joint || IsPlainJoint(part.joint); };
+    return !tree.HasModes() && !tree.GetEquations().HasFormulas() && parts.relations.empty() &&
+           std::ranges::all_of(parts.links, isPlain) && std::ranges::all_of(parts.loops, isPlain) &&
+           std::ranges::none_of(parts.links, &TreeParts::Link::isInner);
+}
+
 /// Of rigid bodies and joints alone, and springs that are solved with these, which the default mode knows as well.
 bool TreeSimulator::HasPlainMechanisms(const VEQDynMSSimuIsland& island) const {
-    const auto isPlainJoint = [](const VEQDynJoint* joint) {
-        return (!joint->isGrip || IsSoftLoad(joint)) && !joint->IsDecomposed() && !joint->HasActiveForces() &&
-               !joint->GetFreedom().IsGuided();
-    };
     const auto isPlainTree = [](const VEQDynRRTree* tree) {
         const TreeParts& parts = tree->GetEquations().GetParts();
-        return tree->IsActive() && !tree->HasModes() && !tree->GetEquations().HasFormulas() &&
-               (parts.springs.empty() || !tree->followsBeams) && parts.relations.empty() &&
+        return tree->IsActive() && IsPlain(*tree) && (parts.springs.empty() || !tree->followsBeams) &&
                std::ranges::none_of(parts.links, [](const auto& link) { return link.body->IsOutsideWorld(); });
     };
-    return std::ranges::all_of(island.GetJoints(), isPlainJoint) && std::ranges::all_of(trees_, isPlainTree) &&
+    return std::ranges::all_of(island.GetJoints(), IsPlainJoint) && std::ranges::all_of(trees_, isPlainTree) &&
            !BoundedForces::HasForceLaws(island);
 }
 

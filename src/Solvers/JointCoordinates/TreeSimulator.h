@@ -23,6 +23,8 @@ public:
     /// Lets bodies part that have just met, as `BoundedForces` does.
     void Rebound(const VEQDynMSSimuIsland& island, double leastSpeed);
 
+    /// Whether the default mode knows all joints and loads of a mechanism, and so could take its steps.
+    static bool IsPlain(const VEQDynRRTree& tree);
     /// By which bodies and mechanisms move.
     static TYVDynIntegratorType GetMethod(const MotionOwner& solver);
     /// That an exact integration may take.

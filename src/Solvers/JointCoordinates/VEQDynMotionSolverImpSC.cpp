@@ -36,6 +36,16 @@ constexpr char missingJointText[] =
 /// Change of a spring's load in a step from which on equations would take too many parts of it.
 constexpr double tooFast = 20.0;
 
+/// The same for beams of mechanisms whose steps the default mode cannot take. Steps that solve beams with motors and
+/// contacts would gain energy where they whirl far. The fewer bodies there are, the less a part of a step takes.
+double GetMostChangeOfBeams(const TreeParts& parts) {
+    return std::max(tooFast, 20.0 * tooFast / parts.links.size());
+}
+
+double GetMostChangeOfBeams(const VEQDynRRTree& tree) {
+    return TreeSimulator::IsPlain(tree) ? tooFast : GetMostChangeOfBeams(tree.GetEquations().GetParts());
+}
+
 /// How far the joint is past the limit; 0 within its range.
 double MeasureExcess(const VEQDynDofLimitController& limit) {
     return std::max(limit.IsLower() ? -limit.GetDeltaTarget() : limit.GetDeltaTarget(), 0.0);
@@ -429,7 +439,8 @@ bool VEQDynMotionSolverImpSC::IsAlone(VEQDynRRTree& tree) {
     if (known != livelyTrees_.end()) return known->isAlone;
     const TreeParts& parts = tree.GetEquations().GetParts();
     const auto isTooFast = [&](const VEQDynSpringBase* spring) {
-        return spring->MeasureLiveliness(GetStep()).change > tooFast;
+        return spring->MeasureLiveliness(GetStep()).change >
+               (spring->GetSpringType() == eBeam ? GetMostChangeOfBeams(tree) : tooFast);
     };
     const bool isAlone = FollowsMotion() ? CanFollow(tree)
                                          : !HasBoundedForces(tree) && std::ranges::none_of(parts.springs, isTooFast) &&
@@ -465,7 +476,7 @@ bool VEQDynMotionSolverImpSC::HasBeams(const std::vector<VEQDynSpringBase*>& spr
 /// steps.
 bool VEQDynMotionSolverImpSC::CanFollowBeams(const TreeParts& parts) const {
     constexpr double fastest = 2000.0;  // radians a second
-    return !HasBeams(parts.springs, FollowsMotion() ? fastest * GetStep() : tooFast);
+    return !HasBeams(parts.springs, FollowsMotion() ? fastest * GetStep() : GetMostChangeOfBeams(parts));
 }
 
 /// Whether all that acts on a mechanism can be followed exactly.
@@ -508,7 +519,8 @@ int VEQDynMotionSolverImpSC::StepBodies() {
         tree->answersInStep = tree->HasModes() || tree->GetEquations().HasFormulas();
         tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions(), isAnother);
         const TreeParts& parts = tree->GetEquations().GetParts();
-        tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts);
+        tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts) &&
+                             (FollowsMotion() || !HasBeams(parts.springs, GetMostChangeOfBeams(*tree)));
     }
     int status = VEQDynMotionSolverImp::StepBodies();
     hasFollowedAll_ = std::ranges::all_of(islands_, [](const auto& island) { return island->isFollowed; });
