@@ -274,7 +274,10 @@ SoftBodyGrip* SoftBodySupports::FindGrip(VEQDynPhysical& carrier) {
     };
     if (!carrier.GetSolver() || std::ranges::none_of(carrier.constraints, isTie)) return nullptr;
     const auto known = std::ranges::find_if(grips_, [&](const auto& grip) { return &grip->GetBodyA() == &carrier; });
-    if (known != grips_.end()) return known->Get();
+    if (known != grips_.end()) {
+        carrier.GetSolver()->AddGrip(**known);  // the carrier may have been away from there
+        return known->Get();
+    }
     VEQMemAllocator& allocator = carrier.GetMemAllocator();
     const auto ground = VEQDynRef<VEQDynPhysical>::Adopt(new (allocator) VEQDynRigidBody(allocator, nullptr, nullptr));
     if (!ground) return nullptr;

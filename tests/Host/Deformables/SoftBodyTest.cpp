@@ -487,6 +487,25 @@ TEST(SoftBody, IsCarriedByAnArm) {
     }
 }
 
+/// A cube of 5 kg below a plate of 100 g that a motor holds. The host takes the plate away, and puts it back at once.
+TEST(SoftBody, HangsOnALightPlateThatIsPutBack) {
+    Scene scene({.step = 0.02});
+    TYVDynRigidBody *wall = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 3}), *plate = scene.Box({0.15, 0.15, 0.02}, 0.1, {});
+    wall->SetFixed(true);
+    TYVDynHingeJoint* hinge = scene.Hinge(wall, plate, {0, -0.5, 0}, {1, 0, 0});
+    hinge->SetMotor(0.0, 1e5);
+    SoftCube cube(scene, 2, 0.2, {0, 0, -0.12}, 5.0);
+    cube.MakeElastic(1e5);
+    for (int i = 0; i < 9; ++i)
+        cube.body->AddFixConstraint(1e6, cube.Find(i % 3, i / 3, 2), plate, 1.0);
+    scene.Run(1.0);
+    scene.solver->RemovePhysical(plate);
+    scene.solver->AddPhysical(plate);
+    scene.solver->AddJoint(hinge);
+    scene.Run(4.0);
+    EXPECT_NEAR(cube.GetCenter().z, -0.12, 0.01);
+}
+
 /// A body of 10 kg moves up and takes a soft one of 5 kg with it, against gravity.
 TEST(SoftBody, IsFeltByTheBodyThatItIsFixedTo) {
     Scene scene({.metre = 1000.0});
