@@ -208,7 +208,7 @@ int VEQDynMotionSolverImp::StepBodies() {
         if (!a.IsActive() && !b.IsActive()) continue;
         spring->BeginStep(step_);
         if (VEQDynElasticJoint* joint = spring->GetElasticJoint())
-            joint->LookBack(IsCalm(a, *spring) && IsCalm(b, *spring));
+            joint->LookBack(IsCalm(a, *spring) && IsCalm(b, *spring), step_);
         a.isForceVariable = b.isForceVariable = true;
     }
     for (VEQDynPhysical* body : awake_) {

@@ -368,6 +368,58 @@ TEST(Bushing, LetsRotorsSpinOn) {
     }
 }
 
+/// A host may change its steps whenever it likes.
+TEST(Bushing, AddsNoEnergyWhenStepsChange) {
+    for (const double stiffness : {1e4, 1e5, 1e6}) {
+        SCOPED_TRACE(testing::Message() << "stiffness " << stiffness);
+        Scene scene({.gravity = {}});
+        const double speed = 40.0;
+        TYVDynRigidBody* shaft = scene.Body(nullptr, 2, {0.02, 0.02, 0.01}, {0.001, 0, 0.05});
+        shaft->SetAutoSleep(false);
+        shaft->SetAngularDamping(0.0);
+        scene.SetVelocity(shaft, {0, 0.001 * speed, 0}, {0, 0, speed});
+        TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(MakeAnchor(scene, {}), shaft));
+        const double stiffnesses[] = {stiffness, stiffness, stiffness, 0.03 * stiffness, 0.03 * stiffness, 0.0};
+        bushing->SetFramesPosition(0, 0, 0);
+        bushing->SetStiffnessValues(stiffnesses);
+        scene.solver->AddSpring(bushing);
+        const double energy = shaft->GetKineticEnergy();
+        double most = 0.0;
+        for (int i = 0; i < 600; ++i) {
+            scene.solver->SetTimeStep(i % 7 < 3 ? 0.005 : i % 3 == 0 ? 0.0025 : 0.01);
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            most = std::max(most, shaft->GetKineticEnergy());
+        }
+        EXPECT_LT(most, 1.02 * energy);
+    }
+}
+
+/// What carries the rotor swings, and has next to no inertia of its own.
+TEST(Bushing, SetsNothingSpinningThatCarriesARotor) {
+    for (const double step : {0.005, 0.01}) {
+        SCOPED_TRACE(testing::Message() << "step " << step);
+        Scene scene({.step = step});
+        TYVDynRigidBody* arm = scene.Body(nullptr, 0.2, {0.002, 0.002, 0.002}, {0.2, 0, 0});
+        TYVDynRigidBody* rotor = scene.Body(nullptr, 2, {0.04, 0.02, 0.02}, {0.4, 0, 0});
+        for (TYVDynRigidBody* body : {arm, rotor}) {
+            body->SetLinearDamping(0.0);
+            body->SetAngularDamping(0.0);
+        }
+        auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(MakeAnchor(scene, {}), arm));
+        joint->SetAnchorPoint(0, 0, 0);
+        scene.solver->AddJoint(joint);
+        TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(arm, rotor));
+        const double stiffness[] = {2e5, 2e5, 2e5, 0.0, 2e3, 2e3};
+        bushing->SetFramesPosition(0.4, 0, 0);
+        bushing->SetStiffnessValues(stiffness);
+        scene.solver->AddSpring(bushing);
+        scene.SetVelocity(rotor, {}, {100, 0, 0});
+        const double energy = scene.Energy(arm) + scene.Energy(rotor);
+        scene.Run(3.0);
+        EXPECT_LT(scene.Energy(arm) + scene.Energy(rotor), 1.03 * energy);
+    }
+}
+
 /// However far they turn against each other.
 TEST(Bushing, KeepsTheEnergyOfBodiesThatTumbleOnIt) {
     for (const bool inJointCoordinates : {false, true}) {

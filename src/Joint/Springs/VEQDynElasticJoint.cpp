@@ -164,10 +164,18 @@ bool VEQDynElasticJoint::IsAskew(const VEQDynElasticLaw& law, const JointPose& p
     return !(swing < widestTurn * widestTurn);
 }
 
-void VEQDynElasticJoint::LookBack(bool isCalm) {
+void VEQDynElasticJoint::LookBack(bool isCalm, double step) {
     usesMeanSpeed = isInJointCoordinates = false;
     const JointPose pose(*this);
-    nbCalmSteps_ = isCalm && (IsBeam() || !IsAskew(element_.ComputeLaw(), pose)) ? nbCalmSteps_ + 1 : 0;
+    const bool isEven = stepOfHost_ == 0.0 || std::abs(step - stepOfHost_) <= 1e-9 * step;
+    stepOfHost_ = step;
+    const auto lasts = [&] {
+        const VEQDynElasticLaw law = element_.ComputeLaw();
+        // Where both bodies move, the one that spins would set the other one spinning, too.
+        const bool isOnGround = !GetBodyA().IsActive() || !GetBodyB().IsActive();
+        return isEven && (law.freeAxis < 0 || isOnGround) && !IsAskew(law, pose);
+    };
+    nbCalmSteps_ = isCalm && (IsBeam() || lasts()) ? nbCalmSteps_ + 1 : 0;
     if (lastStep_ > 0.0) wayToHere_ = MeasureWay(ComputeLaw(), pose);
 }
 
@@ -191,6 +199,7 @@ void VEQDynElasticJoint::VisitReferences(const ReferenceVisitor& visit) {
     std::ranges::for_each(lastWay_, visit);
     std::ranges::for_each(ofWay_, visit);
     visit(lastStep_);
+    visit(stepOfHost_);
     double nbCalmSteps = nbCalmSteps_;
     visit(nbCalmSteps);
     nbCalmSteps_ = static_cast<int>(std::fmax(0.0, std::fmin(nbCalmSteps, nbStepsKnown + 1)));

@@ -38,9 +38,10 @@ public:
     void VisitReferences(const ReferenceVisitor& visit) override;
 
     /// Before a step in the default mode. An element goes on as it has swung as long as its bodies are calm: nothing
-    /// touches them, and those on beams do not turn far in a step. After anything else the past leads astray: then its
-    /// load goes by where the step ends, which can only take energy, until two steps have told how it swings now.
-    void LookBack(bool isCalm);
+    /// touches them, and those on beams do not turn far in a step. Others need steps of one length, and bearings one
+    /// body that stands still. After anything else the past leads astray: then its load goes by where the step ends,
+    /// which can only take energy, until two steps have told how it swings now.
+    void LookBack(bool isCalm, double step);
     bool GoesOn() const;
     void Disturb() { nbCalmSteps_ = 0; }
     /// Whether it is a beam in the default mode that has been through a step. It knows well what it stores.
@@ -100,8 +101,9 @@ private:
     bool hasFormerRates_ = false;
     /// How far B has moved relative to A in the last step, and with what the host has moved since then.
     Values lastWay_ = {}, wayToHere_ = {};
-    double lastStep_ = 0.0;  // its length; 0: not known
-    double ofWay_[36] = {};  // stiffness by which a way adds to the energy in its middle, as the load goes by speeds
+    double lastStep_ = 0.0;    // its length; 0: not known
+    double stepOfHost_ = 0.0;  // which may have been taken in parts; 0: none yet
+    double ofWay_[36] = {};    // stiffness by which a way adds to the energy in its middle, as the load goes by speeds
     int nbCalmSteps_ = nbStepsKnown;
 
     const VEQDynSpringBase& element_;
