@@ -208,14 +208,16 @@ void BoundedForces::FindOutWhatActs(const VEQDynMSSimuIsland& island) {
 }
 
 /// Stiff springs take part in what comes at once only as far as the step is too long for them. Two things need all of
-/// them: a load on beams, unless it is lighter than what it touches and hardly stops that, and motors that press links
-/// against each other, which would throw the mechanism about.
+/// them: a load on beams, or one that hits the mechanism faster than by falling for a step, unless it is lighter than
+/// what it touches and hardly stops that, and motors that press links against each other. They would throw the
+/// mechanism about.
 bool BoundedForces::NeedsWholeSprings(const VEQDynMSSimuIsland& island, const TreeStep& tree, double h) const {
     if (!tree.HasStiffSprings()) return false;
     const bool hasBeams = tree.HasStiffSprings(eBeam);
     const bool isDriven = std::ranges::any_of(island.GetJoints(), [&](VEQDynJoint* joint) {
         return GetTree(*joint) == &tree && !dynamic_cast<VEQDynElasticJoint*>(joint) && HasRows(*joint, h);
     });
+    const double fall = h * tree.GetEquations().GetGravity().Norm();
     double load = 0.0;
     for (const VEQDynPhysical* body : island.GetBodies()) {
         if (GetMover(body) >= 0 && GetTree(body) != &tree) load += body->GetMass();
@@ -225,7 +227,8 @@ bool BoundedForces::NeedsWholeSprings(const VEQDynMSSimuIsland& island, const Tr
         if (std::min(a, b) < 0 || (a != tree.moverIndex && b != tree.moverIndex)) return false;
         if (a == b) return isDriven;
         const VEQDynPhysical& touched = *GetBody(*contact, a == tree.moverIndex ? 0 : 1);
-        return hasBeams && (isDriven || load > touched.GetMass());
+        const bool isBlow = Dot(contact->GetSliding(), contact->GetContactInfo().normal) < -fall;
+        return (hasBeams || isBlow) && (isDriven || load > touched.GetMass());
     });
 }
 

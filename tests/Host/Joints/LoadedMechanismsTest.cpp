@@ -576,6 +576,27 @@ TEST(LoadedMechanisms, APendulumSwingsOnWithABoxOnItsTray) {
     }
 }
 
+/// Hinged at one end and hung on a stiff spring at the other. A heavy box that falls on it takes it far in a long step.
+TEST(LoadedMechanisms, ALightArmOnAStiffSpringThrowsNoHeavyBox) {
+    constexpr double length = 0.25, height = 0.2;
+    for (const auto& [mass, load] : {std::pair(0.2, 5.0), {0.5, 10.0}}) {
+        LoadedScene scene({true, 0.02, load});
+        TYVDynRigidBody* arm = scene.Free(scene.Box({0.1, 0.03, 0.02}, mass, {0.5 * length, 0, 0}));
+        scene.Hinge(scene.post, arm, {}, {0, 1, 0});
+        TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(scene.post, arm));
+        spring->SetPointA(length + 0.1, 0, 0.9);
+        spring->SetPointB(length, 0, 0);
+        spring->SetRestLength(std::hypot(0.1, 0.9));
+        spring->SetStiffness(1e6);
+        scene.solver->AddSpring(spring);
+        TYVDynRigidBody* box = scene.Free(scene.Box({0.04, 0.04, 0.04}, load, {0.7 * length, 0, height}));
+        for (int i = 0; i < 50; ++i) {
+            scene.Run(0.02);
+            ASSERT_LT(scene.Position(box).z, height) << mass << " kg, " << i;
+        }
+    }
+}
+
 /// Its links touch, so that they can hardly turn against each other. It may carry a light box.
 TEST(LoadedMechanisms, MotorsThrowNoArmAboutThatIsJammed) {
     for (const auto& [step, hasBox] : {std::pair(0.005, true), {0.01, true}, {0.02, true}, {0.005, false}}) {
