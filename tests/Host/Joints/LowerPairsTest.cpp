@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <cstdlib>
 #include <numbers>
 #include <numeric>
 #include <random>
@@ -364,6 +363,41 @@ TEST(Cylindrical, TurnsAndSlidesWithOneMotorEach) {
         joint->GetDofValues(1, value, rate, acceleration);
         EXPECT_NEAR(f.AsSeenFromA(rate) / c.metre, 0.4, 1e-9);
         EXPECT_NEAR(f.AsSeenFromA(value) / c.metre, f.scene.Position(f.body).x - 0.5, 1e-9);
+    }
+}
+
+/// Between fully elastic stops, on a spring that a step can hardly follow.
+TEST(Cylindrical, ElasticStopsLeaveWhatSwingsOnAStiffSpringItsEnergy) {
+    constexpr double step = 0.02, stiffness = 500.0, distance = 0.5;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double room : {0.05, 0.07, 0.1}) {
+            Scene scene({.gravity = {}, .step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *post = scene.Rod(1.0, {}), *bead = scene.Rod(1.0, {distance, 0, 0});
+            post->SetFixed(true);
+            bead->SetLinearDamping(0.0);
+            TYVDynCylindricalJoint* guide =
+                scene.Join(scene.Factory()->CreateCylindricalJoint(post, bead), {distance, 0, 0}, {1, 0, 0});
+            guide->SetLowerLimit(-room, 1.0);
+            guide->SetUpperLimit(1.5 * room, 1.0);
+            TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(post, bead));
+            spring->SetPointB(distance, 0, 0);
+            spring->SetRestLength(distance);
+            spring->SetStiffness(stiffness);
+            scene.solver->AddSpring(spring);
+            scene.SetVelocity(bead, {3, 0, 0});
+            const double start = scene.Energy(bead);
+            double sum = 0.0;
+            constexpr int nbSteps = 500;
+            scene.Run(5.0);
+            for (int i = 0; i < nbSteps; ++i) {
+                scene.Run(step);
+                const double stretch = scene.Position(bead).x - distance;
+                sum += scene.Energy(bead) + 0.5 * stiffness * stretch * stretch;
+            }
+            EXPECT_NEAR(sum / nbSteps / start, 1.0, 0.2)
+                << "room " << room << ", in joint coordinates: " << inJointCoordinates;
+        }
     }
 }
 
