@@ -55,6 +55,7 @@ private:
         VEQTYV3Vector turn, ofRope;    // angular velocity where it stands, and how much of it all beside it have
         VEQTYV3Vector freeTurn;        // angular velocity before that was known
         VEQTYV3x3Matrix tension{0.0};  // that joints add to its moments: in its principal axes, as a share of them
+        VEQTYV3x3Matrix arms{0.0};     // sum of r rᵀ, where joints pull at r from the centre of mass
         VEQDynPhysical::Tautness tautness;
         BodiesBeside beside;
         VEQTYV3x3Matrix softening;    // what is left by that of the root of the inverse moments
@@ -66,6 +67,8 @@ private:
         /// Tension included.
         void MeasureInertia();
         double GetTimeBetweenSpeeds(double h) const;
+        void AddPull(const VEQTYV3Vector& force, const VEQTYV3Vector& arm);
+        void LetSpinAboutRope();
         void FitTension(double h);
         /// In its principal axes, times the root of the moments.
         VEQTYV3Vector Measure(const VEQTYV3Vector& angular) const {

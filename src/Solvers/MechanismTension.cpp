@@ -141,17 +141,32 @@ void MechanismSimulator::SumTensions(double h) {
     for (const Link& link : links_) {
         const auto impulses = SumForces(link, hardImpulses_);
         const JointPose pose(link.half.tied ? *link.half.tied : *link.joint);
-        if (link.a >= 0) {
-            bodies_[link.a].tension += ComputeTension(h * impulses[0], pose.anchorA - pose.centerA);
-        }
-        if (link.b >= 0) {
-            bodies_[link.b].tension += ComputeTension(h * impulses[1], pose.anchorB - pose.centerB);
-        }
+        if (link.a >= 0) bodies_[link.a].AddPull(h * impulses[0], pose.anchorA - pose.centerA);
+        if (link.b >= 0) bodies_[link.b].AddPull(h * impulses[1], pose.anchorB - pose.centerB);
     }
     for (Body& body : bodies_) {
+        body.LetSpinAboutRope();
         body.tension = body.toPrincipalAxes * body.tension * body.toPrincipalAxes.Transpose();
         body.FitTension(h);
     }
+}
+
+void MechanismSimulator::Body::AddPull(const VEQTYV3Vector& force, const VEQTYV3Vector& arm) {
+    tension += ComputeTension(force, arm);
+    arms += VEQTYV3x3Matrix::OuterProduct(arm, arm);
+}
+
+/// Where all joints stand in line with the centre of mass, as on a link of a rope, none of them holds a spin about it.
+void MechanismSimulator::Body::LetSpinAboutRope() {
+    constexpr double inLine = 0.999;
+    const double square = arms(0, 0) + arms(1, 1) + arms(2, 2);
+    if (square > 0.0 && Size(arms) > inLine * square) {
+        VEQTYV3x3Matrix across = arms;
+        across *= -1.0 / square;
+        across += VEQTYV3x3Matrix::Diagonal(1.0, 1.0, 1.0);
+        tension = across * tension * across;
+    }
+    arms = VEQTYV3x3Matrix(0.0);
 }
 
 /// The speed of a step is that between two places. So what keeps a body on its way pushes from the middle of the former

@@ -20,9 +20,9 @@ VEQTYV3x3Matrix ChangeEigenvalues(const VEQTYV3x3Matrix& symmetric, Change chang
 }  // namespace
 
 VEQTYV3x3Matrix ComputeTension(const VEQTYV3Vector& force, const VEQTYV3Vector& arm) {
-    const double along = Dot(force, arm), square = arm.SquareNorm();
-    if (!(square > 0.0)) return VEQTYV3x3Matrix(0.0);
-    return VEQTYV3x3Matrix::Diagonal(along, along, along) - VEQTYV3x3Matrix::OuterProduct(along / square * arm, arm);
+    const double along = Dot(force, arm);
+    const VEQTYV3x3Matrix across = VEQTYV3x3Matrix::OuterProduct(0.5 * force, arm);
+    return VEQTYV3x3Matrix::Diagonal(along, along, along) - across - across.Transpose();
 }
 
 VEQTYV3x3Matrix KeepPullingBack(const VEQTYV3x3Matrix& stiffness) {

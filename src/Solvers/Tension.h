@@ -12,7 +12,7 @@
 // if they were heavier to turn (Tournier, Nesme, Gilles, Faure, 2015; Andrews, Teichmann, Kry, 2017).
 
 /// Stiffness against turns of a body that a force pulls at the arm from its centre of mass: with f the force and r the
-/// arm, K = (f·r) (1 − r rᵀ / r²): it may spin about the arm, which goes along with it.
+/// arm, K = (f·r) 1 − ½ (f rᵀ + r fᵀ).
 VEQTYV3x3Matrix ComputeTension(const VEQTYV3Vector& force, const VEQTYV3Vector& arm);
 
 /// The product of force and arm that it comes from: negative where a body is pressed, as in a column.
