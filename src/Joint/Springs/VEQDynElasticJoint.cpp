@@ -138,11 +138,12 @@ bool VEQDynElasticJoint::KnowsEnergy() const {
 }
 
 /// Whether the element holds its frames against turns, and these stand far from each other, or will so as fast as they
-/// turn: there its load does not grow evenly with further turns. What hangs as on a ball must not turn far in a step,
-/// and a line, whose directions across are any, has no past to go by.
+/// turn: there its load does not grow evenly with further turns. What hangs as on a ball must not turn far in a step.
+/// Only the load of a bushing goes round with a shaft: other springs may just have met a stop along their joint, or
+/// have any directions across their line, and need no past to go by.
 bool VEQDynElasticJoint::IsAskew(const VEQDynElasticLaw& law, const JointPose& pose) const {
     constexpr double widestTurn = 0.3;
-    if (IsLine()) return true;
+    if (element_.GetSpringType() != eBushing) return true;
     const auto getCosine = [&](int axis) { return Dot(pose.GetAxisA(axis), pose.GetAxisB(axis)); };
     const double cosine =
         law.freeAxis < 0 ? 0.5 * (getCosine(0) + getCosine(1) + getCosine(2) - 1.0) : getCosine(law.freeAxis);

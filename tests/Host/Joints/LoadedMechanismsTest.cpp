@@ -1131,7 +1131,7 @@ TEST(LoadedMechanisms, AnArmPressesALightFingerToTheGroundUntilItsMotorGivesWay)
 
 TEST(LoadedMechanisms, ABoltRestsOnAStiffOneSidedSpring) {
     for (const bool inJointCoordinates : {false, true}) {
-        for (const double step : {0.001, 0.005, 0.02}) {
+        for (const double step : {0.001, 0.005, 0.01, 0.02}) {
             LoadedScene scene({inJointCoordinates, step, 0.156}, {});
             TYVDynRigidBody* bolt = scene.Part(0.156, 1e-4, {});
             TYVDynSliderJoint* guide = scene.Join(scene.Factory()->CreateSliderJoint(scene.post, bolt), {}, {1, 0, 0});
