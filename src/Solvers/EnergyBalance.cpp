@@ -68,15 +68,6 @@ double ComputeKineticEnergy(const VEQDynPhysical& body, const VEQDynPhysical::Pr
     return 0.5 * (body.GetMass() * v.SquareNorm() + Dot(w, body.ComputeSpin(w, state.comOrientation.GetMatrix())));
 }
 
-/// Before the body's damping has taken its share.
-double ComputeUndampedEnergy(const VEQDynPhysical& body) {
-    const double linear = body.GetLinearDampingFactor(), angular = body.GetAngularDampingFactor();
-    if (linear == 1.0 && angular == 1.0) return body.ComputeKineticEnergy();
-    const auto [v, w] = body.GetVelocity();
-    return 0.5 * (body.GetInertia()->GetMass() * v.SquareNorm() / (linear * linear) +
-                  Dot(w, body.ComputeSpin()) / (angular * angular));
-}
-
 }  // namespace
 
 bool EnergyBalance::Keep(const VEQDynMSSimuIsland& island, const Others& others, double h,
@@ -116,7 +107,7 @@ bool EnergyBalance::Keep(const VEQDynMSSimuIsland& island, const Others& others,
         advance(h);
         gain = MeasureGain(h, 1);
     }
-    const bool isTooFast = (gain > mostLeft_ && kinetic_ > allowed_) || (nbParts == 1 && HaveStopsTakenTooMuch(h));
+    const bool isTooFast = gain > mostLeft_ && kinetic_ > allowed_;
     if (isTooFast) Calm();
     if (nbParts > 1) End(h);
     isKnown_ = false;  // who tells his work later has moved others
@@ -202,7 +193,6 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     // What springs set moving does not swing yet, so no error comes that would go again.
     if (ofBodies_ < slight * ofSprings_) mostGain_ = mostLeft_ = slight;
     isWhole_ = true;
-    hasRebounds_ = false;
 }
 
 /// Two to some power, so that in each part nothing turns far on a spring whose axis turns, too. What matters is how
@@ -254,7 +244,7 @@ double EnergyBalance::MeasureSprings(bool isOver) const {
 /// Work from outside adds to what was there, so without it the gain only seems larger.
 bool EnergyBalance::HaveGained() const {
     if (!isKnown_) return false;
-    if (!isWhole_ || isEnergyKnown_ || hasRebounds_) return true;
+    if (!isWhole_ || isEnergyKnown_) return true;
     return !(MeasureBodies() + MeasureSprings() <= (1.0 + std::min(mostGain_, mostLeft_)) * (ofBodies_ + ofSprings_));
 }
 
@@ -298,16 +288,12 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         const VEQDynPhysical::PreviousState& start = starts_.empty() ? body.GetPreviousState() : starts_[i].previous;
         const VEQDynWrench load = GetOuterLoad(body);
         const double turn = h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm());
-        const VEQTYV3Vector way = body.GetState().comPosition - start.comPosition;
-        double ofForce = std::abs(Dot(load.force, way));
-        if (isEnergyKnown_) ofForce = 0.5 * h * Dot(load.force, start.velocity[0] + body.GetVelocity().linear);
-        // Stops take joints back on their way, too.
-        if (hasRebounds_)
-            ofForce = Dot(load.force, way - lagOfRebounds_ * (body.GetVelocity().linear - start.velocity[0]));
+        const double ofForce = isEnergyKnown_
+                                   ? 0.5 * h * Dot(load.force, start.velocity[0] + body.GetVelocity().linear)
+                                   : std::abs(Dot(load.force, body.GetState().comPosition - start.comPosition));
         there += ComputeKineticEnergy(body, start) + ofForce + load.torque.Norm() * turn;
-        kinetic_ += hasRebounds_ ? ComputeUndampedEnergy(body) : body.ComputeKineticEnergy();
+        kinetic_ += body.ComputeKineticEnergy();
     }
-    if (hasRebounds_) there -= lossAtStops_.value_or(0.0);
     allowed_ = std::max(there - ofSprings, 0.0);
     const double gained = kinetic_ + ofSprings - there;
     if (gained > 0.0 && !tumbling_.empty()) {  // however fast all of them fall together
@@ -315,17 +301,6 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         if (momentum.mass > 0.0) there -= 0.5 / momentum.mass * momentum.linear.SquareNorm();
     }
     return there > 0.0 ? gained / there : 0.0;
-}
-
-/// As far as the error of the step tells: that of what turns far or swings on springs comes and goes.
-bool EnergyBalance::HaveStopsTakenTooMuch(double h) const {
-    constexpr double far = 0.1;
-    if (!hasRebounds_ || !lossAtStops_ || kinetic_ >= allowed_) return false;
-    return springs_.empty() && std::ranges::all_of(bodies_, [h](const VEQDynPhysical* body) {
-               return h * h * body->GetState().angularVelocity.SquareNorm() < far * far &&
-                      std::ranges::none_of(body->GetForceElements(),
-                                           [](const auto& load) { return load->IsOfSpring(); });
-           });
 }
 
 /// Of all bodies together; none where something holds them.

@@ -308,8 +308,7 @@ double MechanismSimulator::PlanWays(const Values& displacements) {
 void MechanismSimulator::MeetStops(double h) {
     ModelArray<Impulses::Row>& drives = impulses_.GetDrives();
     const auto isMet = [&](int i) {
-        if (i < 0 || drives[i].impulse != 0.0 || isWhole_)
-            return i >= 0 && (drives[i].impulse != 0.0 || acting_[i].passesStop);
+        if (i < 0 || drives[i].impulse != 0.0 || isWhole_) return i >= 0 && drives[i].impulse != 0.0;
         double way = 0.0;  // of the bodies, whatever its direction
         for (const int side : {0, 1}) {
             const int index = GetIndex(GetBody(*acting_[i].relation, side));
