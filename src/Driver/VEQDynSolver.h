@@ -119,7 +119,7 @@ public:
     bool IsTooLong(double duration) const;
 
     double GetStep() const override { return motionSolver_->GetStep(); }
-    double GetWholeStep() const override { return std::max(wholeStep_, GetStep()); }
+    double GetWholeStep() const override { return std::max(stepping_.whole, GetStep()); }
     unsigned GetNbRuns() const override { return counters_.runs; }
     double GetTime() const override { return motionSolver_->GetTime(); }
     double GetTimeLeftInSubstep() const override { return substepEnd_ - GetTime(); }
@@ -213,29 +213,20 @@ public:
     void SaveState(const VEQTYVString& fileName);
     void LoadState(const VEQTYVString& fileName);
 
-    // What a step is made of. There is a way through it for the default mode and, in joint coordinates, a class for
-    // each way (`Driver/Steps`).
+    // What a step is made of. Each way through it is a class (`Driver/Steps`).
 
     VEQDynStepping& GetStepping() { return stepping_; }
     StateEvents& GetStateEvents() { return stateEvents_; }
     /// Tells those who look ahead until when to go on.
-    void AimAt(double time) { substepEnd_ = time; }
+    void AimAt(double time) { substepEnd_ = std::max(substepEnd_, time); }
     /// Until the end of the run that the host has configured, where motions are followed; the others know of none.
     double GetTimeLeftInRun() const;
     /// Finds the contacts of the model as it stands, and lets it take the substep as a trial.
     TakenStep TryStep(bool mayGoBack);
-    /// Accepts a step that has been tried for the whole substep, or the part of it after which bodies meet that loads
-    /// would take through each other; then the rest in the same way. False when something could not be moved.
-    bool TakeInParts(TakenStep step, const std::function<void(TakenStep)>& accept);
-    /// Tries a step again, in parts, where loads that have come in it are too much for light links.
-    TakenStep FollowLoads(TakenStep step);
-    /// Loads may have taken bodies through each other in a step that has been tried. Then it is tried again, until they
-    /// meet. What has been tried is the rest of a step of which so much time is done.
-    TakenStep EndWhereBodiesMeet(TakenStep step, double done);
-    /// After which share of a step that has been tried two such bodies meet; 1 for none. In later trials of the same
-    /// step it is known that they go more steadily than loads alone would take them.
-    double FindMeeting(bool areSteady);
-    void AimAtKeyframesInPart();
+    /// That have been solved in the last step or part of one.
+    VEQDynCollisionList FindContacts() const;
+    /// Hosts hear of what has been carried in all parts of a substep, and joints break by that.
+    void TellLoads(LoadsOfParts& loads);
     void DetectCollisions();
     bool DetectsCollisions() const { return detectionEnabled_ || !rules_.empty(); }
     /// Whether collidables have come, gone or been restored since collisions were last looked for.
@@ -272,10 +263,7 @@ private:
     bool Substep();
     /// What has been carried in the last substep counts for the whole run.
     void KeepLoads();
-    /// That have been solved in the last step or part of one.
-    VEQDynCollisionList FindContacts() const;
-    void BeginPart(double left);
-    bool TakePlainStep();
+    void AimAtKeyframesInPart();
     /// In the host's units.
     double ComputeMaxDepth() const;
 
@@ -306,9 +294,7 @@ private:
     VEQDynPublicRef<VEQDynKeyframedController> keyframedController_;
 
     VEQDynStepping stepping_;
-    double wholeStep_ = 0.0;     // while it is taken in parts
     double keyframeTime_ = 0.0;  // when bodies get there
-    int nbTakenBack_ = 0;        // trials of the substep, because bodies have met
     double substepEnd_ = 0.0;    // time; the substep may be a part of what is left until then
     StateEvents stateEvents_{*this};
     JointErrors jointErrors_{*this};

@@ -86,7 +86,7 @@ unsigned VEQDynSolver::Validate() const {
     if (!world_) return eNoWorld;
     const double shortest = mechanisms_ ? shortestStep : 1e-7;
     const auto isSound = [&](double step) { return step >= shortest && step < HUGE_VAL; };
-    const auto& [outputStep, maximumStep, substep, variableStep] = stepping_;
+    const auto& [outputStep, maximumStep, substep, whole, variableStep] = stepping_;
     if (!isSound(outputStep) || !isSound(maximumStep)) return eStepTooSmall;
     if (SamplesMotion() && IsTooLong(configuration_->samplingStep)) return eStepTooSmall;
     if (!IsVariableTimeStepEnabled() && IsTooLong(outputStep)) return eStepTooSmall;
@@ -173,7 +173,7 @@ bool VEQDynSolver::SimulateSample() {
 
 /// Gives their number. A multiple of the maximum step still gets one substep more than it needs.
 int VEQDynSolver::PlanSubsteps() {
-    auto& [outputStep, maximumStep, substep, variableStep] = stepping_;
+    auto& [outputStep, maximumStep, substep, whole, variableStep] = stepping_;
     if (IsVariableTimeStepEnabled()) {
         variableStep.TryGrowStep();
         substep = outputStep = variableStep.GetCurrent();
@@ -251,7 +251,7 @@ bool VEQDynSolver::MovesToKeyframes() const {
 /// In the default mode bodies would be at their keyframe at the end of the first part.
 void VEQDynSolver::AimAtKeyframesInPart() {
     const double part = stepping_.substep;
-    if (part < wholeStep_ && !mechanisms_ && MovesToKeyframes() && keyframedController_->GetUseConstraint())
+    if (part < stepping_.whole && !mechanisms_ && MovesToKeyframes() && keyframedController_->GetUseConstraint())
         keyframedController_->ApplyActions(part, part / (keyframeTime_ - GetTime()));
 }
 
@@ -259,22 +259,11 @@ void VEQDynSolver::AimAtKeyframesInPart() {
 
 /// In the way that suits what the host has set. False when something could not be moved.
 bool VEQDynSolver::Substep() {
-    AimAt(GetTime());  // most steps know only their own length
-    wholeStep_ = 0.0;  // after a step that ended with an exception
-    nbTakenBack_ = 0;
+    substepEnd_ = GetTime();  // most steps know only their own length
     parted_.clear();
     motionSolver_->BeginWholeStep();
     if (MeetsContacts()) return FollowedStep(*this, *mechanisms_).Take();
-    if (!CanShortenStep()) BeginPart(stepping_.substep);
-    return mechanisms_ ? ShortenedStep(*this, *mechanisms_).Take() : TakePlainStep();
-}
-
-/// What is left of the step is taken at once, unless loads would throw light bodies about by then.
-void VEQDynSolver::BeginPart(double left) {
-    const double nbParts = std::ceil(left / motionSolver_->FindLongestPart());
-    AimAt(std::max(substepEnd_, GetTime() + left));
-    if (nbParts > 1.0) wholeStep_ = std::max(wholeStep_, left);
-    stepping_.substep = left / std::max(nbParts, 1.0);
+    return mechanisms_ ? ShortenedStep(*this, *mechanisms_).Take() : StepInParts(*this).Take();
 }
 
 /// Whoever meets contacts makes events of blows by himself.
@@ -301,95 +290,29 @@ bool VEQDynSolver::CanShortenStep() const {
 }
 
 void VEQDynSolver::ShortenStep(double share) {
-    auto& [outputStep, maximumStep, substep, variableStep] = stepping_;
+    auto& [outputStep, maximumStep, substep, whole, variableStep] = stepping_;
     variableStep.SetTimeStep(share * substep);
     substep = outputStep = variableStep.GetCurrent();
     CountRejectedStep();
 }
 
-bool VEQDynSolver::TakePlainStep() {
-    const bool isSolved = TakeInParts(TryStep(false), [this](TakenStep step) { Accept(std::move(step)); });
-    CompleteSubstep();
-    return isSolved;
-}
-
-bool VEQDynSolver::TakeInParts(TakenStep step, const std::function<void(TakenStep)>& accept) {
-    constexpr double rounding = 1e-9;
-    double& part = stepping_.substep;
-    const double whole = std::max(wholeStep_, part), begin = GetTime();
-    bool isSolved = true;
-    wholeStep_ = whole;
-    LoadsOfParts loads;
-    while (true) {
-        step = EndWhereBodiesMeet(FollowLoads(std::move(step)), GetTime() - begin);
-        isSolved &= step.GetStatus() == 0;
-        accept(std::move(step));
-        if (part < whole) loads.Add(part, motionSolver_->ListJointsAndGrips(), FindContacts());
-        const double left = begin + whole - (GetTime() + part);
-        if (part == whole || !(left > rounding * whole)) break;
-        SetTime(GetTime() + part);
-        BeginPart(left);
-        step = TryStep(false);
-    }
-    if (part < whole) {
-        parted_ = loads.Tell();
-        motionSolver_->RemoveBrokenJoints();
-    }
-    part = whole;
-    wholeStep_ = 0.0;
-    SetTime(begin + whole);
-    return isSolved;
-}
-
-TakenStep VEQDynSolver::FollowLoads(TakenStep step) {
-    if (!step.MayGoBack() || CanShortenStep() || !motionSolver_->WantsParts()) return step;
-    std::move(step).TakeBack();
-    BeginPart(stepping_.substep);
-    return TryStep(true);
-}
-
-TakenStep VEQDynSolver::EndWhereBodiesMeet(TakenStep step, double done) {
-    constexpr int mostOfPart = 8, mostOfStep = 32;  // trials: whoever is thrown on a heap meets one after the other
-    constexpr double shortest = 1e-6;  // share of the step: a joint that closes takes bodies into others at no speed
-    constexpr double little = 0.01;    // share of the step: who has met others so often in it will not get through
-    if (nbTakenBack_ >= mostOfPart && done < little * (done + stepping_.substep)) return step;
-    for (int i = 0; i < mostOfPart && nbTakenBack_ < mostOfStep && step.MayGoBack(); ++i) {
-        const double share = FindMeeting(i > 0);
-        if (share == 1.0 || share * stepping_.substep < shortest * wholeStep_) break;
-        std::move(step).TakeBack();
-        ++nbTakenBack_;
-        stepping_.substep *= share;
-        step = TryStep(true);
-    }
-    return step;
-}
-
-double VEQDynSolver::FindMeeting(bool areSteady) {
-    if (!DetectsCollisions()) return 1.0;
-    const FarGone& bodies = motionSolver_->FindFarGone();
-    return bodies.IsEmpty() ? 1.0 : detector_.FindMeeting(bodies, areSteady);
-}
-
 TakenStep VEQDynSolver::TryStep(bool mayGoBack) {
     if (IsVariableTimeStepEnabled()) stepping_.variableStep.CountAcceptedStep();
-    motionSolver_->SetTimeStep(stepping_.substep);
     AimAtKeyframesInPart();
-    const bool areDriven = DetectsCollisions() && motionSolver_->ForeseeWays();
-    BegunStep step(*motionSolver_, stepping_.substep, mayGoBack || areDriven);
+    BegunStep step(*motionSolver_, stepping_.substep, mayGoBack, DetectsCollisions());
     ResetSpecialModeVelocities();
     DetectCollisions();
     ApplyForceFields(detector_.GetCollisions(), stepping_.substep);
 
     const Stopwatch watch(times_.motion);
-    motionSolver_->AddCollisionResponses(detector_.GetCollisions());
-    motionSolver_->AddContactsAhead(detector_.GetContactsAhead());
-    motionSolver_->UpdateSleepingPhysicals(modified_);
-    for (VEQDynCollidable* collidable : modified_)
-        collidable->isQueued = false;
-    modified_.clear();
-    TakenStep taken = std::move(step).Solve();
+    TakenStep taken = std::move(step).Solve(detector_.GetCollisions(), detector_.GetContactsAhead(), modified_);
     times_.response += motionSolver_->GetCollisionResponseTime();
     return taken;
+}
+
+void VEQDynSolver::TellLoads(LoadsOfParts& loads) {
+    parted_ = loads.Tell();
+    motionSolver_->RemoveBrokenJoints();
 }
 
 VEQDynCollisionList VEQDynSolver::FindContacts() const {

@@ -7,9 +7,9 @@
 
 // A step of all bodies, from its beginning until it holds. What must not be done in another order does not compile:
 //
-//     BegunStep begun(solver, h, mayGoBack);  // then come the contacts of the step
-//     TakenStep taken = std::move(begun).Solve();
-//     std::move(taken).Accept();              // or TakeBack(), and another one begins
+//     BegunStep begun(solver, h, mayGoBack, looksForContacts);  // tells the detector how far bodies may go
+//     TakenStep taken = std::move(begun).Solve(contacts, contactsAhead, changed);
+//     std::move(taken).Accept();  // or TakeBack(), and another one begins
 
 /// A step that the bodies have taken, as a trial.
 class [[nodiscard]] TakenStep {
@@ -18,6 +18,10 @@ public:
     int GetStatus() const { return status_; }
     /// Whether it has begun as a step that may be taken back.
     bool MayGoBack() const { return mayGoBack_; }
+    /// Whether its forces ask for a much shorter one.
+    bool WantsParts() const { return solver_.get().WantsParts(); }
+    /// Who has gone so far that he may have passed others. Loose bodies only do so by loads here.
+    const FarGone& FindFarGone() const { return solver_.get().FindFarGone(); }
     /// From now on it holds.
     void Accept() && { solver_.get().FinishStep(); }
     /// Everything is as it was when the step began.
@@ -35,11 +39,23 @@ private:
 
 class [[nodiscard]] BegunStep {
 public:
-    BegunStep(VEQDynMotionSolverImp& solver, double h, bool mayGoBack) : solver_(solver), mayGoBack_(mayGoBack) {
-        if (mayGoBack) solver.KeepMotion();
+    /// Whoever looks for contacts can go back where loads may take bodies through each other.
+    BegunStep(VEQDynMotionSolverImp& solver, double h, bool mayGoBack, bool looksForContacts)
+        : solver_(solver), mayGoBack_(mayGoBack) {
         solver.SetTimeStep(h);
+        mayGoBack_ |= looksForContacts && solver.ForeseeWays();
+        if (mayGoBack_) solver.KeepMotion();
     }
-    TakenStep Solve() && {
+    /// With the contacts that have been found for it, and those that bodies may have within it. Who has been changed
+    /// since the last step is in a list, and may queue up for the next one.
+    TakenStep Solve(const VEQDynCollisionList& contacts, const VEQDynCollisionList& contactsAhead,
+                    std::vector<VEQDynCollidable*>& changed) && {
+        solver_.AddCollisionResponses(contacts);
+        solver_.AddContactsAhead(contactsAhead);
+        solver_.UpdateSleepingPhysicals(changed);
+        for (VEQDynCollidable* collidable : changed)
+            collidable->isQueued = false;
+        changed.clear();
         const int status = solver_.StepBodies();
         solver_.MeasureLongestPart();
         solver_.TellLoads();

@@ -106,7 +106,7 @@ public:
     /// Goes on from a snapshot. False when it is one of another model; nothing has changed then.
     virtual bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& /*model*/) { return false; }
 
-    // A step, in this order. `MotionStep.h` takes it, between contacts and what follows from it.
+    // Between steps, which are taken by `MotionStep.h`
 
     /// Tells which collidables the host has changed since the last step. Contacts have not been looked for yet: who
     /// rests on one of them wakes, and nobody remembers the impulses of one that has been moved.
@@ -118,20 +118,7 @@ public:
     }
     /// How long the next step may be at most, by the forces of those before.
     double FindLongestPart() const;
-    /// Whether the forces of the step that has just been solved ask for a much shorter one.
-    bool WantsParts() const;
-    /// Tells how far loads may take the bodies in the step, before contacts are looked for. Returns whether some may go
-    /// so far that they pass through others: then the step has to be able to go back.
-    bool ForeseeWays();
-    /// Takes, of the contacts that were found for the step under way, those between rigid bodies that push each other.
-    virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
-    /// Takes contacts that bodies may have within the step.
-    void AddContactsAhead(const VEQDynCollisionList& contacts) { contactsAhead_ = contacts; }
-    /// The changed ones once more: who touches one of them wakes, and who has left the world's box is left out.
-    void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed);
-    /// Afterwards: who has gone so far that he may have passed others. Loose bodies only do so by loads here.
-    const FarGone& FindFarGone();
-    /// All that may have moved.
+    /// All that may have moved in the last one.
     std::span<VEQDynPhysical* const> GetAwake() const { return awake_; }
     /// Contacts that have pushed although their bodies did not touch when the step began.
     VEQDynCollisionList GetContactsAcrossGaps() const;
@@ -144,16 +131,27 @@ protected:
 
     VEQDynMotionSolverImp(MotionOwner& solver, const VEQDynConstraintSolverSimulator::Maker& makeSimulator);
 
-    // What `MotionStep.h` calls
+    // A step, in the order in which `MotionStep.h` takes it
 
+    /// Tells how far loads may take the bodies in the step, before contacts are looked for. Returns whether some may go
+    /// so far that they pass through others: then the step has to be able to go back.
+    bool ForeseeWays();
     /// Remembers everything that a step changes, for `TakeBackStep`.
     virtual void KeepMotion();
+    /// Takes, of the contacts that were found for the step under way, those between rigid bodies that push each other.
+    virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
+    /// Takes contacts that bodies may have within the step.
+    void AddContactsAhead(const VEQDynCollisionList& contacts) { contactsAhead_ = contacts; }
+    /// The changed ones once more: who touches one of them wakes, and who has left the world's box is left out.
+    void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed);
     /// 0 when all islands succeeded, −1 when any failed hard, else the gravest status.
     virtual int StepBodies();
-    /// What others read of the step, also of one that may still be taken back: loads and contacts.
-    void TellLoads();
     /// Finds out how long the step should have been at most.
     void MeasureLongestPart();
+    /// What others read of the step, also of one that may still be taken back: loads and contacts.
+    void TellLoads();
+    bool WantsParts() const;
+    const FarGone& FindFarGone();
     void FinishStep();
     virtual void TakeBackStep();
 

@@ -122,7 +122,7 @@ bool FollowedStep::Take() {
             part_ = Divide(left, longest);
             step = solver_.TryStep(true);
         }
-        if (!isExact_) step = solver_.EndWhereBodiesMeet(std::move(step), solver_.GetTime() - begin);
+        if (!isExact_) step = EndWhereBodiesMeet(std::move(step), solver_.GetTime() - begin);
         const Happening met = FindEvent(step);
         isSolved &= step.GetStatus() == 0;
         Accept(std::move(step));

@@ -7,12 +7,11 @@
 /// A step in joint coordinates that is taken in as many parts as there are events on the way: a smooth motion ends
 /// where bodies meet and where something happens that depends on the state. Where mechanisms are followed to a
 /// tolerance, so are these.
-class FollowedStep : private MechanismStep {
+class FollowedStep final : public MechanismStep {
 public:
     FollowedStep(VEQDynSolver& solver, VEQDynMotionSolverImpSC& mechanisms);
 
-    /// False when something could not be moved.
-    bool Take();
+    bool Take() override;
 
 private:
     struct Happening;

@@ -9,7 +9,7 @@
 #include "Frame/UnitScaling.h"
 
 MechanismStep::MechanismStep(VEQDynSolver& solver, VEQDynMotionSolverImpSC& mechanisms)
-    : solver_(solver),
+    : StepInParts(solver),
       mechanisms_(mechanisms),
       configuration_(solver.GetConfiguration()),
       detector_(solver.GetCollisionDetection()),
@@ -43,7 +43,7 @@ void MechanismStep::ReportPenetration(bool isNewModel) const {
 }
 
 void MechanismStep::Accept(TakenStep step) {
-    solver_.Accept(std::move(step));
+    StepInParts::Accept(std::move(step));
     solver_.ResetSpecialModeVelocities();
     solver_.GetJointErrors().NoteStep();
 }

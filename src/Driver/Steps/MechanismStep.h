@@ -2,33 +2,30 @@
 
 #include <vector>
 
+#include "Driver/Steps/StepInParts.h"
 #include "Frame/VEQDynPublicRef.h"
 #include "Frame/VEQDynRef.h"
 #include "Model/Contacts/VEQDynCollision.h"
-#include "Solvers/MotionStep.h"
 #include "Solvers/VEQDynSolverConfig.h"
 
 class StateEvents;
 class VEQDynCollisionDetection;
 class VEQDynMotionSolverImpSC;
-class VEQDynSolver;
 
-/// What the ways through a step in joint coordinates have in common. The length of the step stands in the solver.
-class MechanismStep {
+/// What the ways through a step in joint coordinates have in common.
+class MechanismStep : public StepInParts {
 protected:
     MechanismStep(VEQDynSolver& solver, VEQDynMotionSolverImpSC& mechanisms);
 
     /// Tells the host, too, of bodies that are too deep in each other when the step begins.
     TakenStep Begin(bool mayGoBack);
-    /// From now on the step holds.
-    void Accept(TakenStep step);
+    void Accept(TakenStep step) override;
 
     /// Looks for contacts at the end of a trial step, and remembers those that it was solved with.
     void LookForContacts();
     /// They come back: the host wants to know what they have carried.
     void RestoreContacts();
 
-    VEQDynSolver& solver_;
     VEQDynMotionSolverImpSC& mechanisms_;
     const VEQDynPublicRef<VEQDynSolverConfig> configuration_;  // the host may exchange it meanwhile
     VEQDynCollisionDetection& detector_;

@@ -10,10 +10,11 @@
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 
 bool ShortenedStep::Take() {
+    if (!solver_.CanShortenStep()) BeginPart(solver_.GetStepping().substep);
     TakenStep step = Begin(solver_.CanShortenStep());
     while (solver_.CanShortenStep()) {
         LookForContacts();
-        const double share = FindShare(step.GetStatus());
+        const double share = FindShare(step);
         if (share == 1.0) {
             RestoreContacts();
             break;
@@ -22,18 +23,18 @@ bool ShortenedStep::Take() {
         solver_.ShortenStep(share);
         step = solver_.TryStep(solver_.CanShortenStep());
     }
-    const bool isSolved = solver_.TakeInParts(std::move(step), [this](TakenStep part) { Accept(std::move(part)); });
+    const bool isSolved = TakeInParts(std::move(step));
     solver_.CompleteSubstep();
     events_.MeetNear();
     return isSolved;
 }
 
 /// How much of the step to try instead; 1 when it is good.
-double ShortenedStep::FindShare(int status) {
-    const bool hasFailed = status == -1 && !mechanisms_.HasGivenUpAny();  // these need the host, not time
+double ShortenedStep::FindShare(const TakenStep& step) {
+    const bool hasFailed = step.GetStatus() == -1 && !mechanisms_.HasGivenUpAny();  // these need the host, not time
     if (hasFailed || IsSunkTooDeep() || HaveForcesJumped() || mechanisms_.IsLimitViolated()) return 0.1;
-    if (const double share = solver_.FindMeeting(false); share < 1.0) return share;
-    if (status == 1 || solver_.GetJointErrors().AreTooLarge()) return 0.6;
+    if (const double share = FindMeeting(step, false); share < 1.0) return share;
+    if (step.GetStatus() == 1 || solver_.GetJointErrors().AreTooLarge()) return 0.6;
     if (events_.IsEmpty()) return 1.0;
     events_.MeasureTrial();
     return events_.HavePassed() ? 0.55 : 1.0;

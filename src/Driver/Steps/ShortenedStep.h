@@ -4,15 +4,14 @@
 
 /// A step in joint coordinates that is done again, shorter, when its result is too rough. Where the host has fixed its
 /// length, it stays as it is.
-class ShortenedStep : private MechanismStep {
+class ShortenedStep final : public MechanismStep {
 public:
     ShortenedStep(VEQDynSolver& solver, VEQDynMotionSolverImpSC& mechanisms) : MechanismStep(solver, mechanisms) {}
 
-    /// False when something could not be moved.
-    bool Take();
+    bool Take() override;
 
 private:
-    double FindShare(int status);
+    double FindShare(const TakenStep& step);
     bool IsSunkTooDeep() const;
     bool HaveForcesJumped() const;
 };

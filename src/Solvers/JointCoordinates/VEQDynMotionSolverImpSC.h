@@ -33,7 +33,6 @@ public:
     /// Whether everything in the last step could be followed. What touches something, or has laws that are made for
     /// steps, cannot: its forces were constant throughout the step.
     bool HasFollowedAll() const { return hasFollowedAll_; }
-    void AddCollisionResponses(const VEQDynCollisionList& responses) override;
     /// Lets bodies part that have just met at more than a given speed, between two steps.
     void Rebound(const VEQDynCollisionList& contacts, double leastSpeed);
 
@@ -57,6 +56,7 @@ private:
     void ReadBodies();
     void CountDofs();
     void KeepMotion() override;
+    void AddCollisionResponses(const VEQDynCollisionList& responses) override;
     int StepBodies() override;
     void TakeBackStep() override;
     void CoupleAnew(const std::vector<const VEQDynJoint*>& switched);

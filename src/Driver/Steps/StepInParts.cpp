@@ -1,0 +1,88 @@
+#include "Driver/Steps/StepInParts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "Driver/Steps/LoadsOfParts.h"
+#include "Driver/VEQDynSolver.h"
+
+/// Also after a step that has ended with an exception.
+StepInParts::~StepInParts() {
+    solver_.GetStepping().whole = 0.0;
+}
+
+bool StepInParts::Take() {
+    BeginPart(solver_.GetStepping().substep);
+    const bool isSolved = TakeInParts(solver_.TryStep(false));
+    solver_.CompleteSubstep();
+    return isSolved;
+}
+
+void StepInParts::BeginPart(double left) {
+    VEQDynStepping& stepping = solver_.GetStepping();
+    const double nbParts = std::ceil(left / solver_.GetMotionSolver().FindLongestPart());
+    solver_.AimAt(solver_.GetTime() + std::max(solver_.GetTimeLeftInSubstep(), left));
+    if (nbParts > 1.0) stepping.whole = std::max(stepping.whole, left);
+    stepping.substep = left / std::max(nbParts, 1.0);
+}
+
+bool StepInParts::TakeInParts(TakenStep step) {
+    constexpr double rounding = 1e-9;
+    double& part = solver_.GetStepping().substep;
+    const double whole = std::max(solver_.GetStepping().whole, part), begin = solver_.GetTime();
+    bool isSolved = true;
+    solver_.GetStepping().whole = whole;
+    LoadsOfParts loads;
+    while (true) {
+        step = EndWhereBodiesMeet(FollowLoads(std::move(step)), solver_.GetTime() - begin);
+        isSolved &= step.GetStatus() == 0;
+        Accept(std::move(step));
+        if (part < whole) loads.Add(part, solver_.GetMotionSolver().ListJointsAndGrips(), solver_.FindContacts());
+        const double left = begin + whole - (solver_.GetTime() + part);
+        if (part == whole || !(left > rounding * whole)) break;
+        solver_.SetTime(solver_.GetTime() + part);
+        BeginPart(left);
+        step = solver_.TryStep(false);
+    }
+    if (part < whole) solver_.TellLoads(loads);
+    part = whole;
+    solver_.GetStepping().whole = 0.0;
+    solver_.SetTime(begin + whole);
+    return isSolved;
+}
+
+/// Tries a step again, in parts, where loads that have come in it are too much for light links.
+TakenStep StepInParts::FollowLoads(TakenStep step) {
+    if (!step.MayGoBack() || solver_.CanShortenStep() || !step.WantsParts()) return step;
+    std::move(step).TakeBack();
+    BeginPart(solver_.GetStepping().substep);
+    return solver_.TryStep(true);
+}
+
+TakenStep StepInParts::EndWhereBodiesMeet(TakenStep step, double done) {
+    constexpr int mostOfPart = 8, mostOfStep = 32;  // trials: whoever is thrown on a heap meets one after the other
+    constexpr double shortest = 1e-6;  // share of the step: a joint that closes takes bodies into others at no speed
+    constexpr double little = 0.01;    // share of the step: who has met others so often in it will not get through
+    double& part = solver_.GetStepping().substep;
+    if (nbTakenBack_ >= mostOfPart && done < little * (done + part)) return step;
+    for (int i = 0; i < mostOfPart && nbTakenBack_ < mostOfStep && step.MayGoBack(); ++i) {
+        const double share = FindMeeting(step, i > 0);
+        if (share == 1.0 || share * part < shortest * solver_.GetStepping().whole) break;
+        std::move(step).TakeBack();
+        ++nbTakenBack_;
+        part *= share;
+        step = solver_.TryStep(true);
+    }
+    return step;
+}
+
+double StepInParts::FindMeeting(const TakenStep& step, bool areSteady) const {
+    if (!solver_.DetectsCollisions()) return 1.0;
+    const FarGone& bodies = step.FindFarGone();
+    return bodies.IsEmpty() ? 1.0 : solver_.GetCollisionDetection().FindMeeting(bodies, areSteady);
+}
+
+void StepInParts::Accept(TakenStep step) {
+    solver_.Accept(std::move(step));
+}

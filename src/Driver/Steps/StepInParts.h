@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Solvers/MotionStep.h"
+
+class VEQDynSolver;
+
+/// A substep, which is tried until it holds, in as many parts as it takes. What is tried next is as long as the
+/// solver's substep says. That is all that the default mode needs; joint coordinates add to it (`MechanismStep`).
+class StepInParts {
+public:
+    explicit StepInParts(VEQDynSolver& solver) : solver_(solver) {}
+    virtual ~StepInParts();
+    StepInParts(const StepInParts&) = delete;
+    StepInParts& operator=(const StepInParts&) = delete;
+
+    /// False when something could not be moved.
+    virtual bool Take();
+
+protected:
+    /// What is left of the step is taken at once, unless loads would throw light bodies about by then.
+    void BeginPart(double left);
+    /// Accepts a step that has been tried, or the part of it after which bodies meet that loads would take through each
+    /// other; then the rest in the same way. False when something could not be moved.
+    bool TakeInParts(TakenStep step);
+    /// Loads may have taken bodies through each other in a step that has been tried. Then it is tried again, until they
+    /// meet. What has been tried is the rest of a step of which so much time is done.
+    TakenStep EndWhereBodiesMeet(TakenStep step, double done);
+    /// After which share of a step that has been tried two such bodies meet; 1 for none. In later trials of the same
+    /// step it is known that they go more steadily than loads alone would take them.
+    double FindMeeting(const TakenStep& step, bool areSteady) const;
+    /// From now on the step holds.
+    virtual void Accept(TakenStep step);
+
+    VEQDynSolver& solver_;
+
+private:
+    TakenStep FollowLoads(TakenStep step);
+
+    int nbTakenBack_ = 0;  // trials, because bodies have met
+};
