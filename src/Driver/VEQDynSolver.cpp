@@ -451,8 +451,8 @@ bool CountsTurns(const VEQDynSpringBase& spring) {
 }  // namespace
 
 std::shared_ptr<VEQDynGraphDataModel> VEQDynSolver::BuildGraphDataModel(bool inHostUnits) {
-    std::shared_ptr<VEQDynGraphDataModel> model = motionSolver_->BuildGraphDataModel(inHostUnits);
-    if (!model) return nullptr;
+    if (!mechanisms_) return nullptr;
+    std::shared_ptr<VEQDynGraphDataModel> model = mechanisms_->BuildGraphDataModel(inHostUnits);
     model->stepping = stepping_;
     model->stepSetting1 = stepping_.variableStep.GetNbSuccesses();
     model->stepSetting2 = stepping_.variableStep.successThreshold;

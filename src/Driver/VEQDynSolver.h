@@ -29,6 +29,7 @@ class VEQDynController;
 class VEQDynKeyframedController;
 class TakenStep;
 class VEQDynMotionSolverImpSC;
+struct VEQDynGraphDataModel;
 
 /// One simulation: the objects that take part, how they collide, and the step that moves them. Times are in seconds,
 /// everything else in implementation units.
@@ -135,6 +136,8 @@ public:
     bool IsVariableTimeStepEnabled() const;
 
     VEQDynMotionSolverImp& GetMotionSolver() { return *motionSolver_; }
+    /// The same one in joint coordinates; null in the default mode.
+    VEQDynMotionSolverImpSC* GetMechanisms() { return mechanisms_; }
     void JointsHaveChanged() override { motionSolver_->SetModified(); }
     void AddJointAgain(VEQDynJoint& joint) override { motionSolver_->AddJoint(joint); }
     void RemoveJointForNow(VEQDynJoint& joint) override { motionSolver_->RemoveJoint(joint); }

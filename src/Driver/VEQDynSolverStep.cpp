@@ -186,15 +186,15 @@ int VEQDynSolver::PlanSubsteps() {
 
 bool VEQDynSolver::PreSolve(bool settle, bool velocities) {
     constexpr double settled = 0.001;
-    if (settle) {
-        double power = motionSolver_->MeasureMissingPower();
+    if (settle && mechanisms_) {
+        double power = mechanisms_->MeasureMissingPower();
         for (double former = HUGE_VAL; power > settled && power < former;) {
             if (Simulate() != eDone) return false;
-            former = std::exchange(power, motionSolver_->MeasureMissingPower());
+            former = std::exchange(power, mechanisms_->MeasureMissingPower());
         }
         if (power > settled) return false;
     }
-    return !velocities || motionSolver_->PreSolveVelocities() == 0;
+    return !velocities || (mechanisms_ && mechanisms_->PreSolveVelocities() == 0);
 }
 
 // Before a step

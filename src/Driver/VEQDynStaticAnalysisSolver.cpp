@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Solvers/JointCoordinates/EquilibriumSearch.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 
 namespace {
 
@@ -31,7 +32,7 @@ int VEQDynStaticAnalysisSolver::Run() {
     solver_->PrepareModel();
     const EquilibriumSearch search{method,
                                    [this](const VEQDynJoint& joint, int dof) { return GetJointState(joint, dof); }};
-    if (solver_->GetMotionSolver().PreSolvePositions(search)) return 0;
+    if (solver_->GetMechanisms() && solver_->GetMechanisms()->PreSolvePositions(search)) return 0;
     solver_->SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_FAILED,
                          "Static analysis finds no place where all mechanisms rest", nullptr);
     return 1;

@@ -39,6 +39,7 @@
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Contacts/ContactMaterials.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 
 static_assert(TYVDynSolver::done == VEQDynSolver::eDone && TYVDynSolver::motionFailed == VEQDynSolver::eMotionFailed &&
               TYVDynSolver::noWorld == VEQDynSolver::eNoWorld &&
@@ -64,6 +65,9 @@ VEQDynSolver& TYVDynSolver::GetTYVDynSolverImpl() const {
 }
 
 namespace {
+
+/// Answer of operations that the default mode does not offer.
+constexpr int inJointCoordinatesOnly = -2;
 
 /// The public object over an implementation, or null.
 template <class Public>
@@ -675,8 +679,9 @@ int TYVDynSolver::RunInitialConditions(TYVDynInitialConditions* conditions) {
     if (!conditions) return -1;
     return WithinMemory(*this, -1, [&] {
         FixUnits(*GetTYVDynFactory(), GetTYVDynSolverImpl());
-        return GetTYVDynSolverImpl().GetMotionSolver().RunInitialConditions(
-            conditions->GetTYVDynInitialConditionsImpl());
+        VEQDynMotionSolverImpSC* mechanisms = GetTYVDynSolverImpl().GetMechanisms();
+        return mechanisms ? mechanisms->RunInitialConditions(conditions->GetTYVDynInitialConditionsImpl())
+                          : inJointCoordinatesOnly;
     });
 }
 
@@ -690,7 +695,8 @@ bool TYVDynSolver::PreSolve(bool settle, bool velocities) {
 int TYVDynSolver::UpdateMatrices() {
     return WithinMemory(*this, -1, [&] {
         FixUnits(*GetTYVDynFactory(), GetTYVDynSolverImpl());
-        return GetTYVDynSolverImpl().GetMotionSolver().UpdateMatrices();
+        VEQDynMotionSolverImpSC* mechanisms = GetTYVDynSolverImpl().GetMechanisms();
+        return mechanisms ? mechanisms->UpdateMatrices() : inJointCoordinatesOnly;
     });
 }
 

@@ -135,15 +135,13 @@ public:
         reactionOnB_ = onB;
     }
 
-    bool visited = false;  // mark of the motion solver, rewritten whenever it builds an island
-
 protected:
     VEQDynConstraint(VEQMemAllocator& allocator, VEQDynCollidable* a, VEQDynCollidable* b)
         : VEQDynCollidableRelation(allocator, a, b) {}
 
     /// Forgets the steps in which the constraint took part.
     void ForgetSteps() {
-        visited = reactionRequested_ = false;
+        reactionRequested_ = false;
         reactionOnA_ = reactionOnB_ = {};
     }
 

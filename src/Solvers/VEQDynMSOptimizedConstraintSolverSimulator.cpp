@@ -84,26 +84,25 @@ VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSim
 int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     if (!(step > 0.0)) return 0;
     island_ = &island;
-    MotionSettings::Exactness wanted = settings_.GetExactness(false);
-    constexpr MotionSettings::Exactness exact{1e-7, 400};  // reaches through a dozen bodies on each other
-    const bool isPressedHard = !island.HasJoints() && IsPressedHard(island, step);
-    if (isPressedHard) wanted = {exact.tolerance, std::max(wanted.maxIterations, exact.maxIterations)};
-    if (isPressedHard || island.HasJoints()) {
-        AdvanceMechanisms(step, wanted);
-        return 0;
+    const MotionSettings::Exactness usual = settings_.GetExactness(false);
+    if (island.HasJoints()) {
+        AdvanceMechanisms(step, usual);
+    } else if (IsPressedHard(island, step)) {
+        constexpr MotionSettings::Exactness exact{1e-7, 400};  // reaches through a dozen bodies on each other
+        AdvanceMechanisms(step, {exact.tolerance, std::max(usual.maxIterations, exact.maxIterations)});
+    } else {
+        AdvanceLooseBodies(step);
     }
-    if (IsSettling(island, step)) wanted = settings_.GetExactnessOfSettling();
+    return 0;
+}
+
+void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceLooseBodies(double step) {
     GatherBodies(step);
     BuildContacts(step);
-    if (isHitHard_) {  // a small share of such energy still lifts and turns who lies on the ground
-        impulses_.Solve(IsStirred(island, step) ? wanted : settings_.GetExactnessOfSettling(), /*energyShare*/ 0.0);
-    } else {
-        impulses_.Solve(wanted);
-    }
+    SolveContacts(step);
     StoreImpulses(step);
     MoveBodies(step);
     CorrectPositions(step);
-    return 0;
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
@@ -246,6 +245,14 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch
         isHitHard_ |= -h * speed[0] > thickness;
         impulses_.startsWithBlows |= h * contact.impulse[0] * contact.normalResponse > thickness;
     }
+}
+
+void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
+    const MotionSettings::Exactness ofSettling = settings_.GetExactnessOfSettling();
+    const MotionSettings::Exactness wanted = IsSettling(*island_, h) ? ofSettling : settings_.GetExactness(false);
+    if (!isHitHard_) return impulses_.Solve(wanted);
+    // A small share of such energy still lifts and turns who lies on the ground.
+    impulses_.Solve(IsStirred(*island_, h) ? wanted : ofSettling, /*energyShare*/ 0.0);
 }
 
 // Results

@@ -46,12 +46,14 @@ private:
     };
 
     void AdvanceMechanisms(double step, const MotionSettings::Exactness& wanted);
+    void AdvanceLooseBodies(double step);
     void GatherBodies(double h);
     void OrderContacts();
     void OrderContacts(std::span<VEQDynCollision* const> contacts, Touch* ordered);
     void BuildContacts(double h);
     /// The lag is that of `VEQDynCollision::Pressure`.
     void BuildContact(const Touch& touch, double h, double lag);
+    void SolveContacts(double h);
     void StoreImpulses(double h);
     void MoveBodies(double h);
     void CorrectPositions(double h);

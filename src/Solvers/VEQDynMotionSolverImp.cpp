@@ -197,6 +197,13 @@ bool VEQDynMotionSolverImp::IsCalm(const VEQDynPhysical& body, const VEQDynSprin
 
 int VEQDynMotionSolverImp::StepBodies() {
     GatherIslands();
+    BeginForces();
+    MoveFreeBodies();
+    return StepIslands();
+}
+
+/// Bodies with inner forces and springs find out what they do in the step.
+void VEQDynMotionSolverImp::BeginForces() {
     if (std::exchange(recomputeDamping_, false)) {
         for (VEQDynPhysical* body : physicals_)
             body->ComputeDampingFactors(step_);
@@ -211,13 +218,16 @@ int VEQDynMotionSolverImp::StepBodies() {
             joint->LookBack(IsCalm(a, *spring) && IsCalm(b, *spring), step_);
         a.isForceVariable = b.isForceVariable = true;
     }
+}
+
+/// Those that belong to no island.
+void VEQDynMotionSolverImp::MoveFreeBodies() {
     for (VEQDynPhysical* body : awake_) {
         if (!body->IsActive() || body->islandIndex != -1) continue;
         // Other methods would feed energy to a swinging body: they take the force as constant over the step.
         const TYVDynIntegratorType method = body->isForceVariable ? TYVDyn_Symplectic_Euler : GetMethod();
         VEQDynMSSingleBodySimulator(*body, method).Advance(step_);
     }
-    return StepIslands();
 }
 
 int VEQDynMotionSolverImp::StepIslands() {

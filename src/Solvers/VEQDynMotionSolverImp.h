@@ -17,12 +17,9 @@
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Support/DisjointSets.h"
 
-class VEQDynInitialConditions;
 class VEQDynJoint;
 class MotionOwner;
 class VEQDynSpringBase;
-struct VEQDynGraphDataModel;
-struct EquilibriumSearch;
 
 using VEQDynCollisionList = std::vector<VEQDynRef<VEQDynCollision>>;
 
@@ -31,9 +28,6 @@ using VEQDynCollisionList = std::vector<VEQDynRef<VEQDynCollision>>;
 /// the step before. Bodies that come to rest together sleep together.
 class VEQDynMotionSolverImp {
 public:
-    /// Answer of a motion solver that does not offer an operation.
-    static constexpr int notSupported = -2;
-
     virtual ~VEQDynMotionSolverImp();
     VEQDynMotionSolverImp(const VEQDynMotionSolverImp&) = delete;
     VEQDynMotionSolverImp& operator=(const VEQDynMotionSolverImp&) = delete;
@@ -79,32 +73,6 @@ public:
 
     int GetNbDof() const { return nbDof_; }
     double GetCollisionResponseTime() const { return collisionResponseTime_; }
-
-    // Before the first step, in joint coordinates. 0: done; above: number of speeds that cannot be had; −2: not
-    // supported.
-
-    /// Brings the bodies to where the joints can hold them, and the motors to their speeds.
-    virtual int PreSolveVelocities() { return notSupported; }
-    /// The same with what the host wants.
-    virtual int RunInitialConditions(const VEQDynInitialConditions& /*conditions*/) { return notSupported; }
-    /// Brings the mechanisms to where they rest. False: one of them finds no such place; all of them stay where they
-    /// are then. Loose bodies do not take part.
-    virtual bool PreSolvePositions(const EquilibriumSearch& /*search*/) { return false; }
-    /// How much the motors have still to do until they run at their speeds.
-    virtual double MeasureMissingPower() { return 0.0; }
-
-    /// Finds the forces that would hold the locked degrees of freedom where they are; joints then know them.
-    virtual int UpdateMatrices() { return notSupported; }
-
-    /// Moves every mechanism a little, as its joints allow, and back again: what fits in both places fits for good.
-    virtual void MoveAside() {}
-    virtual void MoveBack() {}
-
-    /// Where the simulation stands, in joint coordinates; null in the default mode. Host units are for readers: only
-    /// what describes joints is in them.
-    virtual std::shared_ptr<VEQDynGraphDataModel> BuildGraphDataModel(bool /*inHostUnits*/) { return nullptr; }
-    /// Goes on from a snapshot. False when it is one of another model; nothing has changed then.
-    virtual bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& /*model*/) { return false; }
 
     // Between steps, which are taken by `MotionStep.h`
 
@@ -243,6 +211,8 @@ private:
     bool IsCalm(const VEQDynPhysical& body, const VEQDynSpringBase& spring) const;
     void TieJoints();
     void JoinGroups(const VEQDynJoint& joint);
+    void BeginForces();
+    void MoveFreeBodies();
     int StepIslands();
     /// What is found out about a group of bodies.
     struct Group {

@@ -4,6 +4,7 @@
 
 #include "Driver/VEQDynSolver.h"
 #include "Solvers/JointCoordinates/EquilibriumSearch.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "tests/Host/Scene.h"
 
 namespace {
@@ -25,7 +26,7 @@ struct Arm : Scene {
         elbow = Hinge(lower, upper, {1, 0, 0}, {0, 1, 0});
     }
     bool Find(const EquilibriumSearch& search) {
-        return solver->GetTYVDynSolverImpl().GetMotionSolver().PreSolvePositions(search);
+        return solver->GetTYVDynSolverImpl().GetMechanisms()->PreSolvePositions(search);
     }
     TYVDynRigidBody *ground, *upper, *lower;
     TYVDynHingeJoint *shoulder, *elbow;

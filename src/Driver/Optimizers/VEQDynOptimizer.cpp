@@ -7,6 +7,7 @@
 #include "Driver/RelativeMobility.h"
 #include "Driver/VEQDynSolver.h"
 #include "Joint/Controllers/VEQDynDofController.h"
+#include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 
 void VEQDynOptimizer::AddKind(int kind) {
     if (std::ranges::find(kinds_, kind) == kinds_.end()) kinds_.push_back(kind);
@@ -77,7 +78,7 @@ void VEQDynOptimizer::DropPassingJoints(VEQDynSolver& solver, Joints& joints) {
     if (joints.empty()) return;
     constexpr double exact = 1e-6;     // radians, and of the way between the bodies
     constexpr double rounding = 1e-8;  // of loops that are closed
-    solver.GetMotionSolver().MoveAside();
+    if (solver.GetMechanisms()) solver.GetMechanisms()->MoveAside();
     std::erase_if(joints, [&](const JointRef& joint) {
         double error[6];
         joint->GetRelativePosition(error);
@@ -86,5 +87,5 @@ void VEQDynOptimizer::DropPassingJoints(VEQDynSolver& solver, Joints& joints) {
         return std::hypot(error[0], error[1], error[2]) > std::max(exact * length, rounding) ||
                std::hypot(error[3], error[4], error[5]) > exact;
     });
-    solver.GetMotionSolver().MoveBack();
+    if (solver.GetMechanisms()) solver.GetMechanisms()->MoveBack();
 }

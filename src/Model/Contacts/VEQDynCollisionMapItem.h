@@ -24,8 +24,6 @@ public:
     void Age() { --age_; }
     int GetAge() const { return age_; }
 
-    unsigned latestPass = 0;  // in which the pair has touched, of those that the motion solver counts
-
 private:
     VEQDynCollidable* other_;  // not owned; it takes its entries away when it goes
     int age_ = 0;              // 0, then −1, −2 ... with every pass without a contact

@@ -6,9 +6,12 @@
 #include "Solvers/JointCoordinates/TreeSimulator.h"
 #include "Solvers/VEQDynMotionSolverImp.h"
 
-struct ModelObjects;
 class VEQDynController;
 class VEQDynDofLimitController;
+class VEQDynInitialConditions;
+struct EquilibriumSearch;
+struct ModelObjects;
+struct VEQDynGraphDataModel;
 
 /// Motion solver of mechanisms in joint coordinates: each mechanism is a tree whose joints hold exactly, with equations
 /// of motion in the function graph. Bodies that neither joints nor springs tie to others move as in the default mode.
@@ -21,11 +24,31 @@ public:
 
     void RemovePhysical(VEQDynPhysical* physical, bool removeJoints) override;
 
-    int PreSolveVelocities() override { return Presolve(nullptr); }
-    int RunInitialConditions(const VEQDynInitialConditions& conditions) override;
-    double MeasureMissingPower() override;
-    int UpdateMatrices() override;
-    bool PreSolvePositions(const EquilibriumSearch& search) override;
+    // Before the first step. 0: done; above: number of speeds that cannot be had
+
+    /// Brings the bodies to where the joints can hold them, and the motors to their speeds.
+    int PreSolveVelocities() { return Presolve(nullptr); }
+    /// The same with what the host wants.
+    int RunInitialConditions(const VEQDynInitialConditions& conditions);
+    /// Brings the mechanisms to where they rest. False: one of them finds no such place; all of them stay where they
+    /// are then. Loose bodies do not take part.
+    bool PreSolvePositions(const EquilibriumSearch& search);
+    /// How much the motors have still to do until they run at their speeds.
+    double MeasureMissingPower();
+
+    /// Finds the forces that would hold the locked degrees of freedom where they are; joints then know them.
+    int UpdateMatrices();
+
+    /// Moves every mechanism a little, as its joints allow, and back again: what fits in both places fits for good.
+    void MoveAside();
+    void MoveBack() { TakeBackStep(); }
+
+    /// Where the simulation stands. Host units are for readers: only what describes joints is in them.
+    std::shared_ptr<VEQDynGraphDataModel> BuildGraphDataModel(bool inHostUnits);
+    /// Goes on from a snapshot. False when it is one of another model; nothing has changed then.
+    bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& model);
+
+    // Steps
 
     /// Whether mechanisms are followed to the tolerances of the configuration. Contacts and events are then met where
     /// they happen.
@@ -36,10 +59,6 @@ public:
     /// Lets bodies part that have just met at more than a given speed, between two steps.
     void Rebound(const VEQDynCollisionList& contacts, double leastSpeed);
 
-    std::shared_ptr<VEQDynGraphDataModel> BuildGraphDataModel(bool inHostUnits) override;
-    bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) override;
-    void MoveAside() override;
-    void MoveBack() override { TakeBackStep(); }
     /// Whether the step has taken a joint much farther past the limit of a controller than it was before.
     bool IsLimitViolated() const;
     /// Whether a mechanism cannot be put together, and waits for the host to mend it.
