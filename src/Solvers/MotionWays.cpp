@@ -145,7 +145,6 @@ bool VEQDynMotionSolverImp::MayWantParts() const {
 /// Loads take small bodies far in a step, and light ones that are pressed hard: through each other, if nobody looks who
 /// is on their way. What joints tie together goes about as far as the fastest of them.
 bool VEQDynMotionSolverImp::ForeseeWays() {
-    const double h = step_;
     for (VEQDynPhysical* body : physicals_) {
         body->wayByLoads = {};
         body->wayByOthers = body->reach = 0.0;
@@ -153,15 +152,35 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
         body->isDriven &= IsPartOfStep();
     }
     if (GetIntegratorType() == TYVDyn_DASSL) return false;  // meets others where they touch
-    for (const auto& spring : springs_) {                   // whose loads of the last step are over
+    const VEQTYV3Vector fall = world_ ? step_ * step_ * world_->GetGravity() : VEQTYV3Vector();
+    const auto areAnyFar = [this] {
+        return std::ranges::any_of(physicals_, [](const auto* b) { return GoesFar(*b); });
+    };
+    SetWaysByLoads(fall);
+    const bool areLed = areAnyFar();
+    for (const auto& joint : joints_) {
+        if (joint->isOff) continue;
+        if (areLed) LeadByJoint(*joint, fall);
+        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()})
+            body->isDriven |= joint->IsDriven();
+    }
+    if (areAnyFar()) SetReaches(fall);
+    // Loose bodies that are only fast are stopped afterwards.
+    const bool areAnyTied = !joints_.empty() || !springs_.empty() || !grips_.empty();
+    const auto mayPass = [&](const VEQDynPhysical* body) {
+        return (body->isDriven && IsMoved(*body)) ||
+               (body->IsActive() && (areAnyTied || body->tree) && IsFast(*body, step_));
+    };
+    return IsPartOfStep() || MayWantParts() || std::ranges::any_of(physicals_, mayPass);
+}
+
+void VEQDynMotionSolverImp::SetWaysByLoads(const VEQTYV3Vector& fall) {
+    const double h = step_;
+    for (const auto& spring : springs_) {  // whose loads of the last step are over
         if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->ComputeWholeForces(HUGE_VAL);
     }
-    const VEQTYV3Vector fall = world_ ? h * h * world_->GetGravity() : VEQTYV3Vector();
-    const bool areAnyTied = !joints_.empty() || !springs_.empty() || !grips_.empty();
-    bool mayPass = IsPartOfStep();
     for (VEQDynPhysical* body : physicals_) {
         if (!body->IsActive()) continue;
-        mayPass |= (areAnyTied || body->tree) && IsFast(*body, h);  // loose ones are stopped afterwards
         body->springForces = 0.0;
         body->ComputeResultantForce(h);
         const VEQDynTwist change = body->ComputeAcceleration(true);
@@ -173,16 +192,6 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
         for (const VEQDynForce* end : {&spring->GetForceA(), &spring->GetForceB()})
             end->GetPhysical()->springForces += end->GetForce().Norm();
     }
-    const bool areAnyFar = std::ranges::any_of(physicals_, [](const auto* body) { return GoesFar(*body); });
-    for (const auto& joint : joints_) {
-        if (joint->isOff) continue;
-        if (areAnyFar) LeadByJoint(*joint, fall);
-        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()})
-            body->isDriven |= joint->IsDriven();
-    }
-    if (std::ranges::any_of(physicals_, [](const auto* body) { return GoesFar(*body); })) SetReaches(fall);
-    return mayPass || MayWantParts() ||
-           std::ranges::any_of(physicals_, [&](const auto* body) { return body->isDriven && IsMoved(*body); });
 }
 
 /// Joints lead their bodies elsewhere than loads push them. What hangs on something that stands fast does not fall

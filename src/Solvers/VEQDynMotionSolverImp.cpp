@@ -409,6 +409,13 @@ void VEQDynMotionSolverImp::TieJoints() {
     }
     for (const auto& grip : grips_)
         add(grip.Get());
+    ChooseElasticSprings();
+    for (const auto& spring : springs_)
+        add(spring->GetElasticJoint());
+}
+
+/// Those that are solved with the joints.
+void VEQDynMotionSolverImp::ChooseElasticSprings() {
     for (const auto& spring : springs_) {
         VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!a.IsActive() && !b.IsActive()) continue;
@@ -418,8 +425,6 @@ void VEQDynMotionSolverImp::TieJoints() {
         spring->SetElastic(IsElastic(*spring, change));
     }
     TieSpringsTogether();
-    for (const auto& spring : springs_)
-        add(spring->GetElasticJoint());
 }
 
 /// What a joint ties together moves together, with the bodies of the joints that it is coupled to.

@@ -193,6 +193,7 @@ private:
 
     // Ways (MotionWays.cpp)
     double GetFarWay(const VEQDynPhysical& body) const;
+    void SetWaysByLoads(const VEQTYV3Vector& fall);
     void LeadByJoint(const VEQDynJoint& joint, const VEQTYV3Vector& fall) const;
     void SetReaches(const VEQTYV3Vector& fall);
 
@@ -210,6 +211,7 @@ private:
     void FillIslands();
     bool IsCalm(const VEQDynPhysical& body, const VEQDynSpringBase& spring) const;
     void TieJoints();
+    void ChooseElasticSprings();
     void JoinGroups(const VEQDynJoint& joint);
     void BeginForces();
     void MoveFreeBodies();
