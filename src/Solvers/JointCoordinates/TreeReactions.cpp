@@ -121,10 +121,8 @@ void TreeStep::StoreReactions() {
         carried_[loops.size() + i] = ToOrigin(frame.GetVector(), {frame * force.GetV(), frame * force.GetW()});
     }
     for (std::size_t i = 0; i < loops.size(); ++i) {
-        if (!loops[i].joint) continue;
-        carried_[i] = ToOrigin(loops[i].joint->GetBodyB().GetState().comPosition, loopDrives_[i]);
-        if (loops[i].b != TreeParts::ground) onLinks_[loops[i].b] += carried_[i];
-        if (loops[i].a != TreeParts::ground) Subtract(onLinks_[loops[i].a], carried_[i]);
+        if (loops[i].joint)  // its bodies have got that with their loads
+            carried_[i] = ToOrigin(loops[i].joint->GetBodyB().GetState().comPosition, loopDrives_[i]);
     }
     multipliers_ = dynamics_.GetMultipliers();
     CarryAlongTree(multipliers_, onLinks_, carried_);

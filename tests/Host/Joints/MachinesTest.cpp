@@ -38,6 +38,37 @@ TEST(Machines, AHingeCarriesAllThatAStopOrAMotorAddsToIt) {
     }
 }
 
+/// Whichever of them that is, and whoever closes the loop of a linkage that hangs on it.
+TEST(Machines, OnlyTheJointThatAStopHoldsCarriesATorqueAboutItsAxis) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const int stopped : {0, 1, 2, 3}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << ", joint " << stopped);
+            Scene scene;
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *wall = scene.Rod(1.0, {}), *crank = scene.Rod(1.0, {0.5, 0, 0}),
+                            *coupler = scene.Rod(2.0, {1, 0, 0.5}), *rocker = scene.Rod(3.0, {0.5, 0, 1});
+            wall->SetFixed(true);
+            TYVDynHingeJoint* hinges[] = {
+                scene.Hinge(wall, crank, {0, 0, 0}, {0, 1, 0}), scene.Hinge(crank, coupler, {1, 0, 0}, {0, 1, 0}),
+                scene.Hinge(coupler, rocker, {1, 0, 0.8}, {0, 1, 0}), scene.Hinge(wall, rocker, {0, 0, 1}, {0, 1, 0})};
+            for (TYVDynHingeJoint* hinge : hinges)
+                hinge->SetReactionForceComputed(true);
+            hinges[stopped]->SetLowerLimit(0.0, 0.0);
+            hinges[stopped]->SetUpperLimit(0.0, 0.0);
+            scene.Run(0.1);
+            for (int i = 0; i < 4; ++i) {
+                double onA[6], onB[6];
+                hinges[i]->GetReactionForces(onA, onB);
+                if (i == stopped) {
+                    EXPECT_GT(std::abs(onB[4]), 1.0);
+                } else {
+                    EXPECT_NEAR(onB[4], 0.0, 1e-6) << i;
+                }
+            }
+        }
+    }
+}
+
 /// The host moves the wall by 5 mm a step: a motor or an end stop holds the arm as it does when the wall stands still.
 TEST(Machines, ArmsGoAlongWithAWallThatTheHostMoves) {
     for (const bool inJointCoordinates : {false, true}) {
