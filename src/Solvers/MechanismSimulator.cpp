@@ -286,6 +286,7 @@ void MechanismSimulator::PrepareKeyframe(const Link& link, double h, VEQDynConst
 /// Joints of a mechanism stand side by side.
 void MechanismSimulator::FindLinks(VEQDynMSSimuIsland& island) {
     links_.clear();
+    overcome_.clear();
     for (VEQDynJoint* joint : island.GetJoints()) {
         if (AddTie(*joint)) continue;
         Link& link = links_.emplace_back();
@@ -711,13 +712,17 @@ void MechanismSimulator::CarryLoads(double h) {
 void MechanismSimulator::TellWork(EnergyBalance& balance) const {
     if (!balance.HaveGained()) return;
     ActingRows::TellWork(balance);
+    const auto tell = [&](const VEQDynJoint& joint, VEQDynConstraintRow row, double impulse) {
+        row.role = VEQDynConstraintRow::Role::eDrives;
+        balance.AddWork(joint, row, impulse);
+    };
     for (const Link& link : links_) {
-        for (int i = link.nbHard - link.nbHeld; i < link.nbHard; ++i) {
-            VEQDynConstraintRow row = rows_[link.firstRow + i];
-            row.role = VEQDynConstraintRow::Role::eDrives;
-            balance.AddWork(*link.joint, row, formerImpulses_[link.firstHard + i] + hardImpulses_[link.firstHard + i]);
-        }
+        for (int i = link.nbHard - link.nbHeld; i < link.nbHard; ++i)
+            tell(*link.joint, rows_[link.firstRow + i],
+                 formerImpulses_[link.firstHard + i] + hardImpulses_[link.firstHard + i]);
     }
+    for (const auto& [joint, row, impulse] : overcome_)
+        tell(*joint, row, impulse);
 }
 
 /// What a coupling does to its own two bodies, by both halves together.

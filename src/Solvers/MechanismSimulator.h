@@ -208,6 +208,7 @@ private:
     bool DoDrivesSlip(double h) const;
     bool HoldDrivesOnWay();
     bool LetDrivesGo(double h, double part);
+    void PushOn();
     double CloseGaps(double h);
     void MeetStops(double h);
     bool LeaveStops(double h);
@@ -247,6 +248,12 @@ private:
     std::vector<Mechanism> mechanisms_;
     std::vector<Link> links_;
     std::vector<VEQDynConstraintRow> rows_;  // of the links, and room for more
+    struct Overcome {
+        const VEQDynJoint* joint;
+        VEQDynConstraintRow row;
+        double impulse;
+    };
+    std::vector<Overcome> overcome_;  // drives that have held on the way until they were too weak
     std::vector<BodyTree::Joint> joints_;
     BodyTree tree_;  // of the rows without bounds
     DisjointSets groups_;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <ranges>
 #include <span>
 #include <utility>
 
@@ -621,23 +622,49 @@ bool MechanismSimulator::HoldDrivesOnWay() {
     return areAny;
 }
 
-/// Whoever needs more than his strength for that does not hold any more. False: there is nobody.
+/// Whoever needs more than his strength for that gives what is left of it, and does not hold any more. False: there is
+/// nobody.
 bool MechanismSimulator::LetDrivesGo(double h, double part) {
     bool areAny = false;
     for (Link& link : links_) {
-        bool isOverloaded = false;
-        for (int i = link.nbHard - link.nbHeld; i < link.nbHard; ++i) {
-            const std::size_t k = link.firstHard + i;
-            const double impulse = formerImpulses_[k] + hardImpulses_[k] + correctionImpulses_[k] / part;
-            isOverloaded |= std::abs(impulse) > h * rows_[link.firstRow + i].strength;
+        const std::size_t end = link.firstHard + link.nbHard, first = end - link.nbHeld;
+        const auto measureNeed = [&](std::size_t k) {
+            return formerImpulses_[k] + hardImpulses_[k] + correctionImpulses_[k] / part;
+        };
+        const auto getStrength = [&](std::size_t k) { return h * rows_[link.firstRow + k - link.firstHard].strength; };
+        if (std::ranges::none_of(std::views::iota(first, end),
+                                 [&](std::size_t k) { return std::abs(measureNeed(k)) > getStrength(k); }))
+            continue;
+        if (!std::exchange(areAny, true)) changes_.assign(width * bodies_.size(), 0.0);
+        Loads loads;
+        for (std::size_t k = first; k < end; ++k) {
+            VEQDynConstraintRow& row = rows_[link.firstRow + k - link.firstHard];
+            const double whole = std::clamp(measureNeed(k), -getStrength(k), getStrength(k));
+            const double own = whole - std::exchange(formerImpulses_[k], whole);
+            Push(own - std::exchange(hardImpulses_[k], 0.0), &hardRows_[2 * width * k], link.a, link.b, changes_);
+            AddLoads(row, own / h, loads);
+            overcome_.push_back({link.joint, row, whole});
+            std::fill_n(&hardRows_[2 * width * k], 2 * width, 0.0);
+            std::ranges::fill(row.jacobian, 0.0);
         }
-        if (!isOverloaded) continue;
-        for (int i = link.nbHard - link.nbHeld; i < link.nbHard; ++i)
-            std::ranges::fill(rows_[link.firstRow + i].jacobian, 0.0);
+        CarryLoads(link, loads, link.loads);
         link.nbHeld = 0;
-        areAny = true;
+        mechanisms_[FindMechanism(link)].energy = 0.0;
     }
+    if (areAny) PushOn();
     return areAny;
+}
+
+/// Adds changes of the velocities, and what the joints make of them.
+void MechanismSimulator::PushOn() {
+    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
+    for (std::size_t k = 0; k < hardBias_.size(); ++k)
+        hardBias_[k] = -hardSoftness_[k] * hardImpulses_[k];
+    SolveHardRows(GetWhole(), hardBias_, hardImpulses_, changes_);
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        const VEQDynTwist velocity = bodies_[i].body->GetVelocity() + ToTwist(i, changes_);
+        bodies_[i].body->SetVelocity(velocity.linear, velocity.angular);
+    }
 }
 
 /// Joints that are open before the step, such as one whose body the host has moved, close without speed. They do so

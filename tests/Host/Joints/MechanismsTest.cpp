@@ -350,6 +350,43 @@ TEST(Mechanisms, AMotorTurnsAFourBarEvenlyInLongSteps) {
     }
 }
 
+/// A motor that is strong enough for a part of each turn only: what it reports accounts for what the rods gain and
+/// lose.
+TEST(Mechanisms, AMotorThatIsNowAndThenTooWeakGivesAsMuchAsItTells) {
+    constexpr double speed = 18.0, step = 0.02;
+    for (const double torque : {2.0, 2.5, 3.0, 3.5, 4.0, 4.5, 5.0, 5.5}) {
+        SCOPED_TRACE(testing::Message() << torque << " Nm");
+        Scene scene({.step = step});
+        TYVDynRigidBody *ground = scene.Rod(1.0, {}), *crank = scene.Box({0.1, 0.02, 0.02}, 1.0, {0.1, 0, 0}),
+                        *coupler = scene.Rod(1.0, {0.6, 0, 0.3}), *rocker = scene.Rod(3.0, {1.0, 0, 0.3});
+        crank->SetAngularDamping(0.0);
+        crank->SetAutoSleep(false);
+        ground->SetFixed(true);
+        for (TYVDynRigidBody* rod : {crank, coupler, rocker})
+            rod->SetLinearDamping(0.0);
+        TYVDynHingeJoint* motor = scene.Hinge(ground, crank, {}, {0, 1, 0});
+        scene.Hinge(crank, coupler, {0.2, 0, 0}, {0, 1, 0});
+        scene.Hinge(coupler, rocker, {1.0, 0, 0.6}, {0, 1, 0});
+        scene.Hinge(ground, rocker, {1.0, 0, 0}, {0, 1, 0});
+        motor->SetMotor(speed, torque);
+        motor->SetReactionForceComputed(true);
+        // Missing energy in the second half less that in the first one, once the motor has speeded up.
+        double former = 0.0, work = 0.0, most = 0.0, missing = 0.0;
+        while (scene.solver->GetTime() < 2.2 - 1e-9) {
+            scene.Run(step);
+            double angle = 0.0, onGround[6], onCrank[6];
+            motor->ComputeAngle(angle);
+            motor->GetReactionForces(onGround, onCrank);
+            work += std::remainder(angle - std::exchange(former, angle), 2.0 * std::numbers::pi) * onCrank[4];
+            const double energy = scene.Energy(crank) + scene.Energy(coupler) + scene.Energy(rocker);
+            most = std::max(most, energy);
+            if (scene.solver->GetTime() > 0.2)
+                missing += (scene.solver->GetTime() > 1.2 ? step : -step) * (work - energy);
+        }
+        EXPECT_NEAR(missing, 0.0, 0.1 * most);
+    }
+}
+
 /// The host has set a stop beyond the place of a joint. The rod behind it goes back without gaining speed, at the same
 /// pace in any step: it has gone two thirds of the way after a tenth of a second, and has arrived after half a second.
 TEST(Mechanisms, JointsGoBackCalmlyWhenTheirStopsAreMoved) {
