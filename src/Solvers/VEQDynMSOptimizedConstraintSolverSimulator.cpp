@@ -19,16 +19,6 @@ namespace {
 /// So many contacts ahead of the one that is needed the next one is fetched.
 constexpr std::size_t nbAhead = 8;
 
-/// What falls farther than its own size in a step, as under a press, is held exactly or not at all.
-/// Unless it says yes, all bodies know the loads of the step from now on.
-bool IsPressedHard(const VEQDynMSSimuIsland& island, double h) {
-    return std::ranges::any_of(island.GetBodies(), [h](VEQDynPhysical* body) {
-        body->ComputeResultantForce(h);
-        const double push = body->GetAppliedLoad().force.Norm() * body->GetState().inverseMass;
-        return h * h * push > body->GetRadius();
-    });
-}
-
 /// Whether all that touch are hardly on their way. The errors of rough impulses are as large as their motion then: they
 /// would keep a high stack swaying, and throw over one of small bodies.
 bool IsSettling(const VEQDynMSSimuIsland& island, double h) {
@@ -85,24 +75,25 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isla
     if (!(step > 0.0)) return 0;
     island_ = &island;
     const MotionSettings::Exactness usual = settings_.GetExactness(false);
+    constexpr MotionSettings::Exactness exact{1e-7, 400};  // reaches through a dozen bodies on each other
     if (island.HasJoints()) {
         AdvanceMechanisms(step, usual);
-    } else if (IsPressedHard(island, step)) {
-        constexpr MotionSettings::Exactness exact{1e-7, 400};  // reaches through a dozen bodies on each other
+    } else if (!AdvanceLooseBodies(step)) {
         AdvanceMechanisms(step, {exact.tolerance, std::max(usual.maxIterations, exact.maxIterations)});
-    } else {
-        AdvanceLooseBodies(step);
     }
     return 0;
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceLooseBodies(double step) {
+/// False: somebody is pressed so hard that he has to be held exactly, like what joints hold, or not at all.
+bool VEQDynMSOptimizedConstraintSolverSimulator::AdvanceLooseBodies(double step) {
     GatherBodies(step);
+    if (isPressedHard_) return false;
     BuildContacts(step);
     SolveContacts(step);
     StoreImpulses(step);
     MoveBodies(step);
     CorrectPositions(step);
+    return true;
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
@@ -125,13 +116,15 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
 void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
     const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
     bodies_.assign(bodies.size(), Body());
-    isHitHard_ = false;
+    isHitHard_ = isPressedHard_ = false;
     for (std::size_t i = 0; i < bodies.size(); ++i) {
         VEQDynPhysical& body = *bodies[i];
+        const VEQDynBodyState& state = body.GetState();
         body.solverIndex = i;
         body.BeginStep();
+        body.ComputeResultantForce(h);
+        isPressedHard_ |= h * h * body.GetAppliedLoad().force.Norm() * state.inverseMass > body.GetRadius();
         body.SetStepForce(body.GetAppliedForce(true));
-        const VEQDynBodyState& state = body.GetState();
         const VEQDynTwist velocity = body.GetVelocity(), acceleration = body.ComputeAcceleration(true);
         Body& b = bodies_[i];
         b.comPosition = state.comPosition;

@@ -46,7 +46,7 @@ private:
     };
 
     void AdvanceMechanisms(double step, const MotionSettings::Exactness& wanted);
-    void AdvanceLooseBodies(double step);
+    bool AdvanceLooseBodies(double step);
     void GatherBodies(double h);
     void OrderContacts();
     void OrderContacts(std::span<VEQDynCollision* const> contacts, Touch* ordered);
@@ -65,6 +65,7 @@ private:
     /// Somebody meets others so fast that he would go farther than he is thick. What is left of the errors of rough
     /// impulses is a share of his energy, which may be far more than theirs.
     bool isHitHard_ = false;
+    bool isPressedHard_ = false;  // the loads of somebody take him farther than his own size
 
     // They only grow, so that a steady simulation allocates nothing.
     ModelArray<Body> bodies_;
