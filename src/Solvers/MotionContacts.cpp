@@ -135,28 +135,7 @@ std::span<const VEQDynRef<VEQDynCollision>> VEQDynMotionSolverImp::GetContacts(c
 void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
     contactsAcrossGaps_.clear();
     if (GetIntegratorType() == TYVDyn_DASSL) return;  // meets others where they touch
-    const auto mayFallThrough = [h = step_](const VEQDynPhysical& body) {
-        return body.IsActive() && (body.springForces != 0.0 || !body.GetForceElements().empty() || body.FallsFar(h));
-    };
-    const auto keep = [&](const VEQDynCollision& former) {
-        std::optional<VEQDynContactData> now = former.FindAcrossGap(step_);
-        if (!now) return;
-        VEQDynCollidable &a = *former.GetCollidableA(), &b = *former.GetCollidableB();
-        now->indexA = a.detectorIndex;
-        now->indexB = b.detectorIndex;
-        VEQDynRef<VEQDynCollision> kept = solver_.MakeContact(a, b, *now);
-        if (kept && !std::ranges::binary_search(currentContacts_, kept, IsBefore))
-            contactsAcrossGaps_.push_back(std::move(kept));
-    };
-    const bool mayAny = std::ranges::any_of(awake_, [&](const auto* body) { return mayFallThrough(*body); });
-    for (const VEQDynPhysical* body : mayAny ? std::span(awake_) : std::span<VEQDynPhysical*>()) {
-        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
-            if (!body->IsActive() || item.GetAge() != -1) continue;
-            if (!mayFallThrough(*body) && !mayFallThrough(*item.GetOther()->AsPhysical())) continue;
-            for (const VEQDynRef<VEQDynCollision>& former : item.GetCollisions())
-                keep(*former);
-        }
-    }
+    KeepContactsAcrossGaps();
     const VEQDynCollisionList kept = contactsAcrossGaps_;
     std::ranges::copy_if(contactsAhead_, std::back_inserter(contactsAcrossGaps_), [&](const auto& contact) {
         const auto isSame = [&](const auto& other) { return VEQDynCollision::Compare(*contact, *other) == 0; };
@@ -169,6 +148,34 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
         currentContacts_.insert(currentContacts_.end(), contactsAcrossGaps_.begin(), contactsAcrossGaps_.end());
     std::ranges::stable_sort(first, currentContacts_.end(), IsBefore);
     std::ranges::inplace_merge(currentContacts_, first, IsBefore);
+}
+
+/// Those of the last step, unless the bodies still touch there.
+void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
+    const auto mayFallThrough = [h = step_](const VEQDynPhysical* body) {
+        return body->IsActive() &&
+               (body->springForces != 0.0 || !body->GetForceElements().empty() || body->FallsFar(h));
+    };
+    const auto keep = [&](const VEQDynCollision& former) {
+        std::optional<VEQDynContactData> now = former.FindAcrossGap(step_);
+        if (!now) return;
+        VEQDynCollidable &a = *former.GetCollidableA(), &b = *former.GetCollidableB();
+        now->indexA = a.detectorIndex;
+        now->indexB = b.detectorIndex;
+        VEQDynRef<VEQDynCollision> kept = solver_.MakeContact(a, b, *now);
+        if (kept && !std::ranges::binary_search(currentContacts_, kept, IsBefore))
+            contactsAcrossGaps_.push_back(std::move(kept));
+    };
+    if (std::ranges::none_of(awake_, mayFallThrough)) return;
+    for (const VEQDynPhysical* body : awake_) {
+        if (!body->IsActive()) continue;
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
+            if (item.GetAge() != -1) continue;
+            if (!mayFallThrough(body) && !mayFallThrough(item.GetOther()->AsPhysical())) continue;
+            for (const VEQDynRef<VEQDynCollision>& former : item.GetCollisions())
+                keep(*former);
+        }
+    }
 }
 
 VEQDynCollisionList VEQDynMotionSolverImp::GetContactsAcrossGaps() const {

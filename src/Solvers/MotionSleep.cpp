@@ -118,17 +118,22 @@ void VEQDynMotionSolverImp::PutRestingGroupsToSleep() {
     const auto hasRested = [&](const VEQDynPhysical* body) { return body->IsActive() && body->HasRested(step_); };
     if (std::ranges::none_of(awake_, hasRested)) return;
 
-    BeginGroups();
+    DisjointSets groups(physicals_.size());
+    struct Group {
+        bool rests = true, isSupported = false;
+    };
+    std::vector<Group> states(physicals_.size());  // by group
+    const auto getState = [&](const VEQDynPhysical& body) -> Group& { return states[groups.Find(body.motionIndex)]; };
     VisitTies([&](const VEQDynPhysical& body, const VEQDynPhysical* other, bool, bool) {
-        if (other && IsMoved(*other)) groups_.Join(body.motionIndex, other->motionIndex);
+        if (other && IsMoved(*other)) groups.Join(body.motionIndex, other->motionIndex);
     });
     for (const VEQDynJoint* joint : actingJoints_)
-        JoinGroups(*joint);
+        JoinTied(*joint, groups);
     for (const VEQDynPhysical* body : awake_) {
-        if (body->IsActive()) GetGroup(*body).rests &= hasRested(body);
+        if (body->IsActive()) getState(*body).rests &= hasRested(body);
     }
     VisitTies([&](const VEQDynPhysical& body, const VEQDynPhysical* other, bool mayRest, bool carries) {
-        Group& group = GetGroup(body);
+        Group& group = getState(body);
         group.rests &= mayRest;
         group.isSupported |= carries && (other->IsFixed() || other->proximityIsland);
     });
@@ -138,12 +143,12 @@ void VEQDynMotionSolverImp::PutRestingGroupsToSleep() {
     };
     std::map<int, Sleepers> sleepers;  // by group
     for (VEQDynPhysical* body : awake_) {
-        if (!body->IsActive() || !GetGroup(*body).rests || !GetGroup(*body).isSupported) continue;
-        sleepers[groups_.Find(body->motionIndex)].bodies.push_back(body);
+        if (!body->IsActive() || !getState(*body).rests || !getState(*body).isSupported) continue;
+        sleepers[groups.Find(body->motionIndex)].bodies.push_back(body);
     }
     if (sleepers.empty()) return;
     VisitTies([&](const VEQDynPhysical& body, VEQDynPhysical* other, bool, bool) {
-        const auto group = sleepers.find(groups_.Find(body.motionIndex));
+        const auto group = sleepers.find(groups.Find(body.motionIndex));
         if (other && other->IsFixed() && group != sleepers.end()) group->second.supports.push_back(other);
     });
     for (auto& [root, group] : sleepers)

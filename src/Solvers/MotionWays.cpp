@@ -81,6 +81,7 @@ void VEQDynMotionSolverImp::MeasureLongestPart() {
     const double whole = solver_.GetOutputTimeStep();
     double shortest = whole * whole;  // its square
     bool areWeighed = false;
+    const auto weigh = [&](const VEQDynPhysical* body) { return IsMoved(*body) ? ofGroups_[*body] : 0.0; };
     for (const TouchingPair& pair : pairs_) {
         double force = 0.0;
         for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair))
@@ -89,7 +90,8 @@ void VEQDynMotionSolverImp::MeasureLongestPart() {
             const bool isLink = IsMoved(*link) && !link->constraints.empty();
             if (!isLink || !(MeasureSwing(*link, force) < shortest)) continue;
             if (!std::exchange(areWeighed, true)) WeighGroups();
-            const double lasting = std::min(force, WeighHeavier(pair));  // or it was a blow
+            // One of the two carries the other; what is more was a blow.
+            const double lasting = std::min(force, std::max(weigh(pair.a), weigh(pair.b)));
             shortest = std::min(shortest, MeasureSwing(*link, lasting));
         }
     }
@@ -108,22 +110,16 @@ double VEQDynMotionSolverImp::MeasureSwing(const VEQDynPhysical& link, double fo
 
 /// Mechanisms with all that lies loose on them. Where several lie in a heap, each mostly rests on others as well.
 void VEQDynMotionSolverImp::WeighGroups() {
-    BeginGroups();
+    ofGroups_.Begin(physicals_.size());
     for (const VEQDynJoint* joint : actingJoints_)
-        JoinGroups(*joint);
+        JoinTied(*joint, ofGroups_.groups);
     for (const auto& [a, b, first, end] : pairs_) {
         const bool isAnyLoose = a->constraints.empty() || b->constraints.empty();
-        if (isAnyLoose && IsMoved(*a) && IsMoved(*b)) groups_.Join(a->motionIndex, b->motionIndex);
+        if (isAnyLoose && IsMoved(*a) && IsMoved(*b)) ofGroups_.groups.Join(a->motionIndex, b->motionIndex);
     }
     for (const VEQDynPhysical* body : awake_) {
-        if (IsMoved(*body) && world_) GetGroup(*body).weight += body->GetMass() * world_->GetGravity().Norm();
+        if (IsMoved(*body) && world_) ofGroups_[*body] += body->GetMass() * world_->GetGravity().Norm();
     }
-}
-
-/// One of the two carries the other.
-double VEQDynMotionSolverImp::WeighHeavier(const TouchingPair& pair) {
-    return std::max(IsMoved(*pair.a) ? GetGroup(*pair.a).weight : 0.0,
-                    IsMoved(*pair.b) ? GetGroup(*pair.b).weight : 0.0);
 }
 
 /// Whether some body might press a jointed one so hard, once they touch, that the step has to be taken in parts.
@@ -233,18 +229,18 @@ void VEQDynMotionSolverImp::SetReaches(const VEQTYV3Vector& fall) {
     const auto measureDriven = [&](const VEQDynPhysical& body) {
         return body.wayByOthers + (body.wayByLoads - fall).Norm();
     };
-    BeginGroups();
+    ofGroups_.Begin(physicals_.size());
     for (const auto& joint : joints_) {
         const VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
-        if (!joint->isOff && IsMoved(a) && IsMoved(b)) groups_.Join(a.motionIndex, b.motionIndex);
+        if (!joint->isOff && IsMoved(a) && IsMoved(b)) ofGroups_.groups.Join(a.motionIndex, b.motionIndex);
     }
     for (const VEQDynPhysical* body : physicals_) {
         const double way = measureDriven(*body);
-        double& farthest = GetGroup(*body).farthestWay;
+        double& farthest = ofGroups_[*body];
         if (GoesFar(*body) && std::isfinite(way)) farthest = std::max(farthest, way);
     }
     for (VEQDynPhysical* body : physicals_) {
-        body->wayByOthers += std::max(GetGroup(*body).farthestWay - measureDriven(*body), 0.0);
+        body->wayByOthers += std::max(ofGroups_[*body] - measureDriven(*body), 0.0);
         if (!GoesFar(*body)) continue;
         body->reach = MeasureWay(*body);
         const VEQDynTwist velocity = body->GetVelocity();

@@ -28,8 +28,7 @@ void VEQDynIslandPartition::LinkObjects(VEQDynImplClass* a, VEQDynImplClass* b) 
 }
 
 std::vector<std::vector<VEQDynImplClass*>> VEQDynIslandPartition::ComputeGroups() const {
-    DisjointSets sets;
-    sets.Reset(objects_.size());
+    DisjointSets sets(objects_.size());
     for (const auto& [a, b] : links_) {
         if (!isStatic_[a] && !isStatic_[b]) sets.Join(a, b);
     }

@@ -321,15 +321,10 @@ bool VEQDynMotionSolverImp::IsMoved(const VEQDynPhysical& body) const {
     return body.IsActive() && body.motionIndex >= 0 && body.GetSolver() == &solver_;  // massless ones have no place
 }
 
-void VEQDynMotionSolverImp::BeginGroups() {
-    groups_.Reset(physicals_.size());
-    groupStates_.assign(physicals_.size(), Group());
-}
-
 /// Bodies that touch or are tied, directly or through others, make an island. Free bodies stay alone.
 void VEQDynMotionSolverImp::BuildIslands() {
     ResetIslands();
-    BeginGroups();
+    groups_.Reset(physicals_.size());
     for (VEQDynPhysical* body : awake_) {
         body->islandIndex = -1;
         body->nbContacts = body->nbTouched = 0;
@@ -398,7 +393,7 @@ void VEQDynMotionSolverImp::TieJoints() {
             ++body->nbContacts;
             if (IsMoved(*body)) body->constraints.push_back(joint);
         }
-        JoinGroups(*joint);
+        JoinTied(*joint, groups_);
     };
     for (const auto& joint : joints_) {
         if (joint->isOff) continue;
@@ -428,12 +423,12 @@ void VEQDynMotionSolverImp::ChooseElasticSprings() {
 }
 
 /// What a joint ties together moves together, with the bodies of the joints that it is coupled to.
-void VEQDynMotionSolverImp::JoinGroups(const VEQDynJoint& joint) {
+void VEQDynMotionSolverImp::JoinTied(const VEQDynJoint& joint, DisjointSets& groups) const {
     const VEQDynPhysical* first = nullptr;
     const auto add = [&](const VEQDynJoint& tied) {
         for (const VEQDynPhysical* body : {&tied.GetBodyA(), &tied.GetBodyB()}) {
             if (!IsMoved(*body)) continue;
-            if (first) groups_.Join(first->motionIndex, body->motionIndex);
+            if (first) groups.Join(first->motionIndex, body->motionIndex);
             first = body;
         }
     };
@@ -447,21 +442,22 @@ void VEQDynMotionSolverImp::JoinGroups(const VEQDynJoint& joint) {
 void VEQDynMotionSolverImp::TieSpringsTogether() {
     const auto isTorsion = [](const auto& spring) { return spring->GetSpringType() == eTorsionSpring; };
     if (std::ranges::none_of(springs_, isTorsion)) return;
-    tied_ = groups_;
+    DisjointSets groups = groups_;
+    std::vector<char> tumble(physicals_.size());  // by group
     for (const auto& spring : springs_) {
         const VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
-        if (IsMoved(a) && IsMoved(b)) tied_.Join(a.motionIndex, b.motionIndex);
+        if (IsMoved(a) && IsMoved(b)) groups.Join(a.motionIndex, b.motionIndex);
     }
-    const auto findGroup = [&](const VEQDynSpringBase& spring) -> Group* {
+    const auto findGroup = [&](const VEQDynSpringBase& spring) {
         const VEQDynPhysical& body = IsMoved(spring.GetBodyA()) ? spring.GetBodyA() : spring.GetBodyB();
-        return IsMoved(body) ? &groupStates_[tied_.Find(body.motionIndex)] : nullptr;
+        return IsMoved(body) ? groups.Find(body.motionIndex) : -1;
     };
     for (const auto& spring : springs_) {
-        Group* group = isTorsion(spring) ? findGroup(*spring) : nullptr;
-        if (group) group->tumbles = true;
+        const int group = isTorsion(spring) ? findGroup(*spring) : -1;
+        if (group >= 0) tumble[group] = 1;
     }
     for (const auto& spring : springs_) {
-        const Group* group = findGroup(*spring);
-        if (group && group->tumbles) spring->SetElastic(true);
+        const int group = findGroup(*spring);
+        if (group >= 0 && tumble[group]) spring->SetElastic(true);
     }
 }

@@ -175,7 +175,7 @@ protected:
 
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
     std::vector<VEQDynJoint*> actingJoints_;  // in this step, also those of stiff springs
-    DisjointSets groups_;                     // of the bodies, by their index in the list
+    DisjointSets groups_;                     // of bodies that make an island, by their index in the list
     std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
 
     VEQDynCollisionList currentContacts_;
@@ -202,6 +202,7 @@ private:
     void ForgetImpulses(const std::vector<VEQDynCollidable*>& moved);
     void FindPairs();
     void AddContactsAcrossGaps();
+    void KeepContactsAcrossGaps();
     void StartFromLastStep();
     void RememberContacts();
 
@@ -212,24 +213,25 @@ private:
     bool IsCalm(const VEQDynPhysical& body, const VEQDynSpringBase& spring) const;
     void TieJoints();
     void ChooseElasticSprings();
-    void JoinGroups(const VEQDynJoint& joint);
+    void JoinTied(const VEQDynJoint& joint, DisjointSets& groups) const;
     void BeginForces();
     void MoveFreeBodies();
     int StepIslands();
-    /// What is found out about a group of bodies.
-    struct Group {
-        double farthestWay = 0.0;  // that loads take one of them
-        double weight = 0.0;
-        bool tumbles = false;  // on a torsion spring
-        bool rests = true, isSupported = false;
-    };
-    void BeginGroups();
     double GetShortestPart() const;
     static double MeasureSwing(const VEQDynPhysical& link, double force);
     void WeighGroups();
-    double WeighHeavier(const TouchingPair& pair);
+    /// What is found out about groups of bodies for the moment.
+    struct GroupValues {
+        DisjointSets groups;
+        std::vector<double> values;
+
+        void Begin(std::size_t nbBodies) {
+            groups.Reset(nbBodies);
+            values.assign(nbBodies, 0.0);
+        }
+        double& operator[](const VEQDynPhysical& body) { return values[groups.Find(body.motionIndex)]; }
+    };
     bool MayWantParts() const;
-    Group& GetGroup(const VEQDynPhysical& body) { return groupStates_[groups_.Find(body.motionIndex)]; }
 
     // Sleep (MotionSleep.cpp)
     template <class Visit>
@@ -239,8 +241,7 @@ private:
     void PutRestingGroupsToSleep();
     void JoinSleepers();
 
-    std::vector<Group> groupStates_;
-    DisjointSets tied_;  // groups, with the springs between them
+    GroupValues ofGroups_;  // work space
     IslandTeam team_;
     std::vector<VEQDynMSSimuIsland*> islandsLeft_;  // to solve in the step; work space
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;

@@ -6,6 +6,8 @@
 /// Numbers 0 to n − 1 that are joined into sets, pair by pair (union by smaller number, path halving).
 class DisjointSets {
 public:
+    explicit DisjointSets(int n = 0) { Reset(n); }
+
     /// Every number on its own again.
     void Reset(int n) {
         parents_.resize(n);

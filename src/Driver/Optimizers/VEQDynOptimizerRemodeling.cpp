@@ -10,8 +10,7 @@ namespace {
 
 /// Whether rigid joints tie two bodies together, over others or directly.
 bool AreWelded(const VEQDynMotionSolverImp& motion, const VEQDynPhysical& a, const VEQDynPhysical& b) {
-    DisjointSets groups;
-    groups.Reset(motion.GetPhysicals().size());
+    DisjointSets groups(motion.GetPhysicals().size());
     for (const auto& joint : motion.GetJoints()) {
         const int placeA = joint->GetBodyA().motionIndex, placeB = joint->GetBodyB().motionIndex;
         if (joint->GetFreedom().IsWeld() && placeA >= 0 && placeB >= 0) groups.Join(placeA, placeB);
