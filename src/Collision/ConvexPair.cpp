@@ -1,6 +1,7 @@
 #include "Collision/ConvexPair.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 
@@ -180,4 +181,38 @@ bool ConvexPair::FindStraightContact(const VEQTYV3Vector& direction, VEQDynCDCon
     contact.depth = std::max(way - gap.distance, 0.0);
     contact.point = witness.pointB + cso_.GetMarginB() * direction;
     return true;
+}
+
+/// A polygon grows within the shadow that B − A throws along the way, at the side that is nearest to the origin.
+VEQTYV3Vector ConvexPair::FindWayPast(const VEQTYV3Vector& way) const {
+    constexpr int mostCorners = 24;
+    const VEQTYV3Vector along = way / way.Norm(), ex = AnyPerpendicular(along), ey = Cross(along, ex);
+    struct Corner {
+        double x, y;
+    };
+    std::array<Corner, mostCorners> corners;
+    const auto findCorner = [&](double x, double y) {
+        const VEQTYV3Vector w = cso_.GetSupport(x * ex + y * ey).w;
+        return Corner{Dot(w, ex), Dot(w, ey)};
+    };
+    corners[0] = findCorner(1, 0);
+    corners[1] = findCorner(0, 1);
+    corners[2] = findCorner(-1, 0);
+    corners[3] = findCorner(0, -1);
+    const double precision = 1e-4 * cso_.GetSmallerSize();
+    for (int n = 4;; ++n) {
+        double nearest = infinity, x = 0.0, y = 0.0;
+        int edge = 0;
+        for (int i = 0; i < n; ++i) {
+            const Corner &from = corners[i], &to = corners[i + 1 < n ? i + 1 : 0];
+            const double dx = to.x - from.x, dy = to.y - from.y, length = std::sqrt(dx * dx + dy * dy);
+            if (!(length > precision)) continue;
+            const double distance = (from.x * dy - from.y * dx) / length;
+            if (distance < nearest) nearest = distance, x = dy / length, y = -dx / length, edge = i;
+        }
+        const Corner next = findCorner(x, y);
+        if (n == mostCorners || next.x * x + next.y * y < nearest + precision) return -x * ex - y * ey;
+        std::copy_backward(corners.begin() + edge + 1, corners.begin() + n, corners.begin() + n + 1);
+        corners[edge + 1] = next;
+    }
 }

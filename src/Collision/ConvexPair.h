@@ -45,6 +45,9 @@ public:
     /// search for the gap.
     bool FindStraightContact(const VEQTYV3Vector& direction, VEQDynCDContact& contact);
 
+    /// Unit direction in which A is soonest past B, for who looks along a way.
+    VEQTYV3Vector FindWayPast(const VEQTYV3Vector& way) const;
+
     /// Steps of the last search, and of the last polytope.
     int GetNbIterations() const { return nbIterations_; }
     int GetNbPolytopeIterations() const { return polytope_.GetNbIterations(); }

@@ -15,9 +15,6 @@ double GetLength(double x, double y) {
 /// Faces steeper than this against the contact normal show only an edge; the sine of three degrees.
 constexpr double steep = 0.05;
 
-/// Sides that lie on each other are as parallel as this, in radians: they hardly sink in.
-constexpr double parallel = 0.01;
-
 void SetFeature(const VEQDynSupportFace& face, bool isCorner, bool isEdge, int i, unsigned& element,
                 unsigned (&vertices)[3]) {
     const auto vertexAt = [&](std::size_t k) { return static_cast<unsigned>(face.corners[k].vertex); };
@@ -44,7 +41,6 @@ SupportFaceClipper::SupportFaceClipper() {
         flat->face.corners.reserve(usual);
         flat->corners.reserve(usual);
     }
-    side_.corners.reserve(usual);
     points_.reserve(2 * usual);
     clipped_.reserve(2 * usual);
     contacts_.reserve(2 * usual);
@@ -70,55 +66,6 @@ void SupportFaceClipper::FlatFace::KeepLineTowards(double up) {
     corners = {corners[best], corners[next]};
     face.corners = {face.corners[best], face.corners[next]};
     face.id = face.corners[0].edgeId;
-}
-
-std::pair<double, double> SupportFaceClipper::FlatFace::GetExtent(double x, double y) const {
-    double from = HUGE_VAL, to = -HUGE_VAL;
-    for (const Corner& corner : corners) {
-        const double along = corner.x * x + corner.y * y;
-        from = std::min(from, along);
-        to = std::max(to, along);
-    }
-    return {from, to};
-}
-
-bool SupportFaceClipper::IsFlat(const VEQDynShape& shape, const VEQTYV3Vector& direction) {
-    shape.GetSupportFace(direction, side_);
-    if (side_.corners.size() > 2) return Dot(side_.normal, direction) > 1.0 - 0.5 * parallel * parallel;
-    const VEQTYV3Vector along = side_.corners.back().point - side_.corners.front().point;
-    return std::abs(Dot(along, direction)) < parallel * along.Norm();
-}
-
-bool SupportFaceClipper::AreBeside(const Pair& pair, double margin) {
-    // A corner has no side. Round faces, which are given by some of their points, may overlap beside these.
-    if (a_.corners.size() == 1 || b_.corners.size() == 1) return false;
-    if (points_.empty() && a_.IsPolygon() && b_.IsPolygon()) return false;
-    // Mostly the overlap is wide.
-    for (std::size_t i = 2; i < points_.size(); ++i) {
-        const double dx = points_[1].x - points_[0].x, dy = points_[1].y - points_[0].y;
-        const double ex = points_[i].x - points_[0].x, ey = points_[i].y - points_[0].y;
-        const double area = std::abs(dx * ey - dy * ex);
-        if (area > margin * std::max(GetLength(dx, dy), GetLength(ex, ey))) return false;
-    }
-    const auto isMargin = [&](double x, double y) {  // across such an edge
-        const double length = GetLength(x, y);
-        if (!(length > 0.0)) return false;
-        const auto [fromA, toA] = a_.GetExtent(x / length, y / length);
-        const auto [fromB, toB] = b_.GetExtent(x / length, y / length);
-        const double narrower = std::min(toA - fromA, toB - fromB);
-        if (!(narrower > margin)) return false;
-        if (!(std::min(toA, toB) - std::max(fromA, fromB) < std::min(margin, 0.25 * narrower))) return false;
-        const double towardsA = fromA + toA > fromB + toB ? 1.0 / length : -1.0 / length;
-        const VEQTYV3Vector direction = towardsA * (x * ex_ + y * ey_);
-        return IsFlat(pair.a, -direction) && IsFlat(pair.b, pair.placementOfB.GetMatrix().MultTranspose(direction));
-    };
-    for (const FlatFace* flat : {&a_, &b_}) {
-        for (std::size_t i = 0; i < flat->corners.size(); ++i) {
-            const FlatFace::Corner &p = flat->corners[i], &q = flat->corners[flat->Next(i)];
-            if (flat->IsPolygon() ? isMargin(q.y - p.y, p.x - q.x) : isMargin(q.x - p.x, q.y - p.y)) return true;
-        }
-    }
-    return false;
 }
 
 bool SupportFaceClipper::LieOnBothEnds(const VEQDynShape& shape, const VEQTYV3Vector& direction, double depth,

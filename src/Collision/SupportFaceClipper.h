@@ -21,9 +21,6 @@ public:
     /// The deepest contact is given, and comes back first unless a corner says the same. Everything is in the frame of
     /// A. Lengths below the tolerance count as nothing.
     const std::vector<VEQDynCDContact>& Run(const Pair& pair, const VEQDynCDContact& deepest, double tolerance);
-    /// Whether the faces of the last run lie beside each other but for a margin no wider than this, across which the
-    /// shapes lie flat on each other.
-    bool AreBeside(const Pair& pair, double margin);
 
 private:
     /// A face in the plane across the contact normal, with heights along the normal.
@@ -39,8 +36,6 @@ private:
         std::size_t Next(std::size_t i) const { return i + 1 < corners.size() ? i + 1 : 0; }
         double GetHeight(double x, double y) const;
         void KeepLineTowards(double up);
-        /// Along a direction of the plane: from, to.
-        std::pair<double, double> GetExtent(double x, double y) const;
     };
     /// Corner of the overlap. Where two features cross, these are edges.
     struct Point {
@@ -51,8 +46,6 @@ private:
         double inside = 0.0;    // distance from the edge that cuts
     };
 
-    /// Whether a shape could lie with what it shows in a direction.
-    bool IsFlat(const VEQDynShape& shape, const VEQTYV3Vector& direction);
     /// A leaning capsule that has sunk in through a flat face rests on both ends.
     static bool LieOnBothEnds(const VEQDynShape& shape, const VEQTYV3Vector& direction, double depth,
                               VEQDynSupportFace& face);
@@ -67,7 +60,6 @@ private:
     bool isLeaning_ = false;  // a capsule, of which only the ends lie on the line between them
     VEQTYV3Vector origin_, ex_, ey_, normal_;
     FlatFace a_, b_;
-    VEQDynSupportFace side_;
     std::vector<Point> points_, clipped_;  // the first: corners of the overlap
     std::vector<VEQDynCDContact> contacts_;
 };

@@ -21,7 +21,6 @@ private:
     void SetSeparated(double distance, const VEQTYV3Vector& normal);
     void MeasureGap(const VEQTYV3Vector& separatingAxis);
     void SetIntersecting(const VEQTYV3Vector& axis);
-    double GetEdgeDepth() const;
 
     const VEQDynBox& BoxA() const { return static_cast<const VEQDynBox&>(*a_); }
     const VEQDynBox& BoxB() const { return static_cast<const VEQDynBox&>(*b_); }

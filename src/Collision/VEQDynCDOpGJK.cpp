@@ -71,13 +71,11 @@ VEQDynCDContact VEQDynCDOpGJK::FindDeepestContact() {
 TYVDynHRESULT VEQDynCDOpGJK::ComputeContacts() {
     const VEQDynCDContact deepest = FindDeepestContact();
     const VEQTYVTransformation placementOfB = placementA_.Inverse() * placementB_;
-    const SupportFaceClipper::Pair pair{*a_, *b_, placementOfB};
-    for (VEQDynCDContact contact : clipper_.Run(pair, deepest, GetTolerance())) {
+    for (VEQDynCDContact contact : clipper_.Run({*a_, *b_, placementOfB}, deepest, GetTolerance())) {
         contact.point = placementA_ * VEQTYV3Point(contact.point);
         contact.normal = placementA_ * contact.normal;
         contacts_.push_back(contact);
     }
-    metAlongEdges_ = deepest.depth < GetRestingDepth() && clipper_.AreBeside(pair, GetRestingDepth());
     KeepWantedContacts();
     return TYVDynSuccess;
 }

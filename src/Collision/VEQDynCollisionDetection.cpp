@@ -48,22 +48,6 @@ void SortByElements(std::vector<VEQDynCDContact>& contacts) {
     }
 }
 
-/// Of the deepest contact of two convex bodies in the last step, from B towards A; zero for none.
-VEQTYV3Vector GetFormerNormal(const VEQDynCollidable& a, const VEQDynCollidable& b) {
-    const VEQDynPhysical *bodyA = a.AsPhysical(), *bodyB = b.AsPhysical();
-    if (!bodyA || !bodyB) return {};
-    const VEQDynCollision* deepest = nullptr;
-    for (const VEQDynCollisionMapItem* item : {bodyA->FindCollisionMapItem(b), bodyB->FindCollisionMapItem(a)}) {
-        if (!item || item->GetAge() != -1) continue;
-        for (const VEQDynRef<VEQDynCollision>& contact : item->GetCollisions()) {
-            if (!deepest || contact->GetContactInfo().depth > deepest->GetContactInfo().depth) deepest = contact.Get();
-        }
-    }
-    if (!deepest || deepest->StandsForPair()) return {};
-    const VEQTYV3Vector& normal = deepest->GetContactInfo().normal;
-    return deepest->GetCollidableA() == &a ? normal : -normal;
-}
-
 /// From the origin of its frame to its farthest point.
 double MeasureReach(const VEQDynShape& shape) {
     VEQTYV3Vector min, max;
@@ -501,11 +485,12 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     std::vector<VEQDynCDContact>& contacts = worker.found;
     contacts.clear();
     worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
-                                 isSearched ? GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
+                                 isSearched ? VEQDynNarrowPhase::GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
     if (pair.number >= 0 && !areKept && !warmStart_) {
         worker.narrowPhase.RememberParts(*placedA.shape, *placedB.shape, std::max(placedA.margin, placedB.margin),
                                          memories_[pair.number]);
     }
+    worker.narrowPhase.SetBodies(a, b, solver_.GetStep());
     worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement}, &contacts);
     if (memory) gaps_[pair.number] = {worker.narrowPhase.GetGapDirection()};
     const auto reduce = [&](std::size_t first) {
@@ -577,7 +562,8 @@ void VEQDynCollisionDetection::FindCornersAhead(const Pair& pair, double way, Wo
                         [&](const VEQDynCDContact& other) {
                             return Cross(contact.point - other.point, normal).SquareNorm() < apart * apart;
                         });
-        if (contact.depth < 0.0 && !isTouching) worker.found[nbKept++] = contact;
+        const bool isSameSide = Dot(contact.normal, normal) > 0.7;
+        if (contact.depth < 0.0 && !isTouching && isSameSide) worker.found[nbKept++] = contact;
     }
     worker.found.resize(nbKept);
 }

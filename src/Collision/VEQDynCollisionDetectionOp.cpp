@@ -120,7 +120,7 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::Compute() {
 TYVDynHRESULT VEQDynCollisionDetectionOp::RunStage(int stage) {
     TYVDynHRESULT status = TYVDynSuccess;
     if (stage == 0) {
-        intersecting_ = inProximity_ = metAlongEdges_ = false;
+        intersecting_ = inProximity_ = false;
         distance_ = -1.0;
         separationNormal_ = {};
         contacts_.clear();

@@ -84,13 +84,12 @@ public:
     /// From B towards A, for shapes that are apart; zero when it was not found.
     const VEQTYV3Vector& GetSeparationNormal() const { return separationNormal_; }
     const std::vector<VEQDynCDContact>& GetContacts() const { return contacts_; }
-    /// Whether the shapes have met only along an edge of each, as a crate and the next tile of the floor that it slides
-    /// over: beside each other as well as flat above, by no more than bodies at rest sink into each other. The shortest
-    /// way out then says nothing of the way on which they have met. Known after the contacts have been looked for.
-    bool HaveMetAlongEdges() const { return metAlongEdges_; }
     int GetNbContacts() const { return contacts_.size(); }
     /// Lengths below this count as nothing; grows with the smaller shape and with the error of the rotations.
     double GetTolerance() const { return tolerance_; }
+    /// As deep as bodies at rest may sink into each other: 0.004 of the smaller one's diameter. Those that are deeper
+    /// are moved apart at once.
+    double GetRestingDepth() const { return 400.0 * tolerance_; }
 
 protected:
     /// Fails only when the shapes touch but their contacts could not be found.
@@ -116,10 +115,6 @@ protected:
     VEQDynCDContact* AddContact(const VEQTYV3Point& point, const VEQTYV3Vector& normal, double depth, int elementA,
                                 int elementB);
 
-    /// As deep as bodies at rest may sink into each other: 0.004 of the smaller one's diameter. Those that are deeper
-    /// are moved apart at once.
-    double GetRestingDepth() const { return 400.0 * tolerance_; }
-
     /// Zero when there is none.
     const VEQTYV3Vector& GetFormerNormal() const { return formerNormal_; }
     PairMemory* GetMemory() const { return memory_; }
@@ -131,7 +126,6 @@ protected:
     std::vector<VEQDynCDContact> contacts_;
     bool intersecting_ = false;
     bool inProximity_ = false;
-    bool metAlongEdges_ = false;
     double distance_ = -1.0;
     VEQTYV3Vector separationNormal_;
 

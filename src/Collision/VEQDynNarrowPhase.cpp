@@ -8,6 +8,8 @@
 
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
 #include "GeometryOps/CastRay.h"
+#include "Model/Contacts/VEQDynCollision.h"
+#include "Model/VEQDynPhysical.h"
 #include "Shapes/VEQDynSphereSet.h"
 
 namespace {
@@ -53,6 +55,15 @@ bool RisesFrom(const VEQDynSupportFace& face, const VEQTYV3Vector& point, const 
         isRising |= Dot(arm, direction) > rising * arm.Norm();
     }
     return isRising;
+}
+
+/// Of a body's point at a place of the host's world.
+VEQTYV3Vector GetVelocity(const VEQDynCollidable& collidable, const VEQTYV3Vector& place) {
+    const VEQDynPhysical* body = collidable.AsPhysical();
+    if (!body || body->IsFixed()) return {};
+    const VEQDynTwist velocity = body->GetVelocity();
+    const double unit = 1.0 / body->GetScaleDistance();
+    return unit * velocity.linear + Cross(velocity.angular, place - unit * body->GetState().comPosition);
 }
 
 }  // namespace
@@ -264,6 +275,8 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     } else {
         op->Run();
     }
+    VEQTYV3Vector moved;
+    if (contacts && op->IsIntersecting()) LetPass(*op, a, b, swapped, 0.0, moved);
     VEQTYV3Vector towardsA = a.placement * op->GetSearchDirection();
     const bool isKept = contacts && (known || memory_);
     if (isKept && !op->IsIntersecting() && towardsA == VEQTYV3Vector()) towardsA = FindGapDirection(a, b);
@@ -273,7 +286,6 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
         if (contacts && reach_ > 0.0) FindContactsAhead(*op, a, b, swapped, *contacts);
         return false;
     }
-    if (op->HaveMetAlongEdges()) return false;
     if (!contacts) return true;
     for (VEQDynCDContact contact : op->GetContacts()) {
         contact.elementA += static_cast<unsigned>(a.elementOffset);
@@ -281,6 +293,65 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
         contacts->push_back(swapped ? Swap(contact) : contact);
     }
     return true;
+}
+
+VEQTYV3Vector VEQDynNarrowPhase::GetFormerNormal(const VEQDynCollidable& a, const VEQDynCollidable& b) {
+    const VEQDynPhysical *bodyA = a.AsPhysical(), *bodyB = b.AsPhysical();
+    if (!bodyA || !bodyB) return {};
+    const VEQDynCollision* deepest = nullptr;
+    for (const VEQDynCollisionMapItem* item : {bodyA->FindCollisionMapItem(b), bodyB->FindCollisionMapItem(a)}) {
+        if (!item || item->GetAge() != -1) continue;
+        for (const VEQDynRef<VEQDynCollision>& contact : item->GetCollisions()) {
+            if (contact->GetContactInfo().isAhead) continue;
+            if (!deepest || contact->GetContactInfo().depth > deepest->GetContactInfo().depth) deepest = contact.Get();
+        }
+    }
+    if (!deepest || deepest->StandsForPair()) return {};
+    const VEQTYV3Vector& normal = deepest->GetContactInfo().normal;
+    return deepest->GetCollidableA() == &a ? normal : -normal;
+}
+
+/// Shapes that meet at an edge of each may pass on either side of it, and the shortest way out says nothing of the way
+/// on which they have met. Who moves past the other one, but for as much as bodies at rest sink in, goes on along it,
+/// as a crate from the floor to a ramp. A has been moved across the gap; if it passes, it goes to where they meet.
+void VEQDynNarrowPhase::LetPass(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped,
+                                double gap, VEQTYV3Vector& moved) {
+    constexpr double acrossEdge = 0.7;  // cosine between the sides that meet there
+    const auto hasEdges = [](const VEQDynShape& shape) { return shape.IsConvex() && shape.GetRounding() == 0.0; };
+    if (!collidableA_ || op.GetContacts().empty() || !hasEdges(*a.shape) || !hasEdges(*b.shape)) return;
+    const VEQDynCDContact& deepest = *std::ranges::max_element(op.GetContacts(), {}, &VEQDynCDContact::depth);
+    if (!(deepest.depth < op.GetRestingDepth())) return;
+    const VEQDynCollidable &bodyA = swapped ? *collidableB_ : *collidableA_,
+                           &bodyB = swapped ? *collidableA_ : *collidableB_;
+    const VEQTYV3Vector way = step_ * (GetVelocity(bodyA, deepest.point) - GetVelocity(bodyB, deepest.point));
+    const double approach = -Dot(way, deepest.normal);
+    if (!(approach > gap + op.GetTolerance())) return;
+    if (Dot(GetFormerNormal(bodyA, bodyB), deepest.normal) > acrossEdge) return;  // they have met before
+    if (!pair_.Set(*a.shape, *b.shape, a.placement.Inverse() * b.placement)) return;
+    const VEQTYV3Vector past = a.placement * pair_.FindWayPast(a.placement.GetMatrix().MultTranspose(way));
+    // Thin plates push each other by sides that are hardly higher.
+    const auto measureHeight = [&](const Operand& operand) {
+        const auto extent = operand.shape->GetExtent(operand.placement.GetMatrix().MultTranspose(past), 0.0);
+        return extent.upper - extent.lower;
+    };
+    const double shallow = std::min({op.GetRestingDepth(), 0.25 * measureHeight(a), 0.25 * measureHeight(b)});
+    const auto leadsPast = [&](const VEQTYV3Vector& normal) {
+        return Dot(normal, deepest.normal) < acrossEdge && -Dot(way, normal) < 0.5 * approach &&
+               -MeasureGapAlong(normal, a, b) < shallow;
+    };
+    const auto getSide = [&](const Operand& operand, const VEQTYV3Vector& direction) {
+        operand.shape->GetSupportFace(operand.placement.GetMatrix().MultTranspose(direction), face_);
+        return face_.corners.size() > 2 ? operand.placement * face_.normal : direction;
+    };
+    VEQTYV3Vector normal = past;
+    if (!leadsPast(normal)) normal = getSide(b, past);
+    if (!leadsPast(normal)) normal = -getSide(a, -past);
+    if (!leadsPast(normal)) return;
+    if (gap > 0.0) moved = (gap + op.GetTolerance()) / approach * way;
+    op.SetPlacements({a.placement.GetVector() + moved, a.placement.GetMatrix()}, b.placement);
+    op.SetCustomDirection(normal);
+    op.Run();
+    op.SetCustomDirection({});
 }
 
 /// Operators that decide in closed form do not say along which direction two shapes are apart. To find it once takes
@@ -342,13 +413,13 @@ void VEQDynNarrowPhase::FindContactsAhead(VEQDynCollisionDetectionOp& op, const 
     const Gap gap = FindGap(op, a, b, reach_);
     if (!(gap.distance > 0.0) || gap.distance >= reach_ || !WillMeet(op, a, b, swapped, gap)) return;
     const double way = gap.distance + op.GetTolerance();  // so that they touch for sure
-    const VEQTYV3Vector direction = -gap.normal;
-    op.SetPlacements({a.placement.GetVector() + way * direction, a.placement.GetMatrix()}, b.placement);
-    op.SetFormerNormal(-direction);
+    VEQTYV3Vector moved = -way * gap.normal;
+    op.SetPlacements({a.placement.GetVector() + moved, a.placement.GetMatrix()}, b.placement);
+    op.SetFormerNormal(gap.normal);
     op.Run();
-    if (op.HaveMetAlongEdges()) return;
+    LetPass(op, a, b, swapped, gap.distance, moved);
     for (VEQDynCDContact contact : op.GetContacts()) {
-        contact.depth += way * Dot(contact.normal, direction);
+        contact.depth += Dot(contact.normal, moved);
         contact.isAhead = true;
         contact.elementA += static_cast<unsigned>(a.elementOffset);
         contact.elementB += static_cast<unsigned>(b.elementOffset);

@@ -7,6 +7,7 @@
 #include "Collision/PairMemory.h"
 #include "Collision/VEQDynPairCDInitCacheMgr.h"
 #include "Frame/VEQDynRef.h"
+#include "Model/VEQDynCollidable.h"
 #include "Shapes/VEQDynCompound.h"
 #include "Shapes/VEQDynSphere.h"
 
@@ -48,6 +49,15 @@ public:
         gapsOfParts_ = nullptr;
         reach_ = 0.0;
     }
+    /// Who has these shapes, and the length of a step: who moves past the other one at an edge is let pass. It holds
+    /// until the next call.
+    void SetBodies(const VEQDynCollidable& a, const VEQDynCollidable& b, double step) {
+        collidableA_ = &a;
+        collidableB_ = &b;
+        step_ = step;
+    }
+    /// Normal of the deepest contact that two convex bodies have had in the last step, from B towards A; zero for none.
+    static VEQTYV3Vector GetFormerNormal(const VEQDynCollidable& a, const VEQDynCollidable& b);
     /// Shapes that are apart, but that A's way relative to B may bring together, get contacts, too, whose depth is less
     /// than 0. The reach is longer than the way by what others may add to it in any direction.
     void LookAhead(const VEQTYV3Vector& way, double reach) {
@@ -79,6 +89,8 @@ private:
                          std::vector<VEQDynCDContact>* contacts);
     static bool CastRays(const Operand& carrier, const Operand& ground, bool swapped,
                          std::vector<VEQDynCDContact>* contacts);
+    void LetPass(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped, double gap,
+                 VEQTYV3Vector& moved);
     bool RunOperator(const Operand& a, const Operand& b, bool swapped, std::vector<VEQDynCDContact>* contacts);
     void RunWarm(VEQDynCollisionDetectionOp& op, int leafA, int leafB);
     VEQTYV3Vector FindGapDirection(const Operand& a, const Operand& b);
@@ -106,6 +118,8 @@ private:
     } warmStart_{};
     VEQTYV3Vector formerNormal_;
     PairMemory* memory_ = nullptr;
+    const VEQDynCollidable *collidableA_ = nullptr, *collidableB_ = nullptr;
+    double step_ = 0.0;
     VEQTYV3Vector gap_;
     VEQTYV3Vector* gapsOfParts_ = nullptr;  // null: nothing is kept of them
     int nbLeavesOfB_ = 1;

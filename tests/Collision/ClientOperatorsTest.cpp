@@ -60,7 +60,7 @@ TEST_F(ClientOperators, PushConvexShapesAlongTheDirectionUntilTheyJustTouch) {
 TEST_F(ClientOperators, FollowTheDirectionAsFarAsThePairAllows) {
     const VEQTYV3Vector leaning = Direction(0.6, 0, 0.8), down(0, 0, -1), up(0, 0, 1);
     const auto point = Make<VEQDynPoint>(), capsule = Make<VEQDynCapsule>(0.5, 0.2, 0.2),
-               ball = Make<VEQDynSphere>(0.2);
+               ball = Make<VEQDynSphere>(0.2), box = Make<VEQDynBox>(1, 1, 1);
     const auto cube = MakeHull(TestMesh::Box(1, 1, 1));
     const auto field = Make<VEQDynHeightField>(9, 9, 4.0, 4.0, nullptr);
     const struct {
@@ -70,6 +70,8 @@ TEST_F(ClientOperators, FollowTheDirectionAsFarAsThePairAllows) {
     } cases[] = {
         {*point, *cube, {0, 0, 0.9}, leaning, leaning, 0.1 / 0.8},  // the top face looks that way
         {*point, *cube, {0, 0, 0.9}, down, up, 0.1},
+        {*box, *box, {0.3, 0.2, 1.9}, leaning, leaning, 0.1 / 0.8},
+        {*box, *box, {0.3, 1.99, 1.9}, up, up, 0.1},
         {*capsule, *field, {0.3, 0.2, 0.6}, leaning, leaning, 0.1 / 0.8},
         {*ball, *field, {0.3, 0.2, 0.1}, leaning, up, 0.1},
     };

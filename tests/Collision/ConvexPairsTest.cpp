@@ -255,7 +255,7 @@ TEST_F(ConvexPairs, SpecialOperatorsAgreeWithTheGeneralOne) {
     }
 }
 
-/// Only what lies flat on a side of the other one may slide on over its edge: all else would sink in there.
+/// Else they would sink in there.
 TEST_F(ConvexPairs, TouchAcrossTheirEdgesWhenTheyStandAslant) {
     constexpr double depth = 1e-3, aslant = 0.99;  // cosine
     Random random(8);
@@ -276,7 +276,7 @@ TEST_F(ConvexPairs, TouchAcrossTheirEdgesWhenTheyStandAslant) {
             op->SetPlacements({placement.GetVector() - way * gap.GetSeparationNormal(), placement.GetMatrix()}, {});
             op->Run();
             ASSERT_TRUE(op->IsIntersecting());
-            ASSERT_FALSE(op->HaveMetAlongEdges()) << names[kind] << ", pose " << k;
+            ASSERT_FALSE(op->GetContacts().empty()) << names[kind] << ", pose " << k;
         }
     }
 }

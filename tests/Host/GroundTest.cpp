@@ -94,6 +94,36 @@ TEST(Ground, HasNoBumpsWhereSlabsMeet) {
     }
 }
 
+/// As from a floor to a ramp or to a flap that hangs down a little: edge meets edge, and nothing is in the way.
+TEST(Ground, LetsCratesGlideOverFolds) {
+    for (const double step : {1e-3, 5e-3, 0.02}) {
+        for (const double slope : {-0.02, 0.03, 0.3}) {
+            for (const int kind : {block, can, prism}) {
+                for (int i = 0; i < 10; ++i) {
+                    SCOPED_TRACE(testing::Message() << names[kind] << ' ' << i << ", slope " << slope << ", " << step);
+                    Scene scene({.friction = 0.0, .step = step});
+                    const double gap = i % 2 * 0.01,
+                                 reach = kind == block ? 0.1
+                                         : kind == can ? 0.07
+                                                       : 0.1,
+                                 height = kind == block ? 0.06 : 0.1, speed = 0.5 + 0.1 * i;
+                    scene.Box({1, 1, 0.1}, 1.0, {-1, 0, -0.1})->SetFixed(true);
+                    TYVDynRigidBody* ramp = scene.Box({1, 1, 0.1}, 1.0, {1 + gap, 0, -0.1});
+                    ramp->RotateAroundAxis(gap, 0, 0, slope, 0, 1, 0);
+                    ramp->SetFixed(true);
+                    TYVDynRigidBody* body = MakeBody(scene, kind, 0.2, {3e-3 * i - reach - 0.1, 0, height});
+                    scene.SetVelocity(body, {speed, 0, 0});
+                    while (scene.Position(body).x < 0.0) {
+                        scene.Run(step);
+                        // The ramp up takes some of it.
+                        ASSERT_GT(scene.Velocity(body).x, (slope < 0.0 ? 0.9 : 0.99) * speed);
+                    }
+                }
+            }
+        }
+    }
+}
+
 /// Their rear corners come over another slab within a step, while they hardly touch.
 TEST(Ground, HoldsCratesOverSeamsAndEdgesInLongSteps) {
     for (const double metre : {1.0, 1000.0}) {
