@@ -259,7 +259,7 @@ bool BoundedImpulses::Contradict() const {
 
 /// Largest speed without any impulse.
 double BoundedImpulses::MeasureScale() const {
-    double scale = 0.0;
+    double scale = fastest_;
     for (const Row& row : drives_) {
         if (row.mass > 0.0) scale = std::max(scale, std::abs(row.speed));
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <cstddef>
 #include <span>
@@ -37,9 +38,11 @@ public:
     /// Forgets all, as `Impulses::Begin`.
     void Begin(std::size_t nbBlocks) {
         Impulses::Begin(nbBlocks);
-        motion_ = 0.0;
+        motion_ = fastest_ = 0.0;
         joined_.clear();
     }
+    /// The same bodies have a row that moves so fast, but takes no part.
+    void NoteSpeed(double speed) { fastest_ = std::max(fastest_, std::abs(speed)); }
     /// Adds a contact with friction; what it does has been written.
     void AddContact(const VEQDynCollision& contact, const Touch& touch, double h,
                     const VEQDynCollision::Pressure& pressure);
@@ -116,6 +119,7 @@ private:
     bool DoContactsAddEnergy() const;
 
     double motion_ = 0.0;  // at which bodies that touch have passed each other, and what they gain by falling in a step
+    double fastest_ = 0.0;  // of the rows that take no part
     bool hasJammed_ = false;
     Impulses ways_;
     std::vector<JoinedPair> joined_;

@@ -85,6 +85,13 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, double ti
 }
 
 void MechanismSimulator::SolveImpulses(VEQDynMSSimuIsland& island, double h) {
+    do {
+        SolveBesideFarStops(island, h);
+    } while (CallFarStops(h));
+}
+
+void MechanismSimulator::SolveBesideFarStops(VEQDynMSSimuIsland& island, double h) {
+    std::ranges::fill(hardImpulses_, 0.0);
     std::ranges::fill(changes_, 0.0);
     SolveHardRows(GetWhole(), hardBias_, hardImpulses_, changes_);
     AddBoundedRows(island, h);
@@ -338,17 +345,51 @@ int MechanismSimulator::BuildTies(const Link& link, bool withMotions, VEQDynCons
 void MechanismSimulator::AskJoints(double h, bool withForecast) {
     rows_.resize(std::max(rows_.size(), links_.size() * VEQDynJoint::maxRows));
     std::size_t nbRows = 0;
+    farStops_.clear();
     for (Link& link : links_) {
         link.firstRow = nbRows;
         link.nbRows = link.half.tied ? BuildTies(link, true, &rows_[nbRows]) : link.joint->BeginStep(h, &rows_[nbRows]);
         if (IsKeyframe(link)) PrepareKeyframe(link, h, &rows_[nbRows]);
-        for (VEQDynConstraintRow& row : std::span(rows_).subspan(nbRows, link.nbRows)) {
+        const auto rows = std::span(rows_).subspan(nbRows, link.nbRows);
+        for (VEQDynConstraintRow& row : rows) {
             const double wobble = row.softness > 0.0 ? 0.0 : h * MeasurePrecession(row, link);  // springs see it later
             row.swerve = withForecast ? row.swerve + wobble : 0.0;
         }
-        nbRows += link.nbRows;
+        nbRows += link.nbRows;  // those that are taken away may come back
+        const auto takeAway = [&](const VEQDynConstraintRow& row) {
+            const bool isFar = IsFarStop(row, link);
+            if (isFar) farStops_.push_back({static_cast<int>(&link - links_.data()), row});
+            return isFar;
+        };
+        link.nbRows -= static_cast<int>(std::ranges::remove_if(rows, takeAway).size());
     }
     MeasureJoints(h);
+}
+
+/// End stop of a turn to which only a blow could take the joint in the step.
+bool MechanismSimulator::IsFarStop(const VEQDynConstraintRow& row, const Link& link) const {
+    constexpr double quick = 5.0;  // radians a second; only the time that a step takes depends on it
+    if (!row.IsHardStop() || row.isReached || row.owner || ToVector(row.jacobian + width) != VEQTYV3Vector())
+        return false;
+    double reach = quick;
+    for (const int index : {link.a, link.b}) {
+        if (index >= 0) reach += 2.0 * bodies_[index].velocity.angular.Norm();  // also where they whip round
+    }
+    return std::abs(row.bias) > reach;
+}
+
+/// From now on those take part that the impulses have taken their joints beyond. False: there are none.
+bool MechanismSimulator::CallFarStops(double h) {
+    const auto isPassed = [&](FarStop& stop) {
+        const auto getVelocity = [&](int i) { return bodies_[i].velocity + ToTwist(i, changes_); };
+        const double speed = stop.row.bias + stop.row.swerve / h + MeasureMotion(stop, getVelocity);
+        stop.room = h * stop.row.side * speed;
+        if (!(stop.room < 0.0)) return false;
+        Link& link = links_[stop.link];
+        rows_[link.firstRow + link.nbRows++] = stop.row;
+        return true;
+    };
+    return std::erase_if(farStops_, isPassed) > 0;
 }
 
 /// Speed of a row on the way, as far as the velocities at its beginning do not tell it.
@@ -566,6 +607,8 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
         }
         if (link.yields) AimKeyframe(*link.joint, impulses_, first, h);
     }
+    for (const FarStop& stop : farStops_)
+        impulses_.NoteSpeed(stop.row.bias);
     for (VEQDynCollision* contact : island.GetContacts()) {
         const bool isOfFixed = GetIndex(contact->GetCollidableA()) < 0 && GetIndex(contact->GetCollidableB()) < 0;
         if (isOfFixed) continue;

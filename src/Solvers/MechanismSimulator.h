@@ -108,12 +108,30 @@ private:
             int mover = -1;  // index of some body that the coupling moves
         } half = {};
     };
+    /// An end stop that takes no part as long as nothing takes its joint there.
+    struct FarStop {
+        int link;
+        VEQDynConstraintRow row;
+        double room = 0.0;  // that the step leaves the joint
+    };
 
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
     void FindLinks(VEQDynMSSimuIsland& island);
     bool AddTie(VEQDynJoint& coupling);
     static int BuildTies(const Link& link, bool withMotions, VEQDynConstraintRow* rows);
     void AskJoints(double h, bool withForecast);
+    bool IsFarStop(const VEQDynConstraintRow& row, const Link& link) const;
+    bool CallFarStops(double h);
+    /// How far its joint turns where each body, by its index, has a motion.
+    template <class GetMotion>
+    double MeasureMotion(const FarStop& stop, const GetMotion& getMotion) const {
+        double motion = 0.0;
+        for (const int side : {0, 1}) {
+            const int index = side == 0 ? links_[stop.link].a : links_[stop.link].b;
+            if (index >= 0) motion += ComputePower(GetLoad(stop.row, side), getMotion(index));
+        }
+        return motion;
+    }
     double MeasurePrecession(const VEQDynConstraintRow& row, const Link& link) const;
     void MeasureJoints(double h);
     void MeasureRows(double h);
@@ -130,6 +148,7 @@ private:
     double MeasureWorkBesideStops() const;
     double MeasureEnergy() const;
     void SolveImpulses(VEQDynMSSimuIsland& island, double h);
+    void SolveBesideFarStops(VEQDynMSSimuIsland& island, double h);
     static bool IsKeyframe(const Link& link) {
         return link.joint->GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
     }
@@ -248,6 +267,7 @@ private:
     std::vector<Mechanism> mechanisms_;
     std::vector<Link> links_;
     std::vector<VEQDynConstraintRow> rows_;  // of the links, and room for more
+    std::vector<FarStop> farStops_;
     struct Overcome {
         const VEQDynJoint* joint;
         VEQDynConstraintRow row;

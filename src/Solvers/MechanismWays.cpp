@@ -346,8 +346,13 @@ bool MechanismSimulator::LeaveStops(double h) {
     errors_.assign(hardBias_.size(), 0.0);  // the joints let none arise
     SolveWays(GetWhole());
     PlanWays(displacements_);
+    double share = 1.0;  // that takes no joint beyond an end stop without a part in this
+    for (const FarStop& stop : farStops_) {
+        const double way = -stop.row.side * MeasureMotion(stop, [&](int i) { return bodies_[i].way; });
+        if (way > stop.room) share = std::min(share, stop.room / way);
+    }
     for (const Body& body : bodies_)
-        body.body->Displace(body.way, h);
+        body.body->Displace(share * body.way, h);
     return true;
 }
 

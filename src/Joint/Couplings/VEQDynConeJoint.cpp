@@ -78,7 +78,7 @@ VEQDynConeJoint::Height VEQDynConeJoint::MeasureHeight(const Swing& swing) const
     const auto getRate = [&](int i) { return IsLocked(i) ? 0.0 : 1.0 / angles_[i]; };
     const double rates[] = {getRate(0), getRate(1)},
                  shares[] = {rates[0] * swing.angles[0], rates[1] * swing.angles[1]},
-                 value = std::hypot(shares[0], shares[1]);
+                 value = std::sqrt(shares[0] * shares[0] + shares[1] * shares[1]);
     if (!(value > 0.0)) return {};
     return {value, 1.0 / value * swing.GetSlope(shares[0] * rates[0], shares[1] * rates[1])};
 }

@@ -201,6 +201,30 @@ TEST(Hinge, NarrowStopsHoldAnArmThatSwingsFast) {
     }
 }
 
+/// A gate at rest is hit so hard that it would turn far beyond its stop within the step.
+TEST(Hinge, ABlowTakesAGateNoFartherThanItsStop) {
+    for (const double step : {0.001, 0.002, 0.005}) {
+        SCOPED_TRACE(step);
+        Scene scene({.gravity = {}, .step = step});
+        constexpr double radius = 0.05, speed = 60.0, halfThickness = 0.3;
+        TYVDynRigidBody *post = scene.Rod(1.0, {-0.5, 0, 0}),
+                        *gate = scene.Box({0.4, 0.4, halfThickness}, 1.0, {0.45, 0, 0}),
+                        *ball = scene.Ball(radius, 20.0, {0.8, 0, halfThickness + radius - 1e-5});  // they touch
+        post->SetFixed(true);
+        TYVDynHingeJoint* hinge = scene.Hinge(post, gate, {0, 0, 0}, {0, 1, 0});
+        const double stop = 30.0 * step;
+        hinge->SetUpperLimit(stop, 0.0);
+        scene.SetVelocity(ball, {0, 0, -speed}, {});
+        double angle = 0.0, farthest = 0.0;
+        for (int i = 0; i < 20; ++i) {
+            scene.Run(step);
+            hinge->ComputeAngle(angle);
+            farthest = std::max(farthest, angle);
+        }
+        EXPECT_NEAR(farthest, stop, 1e-3);
+    }
+}
+
 /// An arm leans on the stops of all its hinges, which throw back what arrives with speed. Nothing does.
 TEST(Hinge, LinksRestOnElasticStops) {
     for (const bool inJointCoordinates : {false, true}) {
