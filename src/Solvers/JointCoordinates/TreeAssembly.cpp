@@ -368,7 +368,7 @@ double VEQDynRRTree::Approach(VEQDynRRDataForIntegrator& state) {
 
 /// Beyond a dead centre, the loops close about as far from it as here.
 bool VEQDynRRTree::PassDeadCentre(const VEQDynRRDataForIntegrator& state) {
-    if (!dynamics_.FindDeadCentre(work_)) return false;
+    if (!dynamics_.FindDeadCentre(state, work_)) return false;
     beyond_ = state;
     beyond_.Move(2.0, work_);
     dynamics_.SetState(beyond_);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <numeric>
+#include <ranges>
 
 #include "Numerics/NumberLists.h"
 #include "Solvers/BodyValues.h"
@@ -58,8 +59,7 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
     }
     multipliers_.resize(errors_.size());
     wanted_ = shares_ = multipliers_;
-    velocities_.resize(biasForces_.size());
-    aside_ = velocities_;
+    aside_.resize(biasForces_.size());
     choice_.roles.assign(errors_.size(), eCounts);
     FindFlexibleLinks();
     AddLinks();
@@ -140,60 +140,91 @@ void TreeDynamics::FactorizeRows() {
     rows_.Factorize(leastNews * leastNews);
 }
 
-bool TreeDynamics::FindDeadCentre(std::vector<double>& way) {
+bool TreeDynamics::FindDeadCentre(const VEQDynRRDataForIntegrator& state, std::vector<double>& way) {
     constexpr double weak = 0.2;  // lever; longer ones are found far from it alone
     choice_.time = HUGE_VAL;
     misled_.clear();
-    if (!guides_.empty()) return false;  // places on curves stand still where the mechanism goes on
+    if (!guides_.empty() || IsInertiaIgnored()) return false;  // places on curves stand still where it goes on
     WeighRows();
-    way.assign(velocities_.size(), 0.0);
+    const auto isWeak = [&](int j) {
+        return choice_.roles[j] == eCounts && rows_.GetNews(j) * weights_[j] * weights_[j] < weak * weak;
+    };
+    const auto rows = std::views::iota(0, static_cast<int>(choice_.roles.size()));
+    if (std::ranges::none_of(rows, isWeak) || !LookAhead(state)) return false;
+    way.assign(state.velocities.size(), 0.0);
     double farthest = 0.0;
-    for (int j = 0; j < std::ssize(choice_.roles); ++j) {
-        if (choice_.roles[j] != eCounts || !(rows_.GetNews(j) * weights_[j] * weights_[j] < weak * weak)) continue;
+    for (const int j : rows) {
+        if (!isWeak(j)) continue;
         bool isMisled = false;
-        const double time = MeasureTimeToCentre(j, isMisled);
+        const double time = MeasureTimeToCentre(j, state, isMisled);
         if (!(time > 0.0)) continue;
         misled_.push_back(j);
         AddMultiple(1.0, aside_, way);
         if (isMisled) farthest = std::max(farthest, time);
     }
-    AddMultiple(farthest, velocities_, way);
+    AddMultiple(farthest, state.velocities, way);
+    SetVelocities(state.velocities);
     return farthest > 0.0;
+}
+
+/// Finds out how the rows change while the mechanism goes on as it moves. False: it stands.
+bool TreeDynamics::LookAhead(const VEQDynRRDataForIntegrator& state) {
+    constexpr double slight = 1e-6;  // radians, or share of the size
+    const double fastest = state.FindFastest(state.velocities);
+    if (!(fastest > 0.0)) return false;
+    const double moment = slight / fastest;
+    rowChanges_.clear();
+    for (const Entry& entry : jacobian_)
+        rowChanges_.push_back(-*entry.value / moment);
+    bends_.clear();
+    for (const double* bias : rowBiases_)
+        bends_.push_back(*bias);
+    ahead_ = state;
+    ahead_.Move(moment, state.velocities);
+    const auto goTo = [&](const std::vector<double>& positions) {
+        for (std::size_t i = 0; i < positions.size(); ++i)
+            equations_.positions[i]->SetResult(positions[i]);
+        list_.Update();
+    };
+    goTo(ahead_.positions);
+    for (std::size_t i = 0; i < jacobian_.size(); ++i)
+        rowChanges_[i] += *jacobian_[i].value / moment;
+    goTo(state.positions);
+    return true;
+}
+
+void TreeDynamics::SetVelocities(const std::vector<double>& velocities) {
+    for (std::size_t i = 0; i < velocities.size(); ++i)
+        equations_.velocities[i]->SetResult(velocities[i]);
+    list_.Update();
 }
 
 /// With those that it depends on, a weak row asks for f = 0. In the dead centre the slope of f is nothing. From how it
 /// changes follows where that is, and how far aside the motion passes it: as far as the rods misfit.
-double TreeDynamics::MeasureTimeToCentre(int row, bool& isMisled) {
+double TreeDynamics::MeasureTimeToCentre(int row, const VEQDynRRDataForIntegrator& state, bool& isMisled) {
     constexpr double ahead = 0.03;    // angle between the motion and the dead centre from which on it counts
     constexpr double near = 0.01;     // radians, or share of the size, within which any error would mislead it
     constexpr double straight = 0.3;  // the same of a motion that may pass it, in place of going round it
     constexpr double farthest = 0.2;  // radians, or share of the size, that it still is away
-    for (std::size_t i = 0; i < velocities_.size(); ++i)
-        velocities_[i] = equations_.velocities[i]->GetResult();
-    const double speed = std::sqrt(2.0 * MeasureEnergy(velocities_));
-    if (!(speed > 0.0)) return 0.0;
     FindMotionAside(row);
-    const double size = std::sqrt(shares_[row]);
+    const double size = std::sqrt(shares_[row]), speed = std::sqrt(2.0 * MeasureEnergy(state.velocities));
     for (double& rate : aside_)
         rate *= speed / size;  // as fast as the mechanism moves
-    const auto measureBend = [&](double factor) {
-        for (std::size_t i = 0; i < velocities_.size(); ++i)
-            equations_.velocities[i]->SetResult(velocities_[i] + factor * aside_[i]);
-        list_.Update();
-        return std::inner_product(shares_.begin(), shares_.end(), rowBiases_.begin(), 0.0, std::plus(),
-                                  [](double share, const double* bias) { return share * *bias; });
-    };
     // Of f: how the slopes aside and along the motion change, and the slope
-    const double there = measureBend(1.0), back = measureBend(-1.0), bend = measureBend(0.0), slope = speed * size;
-    const double turn = 0.25 * (there - back), turnAside = 0.5 * (there + back) - bend;
-    double length = 0.0, fastest = 0.0;
-    for (const Entry& entry : jacobian_)
-        fastest = std::max(fastest, std::abs(velocities_[entry.dof]) * reaches_[entry.dof] / equations_.GetReach());
+    const double bend = std::inner_product(shares_.begin(), shares_.end(), bends_.begin(), 0.0), slope = speed * size;
+    double turn = 0.0;
+    for (std::size_t i = 0; i < jacobian_.size(); ++i)
+        turn += shares_[jacobian_[i].row] * rowChanges_[i] * aside_[jacobian_[i].dof];
+    const double angle = std::abs(bend / turn);
+    if (!(turn < 0.0) || !(angle < straight)) return 0.0;
+    SetVelocities(aside_);
+    const double turnAside = std::inner_product(shares_.begin(), shares_.end(), rowBiases_.begin(), 0.0, std::plus(),
+                                                [](double share, const double* bias) { return share * *bias; });
+    double length = 0.0;
     for (std::size_t j = 0; j < errors_.size(); ++j)
         length += std::abs(shares_[j]) * GetUnit(j);
-    const double time = slope * turn / (bend * turnAside - turn * turn), angle = std::abs(bend / turn);
-    if (!(time > 0.0) || !(fastest * time < farthest) || !(angle < straight) || !(bend * turnAside < turn * turn) ||
-        !(0.5 * angle * slope * time < mostMisfit * length))
+    const double time = slope * turn / (bend * turnAside - turn * turn), fastest = state.FindFastest(state.velocities);
+    if (!(time > 0.0) || !(fastest * time < farthest) || !(0.5 * angle * slope * time < mostMisfit * length))
         return 0.0;
     for (double& rate : aside_)
         rate *= -time * bend / turn;
@@ -203,7 +234,7 @@ double TreeDynamics::MeasureTimeToCentre(int row, bool& isMisled) {
 
 /// That changes f alone, by a rate of one, and the shares of the rows in f.
 void TreeDynamics::FindMotionAside(int row) {
-    aside_.assign(velocities_.size(), 0.0);
+    aside_.assign(GetNbDofs(), 0.0);
     shares_.assign(errors_.size(), 0.0);
     shares_[row] = 1.0;
     rows_.Solve(shares_.data(), aside_.data());

@@ -72,7 +72,7 @@ public:
         factorizedPositions_.clear();
     }
     /// The way to a dead centre that the mechanism comes to, and its loops would lead it past.
-    bool FindDeadCentre(std::vector<double>& way);
+    bool FindDeadCentre(const VEQDynRRDataForIntegrator& state, std::vector<double>& way);
     /// Passes it on the straight way between two states in which the loops close.
     bool BeginCourse(const VEQDynRRDataForIntegrator& from, const VEQDynRRDataForIntegrator& to);
     /// False: the mechanism has come to one of its ends.
@@ -182,7 +182,9 @@ private:
     void WeighRows();
     void FactorizeRows();
     std::ptrdiff_t GetNbCountingRows() const { return std::ranges::count(choice_.roles, eCounts); }
-    double MeasureTimeToCentre(int row, bool& isMisled);
+    bool LookAhead(const VEQDynRRDataForIntegrator& state);
+    void SetVelocities(const std::vector<double>& velocities);
+    double MeasureTimeToCentre(int row, const VEQDynRRDataForIntegrator& state, bool& isMisled);
     void FindMotionAside(int row);
     void FindWay(const std::vector<double>& from, const VEQDynRRDataForIntegrator& to);
     /// In which the error of a row counts.
@@ -258,6 +260,8 @@ private:
     std::vector<double> column_;
     std::vector<double> change_;
     std::vector<double> multipliers_;
-    std::vector<double> wanted_;                                                  // rates of the rows, work space
-    std::vector<double> velocities_, shares_, aside_, slope_, difference_, way_;  // work space
+    std::vector<double> wanted_;              // rates of the rows, work space
+    VEQDynRRDataForIntegrator ahead_;         // work space
+    std::vector<double> bends_, rowChanges_;  // while the mechanism goes on: of the rows, and of their derivatives
+    std::vector<double> shares_, aside_, slope_, difference_, way_;  // work space
 };
