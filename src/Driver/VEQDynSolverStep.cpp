@@ -59,8 +59,10 @@ void ApplyForceFields(const std::vector<VEQDynRef<VEQDynCollision>>& collisions,
         if (!field || holder.GetObjectType() == eRigidBody || other.GetObjectType() != eRigidBody) return;
         if (field->HasAppliedBody(otherIndex)) return;
         field->AddAppliedBody(otherIndex);
-        field->ApplyToPhysical(*other.AsPhysical(), contact, h);
-        other.AsPhysical()->isForceVariable = true;
+        VEQDynPhysical& body = *other.AsPhysical();
+        // In joint coordinates it acts throughout the step: what goes up and down would gain energy by where it was.
+        field->ApplyToPhysical(body, contact, h, body.tree ? 0.5 * h : 0.0);
+        body.isForceVariable = true;
     };
     for (std::size_t i = 0; i < collisions.size();) {  // the contacts of a pair follow each other
         VEQDynCollidable &a = *collisions[i]->GetCollidableA(), &b = *collisions[i]->GetCollidableB();

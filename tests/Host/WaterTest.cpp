@@ -99,6 +99,43 @@ TEST(Water, LetsABoxBobWithThePeriodOfItsDraught) {
     }
 }
 
+/// Nothing brakes it, up and down nor from side to side.
+TEST(Water, LetsAShipWithAMastSwingForEver) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {5e-3, 0.02}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << ", step " << step);
+            Scene scene({.step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            scene.Sea(0.0);
+            TYVDynRigidBody *hull = scene.Box({1.0, 0.8, 0.3}, 470, {0, 0, 0.05}),
+                            *mast = scene.Box({0.05, 0.05, 0.5}, 10, {0, 0, 0.85});
+            for (TYVDynRigidBody* part : {hull, mast}) {
+                part->RotateAroundAxis(0, 0, 0, 0.1, 1, 0, 0);
+                part->SetAngularDamping(0.0);
+                part->SetAutoSleep(false);
+            }
+            scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(hull, mast)));
+            double highest = 0.0, fastest = 0.0;
+            const auto watch = [&](double seconds) {
+                highest = fastest = 0.0;
+                for (double end = scene.solver->GetTime() + seconds; scene.solver->GetTime() < end;) {
+                    scene.Run(step);
+                    double x, y, z;
+                    hull->GetAngularVelocity(x, y, z);
+                    highest = std::max(highest, scene.Position(hull).z);
+                    fastest = std::max(fastest, std::abs(x));
+                }
+            };
+            watch(4.0);
+            const double firstHeight = highest, firstSpin = fastest;
+            scene.Run(8.0);
+            watch(4.0);
+            EXPECT_NEAR(highest, firstHeight, 0.01);
+            EXPECT_NEAR(fastest, firstSpin, 0.05 * firstSpin);
+        }
+    }
+}
+
 TEST(Water, FollowsShapesThatChange) {
     Scene scene;
     scene.Sea(1.0);

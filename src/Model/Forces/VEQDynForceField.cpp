@@ -1,5 +1,6 @@
 #include "Model/Forces/VEQDynForceField.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -10,12 +11,24 @@
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynSphere.h"
 
-void VEQDynForceField::ApplyToPhysical(VEQDynPhysical& body, const VEQDynFieldContact& contact, double step) const {
+VEQDynFieldContact VEQDynFieldContact::SeenAfter(double time, const VEQDynPhysical& body) const {
+    const VEQDynBodyState& state = body.GetState();
+    const VEQTYV3Vector way =
+        time * (state.linearVelocity + Cross(state.angularVelocity, surfacePoint - state.comPosition));
+    VEQDynFieldContact seen{surfacePoint - way, normal - time * Cross(state.angularVelocity, normal),
+                            std::max(depth - Dot(way, normal), 0.0)};
+    seen.normal.Normalize();
+    return seen;
+}
+
+void VEQDynForceField::ApplyToPhysical(VEQDynPhysical& body, const VEQDynFieldContact& contact, double step,
+                                       double lead) const {
     const VEQTYV3Vector& n = contact.normal;
+    const double depth = contact.SeenAfter(lead, body).depth;
     const auto& [force, coefficient1, coefficient2, forceRate, torque, torqueRate] = law_;
-    const VEQTYV3Vector f = force + coefficient1 * n + contact.depth * (forceRate + coefficient2 * n);
+    const VEQTYV3Vector f = force + coefficient1 * n + depth * (forceRate + coefficient2 * n);
     body.AddImpulseAtPoint(body.GetState().comPosition, step * f, false);
-    body.AddTorque(torque + contact.depth * torqueRate);
+    body.AddTorque(torque + depth * torqueRate);
 }
 
 namespace {
@@ -79,21 +92,24 @@ Immersion Immerse(VEQDynPhysical& body, const VEQDynFieldContact& surface) {
 
 }  // namespace
 
-void VEQDynBuoyancy::ApplyToPhysical(VEQDynPhysical& body, const VEQDynFieldContact& contact, double step) const {
-    const Immersion wet = Immerse(body, contact);
+void VEQDynBuoyancy::ApplyToPhysical(VEQDynPhysical& body, const VEQDynFieldContact& contact, double step,
+                                     double lead) const {
+    const Immersion wet = Immerse(body, contact.SeenAfter(lead, body));
+    const VEQDynBodyState& state = body.GetState();
+    const VEQTYV3Point centre = wet.centre + lead * Cross(state.angularVelocity, wet.centre - state.comPosition);
     const VEQTYV3Vector gravity = body.GetWorld() ? body.GetWorld()->GetGravity() : VEQTYV3Vector();
     const double density = 1000.0 * fluidDensity_;
 
     VEQTYV3Vector up = -gravity;
     up.Normalize();
-    const VEQTYV3Vector velocity = Dot(up, body.GetState().linearVelocity) * up;
+    const VEQTYV3Vector velocity = Dot(up, state.linearVelocity) * up;
     const double drag = 0.5 * dragFactor_ * wet.wettedArea * density * velocity.Norm();
     const VEQTYV3Vector force = -wet.volume * density * gravity - drag * velocity;
 
     // The drag of a light body that is fast would turn it round within a step. So the step is linearly implicit in the
     // velocity: all that accelerates the body along gravity counts less, the more the drag grows with the speed.
-    const double growth = 2.0 * drag * step * body.GetState().inverseMass;
+    const double growth = 2.0 * drag * step * state.inverseMass;
     VEQTYV3Vector accelerating = force;
     accelerating += body.GetMass() * gravity;
-    body.AddImpulseAtPoint(wet.centre, step * (force - growth / (1.0 + growth) * accelerating), false);
+    body.AddImpulseAtPoint(centre, step * (force - growth / (1.0 + growth) * accelerating), false);
 }

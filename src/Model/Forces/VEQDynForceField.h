@@ -14,6 +14,9 @@ struct VEQDynFieldContact {
     VEQTYV3Point surfacePoint;  // of the collidable, world, implementation units
     VEQTYV3Vector normal;       // out of the collidable, unit length
     double depth = 0.0;         // of the body below that point
+
+    /// How the surface stands to where the body is now, once it has gone on for a time.
+    VEQDynFieldContact SeenAfter(double time, const VEQDynPhysical& body) const;
 };
 
 /// A force that grows with the depth t below a surface with the normal n: F₀ + k₁ n + t (F₁ + k₂ n), at the centre of
@@ -29,12 +32,14 @@ struct VEQDynFieldLaw {
     friend bool operator==(const VEQDynFieldLaw&, const VEQDynFieldLaw&) = default;
 };
 
-/// Acts on every rigid body that touches the collidable it is attached to, once a step.
+/// Acts on every rigid body that touches the collidable it is attached to, once a step: by where the body will be after
+/// a part of it, the lead.
 class VEQDynForceField : public VEQDynImplClass {
 public:
     explicit VEQDynForceField(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}
 
-    virtual void ApplyToPhysical(VEQDynPhysical& body, const VEQDynFieldContact& contact, double step) const;
+    virtual void ApplyToPhysical(VEQDynPhysical& body, const VEQDynFieldContact& contact, double step,
+                                 double lead) const;
 
     // Bodies that have had their share in this step, by any number that tells them apart.
     void AddAppliedBody(int body) { appliedBodies_.push_back(body); }
@@ -62,7 +67,8 @@ class VEQDynBuoyancy final : public VEQDynForceField {
 public:
     explicit VEQDynBuoyancy(VEQMemAllocator& allocator) : VEQDynForceField(allocator) {}
 
-    void ApplyToPhysical(VEQDynPhysical& body, const VEQDynFieldContact& contact, double step) const override;
+    void ApplyToPhysical(VEQDynPhysical& body, const VEQDynFieldContact& contact, double step,
+                         double lead) const override;
 
     /// In thousands of mass units per volume unit: 1 is water in kilograms and metres.
     double GetFluidDensity() const { return fluidDensity_; }
