@@ -154,22 +154,35 @@ double MechanismSimulator::MeasureEnergy() const {
 
 // Preparation
 
-/// Bodies of a mechanism get neighbouring places.
 void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
-    for (std::size_t i = 0; i < bodies.size(); ++i)
-        bodies[i]->solverIndex = i;
-    groups_.Reset(bodies.size());
     const VEQDynWorld* world = bodies.empty() ? nullptr : bodies[0]->GetWorld();
     metre_ = world ? world->GetMetre() : 1.0;
     const double unit = std::min(metre_, 1.0);  // may be much longer than a metre
     closed_ = 1e-6 * unit;
     misfit_ = mostMisfit * unit;
+    FindMechanisms(island);
+    bodies_.clear();
+    bodies_.resize(bodies.size());
+    for (VEQDynPhysical* body : bodies) {
+        bodies_[body->solverIndex].Begin(*body, h);
+        bodies_[body->solverIndex].ForeseeWay(h);
+    }
+    changes_.resize(width * bodies_.size());
+}
+
+/// Finds out which bodies joints tie together. Those of a mechanism get neighbouring places.
+void MechanismSimulator::FindMechanisms(const VEQDynMSSimuIsland& island) {
+    const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
+    const int nbBodies = bodies.size();
+    for (int i = 0; i < nbBodies; ++i)
+        bodies[i]->solverIndex = i;
     // A spring may also hold on to a body that has left the solver.
     const auto isMoved = [&](const VEQDynPhysical& body) {
         const std::size_t i = body.solverIndex;
         return body.IsActive() && i < bodies.size() && bodies[i] == &body;
     };
+    groups_.Reset(nbBodies);
     for (const VEQDynJoint* joint : island.GetJoints()) {
         int first = -1;
         const auto join = [&](const VEQDynJoint& tied) {
@@ -184,36 +197,26 @@ void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
             join(*coupled);
     }
     mechanisms_.clear();
-    mechanismOf_.assign(bodies.size(), -1);
-    numbers_.assign(bodies.size(), -1);
-    for (std::size_t i = 0; i < bodies.size(); ++i) {
+    numbers_.assign(nbBodies, -1);
+    for (int i = 0; i < nbBodies; ++i) {
         int& number = numbers_[groups_.Find(i)];
         if (number < 0) {
             number = mechanisms_.size();
             mechanisms_.push_back({});
         }
         ++mechanisms_[number].endBody;
-        mechanismOf_[i] = number;
     }
     int first = 0;
     for (Mechanism& mechanism : mechanisms_) {
-        const int count = mechanism.endBody;
-        mechanism.firstBody = mechanism.endBody = first;
-        first += count;
+        first += std::exchange(mechanism.endBody, first);
+        mechanism.firstBody = mechanism.endBody;
     }
-    bodies_.clear();
-    bodies_.resize(bodies.size());
-    for (std::size_t i = 0; i < bodies.size(); ++i) {
-        VEQDynPhysical& body = *bodies[i];
-        body.solverIndex = mechanisms_[mechanismOf_[i]].endBody++;
-        bodies_[body.solverIndex].Begin(body, h);
-        bodies_[body.solverIndex].ForeseeWay(h);
+    mechanismOf_.resize(nbBodies);
+    for (int i = 0; i < nbBodies; ++i) {
+        const int number = numbers_[groups_.Find(i)], place = mechanisms_[number].endBody++;
+        mechanismOf_[place] = number;
+        bodies[i]->solverIndex = place;
     }
-    for (std::size_t m = 0; m < mechanisms_.size(); ++m) {
-        for (int i = mechanisms_[m].firstBody; i < mechanisms_[m].endBody; ++i)
-            mechanismOf_[i] = m;
-    }
-    changes_.resize(width * bodies_.size());
 }
 
 /// Without torque a body keeps its spin, so its angular velocity changes on the way.
@@ -664,26 +667,28 @@ void MechanismSimulator::SolveHardRows(const Mechanism& part, const Values& bias
         impulses[k] += unknowns_[k];
 }
 
+/// Adds what an impulse does to the bodies of a joint or contact, given as loads for one of 1, if no joint ties them.
+void MechanismSimulator::PushBodies(const VEQDynConstraint& relation, const Loads& loads, double impulse,
+                                    Values& changes) const {
+    if (impulse == 0.0) return;
+    ForEachMoved(relation, [&](int side, int index) {
+        double change[width];
+        bodies_[index].Respond(loads[side], change);
+        Add6(impulse, change, &changes[width * index]);
+    });
+}
+
 /// What `boundedImpulses_` do to bodies that no joint ties.
 void MechanismSimulator::PushAlongBoundedRows(Values& changes) const {
     changes.assign(width * bodies_.size(), 0.0);
-    const auto push = [&](const VEQDynConstraint& relation, const Loads& impulses) {
-        for (const int side : {0, 1}) {
-            const int index = GetIndex(side == 0 ? relation.GetCollidableA() : relation.GetCollidableB());
-            if (index < 0) continue;
-            double change[width];
-            bodies_[index].Respond(impulses[side], change);
-            Add6(1.0, change, &changes[width * index]);
-        }
-    };
     const double* next = boundedImpulses_.data();
     for (const Acting& acting : acting_) {
         const double impulse = *next++;
-        if (impulse != 0.0) push(*acting.relation, GetLoads(acting.row, impulse));
+        if (impulse != 0.0) PushBodies(*acting.relation, GetLoads(acting.row, impulse), 1.0, changes);
     }
     for (const Touching& touching : touching_) {
         const VEQTYV3Vector onA = touching.contact->ComputePush(Four{next[0], next[1], next[2]});
-        push(*touching.contact, GetLoads(*touching.contact, onA));
+        PushBodies(*touching.contact, GetLoads(*touching.contact, onA), 1.0, changes);
         next += 3;
     }
 }

@@ -116,6 +116,7 @@ private:
     };
 
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
+    void FindMechanisms(const VEQDynMSSimuIsland& island);
     void FindLinks(VEQDynMSSimuIsland& island);
     bool AddTie(VEQDynJoint& coupling);
     static int BuildTies(const Link& link, bool withMotions, VEQDynConstraintRow* rows);
@@ -181,6 +182,14 @@ private:
     /// How fast a row is by the free velocities.
     double MeasureSpeed(const VEQDynConstraintRow& row, int a, int b) const;
     int GetIndex(const VEQDynCollidable* collidable) const;
+    /// Visits the bodies of a joint or contact that move: `visit(side, index)`.
+    template <class Visit>
+    void ForEachMoved(const VEQDynConstraint& relation, const Visit& visit) const {
+        for (const int side : {0, 1}) {
+            const int index = GetIndex(side == 0 ? relation.GetCollidableA() : relation.GetCollidableB());
+            if (index >= 0) visit(side, index);
+        }
+    }
     int FindMechanism(const Link& link) const { return mechanismOf_[std::max({link.a, link.b, link.half.mover})]; }
 
     // What taut joints do (MechanismTension.cpp)
@@ -204,6 +213,7 @@ private:
     /// Speed of a row by what has changed, and what an impulse along it changes.
     static double MeasureChange(const double* row, int a, int b, const Values& changes);
     static void Push(double impulse, const double* row, int a, int b, Values& changes);
+    void PushBodies(const VEQDynConstraint& relation, const Loads& loads, double impulse, Values& changes) const;
     void PushAlongBoundedRows(Values& changes) const;
     void ApplyBoundedRows();
 

@@ -402,20 +402,16 @@ MechanismSimulator::Loads MechanismSimulator::GetPushApart(const VEQDynCollision
     const VEQTYV3Vector& normal = contact.GetContactInfo().normal;
     VEQTYV3Vector way;  // in the parts of the step that have passed
     int nbMoved = 0;
-    for (const int side : {0, 1}) {
-        const int index = GetIndex(GetBody(contact, side));
-        if (index < 0) continue;
+    ForEachMoved(contact, [&](int, int index) {
         way += bodies_[index].startPosition - bodies_[index].body->GetPreviousState().comPosition;
         ++nbMoved;
-    }
+    });
     const VEQTYV3Vector point = VEQTYV3Vector(contact.GetMeetingPoint()) + 1.0 / std::max(nbMoved, 1) * way;
     Loads loads;
-    for (const int side : {0, 1}) {
-        const int index = GetIndex(GetBody(contact, side));
-        if (index < 0) continue;
+    ForEachMoved(contact, [&](int side, int index) {
         const VEQTYV3Vector force = side == 0 ? normal : -normal;
         loads[side] = {force, Cross(point - bodies_[index].startPosition, force)};
-    }
+    });
     return loads;
 }
 
@@ -428,15 +424,13 @@ void MechanismSimulator::GiveRoom(double h) {
         const VEQDynCollision& contact = *touching_[i].contact;
         const Loads& apart = apart_.emplace_back(GetPushApart(contact));
         rooms_[i] = std::max(-h * impulses_.GetContacts()[i].law.normal.leastSpeed, 0.0);
-        for (const int side : {0, 1}) {
-            const int index = GetIndex(GetBody(contact, side));
-            if (index < 0) continue;
+        ForEachMoved(contact, [&](int side, int index) {
             const VEQDynPhysical& body = *bodies_[index].body;
             const VEQDynPhysical::PreviousState& start = body.GetPreviousState();
             rooms_[i] +=
                 ComputePower(apart[side], {body.GetState().comPosition - start.comPosition,
                                            body.GetTurned() - start.turned + h * bodies_[index].velocity.angular});
-        }
+        });
         rooms_[i] = std::max(rooms_[i], 0.0);
     }
 }
@@ -448,11 +442,9 @@ bool MechanismSimulator::KeepApart() {
     for (std::size_t i = 0; i < rooms_.size(); ++i) {
         double& missing = wayPushes_[i];
         missing = -rooms_[i];
-        for (const int side : {0, 1}) {
-            const int index = GetIndex(GetBody(*touching_[i].contact, side));
-            if (index >= 0)
-                missing -= ComputePower(apart_[i][side], bodies_[index].correction + ToTwist(index, displacements_));
-        }
+        ForEachMoved(*touching_[i].contact, [&](int side, int index) {
+            missing -= ComputePower(apart_[i][side], bodies_[index].correction + ToTwist(index, displacements_));
+        });
         isAnyTooNear |= missing > closed_;
     }
     if (!isAnyTooNear) {
@@ -463,14 +455,7 @@ bool MechanismSimulator::KeepApart() {
     displacements_.assign(changes_.size(), 0.0);
     for (std::size_t i = 0; i < rooms_.size(); ++i) {
         wayPushes_[i] = ways.GetDrives()[i].impulse;
-        if (wayPushes_[i] == 0.0) continue;
-        for (const int side : {0, 1}) {
-            const int index = GetIndex(GetBody(*touching_[i].contact, side));
-            if (index < 0) continue;
-            double change[width];
-            bodies_[index].Respond(apart_[i][side], change);
-            Add6(wayPushes_[i], change, &displacements_[width * index]);
-        }
+        PushBodies(*touching_[i].contact, apart_[i], wayPushes_[i], displacements_);
     }
     return true;
 }
@@ -587,14 +572,12 @@ bool MechanismSimulator::DoDrivesSlip(double h) const {
     return std::ranges::any_of(acting_, [&](const Acting& acting) {
         if (acting.row.role != VEQDynConstraintRow::Role::eDrives) return false;
         double slip = 0.0, way = 0.0;
-        for (const int side : {0, 1}) {
-            const int index = GetIndex(GetBody(*acting.relation, side));
-            if (index < 0) continue;
+        ForEachMoved(*acting.relation, [&](int side, int index) {
             const VEQDynWrench load = GetLoad(acting.row, side);
             const Body& b = bodies_[index];
             slip += ComputePower(load, b.correction);
             way += h * (load.force.Norm() * b.velocity.linear.Norm() + load.torque.Norm() * b.velocity.angular.Norm());
-        }
+        });
         return std::abs(slip) > slight * way;
     });
 }
@@ -710,18 +693,16 @@ void MechanismSimulator::KeepVelocities(bool areHeld, double h) {
 /// The contact has carried it, and mechanisms that nothing holds turn by it.
 void MechanismSimulator::KeepPush(std::size_t contact, double impulse) {
     impulses_.GetContacts()[contact].impulse[0] += impulse;
-    const VEQDynCollision& pushed = *touching_[contact].contact;
-    for (const int side : {0, 1}) {
-        const int index = GetIndex(GetBody(pushed, side));
-        if (index < 0 || !(mechanisms_[mechanismOf_[index]].expected.mass > 0.0)) continue;
+    ForEachMoved(*touching_[contact].contact, [&](int side, int index) {
         Mechanism& mechanism = mechanisms_[mechanismOf_[index]];
+        if (!(mechanism.expected.mass > 0.0)) return;
         VEQTYV3Vector center;
         for (const Body& b : GetBodies(mechanism)) {
             if (b.body->GetInertia()) center += b.body->GetMass() / mechanism.expected.mass * b.startPosition;
         }
         const auto& [force, torque] = apart_[contact][side];
         mechanism.expected.angular += impulse * (torque + Cross(bodies_[index].startPosition - center, force));
-    }
+    });
 }
 
 /// What holds bodies on their ways is at right angles to these, and small beside them in a short step. Where joints do
