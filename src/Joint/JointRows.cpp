@@ -208,9 +208,7 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
 
     VEQDynConstraintRow& row = AddStop(kind, direction, side, room, limit.restitution);
     const bool arrives = speed > 0.0 && step_ * speed >= room;
-    row.bias = arrives && limit.restitution > 0.0
-                   ? side * std::min(limit.restitution * speed, std::max(getRoom(-side), 0.0) / step_)
-                   : -side * std::max(room, 0.0) / step_;
+    row.bias = -side * std::max(room, 0.0) / step_;
     row.isReached = room <= arrived || arrives;
 
     // A blow to either body may throw the joint there, too.
@@ -218,7 +216,8 @@ void JointRows::Limit(VEQDynDofKind kind, const VEQTYV3Vector& direction, double
                  reach = kind == DOF_ROTATE ? quick + thrown : quickSlide * GetMetre();
     const double otherRoom = getRoom(-side);
     if (otherRoom == HUGE_VAL || otherRoom > step_ * (2.0 * std::abs(speed) + std::abs(drivenSpeed) + reach)) return;
-    AddStop(kind, direction, -side, otherRoom, 0.0).bias = side * std::max(otherRoom, 0.0) / step_;
+    AddStop(kind, direction, -side, otherRoom, (side > 0 ? limits.lower : limits.upper).restitution).bias =
+        side * std::max(otherRoom, 0.0) / step_;
 }
 
 void JointRows::HoldBehind(const VEQTYV3Vector& direction, double room, double speed) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <optional>
@@ -20,6 +21,14 @@ class ActingRows {
 public:
     /// Tells the impulses of motors and the like in the last step.
     void TellWork(EnergyBalance& balance) const;
+    /// Whether elastic end stops have thrown something back in it.
+    bool HasRebounds() const {
+        return std::ranges::any_of(acting_, [](const Acting& acting) { return acting.rebound != 0.0; });
+    }
+    /// Whether something gets past an elastic stop in a step in which others have thrown it about.
+    bool HasPassedStops() const {
+        return HasRebounds() && std::ranges::any_of(acting_, [](const Acting& acting) { return acting.passesStop; });
+    }
 
 protected:
     /// On the two bodies of a row.
@@ -41,10 +50,13 @@ protected:
         VEQDynConstraintRow row;
         Motion motion = {};
         int springRow = -1;          // among the springs that turn with a tree; −1: it is none of these
+        double rebound = 0.0;        // impulse with which an elastic stop throws the joint back at once
         double blow = 0.0;           // what of the impulse comes at once
         bool mayComeAtOnce = false;  // although it gives way
-        /// Of an end stop that sends its joint back, such as an elastic one, or an edge that turns.
+        bool passesStop = false;     // it goes beyond an elastic stop, which throws it back in the next step
+        /// Of an end stop that sends its joint back, such as an edge that turns.
         bool IsReturn() const { return row.IsHardStop() && row.side * row.bias < 0.0; }
+        bool IsElasticStop() const { return row.IsHardStop() && row.restitution > 0.0; }
     };
     struct Touching {
         VEQDynCollision* contact;
@@ -79,6 +91,13 @@ protected:
         const double early = drive.room / h - drive.room / timeLeft, excess = drive.GetExcessSpeed(response, h);
         return std::abs(early) > std::abs(excess) ? early : excess;
     }
+    /// Lets elastic end stops throw joints back that get there in the step, once all drives have been added. What they
+    /// throw at others goes on past these, if it may, and comes back in the next step; or else it stops there.
+    void ReboundFromStops(double h, bool mayPass);
+    /// Finds what all drives would do in the step if nothing were thrown back.
+    void DriveAlone();
+    /// How much faster bodies come together by that.
+    double MeasurePush(const VEQDynCollision& contact);
     /// What is known of a contact with friction before its impulses. It stands in `touching_`, too. Its bodies may have
     /// turned together until they are pushed.
     BoundedImpulses::Touch AddTouch(VEQDynCollision& contact, const VEQTYV3Vector& turn = {});
@@ -113,7 +132,26 @@ protected:
 private:
     std::array<double, 3> MeasureOwnEnergies(const VEQDynCollision& contact);
 
+    // ElasticStops.cpp
+    /// How a row moves from blow to blow.
+    struct Approach {
+        double start, speed;  // at the beginning of the step, before any blow and with all of them
+        double gain;          // in the whole step, by what lasts
+        double push;          // impulse of its own that does
+        double room;          // to the stop
+        bool rests = false;   // there
+    };
+    /// Whether a row is an elastic stop where nothing rests.
+    bool Throws(std::size_t row) const { return acting_[row].IsElasticStop() && !approaches_[row].rests; }
+    double GetArrival(std::size_t stop) const;
+    int FindNextBlow(double& left);
+    void ThrowBack(std::size_t stop);
+    void SolveRebounds(std::size_t stop);
+    bool IsBackAtOnce(std::size_t stop);
+
     std::vector<ImpulseBlock> ofContact_;
+    std::vector<Approach> approaches_;
+    BoundedImpulses rebounds_;  // of elastic stops, with what else acts along joints
 };
 
 template <class IsWanted>

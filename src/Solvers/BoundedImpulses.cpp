@@ -305,8 +305,6 @@ const Impulses* BoundedImpulses::SolveWays(double h, double closed) {
     for (const Row& row : drives_) {
         if (row.side == 0) {  // pushes where it is to go
             add(row.run, row.way, row.role, row.way > 0.0 ? 1 : -1, row.way != 0.0 ? HUGE_VAL : 0.0);
-        } else if (row.impulse != 0.0 && row.side * row.way < 0.0) {  // bounces, and gets farther than its speed tells
-            add(row.run, row.way, row.role, 0);
         } else {  // the others may push it as far as the stop, or the end of a spring
             add(row.run, row.way - h * MeasureRest(row), row.role, row.side);
         }

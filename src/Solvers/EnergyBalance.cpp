@@ -193,6 +193,7 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     // What springs set moving does not swing yet, so no error comes that would go again.
     if (ofBodies_ < slight * ofSprings_) mostGain_ = mostLeft_ = slight;
     isWhole_ = true;
+    hasRebounds_ = false;
 }
 
 /// Two to some power, so that in each part nothing turns far on a spring whose axis turns, too. What matters is how
@@ -244,7 +245,7 @@ double EnergyBalance::MeasureSprings(bool isOver) const {
 /// Work from outside adds to what was there, so without it the gain only seems larger.
 bool EnergyBalance::HaveGained() const {
     if (!isKnown_) return false;
-    if (!isWhole_ || isEnergyKnown_) return true;
+    if (!isWhole_ || isEnergyKnown_ || hasRebounds_) return true;
     return !(MeasureBodies() + MeasureSprings() <= (1.0 + std::min(mostGain_, mostLeft_)) * (ofBodies_ + ofSprings_));
 }
 
@@ -288,9 +289,12 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         const VEQDynPhysical::PreviousState& start = starts_.empty() ? body.GetPreviousState() : starts_[i].previous;
         const VEQDynWrench load = GetOuterLoad(body);
         const double turn = h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm());
-        const double ofForce = isEnergyKnown_
-                                   ? 0.5 * h * Dot(load.force, start.velocity[0] + body.GetVelocity().linear)
-                                   : std::abs(Dot(load.force, body.GetState().comPosition - start.comPosition));
+        const VEQTYV3Vector way = body.GetState().comPosition - start.comPosition;
+        double ofForce = std::abs(Dot(load.force, way));
+        if (isEnergyKnown_) ofForce = 0.5 * h * Dot(load.force, start.velocity[0] + body.GetVelocity().linear);
+        // Stops take joints back on their way, too.
+        if (hasRebounds_)
+            ofForce = Dot(load.force, way - lagOfRebounds_ * (body.GetVelocity().linear - start.velocity[0]));
         there += ComputeKineticEnergy(body, start) + ofForce + load.torque.Norm() * turn;
         kinetic_ += body.ComputeKineticEnergy();
     }
@@ -300,7 +304,8 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         const Momentum momentum = MeasureMomentum();
         if (momentum.mass > 0.0) there -= 0.5 / momentum.mass * momentum.linear.SquareNorm();
     }
-    return there > 0.0 ? gained / there : 0.0;
+    if (there > 0.0) return gained / there;
+    return hasRebounds_ && gained > 0.0 ? HUGE_VAL : 0.0;
 }
 
 /// Of all bodies together; none where something holds them.

@@ -44,11 +44,20 @@ public:
     /// The step, or a part of it, has had no end: what stands still would do so for good.
     void NoteFailure() { hasFailed_ = true; }
 
+    /// Elastic end stops have thrown something back, which must not add to the energy each time. Where bodies go by
+    /// their speeds at the end of a part, these belong to its middle: by that time they lag behind.
+    void NoteRebound(double lag) {
+        hasRebounds_ = true;
+        lagOfRebounds_ = lag;
+        mostLeft_ = std::min(mostLeft_, negligible);
+    }
+
 private:
     static constexpr int mostParts = 32;  // of a step
     // Shares of the energy that was there
     static constexpr double noticeable = 0.5;  // more than the errors that come and go while something swings
     static constexpr double slight = 0.01;     // would show where it happens again and again
+    static constexpr double negligible = 1e-5;
 
     bool Keep(const VEQDynMSSimuIsland& island, const Others& others, double h,
               const std::function<void(double)>& advance, const std::function<void()>& takeBack);
@@ -89,10 +98,12 @@ private:
     int nbPartsAsked_ = 1;
     bool hasFailed_ = false;
     bool isKnown_ = false, mayDivide_ = false, mayRepeat_ = false;
-    bool knowsAllSprings_ = false;          // those that push by plain forces, too
-    bool isEnergyKnown_ = false;            // of all springs, so that any gain is one
-    double mostGain_ = noticeable;          // that a whole step may make
-    double mostLeft_ = noticeable;          // that may be left in the end
+    bool knowsAllSprings_ = false;  // those that push by plain forces, too
+    bool isEnergyKnown_ = false;    // of all springs, so that any gain is one
+    double mostGain_ = noticeable;  // that a whole step may make
+    double mostLeft_ = noticeable;  // that may be left in the end
+    bool hasRebounds_ = false;      // from elastic end stops
+    double lagOfRebounds_ = 0.0;
     bool isWhole_ = true;                   // the step has not been divided
     double lag_ = 0.0;                      // since when the bodies have been as fast as they are
     double ofSprings_ = 0.0;                // before the step

@@ -65,6 +65,16 @@ public:
             lower = side > 0 ? 0.0 : -strength;
             upper = side < 0 ? 0.0 : strength;
         }
+        /// Lets it act as another one does that has the same blocks.
+        void Act(const Row& other) {
+            role = other.role;
+            side = other.side;
+            speed = other.speed;
+            lower = other.lower;
+            upper = other.upper;
+            softness = other.softness;
+            impulse = 0.0;
+        }
         /// Lets it do just this, whatever it is there for.
         void Fix(double itsImpulse) {
             role = Role::eDrives;
@@ -88,6 +98,8 @@ public:
 
     /// Forgets all; y has so many blocks.
     void Begin(std::size_t nbBlocks);
+    /// Of y, as far as it belongs to bodies.
+    std::size_t GetNbBlocks() const { return nbBodyChanges_; }
     /// Of the contact or row that is added next: what impulses of one along its rows do to a block of y. It holds
     /// anything until it is set.
     Four (&AddBlock(std::size_t index))[3] {

@@ -97,59 +97,7 @@ void MechanismSimulator::SolveBesideFarStops(VEQDynMSSimuIsland& island, double 
     AddBoundedRows(island, h);
     if (impulses_.IsEmpty()) return;
     island.hasSolution &= impulses_.Solve(wanted_, island.jamWorkLeft) <= BoundedImpulses::eApproximate;
-    const auto isElastic = [](const Acting& acting) { return acting.row.restitution > 0.0 && acting.IsReturn(); };
-    if (std::ranges::any_of(acting_, isElastic)) return LimitReturns();
     ApplyBoundedRows();
-}
-
-/// Where several end stops throw a mechanism back at once, each as fast as it has been met, that may take more energy
-/// than there was. Then they all give back the share for which there is enough: the energy goes by its square.
-void MechanismSimulator::LimitReturns() {
-    constexpr double slight = 1e-5;  // share of what they give back
-    const double before = MeasureEnergy();
-    double back = 0.0;
-    const auto solveAgain = [&](double change) {
-        for (std::size_t i = 0; i < acting_.size(); ++i) {
-            if (acting_[i].IsReturn()) impulses_.GetDrives()[i].speed += change * acting_[i].row.bias;
-        }
-        impulses_.Solve(wanted_);
-        ApplyBoundedRows();
-        return MeasureEnergy() - before - MeasureWorkBesideStops();
-    };
-    for (std::size_t i = 0; i < acting_.size(); ++i) {
-        if (acting_[i].IsReturn()) back += std::abs(impulses_.GetDrives()[i].impulse * acting_[i].row.bias);
-    }
-    ApplyBoundedRows();
-    const double gain = MeasureEnergy() - before - MeasureWorkBesideStops();
-    if (gain <= slight * back) return;
-    const double withoutReturn = solveAgain(-1.0);
-    solveAgain(withoutReturn < 0.0 ? std::sqrt(withoutReturn / (withoutReturn - gain)) : 0.0);
-}
-
-/// Twice what motors, friction and contacts have done.
-double MechanismSimulator::MeasureWorkBesideStops() const {
-    double work = 0.0;
-    for (std::size_t i = 0; i < acting_.size(); ++i) {
-        const Impulses::Row& drive = impulses_.GetDrives()[i];
-        if (!acting_[i].row.IsStop())
-            work += drive.impulse * (2.0 * acting_[i].motion.end + impulses_.MeasureChange(drive.run));
-    }
-    for (std::size_t i = 0; i < touching_.size(); ++i) {
-        const Impulses::Contact& contact = impulses_.GetContacts()[i];
-        for (int k = 0; k < 3; ++k)
-            work += contact.impulse[k] * (2.0 * touching_[i].motions[k].end + impulses_.MeasureChange(contact.run, k));
-    }
-    return work;
-}
-
-/// Twice the kinetic energy, with what impulses have changed.
-double MechanismSimulator::MeasureEnergy() const {
-    double energy = 0.0;
-    for (std::size_t i = 0; i < bodies_.size(); ++i) {
-        const VEQDynTwist v = bodies_[i].velocity + ToTwist(i, changes_);
-        energy += bodies_[i].Multiply(v, v, bodies_[i].body->GetState().principalAxes);
-    }
-    return energy;
 }
 
 // Preparation
@@ -612,12 +560,49 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
     }
     for (const FarStop& stop : farStops_)
         impulses_.NoteSpeed(stop.row.bias);
+    MeasureSpeedsAtStops();
+    ReboundFromStops(h, /*mayPass*/ island.GetContacts().empty());  // where the step may be taken in parts
     for (VEQDynCollision* contact : island.GetContacts()) {
         const bool isOfFixed = GetIndex(contact->GetCollidableA()) < 0 && GetIndex(contact->GetCollidableB()) < 0;
         if (isOfFixed) continue;
         BoundedImpulses::Touch touch = AddTouch(*contact);
         touch.drift = ComputeDrift(*contact, h);
         impulses_.AddContact(*contact, touch, h, {});
+    }
+}
+
+/// When the step begins. The velocities belong to the middle of the one before: from there on the joints have led the
+/// bodies to where they stand now, and loads have pushed them.
+void MechanismSimulator::MeasureSpeedsAtStops() {
+    if (std::ranges::none_of(acting_, &Acting::IsElasticStop)) return;
+    const auto measure = [&](const VEQDynConstraintRow& row, int a, int b) {
+        double twice = 0.0;
+        for (const int side : {0, 1}) {
+            const int index = side == 0 ? a : b;
+            if (index >= 0)
+                twice += ComputePower(GetLoad(row, side), bodies_[index].startVelocity + bodies_[index].velocity);
+        }
+        return 0.5 * twice;
+    };
+    unknowns_.assign(hardBias_.size(), 0.0);
+    for (const Link& link : links_) {
+        std::size_t k = link.firstHard;
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
+            if (!row.IsTie()) continue;
+            // Springs that are solved with the joints have pushed them for half of the step, too.
+            unknowns_[k] = hardSoftness_[k] == 0.0 ? -measure(row, link.a, link.b) : -0.5 * hardBias_[k];
+            ++k;
+        }
+    }
+    displacements_.assign(changes_.size(), 0.0);
+    tree_.Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
+    for (Acting& acting : acting_) {
+        if (!acting.row.IsHardStop()) continue;
+        const int a = GetIndex(acting.relation->GetCollidableA()), b = GetIndex(acting.relation->GetCollidableB());
+        double own[2 * width];
+        MeasureRow(acting.row.jacobian, a, b, own);
+        acting.motion.start = measure(acting.row, a, b) + MeasureChange(own, a, b, displacements_);
+        acting.motion.gain = acting.motion.end - acting.motion.start;
     }
 }
 

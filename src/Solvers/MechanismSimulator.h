@@ -145,9 +145,6 @@ private:
     void FindMisfits();
     std::size_t ListJoints();
     void TakeAlongErrors(const Link& link, double h);
-    void LimitReturns();
-    double MeasureWorkBesideStops() const;
-    double MeasureEnergy() const;
     void SolveImpulses(VEQDynMSSimuIsland& island, double h);
     void SolveBesideFarStops(VEQDynMSSimuIsland& island, double h);
     static bool IsKeyframe(const Link& link) {
@@ -156,6 +153,7 @@ private:
     void FindYieldingDrives();
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
+    void MeasureSpeedsAtStops();
     void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
     double MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const override;
     std::span<const VEQDynConstraintRow> GetRows(const Link& link) const {

@@ -248,7 +248,6 @@ const std::vector<double>& BoundedForces::GatherPushes(const VEQDynMSSimuIsland&
 
 void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     Begin(GetNbCoordinates() / 4);
-    elasticStops_.clear();
     for (const Mover& mover : movers_) {
         if (mover.tree) mover.tree->GetTurningSprings().Clear();
     }
@@ -266,12 +265,17 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
         const TreeStep* tree = GetTree(*acting_[i].relation);
         row.speed += GetExcessSpeed(asked, response, h, tree ? tree->GetTimeLeft() : h);
     }
-    MeetStops(island, h);
-    auto next = std::ranges::find_if(elasticStops_, [](const ElasticStop& stop) { return stop.contact; });
-    for (VEQDynCollision* contact : island.GetContacts()) {
-        const bool rebounds = next != elasticStops_.end() && next->contact == contact;
-        AddContact(*contact, rebounds ? -(next++)->push : 0.0, h);
+    const auto rebounds = [h](const VEQDynCollision* contact) { return contact->ComputeReboundSpeed(h, 0.0) > 0.0; };
+    contactPushes_.assign(island.GetContacts().size(), 0.0);
+    if (!acting_.empty() && std::ranges::any_of(island.GetContacts(), rebounds)) {
+        DriveAlone();
+        std::ranges::transform(island.GetContacts(), contactPushes_.begin(), [&](const VEQDynCollision* contact) {
+            return rebounds(contact) ? MeasurePush(*contact) : 0.0;
+        });
     }
+    ReboundFromStops(h, /*mayPass*/ true);
+    for (std::size_t i = 0; i < contactPushes_.size(); ++i)
+        AddContact(*island.GetContacts()[i], contactPushes_[i], h);
 }
 
 void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
@@ -295,9 +299,6 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
         if (joint.isHeldByTree && rows[i].role == Role::eHolds) continue;
         Impulses::Row& row = AddDrive(rows[i], joint, h);
         if (acting_.back().IsReturn()) row.speed -= (1.0 - returning_) * rows[i].bias;
-        if (rows[i].IsStop() && rows[i].restitution > 0.0)
-            elasticStops_.push_back(
-                {acting_.size() - 1, -static_cast<double>(rows[i].side), rows[i].room, rows[i].restitution});
         if (rows[i].owner) rows[i].owner->NoteResponse(row.response);
         if (rows[i].IsStop() && !rows[i].IsHardStop()) LetYield(row, h);
         acting_.back().mayComeAtOnce =
@@ -414,7 +415,7 @@ void BoundedForces::Respond(const VEQDynConstraint& relation, std::span<const Lo
                 mover.tree ? MeasureTree(relation, rows[k], *mover.tree) : mover.body.Measure(rows[k][side], column_);
             motions[k].start += start;
             motions[k].end += end;
-            if (mover.HasMeanSpeed()) motions[k].gain += end - start;
+            if (mover.HasMeanSpeed() || (mover.tree && mover.tree->HasMemory())) motions[k].gain += end - start;
             WriteRow(k, column_, mover.firstCoordinate, response_);
         }
     }
@@ -496,8 +497,8 @@ BoundedImpulses::Outcome BoundedForces::SolveWithForceLaws(double h, double& jam
     return outcome;
 }
 
-/// Each stop throws its joint back no faster than it has come. But where one presses another joint against its own
-/// stop, together they might give more than there was. Tells twice their work; 0: none throws anything back.
+/// An edge that turns sends its joint back no faster than it has come. But where it presses another joint against its
+/// own stop, together they might give more than there was. Tells twice their work; 0: none throws anything back.
 double BoundedForces::MeasureWorkOfReturns() const {
     double work = 0.0;
     bool isAny = false;
@@ -505,10 +506,8 @@ double BoundedForces::MeasureWorkOfReturns() const {
         const Acting& acting = acting_[i];
         const Impulses::Row& found = impulses_.GetDrives()[i];
         if (!acting.row.IsHardStop() || found.impulse == 0.0) continue;
-        const double end = acting.motion.end + impulses_.MeasureChange(found.run);
-        const bool rebounds = acting.row.restitution > 0.0 && end * found.impulse > 0.0;  // from an arrival in the step
-        isAny |= rebounds || acting.IsReturn();
-        work += found.impulse * (end + (rebounds ? -end / std::min(acting.row.restitution, 1.0) : acting.motion.start));
+        isAny |= acting.IsReturn();
+        work += found.impulse * (acting.motion.end + impulses_.MeasureChange(found.run) + acting.motion.start);
     }
     return isAny ? work : 0.0;
 }

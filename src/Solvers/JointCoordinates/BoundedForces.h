@@ -99,41 +99,18 @@ private:
     void AddWaysToStops(const TreeStep& tree);
 
     // What comes at once (Rebounds.cpp)
-    struct ElasticStop {
-        std::size_t row;
-        double side, room, restitution;
-        const VEQDynCollision* contact = nullptr;  // that is as good as a stop; null: it is one of a joint
-        bool isStruck = false;                     // it throws the joint back
-        double blow = 0.0;                         // by this impulse
-        double push = 0.0;  // speed towards the stop that motors, springs, friction and others give it in the step
-    };
-    /// Speeds towards the stop.
-    struct Bounce {
-        double gain;  // in a whole step, but for the stop
-        double back;  // with which it leaves the stop, against it; 0: it does not get there
-        double rest;  // share of the step that is then left
-
-        /// Who would be back at once comes to rest.
-        bool IsRebound() const { return back > std::max(gain, 0.0); }
-    };
     bool HasStopped(const Impulses::Contact& contact) const;
     bool SolveBlows();
     bool HasBlows() const;
     bool MeetBlows(const std::vector<TreeStep*>& trees) const;
-    void MeetStops(const VEQDynMSSimuIsland& island, double h);
-    void AddElasticContacts(const VEQDynMSSimuIsland& island, double h);
-    void MeasurePushes(double h);
-    void MeasurePushesBesideBlows(double h);
-    Bounce Foresee(const ElasticStop& stop, double h) const;
-    void ReboundBetweenStops();
     void AddStops(VEQDynJoint& joint);
     void AddBlow(VEQDynCollision& contact, double leastSpeed);
 
     const MotionSettings& settings_;
     std::vector<Mover> movers_;
-    std::vector<ElasticStop> elasticStops_;
-    Impulses blows_;                    // what comes at once
-    std::vector<double*> blowsOfRows_;  // where the rows that take part in that keep it
+    std::vector<double> contactPushes_;  // of drives, where bodies rebound
+    Impulses blows_;                     // what comes at once
+    std::vector<double*> blowsOfRows_;   // where the rows that take part in that keep it
     bool hasBlows_ = false;
     bool hasForceLaws_ = false;
     bool springsTurn_ = true;           // with their bodies, in this step

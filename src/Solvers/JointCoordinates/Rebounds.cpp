@@ -9,8 +9,7 @@
 #include "Solvers/JointCoordinates/TreeStep.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
-// What changes speeds at once instead of pushing throughout a step: blows, and end stops and contacts that give back
-// the speed with which something arrives.
+// What changes speeds at once instead of pushing throughout a step.
 
 // Within a step
 
@@ -38,16 +37,23 @@ bool BoundedForces::SolveBlows() {
     blowsOfRows_.clear();
     bool isAny = false;
     const auto add = [&](Impulses::Row& row, double gain, double softness, double least, double most, double& blow) {
-        row.speed = row.response > 0.0 ? -(row.speed + gain) : 0.0;
+        const bool answers = row.response > 0.0;
+        row.speed = answers ? -(row.speed + gain) : 0.0;
         row.softness = softness;
-        row.lower = least;
-        row.upper = most;
+        row.lower = answers ? least : 0.0;
+        row.upper = answers ? most : 0.0;
         isAny |= row.speed != 0.0;
         blowsOfRows_.push_back(&blow);
     };
     for (std::size_t i = 0; i < acting_.size(); ++i) {
         const Impulses::Row& row = impulses_.GetDrives()[i];
         acting_[i].blow = 0.0;
+        if (acting_[i].rebound != 0.0 && row.impulse == acting_[i].rebound) {
+            add(blows_.AddDriveOf(impulses_, row.run, &haveMeanSpeed_), 0.0, 0.0, row.impulse, row.impulse,
+                acting_[i].blow);
+            isAny = true;
+            continue;
+        }
         const bool isFree = row.impulse > row.lower && row.impulse < row.upper;
         const bool isSlow = row.softness > (acting_[i].mayComeAtOnce ? mostSoftness * row.response : 0.0);
         if (!isFree || !(row.mass > 0.0) || isSlow) continue;
@@ -106,131 +112,6 @@ bool BoundedForces::MeetBlows(const std::vector<TreeStep*>& trees) const {
     for (TreeStep* tree : trees)
         hadHistory |= tree->NoteBlow();
     return hadHistory;
-}
-
-// Elastic stops
-
-void BoundedForces::MeetStops(const VEQDynMSSimuIsland& island, double h) {
-    const std::size_t nbDrives = acting_.size();
-    if (nbDrives > 0) AddElasticContacts(island, h);
-    MeasurePushes(h);
-    impulses_.GetDrives().resize(nbDrives);
-    for (const ElasticStop& stop : elasticStops_) {
-        if (stop.contact) break;  // the others follow its own law
-        Impulses::Row& row = impulses_.GetDrives()[stop.row];
-        const Bounce bounce = Foresee(stop, h);
-        const double room = std::max(stop.side * stop.room, 0.0);
-        double wanted = room / h;
-        if (bounce.IsRebound()) {
-            const double back = returning_ * bounce.back;
-            wanted = bounce.gain * bounce.rest - back;
-            // The row has this speed throughout the step; the joint gets where the two parts of its way lead.
-            row.way += stop.side * (room - h * wanted + h * bounce.rest * (0.5 * bounce.gain * bounce.rest - back));
-        }
-        row.speed = acting_[stop.row].motion.end - stop.side * wanted;
-    }
-    acting_.resize(nbDrives);
-    ReboundBetweenStops();
-}
-
-/// Bodies that rebound from each other, as rows like those of stops.
-void BoundedForces::AddElasticContacts(const VEQDynMSSimuIsland& island, double h) {
-    for (VEQDynCollision* contact : island.GetContacts()) {
-        if (!(contact->ComputeReboundSpeed(h, 0.0) > 0.0) || FindContactForceLaw(*contact)) continue;
-        const Loads loads = GetLoads(*contact, contact->GetContactInfo().normal);
-        acting_.push_back({contact, {}});
-        Measure(*contact, {&loads, 1}, &acting_.back().motion);
-        impulses_.AddDrive();
-        elasticStops_.push_back({acting_.size() - 1, -1.0, 0.0, contact->GetRestitution(), contact});
-    }
-}
-
-/// Finds what motors, springs, friction and other stops do to joints that rebound. A stop against which that presses
-/// its joint only holds it, which may press others against theirs.
-void BoundedForces::MeasurePushes(double h) {
-    if (impulses_.GetDrives().size() < 2) return;
-    std::size_t nbFormer = elasticStops_.size() + 1;
-    while (true) {
-        const std::size_t nbStruck =
-            std::ranges::count_if(elasticStops_, [&](const ElasticStop& stop) { return Foresee(stop, h).IsRebound(); });
-        if (nbStruck == 0 || nbStruck >= std::exchange(nbFormer, nbStruck)) return;
-        MeasurePushesBesideBlows(h);
-    }
-}
-
-/// What acts along a joint that rebounds answers the blow that the stop gives it. Everything else takes part in the
-/// blow, so it pushes as if there were none.
-void BoundedForces::MeasurePushesBesideBlows(double h) {
-    std::vector<ElasticStop>& stops = elasticStops_;
-    ModelArray<Impulses::Row>& rows = impulses_.GetDrives();
-    for (ElasticStop& stop : stops) {
-        const Bounce bounce = Foresee(stop, h);
-        stop.isStruck = bounce.IsRebound();
-        const double own = rows[stop.row].response;
-        double response = 0.0;  // to all of them together
-        for (const ElasticStop& other : stops)
-            response += stop.side * other.side * impulses_.ComputeResponse(rows[stop.row], rows[other.row]);
-        const double blow = -stop.side * (1.0 + 1.0 / stop.restitution) * bounce.back / std::max(own, response);
-        stop.blow = stop.isStruck && own > 0.0 ? blow : 0.0;
-    }
-    const auto isAlong = [&](const Impulses::Row& row, const ElasticStop& stop) {
-        return stop.isStruck && impulses_.AreAlong(row, rows[stop.row]);
-    };
-    const auto strike = [&](double share) {
-        for (const ElasticStop& stop : stops) {
-            if (stop.isStruck) rows[stop.row].Fix(share * stop.blow);
-        }
-    };
-    const ModelArray<Impulses::Row> former = rows;
-    strike(0.0);
-    impulses_.Solve();
-    for (Impulses::Row& row : rows) {
-        if (std::ranges::none_of(stops, [&](const ElasticStop& stop) { return isAlong(row, stop); }))
-            row.Fix(row.impulse);
-    }
-    strike(1.0);
-    impulses_.Solve();
-    for (ElasticStop& stop : stops) {
-        double push = impulses_.MeasureChange(rows[stop.row].run);
-        for (const ElasticStop& other : stops)
-            push -= other.blow * impulses_.ComputeResponse(rows[stop.row], rows[other.row]);
-        // Springs pull back from behind the stop, where the joint never gets.
-        stop.push = stop.side * std::max(stop.side * push, 0.0);
-    }
-    rows = former;
-}
-
-/// An elastic stop gives back the speed of the arrival, somewhere in the step; for the rest of it the joint is pushed
-/// on as before.
-BoundedForces::Bounce BoundedForces::Foresee(const ElasticStop& stop, double h) const {
-    const Motion& motion = acting_[stop.row].motion;
-    // Speeds towards the stop
-    const double start = stop.side * motion.start;
-    const double gain = stop.side * (motion.end + stop.push) - start, room = std::max(stop.side * stop.room, 0.0);
-    const double arrival = std::sqrt(std::max(start * start + 2.0 * gain * room / h, 0.0));
-    const double share = start + arrival > 0.0 ? 2.0 * room / (h * (start + arrival)) : HUGE_VAL;  // of the step
-    return {gain, share <= 1.0 ? stop.restitution * arrival : 0.0, 1.0 - share};
-}
-
-/// Stops on both sides of a motion do not know of each other: the one that throws it back in this step must not throw
-/// it beyond the other.
-void BoundedForces::ReboundBetweenStops() {
-    ModelArray<Impulses::Row>& rows = impulses_.GetDrives();
-    const auto holds = [this](std::size_t i, int side) {
-        return acting_[i].row.IsHardStop() && acting_[i].row.side == side;
-    };
-    for (std::size_t i = 0; i < rows.size(); ++i) {
-        for (std::size_t k = 0; holds(i, 1) && k < rows.size(); ++k) {
-            if (acting_[i].relation != acting_[k].relation || !holds(k, -1)) continue;
-            if (!std::ranges::equal(acting_[i].row.jacobian, acting_[k].row.jacobian)) continue;
-            const double free = acting_[i].motion.end, least = free - rows[i].speed, most = free - rows[k].speed;
-            if (!(most < least)) continue;
-            const double speed = free - std::clamp(0.0, most, least);  // a stop that throws nothing back lets it rest
-            for (Impulses::Row* row : {&rows[i], &rows[k]}) {
-                if (std::exchange(row->speed, speed) != speed) row->way = 0.0;
-            }
-        }
-    }
 }
 
 // Between two steps

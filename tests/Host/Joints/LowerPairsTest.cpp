@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <cstdlib>
 #include <numbers>
 #include <numeric>
 #include <random>
@@ -305,9 +304,63 @@ TEST(Hinge, ElasticStopsThrowNothingBackFasterThanItsEnergyAllows) {
                 most = std::max(most, energy);
             }
             EXPECT_LT(most, 1.02 * start) << "step " << step << ", speed " << speed;
-            if (!std::getenv("IN_JOINT_COORDINATES")) {  // there they keep less in long steps
-                EXPECT_GT(energy, 0.4 * start) << "step " << step << ", speed " << speed;
+            EXPECT_GT(energy, 0.4 * start) << "step " << step << ", speed " << speed;
+        }
+    }
+}
+
+/// Chains of links as long and as heavy as may be, in free fall between fully elastic stops, which often strike two
+/// joints at once.
+TEST(Hinge, ElasticStopsGiveBackToAChainWhatTheyHaveTaken) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.001, 0.005}) {
+            double kept = 0.0, past = 0.0;
+            constexpr unsigned nbChains = 30;
+            for (unsigned seed = 0; seed < nbChains; ++seed) {
+                std::mt19937 random(seed);
+                const auto draw = [&](double from, double to) {
+                    return std::uniform_real_distribution<double>(from, to)(random);
+                };
+                Scene scene({.gravity = {}, .step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                std::vector<TYVDynRigidBody*> links = {scene.Rod(1.0, {-0.5, 0, 0})};
+                links[0]->SetFixed(true);
+                struct Range {
+                    TYVDynHingeJoint* hinge;
+                    double lower, upper;
+                };
+                std::vector<Range> ranges;
+                const double speed = draw(2, 5);
+                for (int i = 0; i < 3; ++i) {
+                    links.push_back(scene.Rod(std::pow(10.0, draw(-0.5, 0.5)), {0.5 + i, 0, 0}));
+                    links.back()->SetLinearDamping(0.0);
+                    scene.SetVelocity(links.back(), {0, 0, -speed * (0.5 + i)}, {0, speed, 0});
+                    TYVDynHingeJoint* hinge =
+                        scene.Hinge(links[links.size() - 2], links.back(), {1.0 * i, 0, 0}, {0, 1, 0});
+                    const double lower = -draw(0.1, 1), upper = draw(0.1, 1);
+                    hinge->SetLowerLimit(lower, 1.0);
+                    hinge->SetUpperLimit(upper, 1.0);
+                    ranges.push_back({hinge, lower, upper});
+                }
+                const auto measure = [&] {
+                    double energy = 0.0;
+                    for (std::size_t k = 1; k < links.size(); ++k)
+                        energy += scene.Energy(links[k]);
+                    return energy;
+                };
+                const double start = measure();
+                for (double time = 0.0; time < 2.0; time += step) {
+                    scene.Run(step);
+                    for (const auto& [hinge, lower, upper] : ranges) {
+                        double angle = 0.0;
+                        hinge->ComputeAngle(angle);
+                        past = std::max({past, lower - angle, angle - upper});
+                    }
+                }
+                kept += measure() / start / nbChains;
             }
+            EXPECT_NEAR(kept, 1.0, 0.15) << "step " << step << ", in joint coordinates: " << inJointCoordinates;
+            EXPECT_LT(past, 0.01) << "step " << step << ", in joint coordinates: " << inJointCoordinates;
         }
     }
 }
@@ -349,6 +402,41 @@ TEST(Cylindrical, TurnsAndSlidesWithOneMotorEach) {
         joint->GetDofValues(1, value, rate, acceleration);
         EXPECT_NEAR(f.AsSeenFromA(rate) / c.metre, 0.4, 1e-9);
         EXPECT_NEAR(f.AsSeenFromA(value) / c.metre, f.scene.Position(f.body).x - 0.5, 1e-9);
+    }
+}
+
+/// Between fully elastic stops, on a spring that a step can hardly follow.
+TEST(Cylindrical, ElasticStopsLeaveWhatSwingsOnAStiffSpringItsEnergy) {
+    constexpr double step = 0.02, stiffness = 500.0, distance = 0.5;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double room : {0.05, 0.07, 0.1}) {
+            Scene scene({.gravity = {}, .step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *post = scene.Rod(1.0, {}), *bead = scene.Rod(1.0, {distance, 0, 0});
+            post->SetFixed(true);
+            bead->SetLinearDamping(0.0);
+            TYVDynCylindricalJoint* guide =
+                scene.Join(scene.Factory()->CreateCylindricalJoint(post, bead), {distance, 0, 0}, {1, 0, 0});
+            guide->SetLowerLimit(-room, 1.0);
+            guide->SetUpperLimit(1.5 * room, 1.0);
+            TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(post, bead));
+            spring->SetPointB(distance, 0, 0);
+            spring->SetRestLength(distance);
+            spring->SetStiffness(stiffness);
+            scene.solver->AddSpring(spring);
+            scene.SetVelocity(bead, {3, 0, 0});
+            const double start = scene.Energy(bead);
+            double sum = 0.0;
+            constexpr int nbSteps = 500;
+            scene.Run(5.0);
+            for (int i = 0; i < nbSteps; ++i) {
+                scene.Run(step);
+                const double stretch = scene.Position(bead).x - distance;
+                sum += scene.Energy(bead) + 0.5 * stiffness * stretch * stretch;
+            }
+            EXPECT_NEAR(sum / nbSteps / start, 1.0, 0.2)
+                << "room " << room << ", in joint coordinates: " << inJointCoordinates;
+        }
     }
 }
 

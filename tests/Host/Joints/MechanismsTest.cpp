@@ -476,7 +476,7 @@ TEST(Mechanisms, StopsThatContradictEachOtherThrowNothingAbout) {
     std::vector<unsigned> seeds(200);
     std::iota(seeds.begin(), seeds.end(), 0);
     // Stops that have to give back no more speed than arrives, and joints that do not fit each other
-    seeds.insert(seeds.end(), {299, 1117, 1233});
+    seeds.insert(seeds.end(), {299, 693, 1089, 1117, 1203, 1233, 1877, 1881, 2387});
     for (const unsigned seed : seeds) {
         std::mt19937 random(seed);
         const auto draw = [&](double from, double to) {
