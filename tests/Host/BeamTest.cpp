@@ -452,6 +452,33 @@ TEST(Beam, TwoBoxesOnABeamFallToTheFloorWithoutGainingEnergy) {
     }
 }
 
+/// Three bodies fly round each other. In long steps the beam between two of them vibrates too fast to be seen, and so
+/// does the bushing between the others.
+TEST(Beam, WhirlsInLongStepsOfJointCoordinatesAsInShortOnes) {
+    for (const double stiffness : {100.0, 1e4}) {
+        std::vector<Vector> places;
+        for (const double step : {0.001, 0.005, 0.02}) {
+            SCOPED_TRACE(testing::Message() << "step " << step << ", stiffness " << stiffness);
+            Scene scene({.gravity = {}, .step = step});
+            scene.solver->EnableRRMode();
+            std::vector<TYVDynRigidBody*> bodies;
+            for (const double x : {0.0, 0.4, 0.8}) {
+                TYVDynRigidBody* body = scene.Body(nullptr, 1.0 + x, {0.01, 0.013, 0.011}, {x, 0, 0});
+                body->SetLinearDamping(0.0);
+                body->SetAngularDamping(0.0);
+                const Vector spin = {3.0, 5.0, 10.0 * x};
+                scene.SetVelocity(body, Cross(spin, {x, 0, 0}), spin);
+                bodies.push_back(body);
+            }
+            TieByBeam(scene, bodies[0], bodies[1], 0.0, 0.4, stiffness);
+            TieByBushing(scene, bodies[1], bodies[2], 0.6);
+            scene.Run(1.0);
+            places.push_back(scene.Position(bodies[2]));
+            EXPECT_LT((places.back() - places.front()).Norm(), 2e-3);
+        }
+    }
+}
+
 /// They whip about far too fast to be followed in steps of 20 ms.
 TEST(Beam, SoftOnesInARowSwingUnderTheirWeightWithoutGainingEnergy) {
     constexpr double step = 0.02, length = 0.15, radius = 0.25 * length;

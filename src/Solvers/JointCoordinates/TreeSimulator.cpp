@@ -12,6 +12,8 @@
 
 #include "Equations/FlexibleBody.h"
 #include "Frame/HostMessages.h"
+#include "Joint/Springs/VEQDynElasticJoint.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/VEQDynWorld.h"
 #include "Solvers/Dae/IntegrationTrace.h"
 #include "Solvers/MotionOwner.h"
@@ -98,7 +100,11 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     const bool isBetterInWorld = std::ranges::any_of(island.GetJoints(), IsSoftLoad) ||
                                  !std::ranges::all_of(trees_, &VEQDynRRTree::followsBeams) ||
                                  MayCutIn(island, solver_.GetWholeStep());
-    if (!FollowsMotion() && isBetterInWorld && HasPlainMechanisms(island)) return AdvanceInWorld(island, step);
+    const auto isTied = [](const VEQDynRRTree* tree) {
+        return tree->GetEquations().GetParts().springs.empty() || !tree->followsBeams;
+    };
+    if (!FollowsMotion() && isBetterInWorld && std::ranges::all_of(trees_, isTied) && HasPlainMechanisms(island))
+        return AdvanceInWorld(island, step);
     const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
     if (followsFormulas || std::ranges::any_of(island.GetBodies(), isFlexible))
         return AdvanceMechanisms(island, step, solver_.GetTimeLeftInSubstep());
@@ -108,7 +114,9 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
 void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double timeLeft) {
     steps_.clear();
     for (VEQDynRRTree* tree : trees_) {
-        if (tree->IsActive()) steps_.push_back(&tree->GetStep().Begin(method, h, timeLeft));
+        if (!tree->IsActive()) continue;
+        steps_.push_back(&tree->GetStep().Begin(method, h, timeLeft));
+        steps_.back()->mayGiveUp = IsPlain(*tree);
     }
 }
 
@@ -141,7 +149,7 @@ bool TreeSimulator::IsPlain(const VEQDynRRTree& tree) {
 bool TreeSimulator::HasPlainMechanisms(const VEQDynMSSimuIsland& island) const {
     const auto isPlainTree = [](const VEQDynRRTree* tree) {
         const TreeParts& parts = tree->GetEquations().GetParts();
-        return tree->IsActive() && IsPlain(*tree) && (parts.springs.empty() || !tree->followsBeams) &&
+        return tree->IsActive() && IsPlain(*tree) &&
                std::ranges::none_of(parts.links, [](const auto& link) { return link.body->IsOutsideWorld(); });
     };
     return std::ranges::all_of(island.GetJoints(), IsPlainJoint) && std::ranges::all_of(trees_, isPlainTree) &&
@@ -156,6 +164,28 @@ int TreeSimulator::AdvanceInWorld(VEQDynMSSimuIsland& island, double h) {
     for (VEQDynRRTree* tree : trees_)
         tree->TakeOverStep(h);
     return status;
+}
+
+/// The equations have been to follow them.
+void TreeSimulator::TieSprings(VEQDynMSSimuIsland& island, double h) {
+    for (const VEQDynRRTree* tree : trees_) {
+        for (VEQDynSpringBase* spring : tree->GetEquations().GetParts().springs) {
+            if (spring->IsElastic()) continue;
+            spring->SetElastic(true);
+            VEQDynElasticJoint* joint = spring->GetElasticJoint();
+            if (!joint) continue;
+            island.AddConstraint(joint);
+            spring->BeginStep(h);
+            joint->LookBack(false, h);
+            for (const VEQDynForce* end : {&spring->GetForceA(), &spring->GetForceB()}) {
+                VEQDynPhysical& body = *end->GetPhysical();
+                if (body.tree != tree) continue;
+                body.constraints.push_back(joint);
+                ++body.nbContacts;
+                body.ComputeResultantForce(h);
+            }
+        }
+    }
 }
 
 int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
@@ -202,6 +232,7 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
         balance_.GoBack(step);  // the bodies stand exactly where they have begun
     };
     goBack();
+    TieSprings(island, step);
     status = AdvanceInWorld(island, step);
     if (std::ranges::all_of(trees_, [](const auto* tree) { return tree->GetState().IsSound(); })) return status;
     goBack();  // it is thrown beyond all bounds

@@ -40,6 +40,7 @@ private:
     void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);
     static bool MayCutIn(const VEQDynMSSimuIsland& island, double h);
     bool HasPlainMechanisms(const VEQDynMSSimuIsland& island) const;
+    void TieSprings(VEQDynMSSimuIsland& island, double h);
     int AdvanceInWorld(VEQDynMSSimuIsland& island, double h);
     int AdvanceInBalance(VEQDynMSSimuIsland& island, double step);
     /// By a step or a part of it. What has to get somewhere has the time that is left.

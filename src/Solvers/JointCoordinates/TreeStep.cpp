@@ -7,6 +7,7 @@
 #include "Model/VEQDynPhysicHelper.h"
 #include "Numerics/NumberLists.h"
 #include "Solvers/BodyValues.h"
+#include "Solvers/JointCoordinates/StiffSteps.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
 
@@ -30,11 +31,14 @@ TreeStep::TreeStep(VEQDynRRTree& tree)
       previous_(tree.previous_.state),
       integrator_(tree.integrator_),
       exactIntegration_(tree.exactIntegration_),
+      stiffSteps_(std::make_unique<StiffSteps>(tree.dynamics_)),
       hasModes_(tree.hasModes_),
       isFloating_(IsFloating()),
       loads_(tree.equations_.GetLinks().size()),
       springs_(tree.equations_),
       lasting_(tree.dynamics_) {}
+
+TreeStep::~TreeStep() = default;
 
 TreeStep& TreeStep::Begin() {
     dynamics_.SetState(state_);
@@ -91,6 +95,15 @@ bool TreeStep::HaveSpringsBlows(TYVDynIntegratorType type) const {
         const TYVDynSpringStateEnum state = spring->GetSpringState();
         return state == eCompression || state == eExtension || (type == TYVDyn_BDF2Gear && spring->IsElastic());
     });
+}
+
+/// Whether an explicit method would have to divide the step for the springs in the equations.
+bool TreeStep::IsStiff() const {
+    return method_ == TYVDyn_DOPRI45 && StiffSteps::CanFollow(equations_.GetParts()) &&
+           std::ranges::any_of(equations_.GetParts().springs, [&](const VEQDynSpringBase* spring) {
+               return !spring->IsElastic() &&
+                      spring->MeasureLiveliness(step_, StiffSteps::leastChange).change > StiffSteps::leastChange;
+           });
 }
 
 bool TreeStep::HasStiffSprings(std::optional<TYVDynSpringTypeEnum> kind) const {
@@ -670,7 +683,10 @@ int TreeStep::Advance() {
         hasArrived = exactIntegration_.Advance(step_, timeLeft_, followed_, state_) >= 0;
     } else {
         start_ = state_;
-        hasArrived = integrator_.Integrate(method_, step_, GetAccelerations(), state_);
+        const bool isStiff = IsStiff();
+        hasArrived = isStiff && stiffSteps_->Advance(step_, equations_.GetParts(), GetAccelerations(), state_);
+        if (!hasArrived && !(isStiff && mayGiveUp))
+            hasArrived = integrator_.Integrate(method_, step_, GetAccelerations(), state_);
         lasting_.Clear();
         if (outlook_ == eIsHeld) ChangeOutlook(eStands);
         if (hasBlow_) integrator_.ForgetHistory();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 
 #include "Solvers/JointCoordinates/LastingLoads.h"
@@ -8,12 +9,14 @@
 
 class VEQDynForce;
 struct BodiesBeside;
+class StiffSteps;
 
 /// A mechanism while it takes a step, or a blow: what acts on it, how fast it would be, and where it gets. It belongs
 /// to the mechanism, because its work space lives on from step to step.
 class TreeStep {
 public:
     explicit TreeStep(VEQDynRRTree& tree);
+    ~TreeStep();
 
     VEQDynRRTree& GetTree() const { return tree_; }
     const TreeEquations& GetEquations() const { return equations_; }
@@ -28,6 +31,8 @@ public:
     int moverIndex = -1;  // among what moves in the island being solved
     /// Whether something touches the mechanism in this step.
     bool isTouched = false;
+    /// Whether the default mode could take the step if it takes too long.
+    bool mayGiveUp = false;
     /// Whether an end stop holds it.
     bool isStopped = false;
 
@@ -158,6 +163,7 @@ private:
     void Displace(const std::vector<double>& way, double widest = 0.1);  // in radians
     void EaseUnitInertia(double h);
     bool HaveSpringsBlows(TYVDynIntegratorType type) const;
+    bool IsStiff() const;
     void ReadDamping();
     void TakeMeanDamping();
     void ReadCarriedLoads();
@@ -231,6 +237,7 @@ private:
     VEQDynRRDataForIntegrator &state_, &previous_;  // now, and before the step
     VEQDynTimeIntegrator& integrator_;
     MechanismIntegration& exactIntegration_;
+    const std::unique_ptr<StiffSteps> stiffSteps_;
     const bool hasModes_, isFloating_;
 
     std::vector<VEQDynWrench> loads_;         // on the bodies in this step, besides their weight

@@ -19,6 +19,7 @@
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Solvers/JointCoordinates/IslandTreeBuilder.h"
+#include "Solvers/JointCoordinates/StiffSteps.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynIslandPartition.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
@@ -33,17 +34,20 @@ namespace {
 constexpr char missingJointText[] =
     "Cannot find one of the joint associate to a relation joint (gear, rack ,cable, equation ";
 
-/// Change of a spring's load in a step from which on equations would take too many parts of it.
-constexpr double tooFast = 20.0;
+/// Change of a spring's load in a step that equations can follow.
+double GetMostChange(const TreeParts& parts) {
+    return StiffSteps::CanFollow(parts) ? HUGE_VAL : StiffSteps::leastChange;
+}
 
 /// The same for beams of mechanisms whose steps the default mode cannot take. Steps that solve beams with motors and
 /// contacts would gain energy where they whirl far. The fewer bodies there are, the less a part of a step takes.
 double GetMostChangeOfBeams(const TreeParts& parts) {
-    return std::max(tooFast, 20.0 * tooFast / parts.links.size());
+    return std::max(GetMostChange(parts), 20.0 * StiffSteps::leastChange / parts.links.size());
 }
 
 double GetMostChangeOfBeams(const VEQDynRRTree& tree) {
-    return TreeSimulator::IsPlain(tree) ? tooFast : GetMostChangeOfBeams(tree.GetEquations().GetParts());
+    const TreeParts& parts = tree.GetEquations().GetParts();
+    return TreeSimulator::IsPlain(tree) ? GetMostChange(parts) : GetMostChangeOfBeams(parts);
 }
 
 /// How far the joint is past the limit; 0 within its range.
@@ -440,7 +444,7 @@ bool VEQDynMotionSolverImpSC::IsAlone(VEQDynRRTree& tree) {
     const TreeParts& parts = tree.GetEquations().GetParts();
     const auto isTooFast = [&](const VEQDynSpringBase* spring) {
         return spring->MeasureLiveliness(GetStep()).change >
-               (spring->GetSpringType() == eBeam ? GetMostChangeOfBeams(tree) : tooFast);
+               (spring->GetSpringType() == eBeam ? GetMostChangeOfBeams(tree) : GetMostChange(parts));
     };
     const bool isAlone = FollowsMotion() ? CanFollow(tree)
                                          : !HasBoundedForces(tree) && std::ranges::none_of(parts.springs, isTooFast) &&
