@@ -412,7 +412,10 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
 
     // A rule about some parts says nothing about the others.
     const bool isPerPart = (IsCompound(a) || IsCompound(b)) && VEQDynCollidable::HaveRulesForParts(a, b);
-    if (!isPerPart && IsIgnored(VEQDynCollidable::FilterPair(a, b))) return;
+    if (const auto rule = VEQDynCollidable::FilterPair(a, b); !isPerPart && IsIgnored(rule)) {
+        if (pair.number >= 0 && rule == NoCollisionNoReaction) gaps_[pair.number] = {{1.0, 0.0, 0.0}, HUGE_VAL};
+        return;
+    }
 
     pair.firstContact = worker.responses.size();
     pair.firstOrder = worker.orders.size();

@@ -142,7 +142,7 @@ private:
     std::vector<unsigned char> haveChanged_;  // what the host has done to them since the last pass
     std::vector<Placed> placed_;              // of the collidables, as of their bounds
     std::vector<Pair> pairs_;                 // not looked at yet
-    /// Between two convex shapes.
+    /// Between two convex shapes. It has no end where a rule keeps them from each other.
     struct Gap {
         VEQTYV3Vector direction;  // unit, from the second one towards the first; zero when they touched
         double end = 0.0;         // they may have met when both together have gone so far

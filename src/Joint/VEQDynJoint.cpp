@@ -225,10 +225,9 @@ void VEQDynJoint::Mend() {
 void VEQDynJoint::TellStops() {
     for (const auto& part : elementaryJoints_)
         part->TellStops();
-    Simulation* solver = GetSolver();
     for (const bool upper : {false, true}) {
-        if (std::exchange(upper ? hasMetUpperStop_ : hasMetLowerStop_, false) && solver)
-            solver->GetEventManager().AddLimitEvent(GetOriginalJoint(false), upper);
+        if (!std::exchange(upper ? hasMetUpperStop_ : hasMetLowerStop_, false)) continue;
+        if (Simulation* solver = GetSolver()) solver->GetEventManager().AddLimitEvent(GetOriginalJoint(false), upper);
     }
     if (std::exchange(leavesStop_, false)) WakeBodies();
 }

@@ -124,6 +124,32 @@ TEST(Collision, FollowsRulesAndLayers) {
     EXPECT_NEAR(scene.Position(ghost).z, 0.5, 0.01);
 }
 
+/// A crate that rests in a block has been left alone there for some time.
+TEST(Collision, BeginsAsSoonAsARuleOrALayerAllowsIt) {
+    for (const bool isByLayers : {false, true}) {
+        SCOPED_TRACE(isByLayers);
+        Scene scene({.gravity = {}});
+        TYVDynRigidBody *block = scene.Box({1, 1, 1}, 1.0, {}), *crate = scene.Box({0.5, 0.5, 0.5}, 1.0, {0, 0, 1.4});
+        block->SetFixed(true);
+        TYVDynCollisionLayer* layers[] = {scene.Keep(scene.Factory()->CreateCollisionLayer()),
+                                          scene.Keep(scene.Factory()->CreateCollisionLayer())};
+        TYVDynCollisionRule* rule = nullptr;
+        if (isByLayers) {
+            layers[0]->SetLayerRelation(layers[1], NoCollisionNoReaction);
+            block->SetCollisionLayer(layers[0]);
+            crate->SetCollisionLayer(layers[1]);
+        } else {
+            rule = scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, block, crate));
+        }
+        crate->SetAutoSleep(false);
+        scene.Run(0.2);
+        EXPECT_EQ(scene.Position(crate).z, 1.4);
+        rule ? scene.solver->RemoveCollisionRule(rule) : layers[0]->SetLayerRelation(layers[1], DefaultCollision);
+        scene.Run(1.0);
+        EXPECT_GT(scene.Position(crate).z, 1.49);
+    }
+}
+
 TEST(Collision, HoldsBodiesWhateverTheModelOfTheRule) {
     Scene scene;
     TYVDynFactory& factory = scene.Factory();
