@@ -17,6 +17,8 @@ namespace {
 constexpr double leastNews = 1e-9;
 /// Models come with rounded lengths: share of their size by which they may not fit.
 constexpr double mostMisfit = 1e-3;
+/// Radians, or share of the size, that a dead centre is away where it begins to matter.
+constexpr double farthest = 0.2;
 
 }  // namespace
 
@@ -140,31 +142,50 @@ void TreeDynamics::FactorizeRows() {
     rows_.Factorize(leastNews * leastNews);
 }
 
-bool TreeDynamics::FindDeadCentre(const VEQDynRRDataForIntegrator& state, std::vector<double>& way) {
+bool TreeDynamics::IsWeak(int row) const {
     constexpr double weak = 0.2;  // lever; longer ones are found far from it alone
+    return choice_.roles[row] == eCounts && rows_.GetNews(row) * weights_[row] * weights_[row] < weak * weak;
+}
+
+bool TreeDynamics::FindDeadCentre(const VEQDynRRDataForIntegrator& state, std::vector<double>& way) {
     choice_.time = HUGE_VAL;
     misled_.clear();
     if (!guides_.empty() || IsInertiaIgnored()) return false;  // places on curves stand still where it goes on
     WeighRows();
-    const auto isWeak = [&](int j) {
-        return choice_.roles[j] == eCounts && rows_.GetNews(j) * weights_[j] * weights_[j] < weak * weak;
-    };
-    const auto rows = std::views::iota(0, static_cast<int>(choice_.roles.size()));
-    if (std::ranges::none_of(rows, isWeak) || !LookAhead(state)) return false;
+    const auto isWeak = [this](int row) { return IsWeak(row); };
+    auto rows = std::views::iota(0, static_cast<int>(choice_.roles.size())) | std::views::filter(isWeak);
+    if (rows.empty() || !LookAhead(state)) return false;
     way.assign(state.velocities.size(), 0.0);
-    double farthest = 0.0;
+    double longest = 0.0;
     for (const int j : rows) {
-        if (!isWeak(j)) continue;
         bool isMisled = false;
         const double time = MeasureTimeToCentre(j, state, isMisled);
         if (!(time > 0.0)) continue;
         misled_.push_back(j);
         AddMultiple(1.0, aside_, way);
-        if (isMisled) farthest = std::max(farthest, time);
+        if (isMisled) longest = std::max(longest, time);
     }
-    AddMultiple(farthest, state.velocities, way);
+    AddMultiple(longest, state.velocities, way);
     SetVelocities(state.velocities);
-    return farthest > 0.0;
+    return longest > 0.0;
+}
+
+void TreeDynamics::ForgetMisfits(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
+    constexpr double much = 0.5;  // of what a row carries: no more than that may come from how it bends
+    if (!guides_.empty() || IsInertiaIgnored()) return;
+    WeighRows();
+    bool hasLooked = false;
+    for (int j = 0; j < std::ssize(choice_.roles); ++j) {
+        if (!IsWeak(j)) continue;
+        if (!std::exchange(hasLooked, true) && !LookAhead(state)) return;
+        const auto [bend, turn] = MeasureBend(j);
+        if (!(state.FindFastest(state.velocities) * shares_[j] < farthest * std::abs(turn))) continue;
+        const double part = bend / (much * multipliers_[j]), share = std::min(part * part, 1.0);
+        if (!(share > 0.0)) continue;
+        const double left = -share * multipliers_[j] / shares_[j];
+        AddMultiple(left, shares_, multipliers_);
+        AddMultiple(left, aside_, accelerations);
+    }
 }
 
 /// Finds out how the rows change while the mechanism goes on as it moves. False: it stands.
@@ -205,17 +226,13 @@ double TreeDynamics::MeasureTimeToCentre(int row, const VEQDynRRDataForIntegrato
     constexpr double ahead = 0.03;    // angle between the motion and the dead centre from which on it counts
     constexpr double near = 0.01;     // radians, or share of the size, within which any error would mislead it
     constexpr double straight = 0.3;  // the same of a motion that may pass it, in place of going round it
-    constexpr double farthest = 0.2;  // radians, or share of the size, that it still is away
-    FindMotionAside(row);
+    const Bend ofRow = MeasureBend(row);
     const double size = std::sqrt(shares_[row]), speed = std::sqrt(2.0 * MeasureEnergy(state.velocities));
     for (double& rate : aside_)
         rate *= speed / size;  // as fast as the mechanism moves
     // Of f: how the slopes aside and along the motion change, and the slope
-    const double bend = std::inner_product(shares_.begin(), shares_.end(), bends_.begin(), 0.0), slope = speed * size;
-    double turn = 0.0;
-    for (std::size_t i = 0; i < jacobian_.size(); ++i)
-        turn += shares_[jacobian_[i].row] * rowChanges_[i] * aside_[jacobian_[i].dof];
-    const double angle = std::abs(bend / turn);
+    const double bend = ofRow.along, turn = ofRow.turn * speed / size, slope = speed * size,
+                 angle = std::abs(bend / turn);
     if (!(turn < 0.0) || !(angle < straight)) return 0.0;
     SetVelocities(aside_);
     const double turnAside = std::inner_product(shares_.begin(), shares_.end(), rowBiases_.begin(), 0.0, std::plus(),
@@ -230,6 +247,15 @@ double TreeDynamics::MeasureTimeToCentre(int row, const VEQDynRRDataForIntegrato
         rate *= -time * bend / turn;
     isMisled = angle > ahead || fastest * time < near;
     return time;
+}
+
+/// For the motion aside as `FindMotionAside` leaves it.
+TreeDynamics::Bend TreeDynamics::MeasureBend(int row) {
+    FindMotionAside(row);
+    Bend bend{std::inner_product(shares_.begin(), shares_.end(), bends_.begin(), 0.0), 0.0};
+    for (std::size_t i = 0; i < jacobian_.size(); ++i)
+        bend.turn += shares_[jacobian_[i].row] * rowChanges_[i] * aside_[jacobian_[i].dof];
+    return bend;
 }
 
 /// That changes f alone, by a rate of one, and the shares of the rows in f.

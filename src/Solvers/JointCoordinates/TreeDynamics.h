@@ -73,6 +73,9 @@ public:
     }
     /// The way to a dead centre that the mechanism comes to, and its loops would lead it past.
     bool FindDeadCentre(const VEQDynRRDataForIntegrator& state, std::vector<double>& way);
+    /// Beside it rods that do not quite fit carry many times what others do. Leaves that out of the multipliers and the
+    /// accelerations that have been found for a state.
+    void ForgetMisfits(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations);
     /// Passes it on the straight way between two states in which the loops close.
     bool BeginCourse(const VEQDynRRDataForIntegrator& from, const VEQDynRRDataForIntegrator& to);
     /// False: the mechanism has come to one of its ends.
@@ -182,9 +185,15 @@ private:
     void WeighRows();
     void FactorizeRows();
     std::ptrdiff_t GetNbCountingRows() const { return std::ranges::count(choice_.roles, eCounts); }
+    bool IsWeak(int row) const;
     bool LookAhead(const VEQDynRRDataForIntegrator& state);
     void SetVelocities(const std::vector<double>& velocities);
     double MeasureTimeToCentre(int row, const VEQDynRRDataForIntegrator& state, bool& isMisled);
+    /// Of the f of a row: how it bends along the motion, and how its slope aside of that changes.
+    struct Bend {
+        double along, turn;
+    };
+    Bend MeasureBend(int row);
     void FindMotionAside(int row);
     void FindWay(const std::vector<double>& from, const VEQDynRRDataForIntegrator& to);
     /// In which the error of a row counts.

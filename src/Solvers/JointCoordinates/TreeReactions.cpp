@@ -106,6 +106,7 @@ void TreeStep::StoreReactions() {
     if (!AreReactionsWanted() && !HasTension()) return;
     dynamics_.SetState(state_);
     dynamics_.ComputeAccelerations(loads_, work_);
+    dynamics_.ForgetMisfits(state_, work_);
     for (std::size_t i = 0; i < work_.size(); ++i)
         equations_.accelerations[i]->SetResult(work_[i]);
 
