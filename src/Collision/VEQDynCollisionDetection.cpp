@@ -66,11 +66,10 @@ double MeasureWay(const VEQTYVTransformation& from, const VEQTYVTransformation& 
 struct Drift {
     Drift(const VEQDynPhysical& body, double h) : start(body.GetTransformationRef()), placement(start) {
         if (body.IsFixed()) return;
-        const VEQDynTwist velocity = body.GetVelocity();
-        const VEQTYV3Vector centre = body.GetState().comPosition;
+        const VEQTYV3Vector centre = body.GetState().comPosition, turn = body.GetTurnOfSurface();
         VEQTYV3x3Matrix rotation;
-        rotation.SetRotation(velocity.angular, h * velocity.angular.Norm());
-        placement = {centre + h * velocity.linear + rotation * (start.GetVector() - centre),
+        rotation.SetRotation(turn, h * turn.Norm());
+        placement = {centre + h * body.GetVelocity().linear + rotation * (start.GetVector() - centre),
                      rotation * start.GetMatrix()};
     }
     /// Of a point of the body that gets there.
@@ -591,6 +590,7 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
                                return contact.elementA == ahead.elementA && contact.elementB == ahead.elementB;
                            });
     };
+    const double deepest = FromImplDistance(factory, VEQDynCollision::MeasureDeepest(a, b, h));
     std::size_t nbKept = nbTouching;
     for (std::size_t i = nbTouching; i < worker.found.size(); ++i) {
         VEQDynCDContact contact = worker.found[i];
@@ -603,6 +603,8 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
                                                                    : a.IsFixed() ? 0.0
                                                                                  : 0.5) *
                                                                       slide);  // where it is on who moves
+        // Who comes over the edge of the next slab is as deep there as he is already.
+        if (contact.depth < deepest) contact.depth = std::min(contact.depth, 0.0);
         if (contact.depth <= 0.0 && !areTouching(contact)) worker.found[nbKept++] = contact;
     }
     worker.found.resize(nbKept);

@@ -219,6 +219,10 @@ public:
     /// Measures how deep the body lies in water by the mesh that stands for its shape; kept for the next step.
     VEQDynWetBodyOp& GetWetBodyOperator(VEQDynMesh& mesh);
 
+    /// Angular velocity with which its surface turns. Balls and wheels look the same however they turn about their own
+    /// axis.
+    VEQTYV3Vector GetTurnOfSurface() const;
+
     /// Whether the body falls far in a step, for its size: hardly farther than it may sink in is not far.
     bool FallsFar(double step) const;
     /// Whether it moves more slowly than its weight would make it in a step: then something carries it.

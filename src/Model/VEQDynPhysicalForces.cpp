@@ -6,6 +6,7 @@
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
+#include "Shapes/VEQDynShape.h"
 
 // What pushes a body, and how it answers.
 
@@ -74,6 +75,18 @@ VEQDynTwist VEQDynPhysical::ComputeResponse(const VEQDynWrench& impulse) const {
     if (!inertia_) return {};
     if (IsInertiaIgnored()) return {impulse.force, impulse.torque};
     return {state_.inverseMass * impulse.force, state_.worldInverseInertia * impulse.torque};
+}
+
+VEQTYV3Vector VEQDynPhysical::GetTurnOfSurface() const {
+    constexpr double centred = 1e-6;  // of the radius
+    const VEQTYV3Vector turn = GetVelocity().angular;
+    const TYVDynShapeEnum kind = GetShape() ? GetShape()->GetKind() : eCompound;
+    if (kind != eSphere && kind != eCapsule && kind != eCylinder) return turn;
+    const VEQTYVTransformation& placement = GetTransformationRef();
+    const VEQTYV3Vector arm = state_.comPosition - placement.GetVector();
+    const VEQTYV3Vector axis = kind == eSphere ? VEQTYV3Vector() : placement.GetMatrix().GetColumn(2);
+    if ((arm - Dot(arm, axis) * axis).Norm() > centred * GetRadius()) return turn;
+    return kind == eSphere ? VEQTYV3Vector() : turn - Dot(turn, axis) * axis;
 }
 
 bool VEQDynPhysical::FallsFar(double step) const {

@@ -124,6 +124,38 @@ TEST(Ground, LetsCratesGlideOverFolds) {
     }
 }
 
+/// They meet the next slab with another place of their surface than the one that is near it now.
+TEST(Ground, LetsWheelsRollFromSlabToSlabInLongSteps) {
+    for (const bool isBall : {true, false}) {
+        for (const double bend : {0.0, 0.03}) {
+            for (int i = 0; i < 12; ++i) {
+                SCOPED_TRACE(testing::Message() << (isBall ? "ball " : "cylinder ") << i << ", bend " << bend);
+                Scene scene({.step = 0.02});
+                const double r = 0.05 + 0.01 * i, speed = 0.5 + 0.25 * i, length = 0.45;
+                double x = 0.0, z = 0.0, slope = 8 * bend;
+                const Vector at = {0.1 * std::cos(slope) + r * std::sin(slope), 0,
+                                   r * std::cos(slope) - 0.1 * std::sin(slope)};
+                TYVDynRigidBody* wheel = isBall ? scene.Ball(r, 2, at) : scene.Cylinder(r, 0.1, 2, at);
+                wheel->RotateAroundAxis(at.x, at.y, at.z, Degrees(90), 1, 0, 0);
+                wheel->SetAngularDamping(0.0);
+                scene.SetVelocity(wheel, {speed * std::cos(slope), 0, -speed * std::sin(slope)}, {0, speed / r, 0});
+                for (int k = 0; k < 10; ++k, slope -= bend) {  // down into a valley
+                    TYVDynRigidBody* slab = scene.Box({0.5 * length, 0.5, 0.05}, 1, {x + 0.5 * length, 0, z - 0.05});
+                    slab->RotateAroundAxis(x, 0, z, slope, 0, 1, 0);
+                    slab->SetFixed(true);
+                    x += length * std::cos(slope);
+                    z -= length * std::sin(slope);
+                }
+                const double energy = scene.Energy(wheel);
+                while (scene.solver->GetTime() < 4.0 && scene.Position(wheel).x < 3.8)
+                    scene.Run(0.02);
+                const double kinetic = scene.Energy(wheel) - 2 * 9.81 * scene.Position(wheel).z;
+                EXPECT_NEAR(scene.Energy(wheel), energy, 0.05 * kinetic);
+            }
+        }
+    }
+}
+
 /// Their rear corners come over another slab within a step, while they hardly touch.
 TEST(Ground, HoldsCratesOverSeamsAndEdgesInLongSteps) {
     for (const double metre : {1.0, 1000.0}) {

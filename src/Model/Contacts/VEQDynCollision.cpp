@@ -329,7 +329,7 @@ double VEQDynCollision::MeasureBend(double h) const {
         const VEQDynBodyState& state = body->GetState();
         const VEQTYV3Vector fromA = (side < 0.0 ? contact_.depth : 0.0) * contact_.normal,
                             arm = contact_.point + fromA - VEQTYV3Point(state.comPosition),
-                            turn = h * state.angularVelocity;
+                            turn = h * body->GetTurnOfSurface();
         VEQTYV3x3Matrix rotation;
         rotation.SetRotation(turn, turn.Norm());
         bend += side * Dot(rotation * arm - arm - Cross(turn, arm), contact_.normal);
