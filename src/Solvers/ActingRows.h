@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <cmath>
 #include <optional>
@@ -21,14 +20,9 @@ class ActingRows {
 public:
     /// Tells the impulses of motors and the like in the last step.
     void TellWork(EnergyBalance& balance) const;
-    /// Whether elastic end stops have thrown something back in it.
-    bool HasRebounds() const {
-        return std::ranges::any_of(acting_, [](const Acting& acting) { return acting.rebound != 0.0; });
-    }
-    /// Whether something gets past an elastic stop in a step in which others have thrown it about.
-    bool HasPassedStops() const {
-        return HasRebounds() && std::ranges::any_of(acting_, [](const Acting& acting) { return acting.passesStop; });
-    }
+    /// Tells whether elastic end stops have thrown something back in it, and past others: it goes its whole way with
+    /// the speed that the last of them has given it, so the step should be taken in parts.
+    void TellRebounds(EnergyBalance& balance, double lag) const;
 
 protected:
     /// On the two bodies of a row.
@@ -92,8 +86,8 @@ protected:
         return std::abs(early) > std::abs(excess) ? early : excess;
     }
     /// Lets elastic end stops throw joints back that get there in the step, once all drives have been added. What they
-    /// throw at others goes on past these, if it may, and comes back in the next step; or else it stops there.
-    void ReboundFromStops(double h, bool mayPass);
+    /// throw at others may get past these where the step can be taken in parts; or else it stops there.
+    void ReboundFromStops(double h, bool mayDivide);
     /// Finds what all drives would do in the step if nothing were thrown back.
     void DriveAlone();
     /// How much faster bodies come together by that.

@@ -3,12 +3,13 @@
 #include <ranges>
 
 #include "Solvers/ActingRows.h"
+#include "Solvers/EnergyBalance.h"
 
 // Elastic end stops throw joints back one after the other, each with the speed at which it is met by then, until
 // nothing gets to them any more (B. Smith, D. Kaufman, E. Vouga, R. Tamstorf and E. Grinspun, Reflections on
 // simultaneous impact, 2012). So all together they give back what they have taken, and no more.
 
-void ActingRows::ReboundFromStops(double h, bool mayPass) {
+void ActingRows::ReboundFromStops(double h, bool mayDivide) {
     constexpr int mostBlows = 100;
     constexpr double held = 1e-3;
     if (std::ranges::none_of(acting_, &Acting::IsElasticStop)) return;
@@ -43,10 +44,20 @@ void ActingRows::ReboundFromStops(double h, bool mayPass) {
         if (acting.rebound != 0.0) (side > 0 ? drive.lower : drive.upper) = drive.impulse = acting.rebound;
         const double arrival = -side * (approaches_[i].speed + approaches_[i].gain), most = side * acting.row.bias;
         const bool flies = -side * acting.row.restitution * approaches_[i].speed > -side * approaches_[i].gain;
-        acting.passesStop = mayPass && flies && arrival > most;
+        acting.passesStop = mayDivide && flies && arrival > most;
         // The stop still holds what something else throws there: that would be much faster.
         if (acting.passesStop) drive.speed += side * (2.0 * arrival - most);
     }
+}
+
+void ActingRows::TellRebounds(EnergyBalance& balance, double lag) const {
+    if (std::ranges::none_of(acting_, [](const Acting& acting) { return acting.rebound != 0.0; })) return;
+    double passing = 0.0;
+    for (std::size_t i = 0; i < acting_.size(); ++i) {
+        const double arrival = approaches_[i].speed + approaches_[i].gain;
+        if (acting_[i].passesStop) passing += 0.5 * arrival * arrival / impulses_.GetDrives()[i].response;
+    }
+    balance.NoteRebound(lag, passing);
 }
 
 void ActingRows::DriveAlone() {

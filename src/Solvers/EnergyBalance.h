@@ -45,8 +45,10 @@ public:
     void NoteFailure() { hasFailed_ = true; }
 
     /// Elastic end stops have thrown something back, which must not add to the energy each time. Where bodies go by
-    /// their speeds at the end of a part, these belong to its middle: by that time they lag behind.
-    void NoteRebound(double lag) {
+    /// their speeds at the end of a part, these belong to its middle: by that time they lag behind. What has been
+    /// thrown past other stops wants parts: there because it is beyond them, otherwise where its energy matters.
+    void NoteRebound(double lag, double energyPast) {
+        if (energyPast > (lag > 0.0 ? 0.0 : slight * ofBodies_)) AskForParts(2.0);
         hasRebounds_ = true;
         lagOfRebounds_ = lag;
         mostLeft_ = std::min(mostLeft_, negligible);

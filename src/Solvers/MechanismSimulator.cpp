@@ -561,7 +561,7 @@ void MechanismSimulator::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
     for (const FarStop& stop : farStops_)
         impulses_.NoteSpeed(stop.row.bias);
     MeasureSpeedsAtStops();
-    ReboundFromStops(h, /*mayPass*/ island.GetContacts().empty());  // where the step may be taken in parts
+    ReboundFromStops(h, island.GetContacts().empty());
     for (VEQDynCollision* contact : island.GetContacts()) {
         const bool isOfFixed = GetIndex(contact->GetCollidableA()) < 0 && GetIndex(contact->GetCollidableB()) < 0;
         if (isOfFixed) continue;

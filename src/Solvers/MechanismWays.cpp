@@ -194,8 +194,7 @@ double MechanismSimulator::CountPartsByWhirl(double h) const {
 
 /// Loads push the bodies of a step where these stand. One that swings a body far within it, as the wind does a vane,
 /// would go on in a direction in which it no longer leads, and the body would gain more than the load can give. What
-/// matters is how fast it may get: parts that grow and shrink with its speed would take a little each time. What end
-/// stops throw about goes its whole way with the speed that the last of them has given it.
+/// matters is how fast it may get: parts that grow and shrink with its speed would take a little each time.
 double MechanismSimulator::CountWantedParts(double h) const {
     constexpr double farTurn = 0.3, widestSwing = 0.5;  // radians
     double swing = 0.0;                                 // (h ω)²
@@ -222,7 +221,7 @@ double MechanismSimulator::CountWantedParts(double h) const {
             if (h * h * fastest > farTurn * farTurn) swing = std::max(swing, h * h * pull / inertia);
         }
     }
-    return std::max(std::sqrt(swing) / widestSwing, HasPassedStops() ? 2.0 : 0.0);
+    return std::sqrt(swing) / widestSwing;
 }
 
 /// The joints push the bodies where they stand now.

@@ -273,7 +273,7 @@ void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
             return rebounds(contact) ? MeasurePush(*contact) : 0.0;
         });
     }
-    ReboundFromStops(h, /*mayPass*/ true);
+    ReboundFromStops(h, island.GetContacts().empty());
     for (std::size_t i = 0; i < contactPushes_.size(); ++i)
         AddContact(*island.GetContacts()[i], contactPushes_[i], h);
 }

@@ -251,7 +251,7 @@ int TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, doubl
     if (status == -1) balance_.NoteFailure();
     island.hasSolution &=
         std::ranges::none_of(trees_, [](VEQDynRRTree* tree) { return tree->GetIntegrator().IsExhausted(); });
-    if (boundedForces_.HasRebounds()) balance_.NoteRebound(0.0);
+    boundedForces_.TellRebounds(balance_, 0.0);
     boundedForces_.TellWork(balance_);
     for (const TreeStep* step : steps_)
         balance_.AskForParts(step->CountWantedParts());

@@ -312,56 +312,59 @@ TEST(Hinge, ElasticStopsThrowNothingBackFasterThanItsEnergyAllows) {
 /// Chains of links as long and as heavy as may be, in free fall between fully elastic stops, which often strike two
 /// joints at once.
 TEST(Hinge, ElasticStopsGiveBackToAChainWhatTheyHaveTaken) {
-    for (const bool inJointCoordinates : {false, true}) {
-        for (const double step : {0.001, 0.005}) {
-            double kept = 0.0, past = 0.0;
-            constexpr unsigned nbChains = 30;
-            for (unsigned seed = 0; seed < nbChains; ++seed) {
-                std::mt19937 random(seed);
-                const auto draw = [&](double from, double to) {
-                    return std::uniform_real_distribution<double>(from, to)(random);
-                };
-                Scene scene({.gravity = {}, .step = step});
-                if (inJointCoordinates) scene.solver->EnableRRMode();
-                std::vector<TYVDynRigidBody*> links = {scene.Rod(1.0, {-0.5, 0, 0})};
-                links[0]->SetFixed(true);
-                struct Range {
-                    TYVDynHingeJoint* hinge;
-                    double lower, upper;
-                };
-                std::vector<Range> ranges;
-                const double speed = draw(2, 5);
-                for (int i = 0; i < 3; ++i) {
-                    links.push_back(scene.Rod(std::pow(10.0, draw(-0.5, 0.5)), {0.5 + i, 0, 0}));
-                    links.back()->SetLinearDamping(0.0);
-                    scene.SetVelocity(links.back(), {0, 0, -speed * (0.5 + i)}, {0, speed, 0});
-                    TYVDynHingeJoint* hinge =
-                        scene.Hinge(links[links.size() - 2], links.back(), {1.0 * i, 0, 0}, {0, 1, 0});
-                    const double lower = -draw(0.1, 1), upper = draw(0.1, 1);
-                    hinge->SetLowerLimit(lower, 1.0);
-                    hinge->SetUpperLimit(upper, 1.0);
-                    ranges.push_back({hinge, lower, upper});
-                }
-                const auto measure = [&] {
-                    double energy = 0.0;
-                    for (std::size_t k = 1; k < links.size(); ++k)
-                        energy += scene.Energy(links[k]);
-                    return energy;
-                };
-                const double start = measure();
-                for (double time = 0.0; time < 2.0; time += step) {
-                    scene.Run(step);
-                    for (const auto& [hinge, lower, upper] : ranges) {
-                        double angle = 0.0;
-                        hinge->ComputeAngle(angle);
-                        past = std::max({past, lower - angle, angle - upper});
-                    }
-                }
-                kept += measure() / start / nbChains;
+    struct Case {
+        bool inJointCoordinates;
+        double step, mostLost;  // share of the energy, as a mean of all chains
+    };
+    for (const auto& [inJointCoordinates, step, mostLost] :
+         {Case{false, 0.001, 0.05}, {false, 0.005, 0.15}, {true, 0.005, 0.005}, {true, 0.02, 0.02}}) {
+        double kept = 0.0, past = 0.0;
+        constexpr unsigned nbChains = 30;
+        for (unsigned seed = 0; seed < nbChains; ++seed) {
+            std::mt19937 random(seed);
+            const auto draw = [&](double from, double to) {
+                return std::uniform_real_distribution<double>(from, to)(random);
+            };
+            Scene scene({.gravity = {}, .step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            std::vector<TYVDynRigidBody*> links = {scene.Rod(1.0, {-0.5, 0, 0})};
+            links[0]->SetFixed(true);
+            struct Range {
+                TYVDynHingeJoint* hinge;
+                double lower, upper;
+            };
+            std::vector<Range> ranges;
+            const double speed = draw(2, 5);
+            for (int i = 0; i < 3; ++i) {
+                links.push_back(scene.Rod(std::pow(10.0, draw(-0.5, 0.5)), {0.5 + i, 0, 0}));
+                links.back()->SetLinearDamping(0.0);
+                scene.SetVelocity(links.back(), {0, 0, -speed * (0.5 + i)}, {0, speed, 0});
+                TYVDynHingeJoint* hinge =
+                    scene.Hinge(links[links.size() - 2], links.back(), {1.0 * i, 0, 0}, {0, 1, 0});
+                const double lower = -draw(0.1, 1), upper = draw(0.1, 1);
+                hinge->SetLowerLimit(lower, 1.0);
+                hinge->SetUpperLimit(upper, 1.0);
+                ranges.push_back({hinge, lower, upper});
             }
-            EXPECT_NEAR(kept, 1.0, 0.15) << "step " << step << ", in joint coordinates: " << inJointCoordinates;
-            EXPECT_LT(past, 0.01) << "step " << step << ", in joint coordinates: " << inJointCoordinates;
+            const auto measure = [&] {
+                double energy = 0.0;
+                for (std::size_t k = 1; k < links.size(); ++k)
+                    energy += scene.Energy(links[k]);
+                return energy;
+            };
+            const double start = measure();
+            for (double time = 0.0; time < 2.0; time += step) {
+                scene.Run(step);
+                for (const auto& [hinge, lower, upper] : ranges) {
+                    double angle = 0.0;
+                    hinge->ComputeAngle(angle);
+                    past = std::max({past, lower - angle, angle - upper});
+                }
+            }
+            kept += measure() / start / nbChains;
         }
+        EXPECT_NEAR(kept, 1.0, mostLost) << "step " << step << ", in joint coordinates: " << inJointCoordinates;
+        EXPECT_LT(past, 0.01) << "step " << step << ", in joint coordinates: " << inJointCoordinates;
     }
 }
 
