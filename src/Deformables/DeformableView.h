@@ -16,6 +16,10 @@ struct DeformableView {
     /// Placement of another object, as the body sees it.
     VEQTYVTransformation See(const VEQTYVTransformation& other) const;
     VEQTYVTransformation See(const VEQDynPositionable& other) const { return See(other.GetTransformation()); }
+    VEQDynWrench See(const VEQDynWrench& load) const {
+        const double unit = 1.0 / (massScale * scale);
+        return {unit * TurnFromWorld(load.force), unit / scale * TurnFromWorld(load.torque)};
+    }
     /// Puts another object where the body sees it.
     void Place(VEQDynPositionable& other, const VEQTYVTransformation& seen) const;
 

@@ -2,8 +2,12 @@
 
 #include <Eigen/LU>
 #include <algorithm>
+#include <cmath>
 
+#include "Joint/Springs/VEQDynElasticJoint.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Simulation.h"
+#include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 namespace {
@@ -18,6 +22,24 @@ VEQTYV3Vector Import(const Eigen::Vector3d& v) {
 
 Eigen::Matrix3d Export(const VEQTYV3x3Matrix& m) {
     return Eigen::Map<const Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>(m.GetBuffer());
+}
+
+/// Whether nothing but springs holds a body, so softly that their loads hardly change in a step in which it has this
+/// mass to move. Joints answer to every push, and may hardly let it move.
+bool IsHeldSoftly(const VEQDynPhysical& body, double mass, double h) {
+    double stiffness = 0.0, damping = 0.0;
+    for (const VEQDynConstraint* constraint : body.constraints) {
+        if (constraint->GetConstraintKind() == VEQDynConstraint::eContactKind) continue;
+        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(constraint);
+        if (!spring) return false;
+        const VEQDynElasticLaw law = spring->GetElement().ComputeLaw();
+        for (int i = 0; i < 3; ++i) {
+            stiffness += law.stiffness[7 * i];
+            damping += law.damping[7 * i];
+        }
+    }
+    constexpr double most = VEQDynSpringBase::mostChange;
+    return h * h * stiffness <= most * most * mass && h * damping <= most * mass;
 }
 
 }  // namespace
@@ -45,11 +67,8 @@ SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const Deform
     if (body->tree) body->tree->NotePush();
     const auto outlook = std::ranges::find(outlooks_, body, &Outlook::body);
     if (outlook == outlooks_.end()) return carrier;
-    // Joints may hardly let a carrier move. What follows their answer too fast then swings up.
-    const double share = body->constraints.empty() && !isSoft ? 0.1 : 0.02;  // of what is new
-    const VEQDynTwist change = velocity - outlook->velocity;
-    carrier.detour = {(1.0 - share) * h * h * outlook->acceleration.linear + share * h * change.linear,
-                      (1.0 - share) * h * h * outlook->acceleration.angular + share * h * change.angular};
+    const VEQDynTwist known = h * outlook->acceleration, news = velocity - outlook->velocity - known;
+    carrier.pull = h * (known + outlook->Believe(news, view));
     return carrier;
 }
 
@@ -60,6 +79,23 @@ void SoftBodySupports::Add(Support support, const SoftBodyCarrier& carrier) {
         if (known == carriers_.end()) carriers_.push_back(carrier);
     }
     supports_.push_back(support);
+}
+
+/// What followed the answer of joints too fast would swing up: it is what has to move the soft body, too.
+VEQDynTwist SoftBodySupports::Outlook::Believe(const VEQDynTwist& news, const DeformableView& view) const {
+    const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
+    Eigen::Matrix<double, 6, 1> motion;
+    motion << Export(view.scale * (axes * news.linear)), Export(axes * news.angular);
+    motion = (belief * motion).eval();
+    return {1.0 / view.scale * view.TurnFromWorld(Import(motion.head<3>())),
+            view.TurnFromWorld(Import(motion.tail<3>()))};
+}
+
+/// By an impulse on the body's centre of mass.
+void SoftBodySupports::Outlook::Push(const VEQDynWrench& impulse) {
+    const VEQTYV3Vector turn = inertia.Inverse() * (impulse.torque - Cross(arm, impulse.force));
+    velocity.linear += impulse.force / mass - Cross(turn, arm);
+    velocity.angular += turn;
 }
 
 /// What lies on others or carries them moves only with them.
@@ -73,7 +109,7 @@ void SoftBodySupports::WeighCarriers(const DeformableView& view) {
         const DeformableView::Bulk bulk = view.FindBulk(*carrier.body, push);
         carrier.mass = bulk.mass;
         carrier.inertia = bulk.inertia;
-        carrier.centre = bulk.centre + carrier.Drift(bulk.centre) + carrier.Detour(bulk.centre);
+        carrier.centre = bulk.centre + carrier.Drift(bulk.centre);
     }
 }
 
@@ -149,7 +185,7 @@ VEQTYV3Vector SoftBodySupports::GetWayAhead(const Support& support, const VEQTYV
     if (support.carrier < 0) return {};
     const SoftBodyCarrier& carrier = carriers_[support.carrier];
     if (!DeformableView::IsHeldByOthers(*carrier.body)) return {};  // it has yielded at once
-    return carrier.Drift(place) + carrier.Detour(place) + carrier.Move(place);
+    return carrier.Drift(place) + carrier.Move(place);
 }
 
 void SoftBodySupports::Settle() {
@@ -166,8 +202,9 @@ void SoftBodySupports::Respond(ProjectiveSystem& system, const VertexVectors& fo
     if (withCarriers) {
         for (std::size_t c = 0; c < carriers_.size(); ++c) {
             const auto row = static_cast<Eigen::Index>(6 * c);
-            motion.carriers.segment<3>(row) = -inertia_ * carriers_[c].mass * Export(carriers_[c].way);
-            motion.carriers.segment<3>(row + 3) = -inertia_ * Export(carriers_[c].inertia * carriers_[c].turn);
+            const VEQDynTwist yield = carriers_[c].GetYield();
+            motion.carriers.segment<3>(row) = -inertia_ * carriers_[c].mass * Export(yield.linear);
+            motion.carriers.segment<3>(row + 3) = -inertia_ * Export(carriers_[c].inertia * yield.angular);
         }
     }
     for (const Support& support : supports_) {
@@ -199,28 +236,46 @@ void SoftBodySupports::Yield(const Motion& motion, double share) {
 }
 
 void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBodyState& whole, double h) {
+    constexpr double atATime = 0.1;  // of what others do unexpectedly
     outlooks_.clear();
     for (const SoftBodyCarrier& carrier : carriers_) {
         if (!DeformableView::IsHeldByOthers(*carrier.body)) {
             view.LetYield(*carrier.body, {carrier.way, carrier.turn}, h);
             continue;
         }
-        const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear + carrier.detour.linear;
+        const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear, arm = carrier.centre - origin;
+        const VEQDynTwist yield = carrier.GetYield();
         outlooks_.push_back(
             {carrier.body,
-             {(carrier.drift.linear + carrier.Move(origin)) / h, (carrier.drift.angular + carrier.turn) / h},
-             {carrier.detour.linear / (h * h), carrier.detour.angular / (h * h)}});
-        const VEQTYV3Vector impulse = carrier.mass / h * carrier.way;
-        view.Push(*carrier.body,
-                  {impulse, carrier.inertia * carrier.turn / h + Cross(carrier.centre - origin, impulse)});
+             {(carrier.drift.linear + yield.linear - Cross(yield.angular, arm)) / h,
+              (carrier.drift.angular + yield.angular) / h},
+             1.0 / (h * h) * carrier.pull,
+             carrier.mass,
+             carrier.inertia,
+             arm,
+             (carrier.body->GetObjectType() == eSoft ? 0.02 : atATime) * SoftBodyGrip::Matrix::Identity()});
+        const VEQTYV3Vector impulse = carrier.mass / h * yield.linear;
+        view.Push(*carrier.body, {impulse, carrier.inertia * yield.angular / h + Cross(arm, impulse)});
         SoftBodyGrip* grip = whole.inverseMass > 0.0 ? FindGrip(*carrier.body) : nullptr;
         if (!grip) continue;
         const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
         const VEQDynTwist now = carrier.body->GetVelocity();
-        const VEQTYV3Vector way = carrier.drift.linear + carrier.detour.linear + carrier.Move(origin),
-                            turn = carrier.drift.angular + carrier.detour.angular + carrier.turn;
-        grip->Expect({view.scale / h * (axes * way) - now.linear, 1.0 / h * (axes * turn) - now.angular},
-                     FindInertia(carrier, view, whole, h), h);
+        const VEQTYV3Vector way = carrier.drift.linear + carrier.Move(origin),
+                            turn = carrier.drift.angular + carrier.turn;
+        const SoftBodyGrip::Matrix inertia = FindInertia(carrier, view, whole, h);
+        grip->Expect({view.scale / h * (axes * way) - now.linear, 1.0 / h * (axes * turn) - now.angular}, inertia, h);
+        outlooks_.back().belief.setIdentity();
+        const VEQDynBodyState& state = carrier.body->GetState();
+        const auto holds = [&](const Support& support) {
+            return !support.isContact && support.carrier == &carrier - carriers_.data();
+        };
+        if (IsHeldSoftly(*carrier.body, 1.0 / state.inverseMass + inertia.topLeftCorner<3, 3>().trace() / 3.0, h) &&
+            std::ranges::none_of(supports_, holds))
+            continue;
+        SoftBodyGrip::Matrix mobility = SoftBodyGrip::Matrix::Zero();
+        mobility.topLeftCorner<3, 3>().diagonal().setConstant(state.inverseMass);
+        mobility.bottomRightCorner<3, 3>() = Export(state.worldInverseInertia);
+        outlooks_.back().belief = atATime * (SoftBodyGrip::Matrix::Identity() + mobility * inertia).inverse();
     }
     LetGo(/*ofAll*/ false);
 }
@@ -231,7 +286,7 @@ SoftBodyGrip::Matrix SoftBodySupports::FindInertia(const SoftBodyCarrier& carrie
                                                    const VEQDynBodyState& whole, double h) const {
     using Matrix = SoftBodyGrip::Matrix;
     const Eigen::Matrix3d axes = Export(view.placement.GetMatrix());
-    const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear + carrier.detour.linear;
+    const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear;
     Matrix supports = Matrix::Zero();
     double own = 0.0, all = 0.0;
     for (const Support& support : supports_) {
@@ -289,10 +344,12 @@ SoftBodyGrip* SoftBodySupports::FindGrip(VEQDynPhysical& carrier) {
     return grips_.emplace_back(std::move(grip)).Get();
 }
 
-VEQDynWrench SoftBodySupports::TakeAnswers(const VEQDynBodyState& whole) {
+VEQDynWrench SoftBodySupports::TakeAnswers(const DeformableView& view, const VEQDynBodyState& whole) {
     VEQDynWrench sum;
     for (const auto& grip : grips_) {
         const VEQDynWrench answer = grip->TakeAnswer();
+        const auto outlook = std::ranges::find(outlooks_, &grip->GetBodyA(), &Outlook::body);
+        if (outlook != outlooks_.end()) outlook->Push(VEQDynWrench() - view.See(answer));
         const VEQTYV3Vector arm = grip->GetBodyA().GetState().comPosition - whole.comPosition;
         sum += {answer.force, answer.torque + Cross(arm, answer.force)};
     }

@@ -12,19 +12,20 @@
 struct SoftBodyCarrier {
     VEQDynPhysical* body = nullptr;
     VEQTYV3Vector origin = {};  // centre of the body, where it is before the step
-    // From there to where it comes to feel the step: by its speed, and by what else pushes it
-    VEQDynTwist drift = {}, detour = {};
+    VEQDynTwist drift = {};     // from there to where its speed takes it until it feels the step
+    VEQDynTwist pull = {};      // by which others would move it from there, if the soft body did not hold it
     double mass = 0.0;
     VEQTYV3x3Matrix inertia{0.0};
-    VEQTYV3Vector centre = {};          // of mass, where it comes to feel the step
+    VEQTYV3Vector centre = {};          // of mass, where its speed takes it
     VEQTYV3Vector way = {}, turn = {};  // by which it has yielded in the step under way
 
     VEQTYV3Vector Drift(const VEQTYV3Vector& place) const {
         return drift.linear + Cross(drift.angular, place - origin);
     }
-    VEQTYV3Vector Detour(const VEQTYV3Vector& place) const {
-        return detour.linear + Cross(detour.angular, place - origin);
-    }
+    /// Of the centre of mass, by others alone.
+    VEQTYV3Vector GetPulledWay() const { return pull.linear + Cross(pull.angular, centre - origin - drift.linear); }
+    /// What the soft body has changed of that.
+    VEQDynTwist GetYield() const { return {way - GetPulledWay(), turn - pull.angular}; }
     VEQTYV3Vector Move(const VEQTYV3Vector& place) const { return way + Cross(turn, place - centre); }
 };
 
@@ -49,9 +50,10 @@ struct PushFromOutside {
 /// In each iteration carriers yield together with the vertices, as if they were part of the soft body. So a light one
 /// may hang on a heavy soft body, and a heavy one lie on it.
 ///
-/// A carrier that others hold, too, feels the step in its next one. It is therefore met where it will be by then: where
-/// its speed takes it, and what else pushes it. That shows in how its speed has changed otherwise than expected. What
-/// joints and springs hold feels the weight of the soft body meanwhile (`SoftBodyGrip`).
+/// A carrier that others hold, too, feels the step in its next one. It is therefore met where its speed takes it by
+/// then. What others do to it meanwhile shows in how its speed has changed otherwise than expected. What joints and
+/// springs hold feels the weight of the soft body (`SoftBodyGrip`), and what they bear of that counts among it: so in
+/// the end the soft body hangs on a light carrier as on a heavy one.
 class SoftBodySupports {
 public:
     struct Support {
@@ -103,7 +105,7 @@ public:
     void MoveCarriers(const DeformableView& view, const VEQDynBodyState& whole, double h);
     /// What carriers have done to the soft body in their last step, besides what it had expected; about the centre of
     /// mass of the whole.
-    VEQDynWrench TakeAnswers(const VEQDynBodyState& whole);
+    VEQDynWrench TakeAnswers(const DeformableView& view, const VEQDynBodyState& whole);
     bool HasGrips() const { return !grips_.empty(); }
 
 private:
@@ -116,8 +118,15 @@ private:
     /// What to expect of a carrier that others hold, too, after a step.
     struct Outlook {
         const VEQDynPhysical* body;  // not held
-        VEQDynTwist velocity;        // with the answer to the step
+        VEQDynTwist velocity;        // by its own and by what the soft body does to it
         VEQDynTwist acceleration;    // by others
+        double mass;                 // with all that it pushes ahead
+        VEQTYV3x3Matrix inertia;
+        VEQTYV3Vector arm;            // from the body's centre to that of the whole
+        SoftBodyGrip::Matrix belief;  // how much of what others do unexpectedly to believe at once
+
+        VEQDynTwist Believe(const VEQDynTwist& news, const DeformableView& view) const;
+        void Push(const VEQDynWrench& impulse);
     };
     void WeighCarriers(const DeformableView& view);
     SoftBodyGrip::Matrix FindInertia(const SoftBodyCarrier& carrier, const DeformableView& view,

@@ -89,7 +89,7 @@ void SoftBodyWholes::FindCentres(const Inertia& inertia, const std::vector<SoftB
     for (std::size_t c = 0; c < carriers.size(); ++c) {
         Whole& whole = At(wholeOfCarrier_[c]);
         whole.mass += carriers[c].mass;
-        whole.free += carriers[c].mass * carriers[c].centre;
+        whole.free += carriers[c].mass * (carriers[c].centre + carriers[c].GetPulledWay());
     }
     for (Whole& whole : wholes_) {
         if (whole.mass > 0.0) whole.free /= whole.mass;
@@ -155,9 +155,11 @@ double SoftBodyWholes::Balance(const Inertia& inertia, const std::vector<PushFro
     for (std::size_t c = 0; c < carriers.size(); ++c) {
         const SoftBodyCarrier& carrier = carriers[c];
         Whole& whole = At(wholeOfCarrier_[c]);
-        const VEQTYV3Vector force = -inertia.ofMass * carrier.mass * carrier.way;
+        const VEQDynTwist yield = carrier.GetYield();
+        const VEQTYV3Vector force = -inertia.ofMass * carrier.mass * yield.linear;
         whole.force += force;
-        whole.torque += Cross(carrier.centre - whole.free, force) - inertia.ofMass * (carrier.inertia * carrier.turn);
+        whole.torque += Cross(carrier.centre + carrier.way - whole.free, force) -
+                        inertia.ofMass * (carrier.inertia * yield.angular);
     }
     for (Whole& whole : wholes_) {
         whole.centre = whole.mass > 0.0 ? whole.free - whole.force / whole.mass : whole.free;

@@ -113,8 +113,8 @@ VEQTYV3x3Matrix VEQDynSoftBody::GetAxes() const {
 void VEQDynSoftBody::FeelCarriers(double h) {
     const std::optional<Whole> seen = supports_.HasGrips() ? FindWhole() : std::nullopt;
     if (!seen) return;
-    const VEQDynWrench answer = supports_.TakeAnswers(seen->state);
     const DeformableView view = GetView();
+    const VEQDynWrench answer = supports_.TakeAnswers(view, seen->state);
     const VEQTYV3Vector centre = view.FromWorld(seen->state.comPosition),
                         change = seen->state.inverseMass / view.scale * view.TurnFromWorld(answer.force),
                         turn = view.TurnFromWorld(seen->state.worldInverseInertia * answer.torque);
@@ -500,7 +500,7 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
     // What lies deeper has not come through the surface in this step.
     const double deepest = 10.0 * thickness_ + 2.0 * (x_[i] - start_[i]).Norm();
     // The carrier is met where it feels the step.
-    const VEQTYV3Vector drift = carrier.Drift(x_[i]), detour = carrier.Detour(x_[i]);
+    const VEQTYV3Vector drift = carrier.Drift(x_[i]);
     VEQTYV3Vector from = start_[i] + h * view.SeeVelocity(body, x_[i]) - drift;
     const auto former = std::ranges::lower_bound(loads_, std::pair(i, o), {}, &Load::GetPair);
     const bool isFormer = former != loads_.end() && former->GetPair() == std::pair(i, o);
@@ -510,14 +510,14 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
         const VEQTYV3Vector place = view.FromWorld(collidable.GetTransformationRef() * former->place);
         if ((place - from).Norm() < (carrier.body ? size : deepest)) from = place;
     }
-    const VEQTYV3Vector to = x_[i] - drift - detour;
+    const VEQTYV3Vector to = x_[i] - drift;
     const double slack = GetContactSlack(), radius = thickness_ + slack;
     const auto touch = obstacles_[o].outside ? view.FindTouchOnWay(collidable, from, to, radius, deepest)
                                              : view.FindTouch(collidable, to, radius, deepest, /*outside*/ false);
     if (!touch) return {};
     // Where the vertex would be if it stuck to the place where it was.
     const VEQTYV3Vector stuck =
-        isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i], touch->normal) + detour : x_[i];
+        isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i], touch->normal) : x_[i];
     double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
     // Two that have got into each other would throw each other out.
     constexpr double rate = 100.0;  // a second, at which they part

@@ -155,7 +155,8 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     }
     work_ = 0.0;
     for (const VEQDynJoint* joint : island.GetJoints()) {
-        isKnown_ &= joint->GetConstraintKind() != VEQDynConstraint::eKeyframeKind && !HasHostLoads(*joint);
+        // Only joints and springs tell all that they do to the bodies.
+        isKnown_ &= joint->GetConstraintKind() == VEQDynConstraint::eJointKind && !HasHostLoads(*joint);
         if (joint->motionIndex >= 0) continue;
         const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(joint);
         if (spring && std::ranges::find(others.springs, &spring->GetElement()) == others.springs.end())

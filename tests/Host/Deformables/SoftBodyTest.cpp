@@ -506,6 +506,30 @@ TEST(SoftBody, HangsOnALightPlateThatIsPutBack) {
     EXPECT_NEAR(cube.GetCenter().z, -0.12, 0.01);
 }
 
+/// A cube of 5 kg below a plate that a motor holds stretches by its weight and rests, also when the plate is light.
+TEST(SoftBody, HangsOnALightPlateAsOnAHeavyOne) {
+    for (const double mass : {1.0, 100.0}) {
+        SCOPED_TRACE(mass);
+        Scene scene({.step = 0.02});
+        TYVDynRigidBody *wall = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 3}),
+                        *plate = scene.Box({0.15, 0.15, 0.02}, mass, {});
+        wall->SetFixed(true);
+        scene.Hinge(wall, plate, {0, -0.5, 0}, {1, 0, 0})->SetMotor(0.0, 1e5);
+        SoftCube cube(scene, 2, 0.2, {0, 0, -0.12}, 5.0);
+        cube.MakeElastic(1e4);
+        for (int i = 0; i < 9; ++i)
+            cube.body->AddFixConstraint(1e6, cube.Find(i % 3, i / 3, 2), plate, 1.0);
+        scene.Run(5.0);
+        const Vector centre = cube.GetCenter();
+        EXPECT_NEAR(centre.z, -0.1273, 0.0003);
+        scene.Run(0.02);
+        EXPECT_NEAR(cube.GetCenter().z, centre.z, 1e-4);
+        Vector velocity;
+        cube.body->GetLinearVelocity(velocity.x, velocity.y, velocity.z);
+        EXPECT_LT(velocity.Norm(), 0.01);
+    }
+}
+
 /// A body of 10 kg moves up and takes a soft one of 5 kg with it, against gravity.
 TEST(SoftBody, IsFeltByTheBodyThatItIsFixedTo) {
     Scene scene({.metre = 1000.0});
@@ -774,6 +798,43 @@ TEST(SoftBody, SwingsOnLightSprungPlates) {
                 EXPECT_LT(highest, start);
                 EXPECT_NEAR(scene.Position(plate).z, -load / stiffness, 0.01);
                 EXPECT_NEAR(getHeight() - scene.Position(plate).z, 0.175, 0.01);
+            }
+        }
+    }
+}
+
+/// Beside the middle of a light plate that hangs on four long springs. These are chosen to give way by 5 cm.
+TEST(SoftBody, LiesOnALightPlateThatHangsOnSprings) {
+    for (const auto& [mass, ofPlate] : {std::pair(1.0, 0.05), std::pair(5.0, 0.2), std::pair(20.0, 0.2)}) {
+        for (const bool inJointCoordinates : {false, true}) {
+            for (const double step : {1e-2, 2e-2}) {
+                SCOPED_TRACE(testing::Message() << mass << " kg on " << ofPlate << ", step " << step
+                                                << (inJointCoordinates ? ", joint coordinates" : ""));
+                Scene scene({.step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody *ground = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, -2}),
+                                *plate = scene.Box({0.5, 0.5, 0.02}, ofPlate, {});
+                ground->SetFixed(true);
+                const double stiffness = (mass + ofPlate) * 9.81 / 0.05;
+                for (const auto& [x, y] : {std::pair(-0.5, -0.5), {-0.5, 0.5}, {0.5, -0.5}, {0.5, 0.5}}) {
+                    auto* spring = scene.Keep(scene.Factory()->CreateSpring(ground, plate));
+                    spring->SetPointA(x, y, 1);
+                    spring->SetPointB(x, y, 0);
+                    spring->SetRestLength(1.0);
+                    spring->SetStiffness(stiffness / 4.0);
+                    spring->SetDamping(0.01 * stiffness / 4.0);
+                    scene.solver->AddSpring(spring);
+                }
+                TYVDynSoftBody* cube = scene.SoftCube(0.15, mass);
+                cube->SetPosition(0.1, 0.05, 0.275);
+                cube->AddCollidable(plate, 1);
+                scene.solver->AddSoftBody(cube);
+                scene.Run(4.0);
+                double way[3];
+                cube->ComputeCenterOfMass(&way[0], &way[1], &way[2]);
+                EXPECT_NEAR(way[0], 0.0, 0.02);
+                EXPECT_NEAR(scene.Position(plate).z, -0.05, 0.005);
+                EXPECT_NEAR(0.275 + way[2] - scene.Position(plate).z, 0.1725, 0.005);
             }
         }
     }
