@@ -230,8 +230,15 @@ VEQDynCollision::CommonTurn VEQDynCollision::FindCommonTurn(double h, const VEQT
     if (!a || !b) return {};
     const VEQDynBodyState &ofA = a->GetState(), &ofB = b->GetState();
     constexpr double noticeable = 1e-4;  // in radians; the points part by half its square in a step
-    const VEQTYV3Vector mean = 0.5 * (ofA.angularVelocity + ofB.angularVelocity),
-                        difference = 0.5 * (ofA.angularVelocity - ofB.angularVelocity);
+    // Who rolls on his round side looks the same however he turns against the other one.
+    const auto getTurn = [&](const VEQDynPhysical& body, const VEQDynPhysical& other) {
+        const VEQTYV3Vector& turn = body.GetState().angularVelocity;
+        VEQTYV3Vector axis = turn - body.GetTurnOfSurface();
+        if (!(axis.Normalize() > 0.0) || std::abs(Dot(axis, contact_.normal)) > 0.5) return turn;
+        return turn - Dot(turn - other.GetState().angularVelocity, axis) * axis;
+    };
+    const VEQTYV3Vector turnOfA = getTurn(*a, *b), turnOfB = getTurn(*b, *a), mean = 0.5 * (turnOfA + turnOfB),
+                        difference = 0.5 * (turnOfA - turnOfB);
     const bool turnTogether = mean.SquareNorm() > std::max(difference.SquareNorm(), std::pow(noticeable / h, 2));
     if (!turnTogether && bend == VEQTYV3Vector()) return {};
     const double turn = mean.Norm(), apart = difference.Norm();

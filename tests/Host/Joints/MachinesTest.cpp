@@ -369,4 +369,33 @@ TEST(Machines, ARingOfLinksNeitherDriftsNorGainsEnergy) {
     }
 }
 
+/// A round disc that turns about a pin beside its middle lifts what a spring presses on it, and lets it down again.
+TEST(Machines, AFollowerStaysOnItsCam) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {1e-3, 5e-3, 0.01}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << ", step " << step);
+            Scene scene({.step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *frame = scene.Rod(1.0, {}), *cam = scene.Cylinder(0.1, 0.02, 2.0, {0, 0, 0.03}),
+                            *follower = scene.Box({0.08, 0.05, 0.01}, 1.0, {0, 0, 0.14});
+            frame->SetFixed(true);
+            cam->RotateAroundAxis(0, 0, 0.03, Degrees(90), 1, 0, 0);
+            TYVDynHingeJoint* pin = scene.Hinge(frame, cam, {}, {0, 1, 0});
+            pin->SetMotor(10.0, 1e4);
+            TYVDynJoint* guide = scene.Join(scene.Factory()->CreateSliderJoint(frame, follower), {}, {0, 0, 1});
+            TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(guide, 0));
+            spring->SetStiffness(2000.0);
+            spring->SetRestDof(-0.15);
+            scene.solver->AddSpring(spring);
+            scene.Run(0.5);
+            while (scene.solver->GetTime() < 2.0) {
+                scene.Run(step);
+                double angle;
+                pin->ComputeAngle(angle);
+                ASSERT_NEAR(scene.Position(follower).z, 0.11 + 0.03 * std::cos(angle), 4e-4);
+            }
+        }
+    }
+}
+
 }  // namespace
