@@ -313,22 +313,25 @@ TEST(Beam, LetsABoxSwingWithItsArm) {
 
 /// The default mode does not know such forces, so it cannot take steps that are too long for the beam.
 TEST(Beam, KeepsItsEnergyOnAnArmThatTheHostMayPush) {
-    Scene scene({.step = 0.005});
-    scene.solver->EnableRRMode();
-    TYVDynRigidBody* wall = scene.Rod(1.0, {});
-    wall->SetFixed(true);
-    TYVDynRigidBody *arm = scene.Rod(1.0, {0.5, 0, 0}), *forearm = scene.Rod(1.0, {1.5, 0, 0}),
-                    *box = scene.Box({0.1, 0.1, 0.1}, 1.0, {2.2, 0, 0});
-    for (TYVDynRigidBody* body : {arm, forearm, box}) {
-        body->SetLinearDamping(0.0);
-        body->SetAngularDamping(0.0);
-    }
-    scene.Hinge(wall, arm, {}, {0, 1, 0})->EnableActiveForces();
-    scene.Hinge(arm, forearm, {1, 0, 0}, {0, 1, 0});
-    TieByBeam(scene, forearm, box, 2.0, 2.2, 1000.0);
-    for (int i = 0; i < 30; ++i) {
-        scene.Run(0.1);
-        ASSERT_NEAR(scene.Energy(arm) + scene.Energy(forearm) + scene.Energy(box), 0.0, 0.1);
+    for (const auto& [step, stiffness] : {std::pair{0.005, 1000.0}, {0.005, 1e5}, {0.01, 1e4}, {0.02, 1e4}}) {
+        SCOPED_TRACE(testing::Message() << "step " << step << ", stiffness " << stiffness);
+        Scene scene({.step = step});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody* wall = scene.Rod(1.0, {});
+        wall->SetFixed(true);
+        TYVDynRigidBody *arm = scene.Rod(1.0, {0.5, 0, 0}), *forearm = scene.Rod(1.0, {1.5, 0, 0}),
+                        *box = scene.Box({0.1, 0.1, 0.1}, 1.0, {2.2, 0, 0});
+        for (TYVDynRigidBody* body : {arm, forearm, box}) {
+            body->SetLinearDamping(0.0);
+            body->SetAngularDamping(0.0);
+        }
+        scene.Hinge(wall, arm, {}, {0, 1, 0})->EnableActiveForces();
+        scene.Hinge(arm, forearm, {1, 0, 0}, {0, 1, 0});
+        TieByBeam(scene, forearm, box, 2.0, 2.2, stiffness);
+        for (int i = 0; i < 30; ++i) {
+            scene.Run(0.1);
+            ASSERT_NEAR(scene.Energy(arm) + scene.Energy(forearm) + scene.Energy(box), 0.0, 0.1);
+        }
     }
 }
 

@@ -85,7 +85,7 @@ VEQDynWrench GetUnitLoad(const VEQDynElasticLaw& law, int direction, int side, c
 
 bool StiffSteps::CanFollow(const TreeParts& parts) {
     if (!parts.loops.empty()) return false;
-    constexpr int mostDofs = 60;
+    constexpr int mostDofs = 36;
     int nbDofs = 0;
     for (const TreeParts::Link& link : parts.links)
         nbDofs += link.joint ? link.joint->GetNbDof() : 6;
@@ -252,8 +252,14 @@ bool StiffSteps::Advance(double h, const TreeParts& parts, const Accelerations& 
     const State start = state;
     double part = h, former = 0.0, longest = h, done = 0.0;
     double differentiated = -1.0;  // how much was done then
+    // Of parts, also those that do not hold. What whips about in a large mechanism would take longer than it lasts.
+    int nbSolutionsLeft = 600 / std::max<int>(state.velocities.size(), 1);
     TakeSprings(parts, state);
     while (done < h) {
+        if (--nbSolutionsLeft < 0) {
+            state = start;
+            return false;
+        }
         part = std::min({part, longest, h - done});
         Factorize(part);
         Guess(part, former, state);

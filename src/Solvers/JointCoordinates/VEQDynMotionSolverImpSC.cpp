@@ -448,20 +448,19 @@ bool VEQDynMotionSolverImpSC::IsAlone(VEQDynRRTree& tree) {
     };
     const bool isAlone = FollowsMotion() ? CanFollow(tree)
                                          : !HasBoundedForces(tree) && std::ranges::none_of(parts.springs, isTooFast) &&
-                                               !HasStrainedBeams(parts);
+                                               !HasStrainedSprings(parts);
     livelyTrees_.push_back({&tree, isAlone});
     if (!FollowsMotion() && !isAlone) tree.followsBeams &= !HasBeams(parts.springs, VEQDynSpringBase::mostChange);
     return isAlone;
 }
 
-/// Steps that solve stiff beams with the joints leave them bent by what is open, which the equations would give back as
-/// energy. So where they hold a noticeable share of what moves has, such steps go on.
-bool VEQDynMotionSolverImpSC::HasStrainedBeams(const TreeParts& parts) const {
+/// Steps that solve stiff springs with the joints leave them bent by what is open, which the equations would give back
+/// as energy. So where they hold a noticeable share of what moves has, such steps go on.
+bool VEQDynMotionSolverImpSC::HasStrainedSprings(const TreeParts& parts) const {
     constexpr double noticeable = 0.01;
     double stored = 0.0, moving = 0.0;
     for (const VEQDynSpringBase* spring : parts.springs) {
-        if (spring->GetSpringType() == eBeam && spring->GetElasticMemory().hasFormerRates)
-            stored += spring->MeasureElasticEnergy();
+        if (spring->GetElasticMemory().hasFormerRates) stored += spring->MeasureElasticEnergy();
     }
     for (const TreeParts::Link& link : parts.links) {
         if (stored > 0.0 && !link.isPart && IsMoved(*link.body)) moving += link.body->ComputeKineticEnergy();

@@ -104,7 +104,7 @@ private:
     void TieSpringsTogether() override;
     bool HasBoundedForces(const VEQDynRRTree& tree) const;
     bool IsAlone(VEQDynRRTree& tree);
-    bool HasStrainedBeams(const TreeParts& parts) const;
+    bool HasStrainedSprings(const TreeParts& parts) const;
     bool HasBeams(const std::vector<VEQDynSpringBase*>& springs, double most) const;
     bool CanFollowBeams(const TreeParts& parts) const;
     bool CanFollow(VEQDynRRTree& tree) const;
