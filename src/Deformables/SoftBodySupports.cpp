@@ -202,9 +202,8 @@ void SoftBodySupports::Respond(ProjectiveSystem& system, const VertexVectors& fo
     if (withCarriers) {
         for (std::size_t c = 0; c < carriers_.size(); ++c) {
             const auto row = static_cast<Eigen::Index>(6 * c);
-            const VEQDynTwist yield = carriers_[c].GetYield();
-            motion.carriers.segment<3>(row) = -inertia_ * carriers_[c].mass * Export(yield.linear);
-            motion.carriers.segment<3>(row + 3) = -inertia_ * Export(carriers_[c].inertia * yield.angular);
+            motion.carriers.segment<3>(row) = -inertia_ * carriers_[c].mass * Export(carriers_[c].way);
+            motion.carriers.segment<3>(row + 3) = -inertia_ * Export(carriers_[c].inertia * carriers_[c].turn);
         }
     }
     for (const Support& support : supports_) {
@@ -244,24 +243,23 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBody
             continue;
         }
         const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear, arm = carrier.centre - origin;
-        const VEQDynTwist yield = carrier.GetYield();
         outlooks_.push_back(
             {carrier.body,
-             {(carrier.drift.linear + yield.linear - Cross(yield.angular, arm)) / h,
-              (carrier.drift.angular + yield.angular) / h},
+             {(carrier.drift.linear + carrier.way - Cross(carrier.turn, arm)) / h,
+              (carrier.drift.angular + carrier.turn) / h},
              1.0 / (h * h) * carrier.pull,
              carrier.mass,
              carrier.inertia,
              arm,
              (carrier.body->GetObjectType() == eSoft ? 0.02 : atATime) * SoftBodyGrip::Matrix::Identity()});
-        const VEQTYV3Vector impulse = carrier.mass / h * yield.linear;
-        view.Push(*carrier.body, {impulse, carrier.inertia * yield.angular / h + Cross(arm, impulse)});
+        const VEQTYV3Vector impulse = carrier.mass / h * carrier.way;
+        view.Push(*carrier.body, {impulse, carrier.inertia * carrier.turn / h + Cross(arm, impulse)});
         SoftBodyGrip* grip = whole.inverseMass > 0.0 ? FindGrip(*carrier.body) : nullptr;
         if (!grip) continue;
         const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
         const VEQDynTwist now = carrier.body->GetVelocity();
         const VEQTYV3Vector way = carrier.drift.linear + carrier.Move(origin),
-                            turn = carrier.drift.angular + carrier.turn;
+                            turn = carrier.drift.angular + carrier.pull.angular + carrier.turn;
         const SoftBodyGrip::Matrix inertia = FindInertia(carrier, view, whole, h);
         grip->Expect({view.scale / h * (axes * way) - now.linear, 1.0 / h * (axes * turn) - now.angular}, inertia, h);
         outlooks_.back().belief.setIdentity();

@@ -16,17 +16,18 @@ struct SoftBodyCarrier {
     VEQDynTwist pull = {};      // by which others would move it from there, if the soft body did not hold it
     double mass = 0.0;
     VEQTYV3x3Matrix inertia{0.0};
-    VEQTYV3Vector centre = {};          // of mass, where its speed takes it
-    VEQTYV3Vector way = {}, turn = {};  // by which it has yielded in the step under way
+    VEQTYV3Vector centre = {};  // of mass, where its speed takes it
+    // By which it has yielded in the step under way, besides. A heavy one yields so little that it is kept apart.
+    VEQTYV3Vector way = {}, turn = {};
 
     VEQTYV3Vector Drift(const VEQTYV3Vector& place) const {
         return drift.linear + Cross(drift.angular, place - origin);
     }
     /// Of the centre of mass, by others alone.
     VEQTYV3Vector GetPulledWay() const { return pull.linear + Cross(pull.angular, centre - origin - drift.linear); }
-    /// What the soft body has changed of that.
-    VEQDynTwist GetYield() const { return {way - GetPulledWay(), turn - pull.angular}; }
-    VEQTYV3Vector Move(const VEQTYV3Vector& place) const { return way + Cross(turn, place - centre); }
+    VEQTYV3Vector Move(const VEQTYV3Vector& place) const {
+        return GetPulledWay() + way + Cross(pull.angular + turn, place - centre);
+    }
 };
 
 /// Way and turn of a body into the way of a place on it.

@@ -155,11 +155,10 @@ double SoftBodyWholes::Balance(const Inertia& inertia, const std::vector<PushFro
     for (std::size_t c = 0; c < carriers.size(); ++c) {
         const SoftBodyCarrier& carrier = carriers[c];
         Whole& whole = At(wholeOfCarrier_[c]);
-        const VEQDynTwist yield = carrier.GetYield();
-        const VEQTYV3Vector force = -inertia.ofMass * carrier.mass * yield.linear;
+        const VEQTYV3Vector force = -inertia.ofMass * carrier.mass * carrier.way;
         whole.force += force;
-        whole.torque += Cross(carrier.centre + carrier.way - whole.free, force) -
-                        inertia.ofMass * (carrier.inertia * yield.angular);
+        whole.torque += Cross(carrier.centre + carrier.Move(carrier.centre) - whole.free, force) -
+                        inertia.ofMass * (carrier.inertia * carrier.turn);
     }
     for (Whole& whole : wholes_) {
         whole.centre = whole.mass > 0.0 ? whole.free - whole.force / whole.mass : whole.free;
@@ -185,7 +184,8 @@ double SoftBodyWholes::Balance(const Inertia& inertia, const std::vector<PushFro
     });
     for (std::size_t c = 0; c < carriers.size(); ++c) {
         const Whole& whole = At(wholeOfCarrier_[c]);
-        carriers[c].way = whole.Move(carriers[c].centre + carriers[c].way) - carriers[c].centre;
+        const VEQTYV3Vector now = carriers[c].centre + carriers[c].Move(carriers[c].centre);
+        carriers[c].way += whole.Move(now) - now;
         carriers[c].turn += whole.turn;
     }
     return largest;

@@ -107,7 +107,7 @@ TEST_P(StepTakenBack, LeavesNothingBehind) {
         const auto& others = hesitant.solver->GetTYVDynSolverImpl().GetMotionSolver().GetPhysicals();
         for (std::size_t k = 0; k < bodies.size(); ++k) {
             const VEQDynBodyState &expected = bodies[k]->GetState(), &found = others[k]->GetState();
-            constexpr double rounding = 1e-7;  // soft loads magnify it
+            constexpr double rounding = 1e-9;
             ASSERT_LT((found.comPosition - expected.comPosition).Norm(), rounding) << "body " << k << ", step " << i;
             ASSERT_LT((found.angularVelocity - expected.angularVelocity).Norm(), rounding);
         }
