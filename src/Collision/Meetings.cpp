@@ -11,7 +11,7 @@
 #include "Model/LastWay.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
-#include "Solvers/PairJoints.h"
+#include "Solvers/Mechanisms/PairJoints.h"
 
 namespace {
 

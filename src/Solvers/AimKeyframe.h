@@ -3,7 +3,7 @@
 #include <span>
 
 #include "Joint/Controllers/VEQDynKeyframeConstraint.h"
-#include "Solvers/BoundedImpulses.h"
+#include "Solvers/Impulses/BoundedImpulses.h"
 
 /// Gives the rows of a drive, which have been added last, the speeds that they ask for, when it takes a body to a
 /// keyframe: how fast that goes depends on how the body's joints let it.

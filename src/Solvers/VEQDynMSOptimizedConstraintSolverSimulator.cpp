@@ -8,7 +8,7 @@
 
 #include "Model/MotionSettings.h"
 #include "Model/VEQDynPhysical.h"
-#include "Solvers/ContactImpulses.h"
+#include "Solvers/Impulses/ContactImpulses.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"

@@ -4,9 +4,9 @@
 
 #include "Frame/Memory/ModelArray.h"
 #include "Model/Contacts/VEQDynCollision.h"
-#include "Solvers/EnergyBalance.h"
-#include "Solvers/Impulses.h"
-#include "Solvers/MechanismSimulator.h"
+#include "Solvers/Impulses/Impulses.h"
+#include "Solvers/Mechanisms/EnergyBalance.h"
+#include "Solvers/Mechanisms/MechanismSimulator.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 
 class MotionOwner;

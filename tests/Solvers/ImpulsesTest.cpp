@@ -1,4 +1,4 @@
-#include "Solvers/Impulses.h"
+#include "Solvers/Impulses/Impulses.h"
 
 #include <gtest/gtest.h>
 

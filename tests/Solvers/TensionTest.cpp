@@ -1,4 +1,4 @@
-#include "Solvers/Tension.h"
+#include "Solvers/Mechanisms/Tension.h"
 
 #include <gtest/gtest.h>
 

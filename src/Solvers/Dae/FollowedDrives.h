@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "Numerics/Trees/LoopRows.h"
-#include "Solvers/BoundedImpulses.h"
+#include "Solvers/Impulses/BoundedImpulses.h"
 #include "Solvers/JointCoordinates/VEQDynRRDataForIntegrator.h"
 
 class TreeDynamics;

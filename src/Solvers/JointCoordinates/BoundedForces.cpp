@@ -12,8 +12,8 @@
 #include "Model/ImplicitSpring.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/AimKeyframe.h"
-#include "Solvers/EnergyBalance.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
+#include "Solvers/Mechanisms/EnergyBalance.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
 

@@ -4,8 +4,8 @@
 #include <span>
 #include <vector>
 
-#include "Solvers/ActingRows.h"
-#include "Solvers/UnitMassBody.h"
+#include "Solvers/Mechanisms/ActingRows.h"
+#include "Solvers/Mechanisms/UnitMassBody.h"
 
 class VEQDynMSSimuIsland;
 class TreeStep;

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "Solvers/JointCoordinates/TreeDynamics.h"
-#include "Solvers/Tension.h"
+#include "Solvers/Mechanisms/Tension.h"
 
 void LastingLoads::Clear() {
     forces_.clear();

@@ -8,7 +8,7 @@
 
 #include "Numerics/NumberLists.h"
 #include "Solvers/BodyValues.h"
-#include "Solvers/Tension.h"
+#include "Solvers/Mechanisms/Tension.h"
 
 namespace {
 

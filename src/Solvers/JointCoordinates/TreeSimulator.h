@@ -4,9 +4,9 @@
 
 #include <vector>
 
-#include "Solvers/EnergyBalance.h"
 #include "Solvers/JointCoordinates/BoundedForces.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
+#include "Solvers/Mechanisms/EnergyBalance.h"
 #include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
 
 class MotionOwner;

@@ -3,7 +3,7 @@
 #include "Model/VEQDynInertia.h"
 #include "Numerics/NumberLists.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
-#include "Solvers/Tension.h"
+#include "Solvers/Mechanisms/Tension.h"
 
 // What touches a taut mechanism has to feel how stiff it is. The loads of its joints are those of the step before.
 

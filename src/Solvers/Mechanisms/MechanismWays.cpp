@@ -9,7 +9,7 @@
 #include "Model/Forces/VEQDynForce.h"
 #include "Numerics/NumberLists.h"
 #include "Solvers/BodyValues.h"
-#include "Solvers/MechanismSimulator.h"
+#include "Solvers/Mechanisms/MechanismSimulator.h"
 
 // The ways of the bodies in a step, on which the joints hold them.
 

@@ -1,4 +1,4 @@
-#include "Solvers/PairJoints.h"
+#include "Solvers/Mechanisms/PairJoints.h"
 
 #include <algorithm>
 #include <cmath>
@@ -81,9 +81,8 @@ PairJoints::PairJoints(VEQDynPhysical& a, VEQDynPhysical& b) {
         ForEachNeighbour(*body, [&](const VEQDynJoint& joint, VEQDynPhysical& other) {
             mayBeTied |= &other == goal || joint.GetFreedom().IsWeld();
             meetAtJoint_ |= &other == goal;
-            ForEachNeighbour(other, [&](const VEQDynJoint&, const VEQDynPhysical& next) {
-                meetAtJoint_ |= &next == goal;
-            });
+            ForEachNeighbour(other,
+                             [&](const VEQDynJoint&, const VEQDynPhysical& next) { meetAtJoint_ |= &next == goal; });
         });
     }
     if (!mayBeTied) return;

@@ -2,8 +2,8 @@
 #include <cmath>
 #include <ranges>
 
-#include "Solvers/ActingRows.h"
-#include "Solvers/EnergyBalance.h"
+#include "Solvers/Mechanisms/ActingRows.h"
+#include "Solvers/Mechanisms/EnergyBalance.h"
 
 // Elastic end stops throw joints back one after the other, each with the speed at which it is met by then, until
 // nothing gets to them any more (B. Smith, D. Kaufman, E. Vouga, R. Tamstorf and E. Grinspun, Reflections on

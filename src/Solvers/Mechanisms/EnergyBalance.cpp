@@ -1,4 +1,4 @@
-#include "Solvers/EnergyBalance.h"
+#include "Solvers/Mechanisms/EnergyBalance.h"
 
 #include <algorithm>
 #include <bit>

@@ -9,7 +9,7 @@
 #include "Joint/VEQDynJoint.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Solvers/BodyValues.h"
-#include "Solvers/BoundedImpulses.h"
+#include "Solvers/Impulses/BoundedImpulses.h"
 
 class EnergyBalance;
 

@@ -8,7 +8,7 @@
 
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Numerics/FrictionCones.h"
-#include "Solvers/Impulses.h"
+#include "Solvers/Impulses/Impulses.h"
 
 /// Impulses on bodies that joints may hold: those of motors, friction, end stops and contacts.
 ///

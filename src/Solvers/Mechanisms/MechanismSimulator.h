@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "Numerics/Trees/BodyTree.h"
-#include "Solvers/ActingRows.h"
+#include "Solvers/Mechanisms/ActingRows.h"
+#include "Solvers/Mechanisms/Tension.h"
+#include "Solvers/Mechanisms/UnitMassBody.h"
 #include "Solvers/Momentum.h"
-#include "Solvers/Tension.h"
-#include "Solvers/UnitMassBody.h"
 #include "Support/DisjointSets.h"
 
 class VEQDynMSSimuIsland;

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Solvers/BoundedImpulses.h"
+#include "Solvers/Impulses/BoundedImpulses.h"
 
 // Contacts that sweeps do not settle, as where friction jams, or what presses them is far stronger than they are heavy:
 // all their impulses are found at once (`FrictionCones`).

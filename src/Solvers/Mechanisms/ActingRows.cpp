@@ -1,6 +1,6 @@
-#include "Solvers/ActingRows.h"
+#include "Solvers/Mechanisms/ActingRows.h"
 
-#include "Solvers/EnergyBalance.h"
+#include "Solvers/Mechanisms/EnergyBalance.h"
 
 void ActingRows::TellWork(EnergyBalance& balance) const {
     if (!balance.HaveGained()) return;

@@ -1,4 +1,4 @@
-#include "Solvers/MechanismSimulator.h"
+#include "Solvers/Mechanisms/MechanismSimulator.h"
 
 #include <algorithm>
 #include <cmath>
@@ -14,8 +14,8 @@
 #include "Numerics/FourRows.h"
 #include "Solvers/AimKeyframe.h"
 #include "Solvers/BodyValues.h"
-#include "Solvers/ContactImpulses.h"
-#include "Solvers/EnergyBalance.h"
+#include "Solvers/Impulses/ContactImpulses.h"
+#include "Solvers/Mechanisms/EnergyBalance.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Model/Contacts/VEQDynCollision.h"
-#include "Solvers/Impulses.h"
+#include "Solvers/Impulses/Impulses.h"
 
 /// Speeds at which the points of bodies that go by their end speeds part besides, because they turn together: along the
 /// contact's directions.

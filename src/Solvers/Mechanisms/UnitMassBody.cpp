@@ -1,4 +1,4 @@
-#include "Solvers/UnitMassBody.h"
+#include "Solvers/Mechanisms/UnitMassBody.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "Solvers/BoundedImpulses.h"
+#include "Solvers/Impulses/BoundedImpulses.h"
 
 #include <Eigen/Cholesky>
 #include <algorithm>
@@ -6,7 +6,7 @@
 
 #include "Model/VEQDynCollidable.h"
 #include "Model/VEQDynWorld.h"
-#include "Solvers/ContactImpulses.h"
+#include "Solvers/Impulses/ContactImpulses.h"
 
 namespace {
 

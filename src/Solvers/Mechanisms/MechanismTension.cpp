@@ -4,7 +4,7 @@
 
 #include "Model/FreeRotation.h"
 #include "Solvers/BodyValues.h"
-#include "Solvers/MechanismSimulator.h"
+#include "Solvers/Mechanisms/MechanismSimulator.h"
 
 // Joints push the bodies of a step where these stand. Where the loads of the joints let a mechanism swing at a
 // frequency ω with (h ω)² > 4, that explodes: there the bodies turn as if they were heavier.
