@@ -83,7 +83,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(VEQDynMSSimuIsland& island, const 
     GatherMovers(island, trees, h);
     FindOutWhatActs(island);
     for (TreeStep* tree : trees) {
-        if (tree->MayBeTaut()) tree->Stiffen(GatherPushes(island, *tree));
+        if (tree->MayBeTaut()) tree->FollowTension(GatherPushes(island, *tree));
     }
     springSpeeds_.clear();
     springsTurn_ = true;
@@ -649,7 +649,7 @@ void BoundedForces::ApplyJoints(double h) {
             if (tree) tree->AddSpringLoad(GetBody(joint, side)->link, loads[side]);
         }
         TreeStep* tree = GetTree(joint);
-        if (tree && !isSpring && !joint.isTreeEdge) tree->AddLoopDrive(joint, loads[1]);
+        if (tree && !isSpring) tree->GetReactions().AddDrive(joint, loads);
     }
 }
 

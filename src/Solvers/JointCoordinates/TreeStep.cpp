@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "Joint/Springs/VEQDynElasticJoint.h"
@@ -36,6 +37,8 @@ TreeStep::TreeStep(VEQDynRRTree& tree)
       isFloating_(IsFloating()),
       loads_(tree.equations_.GetLinks().size()),
       springs_(tree.equations_),
+      tension_(tree.equations_, tree.dynamics_),
+      reactions_(tree),
       lasting_(tree.dynamics_) {}
 
 TreeStep::~TreeStep() = default;
@@ -54,17 +57,16 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) 
     correction_.clear();
     paces_.clear();
     paceTerms_.clear();
-    jointLoads_.assign(loads_.size(), VEQDynWrench());
     pushes_.assign(loads_.size(), VEQDynWrench());
     lasting_.Clear();
     springs_.Clear();
     nodePushes_.assign(hasModes_ ? state_.velocities.size() : 0, 0.0);
-    loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
+    reactions_.Clear();
     for (const TreeParts::Link& link : equations_.GetParts().links) {
         if (!link.isPart) link.body->BeginStep();
     }
     GatherLoads(h);
-    Soften();
+    tension_.Forget();
     if (dynamics_.IsInertiaIgnored()) EaseUnitInertia(h);
     followed_.carriedLoads.clear();
     followed_.damping.clear();
@@ -370,14 +372,14 @@ void TreeStep::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std:
 
 /// At the state that has been set.
 const std::vector<VEQDynWrench>& TreeStep::GetLoads() {
-    if (outlook_ != eIsHeld && followed_.carriedLoads.empty() && springs_.IsEmpty() && tensionTorques_.empty())
+    if (outlook_ != eIsHeld && followed_.carriedLoads.empty() && springs_.IsEmpty() && !tension_.Counts())
         return loads_;
     if (outlook_ == eIsHeld) {
         allLoads_.assign(loads_.size(), VEQDynWrench());
     } else {
         allLoads_ = loads_;
         MechanismIntegration::AddCarriedLoads(equations_, followed_.carriedLoads, allLoads_);
-        AddTensionTorques(allLoads_);
+        tension_.AddTorques(allLoads_);
     }
     springs_.AddLoads(allLoads_);
     return allLoads_;
@@ -499,7 +501,7 @@ void TreeStep::LookAhead() {
 
 /// A blow meets the mechanism as it moves now. What presses on it counts as well, so that it can come to rest.
 void TreeStep::ExpectBlows() {
-    if (TurnsFar()) Soften();  // what comes at once does not feel how taut the mechanism is
+    if (TurnsFar()) tension_.Forget();  // what comes at once does not feel how taut the mechanism is
     work_.assign(state_.velocities.size(), 0.0);
     dynamics_.SetState(state_.positions, work_);
     dynamics_.ComputeAccelerations(GetLoads(), work_);
@@ -594,17 +596,9 @@ double TreeStep::MeasureAngularAcceleration(const double* change) {
 void TreeStep::Push(int link, const VEQDynJoint* joint, const VEQDynPositionableNode* node, const VEQDynWrench& load,
                     const VEQDynWrench& blow) {
     pushes_[link] += load;
-    if (joint && joint->isTreeEdge) jointLoads_[link] += load;
     if (hasModes_) dynamics_.AddNodeLoad(link, node, load, nodePushes_);
     if (TurnsFar()) return;
     joint ? lasting_.AddOfJoint(link, load - blow, node) : lasting_.AddOfContact(link, load - blow);
-}
-
-void TreeStep::AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load) {
-    const auto& loops = equations_.GetParts().loops;
-    for (std::size_t i = 0; i < loops.size(); ++i) {
-        if (loops[i].joint == &joint) loopDrives_[i] += load;
-    }
 }
 
 void TreeStep::EndBlow(const double* change) {
@@ -690,7 +684,7 @@ int TreeStep::Advance() {
         lasting_.Clear();
         if (outlook_ == eIsHeld) ChangeOutlook(eStands);
         if (hasBlow_) integrator_.ForgetHistory();
-        Soften();
+        tension_.Forget();
         MeasureMisfit();
     }
     for (std::size_t i = 0; i < loads_.size(); ++i)
@@ -716,10 +710,52 @@ int TreeStep::Advance() {
     }
     tree_.Write(step_);
     StoreDriveForces();
-    StoreControllerLoads();
+    tree_.StoreControllerLoads();
     StoreReactions();
     DumpTree(tree_, step_);
     return 0;
+}
+
+/// What has acted besides the loads, for those who ask at the end of a step.
+void TreeStep::StoreDriveForces() {
+    if (method_ == TYVDyn_DASSL) {
+        exactIntegration_.AddChangingLoads(loads_);
+    } else {
+        MechanismIntegration::AddCarriedLoads(equations_, followed_.carriedLoads, loads_);
+    }
+    const std::vector<FollowedDrives::Drive>& drives = exactIntegration_.GetDrives();
+    if (followed_.drives.empty()) return;
+    for (const FollowedDrives::Drive& drive : drives) {
+        VEQDynJoint& joint = *drive.joint;
+        const bool isFriction = drive.isOfFormula;
+        const double force = drive.GetForce(step_);
+        if (!drive.IsSpring() && !isFriction && (force == 0.0 || !reactions_.AreWanted())) continue;
+        VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
+        if (joint.BuildRows(0.0, rows) <= drive.row) continue;
+        const std::array loads{GetLoad(rows[drive.row], 0, force), GetLoad(rows[drive.row], 1, force)};
+        for (const int side : {0, 1}) {
+            VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
+            if (isFriction) body.AddStepForce(body.GetState().comPosition, loads[side]);
+            if (body.tree == &tree_) loads_[body.link] += loads[side];
+        }
+        reactions_.AddDrive(joint, loads);
+        if (drive.IsSpring()) joint.StoreReactions(loads[0], loads[1]);
+    }
+    for (const FollowedDrives::Drive& drive : drives) {
+        if (drive.owner) drive.owner->StoreForce(drive.GetForce(step_));
+        if (drive.IsStop() && drive.manner != FollowedDrives::Drive::eIdle)
+            drive.joint->NoteStop(drive.GetSide() > 0.0 ? 1 : -1);
+    }
+}
+
+void TreeStep::StoreReactions() {
+    tree_.tension_.assign(isTouched ? loads_.size() : 0, VEQTYV3x3Matrix(0.0));
+    const bool areWanted = reactions_.AreWanted();
+    if (!areWanted && !isTouched) return;
+    reactions_.Find(state_, loads_);
+    if (isTouched) reactions_.AddTensions(tree_.tension_);
+    if (areWanted) reactions_.Share();
+    reactions_.Store();
 }
 
 void TreeStep::FollowSprings() {

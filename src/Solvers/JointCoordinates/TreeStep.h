@@ -4,11 +4,12 @@
 #include <optional>
 
 #include "Solvers/JointCoordinates/LastingLoads.h"
+#include "Solvers/JointCoordinates/TreeReactions.h"
+#include "Solvers/JointCoordinates/TreeTension.h"
 #include "Solvers/JointCoordinates/TurningSprings.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 class VEQDynForce;
-struct BodiesBeside;
 class StiffSteps;
 
 /// A mechanism while it takes a step, or a blow: what acts on it, how fast it would be, and where it gets. It belongs
@@ -106,10 +107,9 @@ public:
     /// Largest angular acceleration of a joint, on average over the step, if this change of velocity comes besides; in
     /// the coordinates of impulses.
     double MeasureAngularAcceleration(const double* change);
-    /// Whether those who push the mechanism may find it taut; and what to do if they do. They stand one after the
-    /// other, as forces along the degrees of freedom.
-    bool MayBeTaut();
-    void Stiffen(const std::vector<double>& pushes);
+    /// Whether those who push the mechanism may find it taut; and what to do if they do: see `TreeTension`.
+    bool MayBeTaut() { return isTouched && tension_.MayBeFelt(tree_.tension_, state_, step_); }
+    void FollowTension(const std::vector<double>& pushes) { tension_.Follow(pushes, state_, step_); }
     /// Load within bounds on a link's body (world axes, about the centre of mass), and what of it has come as a blow at
     /// the beginning. The rest acts throughout the step, and turns in its own way (`LastingLoads`). It comes from a
     /// joint, which may hold one of the body's flexible nodes, or from a contact (null).
@@ -125,8 +125,7 @@ public:
     TurningSprings& GetTurningSprings() { return springs_; }
     /// Whether loads can turn with the mechanism.
     bool TakesTurningSprings() const { return !TurnsFar() && !hasModes_; }
-    /// Load on body B of a joint that closes a loop, which may be fixed: for the reactions.
-    void AddLoopDrive(const VEQDynJoint& joint, const VEQDynWrench& load);
+    TreeReactions& GetReactions() { return reactions_; }
     /// What all blows together do to the velocities, in the coordinates of impulses.
     void TakeBlow(const double* change);
     /// Way that the mechanism goes in the step without gaining speed, in the coordinates of impulses that act
@@ -134,8 +133,6 @@ public:
     void AddDisplacement(const double* way);
     /// 0: success; −1: the state has got lost, and the one before the step holds.
     int Advance();
-    /// What the controllers have done to their joints, at the end of a step.
-    void StoreControllerLoads();
     /// Goes a way after the step, in the coordinates of impulses, without changing how fast the bodies are.
     void GoBack(const double* way);
     /// Ends a blow. The change stands in the coordinates of impulses.
@@ -198,36 +195,8 @@ private:
     void RestoreMomentum(const Momentum& before);
     void KeepMomentum();
 
-    // What joints carry (TreeReactions.cpp)
-    bool AreReactionsWanted() const;
-    void StoreReactions();
-    /// What a multiplier of one does to two links, and with which loop, if any, they carry it.
-    struct Tie {
-        std::size_t row;
-        int loop, a, b;
-        VEQDynWrench onB;
-    };
-    /// On body B of each loop, then on each link from its joint; about the world's origin, like everything here.
-    using CarriedLoads = std::vector<VEQDynWrench>;
-    void ListTies();
-    void CarryAlongTree(const std::vector<double>& multipliers, std::vector<VEQDynWrench>& onLinks,
-                        CarriedLoads& carried) const;
-    void Weigh(const CarriedLoads& carried);
-    void FindSlopes();
-    void ShareLoads();
-    void StoreReactionsOfCouplings();
     void StoreDriveForces();
-    VEQDynWrench GetDofLoad(std::size_t link, int velocity, double force) const;
-    static void StoreReaction(VEQDynJoint& joint, const VEQDynWrench& onB);
-
-    // Tension (TreeTension.cpp)
-    bool HasTension() const { return isTouched; }
-    void AddTension();
-    void AddTension(int link, const VEQTYV3Vector& force, const VEQTYV3Vector& at);
-    std::vector<BodiesBeside> FindBodiesBeside() const;
-    double MeasureAnswer(const double* push);
-    void AddTensionTorques(std::vector<VEQDynWrench>& loads) const;
-    void Soften();
+    void StoreReactions();
 
     VEQDynRRTree& tree_;
     // Its parts
@@ -244,16 +213,13 @@ private:
     MechanismIntegration::Actions followed_;  // the other things that act in this step; the loads are copied to it
     double timeLeft_ = 0.0;                   // that motors have to get to their places
     TurningSprings springs_;
-    VEQDynRRDataForIntegrator expected_;         // after the step, without forces that have bounds
-    std::vector<VEQTYV3x3Matrix> stiffening_;    // (h ω)² times the moments of inertia, work space
-    std::vector<double> answers_;                // work space
-    std::vector<VEQTYV3Vector> tensionTorques_;  // that keep the bodies' momentum while it counts; empty: it does not
-    std::vector<VEQDynWrench> allLoads_;         // with those that the bodies carry along; work space
-    std::vector<VEQDynWrench> pushes_;           // on the bodies within bounds, as if they acted throughout
+    VEQDynRRDataForIntegrator expected_;  // after the step, without forces that have bounds
+    TreeTension tension_;
+    TreeReactions reactions_;
+    std::vector<VEQDynWrench> allLoads_;  // with those that the bodies carry along; work space
+    std::vector<VEQDynWrench> pushes_;    // on the bodies within bounds, as if they acted throughout
     LastingLoads lasting_;
-    std::vector<double> nodePushes_;        // of the pushes along the modes
-    std::vector<VEQDynWrench> jointLoads_;  // those of them that come from the joints of the tree
-    std::vector<VEQDynWrench> loopDrives_;  // from the motors, friction and stops of the others, on body B
+    std::vector<double> nodePushes_;  // of the pushes along the modes
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
     double step_ = 0.0;
     Outlook outlook_ = eUnknown;
@@ -263,18 +229,6 @@ private:
     std::vector<double> promised_;      // after the step; empty: nobody knows
     double misfit_ = 0.0;               // of the step and these, as a way
     bool hasBlow_ = false;              // in this step
-    // Work space of the reactions
-    std::vector<Tie> ties_;
-    std::vector<double> multipliers_;
-    std::vector<VEQDynWrench> onLinks_;  // from elsewhere than their joints
-    CarriedLoads carried_;
-    std::vector<VEQTYV3Vector> anchors_;  // of what carries them
-    struct Sharing {
-        std::vector<double> slopes, direction, change;
-        std::vector<VEQDynWrench> onLinks;
-        CarriedLoads carried;
-        std::vector<VEQDynTwist> motions;  // of what carries them
-    } sharing_;
     /// Of a motor that moves a sum of coordinates.
     struct Pace {
         std::size_t firstTerm, endTerm;  // in `paceTerms_`

@@ -1,11 +1,13 @@
+#include "Solvers/JointCoordinates/TreeTension.h"
+
 #include <algorithm>
+#include <span>
 
 #include "Model/VEQDynInertia.h"
+#include "Model/VEQDynPhysical.h"
 #include "Numerics/NumberLists.h"
-#include "Solvers/JointCoordinates/TreeStep.h"
+#include "Solvers/JointCoordinates/TreeDynamics.h"
 #include "Solvers/Mechanisms/Tension.h"
-
-// What touches a taut mechanism has to feel how stiff it is. The loads of its joints are those of the step before.
 
 namespace {
 
@@ -14,14 +16,63 @@ constexpr double tautFrom = 0.1;
 
 }  // namespace
 
-void TreeStep::AddTension(int link, const VEQTYV3Vector& force, const VEQTYV3Vector& at) {
-    if (tree_.tension_.empty() || link == TreeParts::ground) return;
-    const std::size_t i = link;
-    tree_.tension_[i] += ComputeTension(force, at - equations_.GetParts().links[i].body->GetState().comPosition);
+/// It could swing too fast for the step if each body answered its joints alone.
+bool TreeTension::MayBeFelt(const std::vector<VEQTYV3x3Matrix>& ofLinks, const VEQDynRRDataForIntegrator& state,
+                            double h) {
+    stiffening_.clear();
+    double most = 0.0;  // (h ω)²
+    for (std::size_t i = 0; i < ofLinks.size(); ++i) {
+        const VEQTYV3x3Matrix& k = stiffening_.emplace_back(h * h * KeepPullingBack(ofLinks[i]));
+        const VEQDynInertia* inertia = equations_.GetParts().links[i].body->GetInertia();
+        if (!inertia) continue;
+        const VEQTYV3Vector inverse = inertia->GetInversePrincipalMoments();
+        most = std::max(most, (k(0, 0) + k(1, 1) + k(2, 2)) * std::max({inverse.x, inverse.y, inverse.z}));
+    }
+    if (!(most > tautFrom)) return false;
+    dynamics_.SetState(state);
+    return true;
+}
+
+void TreeTension::Follow(const std::vector<double>& pushes, const VEQDynRRDataForIntegrator& state, double h) {
+    const std::size_t size = state.velocities.size();
+    answers_.clear();
+    for (std::size_t first = 0; first < pushes.size(); first += size)
+        answers_.push_back(MeasureAnswer({&pushes[first], size}));
+    for (std::size_t i = 0; i < stiffening_.size(); ++i) {
+        const VEQTYV3x3Matrix& axes = equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix();
+        stiffening_[i] = axes.Transpose() * stiffening_[i] * axes;
+    }
+    dynamics_.SetTension(stiffening_);
+    dynamics_.SetState(state);
+    double x = 0.0;  // (h ω)² of what is pushed
+    for (std::size_t i = 0; i < answers_.size(); ++i)
+        x = std::max(x, answers_[i] / MeasureAnswer({&pushes[i * size], size}) - 1.0);
+    if (x > tautFrom) return KeepMomentum(h);
+    dynamics_.SetTension({});
+    dynamics_.SetState(state);
+}
+
+/// The square of what an impulse that pushes like this does to the velocities.
+double TreeTension::MeasureAnswer(std::span<const double> push) {
+    answer_.assign(push.begin(), push.end());
+    dynamics_.ComputeResponse(answer_);
+    return SquareNorm(answer_);
+}
+
+/// The turn that the bodies share goes on. All that turns with them: a light link would soon spin about its own axis by
+/// a torque that does not.
+void TreeTension::KeepMomentum(double h) {
+    const std::vector<BodiesBeside> beside = FindBodiesBeside();
+    for (std::size_t i = 0; i < stiffening_.size(); ++i) {
+        const VEQTYV3x3Matrix& axes = equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix();
+        const VEQTYV3Vector turn = axes.MultTranspose(equations_.GetParts().links[i].body->GetState().angularVelocity);
+        const VEQTYV3Vector shared = FindSharedTurn(turn, axes.MultTranspose(beside[i].GetMeanTurn()), stiffening_[i]);
+        torques_.push_back(-1.0 / h * (stiffening_[i] * (turn - shared)));
+    }
 }
 
 /// Of each link, by joints of the tree.
-std::vector<BodiesBeside> TreeStep::FindBodiesBeside() const {
+std::vector<BodiesBeside> TreeTension::FindBodiesBeside() const {
     const std::vector<TreeParts::Link>& links = equations_.GetParts().links;
     std::vector<BodiesBeside> beside(links.size());
     for (std::size_t i = 0; i < links.size(); ++i) {
@@ -36,73 +87,12 @@ std::vector<BodiesBeside> TreeStep::FindBodiesBeside() const {
     return beside;
 }
 
-/// Whether it could swing too fast for the step if each body answered its joints alone.
-bool TreeStep::MayBeTaut() {
-    if (!HasTension()) return false;
-    stiffening_.clear();
-    double most = 0.0;  // (h ω)²
-    for (std::size_t i = 0; i < tree_.tension_.size(); ++i) {
-        const VEQDynInertia* inertia = equations_.GetParts().links[i].body->GetInertia();
-        stiffening_.push_back(step_ * step_ * KeepPullingBack(tree_.tension_[i]));
-        if (!inertia) continue;
-        const VEQTYV3Vector inverse = inertia->GetInversePrincipalMoments();
-        const VEQTYV3x3Matrix& k = stiffening_.back();
-        most = std::max(most, (k(0, 0) + k(1, 1) + k(2, 2)) * std::max({inverse.x, inverse.y, inverse.z}));
-    }
-    if (!(most > tautFrom)) return false;
-    dynamics_.SetState(state_);
-    return true;
+void TreeTension::AddTorques(std::vector<VEQDynWrench>& loads) const {
+    for (std::size_t i = 0; i < torques_.size(); ++i)
+        loads[i].torque += equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix() * torques_[i];
 }
 
-/// The square of what an impulse that pushes like one of these does to the velocities.
-double TreeStep::MeasureAnswer(const double* push) {
-    work_.assign(push, push + state_.velocities.size());
-    dynamics_.ComputeResponse(work_);
-    return SquareNorm(work_);
-}
-
-/// What swings too fast for the step only matters where somebody pushes it: he would find that the mechanism hardly
-/// answers. There the bodies turn as if they were heavier, with the momentum that they have. The turn that they share
-/// goes on. All that turns with them: a light link would soon spin about its own axis by a torque that does not.
-void TreeStep::Stiffen(const std::vector<double>& pushes) {
-    const std::size_t size = state_.velocities.size();
-    answers_.clear();
-    for (std::size_t first = 0; first < pushes.size(); first += size)
-        answers_.push_back(MeasureAnswer(&pushes[first]));
-    for (std::size_t i = 0; i < stiffening_.size(); ++i) {
-        const VEQTYV3x3Matrix& axes = equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix();
-        stiffening_[i] = axes.Transpose() * stiffening_[i] * axes;
-    }
-    dynamics_.SetTension(stiffening_);
-    dynamics_.SetState(state_);
-    double x = 0.0;  // (h ω)² of what is pushed
-    for (std::size_t i = 0; i < answers_.size(); ++i)
-        x = std::max(x, answers_[i] / MeasureAnswer(&pushes[i * size]) - 1.0);
-    if (x > tautFrom) {
-        const std::vector<BodiesBeside> beside = FindBodiesBeside();
-        for (std::size_t i = 0; i < stiffening_.size(); ++i) {
-            const VEQTYV3x3Matrix& axes = equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix();
-            const VEQTYV3Vector turn =
-                axes.MultTranspose(equations_.GetParts().links[i].body->GetState().angularVelocity);
-            const VEQTYV3Vector shared =
-                FindSharedTurn(turn, axes.MultTranspose(beside[i].GetMeanTurn()), stiffening_[i]);
-            tensionTorques_.push_back(-1.0 / step_ * (stiffening_[i] * (turn - shared)));
-        }
-        dynamics_.SetTension(stiffening_);
-    } else {
-        dynamics_.SetTension({});
-    }
-    dynamics_.SetState(state_);
-}
-
-/// In the axes of the links.
-void TreeStep::AddTensionTorques(std::vector<VEQDynWrench>& loads) const {
-    for (std::size_t i = 0; i < tensionTorques_.size(); ++i)
-        loads[i].torque += equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix() * tensionTorques_[i];
-}
-
-/// The tension no longer counts.
-void TreeStep::Soften() {
-    tensionTorques_.clear();
+void TreeTension::Forget() {
+    torques_.clear();
     dynamics_.SetTension({});
 }

@@ -98,7 +98,7 @@ void VEQDynRRTree::TakeOverStep(double h) {
         equations_.GetParts().links[i].body->SetMotion(motions[i]);
     NoteBodies();
     WriteJoints(h);
-    step_->StoreControllerLoads();
+    StoreControllerLoads();
 }
 
 void VEQDynRRTree::Keep() {
@@ -184,6 +184,17 @@ void VEQDynRRTree::WriteJoints(double h) {
     for (const JointDof& dof : jointDofs_) {
         dof.joint->SetDofValues(dof.number, {state_.positions[dof.position], state_.velocities[dof.velocity],
                                              state_.accelerations[dof.velocity]});
+    }
+}
+
+void VEQDynRRTree::StoreControllerLoads() const {
+    const TreeParts& parts = equations_.GetParts();
+    for (std::size_t i = 0; i < parts.links.size(); ++i) {
+        VEQDynJoint* joint = parts.links[i].joint;
+        if (joint) joint->StoreControllerLoad(equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix());
+    }
+    for (const TreeParts::Loop& loop : parts.loops) {
+        if (loop.joint) loop.joint->StoreControllerLoad(JointPose(*loop.joint).axesB);
     }
 }
 

@@ -130,6 +130,8 @@ private:
     void WriteBodies(double h = 0.0);
     void CountTurns(double h);
     void WriteJoints(double h);
+    /// What the controllers have done to their joints, at the end of a step.
+    void StoreControllerLoads() const;
 
     // From the bodies to closed loops (TreeAssembly.cpp)
     bool AreBodiesMoved() const;

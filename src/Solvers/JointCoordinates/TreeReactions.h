@@ -1,0 +1,73 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <vector>
+
+#include "Model/VEQDynWrench.h"
+#include "Support/VEQTYV3x3Matrix.h"
+
+class TreeDynamics;
+class TreeEquations;
+class VEQDynJoint;
+class VEQDynRRDataForIntegrator;
+class VEQDynRRTree;
+
+/// What the joints of a mechanism carry at the end of a step: each what its branch needs to move as it does, less what
+/// acts on the branch from elsewhere.
+class TreeReactions {
+public:
+    explicit TreeReactions(VEQDynRRTree& tree);
+
+    bool AreWanted() const;
+    /// For a new step.
+    void Clear();
+    /// What a motor, an end stop or friction of a joint does to its bodies, about their centres of mass: the joint
+    /// carries that, too.
+    void AddDrive(const VEQDynJoint& joint, const std::array<VEQDynWrench, 2>& loads);
+    /// For these loads on the bodies, drives included.
+    void Find(const VEQDynRRDataForIntegrator& state, const std::vector<VEQDynWrench>& loads);
+    /// How the joints hold each link against turns (`Tension.h`).
+    void AddTensions(std::vector<VEQTYV3x3Matrix>& ofLinks) const;
+    /// Joints that hold the same then share the load, so that the sum of its squares is the least one (M. Hestenes,
+    /// E. Stiefel, Methods of conjugate gradients, 1952).
+    void Share();
+    /// Tells the joints.
+    void Store() const;
+
+private:
+    /// What a multiplier of one does to two links, and with which loop, if any, they carry it.
+    struct Tie {
+        std::size_t row;
+        int loop, a, b;
+        VEQDynWrench onB;
+    };
+    /// On body B of each loop, then on each link from its joint; about the world's origin, like everything here.
+    using CarriedLoads = std::vector<VEQDynWrench>;
+
+    void ListTies();
+    void CarryAlongTree(const std::vector<double>& multipliers, std::vector<VEQDynWrench>& onLinks,
+                        CarriedLoads& carried) const;
+    void Weigh(const CarriedLoads& carried);
+    void FindSlopes();
+    void StoreOfCouplings() const;
+    VEQDynWrench GetDofLoad(std::size_t link, int velocity, double force) const;
+
+    const VEQDynRRTree& tree_;
+    const TreeEquations& equations_;
+    TreeDynamics& dynamics_;
+    std::vector<VEQDynWrench> drives_;      // of the tree's joints, on the links
+    std::vector<VEQDynWrench> loopDrives_;  // of the others, on body B
+    std::vector<double> accelerations_;
+    std::vector<Tie> ties_;
+    std::vector<double> multipliers_;
+    std::vector<VEQDynWrench> onLinks_;  // from elsewhere than their joints
+    CarriedLoads carried_;
+    std::vector<VEQTYV3Vector> anchors_;  // of what carries them
+    struct Sharing {
+        std::vector<double> slopes, direction, change;
+        std::vector<VEQDynWrench> onLinks;
+        CarriedLoads carried;
+        std::vector<VEQDynTwist> motions;  // of what carries them
+    } sharing_;
+};
