@@ -76,5 +76,5 @@ private:
     Impulses displacements_;  // that put the positions right, measured like the impulses
 
     MechanismSimulator mechanisms_;
-    EnergyBalance balance_;
+    EnergyBalance balance_{0.5};
 };

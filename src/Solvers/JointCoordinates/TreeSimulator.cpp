@@ -251,7 +251,7 @@ int TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, doubl
     if (status == -1) balance_.NoteFailure();
     island.hasSolution &=
         std::ranges::none_of(trees_, [](VEQDynRRTree* tree) { return tree->GetIntegrator().IsExhausted(); });
-    boundedForces_.TellRebounds(balance_, 0.0);
+    boundedForces_.TellRebounds(balance_);
     boundedForces_.TellWork(balance_);
     for (const TreeStep* step : steps_)
         balance_.AskForParts(step->CountWantedParts());

@@ -56,5 +56,5 @@ private:
     std::vector<VEQDynRRTree*> trees_;                  // of the island
     std::vector<TreeStep*> steps_;                      // that have begun
     BoundedForces boundedForces_;
-    EnergyBalance balance_;
+    EnergyBalance balance_{0.0};
 };

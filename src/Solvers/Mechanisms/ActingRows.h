@@ -22,7 +22,7 @@ public:
     void TellWork(EnergyBalance& balance) const;
     /// Tells whether elastic end stops have thrown something back in it, and past others: it goes its whole way with
     /// the speed that the last of them has given it, so the step should be taken in parts.
-    void TellRebounds(EnergyBalance& balance, double lag) const;
+    void TellRebounds(EnergyBalance& balance) const;
 
 protected:
     /// On the two bodies of a row.

@@ -50,14 +50,14 @@ void ActingRows::ReboundFromStops(double h, bool mayDivide) {
     }
 }
 
-void ActingRows::TellRebounds(EnergyBalance& balance, double lag) const {
+void ActingRows::TellRebounds(EnergyBalance& balance) const {
     if (std::ranges::none_of(acting_, [](const Acting& acting) { return acting.rebound != 0.0; })) return;
     double passing = 0.0;
     for (std::size_t i = 0; i < acting_.size(); ++i) {
         const double arrival = approaches_[i].speed + approaches_[i].gain;
         if (acting_[i].passesStop) passing += 0.5 * arrival * arrival / impulses_.GetDrives()[i].response;
     }
-    balance.NoteRebound(lag, passing);
+    balance.NoteRebound(passing);
 }
 
 void ActingRows::DriveAlone() {

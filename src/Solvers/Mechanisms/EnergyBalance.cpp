@@ -107,7 +107,7 @@ bool EnergyBalance::Keep(const VEQDynMSSimuIsland& island, const Others& others,
         advance(h);
         gain = MeasureGain(h, 1);
     }
-    const bool isTooFast = gain > mostLeft_ && kinetic_ > allowed_;
+    const bool isTooFast = HaveGivenTooMuch(h) || (gain > mostLeft_ && kinetic_ > allowed_);
     if (isTooFast) Calm();
     if (nbParts > 1) End(h);
     isKnown_ = false;  // who tells his work later has moved others
@@ -195,6 +195,7 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     if (ofBodies_ < slight * ofSprings_) mostGain_ = mostLeft_ = slight;
     isWhole_ = true;
     hasRebounds_ = false;
+    mayGive_ = !island.GetContacts().empty() && springs_.empty();
 }
 
 /// Two to some power, so that in each part nothing turns far on a spring whose axis turns, too. What matters is how
@@ -229,7 +230,7 @@ double EnergyBalance::MeasureBodies() const {
 /// Each is so long. In the default mode bodies go by their speeds at the end of a part, so these belong to its middle.
 /// There a spring has taken less, which matters where it is to tell a small gain from one that comes and goes.
 void EnergyBalance::BeginParts(double h) {
-    lag_ = knowsAllSprings_ || tumbling_.empty() ? 0.0 : 0.5 * h;
+    lag_ = tumbling_.empty() ? 0.0 : lagOfSpeeds_ * h;
     ofSprings_ = MeasureSprings(false);
 }
 
@@ -247,7 +248,8 @@ double EnergyBalance::MeasureSprings(bool isOver) const {
 bool EnergyBalance::HaveGained() const {
     if (!isKnown_) return false;
     if (!isWhole_ || isEnergyKnown_ || hasRebounds_) return true;
-    return !(MeasureBodies() + MeasureSprings() <= (1.0 + std::min(mostGain_, mostLeft_)) * (ofBodies_ + ofSprings_));
+    const double most = mayGive_ ? slight : std::min(mostGain_, mostLeft_);
+    return !(MeasureBodies() + MeasureSprings() <= (1.0 + most) * (ofBodies_ + ofSprings_));
 }
 
 void EnergyBalance::AddWork(const VEQDynConstraint& joint, const VEQDynConstraintRow& row, double impulse) {
@@ -279,11 +281,12 @@ void EnergyBalance::AddWorkOfContacts(double h) {
 
 /// As a share of what was there.
 double EnergyBalance::MeasureGain(double h, int nbParts) {
+    kinetic_ = allowed_ = inPlay_ = ofLoads_ = 0.0;
     if (!HaveGained()) return 0.0;
     AddWorkOfContacts(h / nbParts);
     const double ofSprings = MeasureSprings();
     double there = ofSprings_ + work_;
-    kinetic_ = 0.0;
+    const double lag = lagOfSpeeds_ * h / nbParts;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         const VEQDynPhysical& body = *bodies_[i];
         if (!body.GetInertia()) continue;
@@ -291,14 +294,16 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         const VEQDynWrench load = GetOuterLoad(body);
         const double turn = h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm());
         const VEQTYV3Vector way = body.GetState().comPosition - start.comPosition;
-        double ofForce = std::abs(Dot(load.force, way));
-        if (isEnergyKnown_) ofForce = 0.5 * h * Dot(load.force, start.velocity[0] + body.GetVelocity().linear);
-        // Stops take joints back on their way, too.
-        if (hasRebounds_)
-            ofForce = Dot(load.force, way - lagOfRebounds_ * (body.GetVelocity().linear - start.velocity[0]));
+        double ofForce = Dot(load.force, way - lag * (body.GetVelocity().linear - start.velocity[0]));
+        if (!isEnergyKnown_ && !hasRebounds_) {
+            const double most = std::abs(Dot(load.force, way));
+            ofLoads_ += ofForce - most;
+            ofForce = most;
+        }
         there += ComputeKineticEnergy(body, start) + ofForce + load.torque.Norm() * turn;
         kinetic_ += body.ComputeKineticEnergy();
     }
+    inPlay_ = there;
     allowed_ = std::max(there - ofSprings, 0.0);
     const double gained = kinetic_ + ofSprings - there;
     if (gained > 0.0 && !tumbling_.empty()) {  // however fast all of them fall together
@@ -307,6 +312,49 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
     }
     if (there > 0.0) return gained / there;
     return hasRebounds_ && gained > 0.0 ? HUGE_VAL : 0.0;
+}
+
+/// Errors of joints come and go while something swings, but not with what it has given to others by then: a bridge
+/// would throw its load higher than it has fallen.
+bool EnergyBalance::HaveGivenTooMuch(double h) {
+    if (!mayGive_) return false;
+    const double there = allowed_ + ofLoads_, gained = kinetic_ - there, most = slight * inPlay_;
+    if (!(gained > most)) return false;
+    const double given = std::min(MeasureGifts(h), gained);
+    if (!(given > most)) return false;
+    const double comesBack = std::min(gained - given, noticeable * inPlay_);
+    allowed_ = std::min(allowed_, std::max(there, 0.0) + comesBack);
+    return true;
+}
+
+/// Work that moving bodies have done by contacts on all that have got faster by these. What joints tie together counts
+/// as one.
+double EnergyBalance::MeasureGifts(double h) const {
+    for (std::size_t i = 0; i < bodies_.size(); ++i)
+        bodies_[i]->solverIndex = static_cast<int>(i);
+    const auto find = [&](const VEQDynCollidable* collidable) {
+        const VEQDynPhysical* body = collidable->AsPhysical();
+        const std::size_t i = body ? body->solverIndex : bodies_.size();
+        return i < bodies_.size() && bodies_[i] == body ? body->solverIndex : -1;
+    };
+    DisjointSets groups(static_cast<int>(bodies_.size()));
+    for (const VEQDynJoint* joint : island_->GetJoints()) {
+        const int a = find(&joint->GetBodyA()), b = find(&joint->GetBodyB());
+        if (a >= 0 && b >= 0) groups.Join(a, b);
+    }
+    std::vector<double> works(bodies_.size());
+    for (const VEQDynCollision* contact : island_->GetContacts()) {
+        const int a = find(contact->GetCollidableA()), b = find(contact->GetCollidableB());
+        if (a < 0 || b < 0) continue;
+        VEQDynWrench onA, onB;
+        contact->GetReactionWrenches(onA, onB);
+        works[groups.Find(a)] += MeasureWork(contact->GetCollidableA(), h * onA);
+        works[groups.Find(b)] += MeasureWork(contact->GetCollidableB(), h * onB);
+    }
+    double sum = 0.0;
+    for (const double work : works)
+        sum += std::max(work, 0.0);
+    return sum;
 }
 
 /// Of all bodies together; none where something holds them.

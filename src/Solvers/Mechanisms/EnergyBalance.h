@@ -22,6 +22,9 @@ public:
         std::vector<VEQDynPhysical*> bodies;     // that have left the world, but not their mechanism
         std::vector<VEQDynSpringBase*> springs;  // whose loads are not solved with the joints
     };
+    /// By how much of a step, or of a part of it, speeds lag behind places: where bodies go by their speeds at its end,
+    /// these belong to its middle.
+    explicit EnergyBalance(double lag) : lagOfSpeeds_(lag) {}
     /// Takes the island on by a time h. `advance(h)` does so for a step or a part of it, and tells by `AddWork` what
     /// has pushed the bodies; `takeBack()` is called once they are where they were. What hangs on springs near others
     /// is not taken in parts, but taken back once: to be solved in a calmer way, also where it has not moved at all.
@@ -44,13 +47,12 @@ public:
     /// The step, or a part of it, has had no end: what stands still would do so for good.
     void NoteFailure() { hasFailed_ = true; }
 
-    /// Elastic end stops have thrown something back, which must not add to the energy each time. Where bodies go by
-    /// their speeds at the end of a part, these belong to its middle: by that time they lag behind. What has been
-    /// thrown past other stops wants parts: there because it is beyond them, otherwise where its energy matters.
-    void NoteRebound(double lag, double energyPast) {
-        if (energyPast > (lag > 0.0 ? 0.0 : slight * ofBodies_)) AskForParts(2.0);
+    /// Elastic end stops have thrown something back, which must not add to the energy each time. What has been thrown
+    /// past other stops wants parts: where speeds lag behind because it is beyond them, otherwise where its energy
+    /// matters.
+    void NoteRebound(double energyPast) {
+        if (energyPast > (lagOfSpeeds_ > 0.0 ? 0.0 : slight * ofBodies_)) AskForParts(2.0);
         hasRebounds_ = true;
-        lagOfRebounds_ = lag;
         mostLeft_ = std::min(mostLeft_, negligible);
     }
 
@@ -66,6 +68,8 @@ private:
     void Begin(const VEQDynMSSimuIsland& island, const Others& others, double h);
     VEQDynWrench GetOuterLoad(const VEQDynPhysical& body) const;
     double MeasureGain(double h, int nbParts);
+    bool HaveGivenTooMuch(double h);
+    double MeasureGifts(double h) const;
     int CountParts(double h) const;
     void BeginParts(double h);
     void BeginAgain(double h, int nbParts);
@@ -80,6 +84,7 @@ private:
     double MeasureSprings(bool isOver = true) const;
     void AddWorkOfContacts(double h);
 
+    const double lagOfSpeeds_;
     const VEQDynMSSimuIsland* island_ = nullptr;
     std::vector<VEQDynPhysical*> bodies_;
     std::vector<const VEQDynSpringBase*> springs_;
@@ -100,16 +105,18 @@ private:
     int nbPartsAsked_ = 1;
     bool hasFailed_ = false;
     bool isKnown_ = false, mayDivide_ = false, mayRepeat_ = false;
-    bool knowsAllSprings_ = false;  // those that push by plain forces, too
-    bool isEnergyKnown_ = false;    // of all springs, so that any gain is one
-    double mostGain_ = noticeable;  // that a whole step may make
-    double mostLeft_ = noticeable;  // that may be left in the end
-    bool hasRebounds_ = false;      // from elastic end stops
-    double lagOfRebounds_ = 0.0;
+    bool knowsAllSprings_ = false;          // those that push by plain forces, too
+    bool isEnergyKnown_ = false;            // of all springs, so that any gain is one
+    double mostGain_ = noticeable;          // that a whole step may make
+    double mostLeft_ = noticeable;          // that may be left in the end
+    bool hasRebounds_ = false;              // from elastic end stops
+    bool mayGive_ = false;                  // by contacts, to others than joints tie to it
     bool isWhole_ = true;                   // the step has not been divided
     double lag_ = 0.0;                      // since when the bodies have been as fast as they are
     double ofSprings_ = 0.0;                // before the step
     double ofBodies_ = 0.0;                 // likewise
     double work_ = 0.0;                     // done from outside, at most
     double kinetic_ = 0.0, allowed_ = 0.0;  // after the step
+    double inPlay_ = 0.0;                   // in it, at most
+    double ofLoads_ = 0.0;                  // work that they have done, less the most that they could have
 };

@@ -41,6 +41,20 @@ struct LoadedScene : Scene {
         bodies.push_back(body);
         return body;
     }
+    /// Hinged to each other and to the posts at places that `at` gives.
+    template <class At>
+    void HangPlanks(int nbPlanks, At at, double mass, double thickness) {
+        TYVDynRigidBody* last = post;
+        for (int i = 0; i < nbPlanks; ++i) {
+            const Vector along = at(i + 1) - at(i), centre = 0.5 * (at(i) + at(i + 1)) - Vector{0, 0, thickness / 2};
+            TYVDynRigidBody* plank = Free(Box({along.Norm() / 2 - 0.01, 1.2, thickness / 2}, mass, centre));
+            plank->RotateAroundAxis(centre.x, centre.y, centre.z, -std::atan2(along.z, along.x), 0, 1, 0);
+            Hinge(last, plank, at(i), {0, 1, 0});
+            if (i > 0) Keep(solver->CreateCollisionRule(NoCollisionNoReaction, last, plank));
+            last = plank;
+        }
+        Hinge(last, post, at(nbPlanks), {0, 1, 0});
+    }
     /// Of all that moves.
     double MeasureEnergy() const {
         double energy = 0.0;
@@ -968,17 +982,7 @@ TEST(LoadedMechanisms, ABallStaysOnABridgeOfPlanks) {
                           {false, 0.02, 100000.0},
                           {true, 0.02, 100000.0}}) {
         LoadedScene scene(c);
-        TYVDynRigidBody* last = scene.post;
-        for (int i = 0; i < Arc::nbLinks; ++i) {
-            const Vector along = Arc::At(i + 1) - Arc::At(i),
-                         at = 0.5 * (Arc::At(i) + Arc::At(i + 1)) - Vector{0, 0, thickness / 2};
-            TYVDynRigidBody* plank = scene.Free(scene.Box({along.Norm() / 2 - 0.01, 1.2, thickness / 2}, 42.0, at));
-            plank->RotateAroundAxis(at.x, at.y, at.z, -std::atan2(along.z, along.x), 0, 1, 0);
-            scene.Hinge(last, plank, Arc::At(i), {0, 1, 0});
-            if (i > 0) scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, last, plank));
-            last = plank;
-        }
-        scene.Hinge(last, scene.post, Arc::At(Arc::nbLinks), {0, 1, 0});
+        scene.HangPlanks(Arc::nbLinks, Arc::At, 42.0, thickness);
         const double start = Arc::At(Arc::nbLinks / 2).z;
         TYVDynRigidBody* ball = scene.Free(scene.Ball(radius, c.mass, {Arc::span / 2, 0, start + radius + 0.01}));
         double highest = start, lowest = start;
@@ -991,6 +995,37 @@ TEST(LoadedMechanisms, ABallStaysOnABridgeOfPlanks) {
         EXPECT_LT(highest, start + 0.02) << c.inJointCoordinates << ", " << c.step << " s, " << c.mass << " kg";
         EXPECT_GT(lowest, Arc::GetLowest() - thickness / 2)
             << c.inJointCoordinates << ", " << c.step << " s, " << c.mass;
+    }
+}
+
+/// What snaps taut under the ball may throw it back, but hardly higher than it has fallen.
+TEST(LoadedMechanisms, ALightBridgeThrowsNoBallHigherThanItHasFallen) {
+    constexpr double span = 6.0, radius = 0.3;
+    const struct {
+        int nbPlanks;
+        double half;  // angle of the arc on which they hang
+        double ball, drop, step;
+    } cases[] = {{8, 0.06, 1000.0, 1.0, 0.005}, {12, 0.06, 1000.0, 1.0, 0.005}, {8, 0.15, 50.0, 0.3, 0.01},
+                 {8, 0.06, 1000.0, 0.3, 0.01},  {8, 0.1, 1000.0, 1.0, 0.01},    {8, 0.06, 50.0, 0.3, 0.02}};
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const auto& [nbPlanks, half, mass, drop, step] : cases) {
+            LoadedScene scene({inJointCoordinates, step, mass});
+            const auto at = [&, bend = span / 2 / std::sin(half)](int i) {
+                const double angle = half * (2.0 * i / nbPlanks - 1.0);
+                return Vector{bend * std::sin(angle), 0, bend * (std::cos(half) - std::cos(angle))};
+            };
+            scene.HangPlanks(nbPlanks, at, 5.0, 0.06);
+            const double start = at(nbPlanks / 2).z + radius + drop;
+            TYVDynRigidBody* ball = scene.Free(scene.Ball(radius, mass, {0, 0, start}));
+            scene.Run(0.9 * std::sqrt(2.0 * drop / g));
+            double highest = -HUGE_VAL;
+            for (int i = 0; i < 1.5 / step; ++i) {
+                scene.Run(step);
+                const double speed = scene.Velocity(ball).z;
+                highest = std::max(highest, scene.Position(ball).z + 0.5 / g * speed * std::abs(speed));
+            }
+            EXPECT_LT(highest, start + 0.1 * drop) << inJointCoordinates << ", " << nbPlanks << " planks, " << step;
+        }
     }
 }
 
