@@ -339,7 +339,7 @@ void VEQDynEvaluationList::Update() {
     }
     state_ = state;
     if (nbUpdates_ < firstPlan) return Refresh();
-    if (!isPlanned) return Plan();
+    if (!isPlanned) return Plan(isDue);
     const std::uint64_t surelyChanged = changed & ~unchanged;  // no variable of these bits is as it was
     for (const auto& [function, variables] : steps_) {
         if (function->isChoice_) {
@@ -364,14 +364,17 @@ void VEQDynEvaluationList::Refresh() {
     }
 }
 
-/// Brings everything up to date, and finds out what to look at from now on.
-void VEQDynEvaluationList::Plan() {
+/// Brings everything up to date, and finds out what to look at from now on. Between reviews nothing is left out again:
+/// what changes now and then only, such as what is free of all but rounding, would ask for a plan each time.
+void VEQDynEvaluationList::Plan(bool isReview) {
     Refresh();
+    for (Variable& variable : variables_)
+        variable.hasMoved |= !isReview && variable.bit != 0;
     const int nbMoving = static_cast<int>(std::ranges::count_if(variables_, &Variable::hasMoved));
     int number = 0;
     for (Variable& variable : variables_) {
         variable.bit = variable.hasMoved ? std::uint64_t{1} << (nbBits * number++ / std::max(nbMoving, nbBits)) : 0;
-        variable.hasMoved = false;
+        variable.hasMoved &= !isReview;
         nodes_[variable.node].variables = variable.bit;
     }
     FindDependencies();

@@ -200,7 +200,7 @@ private:
     struct Variable {
         int node;
         std::uint64_t bit = 0;  // shared with others when many move; 0: it rests
-        bool hasMoved = false;  // since the last plan
+        bool hasMoved = false;  // since the last review
     };
     struct Step {
         VEQDynFunction* function;
@@ -210,7 +210,7 @@ private:
     static constexpr std::uint64_t outside = std::uint64_t{1} << nbBits;  // always moves
 
     void Refresh();
-    void Plan();
+    void Plan(bool isReview);
     void FindDependencies();
 
     VEQDynFunctionFactory::Functions roots_;  // keep everything alive

@@ -488,11 +488,13 @@ TEST(Beam, SoftOnesInARowSwingUnderTheirWeightWithoutGainingEnergy) {
     const struct {
         int count;
         double stiffness, mass;
-        bool hasBushing = false;  // beside one of the beams
-    } rows[] = {{10, 0.1, 1.0}, {10, 2.0, 1.0}, {10, 2.0, 1.0, true}};
+        bool hasBushing = false;   // beside one of the beams
+        bool mayBePushed = false;  // by the host along a hinge, which only joint coordinates know
+    } rows[] = {{10, 0.1, 1.0}, {10, 2.0, 1.0}, {10, 2.0, 1.0, true}, {8, 0.1, 1.0, false, true}};
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.count << " of " << row.stiffness << " N m2");
         Scene scene({.step = step});
+        if (row.mayBePushed) scene.solver->EnableRRMode();
         std::vector<TYVDynRigidBody*> bodies = {scene.Rod(1.0, {})};
         bodies[0]->SetFixed(true);
         for (int i = 1; i <= row.count; ++i) {
@@ -500,6 +502,11 @@ TEST(Beam, SoftOnesInARowSwingUnderTheirWeightWithoutGainingEnergy) {
             TYVDynRigidBody* next = scene.Body(nullptr, row.mass, {inertia, inertia, inertia}, {i * length, 0, 0});
             next->SetLinearDamping(0.0);
             next->SetAngularDamping(0.0);
+            if (i == 1 && row.mayBePushed) {
+                scene.Hinge(bodies[0], next, {}, {0, 1, 0})->EnableActiveForces();
+                bodies.push_back(next);
+                continue;
+            }
             TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(bodies.back(), next));
             beam->SetPointA((i - 1) * length, 0, 0);
             beam->SetPointB(i * length, 0, 0);

@@ -83,8 +83,8 @@ VEQDynWrench GetUnitLoad(const VEQDynElasticLaw& law, int direction, int side, c
 
 }  // namespace
 
-bool StiffSteps::CanFollow(const TreeParts& parts) {
-    if (!parts.loops.empty()) return false;
+bool StiffSteps::CanFollow(const TreeParts& parts, bool isOnlyWay) {
+    if (isOnlyWay || !parts.loops.empty()) return parts.loops.empty();
     constexpr int mostDofs = 36;
     int nbDofs = 0;
     for (const TreeParts::Link& link : parts.links)
@@ -252,14 +252,8 @@ bool StiffSteps::Advance(double h, const TreeParts& parts, const Accelerations& 
     const State start = state;
     double part = h, former = 0.0, longest = h, done = 0.0;
     double differentiated = -1.0;  // how much was done then
-    // Of parts, also those that do not hold. What whips about in a large mechanism would take longer than it lasts.
-    int nbSolutionsLeft = 600 / std::max<int>(state.velocities.size(), 1);
     TakeSprings(parts, state);
     while (done < h) {
-        if (--nbSolutionsLeft < 0) {
-            state = start;
-            return false;
-        }
         part = std::min({part, longest, h - done});
         Factorize(part);
         Guess(part, former, state);

@@ -23,9 +23,9 @@ public:
 
     /// Change of a spring's load in a step from which on they are better than an explicit method.
     static constexpr double leastChange = 20.0;
-    /// Whether the mechanism is small enough, as they take a time that grows with the third power of its size, and has
-    /// no loops, which they would open.
-    static bool CanFollow(const TreeParts& parts);
+    /// Whether the mechanism has no loops, which they would open. They take a time that grows with the third power of
+    /// its size, so large ones are left to the default mode, unless that does not know all their joints and loads.
+    static bool CanFollow(const TreeParts& parts, bool isOnlyWay);
 
     /// The bodies stand as the state tells. False: the solution does not settle, and the state has not changed.
     bool Advance(double h, const TreeParts& parts, const Accelerations& accelerationsOf, State& state);

@@ -101,7 +101,7 @@ bool TreeStep::HaveSpringsBlows(TYVDynIntegratorType type) const {
 
 /// Whether an explicit method would have to divide the step for the springs in the equations.
 bool TreeStep::IsStiff() const {
-    return method_ == TYVDyn_DOPRI45 && StiffSteps::CanFollow(equations_.GetParts()) &&
+    return method_ == TYVDyn_DOPRI45 && StiffSteps::CanFollow(equations_.GetParts(), !mayGiveUp) &&
            std::ranges::any_of(equations_.GetParts().springs, [&](const VEQDynSpringBase* spring) {
                return !spring->IsElastic() &&
                       spring->MeasureLiveliness(step_, StiffSteps::leastChange).change > StiffSteps::leastChange;

@@ -35,19 +35,22 @@ constexpr char missingJointText[] =
     "Cannot find one of the joint associate to a relation joint (gear, rack ,cable, equation ";
 
 /// Change of a spring's load in a step that equations can follow.
-double GetMostChange(const TreeParts& parts) {
-    return StiffSteps::CanFollow(parts) ? HUGE_VAL : StiffSteps::leastChange;
+double GetMostChange(const TreeParts& parts, bool isOnlyWay) {
+    return StiffSteps::CanFollow(parts, isOnlyWay) ? HUGE_VAL : StiffSteps::leastChange;
+}
+
+double GetMostChange(const VEQDynRRTree& tree) {
+    return GetMostChange(tree.GetEquations().GetParts(), !TreeSimulator::IsPlain(tree));
 }
 
 /// The same for beams of mechanisms whose steps the default mode cannot take. Steps that solve beams with motors and
 /// contacts would gain energy where they whirl far. The fewer bodies there are, the less a part of a step takes.
 double GetMostChangeOfBeams(const TreeParts& parts) {
-    return std::max(GetMostChange(parts), 20.0 * StiffSteps::leastChange / parts.links.size());
+    return std::max(GetMostChange(parts, true), 20.0 * StiffSteps::leastChange / parts.links.size());
 }
 
 double GetMostChangeOfBeams(const VEQDynRRTree& tree) {
-    const TreeParts& parts = tree.GetEquations().GetParts();
-    return TreeSimulator::IsPlain(tree) ? GetMostChange(parts) : GetMostChangeOfBeams(parts);
+    return TreeSimulator::IsPlain(tree) ? GetMostChange(tree) : GetMostChangeOfBeams(tree.GetEquations().GetParts());
 }
 
 /// How far the joint is past the limit; 0 within its range.
@@ -444,7 +447,7 @@ bool VEQDynMotionSolverImpSC::IsAlone(VEQDynRRTree& tree) {
     const TreeParts& parts = tree.GetEquations().GetParts();
     const auto isTooFast = [&](const VEQDynSpringBase* spring) {
         return spring->MeasureLiveliness(GetStep()).change >
-               (spring->GetSpringType() == eBeam ? GetMostChangeOfBeams(tree) : GetMostChange(parts));
+               (spring->GetSpringType() == eBeam ? GetMostChangeOfBeams(tree) : GetMostChange(tree));
     };
     const bool isAlone = FollowsMotion() ? CanFollow(tree)
                                          : !HasBoundedForces(tree) && std::ranges::none_of(parts.springs, isTooFast) &&
