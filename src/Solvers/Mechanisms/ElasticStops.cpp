@@ -11,7 +11,7 @@
 
 void ActingRows::ReboundFromStops(double h, bool mayDivide) {
     constexpr int mostBlows = 100;
-    constexpr double held = 1e-3;
+    constexpr double rounding = 1e-10;
     if (std::ranges::none_of(acting_, &Acting::IsElasticStop)) return;
     DriveAlone();
     approaches_.resize(acting_.size());
@@ -20,8 +20,8 @@ void ActingRows::ReboundFromStops(double h, bool mayDivide) {
         const Impulses::Row& row = rebounds_.GetDrives()[i];
         // Who goes by his speed at the end of a step has it in the middle of his way.
         const double now = start + 0.5 * (end - start - ofMeanSpeed);
-        // What loops hardly let move is not thrown, either.
-        const bool rests = row.response < held * alone;
+        // What loops do not let move is not thrown, either. A light link may carry a heavy chain, though.
+        const bool rests = row.response < rounding * alone;
         approaches_[i] = {now,
                           now,
                           end - start + rebounds_.MeasureChange(row.run),

@@ -192,6 +192,7 @@ private:
 
     // What taut joints do (MechanismTension.cpp)
     bool FollowTension(double h);
+    void FindPulls();
     bool HaveGrownTauter();
     double SumPulls(const Mechanism& mechanism) const;
     bool MayBeTaut(double h);
@@ -288,6 +289,7 @@ private:
     std::vector<int> numbers_;        // of the mechanism, by its first body
     Values changes_, displacements_;  // w, and likewise for the places
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
+    Values pulls_;                       // those of these impulses that last for the whole step
     std::vector<char> areLeftOut_;       // rows that others say, too
     Values levers_;                      // of rows: how far bodies get before these show an error of one
     std::vector<char> areInDeadCentre_;  // rows

@@ -309,6 +309,25 @@ TEST(Hinge, ElasticStopsThrowNothingBackFasterThanItsEnergyAllows) {
     }
 }
 
+/// The cross between two hinges weighs next to nothing.
+TEST(Hinge, ElasticStopsThrowBackAHeavyArmOnALightLink) {
+    for (const bool inJointCoordinates : {false, true}) {
+        constexpr double speed = 2.0;
+        Scene scene({.gravity = {}});
+        if (inJointCoordinates) scene.solver->EnableRRMode();
+        TYVDynRigidBody *post = scene.Rod(1.0, {}), *cross = scene.Body(nullptr, 0.01, {1e-6, 1e-6, 1e-6}, {}),
+                        *arm = scene.Rod(10.0, {0.5, 0, 0});
+        post->SetFixed(true);
+        scene.Hinge(post, cross, {}, {0, 1, 0})->SetUpperLimit(0.1, 1.0);
+        scene.Hinge(cross, arm, {}, {0, 0, 1});
+        arm->SetLinearDamping(0.0);
+        scene.SetVelocity(cross, {}, {0, speed, 0});
+        scene.SetVelocity(arm, {0, 0, -0.5 * speed}, {0, speed, 0});
+        scene.Run(0.2);
+        EXPECT_NEAR(scene.Velocity(arm).z, 0.5 * speed, 0.05 * speed) << "in joint coordinates: " << inJointCoordinates;
+    }
+}
+
 /// Chains of links as long and as heavy as may be, in free fall between fully elastic stops, which often strike two
 /// joints at once.
 TEST(Hinge, ElasticStopsGiveBackToAChainWhatTheyHaveTaken) {
@@ -316,8 +335,11 @@ TEST(Hinge, ElasticStopsGiveBackToAChainWhatTheyHaveTaken) {
         bool inJointCoordinates;
         double step, mostLost;  // share of the energy, as a mean of all chains
     };
-    for (const auto& [inJointCoordinates, step, mostLost] :
-         {Case{false, 0.001, 0.05}, {false, 0.005, 0.15}, {true, 0.005, 0.005}, {true, 0.02, 0.02}}) {
+    for (const auto& [inJointCoordinates, step, mostLost] : {Case{false, 0.001, 0.05},
+                                                             {false, 0.005, 0.15},
+                                                             {false, 0.02, 0.25},
+                                                             {true, 0.005, 0.005},
+                                                             {true, 0.02, 0.02}}) {
         double kept = 0.0, past = 0.0;
         constexpr unsigned nbChains = 30;
         for (unsigned seed = 0; seed < nbChains; ++seed) {
