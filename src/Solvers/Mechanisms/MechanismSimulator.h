@@ -8,9 +8,7 @@
 
 #include "Numerics/Trees/BodyTree.h"
 #include "Solvers/Mechanisms/ActingRows.h"
-#include "Solvers/Mechanisms/Tension.h"
-#include "Solvers/Mechanisms/UnitMassBody.h"
-#include "Solvers/Momentum.h"
+#include "Solvers/Mechanisms/MechanismTension.h"
 #include "Support/DisjointSets.h"
 
 class VEQDynMSSimuIsland;
@@ -46,49 +44,7 @@ private:
     /// Metres or radians by which joints that should fit each other may not, because models have rounded numbers.
     static constexpr double mostMisfit = 1e-3;
 
-    /// Its velocity is that which it moves with, once that is known.
-    struct Body : UnitMassBody {
-        // Where it begins to move, and with what angular momentum.
-        VEQTYV3Vector startPosition, spin;
-        VEQTYVQuaternion startOrientation;
-        bool isTaut = false;
-        VEQTYV3Vector turn, ofRope;    // angular velocity where it stands, and how much of it all beside it have
-        VEQTYV3Vector freeTurn;        // angular velocity before that was known
-        VEQTYV3x3Matrix tension{0.0};  // that joints add to its moments: in its principal axes, as a share of them
-        VEQTYV3x3Matrix arms{0.0};     // sum of r rᵀ, where joints pull at r from the centre of mass
-        VEQDynPhysical::Tautness tautness;
-        BodiesBeside beside;
-        VEQTYV3x3Matrix softening;    // what is left by that of the root of the inverse moments
-        VEQDynTwist way, correction;  // to close the joints: in the last pass and altogether
-        double energy = 0.0;          // kinetic, twice
-        VEQTYV3Vector precession;     // by how much its mean angular velocity in the step differs from the first one
-
-        void ForeseeWay(double h);
-        /// Tension included.
-        void MeasureInertia();
-        double GetTimeBetweenSpeeds(double h) const;
-        void AddPull(const VEQTYV3Vector& force, const VEQTYV3Vector& arm);
-        void LetSpinAboutRope();
-        void FitTension(double h);
-        /// In its principal axes, times the root of the moments.
-        VEQTYV3Vector Measure(const VEQTYV3Vector& angular) const {
-            return toPrincipalAxes * body->ComputeSpin(angular, body->GetState().principalAxes);
-        }
-        void FindTurn(double fastest);
-        void Stiffen();
-        void Soften();
-        /// Product of two motions by the masses, about the body's principal axes; of one with itself: twice its energy.
-        double Multiply(const VEQDynTwist& a, const VEQDynTwist& b, const VEQTYV3x3Matrix& axes) const;
-    };
-    /// Bodies that joints tie together, and these joints; both stand side by side.
-    struct Mechanism {
-        int firstBody, endBody;
-        int firstJoint, endJoint;
-        int nbSoftRows;
-        double energy = 0.0;     // kinetic, twice, with which it goes its way; 0: not known
-        double pull = 0.0;       // sum of the impulses by which its joints have been found taut; infinite: they are not
-        Momentum expected = {};  // after the step; without mass: it may change, or is kept anyway
-    };
+    using Body = MechanismBody;
     struct Link {
         VEQDynJoint* joint;
         int a, b;              // indices of the bodies; −1: does not move
@@ -190,20 +146,14 @@ private:
     }
     int FindMechanism(const Link& link) const { return mechanismOf_[std::max({link.a, link.b, link.half.mover})]; }
 
-    // What taut joints do (MechanismTension.cpp)
     bool FollowTension(double h);
     void FindPulls();
-    bool HaveGrownTauter();
-    double SumPulls(const Mechanism& mechanism) const;
-    bool MayBeTaut(double h);
-    bool PullsByMotion(const Mechanism& mechanism);
+    bool PullByMotion(const Mechanism& mechanism);
     std::array<VEQTYV3Vector, 2> SumForces(const Link& link, const Values& impulses) const;
-    void SumTensions(double h);
-    double MeasureStiffness(const Mechanism& mechanism);
     void ExpectMomenta();
     void KeepMomenta() const;
     void SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes);
-    void SolveWays(const Mechanism& part);
+    void SolveWays(const Mechanism& part, Values& displacements);
     bool HasSoftRows() const {
         return std::ranges::any_of(mechanisms_, [](const Mechanism& m) { return m.nbSoftRows > 0; });
     }
@@ -265,14 +215,15 @@ private:
     double closed_ = 1e-6;  // largest error of a joint that counts as closed
     double misfit_ = mostMisfit;
     std::vector<Body> bodies_;
-    bool isHolding_ = false;        // closing joints counts for the velocities
-    bool areMomentaKept_ = false;   // joints have pushed only where the bodies stood before their way
-    bool isWhole_ = true;           // the way has not been gone in parts
-    bool isSwing_ = false;          // only springs hold the bodies, and go on as they have swung
-    bool isOfLoop_ = false;         // only joints hold the bodies on it, and some close loops
-    bool mayDivide_ = false;        // it may be gone in shorter parts
-    double nbPartsOfSwing_ = 1.0;   // in which the way can follow taut joints
-    std::vector<int> mechanismOf_;  // by body
+    bool isHolding_ = false;       // closing joints counts for the velocities
+    bool areMomentaKept_ = false;  // joints have pushed only where the bodies stood before their way
+    bool isWhole_ = true;          // the way has not been gone in parts
+    bool isSwing_ = false;         // only springs hold the bodies, and go on as they have swung
+    bool isOfLoop_ = false;        // only joints hold the bodies on it, and some close loops
+    bool mayDivide_ = false;       // it may be gone in shorter parts
+    MechanismTension tension_;
+    std::vector<MechanismTension::Pull> pulls_;  // of the links
+    std::vector<int> mechanismOf_;               // by body
     std::vector<Mechanism> mechanisms_;
     std::vector<Link> links_;
     std::vector<VEQDynConstraintRow> rows_;  // of the links, and room for more
@@ -289,7 +240,6 @@ private:
     std::vector<int> numbers_;        // of the mechanism, by its first body
     Values changes_, displacements_;  // w, and likewise for the places
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
-    Values pulls_;                       // those of these impulses that last for the whole step
     std::vector<char> areLeftOut_;       // rows that others say, too
     Values levers_;                      // of rows: how far bodies get before these show an error of one
     std::vector<char> areInDeadCentre_;  // rows

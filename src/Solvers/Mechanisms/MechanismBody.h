@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Solvers/Mechanisms/UnitMassBody.h"
+#include "Solvers/Momentum.h"
+
+/// A body of an island with joints, in a step. Its velocity is that which it moves with, once that is known.
+struct MechanismBody : UnitMassBody {
+    // Where it begins to move, and with what angular momentum.
+    VEQTYV3Vector startPosition, spin;
+    VEQTYVQuaternion startOrientation;
+    VEQDynTwist way, correction;  // to close the joints: in the last pass and altogether
+    double energy = 0.0;          // kinetic, twice
+    VEQTYV3Vector precession;     // by how much its mean angular velocity in the step differs from the first one
+    // Whether taut joints make it heavier to turn, and what they leave of the root of its inverse moments.
+    bool isTaut = false;
+    VEQTYV3x3Matrix softening;
+
+    void ForeseeWay(double h);
+    /// As the body stands now, and with what taut joints add.
+    void MeasureInertia();
+    /// Product of two motions by the masses, about the body's principal axes; of one with itself: twice its energy.
+    double Multiply(const VEQDynTwist& a, const VEQDynTwist& b, const VEQTYV3x3Matrix& axes) const;
+};
+
+/// Bodies that joints tie together, and these joints; both stand side by side.
+struct Mechanism {
+    int firstBody, endBody;
+    int firstJoint, endJoint;
+    int nbSoftRows;
+    double energy = 0.0;     // kinetic, twice, with which it goes its way; 0: not known
+    Momentum expected = {};  // after the step; without mass: it may change, or is kept anyway
+};

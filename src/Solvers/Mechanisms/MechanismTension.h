@@ -1,0 +1,74 @@
+#pragma once
+
+#include <array>
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "Solvers/Mechanisms/MechanismBody.h"
+#include "Solvers/Mechanisms/Tension.h"
+
+class VEQDynJoint;
+
+/// Joints push the bodies of a step where these stand. Where the loads of the joints let a mechanism swing at a
+/// frequency ω with (h ω)² > 4, that explodes: there the bodies turn as if they were heavier (`Tension.h`).
+class MechanismTension {
+public:
+    /// What a joint does to bodies A and B in the step, given by their numbers; −1: it does not move.
+    struct Pull {
+        const VEQDynJoint* joint;
+        int a, b;
+        std::array<VEQTYV3Vector, 2> impulses;
+    };
+    /// Who solves the joints tells how they answer.
+    struct Joints {
+        /// Takes from the ways of the bodies what they do not allow: six numbers a body, as impulses change them.
+        std::function<void(const Mechanism&, std::vector<double>& ways)> hold;
+        /// Whether they pull next to nothing but what keeps the bodies on their ways, as where a light crank whips
+        /// through its dead centre. That passes, and takes parts of the way, in which the joints push anew. Where loads
+        /// pull as well, they would throw it higher and higher.
+        std::function<bool(const Mechanism&)> pullByMotion;
+    };
+
+    /// Once the impulses of a step have been found. The pulls stand side by side as the joints of the mechanisms. True:
+    /// the bodies have become heavier or lighter to turn, and the impulses have to be found anew.
+    bool Follow(std::span<MechanismBody> bodies, std::span<const Mechanism> mechanisms, std::span<const Pull> pulls,
+                const Joints& joints, double h);
+    /// Parts of the step in which the way can follow taut joints, whose bodies are as heavy as they are.
+    double GetNbParts() const { return nbParts_; }
+    /// Lets the bodies know for their next step.
+    void Store() const;
+
+private:
+    struct Body {
+        MechanismBody& moved;
+        VEQDynPhysical::Tautness tautness;
+        VEQTYV3Vector turn = {}, ofRope = {};  // angular velocity where it stands; how much of it all beside it have
+        VEQTYV3Vector freeTurn = {};           // angular velocity before that was known
+        VEQTYV3x3Matrix tension{0.0};  // that joints add to its moments: in its principal axes, as a share of them
+        VEQTYV3x3Matrix arms{0.0};     // sum of r rᵀ, where joints pull at r from the centre of mass
+        BodiesBeside beside = {};
+
+        VEQTYV3Vector Measure(const VEQTYV3Vector& angular) const;
+        double GetTimeBetweenSpeeds(double h) const;
+        void AddPull(const VEQTYV3Vector& force, const VEQTYV3Vector& arm);
+        void LetSpinAboutRope();
+        void FitTension(double h);
+        void FindTurn(double fastest);
+        void Stiffen();
+        void Soften();
+    };
+
+    bool HaveGrown(std::span<const Mechanism> mechanisms, std::span<const Pull> pulls) const;
+    static double SumPulls(const Mechanism& mechanism, std::span<const Pull> pulls);
+    bool MayBeTaut(std::span<const Pull> pulls, double h);
+    void SumTensions(std::span<const Pull> pulls, double h);
+    template <class GetTurn>
+    void LookBeside(std::span<const Pull> pulls, GetTurn getTurn);
+    double MeasureStiffness(const Mechanism& mechanism, const Joints& joints);
+
+    std::vector<Body> bodies_;
+    std::vector<double> pulls_;  // of taut mechanisms, when they were found to be; infinite: the others
+    std::vector<double> ways_;   // work space
+    double nbParts_ = 1.0;
+};
