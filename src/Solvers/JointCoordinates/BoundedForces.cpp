@@ -61,7 +61,7 @@ bool BoundedForces::Follow(VEQDynJoint& joint) {
     for (int i = 0; i < nbRows; ++i) {
         if (joint.isHeldByTree && rows[i].role == Role::eHolds) continue;
         if (rows[i].strength == 0.0) continue;  // it would begin and end to push without end
-        if (!body.tree->GetStep().Follow(joint, i, rows[i])) return false;
+        if (!body.tree->GetStep().GetDrives().Follow(joint, i, rows[i])) return false;
     }
     return true;
 }
@@ -249,7 +249,7 @@ const std::vector<double>& BoundedForces::GatherPushes(const VEQDynMSSimuIsland&
 void BoundedForces::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     Begin(GetNbCoordinates() / 4);
     for (const Mover& mover : movers_) {
-        if (mover.tree) mover.tree->GetTurningSprings().Clear();
+        if (mover.tree) mover.tree->GetLoads().springs.Clear();
     }
     for (VEQDynJoint* joint : island.GetJoints())
         AddJoint(*joint, h);
@@ -305,7 +305,7 @@ void BoundedForces::AddJoint(VEQDynJoint& joint, double h) {
             rows[i].IsStop() || PushesAsContact(joint) || (spring && spring->GetElement().GetSpringType() != eBeam);
         if (spring && springsTurn_ && tree && tree->TakesTurningSprings() &&
             tree->GetTree().StandsInEquations(spring->GetElement())) {
-            acting_.back().springRow = tree->GetTurningSprings().Add(*spring, rows[i].jacobian);
+            acting_.back().springRow = tree->GetLoads().springs.Add(*spring, rows[i].jacobian);
             if (springSpeeds_.empty()) continue;
             Motion& motion = acting_.back().motion;
             const double correction = springSpeeds_[acting_.size() - 1] - motion.end;
@@ -547,7 +547,7 @@ bool BoundedForces::ExpectAnswers(double h) {
         springSpeeds_.resize(acting_.size());
         for (std::size_t i = 0; i < acting_.size(); ++i) {
             if (acting_[i].springRow < 0 || GetTree(*acting_[i].relation) != &tree) continue;
-            springSpeeds_[i] = tree.GetTurningSprings().GetEndSpeed(acting_[i].springRow) -
+            springSpeeds_[i] = tree.GetLoads().springs.GetEndSpeed(acting_[i].springRow) -
                                impulses_.MeasureChange(impulses_.GetDrives()[i].run);
         }
     }
@@ -562,9 +562,9 @@ void BoundedForces::LetLast(TreeStep& tree, double h) {
             const VEQDynPhysical* body = GetBody(relation, side);
             if (GetTree(body) != &tree) continue;
             if (PushesAsContact(relation)) {
-                tree.GetLastingLoads().AddOfContact(body->link, loads[side]);
+                tree.GetLoads().lasting.AddOfContact(body->link, loads[side]);
             } else {
-                tree.GetLastingLoads().AddOfJoint(body->link, loads[side], GetFrame(relation, side));
+                tree.GetLoads().lasting.AddOfJoint(body->link, loads[side], GetFrame(relation, side));
             }
         }
     };
@@ -574,7 +574,7 @@ void BoundedForces::LetLast(TreeStep& tree, double h) {
         const bool isOwn = GetTree(*acting.relation) == &tree;
         tree.isStopped |= isOwn && acting.row.IsHardStop() && impulse != 0.0;
         if (isOwn && acting.springRow >= 0) {
-            tree.GetTurningSprings().SetPull(acting.springRow, force);
+            tree.GetLoads().springs.SetPull(acting.springRow, force);
         } else if (impulse != 0.0) {
             push(*acting.relation, GetLoads(acting.row, force));
         }
@@ -635,7 +635,7 @@ void BoundedForces::ApplyJoints(double h) {
             const Acting& acting = acting_[i];
             const Impulses::Row& found = impulses_.GetDrives()[i];
             if (isSpring)
-                GetTree(joint)->GetTurningSprings().SetPull(acting.springRow, (found.impulse - acting.blow) / h);
+                GetTree(joint)->GetLoads().springs.SetPull(acting.springRow, (found.impulse - acting.blow) / h);
             if (acting.row.IsHardStop() && found.impulse != 0.0 && GetTree(joint)) GetTree(joint)->isStopped = true;
             TellJoint(joint, acting.row, found, found.impulse / h);
             AddLoads(acting.row, found.impulse / h, loads);
@@ -660,7 +660,8 @@ void BoundedForces::TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& ask
     const bool isKept =
         asked.role == Role::eDrives && !asked.isToPlace && found.lower < found.impulse && found.impulse < found.upper;
     TreeStep* tree = GetTree(joint);
-    if (isKept && tree && joint.GetConstraintKind() == VEQDynConstraint::eJointKind) tree->KeepPace(joint, asked);
+    if (isKept && tree && joint.GetConstraintKind() == VEQDynConstraint::eJointKind)
+        tree->GetDrives().KeepPace(joint, asked);
     joint.NoteStops({&asked, 1});
     if (asked.isOfFormula) ReportFriction(joint, GetLoads(asked, force));
 }

@@ -23,7 +23,7 @@ public:
     StaticEquilibrium(VEQDynRRTree& tree, const std::vector<VEQDynPublicRef<VEQDynJoint>>& joints,
                       const EquilibriumSearch& search, double linearTolerance, double angularTolerance)
         : tree_(tree), states_(tree.GetState().velocities.size(), sSEPosition) {
-        tree.GetStep().ForgetFollowed();
+        tree.GetStep().GetDrives().ForgetFollowed();
         std::vector<VEQDynJoint*> unfollowed;
         for (const auto& joint : joints) {
             if (joint->isOff || (joint->GetBodyA().tree != &tree && joint->GetBodyB().tree != &tree)) continue;
@@ -33,7 +33,7 @@ public:
         for (VEQDynJoint* joint : unfollowed)
             KeepTurningStops(*joint);
         const bool hasLoops = !tree.GetEquations().GetRows().empty();
-        for (const Drive& drive : tree.GetStep().GetFollowedDrives()) {
+        for (const Drive& drive : tree.GetStep().GetDrives().GetFollowed()) {
             if (!drive.IsStop()) continue;
             // A coordinate that is set to its stop would open the loops again.
             const bool isSoft = drive.IsSoft() || hasLoops;
@@ -107,11 +107,11 @@ private:
         VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
         const int nbRows = joint.BuildRows(0.0, rows);
         for (int i = 0; i < nbRows; ++i) {
-            const bool isFollowed = std::ranges::any_of(tree_.GetStep().GetFollowedDrives(), [&](const Drive& drive) {
-                return drive.joint == &joint && drive.row == i;
-            });
+            const bool isFollowed =
+                std::ranges::any_of(tree_.GetStep().GetDrives().GetFollowed(),
+                                    [&](const Drive& drive) { return drive.joint == &joint && drive.row == i; });
             if (!rows[i].IsStop() || isFollowed) continue;
-            drives.push_back(tree_.GetStep().Linearize(joint, i, rows[i]));
+            drives.push_back(tree_.GetStep().GetDrives().Linearize(joint, i, rows[i]));
             Soften(drives.back(), drives.back().IsSoft() ? drives.back().stiffness : HUGE_VAL);
         }
     }

@@ -97,19 +97,3 @@ void VEQDynRRTree::WriteModes(std::size_t i) const {
     // Its frame may rest while the body vibrates.
     if (fastest > body.GetSleepVelocityThreshold()) body.WakeUp();
 }
-
-/// Forces of the host that act on nodes push the modes, too.
-void TreeStep::TakeNodeForces() {
-    dynamics_.SetState(state_);
-    dynamics_.dofForces.assign(state_.velocities.size(), 0.0);
-    for (std::size_t i = 0; i < loads_.size(); ++i) {
-        if (!equations_.GetLinks()[i].flexible) continue;
-        const VEQDynPhysical& body = *equations_.GetParts().links[i].body;
-        for (const auto& element : body.GetForceElements()) {
-            const VEQTYV3Vector force = element->GetForce();
-            const VEQTYV3Vector arm = element->GetApplicationPoint() - body.GetState().comPosition;
-            dynamics_.AddNodeLoad(i, element->GetApplicationNode(), {force, element->GetTorque() + Cross(arm, force)},
-                                  dynamics_.dofForces);
-        }
-    }
-}

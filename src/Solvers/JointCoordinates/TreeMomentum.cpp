@@ -27,7 +27,7 @@ bool TreeStep::IsFloating() const {
 /// Of the state that the functions were asked for last.
 Momentum TreeStep::MeasureMomentum() const {
     Momentum sum;
-    for (std::size_t i = 0; i < loads_.size(); ++i)
+    for (std::size_t i = 0; i < loads_.onLinks.size(); ++i)
         sum += dynamics_.ComputeBodyMomentum(i);
     return sum;
 }
@@ -39,15 +39,15 @@ void TreeStep::KeepMomentum() {
     Momentum before = MeasureMomentum();
     VEQDynWrench ofContacts, others;     // about the centre of mass; joints push two bodies each
     double forces = 0.0, torques = 0.0;  // their sizes
-    for (std::size_t i = 0; i < loads_.size(); ++i) {
+    for (std::size_t i = 0; i < loads_.onLinks.size(); ++i) {
         const VEQTYV3Vector arm = equations_.GetParts().links[i].body->GetState().comPosition - before.center;
         const auto add = [&](const VEQDynWrench& load, VEQDynWrench& sum) {
             sum += {load.force, load.torque + Cross(arm, load.force)};
             forces += load.force.Norm();
             torques += load.torque.Norm() + arm.Norm() * load.force.Norm();
         };
-        add(pushes_[i], ofContacts);
-        add(loads_[i] - pushes_[i], others);
+        add(loads_.GetPushes()[i], ofContacts);
+        add(loads_.onLinks[i] - loads_.GetPushes()[i], others);
     }
     dynamics_.SetState(state_);
     const auto isNone = [&](const VEQDynWrench& load) {
@@ -65,7 +65,7 @@ void TreeStep::RestoreMomentum(const Momentum& before) {
     after.angular = before.angular - after.angular;
     const VEQTYV3Vector turn = after.GetTurn(), push = 1.0 / after.mass * (before.linear - after.linear);
     if (!std::isfinite(turn.SquareNorm())) return;  // it has no inertia about some axis
-    for (std::size_t i = 0; i < loads_.size(); ++i) {
+    for (std::size_t i = 0; i < loads_.onLinks.size(); ++i) {
         if (equations_.GetParts().links[i].parent != TreeParts::ground) continue;
         const TreeEquations::Link& root = equations_.GetLinks()[i];
         const VEQTYVTransformation& frame = root.inWorld->GetCurrentResult();

@@ -35,11 +35,9 @@ TreeStep::TreeStep(VEQDynRRTree& tree)
       stiffSteps_(std::make_unique<StiffSteps>(tree.dynamics_)),
       hasModes_(tree.hasModes_),
       isFloating_(IsFloating()),
-      loads_(tree.equations_.GetLinks().size()),
-      springs_(tree.equations_),
-      tension_(tree.equations_, tree.dynamics_),
-      reactions_(tree),
-      lasting_(tree.dynamics_) {}
+      loads_(tree),
+      drives_(tree),
+      reactions_(tree) {}
 
 TreeStep::~TreeStep() = default;
 
@@ -55,24 +53,12 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) 
     timeLeft_ = std::max(timeLeft, h);
     tree_.Keep();
     correction_.clear();
-    paces_.clear();
-    paceTerms_.clear();
-    pushes_.assign(loads_.size(), VEQDynWrench());
-    lasting_.Clear();
-    springs_.Clear();
-    nodePushes_.assign(hasModes_ ? state_.velocities.size() : 0, 0.0);
     reactions_.Clear();
-    for (const TreeParts::Link& link : equations_.GetParts().links) {
-        if (!link.isPart) link.body->BeginStep();
-    }
-    GatherLoads(h);
-    tension_.Forget();
+    drives_.Begin(h, timeLeft_);
+    loads_.Begin(h);
     if (dynamics_.IsInertiaIgnored()) EaseUnitInertia(h);
-    followed_.carriedLoads.clear();
-    followed_.damping.clear();
-    followed_.drives.clear();
-    ReadCarriedLoads();
-    type == TYVDyn_DASSL ? ReadDamping() : TakeMeanDamping();
+    loads_.LetTurn();
+    type == TYVDyn_DASSL ? loads_.FollowDamping() : loads_.TakeMeanDamping(h);
 
     outlook_ = eUnknown;
     hasBlow_ = isStopped = false;
@@ -120,48 +106,27 @@ void TreeStep::EaseUnitInertia(double h) {
     constexpr double farthest = 0.3, small = 1e-4;  // radians, or share of the size
     dynamics_.SetUnitInertia(tree_.unitInertia_);
     dynamics_.SetState(state_);
-    dynamics_.ComputeAccelerations(loads_, work_);
+    dynamics_.ComputeAccelerations(loads_.onLinks, work_);
     const double largest = state_.FindFastest(work_);
     if (!(largest > 0.0) || !std::isfinite(largest)) return;
     VEQDynRRDataForIntegrator moved = state_;
     moved.Move(small / largest, work_);
     dynamics_.SetState(moved);
-    dynamics_.ComputeAccelerations(loads_, response_);
+    dynamics_.ComputeAccelerations(loads_.onLinks, response_);
     const double square = (1.0 - Dot(response_, work_) / SquareNorm(work_)) * largest / small;  // of the frequency
     const double excess = h * h * std::max(0.5 * largest / farthest, square);
     if (excess > 1.0) dynamics_.SetUnitInertia({tree_.unitInertia_.mass * excess, tree_.unitInertia_.metre});
 }
 
-/// What pushes the bodies, besides what stands in the equations.
-void TreeStep::GatherLoads(double h) {
-    for (std::size_t i = 0; i < loads_.size(); ++i) {
-        loads_[i] = VEQDynWrench();
-        if (equations_.GetParts().links[i].isPart) continue;
-        VEQDynPhysical& body = *equations_.GetParts().links[i].body;
-        body.ComputeResultantForce(h);
-        body.SetStepForce(body.GetAppliedForce(true));
-        loads_[i] = body.GetAppliedForce(false);
-    }
-    dynamics_.dofForces.clear();
-    if (hasModes_) TakeNodeForces();
-    equations_.RefreshParameters();
-    for (const VEQDynSpringBase* spring : equations_.GetSprings()) {
-        for (const VEQDynForce* force : {&spring->GetForceA(), &spring->GetForceB()})
-            TakeOut(*force);
-    }
-    for (const TreeEquations::DrivenForce& driven : equations_.GetDrivenForces())
-        TakeOut(*driven.force);
-}
-
 void TreeStep::SolveAgain(std::vector<double>& accelerations) {
     dynamics_.SetState(state_);
-    dynamics_.ComputeAccelerations(loads_, accelerations);
+    dynamics_.ComputeAccelerations(loads_.onLinks, accelerations);
 }
 
 void TreeStep::MeasureAccelerations(std::vector<double>& accelerations) {
     for (VEQDynSpringBase* spring : equations_.GetParts().springs)
         spring->ComputeForces();
-    GatherLoads(0.0);
+    loads_.Gather(0.0);
     for (VEQDynSpringBase* spring : equations_.GetParts().springs) {
         VEQDynElasticJoint* joint = spring->GetElasticJoint();
         if (!joint) continue;
@@ -171,234 +136,19 @@ void TreeStep::MeasureAccelerations(std::vector<double>& accelerations) {
             if (!(rows[i].softness > 0.0)) continue;
             for (const int side : {0, 1}) {
                 const VEQDynPhysical& body = side == 0 ? joint->GetBodyA() : joint->GetBodyB();
-                if (body.tree == &tree_) loads_[body.link] += GetLoad(rows[i], side, -rows[i].bias / rows[i].softness);
+                if (body.tree == &tree_)
+                    loads_.onLinks[body.link] += GetLoad(rows[i], side, -rows[i].bias / rows[i].softness);
             }
         }
     }
     dynamics_.SetState(state_);
-    dynamics_.ComputeAccelerations(loads_, accelerations);
-}
-
-void TreeStep::TakeMeanDamping() {
-    for (std::size_t i = 0; i < loads_.size(); ++i) {
-        const TreeParts::Link& link = equations_.GetParts().links[i];
-        if (!link.isPart) loads_[i] += link.body->ComputeDampingForce(step_);
-    }
-}
-
-void TreeStep::ReadDamping() {
-    constexpr double whole = 1.0 - 1e-15;  // a body that is to stop at once stops soon
-    const auto getRate = [&](double factor, double damping) {
-        return factor == 1.0 ? 0.0 : -std::log1p(-std::min(damping, whole));
-    };
-    bool isDamped = false;
-    for (const TreeParts::Link& part : equations_.GetParts().links) {
-        const VEQDynPhysical& body = *part.body;
-        followed_.damping.push_back({getRate(body.GetLinearDampingFactor(), body.GetLinearDamping()),
-                                     getRate(body.GetAngularDampingFactor(), body.GetAngularDamping())});
-        isDamped |= !(followed_.damping.back() == MechanismIntegration::Damping());
-    }
-    if (!isDamped) followed_.damping.clear();
-}
-
-/// Forces of the host that its bodies carry along throughout the step.
-void TreeStep::ReadCarriedLoads() {
-    const auto& parts = equations_.GetParts().links;
-    for (std::size_t i = 0; i < parts.size(); ++i) {
-        const TreeEquations::Link& link = equations_.GetLinks()[i];
-        if (parts[i].isPart || link.flexible) continue;
-        const VEQDynPhysical& body = *parts[i].body;
-        for (const auto& force : body.GetForceElements()) {
-            const VEQDynPositionableNode* node = force->GetApplicationNode();
-            if (force->IsOfSpring() || node->GetParent() != &body || equations_.Drives(*force)) continue;
-            const VEQTYVTransformation toLink = link.frame.Inverse();
-            const VEQTYV3Point point = toLink * VEQTYV3Point(node->GetRelativeTransformation().GetVector());
-            const auto read = [&](int first) {  // as it is stored, free of rounding
-                const VEQTYV3Vector stored = force->GetStoredLoad(first);
-                return force->isBodyFixed ? toLink * stored : stored;
-            };
-            const VEQDynWrench load{read(0), read(3)};
-            followed_.carriedLoads.push_back(
-                {i, point - VEQTYV3Point(link.inertia.GetCoG()), load, force->isBodyFixed});
-            TakeOut(*force);
-        }
-    }
-}
-
-/// Lists what a row moves along. False: that is more than a sum of coordinates.
-bool TreeStep::FindTerms(const VEQDynJoint& joint, const VEQDynConstraintRow& row, Terms& terms) {
-    work_.assign(state_.velocities.size(), 0.0);
-    tree_.AddLoads(joint, {GetLoad(row, 0), GetLoad(row, 1)}, work_);
-    bool isSum = true;
-    for (const CoordinateRun& run : layout_) {
-        for (int i = 0; i < run.count; ++i) {
-            const std::size_t velocity = run.velocity + i;
-            const double factor = work_[velocity];
-            if (std::abs(factor) <= rounding) continue;
-            const bool isPlain = !run.isQuaternion && std::abs(std::abs(factor) - 1.0) <= rounding;
-            isSum &= isPlain;
-            terms.push_back(
-                {static_cast<std::size_t>(run.position + i), velocity, isPlain ? std::copysign(1.0, factor) : factor});
-        }
-    }
-    return isSum;
-}
-
-FollowedDrives::Drive TreeStep::Linearize(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row, bool* isSum) {
-    FollowedDrives::Drive drive{};
-    const bool isExact = FindTerms(joint, row, drive.terms);
-    if (isSum) *isSum = isExact;
-    drive.joint = &joint;
-    drive.row = number;
-    drive.owner = row.owner;
-    drive.isOfFormula = row.isOfFormula;
-    drive.role = row.role;
-    drive.side = row.side;
-    drive.target = drive.IsStop() || drive.IsSpring() ? drive.GetPlace(state_) + row.room : -row.bias;
-    drive.restitution = row.restitution;
-    drive.stiffness = row.stiffness;
-    drive.damping = row.damping;
-    drive.lower = row.GetLeastForce();
-    drive.upper = row.GetMostForce();
-    return drive;
-}
-
-bool TreeStep::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row) {
-    if (row.isForStep || row.role == VEQDynConstraintRow::Role::eHolds) return false;
-    // Along a curve or a surface the row soon points elsewhere.
-    if (joint.GetFreedom().IsGuided()) return false;
-    for (const VEQDynPhysical* body : {&joint.GetBodyA(), &joint.GetBodyB()}) {
-        if (!body->IsFixed() && body->tree != &tree_) return false;
-    }
-    bool isSum = false;
-    FollowedDrives::Drive drive = Linearize(joint, number, row, &isSum);
-    if (row.owner || row.isToPlace) {
-        response_ = work_;
-        dynamics_.ComputeResponse(response_);
-        const double response = SquareNorm(response_);
-        if (row.owner) row.owner->NoteResponse(response);
-        if (row.isToPlace) {
-            const double speed = row.room / timeLeft_ - row.GetExcessSpeed(response, timeLeft_);
-            drive.target = std::abs(row.room) > rounding ? speed : 0.0;
-        }
-    }
-    // Along a coordinate the row stays as it is wherever the mechanism goes; along several only in a plane.
-    const double* onB = row.jacobian + 6;
-    const bool isTurn = onB[0] == 0.0 && onB[1] == 0.0 && onB[2] == 0.0;
-    const bool isSteady = drive.terms.size() == 1 || (isTurn && TurnsAbout({onB[3], onB[4], onB[5]}));
-    if (!isSum || drive.terms.empty() || !isSteady) return false;
-    followed_.drives.push_back(drive);
-    return true;
-}
-
-void TreeStep::KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor) {
-    const std::size_t first = paceTerms_.size();
-    if (FindTerms(joint, motor, paceTerms_) && paceTerms_.size() > first) {
-        paces_.push_back({first, paceTerms_.size(), -step_ * motor.bias});
-    } else {
-        paceTerms_.resize(first);
-    }
-}
-
-/// The force of a motor is constant in a step, so that the speed is only right at its ends. Returns how far it still
-/// has to go.
-double TreeStep::MeasureRest(const Pace& pace) const {
-    double rest = pace.way;
-    for (std::size_t i = pace.firstTerm; i < pace.endTerm; ++i) {
-        const FollowedDrives::Drive::Term& term = paceTerms_[i];
-        rest -= term.factor * (state_.positions[term.position] - previous_.positions[term.position]);
-    }
-    return rest;
-}
-
-/// Without loops each motor has a coordinate of its own. Elsewhere they go by the smallest displacements, one after the
-/// other, until all are right.
-void TreeStep::ReturnToPace() {
-    if (equations_.GetRows().empty()) {
-        for (const Pace& pace : paces_) {
-            const FollowedDrives::Drive::Term& term = paceTerms_[pace.firstTerm];
-            if (pace.endTerm == pace.firstTerm + 1) state_.positions[term.position] += term.factor * MeasureRest(pace);
-        }
-        return;
-    }
-    constexpr int maxRounds = 10;
-    constexpr double exact = 1e-12;
-    dynamics_.SetState(state_);
-    double largest = HUGE_VAL;
-    for (int round = 0; round < maxRounds && largest > exact; ++round) {
-        largest = 0.0;
-        for (const Pace& pace : paces_) {
-            work_.assign(state_.velocities.size(), 0.0);
-            for (std::size_t i = pace.firstTerm; i < pace.endTerm; ++i)
-                work_[paceTerms_[i].velocity] = paceTerms_[i].factor;
-            dynamics_.ComputeResponse(work_);
-            const double response = SquareNorm(work_);
-            if (!(response > 0.0)) continue;  // in a dead centre nothing moves it
-            const double rest = MeasureRest(pace);
-            dynamics_.GetTree().FindRates(work_.data());
-            state_.Move(rest / response, work_);
-            largest = std::max(largest, std::abs(rest));
-        }
-    }
-}
-
-/// Whether everything in the mechanism that turns does so about one direction.
-bool TreeStep::TurnsAbout(const VEQTYV3Vector& direction) {
-    if (std::abs(direction.SquareNorm() - 1.0) > rounding) return false;
-    return std::ranges::all_of(equations_.GetLinks(), [&](const TreeEquations::Link& link) {
-        return std::ranges::all_of(link.motion.axes, [&](const SpatialPtr& axis) {
-            const VEQTYV3Vector turn = link.inWorld->GetCurrentResult() * axis->GetCurrentResult().GetW();
-            return Cross(turn, direction).SquareNorm() <= rounding * rounding;
-        });
-    });
+    dynamics_.ComputeAccelerations(loads_.onLinks, accelerations);
 }
 
 VEQDynTimeIntegrator::Accelerations TreeStep::GetAccelerations() {
     return [this](const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
-        ComputeAccelerations(state, accelerations);
+        loads_.ComputeAccelerations(state, accelerations);
     };
-}
-
-void TreeStep::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
-    equations_.SetElapsedTime(state.time - previous_.time);
-    dynamics_.SetState(state);
-    if (lasting_.IsEmpty()) return dynamics_.ComputeAccelerations(GetLoads(), accelerations);
-    steadyForces_ = dynamics_.dofForces;
-    dynamics_.dofForces.resize(state.velocities.size());
-    lasting_.AddForces(dynamics_.dofForces);
-    dynamics_.ComputeAccelerations(GetLoads(), accelerations);
-    dynamics_.dofForces = steadyForces_;
-}
-
-/// At the state that has been set.
-const std::vector<VEQDynWrench>& TreeStep::GetLoads() {
-    if (outlook_ != eIsHeld && followed_.carriedLoads.empty() && springs_.IsEmpty() && !tension_.Counts())
-        return loads_;
-    if (outlook_ == eIsHeld) {
-        allLoads_.assign(loads_.size(), VEQDynWrench());
-    } else {
-        allLoads_ = loads_;
-        MechanismIntegration::AddCarriedLoads(equations_, followed_.carriedLoads, allLoads_);
-        tension_.AddTorques(allLoads_);
-    }
-    springs_.AddLoads(allLoads_);
-    return allLoads_;
-}
-
-/// The body has gathered a load that stands in the equations.
-void TreeStep::TakeOut(const VEQDynForce& force) {
-    const VEQDynPhysical& body = *force.GetPhysical();
-    if (body.tree != &tree_) return;  // the ground, or a body that takes no part
-    const VEQDynWrench own = VEQDynPhysicHelper::MoveForce(
-        force.GetApplicationPoint(), {force.GetForce(), force.GetTorque()}, body.GetState().comPosition);
-    if (hasModes_)
-        dynamics_.AddNodeLoad(body.link, force.GetApplicationNode(), VEQDynWrench() - own, dynamics_.dofForces);
-    if (body.IsFixed()) return;
-    VEQDynWrench& load = loads_[body.link];
-    load = load - own;
-    constexpr double nothing = 1e-12;
-    if (load.force.Norm() <= nothing * own.force.Norm()) load.force = {};
-    if (load.torque.Norm() <= nothing * own.torque.Norm()) load.torque = {};
 }
 
 double TreeStep::MeasureSpeed(const std::vector<double>& factors) {
@@ -418,7 +168,7 @@ void TreeStep::Expect() {
     expected_ = state_;
     dynamics_.SetState(state_);
     if (HoldLoads()) return ExpectBlows();
-    dynamics_.ComputeAccelerations(GetLoads(), work_);
+    loads_.ComputeFreeAccelerations(work_);
     outlook_ =
         0.5 * step_ * state_.FindFastestTurn(work_) > state_.FindFastestTurn(state_.velocities) ? eStands : eMoves;
     if (outlook_ == eStands) return expected_.AddVelocities(GetShareInStep() * step_, work_);
@@ -432,25 +182,23 @@ void TreeStep::Expect() {
 /// Where loads would turn the mechanism far, they act along the degrees of freedom as they do where it stands, until it
 /// shows that nothing holds it. False: they would not.
 bool TreeStep::HoldLoads() {
-    heldForces_.assign(state_.velocities.size(), 0.0);
-    dynamics_.AddLoads(GetLoads(), heldForces_);
-    if (std::ranges::none_of(heldForces_, [](double force) { return force != 0.0; })) return false;
-    work_ = heldForces_;
+    work_ = loads_.MeasureForces();
+    if (std::ranges::none_of(work_, [](double force) { return force != 0.0; })) return false;
     dynamics_.ComputeResponse(work_);
     dynamics_.GetTree().FindRates(work_.data());
     if (!(step_ * step_ * state_.FindFastestTurn(work_) > far)) return false;
-    outlook_ = eIsHeld;
-    PushAlong(heldForces_, 1.0);
+    outlook_ = eStands;
+    loads_.Hold();
     return true;
 }
 
 void TreeStep::ChangeOutlook(Outlook outlook) {
-    if (outlook_ == eIsHeld) PushAlong(heldForces_, -1.0);
+    loads_.LetGo();
     outlook_ = outlook;
 }
 
 bool TreeStep::LetGo(const double* change) {
-    if (outlook_ != eStands && outlook_ != eIsHeld) return false;
+    if (outlook_ != eStands) return false;
     const double fastest =
         std::max(state_.FindFastestTurn(state_.velocities), state_.FindFastestTurn(FindEndVelocities(change)));
     if (step_ * fastest <= far) return false;
@@ -501,10 +249,10 @@ void TreeStep::LookAhead() {
 
 /// A blow meets the mechanism as it moves now. What presses on it counts as well, so that it can come to rest.
 void TreeStep::ExpectBlows() {
-    if (TurnsFar()) tension_.Forget();  // what comes at once does not feel how taut the mechanism is
+    if (TurnsFar()) loads_.tension.Forget();  // what comes at once does not feel how taut the mechanism is
     work_.assign(state_.velocities.size(), 0.0);
     dynamics_.SetState(state_.positions, work_);
-    dynamics_.ComputeAccelerations(GetLoads(), work_);
+    loads_.ComputeFreeAccelerations(work_);
     expected_ = state_;
     expected_.AddVelocities(GetShareInStep() * step_, work_);
     dynamics_.SetState(state_);
@@ -529,16 +277,16 @@ void TreeStep::FallAtOnce() {
 }
 
 void TreeStep::ExpectAnswer(const double* change, const double* blow) {
-    if (TurnsFar()) return lasting_.Clear();
+    if (TurnsFar()) return loads_.lasting.Clear();
     Promise(change);
     expected_ = state_;
     if (blow) expected_.AddVelocities(1.0, FindRates(blow));
     BeginToPush(expected_.velocities);
     LookAhead();
-    lasting_.Clear();
-    if (!springs_.IsEmpty()) {
+    loads_.lasting.Clear();
+    if (!loads_.springs.IsEmpty()) {
         dynamics_.SetState(expected_);
-        springs_.MeasureEndSpeeds();
+        loads_.springs.MeasureEndSpeeds();
         dynamics_.SetState(state_);
     }
     expected_.AddVelocities(-std::sqrt(GetShareInStep()), FindRates(change));
@@ -546,7 +294,7 @@ void TreeStep::ExpectAnswer(const double* change, const double* blow) {
 }
 
 void TreeStep::LookAheadAgain() {
-    springs_.Clear();
+    loads_.springs.Clear();
     if (!TurnsFar()) ChangeOutlook(eUnknown);
     integrator_.TryAgain();
 }
@@ -595,10 +343,9 @@ double TreeStep::MeasureAngularAcceleration(const double* change) {
 
 void TreeStep::Push(int link, const VEQDynJoint* joint, const VEQDynPositionableNode* node, const VEQDynWrench& load,
                     const VEQDynWrench& blow) {
-    pushes_[link] += load;
-    if (hasModes_) dynamics_.AddNodeLoad(link, node, load, nodePushes_);
+    loads_.NotePush(link, node, load);
     if (TurnsFar()) return;
-    joint ? lasting_.AddOfJoint(link, load - blow, node) : lasting_.AddOfContact(link, load - blow);
+    joint ? loads_.lasting.AddOfJoint(link, load - blow, node) : loads_.lasting.AddOfContact(link, load - blow);
 }
 
 void TreeStep::EndBlow(const double* change) {
@@ -622,15 +369,9 @@ void TreeStep::AddDisplacement(const double* way) {
 
 /// At the beginning of a step, or of a look ahead, which blows let the mechanism begin with these velocities.
 void TreeStep::BeginToPush(const std::vector<double>& startVelocities) {
-    if (lasting_.IsEmpty()) return;
+    if (loads_.lasting.IsEmpty()) return;
     dynamics_.SetState(state_);
-    if (IsStoppedLinkage(startVelocities)) {
-        LeaveToLoops(lasting_.HoldAll());
-    } else if (outlook_ == eIsHeld) {
-        lasting_.HoldAll();
-    } else {
-        lasting_.Begin(tree_.tension_);
-    }
+    loads_.BeginToLast(tree_.tension_, IsStoppedLinkage(startVelocities));
 }
 
 bool TreeStep::IsStoppedLinkage(const std::vector<double>& startVelocities) const {
@@ -638,26 +379,11 @@ bool TreeStep::IsStoppedLinkage(const std::vector<double>& startVelocities) cons
            step_ * std::max(state_.FindFastest(startVelocities), state_.FindFastest(promised_)) <= slightWay;
 }
 
-/// Where stops hold a linkage, large forces balance each other through its loops as it stands. Once it has moved by a
-/// hair they no longer would, and it would quiver between them: only what moves it goes on to act.
-void TreeStep::LeaveToLoops(std::vector<double>& forces) {
-    if (outlook_ == eIsHeld) AddMultiple(1.0, heldForces_, forces);
-    dynamics_.ComputeResponse(forces);
-    dynamics_.GetTree().FindRates(forces.data());
-    dynamics_.GetTree().FindMomenta(forces.data());
-    if (outlook_ == eIsHeld) AddMultiple(-1.0, heldForces_, forces);
-}
-
-void TreeStep::PushAlong(const std::vector<double>& forces, double sign) {
-    dynamics_.dofForces.resize(forces.size());
-    AddMultiple(sign, forces, dynamics_.dofForces);
-}
-
 /// Coordinates mean other velocities in another place; those of the bodies stay. A wide turn would lead astray.
 void TreeStep::Displace(const std::vector<double>& way, double widest) {
     dynamics_.SetState(state_);
     velocities_.clear();
-    for (std::size_t i = 0; i < loads_.size(); ++i)
+    for (std::size_t i = 0; i < equations_.GetLinks().size(); ++i)
         velocities_.push_back(equations_.GetBodyMotion(i).velocity);
     const double share = std::min(widest / state_.FindFastestTurn(way), 1.0);
     state_.Move(share, way);
@@ -673,30 +399,28 @@ int TreeStep::Advance() {
     if (!correction_.empty()) Displace(correction_);
     bool hasArrived = true;
     if (method_ == TYVDyn_DASSL) {
-        followed_.loads = loads_;
-        hasArrived = exactIntegration_.Advance(step_, timeLeft_, followed_, state_) >= 0;
+        const MechanismIntegration::Actions& actions = loads_.GetActions(drives_.GetFollowed());
+        hasArrived = exactIntegration_.Advance(step_, timeLeft_, actions, state_) >= 0;
     } else {
         start_ = state_;
         const bool isStiff = IsStiff();
         hasArrived = isStiff && stiffSteps_->Advance(step_, equations_.GetParts(), GetAccelerations(), state_);
         if (!hasArrived && !(isStiff && mayGiveUp))
             hasArrived = integrator_.Integrate(method_, step_, GetAccelerations(), state_);
-        lasting_.Clear();
-        if (outlook_ == eIsHeld) ChangeOutlook(eStands);
+        loads_.lasting.Clear();
+        loads_.LetGo();
         if (hasBlow_) integrator_.ForgetHistory();
-        tension_.Forget();
+        loads_.tension.Forget();
         MeasureMisfit();
     }
-    for (std::size_t i = 0; i < loads_.size(); ++i)
-        loads_[i] += pushes_[i];
-    AddMultiple(1.0, nodePushes_, dynamics_.dofForces);
+    loads_.AddPushes();
     if (TurnsFar() && state_.IsSound()) FallAtOnce();
-    if (!paces_.empty() && state_.IsSound()) ReturnToPace();
+    if (state_.IsSound()) drives_.ReturnToPace(state_);
     if (state_.IsSound()) {
         tree_.CloseLoops(state_);
         tree_.WatchRank();
     }
-    if (isFloating_ && state_.IsSound() && !HasChangingLoads() && !dynamics_.IsInertiaIgnored()) KeepMomentum();
+    if (isFloating_ && state_.IsSound() && !loads_.AreChanging() && !dynamics_.IsInertiaIgnored()) KeepMomentum();
     if (method_ == TYVDyn_DASSL) {
         exactIntegration_.Accept(state_);
     } else {
@@ -719,12 +443,12 @@ int TreeStep::Advance() {
 /// What has acted besides the loads, for those who ask at the end of a step.
 void TreeStep::StoreDriveForces() {
     if (method_ == TYVDyn_DASSL) {
-        exactIntegration_.AddChangingLoads(loads_);
+        exactIntegration_.AddChangingLoads(loads_.onLinks);
     } else {
-        MechanismIntegration::AddCarriedLoads(equations_, followed_.carriedLoads, loads_);
+        loads_.AddTurned();
     }
     const std::vector<FollowedDrives::Drive>& drives = exactIntegration_.GetDrives();
-    if (followed_.drives.empty()) return;
+    if (drives_.GetFollowed().empty()) return;
     for (const FollowedDrives::Drive& drive : drives) {
         VEQDynJoint& joint = *drive.joint;
         const bool isFriction = drive.isOfFormula;
@@ -736,7 +460,7 @@ void TreeStep::StoreDriveForces() {
         for (const int side : {0, 1}) {
             VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
             if (isFriction) body.AddStepForce(body.GetState().comPosition, loads[side]);
-            if (body.tree == &tree_) loads_[body.link] += loads[side];
+            if (body.tree == &tree_) loads_.onLinks[body.link] += loads[side];
         }
         reactions_.AddDrive(joint, loads);
         if (drive.IsSpring()) joint.StoreReactions(loads[0], loads[1]);
@@ -749,10 +473,10 @@ void TreeStep::StoreDriveForces() {
 }
 
 void TreeStep::StoreReactions() {
-    tree_.tension_.assign(isTouched ? loads_.size() : 0, VEQTYV3x3Matrix(0.0));
+    tree_.tension_.assign(isTouched ? loads_.onLinks.size() : 0, VEQTYV3x3Matrix(0.0));
     const bool areWanted = reactions_.AreWanted();
     if (!areWanted && !isTouched) return;
-    reactions_.Find(state_, loads_);
+    reactions_.Find(state_, loads_.onLinks);
     if (isTouched) reactions_.AddTensions(tree_.tension_);
     if (areWanted) reactions_.Share();
     reactions_.Store();

@@ -491,7 +491,7 @@ bool VEQDynMotionSolverImpSC::CanFollow(VEQDynRRTree& tree) const {
         return (joint->GetBodyA().tree == &tree || joint->GetBodyB().tree == &tree) && !BoundedForces::Follow(*joint);
     };
     const bool canFollow = !IsTouched(tree) && std::ranges::none_of(actingJoints_, isUnfollowed);
-    tree.GetStep().ForgetFollowed();
+    tree.GetStep().GetDrives().ForgetFollowed();
     return canFollow;
 }
 

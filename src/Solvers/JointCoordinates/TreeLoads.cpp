@@ -1,0 +1,215 @@
+#include "Solvers/JointCoordinates/TreeLoads.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Joint/Springs/VEQDynSpringBase.h"
+#include "Model/VEQDynPhysicHelper.h"
+#include "Numerics/NumberLists.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+
+TreeLoads::TreeLoads(VEQDynRRTree& tree)
+    : onLinks(tree.GetEquations().GetLinks().size()),
+      lasting(tree.GetDynamics()),
+      springs(tree.GetEquations()),
+      tension(tree.GetEquations(), tree.GetDynamics()),
+      tree_(tree),
+      equations_(tree.GetEquations()),
+      dynamics_(tree.GetDynamics()) {}
+
+void TreeLoads::Begin(double h) {
+    pushes_.assign(onLinks.size(), VEQDynWrench());
+    nodePushes_.assign(tree_.HasModes() ? equations_.GetNbVelocities() : 0, 0.0);
+    lasting.Clear();
+    springs.Clear();
+    tension.Forget();
+    areHeld_ = false;
+    actions_.carriedLoads.clear();
+    actions_.damping.clear();
+    for (const TreeParts::Link& link : equations_.GetParts().links) {
+        if (!link.isPart) link.body->BeginStep();
+    }
+    Gather(h);
+}
+
+void TreeLoads::Gather(double h) {
+    for (std::size_t i = 0; i < onLinks.size(); ++i) {
+        onLinks[i] = VEQDynWrench();
+        if (equations_.GetParts().links[i].isPart) continue;
+        VEQDynPhysical& body = *equations_.GetParts().links[i].body;
+        body.ComputeResultantForce(h);
+        body.SetStepForce(body.GetAppliedForce(true));
+        onLinks[i] = body.GetAppliedForce(false);
+    }
+    dynamics_.dofForces.clear();
+    if (tree_.HasModes()) TakeNodeForces();
+    equations_.RefreshParameters();
+    for (const VEQDynSpringBase* spring : equations_.GetSprings()) {
+        for (const VEQDynForce* force : {&spring->GetForceA(), &spring->GetForceB()})
+            TakeOut(*force);
+    }
+    for (const TreeEquations::DrivenForce& driven : equations_.GetDrivenForces())
+        TakeOut(*driven.force);
+}
+
+/// The body has gathered a load that stands in the equations.
+void TreeLoads::TakeOut(const VEQDynForce& force) {
+    const VEQDynPhysical& body = *force.GetPhysical();
+    if (body.tree != &tree_) return;  // the ground, or a body that takes no part
+    const VEQDynWrench own = VEQDynPhysicHelper::MoveForce(
+        force.GetApplicationPoint(), {force.GetForce(), force.GetTorque()}, body.GetState().comPosition);
+    if (tree_.HasModes())
+        dynamics_.AddNodeLoad(body.link, force.GetApplicationNode(), VEQDynWrench() - own, dynamics_.dofForces);
+    if (body.IsFixed()) return;
+    VEQDynWrench& load = onLinks[body.link];
+    load = load - own;
+    constexpr double nothing = 1e-12;
+    if (load.force.Norm() <= nothing * own.force.Norm()) load.force = {};
+    if (load.torque.Norm() <= nothing * own.torque.Norm()) load.torque = {};
+}
+
+/// Forces of the host that act on nodes push the modes, too.
+void TreeLoads::TakeNodeForces() {
+    dynamics_.SetState(tree_.GetState());
+    dynamics_.dofForces.assign(tree_.GetState().velocities.size(), 0.0);
+    for (std::size_t i = 0; i < onLinks.size(); ++i) {
+        if (!equations_.GetLinks()[i].flexible) continue;
+        const VEQDynPhysical& body = *equations_.GetParts().links[i].body;
+        for (const auto& element : body.GetForceElements()) {
+            const VEQTYV3Vector force = element->GetForce();
+            const VEQTYV3Vector arm = element->GetApplicationPoint() - body.GetState().comPosition;
+            dynamics_.AddNodeLoad(i, element->GetApplicationNode(), {force, element->GetTorque() + Cross(arm, force)},
+                                  dynamics_.dofForces);
+        }
+    }
+}
+
+void TreeLoads::LetTurn() {
+    const auto& parts = equations_.GetParts().links;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        const TreeEquations::Link& link = equations_.GetLinks()[i];
+        if (parts[i].isPart || link.flexible) continue;
+        const VEQDynPhysical& body = *parts[i].body;
+        for (const auto& force : body.GetForceElements()) {
+            const VEQDynPositionableNode* node = force->GetApplicationNode();
+            if (force->IsOfSpring() || node->GetParent() != &body || equations_.Drives(*force)) continue;
+            const VEQTYVTransformation toLink = link.frame.Inverse();
+            const VEQTYV3Point point = toLink * VEQTYV3Point(node->GetRelativeTransformation().GetVector());
+            const auto read = [&](int first) {  // as it is stored, free of rounding
+                const VEQTYV3Vector stored = force->GetStoredLoad(first);
+                return force->isBodyFixed ? toLink * stored : stored;
+            };
+            const VEQDynWrench load{read(0), read(3)};
+            actions_.carriedLoads.push_back({i, point - VEQTYV3Point(link.inertia.GetCoG()), load, force->isBodyFixed});
+            TakeOut(*force);
+        }
+    }
+}
+
+void TreeLoads::TakeMeanDamping(double h) {
+    for (std::size_t i = 0; i < onLinks.size(); ++i) {
+        const TreeParts::Link& link = equations_.GetParts().links[i];
+        if (!link.isPart) onLinks[i] += link.body->ComputeDampingForce(h);
+    }
+}
+
+void TreeLoads::FollowDamping() {
+    constexpr double whole = 1.0 - 1e-15;  // a body that is to stop at once stops soon
+    const auto getRate = [&](double factor, double damping) {
+        return factor == 1.0 ? 0.0 : -std::log1p(-std::min(damping, whole));
+    };
+    bool isDamped = false;
+    for (const TreeParts::Link& part : equations_.GetParts().links) {
+        const VEQDynPhysical& body = *part.body;
+        actions_.damping.push_back({getRate(body.GetLinearDampingFactor(), body.GetLinearDamping()),
+                                    getRate(body.GetAngularDampingFactor(), body.GetAngularDamping())});
+        isDamped |= !(actions_.damping.back() == MechanismIntegration::Damping());
+    }
+    if (!isDamped) actions_.damping.clear();
+}
+
+bool TreeLoads::AreChanging() const {
+    return !actions_.damping.empty() || !actions_.carriedLoads.empty() || !equations_.GetDrivenForces().empty();
+}
+
+void TreeLoads::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
+    equations_.SetElapsedTime(state.time - tree_.GetBeginning().state.time);
+    dynamics_.SetState(state);
+    if (lasting.IsEmpty()) return dynamics_.ComputeAccelerations(FindAll(), accelerations);
+    steadyForces_ = dynamics_.dofForces;
+    dynamics_.dofForces.resize(state.velocities.size());
+    lasting.AddForces(dynamics_.dofForces);
+    dynamics_.ComputeAccelerations(FindAll(), accelerations);
+    dynamics_.dofForces = steadyForces_;
+}
+
+void TreeLoads::ComputeFreeAccelerations(std::vector<double>& accelerations) {
+    dynamics_.ComputeAccelerations(FindAll(), accelerations);
+}
+
+const MechanismIntegration::Actions& TreeLoads::GetActions(const std::vector<FollowedDrives::Drive>& drives) {
+    actions_.loads = onLinks;
+    actions_.drives = drives;
+    return actions_;
+}
+
+/// At the state that the dynamics have been asked for last.
+const std::vector<VEQDynWrench>& TreeLoads::FindAll() {
+    if (!areHeld_ && actions_.carriedLoads.empty() && springs.IsEmpty() && !tension.Counts()) return onLinks;
+    if (areHeld_) {
+        all_.assign(onLinks.size(), VEQDynWrench());
+    } else {
+        all_ = onLinks;
+        MechanismIntegration::AddCarriedLoads(equations_, actions_.carriedLoads, all_);
+        tension.AddTorques(all_);
+    }
+    springs.AddLoads(all_);
+    return all_;
+}
+
+const std::vector<double>& TreeLoads::MeasureForces() {
+    forces_.assign(equations_.GetNbVelocities(), 0.0);
+    dynamics_.AddLoads(FindAll(), forces_);
+    return forces_;
+}
+
+void TreeLoads::Hold() {
+    PushAlong(forces_, 1.0);
+    areHeld_ = true;
+}
+
+void TreeLoads::LetGo() {
+    if (areHeld_) PushAlong(forces_, -1.0);
+    areHeld_ = false;
+}
+
+void TreeLoads::PushAlong(const std::vector<double>& forces, double sign) {
+    dynamics_.dofForces.resize(forces.size());
+    AddMultiple(sign, forces, dynamics_.dofForces);
+}
+
+void TreeLoads::BeginToLast(const std::vector<VEQTYV3x3Matrix>& tensions, bool isStoppedLinkage) {
+    if (!isStoppedLinkage && !areHeld_) return lasting.Begin(tensions);
+    std::vector<double>& forces = lasting.HoldAll();
+    if (!isStoppedLinkage) return;
+    if (areHeld_) AddMultiple(1.0, forces_, forces);
+    dynamics_.ComputeResponse(forces);
+    dynamics_.GetTree().FindRates(forces.data());
+    dynamics_.GetTree().FindMomenta(forces.data());
+    if (areHeld_) AddMultiple(-1.0, forces_, forces);
+}
+
+void TreeLoads::NotePush(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load) {
+    pushes_[link] += load;
+    if (tree_.HasModes()) dynamics_.AddNodeLoad(link, node, load, nodePushes_);
+}
+
+void TreeLoads::AddPushes() {
+    for (std::size_t i = 0; i < onLinks.size(); ++i)
+        onLinks[i] += pushes_[i];
+    AddMultiple(1.0, nodePushes_, dynamics_.dofForces);
+}
+
+void TreeLoads::AddTurned() {
+    MechanismIntegration::AddCarriedLoads(equations_, actions_.carriedLoads, onLinks);
+}
