@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <ranges>
 #include <span>
 #include <utility>
@@ -372,46 +373,62 @@ void MechanismSimulator::FactorizeJoints(double h) {
 /// In a dead centre the rows of a loop do not tell which way it goes on, and where its rods do not quite fit, they tell
 /// a wrong one. There it goes on as it moves.
 void MechanismSimulator::PassDeadCentres(double h) {
-    areInDeadCentre_.assign(levers_.size(), 0);
-    if (!tree_.HasLoops()) return;
-    bool areAny = false;
-    for (const Mechanism& mechanism : mechanisms_)
-        areAny |= FindDeadCentres(mechanism, h);
-    if (!areAny) return;
-    tree_.Spare(areInDeadCentre_);
-}
-
-/// What a row has to say besides the others is the root of 1 / λ, where λ is the impulse that gives it a speed of one.
-/// It changes its sign in the dead centre. A linkage goes on there, because what its rods do to the row makes up for
-/// each other; a rope that is taut between posts would open.
-bool MechanismSimulator::FindDeadCentres(const Mechanism& mechanism, double h) {
     constexpr double longLever = 4.0;  // shorter ones are found far from it alone
-    if (mechanism.firstJoint == mechanism.endJoint) return false;
-    const int first = joints_[mechanism.firstJoint].firstRow,
-              end = joints_[mechanism.endJoint - 1].firstRow + joints_[mechanism.endJoint - 1].nbRows;
-    const auto isWeak = [&](int k) { return levers_[k] > longLever; };
-    if (std::ranges::none_of(std::views::iota(first, end), isWeak)) return false;
-    const double near = MeasureTimeOfMotion(mechanism, h);
-    if (!(near > 0.0)) return false;
-    constexpr double moment = 1e-5;  // share of that time, which tells how the rows change
-    LookAhead(mechanism, first, end, moment * near);
-    bool areAny = false;
-    for (int weak = first; weak < end; ++weak) {
-        if (!isWeak(weak)) continue;
-        const double time = moment * near * MeasureMomentsToCentre(mechanism, weak);
-        if (std::min(std::abs(time), std::abs(time - h)) < near) areInDeadCentre_[weak] = areAny = true;
+    areInDeadCentre_.assign(levers_.size(), 0);
+    besideCentres_.clear();
+    const auto isWeak = [this](int row) { return levers_[row] > longLever; };
+    if (std::ranges::none_of(std::views::iota(0, static_cast<int>(levers_.size())), isWeak)) return;
+    tree_.FindRowsLeftOut(areLeftOut_);
+    areSpared_.clear();
+    for (const Mechanism& mechanism : mechanisms_) {
+        weakRows_.clear();
+        std::ranges::copy_if(GetTies(mechanism), std::back_inserter(weakRows_), isWeak);
+        if (!weakRows_.empty()) FindDeadCentres(mechanism, h);
     }
-    return areAny;
+    if (areSpared_.empty()) return;  // none of them moves
+    // Rows that say the same do not take over.
+    std::ranges::transform(areInDeadCentre_, areLeftOut_, areLeftOut_.begin(), std::logical_or());
+    tree_.Spare(areLeftOut_);
 }
 
-/// Tells what the rows from one to another are a moment later, and how their speeds change, if all goes on as it moves.
-void MechanismSimulator::LookAhead(const Mechanism& mechanism, int first, int end, double moment) {
+/// Numbers of its rows without bounds.
+std::ranges::iota_view<int, int> MechanismSimulator::GetTies(const Mechanism& mechanism) const {
+    if (mechanism.firstJoint == mechanism.endJoint) return {0, 0};
+    const BodyTree::Joint& last = joints_[mechanism.endJoint - 1];
+    return {joints_[mechanism.firstJoint].firstRow, last.firstRow + last.nbRows};
+}
+
+void MechanismSimulator::FindDeadCentres(const Mechanism& mechanism, double h) {
+    constexpr double farthest = 0.3;  // radians; rods that lead astray from farther away are meant to be that long
+    const double near = MeasureTimeOfMotion(mechanism, h);
+    if (!(near > 0.0)) return;
+    const double moment = 1e-5 * near, most = farthest / FindFastestTurn(mechanism);
+    LookAhead(mechanism, moment);
+    for (const int row : weakRows_) {
+        areSpared_ = areLeftOut_;
+        for (const int other : weakRows_)
+            areSpared_[other] = other == row || levers_[other] * nearDeadCentre > 1.0;
+        tree_.Spare(areSpared_);
+        const Passage passage = MeasurePassage(mechanism, row, moment);
+        const double away = std::hypot(std::min(std::abs(passage.time), std::abs(passage.time - h)), passage.aside);
+        if (away < near || (away < passage.astray && passage.astray < most)) {
+            areInDeadCentre_[row] = true;
+        } else if (std::isfinite(away)) {
+            besideCentres_.push_back({static_cast<int>(&mechanism - mechanisms_.data()), row, unknowns_});
+        }
+    }
+}
+
+/// Tells what the rows of a mechanism are a moment later, and how their speeds change, if all goes on as it moves.
+void MechanismSimulator::LookAhead(const Mechanism& mechanism, double moment) {
+    const auto rowsOfMechanism = GetTies(mechanism);
     aheadRows_ = hardRows_;
-    bends_.assign(levers_.size(), 0.0);
+    for (Values* values : {&errors_, &speeds_, &bends_})
+        values->assign(levers_.size(), 0.0);
     const auto forEachRow = [&](const auto& visit) {
         VEQDynConstraintRow rows[VEQDynJoint::maxRows];
         for (const Link& link : links_) {
-            if (link.firstHard < first || link.firstHard >= end) continue;
+            if (link.firstHard < rowsOfMechanism.front() || link.firstHard > rowsOfMechanism.back()) continue;
             const int nbRows = BuildTies(link, true, rows);
             for (int i = 0, k = link.firstHard; i < nbRows && k < link.firstHard + link.nbHard; ++i) {
                 if (rows[i].IsTie()) visit(rows[i], link, k++);
@@ -422,52 +439,99 @@ void MechanismSimulator::LookAhead(const Mechanism& mechanism, int first, int en
         return (link.a < 0 ? 0.0 : ComputePower(GetLoad(row, 0), bodies_[link.a].startVelocity)) +
                (link.b < 0 ? 0.0 : ComputePower(GetLoad(row, 1), bodies_[link.b].startVelocity));
     };
-    forEachRow([&](const auto& row, const Link& link, int k) { bends_[k] = -measureSpeed(row, link); });
+    forEachRow([&](const auto& row, const Link& link, int k) {
+        errors_[k] = row.error;
+        speeds_[k] = measureSpeed(row, link);
+    });
     for (Body& b : GetBodies(mechanism)) {
         b.startPosition = b.body->GetState().comPosition;
         b.startOrientation = b.body->GetState().comOrientation;
         b.body->GoFrom(b.startPosition, b.startOrientation, b.startVelocity, moment);
     }
     forEachRow([&](const auto& row, const Link& link, int k) {
-        bends_[k] += measureSpeed(row, link);
+        bends_[k] = (measureSpeed(row, link) - speeds_[k]) / moment;
         MeasureRow(row.jacobian, link.a, link.b, &aheadRows_[2 * width * k]);
     });
     for (const Body& b : GetBodies(mechanism))
         b.body->GoFrom(b.startPosition, b.startOrientation, {}, 0.0);
 }
 
-/// Until this row tells nothing. Infinite where it does not tell a way at all, but a bend.
-double MechanismSimulator::MeasureMomentsToCentre(const Mechanism& mechanism, int weak) {
-    unknowns_.assign(levers_.size(), 0.0);
-    unknowns_[weak] = 1.0;
-    displacements_.assign(changes_.size(), 0.0);
-    tree_.Solve(unknowns_.data(), displacements_.data(), mechanism.firstBody, mechanism.endBody);
-    double change = 0.0, bend = 0.0, allBends = 0.0;
+/// With those that it depends on, a weak row asks for f = 0. In the dead centre the slope of f is nothing, and f itself
+/// there is how badly the rods fit. The slope changes steadily, and so tells where that is. A linkage goes on there,
+/// because what its rods do to f makes up for each other; a rope that is taut between posts would open.
+///
+/// While the row is spared. Leaves the shares of all rows in f in `unknowns_`.
+MechanismSimulator::Passage MechanismSimulator::MeasurePassage(const Mechanism& mechanism, int row, double moment) {
+    constexpr double astray = 0.1;  // angle between the way that the rods tell and the motion: 1 % of the energy
+    const auto project = [&](Values& changes) {
+        unknowns_.assign(levers_.size(), 0.0);
+        tree_.Solve(unknowns_.data(), changes.data(), mechanism.firstBody, mechanism.endBody);
+    };
+    const auto forEachTie = [&](const auto& visit) {
+        for (int j = mechanism.firstJoint; j < mechanism.endJoint; ++j) {
+            for (int k = joints_[j].firstRow; k < joints_[j].firstRow + joints_[j].nbRows; ++k)
+                visit(joints_[j], k);
+        }
+    };
+    int otherHalf = row;  // of a coupling
     for (int j = mechanism.firstJoint; j < mechanism.endJoint; ++j) {
         const BodyTree::Joint& joint = joints_[j];
-        for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k) {
-            change += unknowns_[k] * (MeasureChange(&aheadRows_[2 * width * k], joint.a, joint.b, displacements_) -
-                                      MeasureChange(&hardRows_[2 * width * k], joint.a, joint.b, displacements_));
-            bend += unknowns_[k] * bends_[k];
-            allBends += std::abs(unknowns_[k] * bends_[k]);
-        }
+        if (row < joint.firstRow || row >= joint.firstRow + joint.nbRows || joint.part == BodyTree::Joint::eWhole)
+            continue;
+        otherHalf += joints_[joint.part == BodyTree::Joint::eFirstHalf ? j + 1 : j - 1].firstRow - joint.firstRow;
     }
-    return std::abs(bend) > 0.5 * allBends ? HUGE_VAL : -unknowns_[weak] / change;
+    Values& slope = displacements_;
+    slope.assign(changes_.size(), 0.0);
+    forEachTie([&](const BodyTree::Joint& joint, int k) {
+        if (k == row || k == otherHalf) Push(1.0, &hardRows_[2 * width * k], joint.a, joint.b, slope);
+    });
+    project(slope);
+    unknowns_[row] = unknowns_[otherHalf] = 1.0;
+    double error = 0.0, speed = 0.0, bend = 0.0, allBends = 0.0;
+    slopeChange_.assign(changes_.size(), 0.0);
+    forEachTie([&](const BodyTree::Joint& joint, int k) {
+        const double share = unknowns_[k];
+        Push(share / moment, &aheadRows_[2 * width * k], joint.a, joint.b, slopeChange_);
+        Push(-share / moment, &hardRows_[2 * width * k], joint.a, joint.b, slopeChange_);
+        error += share * errors_[k];
+        speed += share * speeds_[k];
+        bend += share * bends_[k];
+        allBends += std::abs(share * bends_[k]);
+    });
+    if (std::abs(bend) > 0.5 * allBends) return {};
+    wayImpulses_ = unknowns_;
+    const double along = Dot(slope, slopeChange_);
+    project(slopeChange_);
+    unknowns_.swap(wayImpulses_);
+    const double square = Dot(slopeChange_, slopeChange_), time = -along / square;
+    const double misfit = error + time * (speed + 0.5 * time * bend);
+    double moving = 0.0;  // twice the energy
+    for (const Body& b : GetBodies(mechanism))
+        moving += b.Multiply(b.startVelocity, b.startVelocity, b.body->GetState().principalAxes);
+    return {time, std::sqrt(std::max(Dot(slope, slope) / square - time * time, 0.0)),
+            std::sqrt(std::abs(misfit) / (astray * std::sqrt(square * moving)))};
+}
+
+double MechanismSimulator::FindFastestTurn(const Mechanism& mechanism) const {
+    double square = 0.0;
+    for (const Body& b : GetBodies(mechanism))
+        square = std::max(square, b.startVelocity.angular.SquareNorm());
+    return std::sqrt(square);
 }
 
 /// For how long a mechanism goes on about as it moves. Zero: it does not turn.
 double MechanismSimulator::MeasureTimeOfMotion(const Mechanism& mechanism, double h) const {
     constexpr double slight = 0.1;  // share of the speed that loads change
-    double turn = 0.0, moving = 0.0, pushed = 0.0;
+    const double turn = FindFastestTurn(mechanism);
+    double moving = 0.0, pushed = 0.0;
     for (const Body& b : GetBodies(mechanism)) {
         const VEQTYV3x3Matrix& axes = b.body->GetState().principalAxes;
         const VEQDynTwist push = b.velocity - b.startVelocity;
-        turn = std::max(turn, b.startVelocity.angular.SquareNorm());
         moving += b.Multiply(b.startVelocity, b.startVelocity, axes);
         pushed += b.Multiply(push, push, axes);
     }
     if (!(turn > 0.0)) return 0.0;
-    const double ofTurn = std::max(nearDeadCentre / std::sqrt(turn), 0.5 * h);
+    const double ofTurn = std::max(nearDeadCentre / turn, 0.5 * h);
     const double ofLoads = pushed > 0.0 ? slight * h * std::sqrt(moving / pushed) : HUGE_VAL;
     return std::min(ofTurn, ofLoads);
 }
@@ -739,21 +803,61 @@ void MechanismSimulator::ApplyBoundedRows() {
 
 /// Joints that hold the same share the load, where somebody wants to know it.
 void MechanismSimulator::ShareLoads() {
+    toldImpulses_ = hardImpulses_;
     if (!tree_.LeavesRowsOut()) return;
     if (std::ranges::none_of(links_, [](const Link& link) { return link.joint->AreReactionsWanted(); })) return;
     constexpr double caution = 1e-6;
-    constexpr int nbRounds = 2;
     displacements_.assign(changes_.size(), 0.0);
     for (const BodyTree::Joint& joint : joints_) {
         for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k) {
-            const double impulse = std::exchange(hardImpulses_[k], 0.0);
+            const double impulse = std::exchange(toldImpulses_[k], 0.0);
             hardBias_[k] = -hardSoftness_[k] * impulse;
             Push(-impulse, &hardRows_[12 * k], joint.a, joint.b, displacements_);
         }
     }
     tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution);
+    SolveCautiously(toldImpulses_);
+    if (!besideCentres_.empty()) ForgetMisfits();
+}
+
+/// Where the tree has been factorised with caution.
+void MechanismSimulator::SolveCautiously(Values& impulses) {
+    constexpr int nbRounds = 2;
     for (int round = 0; round < nbRounds; ++round)
-        SolveHardRows(GetWhole(), hardBias_, hardImpulses_, displacements_);
+        SolveHardRows(GetWhole(), hardBias_, impulses, displacements_);
+}
+
+/// Beside a dead centre it takes large loads to bend the ways of the bodies, and rods that do not quite fit ask for
+/// such bends, as do those that have gone on by themselves in the dead centre. Of these loads joints tell no more than
+/// what changes the motion of all bodies.
+void MechanismSimulator::ForgetMisfits() {
+    const auto getChange = [](const Body& b) { return b.body->GetVelocity() - b.startVelocity; };
+    for (const Link& link : links_) {
+        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
+            hardBias_[k] = 0.0;
+            for (const int side : {0, 1}) {
+                const int index = side == 0 ? link.a : link.b;
+                if (index >= 0) hardBias_[k] -= ComputePower(GetLoad(row, side), getChange(bodies_[index]));
+            }
+        });
+    }
+    displacements_.assign(changes_.size(), 0.0);
+    wayImpulses_.assign(hardBias_.size(), 0.0);  // that bend the ways
+    SolveCautiously(wayImpulses_);
+    std::ranges::sort(besideCentres_, std::greater(), [&](const BesideCentre& beside) { return levers_[beside.row]; });
+    for (const auto& [mechanism, weak, shares] : besideCentres_) {
+        double most = 0.0, needed = 0.0;
+        for (const Link& link : GetLinks(mechanisms_[mechanism]))
+            most = std::max(most, SumForces(link, shares)[link.b < 0 ? 0 : 1].Norm());
+        for (const Body& b : GetBodies(mechanisms_[mechanism])) {
+            if (b.body->GetInertia()) needed += b.body->GetMass() * getChange(b).linear.Norm();
+        }
+        const double bending = wayImpulses_[weak], left = std::abs(bending) * most - needed;
+        if (!(left > 0.0)) continue;
+        const double forgotten = std::copysign(left / most, bending);
+        AddMultiple(-forgotten, shares, wayImpulses_);
+        AddMultiple(-forgotten, shares, toldImpulses_);
+    }
 }
 
 /// From the centre of a body to the joint's frame on it: now, or where the last part of the way has begun.
@@ -780,7 +884,7 @@ void MechanismSimulator::CarryLoads(double h) {
     for (Link& link : links_) {
         if (!link.joint->AreReactionsWanted()) continue;
         Loads loads;
-        ForEachTie(link, [&](const auto& row, std::size_t k) { AddLoads(row, hardImpulses_[k] / h, loads); });
+        ForEachTie(link, [&](const auto& row, std::size_t k) { AddLoads(row, toldImpulses_[k] / h, loads); });
         CarryLoads(link, loads, link.loads);
     }
     for (std::size_t k = 0; k < hardImpulses_.size(); ++k)
@@ -810,7 +914,7 @@ void MechanismSimulator::StoreTieLoads(const Link* link, double h) {
     Loads own;
     for (const Link* const end = link + 2; link != end; ++link) {
         Loads loads = link->loads;
-        AddLoads(rows_[link->firstRow], hardImpulses_[link->firstHard] / h, loads);
+        AddLoads(rows_[link->firstRow], toldImpulses_[link->firstHard] / h, loads);
         for (const int side : {0, 1}) {
             const VEQDynPhysical& body = side == 0 ? link->half.tied->GetBodyA() : link->half.tied->GetBodyB();
             if (&body == &coupling.GetBodyA()) own[0] += loads[side];
@@ -837,10 +941,12 @@ void MechanismSimulator::StoreReactions(double h) {
         std::size_t hard = link.firstHard;
         for (const VEQDynConstraintRow& row : GetRows(link)) {
             const bool isTie = row.IsTie();
-            const double force = (isTie ? hardImpulses_[hard] : (drive++)->impulse) / h;
-            const double former = isTie ? formerImpulses_[hard++] / h : 0.0;
-            AddLoads(row, force, loads);
-            if (row.owner) row.owner->StoreForce(former + force);
+            const double told = isTie ? toldImpulses_[hard] : drive->impulse;
+            const double whole = isTie ? formerImpulses_[hard] + hardImpulses_[hard] : told;
+            AddLoads(row, told / h, loads);
+            if (row.owner) row.owner->StoreForce(whole / h);
+            hard += isTie;
+            drive += !isTie;
         }
         CarryLoads(link, loads, carried);
         for (const int side : {0, 1})

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cstddef>
+#include <limits>
+#include <ranges>
 #include <span>
 #include <vector>
 
@@ -39,7 +41,7 @@ public:
 private:
     using Values = std::vector<double>;
     static constexpr int width = UnitMassBody::width;
-    /// Radians. Rods that misfit by a share of 1e-5 tell wrong ways up to some times the root of that.
+    /// Radians within which a loop always goes on as it moves.
     static constexpr double nearDeadCentre = 0.03;
     /// Metres or radians by which joints that should fit each other may not, because models have rounded numbers.
     static constexpr double mostMisfit = 1e-3;
@@ -94,9 +96,17 @@ private:
     void MeasureRows(double h);
     void FactorizeJoints(double h);
     void PassDeadCentres(double h);
-    bool FindDeadCentres(const Mechanism& mechanism, double h);
-    void LookAhead(const Mechanism& mechanism, int first, int end, double moment);
-    double MeasureMomentsToCentre(const Mechanism& mechanism, int weak);
+    std::ranges::iota_view<int, int> GetTies(const Mechanism& mechanism) const;
+    void FindDeadCentres(const Mechanism& mechanism, double h);
+    void LookAhead(const Mechanism& mechanism, double moment);
+    /// Of a dead centre, if all goes on as it moves. Infinite: there is none.
+    struct Passage {
+        double time = std::numeric_limits<double>::infinity();  // until the mechanism is nearest to it
+        double aside = 0.0;                                     // what is left of the way then, likewise
+        double astray = 0.0;  // before and after that, rods that do not quite fit tell a wrong way
+    };
+    Passage MeasurePassage(const Mechanism& mechanism, int row, double moment);
+    double FindFastestTurn(const Mechanism& mechanism) const;
     double MeasureTimeOfMotion(const Mechanism& mechanism, double h) const;
     void FindMisfits();
     std::size_t ListJoints();
@@ -205,6 +215,8 @@ private:
     double CloseJoints(double h, double tolerance);
     VEQDynTwist ToTwist(std::size_t body, const Values& changes) const;
     void ShareLoads();
+    void SolveCautiously(Values& impulses);
+    void ForgetMisfits();
     VEQTYV3Vector GetArm(const Link& link, int side, bool atStart) const;
     void CarryLoads(const Link& link, const Loads& loads, Loads& sum) const;
     void CarryLoads(double h);
@@ -243,13 +255,23 @@ private:
     std::vector<char> areLeftOut_;       // rows that others say, too
     Values levers_;                      // of rows: how far bodies get before these show an error of one
     std::vector<char> areInDeadCentre_;  // rows
-    Values aheadRows_;                   // `hardRows_` a moment later
-    Values bends_;                       // speeds of the rows a moment later, if all goes on as it moves
-    Values misfits_;                     // of these: errors below that say nothing; 0: the row counts
-    Values formerImpulses_;              // of the parts of the step that have passed
-    Values formerErrors_;                // before the step
-    Values foreseenWays_;                // of rows that give way
-    Values errors_, formerPassErrors_;   // now and before the last pass
+    /// A row that is in one before long, or has been: what the others carry where it carries one.
+    struct BesideCentre {
+        int mechanism, row;
+        Values shares;
+    };
+    std::vector<BesideCentre> besideCentres_;
+    Values aheadRows_;                  // `hardRows_` a moment later
+    Values speeds_, bends_;             // of the rows, and how these change if all goes on as it moves
+    Values slopeChange_;                // work space
+    std::vector<int> weakRows_;         // that say little besides others: of the mechanism that is looked at
+    std::vector<char> areSpared_;       // meanwhile
+    Values misfits_;                    // of these: errors below that say nothing; 0: the row counts
+    Values formerImpulses_;             // of the parts of the step that have passed
+    Values toldImpulses_;               // `hardImpulses_`, as hosts hear of them
+    Values formerErrors_;               // before the step
+    Values foreseenWays_;               // of rows that give way
+    Values errors_, formerPassErrors_;  // now and before the last pass
     Values wayImpulses_, correctionImpulses_, unknowns_;
     std::vector<Loads> apart_;             // what pushes the bodies of each contact apart
     Values rooms_;                         // of contacts: how much nearer joints may still take their bodies
