@@ -6,12 +6,14 @@
 #include <algorithm>
 #include <vector>
 
+#include "Deformables/VEQDynCloth.h"
 #include "Driver/VEQDynSolver.h"
 #include "Driver/VEQDynVehicle.h"
 #include "Model/FreeRotation.h"
 #include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/VEQDynCompound.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 DeformableView::DeformableView(const VEQDynPhysical& body)
     : placement(body.GetTransformationRef()), scale(body.GetScaleDistance()), massScale(1.0) {
@@ -121,6 +123,12 @@ VEQDynTwist DeformableView::SeeMotion(const VEQDynPhysical& other) const {
 
 VEQTYV3Vector DeformableView::SeeVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const {
     if (!other || other->IsFixed()) return {};
+    if (other->GetObjectType() == eCloth) {
+        const auto& cloth = static_cast<const VEQDynCloth&>(*other);
+        const DeformableView its = cloth.GetView();
+        const VEQTYV3Vector velocity = cloth.ComputeVelocity(its.FromWorld(ToWorld(x)));
+        return its.scale / scale * TurnFromWorld(its.placement.GetMatrix() * velocity);
+    }
     return 1.0 / scale * TurnFromWorld(other->GetPointVelocity(ToWorld(x)));
 }
 
@@ -148,6 +156,7 @@ void DeformableView::Push(VEQDynPhysical& other, const VEQDynWrench& impulse) co
     VEQDynPhysical::Motion motion = other.GetMotion();
     motion.appliedImpulse.torque += push.torque;  // a torque would end with the first part of the next step
     other.SetMotion(motion);
+    if (other.tree) other.tree->NotePush();
     if (auto* vehicle = dynamic_cast<VEQDynVehicle*>(&other)) vehicle->AddCargo(push);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 #include <numeric>
 #include <vector>
@@ -73,6 +74,8 @@ public:
     /// Mean ratio of length at each vertex.
     void ComputeVertexStretch(double* stretch) const;
     int GetNbSolverIterations() const { return nbIterations_; }
+    /// Of its place nearest to a point, in its frame.
+    VEQTYV3Vector ComputeVelocity(const VEQTYV3Vector& point) const;
     void UpdateMeshVertices();
     DeformableView GetView() const { return DeformableView(*this); }
     const DeformableLife& GetLife() const { return life_; }
@@ -83,7 +86,8 @@ public:
         bool exists = false;
         double depth = 0.0;  // negative: a gap that closes in the step
         VEQTYV3Vector normal;
-        VEQTYV3Vector velocity;  // of the other surface
+        VEQTYV3Vector velocity;                // of the other surface
+        const VEQDynPhysical* body = nullptr;  // only for as long as the step takes
     };
     const Contact& GetContact(int i) const { return contacts_[i]; }
     double GetMass(int i) const { return masses_[i]; }
@@ -120,6 +124,7 @@ private:
     VEQTYV3Vector gravity_;  // world axes
     VertexVectors forces_;   // added by the host
     VertexVectors atRest_;   // positions when the cloth was made
+    ModelArray<std::array<int, 3>> triangles_;
     ClothSprings springs_;
     double area_ = 0.0;
     double thickness_ = 0.01f;

@@ -61,10 +61,17 @@ private:
         std::size_t vertex, carrier;  // the latter by its first entry
         VEQTYV3Vector arm;            // from the centre
         VEQTYV3Vector jump;           // of its velocity since the last step, with the body
+        bool slides = false;          // on the body: it goes along only where that pushes it
+
+        /// Of a velocity or a force, that which the vertex shares with the body.
+        VEQTYV3Vector normal = {};
+        VEQTYV3Vector rubbing = {};  // impulse of friction on the vertex
+        VEQTYV3Vector GetShared(const VEQTYV3Vector& v) const { return slides ? Dot(normal, v) * normal : v; }
     };
 
     void FindCarriers(double share);
     void TakeOverContacts(double h);
+    void FindTouchingPassengers();
     void AddSprings(double h);
     void InvertDiagonal();
     void FilterVelocities(VertexVectors& velocities) const;
@@ -90,6 +97,7 @@ private:
     ModelArray<Hold> holds_;
     ModelArray<Carrier> carriers_;
     ModelArray<Passenger> passengers_;
+    std::size_t nbTouching_ = 0;  // the last ones only touch their bodies
     ModelArray<Entry> entries_;
     ModelArray<Quick> factors_, pulls_;  // in a product
     ModelArray<VEQTYV3x3Matrix> diagonal_;

@@ -499,15 +499,18 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
     const VEQDynPhysical* body = collidable.AsPhysical();
     // What lies deeper has not come through the surface in this step.
     const double deepest = 10.0 * thickness_ + 2.0 * (x_[i] - start_[i]).Norm();
-    // The carrier is met where it feels the step.
-    const VEQTYV3Vector drift = carrier.Drift(x_[i]);
-    VEQTYV3Vector from = start_[i] + h * view.SeeVelocity(body, x_[i]) - drift;
+    // The carrier is met where it feels the step, and a cloth where it gets in its own one.
+    const VEQTYV3Vector way = h * view.SeeVelocity(body, x_[i]);
+    const bool isCloth = collidable.GetObjectType() == eCloth;
+    const VEQTYV3Vector drift = isCloth ? way : carrier.Drift(x_[i]);
+    VEQTYV3Vector from = start_[i] + way - drift;
     const auto former = std::ranges::lower_bound(loads_, std::pair(i, o), {}, &Load::GetPair);
     const bool isFormer = former != loads_.end() && former->GetPair() == std::pair(i, o);
     if (isFormer) {
         // It has been held there, however a carrier has moved since, unless the host has taken it elsewhere.
         const double size = 0.5 * meanEdge_ * std::sqrt(GetNbVertices());  // of the body, about
-        const VEQTYV3Vector place = view.FromWorld(collidable.GetTransformationRef() * former->place);
+        VEQTYV3Vector place = view.FromWorld(collidable.GetTransformationRef() * former->place);
+        if (isCloth) place += way;
         if ((place - from).Norm() < (carrier.body ? size : deepest)) from = place;
     }
     const VEQTYV3Vector to = x_[i] - drift;
@@ -561,7 +564,10 @@ void VEQDynSoftBody::TellContacts() {
         const VEQDynCollidable& collidable = *obstacles_[o].collidable.Get();
         // One that has not been pushed back all the way stays on its side.
         const double depth = std::max(Dot(supports_.GetWayBack(support, x_[v]), support.normal), 0.0);
-        const VEQTYV3Vector place = x_[v] + depth * support.normal - supports_.GetWayAhead(support, x_[v]);
+        const VEQTYV3Vector ahead = collidable.GetObjectType() == eCloth
+                                        ? step_ * view.SeeVelocity(collidable.AsPhysical(), x_[v])
+                                        : supports_.GetWayAhead(support, x_[v]);
+        const VEQTYV3Vector place = x_[v] + depth * support.normal - ahead;
         loads_.push_back(
             {support.vertex, o, support.load, collidable.GetTransformationRef().Inverse() * view.ToWorld(place)});
         if (!(Dot(support.load, support.normal) > 0.0)) continue;

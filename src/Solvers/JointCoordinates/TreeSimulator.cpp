@@ -97,9 +97,9 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
         if (BoundedForces::Follow(island)) return AdvanceTrees();
     }
     island.isFollowed = false;
-    const bool isBetterInWorld = std::ranges::any_of(island.GetJoints(), IsSoftLoad) ||
-                                 !std::ranges::all_of(trees_, &VEQDynRRTree::followsBeams) ||
-                                 MayCutIn(island, solver_.GetWholeStep());
+    const bool isBetterInWorld =
+        std::ranges::any_of(island.GetJoints(), IsSoftLoad) || std::ranges::any_of(trees_, &VEQDynRRTree::IsPushed) ||
+        !std::ranges::all_of(trees_, &VEQDynRRTree::followsBeams) || MayCutIn(island, solver_.GetWholeStep());
     const auto isTied = [](const VEQDynRRTree* tree) {
         return tree->GetEquations().GetParts().springs.empty() || !tree->followsBeams;
     };

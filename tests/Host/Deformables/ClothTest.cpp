@@ -344,6 +344,56 @@ TEST(Cloth, CarriesBodies) {
     }
 }
 
+/// A driven frame, two bars on hinges, and a plate that spins under the cloth, which touches it. Nothing adds energy.
+TEST(Cloth, ThrowsNothingAboutThatHoldsIt) {
+    enum Kind { eFrame, eBars, ePlate };
+    for (const Kind kind : {eFrame, eBars, ePlate}) {
+        for (const bool inJointCoordinates : {false, true}) {
+            for (const double step : {5e-3, 1e-2, 2e-2}) {
+                SCOPED_TRACE(testing::Message() << kind << ' ' << inJointCoordinates << ' ' << step);
+                Scene::Setup setup{.step = step};
+                if (kind == ePlate) setup.gravity = {};
+                Scene scene(setup);
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody* ground = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, -3});
+                ground->SetFixed(true);
+                Sheet sheet(scene, 8, kind == ePlate ? 0.05 : 0.0, kind == ePlate ? 2000.0 : 5000.0);
+                const auto fix = [&](TYVDynRigidBody* body, auto isThere) {
+                    for (int i = 0; i < 81; ++i) {
+                        if (isThere(i / 9, i % 9)) sheet.cloth->FixVertex(i, body);
+                    }
+                };
+                double most = 0.0;  // speed of the bodies
+                TYVDynRigidBody* body = nullptr;
+                if (kind == eFrame) {
+                    body = scene.Box({0.6, 0.6, 0.01}, 0.5, {0, 0, -1});
+                    auto* slider = scene.Join(scene.Factory()->CreateSliderJoint(ground, body), {}, {1, 0, 0});
+                    slider->SetMotor(most = 0.5, 1e5);
+                    fix(body, [](int i, int j) { return i % 8 == 0 || j % 8 == 0; });
+                } else if (kind == eBars) {
+                    for (const int side : {0, 8}) {
+                        const double x = side / 8.0 - 0.5;
+                        body = scene.Box({0.02, 0.5, 0.02}, 10.0, {x, 0, 0});
+                        scene.Hinge(ground, body, {2 * x, 0, 0.6}, {0, 1, 0});
+                        fix(body, [&](int i, int) { return i == side; });
+                    }
+                    most = std::sqrt(2 * 9.81 * 0.8);
+                } else {
+                    body = scene.Box({0.5, 0.5, 0.01}, 5.0, {});
+                    body->SetAngularVelocity(2, 1, 3);
+                    fix(body, [](int i, int j) { return i % 8 == 0 && j % 8 == 0; });
+                    most = 0.2;
+                }
+                for (int k = 0; k < 20; ++k) {
+                    scene.Run(0.2);
+                    EXPECT_LT(scene.Velocity(body).Norm(), 1.01 * most);
+                    EXPECT_LT(sheet.MeasureSpeed(step), 1.5 * most + 3.0);
+                }
+            }
+        }
+    }
+}
+
 TEST(Cloth, IsPulledDownHoweverItIsTurned) {
     Scene scene;
     Sheet sheet(scene, 4, 0.0);

@@ -866,6 +866,50 @@ TEST(SoftBody, DoesNotFlyThroughCloth) {
     }
 }
 
+/// A cloth in a frame that drives on, rises or sinks.
+TEST(SoftBody, RidesInAHammock) {
+    for (const Vector way : {Vector{1, 0, 0}, Vector{0, 0, 1}, Vector{0, 0, -1}}) {
+        for (const double step : {5e-3, 1e-2}) {
+            SCOPED_TRACE(testing::Message() << way.x << ' ' << way.z << ' ' << step);
+            Scene scene({.step = step});
+            TYVDynRigidBody *ground = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, -5}),
+                            *frame = scene.Box({0.6, 0.6, 0.01}, 5.0, {0, 0, -1});
+            ground->SetFixed(true);
+            scene.Join(scene.Factory()->CreateSliderJoint(ground, frame), {}, way)->SetMotor(0.5, 1e5);
+            constexpr int n = 8;
+            std::vector<double> vertices;
+            std::vector<int> triangles;
+            for (int i = 0; i <= n; ++i) {
+                for (int j = 0; j <= n; ++j) {
+                    vertices.insert(vertices.end(), {1.0 * i / n - 0.5, 1.0 * j / n - 0.5, 0.0});
+                    const int a = i * (n + 1) + j, b = a + n + 1;
+                    if (i < n && j < n) triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
+                }
+            }
+            TYVDynMesh* mesh = scene.Keep(scene.Factory()->CreateMesh(81, 128, vertices.data(), triangles.data()));
+            auto* cloth = scene.Keep(scene.Factory()->CreateCloth(
+                mesh, scene.Keep(scene.Factory()->CreateClothProperties(0.5, 5000.0, 2.0, 200.0, 0.0, 0.2, 0.0))));
+            cloth->SetGravityFromWorld(scene.world);
+            for (int i = 0; i <= n; ++i) {
+                for (int j = 0; j <= n; ++j) {
+                    if (i % n == 0 || j % n == 0) cloth->FixVertex(i * (n + 1) + j, frame);
+                }
+            }
+            scene.solver->AddCloth(cloth);
+            TYVDynSoftBody* cube = scene.SoftCube(0.1, 1.0);
+            cube->SetPosition(0, 0, 0.11);
+            cube->AddCollidable(cloth, 1);
+            scene.solver->AddSoftBody(cube);
+            scene.Run(4.0);
+            double centre[3];
+            cube->ComputeCenterOfMass(&centre[0], &centre[1], &centre[2]);
+            const Vector above = Vector{centre[0], centre[1], 0.11 + centre[2]} - scene.Position(frame);
+            EXPECT_LT(std::hypot(above.x, above.y), 0.1);
+            EXPECT_NEAR(above.z, 1.09, 0.05);
+        }
+    }
+}
+
 /// Flying at a thin wall, a block of rubber and a bag of water crumple there. Nothing of them gets to the other side.
 TEST(SoftBody, IsNotThrownThroughThinWalls) {
     for (const bool isBag : {false, true}) {
