@@ -283,6 +283,15 @@ void BodyTree::FindRowsLeftOut(std::vector<char>& areLeftOut) const {
     }
 }
 
+void BodyTree::KeepChoice(bool isKept) {
+    if (isKept && !isChoiceKept_) {
+        FindRowsLeftOut(areChosen_);
+        for (char& isChosen : areChosen_)
+            isChosen = !isChosen;
+    }
+    isChoiceKept_ = isKept;
+}
+
 void BodyTree::Spare(const std::vector<char>& rows) {
     areSpared_ = rows;
     if (rows.empty()) return;
@@ -316,6 +325,7 @@ void BodyTree::AddLoop(int first, int nbParts) {
             loopRows_.push_back({k, joint.a, joint.b, {}, j + 1 < first + nbParts});
             std::copy_n(*row, 2 * width, loopRows_.back().values);
         }
+        if (isChoiceKept_) alone = areChosen_[joints_[first].firstRow + i] ? alone * rounding / leastNews : HUGE_VAL;
         loops_.Add(path_, alone, softness);
     }
 }

@@ -36,6 +36,8 @@ public:
     bool LeavesRowsOut() const { return leavesRowsOut_; }
     /// Tells which these are, by row.
     void FindRowsLeftOut(std::vector<char>& areLeftOut) const;
+    /// While that is so, the rows of loops count that did so before, although tension makes bodies heavier to turn.
+    void KeepChoice(bool isKept);
     /// From now on these rows of loops count for nothing, by row; none if empty.
     void Spare(const std::vector<char>& rows);
     /// How far bodies can get before the rows of loops show an error of one: large near a dead centre.
@@ -99,6 +101,8 @@ private:
     bool hasLoops_ = false, leavesRowsOut_ = false, isCautious_ = false;
     LoopRows loops_;
     std::vector<char> areSpared_;
+    bool isChoiceKept_ = false;
+    std::vector<char> areChosen_;  // rows, when it was kept
 
     const double* rows_ = nullptr;  // while they are factorised
     std::vector<double> softness_;

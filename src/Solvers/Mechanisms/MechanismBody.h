@@ -27,6 +27,7 @@ struct Mechanism {
     int firstBody, endBody;
     int firstJoint, endJoint;
     int nbSoftRows;
-    double energy = 0.0;     // kinetic, twice, with which it goes its way; 0: not known
-    Momentum expected = {};  // after the step; without mass: it may change, or is kept anyway
+    double energy = 0.0;      // kinetic, twice, with which it goes its way; 0: not known
+    bool isStraight = false;  // a rope between posts, or nearly so
+    Momentum expected = {};   // after the step; without mass: it may change, or is kept anyway
 };

@@ -343,8 +343,10 @@ void MechanismSimulator::MeasureJoints(double h) {
     for (Values* values : {&hardImpulses_, &formerImpulses_, &foreseenWays_})
         values->assign(nbHardRows, 0.0);
     FactorizeJoints(h);
+    ForgetBendsOfRopes(h);
+    formerMisfits_.assign(nbHardRows, 0.0);
     for (std::size_t k = 0; k < nbHardRows; ++k) {
-        if (Misfits(k, formerErrors_[k])) formerErrors_[k] = 0.0;
+        if (Misfits(k, formerErrors_[k])) formerMisfits_[k] = std::exchange(formerErrors_[k], 0.0);
     }
 }
 
@@ -363,9 +365,11 @@ void MechanismSimulator::MeasureRows(double h) {
 }
 
 void MechanismSimulator::FactorizeJoints(double h) {
+    const bool areTaut = std::ranges::any_of(bodies_, &Body::isTaut);
+    tree_.KeepChoice(areTaut);
     tree_.Spare({});
     tree_.Factorize(hardRows_.data(), hardSoftness_.data());
-    tree_.MeasureLevers(levers_);
+    if (!areTaut) tree_.MeasureLevers(levers_);
     PassDeadCentres(h);
     FindMisfits();
 }
@@ -376,11 +380,13 @@ void MechanismSimulator::PassDeadCentres(double h) {
     constexpr double longLever = 4.0;  // shorter ones are found far from it alone
     areInDeadCentre_.assign(levers_.size(), 0);
     besideCentres_.clear();
+    for (Mechanism& mechanism : mechanisms_)
+        mechanism.isStraight = false;
     const auto isWeak = [this](int row) { return levers_[row] > longLever; };
     if (std::ranges::none_of(std::views::iota(0, static_cast<int>(levers_.size())), isWeak)) return;
     tree_.FindRowsLeftOut(areLeftOut_);
     areSpared_.clear();
-    for (const Mechanism& mechanism : mechanisms_) {
+    for (Mechanism& mechanism : mechanisms_) {
         weakRows_.clear();
         std::ranges::copy_if(GetTies(mechanism), std::back_inserter(weakRows_), isWeak);
         if (!weakRows_.empty()) FindDeadCentres(mechanism, h);
@@ -398,16 +404,20 @@ std::ranges::iota_view<int, int> MechanismSimulator::GetTies(const Mechanism& me
     return {joints_[mechanism.firstJoint].firstRow, last.firstRow + last.nbRows};
 }
 
-void MechanismSimulator::FindDeadCentres(const Mechanism& mechanism, double h) {
+void MechanismSimulator::FindDeadCentres(Mechanism& mechanism, double h) {
     constexpr double farthest = 0.3;  // radians; rods that lead astray from farther away are meant to be that long
+    const auto isNearlyIn = [this](int row) { return levers_[row] * nearDeadCentre > 1.0; };
     const double near = MeasureTimeOfMotion(mechanism, h);
-    if (!(near > 0.0)) return;
+    if (!(near > 0.0)) {
+        mechanism.isStraight = std::ranges::any_of(weakRows_, isNearlyIn);
+        return;
+    }
     const double moment = 1e-5 * near, most = farthest / FindFastestTurn(mechanism);
     LookAhead(mechanism, moment);
     for (const int row : weakRows_) {
         areSpared_ = areLeftOut_;
         for (const int other : weakRows_)
-            areSpared_[other] = other == row || levers_[other] * nearDeadCentre > 1.0;
+            areSpared_[other] = other == row || isNearlyIn(other);
         tree_.Spare(areSpared_);
         const Passage passage = MeasurePassage(mechanism, row, moment);
         const double away = std::hypot(std::min(std::abs(passage.time), std::abs(passage.time - h)), passage.aside);
@@ -415,7 +425,19 @@ void MechanismSimulator::FindDeadCentres(const Mechanism& mechanism, double h) {
             areInDeadCentre_[row] = true;
         } else if (std::isfinite(away)) {
             besideCentres_.push_back({static_cast<int>(&mechanism - mechanisms_.data()), row, unknowns_});
+        } else {
+            mechanism.isStraight |= isNearlyIn(row);
         }
+    }
+}
+
+/// Where a rope between posts is nearly straight, hardly anything holds it aside: a forecast of how its joints bend the
+/// ways would throw it.
+void MechanismSimulator::ForgetBendsOfRopes(double h) {
+    if (std::ranges::none_of(mechanisms_, &Mechanism::isStraight)) return;
+    for (const Link& link : links_) {
+        if (!mechanisms_[FindMechanism(link)].isStraight) continue;
+        ForEachTie(link, [&](const auto& row, std::size_t k) { hardBias_[k] -= row.swerve / h; });
     }
 }
 
@@ -707,9 +729,12 @@ void MechanismSimulator::FindPulls() {
         for (std::size_t k = 0; k < wayImpulses_.size(); ++k)
             wayImpulses_[k] = hardImpulses_[k] - wayImpulses_[k];
     }
+    AddPulls(areThrown ? wayImpulses_ : hardImpulses_);
+}
+
+void MechanismSimulator::AddPulls(const Values& impulses) {
     for (const Link& link : links_)
-        pulls_.push_back({link.half.tied ? link.half.tied : link.joint, link.a, link.b,
-                          SumForces(link, areThrown ? wayImpulses_ : hardImpulses_)});
+        pulls_.push_back({link.half.tied ? link.half.tied : link.joint, link.a, link.b, SumForces(link, impulses)});
 }
 
 bool MechanismSimulator::PullByMotion(const Mechanism& mechanism) {

@@ -97,7 +97,8 @@ private:
     void FactorizeJoints(double h);
     void PassDeadCentres(double h);
     std::ranges::iota_view<int, int> GetTies(const Mechanism& mechanism) const;
-    void FindDeadCentres(const Mechanism& mechanism, double h);
+    void FindDeadCentres(Mechanism& mechanism, double h);
+    void ForgetBendsOfRopes(double h);
     void LookAhead(const Mechanism& mechanism, double moment);
     /// Of a dead centre, if all goes on as it moves. Infinite: there is none.
     struct Passage {
@@ -158,6 +159,7 @@ private:
 
     bool FollowTension(double h);
     void FindPulls();
+    void AddPulls(const Values& impulses);
     bool PullByMotion(const Mechanism& mechanism);
     std::array<VEQTYV3Vector, 2> SumForces(const Link& link, const Values& impulses) const;
     void ExpectMomenta();
@@ -191,6 +193,8 @@ private:
     void RenewRows(double h);
     void GoOnAlongJoints(Mechanism& mechanism);
     void KeepVelocities(bool areHeld, double h);
+    bool HaveRopesStraightened(double h);
+    bool IsOfRope(std::size_t hardRow);
     double MeasureGap() const;
     bool HoldDrives(double h);
     bool DoDrivesSlip(double h) const;
@@ -227,14 +231,15 @@ private:
     double closed_ = 1e-6;  // largest error of a joint that counts as closed
     double misfit_ = mostMisfit;
     std::vector<Body> bodies_;
-    bool isHolding_ = false;       // closing joints counts for the velocities
-    bool areMomentaKept_ = false;  // joints have pushed only where the bodies stood before their way
-    bool isWhole_ = true;          // the way has not been gone in parts
-    bool isSwing_ = false;         // only springs hold the bodies, and go on as they have swung
-    bool isOfLoop_ = false;        // only joints hold the bodies on it, and some close loops
-    bool mayDivide_ = false;       // it may be gone in shorter parts
+    bool isHolding_ = false;        // closing joints counts for the velocities
+    bool areMomentaKept_ = false;   // joints have pushed only where the bodies stood before their way
+    bool isWhole_ = true;           // the way has not been gone in parts
+    bool isSwing_ = false;          // only springs hold the bodies, and go on as they have swung
+    bool isOfLoop_ = false;         // only joints hold the bodies on it, and some close loops
+    bool mayDivide_ = false;        // it may be gone in shorter parts
+    bool hasStraightened_ = false;  // a rope between posts has become straight on the way, which stops it
     MechanismTension tension_;
-    std::vector<MechanismTension::Pull> pulls_;  // of the links
+    std::vector<MechanismTension::Pull> pulls_;  // of the links: in the whole step, or what has closed them so far
     std::vector<int> mechanismOf_;               // by body
     std::vector<Mechanism> mechanisms_;
     std::vector<Link> links_;
@@ -267,6 +272,8 @@ private:
     std::vector<int> weakRows_;         // that say little besides others: of the mechanism that is looked at
     std::vector<char> areSpared_;       // meanwhile
     Values misfits_;                    // of these: errors below that say nothing; 0: the row counts
+    Values formerMisfits_;              // such errors before the step
+    Values overlooked_;                 // and how they have grown since
     Values formerImpulses_;             // of the parts of the step that have passed
     Values toldImpulses_;               // `hardImpulses_`, as hosts hear of them
     Values formerErrors_;               // before the step

@@ -32,7 +32,9 @@ bool MechanismTension::Follow(std::span<MechanismBody> bodies, std::span<const M
         bodies_.push_back({body, {0.0, h, std::max(h, body.body->tautness.longestStep - calmed * h)}});
     nbParts_ = 1.0;
     if (!MayBeTaut(pulls, h)) return wasTaut;
-    SumTensions(pulls, h);
+    SumTensions(bodies_, pulls, h);
+    for (Body& body : bodies_)
+        body.FitTension(h);
     LookBeside(pulls, [](const Body& body) { return body.moved.body->GetState().angularVelocity; });
     pulls_.clear();
     bool isNews = wasTaut;
@@ -98,17 +100,27 @@ bool MechanismTension::MayBeTaut(std::span<const Pull> pulls, double h) {
     return mayBe;
 }
 
-void MechanismTension::SumTensions(std::span<const Pull> pulls, double h) {
+/// By impulses that pull for a time h.
+void MechanismTension::SumTensions(std::vector<Body>& bodies, std::span<const Pull> pulls, double h) {
     for (const Pull& pull : pulls) {
         const JointPose pose(*pull.joint);
-        if (pull.a >= 0) bodies_[pull.a].AddPull(h * pull.impulses[0], pose.anchorA - pose.centerA);
-        if (pull.b >= 0) bodies_[pull.b].AddPull(h * pull.impulses[1], pose.anchorB - pose.centerB);
+        if (pull.a >= 0) bodies[pull.a].AddPull(h * pull.impulses[0], pose.anchorA - pose.centerA);
+        if (pull.b >= 0) bodies[pull.b].AddPull(h * pull.impulses[1], pose.anchorB - pose.centerB);
     }
-    for (Body& body : bodies_) {
+    for (Body& body : bodies) {
         body.LetSpinAboutRope();
         body.tension = body.moved.toPrincipalAxes * body.tension * body.moved.toPrincipalAxes.Transpose();
-        body.FitTension(h);
     }
+}
+
+void MechanismTension::Tighten(std::span<MechanismBody> bodies, std::span<const Pull> pulls) {
+    if (pulls.empty()) return;
+    std::vector<Body> tightened;
+    for (MechanismBody& body : bodies)
+        tightened.push_back({body, {}});
+    SumTensions(tightened, pulls, 1.0);
+    for (const Body& body : tightened)
+        body.moved.toPrincipalAxes = ComputeSoftening(body.tension) * body.moved.toPrincipalAxes;
 }
 
 template <class GetTurn>

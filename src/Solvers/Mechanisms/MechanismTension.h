@@ -34,6 +34,9 @@ public:
     /// the bodies have become heavier or lighter to turn, and the impulses have to be found anew.
     bool Follow(std::span<MechanismBody> bodies, std::span<const Mechanism> mechanisms, std::span<const Pull> pulls,
                 const Joints& joints, double h);
+    /// What closes the joints of a loop holds its bodies against turns, too. Otherwise the light links of a rope would
+    /// fold, again and again, where a heavy load has to be lifted.
+    static void Tighten(std::span<MechanismBody> bodies, std::span<const Pull> pulls);
     /// Parts of the step in which the way can follow taut joints, whose bodies are as heavy as they are.
     double GetNbParts() const { return nbParts_; }
     /// Lets the bodies know for their next step.
@@ -62,7 +65,7 @@ private:
     bool HaveGrown(std::span<const Mechanism> mechanisms, std::span<const Pull> pulls) const;
     static double SumPulls(const Mechanism& mechanism, std::span<const Pull> pulls);
     bool MayBeTaut(std::span<const Pull> pulls, double h);
-    void SumTensions(std::span<const Pull> pulls, double h);
+    static void SumTensions(std::vector<Body>& bodies, std::span<const Pull> pulls, double h);
     template <class GetTurn>
     void LookBeside(std::span<const Pull> pulls, GetTurn getTurn);
     double MeasureStiffness(const Mechanism& mechanism, const Joints& joints);

@@ -153,6 +153,43 @@ TEST(LoadedMechanisms, AStraightRopeBetweenPostsBearsItsLoad) {
     }
 }
 
+/// A rope that is exactly as long as its posts are apart can go nowhere. Its joints only say so once it has moved.
+TEST(LoadedMechanisms, AStraightRopeBetweenPostsNeitherHopsNorSags) {
+    constexpr double length = 0.13, radius = 0.05;
+    struct {
+        int before, behind;  // links
+        double mass, slope;
+    } const cases[] = {{1, 1, 16.0, 0.0}, {2, 2, 13.0, 0.0}, {6, 5, 24.0, 0.68}, {9, 3, 44.0, 0.57}};
+    for (const auto& [before, behind, mass, slope] : cases) {
+        for (const double step : {0.001, 0.005, 0.01, 0.02}) {
+            LoadedScene scene({false, step, mass});
+            const Vector along{std::cos(slope), 0, std::sin(slope)};
+            TYVDynRigidBody* last = scene.post;
+            double way = 0.0;
+            const auto join = [&](TYVDynRigidBody* next) {
+                scene.Hinge(last, next, way * along, {0, 1, 0});
+                last = next;
+            };
+            const auto addLinks = [&](int count) {
+                for (int i = 0; i < count; ++i, way += length)
+                    join(scene.Part(0.02, 2e-5, (way + length / 2) * along));
+            };
+            addLinks(before);
+            TYVDynRigidBody* load = scene.Free(scene.Ball(radius, mass, (way + radius) * along));
+            join(load);
+            way += 2 * radius;
+            addLinks(behind);
+            join(scene.post);
+            const double height = scene.Position(load).z, energy = scene.MeasureEnergy();
+            for (int i = 0; i < 1.0 / step; ++i) {
+                scene.Run(step);
+                ASSERT_NEAR(scene.Position(load).z, height, 0.015) << before << " links, " << step << " s";
+                ASSERT_LT(scene.MeasureEnergy() - energy, 0.005 * mass * g) << before << " links, " << step << " s";
+            }
+        }
+    }
+}
+
 /// Light links whip about too fast to be followed throughout the step, once the rope has snapped taut.
 TEST(LoadedMechanisms, ARopeGoesOnHoweverHeavyItsLoadIs) {
     LoadedScene scene({true, 0.02, 1700.0});
