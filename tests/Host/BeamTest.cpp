@@ -484,22 +484,27 @@ TEST(Beam, WhirlsInLongStepsOfJointCoordinatesAsInShortOnes) {
 
 /// They whip about far too fast to be followed in steps of 20 ms.
 TEST(Beam, SoftOnesInARowSwingUnderTheirWeightWithoutGainingEnergy) {
-    constexpr double step = 0.02, length = 0.15, radius = 0.25 * length;
+    constexpr double mass = 1.0, length = 0.15, radius = 0.25 * length;
     const struct {
         int count;
-        double stiffness, mass;
+        double stiffness, step = 0.02;
         bool hasBushing = false;   // beside one of the beams
         bool mayBePushed = false;  // by the host along a hinge, which only joint coordinates know
-    } rows[] = {{10, 0.1, 1.0}, {10, 2.0, 1.0}, {10, 2.0, 1.0, true}, {8, 0.1, 1.0, false, true}};
+    } rows[] = {{10, 0.1},
+                {10, 2.0},
+                {10, 2.0, 0.019, true},
+                {10, 2.0, 0.02, true},
+                {10, 2.0, 0.021, true},
+                {8, 0.1, 0.02, false, true}};
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << row.count << " of " << row.stiffness << " N m2");
-        Scene scene({.step = step});
+        SCOPED_TRACE(testing::Message() << row.count << " of " << row.stiffness << " N m2, step " << row.step);
+        Scene scene({.step = row.step});
         if (row.mayBePushed) scene.solver->EnableRRMode();
         std::vector<TYVDynRigidBody*> bodies = {scene.Rod(1.0, {})};
         bodies[0]->SetFixed(true);
         for (int i = 1; i <= row.count; ++i) {
-            const double inertia = row.mass * radius * radius;
-            TYVDynRigidBody* next = scene.Body(nullptr, row.mass, {inertia, inertia, inertia}, {i * length, 0, 0});
+            const double inertia = mass * radius * radius;
+            TYVDynRigidBody* next = scene.Body(nullptr, mass, {inertia, inertia, inertia}, {i * length, 0, 0});
             next->SetLinearDamping(0.0);
             next->SetAngularDamping(0.0);
             if (i == 1 && row.mayBePushed) {
@@ -523,7 +528,7 @@ TEST(Beam, SoftOnesInARowSwingUnderTheirWeightWithoutGainingEnergy) {
                 energy += scene.Energy(body);
             return energy;
         };
-        const double atStart = measureEnergy(), atStake = row.count * row.mass * 9.81 * row.count * length;
+        const double atStart = measureEnergy(), atStake = row.count * mass * 9.81 * row.count * length;
         double lowest = 0.0;  // in the last second: they have not stayed in the air
         while (scene.solver->GetTime() < 4.0) {
             scene.solver->Simulate();

@@ -179,12 +179,12 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
         if (!isTooFast && (isOnPart || (!knowsAllSprings_ && isKinked(spring) && TurnsAside(*spring))))
             tumbling_.push_back(spring);
     }
-    // Where beams know what they store, no error comes and goes.
+    // Beams know what they store. Where some swing with the others, no error comes and goes.
     const auto knowsEnergy = [](const VEQDynSpringBase* spring) {
         const VEQDynElasticJoint* joint = spring->GetElasticJoint();
         return joint && joint->KnowsEnergy();
     };
-    isEnergyKnown_ = !springs_.empty() && std::ranges::all_of(springs_, knowsEnergy);
+    isEnergyKnown_ = std::ranges::any_of(springs_, knowsEnergy);
     if (isEnergyKnown_) mostGain_ = slight;
     // Equations follow springs so well that what is left is the work of a turn that has been lost count of.
     mostLeft_ = isEnergyKnown_ ? slight : noticeable;
