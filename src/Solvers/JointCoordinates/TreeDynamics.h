@@ -159,6 +159,9 @@ public:
     void SetTimeOfPushes(double h);
 
 private:
+    /// Models come with rounded lengths: share of their size by which they may not fit.
+    static constexpr double mostMisfit = 1e-3;
+
     using Twist = FlexibleBody::Twist;  // linear: of the point of reference
     /// Mass, first moment and moments of inertia about the point of reference.
     struct Inertia {
@@ -185,6 +188,16 @@ private:
     void WeighRows();
     void FactorizeRows();
     std::ptrdiff_t GetNbCountingRows() const { return std::ranges::count(choice_.roles, eCounts); }
+    /// In which the error of a row counts.
+    double GetUnit(std::size_t row) const {
+        return row < isPoint_.size() && isPoint_[row] ? equations_.GetReach() : 1.0;
+    }
+    double MeasureEntry(const Entry& entry) const;
+    bool HaveRowsChanged();
+    void AddSmallestChange(std::vector<double>& rates);
+
+    // Dead centres (TreeDeadCentres.cpp)
+
     bool IsWeak(int row) const;
     bool LookAhead(const VEQDynRRDataForIntegrator& state);
     void SetVelocities(const std::vector<double>& velocities);
@@ -196,13 +209,11 @@ private:
     Bend MeasureBend(int row);
     void FindMotionAside(int row);
     void FindWay(const std::vector<double>& from, const VEQDynRRDataForIntegrator& to);
-    /// In which the error of a row counts.
-    double GetUnit(std::size_t row) const {
-        return row < isPoint_.size() && isPoint_[row] ? equations_.GetReach() : 1.0;
-    }
-    double MeasureEntry(const Entry& entry) const;
-    bool HaveRowsChanged();
-    void AddSmallestChange(std::vector<double>& rates);
+
+    std::vector<int> misled_;                 // rows that the next one concerns
+    std::vector<double> bends_, rowChanges_;  // while the mechanism goes on: of the rows, and of their derivatives
+    std::vector<double> shares_, aside_, slope_, difference_, way_;  // work space
+    VEQDynRRDataForIntegrator ahead_;                                // work space
 
     // Flexible bodies (TreeModes.cpp)
 
@@ -263,14 +274,10 @@ private:
     double rounding_ = 1e-12;
     LoopRows rows_;  // in the changes of the tree
     RowChoice choice_;
-    std::vector<int> misled_;  // rows that the next dead centre concerns
-    int usualRank_ = 0;        // how many were found; 0: not known
-    bool isRounded_ = false;   // the model, so that some rows nearly follow from the others
+    int usualRank_ = 0;       // how many were found; 0: not known
+    bool isRounded_ = false;  // the model, so that some rows nearly follow from the others
     std::vector<double> column_;
     std::vector<double> change_;
     std::vector<double> multipliers_;
-    std::vector<double> wanted_;              // rates of the rows, work space
-    VEQDynRRDataForIntegrator ahead_;         // work space
-    std::vector<double> bends_, rowChanges_;  // while the mechanism goes on: of the rows, and of their derivatives
-    std::vector<double> shares_, aside_, slope_, difference_, way_;  // work space
+    std::vector<double> wanted_;  // rates of the rows, work space
 };
