@@ -2,16 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
-#include <numeric>
-#include <ranges>
 #include <span>
 #include <utility>
 
-#include "Joint/JointRows.h"
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Model/Contacts/VEQDynCollision.h"
-#include "Model/VEQDynWorld.h"
 #include "Numerics/FourRows.h"
 #include "Solvers/AimKeyframe.h"
 #include "Solvers/BodyValues.h"
@@ -19,39 +14,13 @@
 #include "Solvers/Mechanisms/EnergyBalance.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
-namespace {
-
-/// What `UnitMassBody::Respond` does, for one row after the other.
-class RowWriter {
-public:
-    /// Null: nothing moves.
-    [[gnu::always_inline]] inline explicit RowWriter(const UnitMassBody* body) {
-        if (!body) return;
-        rootInverseMass_ = body->rootInverseMass;
-        const VEQTYV3x3Matrix& m = body->toPrincipalAxes;
-        for (int k = 0; k < 3; ++k)
-            columns_[k] = Four{m(0, k), m(1, k), m(2, k), 0.0};
-    }
-    [[gnu::always_inline]] inline void Write(const double* load, double* row) const {
-        const Four linear = rootInverseMass_ * Four(*reinterpret_cast<const AnyFour*>(load));
-        const Four angular = load[3] * columns_[0] + load[4] * columns_[1] + load[5] * columns_[2];
-        *reinterpret_cast<AnyFour*>(row) = __builtin_shufflevector(linear, angular, 0, 1, 2, 4);
-        *reinterpret_cast<Two*>(row + 4) = __builtin_shufflevector(angular, angular, 1, 2);
-    }
-
-private:
-    Four columns_[3] = {};
-    double rootInverseMass_ = 0.0;
-};
-
-}  // namespace
-
 void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, double timeLeft,
                                  const MotionSettings::Exactness& wanted) {
     wanted_ = wanted;
     timeLeft_ = std::max(timeLeft, h);
     GatherBodies(island, h);
     FindLinks(island);
+    FindDrives();
     AskJoints(h, true);
     if (MeasureGap() > closed_) {
         const bool areHeld = HoldDrives(h);
@@ -102,107 +71,12 @@ void MechanismSimulator::SolveBesideFarStops(VEQDynMSSimuIsland& island, double 
 
 // Preparation
 
-void MechanismSimulator::GatherBodies(VEQDynMSSimuIsland& island, double h) {
-    const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
-    const VEQDynWorld* world = bodies.empty() ? nullptr : bodies[0]->GetWorld();
-    metre_ = world ? world->GetMetre() : 1.0;
-    const double unit = std::min(metre_, 1.0);  // may be much longer than a metre
-    closed_ = 1e-6 * unit;
-    misfit_ = mostMisfit * unit;
-    FindMechanisms(island);
-    bodies_.clear();
-    bodies_.resize(bodies.size());
-    for (VEQDynPhysical* body : bodies) {
-        bodies_[body->solverIndex].Begin(*body, h);
-        bodies_[body->solverIndex].ForeseeWay(h);
-    }
-    changes_.resize(width * bodies_.size());
-}
-
-/// Finds out which bodies joints tie together. Those of a mechanism get neighbouring places.
-void MechanismSimulator::FindMechanisms(const VEQDynMSSimuIsland& island) {
-    const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
-    const int nbBodies = bodies.size();
-    for (int i = 0; i < nbBodies; ++i)
-        bodies[i]->solverIndex = i;
-    // A spring may also hold on to a body that has left the solver.
-    const auto isMoved = [&](const VEQDynPhysical& body) {
-        const std::size_t i = body.solverIndex;
-        return body.IsActive() && i < bodies.size() && bodies[i] == &body;
-    };
-    groups_.Reset(nbBodies);
-    for (const VEQDynJoint* joint : island.GetJoints()) {
-        int first = -1;
-        const auto join = [&](const VEQDynJoint& tied) {
-            for (const VEQDynPhysical* body : {&tied.GetBodyA(), &tied.GetBodyB()}) {
-                if (!isMoved(*body)) continue;
-                if (first >= 0) groups_.Join(first, body->solverIndex);
-                first = body->solverIndex;
-            }
-        };
-        join(*joint);
-        for (const auto& coupled : joint->GetCoupledJoints())
-            join(*coupled);
-    }
-    mechanisms_.clear();
-    numbers_.assign(nbBodies, -1);
-    for (int i = 0; i < nbBodies; ++i) {
-        int& number = numbers_[groups_.Find(i)];
-        if (number < 0) {
-            number = mechanisms_.size();
-            mechanisms_.push_back({});
-        }
-        ++mechanisms_[number].endBody;
-    }
-    int first = 0;
-    for (Mechanism& mechanism : mechanisms_) {
-        first += std::exchange(mechanism.endBody, first);
-        mechanism.firstBody = mechanism.endBody;
-    }
-    mechanismOf_.resize(nbBodies);
-    for (int i = 0; i < nbBodies; ++i) {
-        const int number = numbers_[groups_.Find(i)], place = mechanisms_[number].endBody++;
-        mechanismOf_[place] = number;
-        bodies[i]->solverIndex = place;
-    }
-}
-
-int MechanismSimulator::GetIndex(const VEQDynCollidable* collidable) const {
-    const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
-    const std::size_t i = body ? body->solverIndex : TreeFromJoints::ground;
-    return i < bodies_.size() && bodies_[i].body == body ? body->solverIndex : TreeFromJoints::ground;
-}
-
-void MechanismSimulator::MeasureRow(const double* jacobian, int a, int b, double* row) const {
-    for (const int side : {0, 1}) {
-        const int index = side == 0 ? a : b;
-        if (index < 0) {
-            std::fill_n(row + width * side, width, 0.0);
-            continue;
-        }
-        bodies_[index].Respond(jacobian + width * side, row + width * side);
-    }
-}
-
-double MechanismSimulator::MeasureChange(const double* row, int a, int b, const Values& changes) {
-    return (a < 0 ? 0.0 : Dot6(row, &changes[width * a])) + (b < 0 ? 0.0 : Dot6(row + width, &changes[width * b]));
-}
-
-void MechanismSimulator::Push(double impulse, const double* row, int a, int b, Values& changes) {
-    if (a >= 0) Add6(impulse, row, &changes[width * a]);
-    if (b >= 0) Add6(impulse, row + width, &changes[width * b]);
-}
-
-double MechanismSimulator::MeasureSpeed(const VEQDynConstraintRow& row, int a, int b) const {
-    double speed = 0.0;
-    for (const int side : {0, 1}) {
-        const int index = side == 0 ? a : b;
-        if (index >= 0) speed += ComputePower(GetLoad(row, side), bodies_[index].velocity);
-    }
-    return speed;
-}
-
-void MechanismSimulator::FindYieldingDrives() {
+void MechanismSimulator::FindDrives() {
+    overcome_.clear();
+    isSwing_ = std::ranges::all_of(links_, [](const Link& link) {
+        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(link.joint);
+        return spring && spring->GoesOn();
+    });
     for (Link& link : links_) {
         link.yields = IsKeyframe(link) && std::ranges::any_of(links_, [&](const Link& other) {
                           return &other != &link && (other.a == link.a || other.b == link.a);
@@ -219,57 +93,6 @@ void MechanismSimulator::PrepareKeyframe(const Link& link, double h, VEQDynConst
         rows[i].bias = speeds[i];
         if (std::isinf(rows[i].strength)) rows[i].role = VEQDynConstraintRow::Role::eHolds;
     }
-}
-
-/// Joints of a mechanism stand side by side.
-void MechanismSimulator::FindLinks(VEQDynMSSimuIsland& island) {
-    links_.clear();
-    overcome_.clear();
-    for (VEQDynJoint* joint : island.GetJoints()) {
-        if (AddTie(*joint)) continue;
-        Link& link = links_.emplace_back();
-        link.joint = joint;
-        link.a = GetIndex(&joint->GetBodyA());
-        link.b = GetIndex(&joint->GetBodyB());
-    }
-    isSwing_ = std::ranges::all_of(links_, [](const Link& link) {
-        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(link.joint);
-        return spring && spring->GoesOn();
-    });
-    if (mechanisms_.size() > 1) {
-        std::ranges::stable_sort(links_, {}, [&](const Link& link) { return FindMechanism(link); });
-    }
-    FindYieldingDrives();
-}
-
-/// A coupling stands for two links, each with the bodies of one of the joints that it ties.
-bool MechanismSimulator::AddTie(VEQDynJoint& coupling) {
-    DofRelation relation;
-    if (!coupling.TiesSpeeds(relation)) return false;
-    const std::size_t first = links_.size();
-    int mover = -1;
-    for (const int end : {0, 1}) {
-        const VEQDynJoint& tied = *relation.joints[end];
-        const int a = GetIndex(&tied.GetBodyA()), b = GetIndex(&tied.GetBodyB());
-        mover = std::max({mover, a, b});
-        links_.push_back({&coupling, a, b, 0, 0, 0, 0, 0, false, {}});
-        links_.back().half = {end == 0 ? BodyTree::Joint::eFirstHalf : BodyTree::Joint::eSecondHalf, &tied,
-                              relation.dofs[end], end == 0 ? -relation.ratio : 1.0};
-    }
-    if (mover < 0) links_.resize(first);
-    for (std::size_t i = first; i < links_.size(); ++i)
-        links_[i].half.mover = mover;
-    return true;
-}
-
-int MechanismSimulator::BuildTies(const Link& link, bool withMotions, VEQDynConstraintRow* rows) {
-    if (!link.half.tied) return link.joint->BuildTies(withMotions, rows);
-    const VEQDynDofMotion motion = link.half.tied->GetDofMotion(link.half.dof);
-    rows[0] = {};
-    rows[0].strength = std::numeric_limits<double>::infinity();
-    for (int i = 0; i < 12 && motion.unit > 0.0; ++i)
-        rows[0].jacobian[i] = link.half.factor / motion.unit * motion.jacobian[i];
-    return 1;
 }
 
 /// Where joints are open, a forecast of the ways that they would have to follow leads astray.
@@ -350,212 +173,9 @@ void MechanismSimulator::MeasureJoints(double h) {
     }
 }
 
-void MechanismSimulator::MeasureRows(double h) {
-    DoFast([this, h] {
-        for (const Link& link : links_) {
-            const RowWriter onA(link.a < 0 ? nullptr : &bodies_[link.a]), onB(link.b < 0 ? nullptr : &bodies_[link.b]);
-            ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
-                onA.Write(row.jacobian, &hardRows_[2 * width * k]);
-                onB.Write(row.jacobian + width, &hardRows_[2 * width * k + width]);
-                hardBias_[k] = row.bias + MeasureSpeed(row, link.a, link.b) + row.swerve / h;
-                hardSoftness_[k] = row.softness / h;
-            });
-        }
-    });
-}
-
 void MechanismSimulator::FactorizeJoints(double h) {
-    const bool areTaut = std::ranges::any_of(bodies_, &Body::isTaut);
-    tree_.KeepChoice(areTaut);
-    tree_.Spare({});
-    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
-    if (!areTaut) tree_.MeasureLevers(levers_);
-    PassDeadCentres(h);
+    FactorizeRows(h);
     FindMisfits();
-}
-
-/// In a dead centre the rows of a loop do not tell which way it goes on, and where its rods do not quite fit, they tell
-/// a wrong one. There it goes on as it moves.
-void MechanismSimulator::PassDeadCentres(double h) {
-    constexpr double longLever = 4.0;  // shorter ones are found far from it alone
-    areInDeadCentre_.assign(levers_.size(), 0);
-    besideCentres_.clear();
-    for (Mechanism& mechanism : mechanisms_)
-        mechanism.isStraight = false;
-    const auto isWeak = [this](int row) { return levers_[row] > longLever; };
-    if (std::ranges::none_of(std::views::iota(0, static_cast<int>(levers_.size())), isWeak)) return;
-    tree_.FindRowsLeftOut(areLeftOut_);
-    areSpared_.clear();
-    for (Mechanism& mechanism : mechanisms_) {
-        weakRows_.clear();
-        std::ranges::copy_if(GetTies(mechanism), std::back_inserter(weakRows_), isWeak);
-        if (!weakRows_.empty()) FindDeadCentres(mechanism, h);
-    }
-    if (areSpared_.empty()) return;  // none of them moves
-    // Rows that say the same do not take over.
-    std::ranges::transform(areInDeadCentre_, areLeftOut_, areLeftOut_.begin(), std::logical_or());
-    tree_.Spare(areLeftOut_);
-}
-
-/// Numbers of its rows without bounds.
-std::ranges::iota_view<int, int> MechanismSimulator::GetTies(const Mechanism& mechanism) const {
-    if (mechanism.firstJoint == mechanism.endJoint) return {0, 0};
-    const BodyTree::Joint& last = joints_[mechanism.endJoint - 1];
-    return {joints_[mechanism.firstJoint].firstRow, last.firstRow + last.nbRows};
-}
-
-void MechanismSimulator::FindDeadCentres(Mechanism& mechanism, double h) {
-    constexpr double farthest = 0.3;  // radians; rods that lead astray from farther away are meant to be that long
-    const auto isNearlyIn = [this](int row) { return levers_[row] * nearDeadCentre > 1.0; };
-    const double near = MeasureTimeOfMotion(mechanism, h);
-    if (!(near > 0.0)) {
-        mechanism.isStraight = std::ranges::any_of(weakRows_, isNearlyIn);
-        return;
-    }
-    const double moment = 1e-5 * near, most = farthest / FindFastestTurn(mechanism);
-    LookAhead(mechanism, moment);
-    for (const int row : weakRows_) {
-        areSpared_ = areLeftOut_;
-        for (const int other : weakRows_)
-            areSpared_[other] = other == row || isNearlyIn(other);
-        tree_.Spare(areSpared_);
-        const Passage passage = MeasurePassage(mechanism, row, moment);
-        const double away = std::hypot(std::min(std::abs(passage.time), std::abs(passage.time - h)), passage.aside);
-        if (away < near || (away < passage.astray && passage.astray < most)) {
-            areInDeadCentre_[row] = true;
-        } else if (std::isfinite(away)) {
-            besideCentres_.push_back({static_cast<int>(&mechanism - mechanisms_.data()), row, unknowns_});
-        } else {
-            mechanism.isStraight |= isNearlyIn(row);
-        }
-    }
-}
-
-/// Where a rope between posts is nearly straight, hardly anything holds it aside: a forecast of how its joints bend the
-/// ways would throw it.
-void MechanismSimulator::ForgetBendsOfRopes(double h) {
-    if (std::ranges::none_of(mechanisms_, &Mechanism::isStraight)) return;
-    for (const Link& link : links_) {
-        if (!mechanisms_[FindMechanism(link)].isStraight) continue;
-        ForEachTie(link, [&](const auto& row, std::size_t k) { hardBias_[k] -= row.swerve / h; });
-    }
-}
-
-/// Tells what the rows of a mechanism are a moment later, and how their speeds change, if all goes on as it moves.
-void MechanismSimulator::LookAhead(const Mechanism& mechanism, double moment) {
-    const auto rowsOfMechanism = GetTies(mechanism);
-    aheadRows_ = hardRows_;
-    for (Values* values : {&errors_, &speeds_, &bends_})
-        values->assign(levers_.size(), 0.0);
-    const auto forEachRow = [&](const auto& visit) {
-        VEQDynConstraintRow rows[VEQDynJoint::maxRows];
-        for (const Link& link : links_) {
-            if (link.firstHard < rowsOfMechanism.front() || link.firstHard > rowsOfMechanism.back()) continue;
-            const int nbRows = BuildTies(link, true, rows);
-            for (int i = 0, k = link.firstHard; i < nbRows && k < link.firstHard + link.nbHard; ++i) {
-                if (rows[i].IsTie()) visit(rows[i], link, k++);
-            }
-        }
-    };
-    const auto measureSpeed = [&](const VEQDynConstraintRow& row, const Link& link) {
-        return (link.a < 0 ? 0.0 : ComputePower(GetLoad(row, 0), bodies_[link.a].startVelocity)) +
-               (link.b < 0 ? 0.0 : ComputePower(GetLoad(row, 1), bodies_[link.b].startVelocity));
-    };
-    forEachRow([&](const auto& row, const Link& link, int k) {
-        errors_[k] = row.error;
-        speeds_[k] = measureSpeed(row, link);
-    });
-    for (Body& b : GetBodies(mechanism)) {
-        b.startPosition = b.body->GetState().comPosition;
-        b.startOrientation = b.body->GetState().comOrientation;
-        b.body->GoFrom(b.startPosition, b.startOrientation, b.startVelocity, moment);
-    }
-    forEachRow([&](const auto& row, const Link& link, int k) {
-        bends_[k] = (measureSpeed(row, link) - speeds_[k]) / moment;
-        MeasureRow(row.jacobian, link.a, link.b, &aheadRows_[2 * width * k]);
-    });
-    for (const Body& b : GetBodies(mechanism))
-        b.body->GoFrom(b.startPosition, b.startOrientation, {}, 0.0);
-}
-
-/// With those that it depends on, a weak row asks for f = 0. In the dead centre the slope of f is nothing, and f itself
-/// there is how badly the rods fit. The slope changes steadily, and so tells where that is. A linkage goes on there,
-/// because what its rods do to f makes up for each other; a rope that is taut between posts would open.
-///
-/// While the row is spared. Leaves the shares of all rows in f in `unknowns_`.
-MechanismSimulator::Passage MechanismSimulator::MeasurePassage(const Mechanism& mechanism, int row, double moment) {
-    constexpr double astray = 0.1;  // angle between the way that the rods tell and the motion: 1 % of the energy
-    const auto project = [&](Values& changes) {
-        unknowns_.assign(levers_.size(), 0.0);
-        tree_.Solve(unknowns_.data(), changes.data(), mechanism.firstBody, mechanism.endBody);
-    };
-    const auto forEachTie = [&](const auto& visit) {
-        for (int j = mechanism.firstJoint; j < mechanism.endJoint; ++j) {
-            for (int k = joints_[j].firstRow; k < joints_[j].firstRow + joints_[j].nbRows; ++k)
-                visit(joints_[j], k);
-        }
-    };
-    int otherHalf = row;  // of a coupling
-    for (int j = mechanism.firstJoint; j < mechanism.endJoint; ++j) {
-        const BodyTree::Joint& joint = joints_[j];
-        if (row < joint.firstRow || row >= joint.firstRow + joint.nbRows || joint.part == BodyTree::Joint::eWhole)
-            continue;
-        otherHalf += joints_[joint.part == BodyTree::Joint::eFirstHalf ? j + 1 : j - 1].firstRow - joint.firstRow;
-    }
-    Values& slope = displacements_;
-    slope.assign(changes_.size(), 0.0);
-    forEachTie([&](const BodyTree::Joint& joint, int k) {
-        if (k == row || k == otherHalf) Push(1.0, &hardRows_[2 * width * k], joint.a, joint.b, slope);
-    });
-    project(slope);
-    unknowns_[row] = unknowns_[otherHalf] = 1.0;
-    double error = 0.0, speed = 0.0, bend = 0.0, allBends = 0.0;
-    slopeChange_.assign(changes_.size(), 0.0);
-    forEachTie([&](const BodyTree::Joint& joint, int k) {
-        const double share = unknowns_[k];
-        Push(share / moment, &aheadRows_[2 * width * k], joint.a, joint.b, slopeChange_);
-        Push(-share / moment, &hardRows_[2 * width * k], joint.a, joint.b, slopeChange_);
-        error += share * errors_[k];
-        speed += share * speeds_[k];
-        bend += share * bends_[k];
-        allBends += std::abs(share * bends_[k]);
-    });
-    if (std::abs(bend) > 0.5 * allBends) return {};
-    wayImpulses_ = unknowns_;
-    const double along = Dot(slope, slopeChange_);
-    project(slopeChange_);
-    unknowns_.swap(wayImpulses_);
-    const double square = Dot(slopeChange_, slopeChange_), time = -along / square;
-    const double misfit = error + time * (speed + 0.5 * time * bend);
-    double moving = 0.0;  // twice the energy
-    for (const Body& b : GetBodies(mechanism))
-        moving += b.Multiply(b.startVelocity, b.startVelocity, b.body->GetState().principalAxes);
-    return {time, std::sqrt(std::max(Dot(slope, slope) / square - time * time, 0.0)),
-            std::sqrt(std::abs(misfit) / (astray * std::sqrt(square * moving)))};
-}
-
-double MechanismSimulator::FindFastestTurn(const Mechanism& mechanism) const {
-    double square = 0.0;
-    for (const Body& b : GetBodies(mechanism))
-        square = std::max(square, b.startVelocity.angular.SquareNorm());
-    return std::sqrt(square);
-}
-
-/// For how long a mechanism goes on about as it moves. Zero: it does not turn.
-double MechanismSimulator::MeasureTimeOfMotion(const Mechanism& mechanism, double h) const {
-    constexpr double slight = 0.1;  // share of the speed that loads change
-    const double turn = FindFastestTurn(mechanism);
-    double moving = 0.0, pushed = 0.0;
-    for (const Body& b : GetBodies(mechanism)) {
-        const VEQTYV3x3Matrix& axes = b.body->GetState().principalAxes;
-        const VEQDynTwist push = b.velocity - b.startVelocity;
-        moving += b.Multiply(b.startVelocity, b.startVelocity, axes);
-        pushed += b.Multiply(push, push, axes);
-    }
-    if (!(turn > 0.0)) return 0.0;
-    const double ofTurn = std::max(nearDeadCentre / turn, 0.5 * h);
-    const double ofLoads = pushed > 0.0 ? slight * h * std::sqrt(moving / pushed) : HUGE_VAL;
-    return std::min(ofTurn, ofLoads);
 }
 
 /// Whatever the unit of length is.
@@ -569,31 +189,6 @@ void MechanismSimulator::FindMisfits() {
             if (areLeftOut_[k]) misfits_[k] = isTurn ? mostMisfit : mostMisfit * metre_;
         });
     }
-}
-
-/// Tells the tree which rows without bounds there are. Returns how many.
-std::size_t MechanismSimulator::ListJoints() {
-    for (Mechanism& mechanism : mechanisms_)
-        mechanism.firstJoint = mechanism.endJoint = mechanism.nbSoftRows = 0;
-    joints_.clear();
-    int nbHardRows = 0;
-    for (Link& link : links_) {
-        int nbSoftRows = 0;
-        link.firstHard = nbHardRows;
-        for (const VEQDynConstraintRow& row : GetRows(link)) {
-            if (!row.IsTie()) continue;
-            ++nbHardRows;
-            if (row.softness > 0.0) ++nbSoftRows;
-        }
-        link.nbHard = nbHardRows - link.firstHard;
-        Mechanism& mechanism = mechanisms_[FindMechanism(link)];
-        if (mechanism.endJoint == 0) mechanism.firstJoint = joints_.size();
-        joints_.push_back({link.a, link.b, link.firstHard, link.nbHard, nbSoftRows, link.half.part});
-        mechanism.nbSoftRows += nbSoftRows;
-        mechanism.endJoint = joints_.size();
-    }
-    if (!tree_.IsFor(joints_, bodies_.size())) tree_.SetJoints(joints_, bodies_.size());
-    return nbHardRows;
 }
 
 /// What the steps before have left open closes on the way, where that takes nothing beside the energy of the bodies.
@@ -761,41 +356,7 @@ bool MechanismSimulator::PullByMotion(const Mechanism& mechanism) {
     return ofLoads < slight * all;
 }
 
-/// What these impulses of the rows without bounds do to A, then to B.
-std::array<VEQTYV3Vector, 2> MechanismSimulator::SumForces(const Link& link, const Values& impulses) const {
-    std::array<VEQTYV3Vector, 2> sums;
-    ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
-        for (const int side : {0, 1})
-            sums[side] += impulses[k] * ToVector(row.jacobian + width * side);
-    });
-    return sums;
-}
-
 // Velocities
-
-/// Adds the impulses that bring the rows of these joints to rest.
-void MechanismSimulator::SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes) {
-    unknowns_.assign(hardBias_.size(), 0.0);
-    const int first = part.firstJoint < part.endJoint ? joints_[part.firstJoint].firstRow : 0;
-    const int end =
-        part.firstJoint < part.endJoint ? joints_[part.endJoint - 1].firstRow + joints_[part.endJoint - 1].nbRows : 0;
-    for (int k = first; k < end; ++k)
-        unknowns_[k] = -bias[k] - hardSoftness_[k] * impulses[k];
-    tree_.Solve(unknowns_.data(), changes.data(), part.firstBody, part.endBody);
-    for (int k = first; k < end; ++k)
-        impulses[k] += unknowns_[k];
-}
-
-/// Adds what an impulse does to the bodies of a joint or contact, given as loads for one of 1, if no joint ties them.
-void MechanismSimulator::PushBodies(const VEQDynConstraint& relation, const Loads& loads, double impulse,
-                                    Values& changes) const {
-    if (impulse == 0.0) return;
-    ForEachMoved(relation, [&](int side, int index) {
-        double change[width];
-        bodies_[index].Respond(loads[side], change);
-        Add6(impulse, change, &changes[width * index]);
-    });
-}
 
 /// What `boundedImpulses_` do to bodies that no joint ties.
 void MechanismSimulator::PushAlongBoundedRows(Values& changes) const {
@@ -842,47 +403,7 @@ void MechanismSimulator::ShareLoads() {
     }
     tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution);
     SolveCautiously(toldImpulses_);
-    if (!besideCentres_.empty()) ForgetMisfits();
-}
-
-/// Where the tree has been factorised with caution.
-void MechanismSimulator::SolveCautiously(Values& impulses) {
-    constexpr int nbRounds = 2;
-    for (int round = 0; round < nbRounds; ++round)
-        SolveHardRows(GetWhole(), hardBias_, impulses, displacements_);
-}
-
-/// Beside a dead centre it takes large loads to bend the ways of the bodies, and rods that do not quite fit ask for
-/// such bends, as do those that have gone on by themselves in the dead centre. Of these loads joints tell no more than
-/// what changes the motion of all bodies.
-void MechanismSimulator::ForgetMisfits() {
-    const auto getChange = [](const Body& b) { return b.body->GetVelocity() - b.startVelocity; };
-    for (const Link& link : links_) {
-        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
-            hardBias_[k] = 0.0;
-            for (const int side : {0, 1}) {
-                const int index = side == 0 ? link.a : link.b;
-                if (index >= 0) hardBias_[k] -= ComputePower(GetLoad(row, side), getChange(bodies_[index]));
-            }
-        });
-    }
-    displacements_.assign(changes_.size(), 0.0);
-    wayImpulses_.assign(hardBias_.size(), 0.0);  // that bend the ways
-    SolveCautiously(wayImpulses_);
-    std::ranges::sort(besideCentres_, std::greater(), [&](const BesideCentre& beside) { return levers_[beside.row]; });
-    for (const auto& [mechanism, weak, shares] : besideCentres_) {
-        double most = 0.0, needed = 0.0;
-        for (const Link& link : GetLinks(mechanisms_[mechanism]))
-            most = std::max(most, SumForces(link, shares)[link.b < 0 ? 0 : 1].Norm());
-        for (const Body& b : GetBodies(mechanisms_[mechanism])) {
-            if (b.body->GetInertia()) needed += b.body->GetMass() * getChange(b).linear.Norm();
-        }
-        const double bending = wayImpulses_[weak], left = std::abs(bending) * most - needed;
-        if (!(left > 0.0)) continue;
-        const double forgotten = std::copysign(left / most, bending);
-        AddMultiple(-forgotten, shares, wayImpulses_);
-        AddMultiple(-forgotten, shares, toldImpulses_);
-    }
+    ForgetMisfits(toldImpulses_);
 }
 
 /// From the centre of a body to the joint's frame on it: now, or where the last part of the way has begun.

@@ -3,15 +3,12 @@
 #include <algorithm>
 #include <array>
 #include <cstddef>
-#include <limits>
-#include <ranges>
 #include <span>
 #include <vector>
 
-#include "Numerics/Trees/BodyTree.h"
 #include "Solvers/Mechanisms/ActingRows.h"
+#include "Solvers/Mechanisms/DeadCentres.h"
 #include "Solvers/Mechanisms/MechanismTension.h"
-#include "Support/DisjointSets.h"
 
 class VEQDynMSSimuIsland;
 
@@ -25,10 +22,7 @@ class VEQDynMSSimuIsland;
 /// so they belong to the velocities as well (the SHAKE method: Ryckaert, Ciccotti, Berendsen, 1977): however fast a
 /// chain swings, it neither gains energy nor loses any. Gaps from elsewhere, such as those that a host leaves, close
 /// without speed.
-///
-/// Velocities are measured so that every body has unit mass and inertia: w = M^½ Δv is what impulses change, and the
-/// rows are G = J M^-½.
-class MechanismSimulator final : public ActingRows {
+class MechanismSimulator final : public ActingRows, private DeadCentres {
 public:
     /// Motors have until the end of the host's step to get to their places, of which this one may be a part. And how
     /// exactly the impulses with bounds are wanted.
@@ -39,33 +33,8 @@ public:
     void TellWork(EnergyBalance& balance) const;
 
 private:
-    using Values = std::vector<double>;
-    static constexpr int width = UnitMassBody::width;
-    /// Radians within which a loop always goes on as it moves.
-    static constexpr double nearDeadCentre = 0.03;
-    /// Metres or radians by which joints that should fit each other may not, because models have rounded numbers.
-    static constexpr double mostMisfit = 1e-3;
+    using Loads = ActingRows::Loads;
 
-    using Body = MechanismBody;
-    struct Link {
-        VEQDynJoint* joint;
-        int a, b;              // indices of the bodies; −1: does not move
-        std::size_t firstRow;  // all its rows, as the joint wrote them
-        int nbRows;
-        int firstHard, nbHard;  // those without bounds, in `hard...`
-        int nbHeld;             // of these, at their end: drives that hold on the way
-        /// Drives of a body that joints hold: they are stronger.
-        bool yields;
-        Loads loads;  // about the joint's frames, in the parts of the step that have passed
-        /// Of a coupling that ties two degrees of freedom: what it asks of one of them.
-        struct Half {
-            BodyTree::Joint::Part part = BodyTree::Joint::eWhole;
-            const VEQDynJoint* tied = nullptr;  // has the degree of freedom, and the bodies a and b
-            int dof = 0;
-            double factor = 0.0;
-            int mover = -1;  // index of some body that the coupling moves
-        } half = {};
-    };
     /// An end stop that takes no part as long as nothing takes its joint there.
     struct FarStop {
         int link;
@@ -73,11 +42,6 @@ private:
         double room = 0.0;  // that the step leaves the joint
     };
 
-    void GatherBodies(VEQDynMSSimuIsland& island, double h);
-    void FindMechanisms(const VEQDynMSSimuIsland& island);
-    void FindLinks(VEQDynMSSimuIsland& island);
-    bool AddTie(VEQDynJoint& coupling);
-    static int BuildTies(const Link& link, bool withMotions, VEQDynConstraintRow* rows);
     void AskJoints(double h, bool withForecast);
     bool IsFarStop(const VEQDynConstraintRow& row, const Link& link) const;
     bool CallFarStops(double h);
@@ -93,88 +57,28 @@ private:
     }
     double MeasurePrecession(const VEQDynConstraintRow& row, const Link& link) const;
     void MeasureJoints(double h);
-    void MeasureRows(double h);
     void FactorizeJoints(double h);
-    void PassDeadCentres(double h);
-    std::ranges::iota_view<int, int> GetTies(const Mechanism& mechanism) const;
-    void FindDeadCentres(Mechanism& mechanism, double h);
-    void ForgetBendsOfRopes(double h);
-    void LookAhead(const Mechanism& mechanism, double moment);
-    /// Of a dead centre, if all goes on as it moves. Infinite: there is none.
-    struct Passage {
-        double time = std::numeric_limits<double>::infinity();  // until the mechanism is nearest to it
-        double aside = 0.0;                                     // what is left of the way then, likewise
-        double astray = 0.0;  // before and after that, rods that do not quite fit tell a wrong way
-    };
-    Passage MeasurePassage(const Mechanism& mechanism, int row, double moment);
-    double FindFastestTurn(const Mechanism& mechanism) const;
-    double MeasureTimeOfMotion(const Mechanism& mechanism, double h) const;
     void FindMisfits();
-    std::size_t ListJoints();
     void TakeAlongErrors(const Link& link, double h);
     void SolveImpulses(VEQDynMSSimuIsland& island, double h);
     void SolveBesideFarStops(VEQDynMSSimuIsland& island, double h);
     static bool IsKeyframe(const Link& link) {
         return link.joint->GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
     }
-    void FindYieldingDrives();
+    void FindDrives();
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
     void MeasureSpeedsAtStops();
     void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
     double MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const override;
-    std::span<const VEQDynConstraintRow> GetRows(const Link& link) const {
-        return std::span(rows_).subspan(link.firstRow, link.nbRows);
-    }
-    /// Visits its rows without bounds, with their numbers among all of these.
-    template <class Visit>
-    void ForEachTie(const Link& link, const Visit& visit) const {
-        std::size_t k = link.firstHard;
-        for (const VEQDynConstraintRow& row : GetRows(link)) {
-            if (row.IsTie()) visit(row, k++);
-        }
-    }
-    std::span<Body> GetBodies(const Mechanism& mechanism) {
-        return std::span(bodies_).subspan(mechanism.firstBody, mechanism.endBody - mechanism.firstBody);
-    }
-    std::span<const Body> GetBodies(const Mechanism& mechanism) const {
-        return std::span(bodies_).subspan(mechanism.firstBody, mechanism.endBody - mechanism.firstBody);
-    }
-    std::span<const Link> GetLinks(const Mechanism& mechanism) const {
-        return std::span(links_).subspan(mechanism.firstJoint, mechanism.endJoint - mechanism.firstJoint);
-    }
-    void MeasureRow(const double* jacobian, int a, int b, double* row) const;
-    /// How fast a row is by the free velocities.
-    double MeasureSpeed(const VEQDynConstraintRow& row, int a, int b) const;
-    int GetIndex(const VEQDynCollidable* collidable) const;
-    /// Visits the bodies of a joint or contact that move: `visit(side, index)`.
-    template <class Visit>
-    void ForEachMoved(const VEQDynConstraint& relation, const Visit& visit) const {
-        for (const int side : {0, 1}) {
-            const int index = GetIndex(side == 0 ? relation.GetCollidableA() : relation.GetCollidableB());
-            if (index >= 0) visit(side, index);
-        }
-    }
-    int FindMechanism(const Link& link) const { return mechanismOf_[std::max({link.a, link.b, link.half.mover})]; }
 
     bool FollowTension(double h);
     void FindPulls();
     void AddPulls(const Values& impulses);
     bool PullByMotion(const Mechanism& mechanism);
-    std::array<VEQTYV3Vector, 2> SumForces(const Link& link, const Values& impulses) const;
     void ExpectMomenta();
     void KeepMomenta() const;
-    void SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes);
     void SolveWays(const Mechanism& part, Values& displacements);
-    bool HasSoftRows() const {
-        return std::ranges::any_of(mechanisms_, [](const Mechanism& m) { return m.nbSoftRows > 0; });
-    }
-    /// All mechanisms together.
-    Mechanism GetWhole() const { return {0, static_cast<int>(bodies_.size()), 0, static_cast<int>(joints_.size()), 0}; }
-    /// Speed of a row by what has changed, and what an impulse along it changes.
-    static double MeasureChange(const double* row, int a, int b, const Values& changes);
-    static void Push(double impulse, const double* row, int a, int b, Values& changes);
-    void PushBodies(const VEQDynConstraint& relation, const Loads& loads, double impulse, Values& changes) const;
     void PushAlongBoundedRows(Values& changes) const;
     void ApplyBoundedRows();
 
@@ -194,7 +98,6 @@ private:
     void GoOnAlongJoints(Mechanism& mechanism);
     void KeepVelocities(bool areHeld, double h);
     bool HaveRopesStraightened(double h);
-    bool IsOfRope(std::size_t hardRow);
     double MeasureGap() const;
     bool HoldDrives(double h);
     bool DoDrivesSlip(double h) const;
@@ -217,20 +120,13 @@ private:
     void TakeBackErrors(double h);
     void GoWays(double sign, double h);
     double CloseJoints(double h, double tolerance);
-    VEQDynTwist ToTwist(std::size_t body, const Values& changes) const;
     void ShareLoads();
-    void SolveCautiously(Values& impulses);
-    void ForgetMisfits();
     VEQTYV3Vector GetArm(const Link& link, int side, bool atStart) const;
     void CarryLoads(const Link& link, const Loads& loads, Loads& sum) const;
     void CarryLoads(double h);
     void StoreReactions(double h);
     void StoreTieLoads(const Link* link, double h);
 
-    double metre_ = 1.0;
-    double closed_ = 1e-6;  // largest error of a joint that counts as closed
-    double misfit_ = mostMisfit;
-    std::vector<Body> bodies_;
     bool isHolding_ = false;        // closing joints counts for the velocities
     bool areMomentaKept_ = false;   // joints have pushed only where the bodies stood before their way
     bool isWhole_ = true;           // the way has not been gone in parts
@@ -240,46 +136,23 @@ private:
     bool hasStraightened_ = false;  // a rope between posts has become straight on the way, which stops it
     MechanismTension tension_;
     std::vector<MechanismTension::Pull> pulls_;  // of the links: in the whole step, or what has closed them so far
-    std::vector<int> mechanismOf_;               // by body
-    std::vector<Mechanism> mechanisms_;
-    std::vector<Link> links_;
-    std::vector<VEQDynConstraintRow> rows_;  // of the links, and room for more
     std::vector<FarStop> farStops_;
     struct Overcome {
         const VEQDynJoint* joint;
         VEQDynConstraintRow row;
         double impulse;
     };
-    std::vector<Overcome> overcome_;  // drives that have held on the way until they were too weak
-    std::vector<BodyTree::Joint> joints_;
-    BodyTree tree_;  // of the rows without bounds
-    DisjointSets groups_;
-    std::vector<int> numbers_;        // of the mechanism, by its first body
-    Values changes_, displacements_;  // w, and likewise for the places
-    Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
-    std::vector<char> areLeftOut_;       // rows that others say, too
-    Values levers_;                      // of rows: how far bodies get before these show an error of one
-    std::vector<char> areInDeadCentre_;  // rows
-    /// A row that is in one before long, or has been: what the others carry where it carries one.
-    struct BesideCentre {
-        int mechanism, row;
-        Values shares;
-    };
-    std::vector<BesideCentre> besideCentres_;
-    Values aheadRows_;                  // `hardRows_` a moment later
-    Values speeds_, bends_;             // of the rows, and how these change if all goes on as it moves
-    Values slopeChange_;                // work space
-    std::vector<int> weakRows_;         // that say little besides others: of the mechanism that is looked at
-    std::vector<char> areSpared_;       // meanwhile
+    std::vector<Overcome> overcome_;    // drives that have held on the way until they were too weak
     Values misfits_;                    // of these: errors below that say nothing; 0: the row counts
     Values formerMisfits_;              // such errors before the step
     Values overlooked_;                 // and how they have grown since
+    Values wayBends_;                   // errors that come from how ways bend
     Values formerImpulses_;             // of the parts of the step that have passed
     Values toldImpulses_;               // `hardImpulses_`, as hosts hear of them
     Values formerErrors_;               // before the step
     Values foreseenWays_;               // of rows that give way
     Values errors_, formerPassErrors_;  // now and before the last pass
-    Values wayImpulses_, correctionImpulses_, unknowns_;
+    Values wayImpulses_, correctionImpulses_;
     std::vector<Loads> apart_;             // what pushes the bodies of each contact apart
     Values rooms_;                         // of contacts: how much nearer joints may still take their bodies
     Values wayPushes_, correctionPushes_;  // of contacts, likewise

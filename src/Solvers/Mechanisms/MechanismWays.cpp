@@ -20,10 +20,6 @@ constexpr double reached = 1e-6;  // share of a speed that is no longer missing
 
 }  // namespace
 
-VEQDynTwist MechanismSimulator::ToTwist(std::size_t body, const Values& changes) const {
-    return bodies_[body].ToTwist(&changes[width * body]);
-}
-
 /// A mechanism that nothing holds is to have the momentum that its loads and contacts have given it. What taut joints
 /// make bodies heavier by has none of its own.
 void MechanismSimulator::ExpectMomenta() {
@@ -154,7 +150,7 @@ double MechanismSimulator::CountParts(bool areHeld, double h) const {
 
 /// Rows that do not count in a dead centre are missed beside it.
 double MechanismSimulator::CountPartsByDeadCentre(double h) const {
-    if (!isOfLoop_ || std::ranges::none_of(areInDeadCentre_, std::identity())) return 0.0;
+    if (!isOfLoop_ || !IsAnyInDeadCentre()) return 0.0;
     double turn = 0.0;
     for (const Body& b : bodies_)
         turn = std::max(turn, b.velocity.angular.SquareNorm());
@@ -575,7 +571,7 @@ double MechanismSimulator::CloseJoints(double h, double tolerance) {
         if (mayDivide) return largest;
         pulls_.clear();
         AddPulls(correctionImpulses_);
-        // A tree can always be closed_, but a long one may open further on the way.
+        // A tree can always be closed, but a long one may open further on the way.
         if (!tree_.HasLoops() || SquareNorm(errors_) < (1.0 - leastProgress) * SquareNorm(formerPassErrors_)) {
             caution *= 0.1;
         } else {
@@ -596,19 +592,19 @@ bool MechanismSimulator::HaveRopesStraightened(double h) {
     const auto rows = std::views::iota(std::size_t{0}, overlooked_.size());
     const auto isOpen = [&](std::size_t k) { return std::abs(overlooked_[k]) > closed_; };
     if (std::ranges::none_of(rows, isOpen)) return false;
-    bends_.resize(overlooked_.size());
+    wayBends_.resize(overlooked_.size());
     for (const Link& link : links_) {
         ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
-            bends_[k] = errors_[k] + overlooked_[k];
+            wayBends_[k] = errors_[k] + overlooked_[k];
             for (const int side : {0, 1}) {
                 const int index = side == 0 ? link.a : link.b;
                 if (index < 0) continue;
                 const Body& b = bodies_[index];
-                bends_[k] -= ComputePower(GetLoad(row, side), h * b.velocity + b.correction);
+                wayBends_[k] -= ComputePower(GetLoad(row, side), h * b.velocity + b.correction);
             }
         });
     }
-    if (std::ranges::none_of(rows, [&](std::size_t k) { return isOpen(k) && IsOfRope(k); })) return false;
+    if (std::ranges::none_of(rows, [&](std::size_t k) { return isOpen(k) && IsOfRope(k, wayBends_); })) return false;
     hasStraightened_ = true;
     areMomentaKept_ = false;
     MeasureErrors(true);
@@ -621,26 +617,6 @@ bool MechanismSimulator::HaveRopesStraightened(double h) {
         formerErrors_[k] = formerMisfits_[k];
     }
     return true;
-}
-
-/// Whether a row that the others make up for shows how a way bends. In the dead centre of a linkage, what its rods do
-/// to the row makes up for each other; on a rope it adds up.
-bool MechanismSimulator::IsOfRope(std::size_t hardRow) {
-    const auto isOwner = [&](const BodyTree::Joint& joint) {
-        return static_cast<int>(hardRow) < joint.firstRow + joint.nbRows;
-    };
-    const BodyTree::Joint& joint = *std::ranges::find_if(joints_, isOwner);
-    displacements_.assign(changes_.size(), 0.0);
-    Push(1.0, &hardRows_[2 * width * hardRow], joint.a, joint.b, displacements_);
-    unknowns_.assign(hardBias_.size(), 0.0);
-    tree_.Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
-    unknowns_[hardRow] = 1.0;
-    double bend = 0.0, all = 0.0;
-    for (std::size_t k = 0; k < bends_.size(); ++k) {
-        bend += unknowns_[k] * bends_[k];
-        all += std::abs(unknowns_[k] * bends_[k]);
-    }
-    return std::abs(bend) > 0.9 * all;
 }
 
 /// Largest error of the joints before the step.

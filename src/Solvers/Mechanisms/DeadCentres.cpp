@@ -1,0 +1,247 @@
+#include "Solvers/Mechanisms/DeadCentres.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <iterator>
+
+#include "Joint/VEQDynJoint.h"
+#include "Numerics/NumberLists.h"
+
+void DeadCentres::FactorizeRows(double h) {
+    const bool areTaut = std::ranges::any_of(bodies_, &Body::isTaut);
+    tree_.KeepChoice(areTaut);
+    tree_.Spare({});
+    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
+    if (!areTaut) tree_.MeasureLevers(levers_);
+    PassDeadCentres(h);
+}
+
+void DeadCentres::PassDeadCentres(double h) {
+    constexpr double longLever = 4.0;  // shorter ones are found far from it alone
+    areInDeadCentre_.assign(levers_.size(), 0);
+    besideCentres_.clear();
+    for (Mechanism& mechanism : mechanisms_)
+        mechanism.isStraight = false;
+    const auto isWeak = [this](int row) { return levers_[row] > longLever; };
+    if (std::ranges::none_of(std::views::iota(0, static_cast<int>(levers_.size())), isWeak)) return;
+    tree_.FindRowsLeftOut(areLeftOut_);
+    areSpared_.clear();
+    for (Mechanism& mechanism : mechanisms_) {
+        weakRows_.clear();
+        std::ranges::copy_if(GetTies(mechanism), std::back_inserter(weakRows_), isWeak);
+        if (!weakRows_.empty()) FindDeadCentres(mechanism, h);
+    }
+    if (areSpared_.empty()) return;  // none of them moves
+    // Rows that say the same do not take over.
+    std::ranges::transform(areInDeadCentre_, areLeftOut_, areLeftOut_.begin(), std::logical_or());
+    tree_.Spare(areLeftOut_);
+}
+
+void DeadCentres::FindDeadCentres(Mechanism& mechanism, double h) {
+    constexpr double farthest = 0.3;  // radians; rods that lead astray from farther away are meant to be that long
+    const auto isNearlyIn = [this](int row) { return levers_[row] * nearDeadCentre > 1.0; };
+    const double near = MeasureTimeOfMotion(mechanism, h);
+    if (!(near > 0.0)) {
+        mechanism.isStraight = std::ranges::any_of(weakRows_, isNearlyIn);
+        return;
+    }
+    const double moment = 1e-5 * near, most = farthest / FindFastestTurn(mechanism);
+    LookAhead(mechanism, moment);
+    for (const int row : weakRows_) {
+        areSpared_ = areLeftOut_;
+        for (const int other : weakRows_)
+            areSpared_[other] = other == row || isNearlyIn(other);
+        tree_.Spare(areSpared_);
+        const Passage passage = MeasurePassage(mechanism, row, moment);
+        const double away = std::hypot(std::min(std::abs(passage.time), std::abs(passage.time - h)), passage.aside);
+        if (away < near || (away < passage.astray && passage.astray < most)) {
+            areInDeadCentre_[row] = true;
+        } else if (std::isfinite(away)) {
+            besideCentres_.push_back({static_cast<int>(&mechanism - mechanisms_.data()), row, unknowns_});
+        } else {
+            mechanism.isStraight |= isNearlyIn(row);
+        }
+    }
+}
+
+/// Tells what the rows of a mechanism are a moment later, and how their speeds change, if all goes on as it moves.
+void DeadCentres::LookAhead(const Mechanism& mechanism, double moment) {
+    const auto rowsOfMechanism = GetTies(mechanism);
+    aheadRows_ = hardRows_;
+    for (Values* values : {&errors_, &speeds_, &bends_})
+        values->assign(levers_.size(), 0.0);
+    const auto forEachRow = [&](const auto& visit) {
+        VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+        for (const Link& link : links_) {
+            if (link.firstHard < rowsOfMechanism.front() || link.firstHard > rowsOfMechanism.back()) continue;
+            const int nbRows = BuildTies(link, true, rows);
+            for (int i = 0, k = link.firstHard; i < nbRows && k < link.firstHard + link.nbHard; ++i) {
+                if (rows[i].IsTie()) visit(rows[i], link, k++);
+            }
+        }
+    };
+    const auto measureSpeed = [&](const VEQDynConstraintRow& row, const Link& link) {
+        return (link.a < 0 ? 0.0 : ComputePower(GetLoad(row, 0), bodies_[link.a].startVelocity)) +
+               (link.b < 0 ? 0.0 : ComputePower(GetLoad(row, 1), bodies_[link.b].startVelocity));
+    };
+    forEachRow([&](const auto& row, const Link& link, int k) {
+        errors_[k] = row.error;
+        speeds_[k] = measureSpeed(row, link);
+    });
+    for (Body& b : GetBodies(mechanism)) {
+        b.startPosition = b.body->GetState().comPosition;
+        b.startOrientation = b.body->GetState().comOrientation;
+        b.body->GoFrom(b.startPosition, b.startOrientation, b.startVelocity, moment);
+    }
+    forEachRow([&](const auto& row, const Link& link, int k) {
+        bends_[k] = (measureSpeed(row, link) - speeds_[k]) / moment;
+        MeasureRow(row.jacobian, link.a, link.b, &aheadRows_[2 * width * k]);
+    });
+    for (const Body& b : GetBodies(mechanism))
+        b.body->GoFrom(b.startPosition, b.startOrientation, {}, 0.0);
+}
+
+/// With those that it depends on, a weak row asks for f = 0. In the dead centre the slope of f is nothing, and f itself
+/// there is how badly the rods fit. The slope changes steadily, and so tells where that is. A linkage goes on there,
+/// because what its rods do to f makes up for each other; a rope that is taut between posts would open.
+///
+/// While the row is spared. Leaves the shares of all rows in f in `unknowns_`.
+DeadCentres::Passage DeadCentres::MeasurePassage(const Mechanism& mechanism, int row, double moment) {
+    constexpr double astray = 0.1;  // angle between the way that the rods tell and the motion: 1 % of the energy
+    const auto project = [&](Values& changes) {
+        unknowns_.assign(levers_.size(), 0.0);
+        tree_.Solve(unknowns_.data(), changes.data(), mechanism.firstBody, mechanism.endBody);
+    };
+    const auto forEachTie = [&](const auto& visit) {
+        for (int j = mechanism.firstJoint; j < mechanism.endJoint; ++j) {
+            for (int k = joints_[j].firstRow; k < joints_[j].firstRow + joints_[j].nbRows; ++k)
+                visit(joints_[j], k);
+        }
+    };
+    int otherHalf = row;  // of a coupling
+    for (int j = mechanism.firstJoint; j < mechanism.endJoint; ++j) {
+        const BodyTree::Joint& joint = joints_[j];
+        if (row < joint.firstRow || row >= joint.firstRow + joint.nbRows || joint.part == BodyTree::Joint::eWhole)
+            continue;
+        otherHalf += joints_[joint.part == BodyTree::Joint::eFirstHalf ? j + 1 : j - 1].firstRow - joint.firstRow;
+    }
+    Values& slope = displacements_;
+    slope.assign(changes_.size(), 0.0);
+    forEachTie([&](const BodyTree::Joint& joint, int k) {
+        if (k == row || k == otherHalf) Push(1.0, &hardRows_[2 * width * k], joint.a, joint.b, slope);
+    });
+    project(slope);
+    unknowns_[row] = unknowns_[otherHalf] = 1.0;
+    double error = 0.0, speed = 0.0, bend = 0.0, allBends = 0.0;
+    slopeChange_.assign(changes_.size(), 0.0);
+    forEachTie([&](const BodyTree::Joint& joint, int k) {
+        const double share = unknowns_[k];
+        Push(share / moment, &aheadRows_[2 * width * k], joint.a, joint.b, slopeChange_);
+        Push(-share / moment, &hardRows_[2 * width * k], joint.a, joint.b, slopeChange_);
+        error += share * errors_[k];
+        speed += share * speeds_[k];
+        bend += share * bends_[k];
+        allBends += std::abs(share * bends_[k]);
+    });
+    if (std::abs(bend) > 0.5 * allBends) return {};
+    shares_ = unknowns_;
+    const double along = Dot(slope, slopeChange_);
+    project(slopeChange_);
+    unknowns_.swap(shares_);
+    const double square = Dot(slopeChange_, slopeChange_), time = -along / square;
+    const double misfit = error + time * (speed + 0.5 * time * bend);
+    double moving = 0.0;  // twice the energy
+    for (const Body& b : GetBodies(mechanism))
+        moving += b.Multiply(b.startVelocity, b.startVelocity, b.body->GetState().principalAxes);
+    return {time, std::sqrt(std::max(Dot(slope, slope) / square - time * time, 0.0)),
+            std::sqrt(std::abs(misfit) / (astray * std::sqrt(square * moving)))};
+}
+
+double DeadCentres::FindFastestTurn(const Mechanism& mechanism) const {
+    double square = 0.0;
+    for (const Body& b : GetBodies(mechanism))
+        square = std::max(square, b.startVelocity.angular.SquareNorm());
+    return std::sqrt(square);
+}
+
+/// For how long a mechanism goes on about as it moves. Zero: it does not turn.
+double DeadCentres::MeasureTimeOfMotion(const Mechanism& mechanism, double h) const {
+    constexpr double slight = 0.1;  // share of the speed that loads change
+    const double turn = FindFastestTurn(mechanism);
+    double moving = 0.0, pushed = 0.0;
+    for (const Body& b : GetBodies(mechanism)) {
+        const VEQTYV3x3Matrix& axes = b.body->GetState().principalAxes;
+        const VEQDynTwist push = b.velocity - b.startVelocity;
+        moving += b.Multiply(b.startVelocity, b.startVelocity, axes);
+        pushed += b.Multiply(push, push, axes);
+    }
+    if (!(turn > 0.0)) return 0.0;
+    const double ofTurn = std::max(nearDeadCentre / turn, 0.5 * h);
+    const double ofLoads = pushed > 0.0 ? slight * h * std::sqrt(moving / pushed) : HUGE_VAL;
+    return std::min(ofTurn, ofLoads);
+}
+
+/// Where a rope between posts is nearly straight, hardly anything holds it aside: a forecast of how its joints bend the
+/// ways would throw it.
+void DeadCentres::ForgetBendsOfRopes(double h) {
+    if (std::ranges::none_of(mechanisms_, &Mechanism::isStraight)) return;
+    for (const Link& link : links_) {
+        if (!mechanisms_[FindMechanism(link)].isStraight) continue;
+        ForEachTie(link, [&](const auto& row, std::size_t k) { hardBias_[k] -= row.swerve / h; });
+    }
+}
+
+/// Beside a dead centre it takes large loads to bend the ways of the bodies, and rods that do not quite fit ask for
+/// such bends, as do those that have gone on by themselves in the dead centre. Of these loads joints tell no more than
+/// what changes the motion of all bodies.
+void DeadCentres::ForgetMisfits(Values& toldImpulses) {
+    if (besideCentres_.empty()) return;
+    const auto getChange = [](const Body& b) { return b.body->GetVelocity() - b.startVelocity; };
+    for (const Link& link : links_) {
+        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
+            hardBias_[k] = 0.0;
+            for (const int side : {0, 1}) {
+                const int index = side == 0 ? link.a : link.b;
+                if (index >= 0) hardBias_[k] -= ComputePower(GetLoad(row, side), getChange(bodies_[index]));
+            }
+        });
+    }
+    displacements_.assign(changes_.size(), 0.0);
+    shares_.assign(hardBias_.size(), 0.0);  // that bend the ways
+    SolveCautiously(shares_);
+    std::ranges::sort(besideCentres_, std::greater(), [&](const BesideCentre& beside) { return levers_[beside.row]; });
+    for (const auto& [mechanism, weak, shares] : besideCentres_) {
+        double most = 0.0, needed = 0.0;
+        for (const Link& link : GetLinks(mechanisms_[mechanism]))
+            most = std::max(most, SumForces(link, shares)[link.b < 0 ? 0 : 1].Norm());
+        for (const Body& b : GetBodies(mechanisms_[mechanism])) {
+            if (b.body->GetInertia()) needed += b.body->GetMass() * getChange(b).linear.Norm();
+        }
+        const double bending = shares_[weak], left = std::abs(bending) * most - needed;
+        if (!(left > 0.0)) continue;
+        const double forgotten = std::copysign(left / most, bending);
+        AddMultiple(-forgotten, shares, shares_);
+        AddMultiple(-forgotten, shares, toldImpulses);
+    }
+}
+
+/// Whether a row that the others make up for shows how a way bends. In the dead centre of a linkage, what its rods do
+/// to the row makes up for each other; on a rope it adds up.
+bool DeadCentres::IsOfRope(std::size_t hardRow, const Values& bends) {
+    const auto isOwner = [&](const BodyTree::Joint& joint) {
+        return static_cast<int>(hardRow) < joint.firstRow + joint.nbRows;
+    };
+    const BodyTree::Joint& joint = *std::ranges::find_if(joints_, isOwner);
+    displacements_.assign(changes_.size(), 0.0);
+    Push(1.0, &hardRows_[2 * width * hardRow], joint.a, joint.b, displacements_);
+    unknowns_.assign(hardBias_.size(), 0.0);
+    tree_.Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
+    unknowns_[hardRow] = 1.0;
+    double bend = 0.0, all = 0.0;
+    for (std::size_t k = 0; k < bends.size(); ++k) {
+        bend += unknowns_[k] * bends[k];
+        all += std::abs(unknowns_[k] * bends[k]);
+    }
+    return std::abs(bend) > 0.9 * all;
+}

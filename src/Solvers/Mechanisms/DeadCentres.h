@@ -1,0 +1,57 @@
+#pragma once
+
+#include <limits>
+#include <vector>
+
+#include "Solvers/Mechanisms/JointedBodies.h"
+
+/// In a dead centre the rows of a loop do not tell which way it goes on, and where its rods do not quite fit, they tell
+/// a wrong one. There it goes on as it moves. A rope that is taut between posts stands in such a place for good.
+class DeadCentres : protected JointedBodies {
+protected:
+    /// Radians within which a loop always goes on as it moves.
+    static constexpr double nearDeadCentre = 0.03;
+
+    ~DeadCentres() = default;
+
+    /// Factorises the rows without bounds, and leaves out those that mislead a loop.
+    void FactorizeRows(double h);
+    bool IsAnyInDeadCentre() const {
+        return std::ranges::any_of(areInDeadCentre_, [](char isIn) { return isIn != 0; });
+    }
+    /// Takes from what joints ask the forecast of how their ways bend, where a rope is nearly straight.
+    void ForgetBendsOfRopes(double h);
+    /// Whether a row that the others make up for tells of a rope, by how the ways bend.
+    bool IsOfRope(std::size_t hardRow, const Values& bends);
+    /// Takes from the impulses that hosts hear of what only rods that do not quite fit carry.
+    void ForgetMisfits(Values& toldImpulses);
+
+private:
+    /// Of a dead centre, if all goes on as it moves. Infinite: there is none.
+    struct Passage {
+        double time = std::numeric_limits<double>::infinity();  // until the mechanism is nearest to it
+        double aside = 0.0;                                     // what is left of the way then, likewise
+        double astray = 0.0;  // before and after that, rods that do not quite fit tell a wrong way
+    };
+    /// A row that is in one before long, or has been: what the others carry where it carries one.
+    struct BesideCentre {
+        int mechanism, row;
+        Values shares;
+    };
+
+    void PassDeadCentres(double h);
+    void FindDeadCentres(Mechanism& mechanism, double h);
+    void LookAhead(const Mechanism& mechanism, double moment);
+    Passage MeasurePassage(const Mechanism& mechanism, int row, double moment);
+    double FindFastestTurn(const Mechanism& mechanism) const;
+    double MeasureTimeOfMotion(const Mechanism& mechanism, double h) const;
+
+    Values levers_;                      // of rows: how far bodies get before these show an error of one
+    std::vector<char> areInDeadCentre_;  // rows
+    std::vector<BesideCentre> besideCentres_;
+    Values aheadRows_;                // `hardRows_` a moment later
+    Values errors_, speeds_, bends_;  // of the rows, and how the speeds change if all goes on as it moves
+    std::vector<int> weakRows_;       // that say little besides others: of the mechanism that is looked at
+    std::vector<char> areSpared_;     // meanwhile
+    Values slopeChange_, shares_;     // work space
+};

@@ -1,0 +1,263 @@
+#include "Solvers/Mechanisms/JointedBodies.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "Joint/VEQDynJoint.h"
+#include "Model/VEQDynWorld.h"
+#include "Numerics/FourRows.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
+
+namespace {
+
+/// What `UnitMassBody::Respond` does, for one row after the other.
+class RowWriter {
+public:
+    /// Null: nothing moves.
+    [[gnu::always_inline]] inline explicit RowWriter(const UnitMassBody* body) {
+        if (!body) return;
+        rootInverseMass_ = body->rootInverseMass;
+        const VEQTYV3x3Matrix& m = body->toPrincipalAxes;
+        for (int k = 0; k < 3; ++k)
+            columns_[k] = Four{m(0, k), m(1, k), m(2, k), 0.0};
+    }
+    [[gnu::always_inline]] inline void Write(const double* load, double* row) const {
+        const Four linear = rootInverseMass_ * Four(*reinterpret_cast<const AnyFour*>(load));
+        const Four angular = load[3] * columns_[0] + load[4] * columns_[1] + load[5] * columns_[2];
+        *reinterpret_cast<AnyFour*>(row) = __builtin_shufflevector(linear, angular, 0, 1, 2, 4);
+        *reinterpret_cast<Two*>(row + 4) = __builtin_shufflevector(angular, angular, 1, 2);
+    }
+
+private:
+    Four columns_[3] = {};
+    double rootInverseMass_ = 0.0;
+};
+
+}  // namespace
+
+void JointedBodies::GatherBodies(VEQDynMSSimuIsland& island, double h) {
+    const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
+    const VEQDynWorld* world = bodies.empty() ? nullptr : bodies[0]->GetWorld();
+    metre_ = world ? world->GetMetre() : 1.0;
+    const double unit = std::min(metre_, 1.0);  // may be much longer than a metre
+    closed_ = 1e-6 * unit;
+    misfit_ = mostMisfit * unit;
+    FindMechanisms(island);
+    bodies_.clear();
+    bodies_.resize(bodies.size());
+    for (VEQDynPhysical* body : bodies) {
+        bodies_[body->solverIndex].Begin(*body, h);
+        bodies_[body->solverIndex].ForeseeWay(h);
+    }
+    changes_.resize(width * bodies_.size());
+}
+
+/// Finds out which bodies joints tie together. Those of a mechanism get neighbouring places.
+void JointedBodies::FindMechanisms(const VEQDynMSSimuIsland& island) {
+    const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
+    const int nbBodies = bodies.size();
+    for (int i = 0; i < nbBodies; ++i)
+        bodies[i]->solverIndex = i;
+    // A spring may also hold on to a body that has left the solver.
+    const auto isMoved = [&](const VEQDynPhysical& body) {
+        const std::size_t i = body.solverIndex;
+        return body.IsActive() && i < bodies.size() && bodies[i] == &body;
+    };
+    groups_.Reset(nbBodies);
+    for (const VEQDynJoint* joint : island.GetJoints()) {
+        int first = -1;
+        const auto join = [&](const VEQDynJoint& tied) {
+            for (const VEQDynPhysical* body : {&tied.GetBodyA(), &tied.GetBodyB()}) {
+                if (!isMoved(*body)) continue;
+                if (first >= 0) groups_.Join(first, body->solverIndex);
+                first = body->solverIndex;
+            }
+        };
+        join(*joint);
+        for (const auto& coupled : joint->GetCoupledJoints())
+            join(*coupled);
+    }
+    mechanisms_.clear();
+    numbers_.assign(nbBodies, -1);
+    for (int i = 0; i < nbBodies; ++i) {
+        int& number = numbers_[groups_.Find(i)];
+        if (number < 0) {
+            number = mechanisms_.size();
+            mechanisms_.push_back({});
+        }
+        ++mechanisms_[number].endBody;
+    }
+    int first = 0;
+    for (Mechanism& mechanism : mechanisms_) {
+        first += std::exchange(mechanism.endBody, first);
+        mechanism.firstBody = mechanism.endBody;
+    }
+    mechanismOf_.resize(nbBodies);
+    for (int i = 0; i < nbBodies; ++i) {
+        const int number = numbers_[groups_.Find(i)], place = mechanisms_[number].endBody++;
+        mechanismOf_[place] = number;
+        bodies[i]->solverIndex = place;
+    }
+}
+
+/// Joints of a mechanism stand side by side.
+void JointedBodies::FindLinks(const VEQDynMSSimuIsland& island) {
+    links_.clear();
+    for (VEQDynJoint* joint : island.GetJoints()) {
+        if (AddTie(*joint)) continue;
+        Link& link = links_.emplace_back();
+        link.joint = joint;
+        link.a = GetIndex(&joint->GetBodyA());
+        link.b = GetIndex(&joint->GetBodyB());
+    }
+    if (mechanisms_.size() > 1) {
+        std::ranges::stable_sort(links_, {}, [&](const Link& link) { return FindMechanism(link); });
+    }
+}
+
+/// A coupling stands for two links, each with the bodies of one of the joints that it ties.
+bool JointedBodies::AddTie(VEQDynJoint& coupling) {
+    DofRelation relation;
+    if (!coupling.TiesSpeeds(relation)) return false;
+    const std::size_t first = links_.size();
+    int mover = -1;
+    for (const int end : {0, 1}) {
+        const VEQDynJoint& tied = *relation.joints[end];
+        const int a = GetIndex(&tied.GetBodyA()), b = GetIndex(&tied.GetBodyB());
+        mover = std::max({mover, a, b});
+        links_.push_back({&coupling, a, b, 0, 0, 0, 0, 0, false, {}});
+        links_.back().half = {end == 0 ? BodyTree::Joint::eFirstHalf : BodyTree::Joint::eSecondHalf, &tied,
+                              relation.dofs[end], end == 0 ? -relation.ratio : 1.0};
+    }
+    if (mover < 0) links_.resize(first);
+    for (std::size_t i = first; i < links_.size(); ++i)
+        links_[i].half.mover = mover;
+    return true;
+}
+
+int JointedBodies::BuildTies(const Link& link, bool withMotions, VEQDynConstraintRow* rows) {
+    if (!link.half.tied) return link.joint->BuildTies(withMotions, rows);
+    const VEQDynDofMotion motion = link.half.tied->GetDofMotion(link.half.dof);
+    rows[0] = {};
+    rows[0].strength = std::numeric_limits<double>::infinity();
+    for (int i = 0; i < 12 && motion.unit > 0.0; ++i)
+        rows[0].jacobian[i] = link.half.factor / motion.unit * motion.jacobian[i];
+    return 1;
+}
+
+std::size_t JointedBodies::ListJoints() {
+    for (Mechanism& mechanism : mechanisms_)
+        mechanism.firstJoint = mechanism.endJoint = mechanism.nbSoftRows = 0;
+    joints_.clear();
+    int nbHardRows = 0;
+    for (Link& link : links_) {
+        int nbSoftRows = 0;
+        link.firstHard = nbHardRows;
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
+            if (!row.IsTie()) continue;
+            ++nbHardRows;
+            if (row.softness > 0.0) ++nbSoftRows;
+        }
+        link.nbHard = nbHardRows - link.firstHard;
+        Mechanism& mechanism = mechanisms_[FindMechanism(link)];
+        if (mechanism.endJoint == 0) mechanism.firstJoint = joints_.size();
+        joints_.push_back({link.a, link.b, link.firstHard, link.nbHard, nbSoftRows, link.half.part});
+        mechanism.nbSoftRows += nbSoftRows;
+        mechanism.endJoint = joints_.size();
+    }
+    if (!tree_.IsFor(joints_, bodies_.size())) tree_.SetJoints(joints_, bodies_.size());
+    return nbHardRows;
+}
+
+void JointedBodies::MeasureRows(double h) {
+    DoFast([this, h] {
+        for (const Link& link : links_) {
+            const RowWriter onA(link.a < 0 ? nullptr : &bodies_[link.a]), onB(link.b < 0 ? nullptr : &bodies_[link.b]);
+            ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
+                onA.Write(row.jacobian, &hardRows_[2 * width * k]);
+                onB.Write(row.jacobian + width, &hardRows_[2 * width * k + width]);
+                hardBias_[k] = row.bias + MeasureSpeed(row, link.a, link.b) + row.swerve / h;
+                hardSoftness_[k] = row.softness / h;
+            });
+        }
+    });
+}
+
+std::ranges::iota_view<int, int> JointedBodies::GetTies(const Mechanism& mechanism) const {
+    if (mechanism.firstJoint == mechanism.endJoint) return {0, 0};
+    const BodyTree::Joint& last = joints_[mechanism.endJoint - 1];
+    return {joints_[mechanism.firstJoint].firstRow, last.firstRow + last.nbRows};
+}
+
+int JointedBodies::GetIndex(const VEQDynCollidable* collidable) const {
+    const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
+    const std::size_t i = body ? body->solverIndex : TreeFromJoints::ground;
+    return i < bodies_.size() && bodies_[i].body == body ? body->solverIndex : TreeFromJoints::ground;
+}
+
+void JointedBodies::MeasureRow(const double* jacobian, int a, int b, double* row) const {
+    for (const int side : {0, 1}) {
+        const int index = side == 0 ? a : b;
+        if (index < 0) {
+            std::fill_n(row + width * side, width, 0.0);
+            continue;
+        }
+        bodies_[index].Respond(jacobian + width * side, row + width * side);
+    }
+}
+
+double JointedBodies::MeasureSpeed(const VEQDynConstraintRow& row, int a, int b) const {
+    double speed = 0.0;
+    for (const int side : {0, 1}) {
+        const int index = side == 0 ? a : b;
+        if (index >= 0) speed += ComputePower(GetLoad(row, side), bodies_[index].velocity);
+    }
+    return speed;
+}
+
+double JointedBodies::MeasureChange(const double* row, int a, int b, const Values& changes) {
+    return (a < 0 ? 0.0 : Dot6(row, &changes[width * a])) + (b < 0 ? 0.0 : Dot6(row + width, &changes[width * b]));
+}
+
+void JointedBodies::Push(double impulse, const double* row, int a, int b, Values& changes) {
+    if (a >= 0) Add6(impulse, row, &changes[width * a]);
+    if (b >= 0) Add6(impulse, row + width, &changes[width * b]);
+}
+
+void JointedBodies::PushBodies(const VEQDynConstraint& relation, const Loads& loads, double impulse,
+                               Values& changes) const {
+    if (impulse == 0.0) return;
+    ForEachMoved(relation, [&](int side, int index) {
+        double change[width];
+        bodies_[index].Respond(loads[side], change);
+        Add6(impulse, change, &changes[width * index]);
+    });
+}
+
+std::array<VEQTYV3Vector, 2> JointedBodies::SumForces(const Link& link, const Values& impulses) const {
+    std::array<VEQTYV3Vector, 2> sums;
+    ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
+        for (const int side : {0, 1})
+            sums[side] += impulses[k] * ToVector(row.jacobian + width * side);
+    });
+    return sums;
+}
+
+void JointedBodies::SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes) {
+    unknowns_.assign(hardBias_.size(), 0.0);
+    const int first = part.firstJoint < part.endJoint ? joints_[part.firstJoint].firstRow : 0;
+    const int end =
+        part.firstJoint < part.endJoint ? joints_[part.endJoint - 1].firstRow + joints_[part.endJoint - 1].nbRows : 0;
+    for (int k = first; k < end; ++k)
+        unknowns_[k] = -bias[k] - hardSoftness_[k] * impulses[k];
+    tree_.Solve(unknowns_.data(), changes.data(), part.firstBody, part.endBody);
+    for (int k = first; k < end; ++k)
+        impulses[k] += unknowns_[k];
+}
+
+void JointedBodies::SolveCautiously(Values& impulses) {
+    constexpr int nbRounds = 2;
+    for (int round = 0; round < nbRounds; ++round)
+        SolveHardRows(GetWhole(), hardBias_, impulses, displacements_);
+}
