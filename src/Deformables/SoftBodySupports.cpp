@@ -113,9 +113,14 @@ void SoftBodySupports::WeighCarriers(const DeformableView& view) {
     }
 }
 
-void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& system, int nbVertices, double inertia) {
+void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& system, int nbVertices, double inertia,
+                               double h) {
     WeighCarriers(view);
+    // Carriers go on by the first order.
     inertia_ = inertia;
+    shareOfCarriers_ = inertia > 0.0 ? 1.0 / (inertia * h * h) : 1.0;
+    for (SoftBodyCarrier& carrier : carriers_)
+        carrier.Scale(shareOfCarriers_);
     const std::size_t n = nbVertices;
     const std::size_t nbCarriers = carriers_.size();
     follows_.resize(nbCarriers);
@@ -237,7 +242,8 @@ void SoftBodySupports::Yield(const Motion& motion, double share) {
 void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBodyState& whole, double h) {
     constexpr double atATime = 0.1;  // of what others do unexpectedly
     outlooks_.clear();
-    for (const SoftBodyCarrier& carrier : carriers_) {
+    for (SoftBodyCarrier& carrier : carriers_) {
+        carrier.Scale(1.0 / shareOfCarriers_);
         if (!DeformableView::IsHeldByOthers(*carrier.body)) {
             view.LetYield(*carrier.body, {carrier.way, carrier.turn}, h);
             continue;

@@ -20,6 +20,11 @@ struct SoftBodyCarrier {
     // By which it has yielded in the step under way, besides. A heavy one yields so little that it is kept apart.
     VEQTYV3Vector way = {}, turn = {};
 
+    /// Its mass, as a solution sees it.
+    void Scale(double share) {
+        mass *= share;
+        inertia *= share;
+    }
     VEQTYV3Vector Drift(const VEQTYV3Vector& place) const {
         return drift.linear + Cross(drift.angular, place - origin);
     }
@@ -81,7 +86,7 @@ public:
     const std::vector<SoftBodyCarrier>& GetCarriers() const { return carriers_; }
 
     /// All are there, and the system knows how stiff they are. The carriers yield by inertia: mass by square of step.
-    void Prepare(const DeformableView& view, ProjectiveSystem& system, int nbVertices, double inertia);
+    void Prepare(const DeformableView& view, ProjectiveSystem& system, int nbVertices, double inertia, double h);
     void ComputeForces(const VertexVectors& x);
     /// Those on the vertices.
     void AddForces(VertexVectors& forces) const;
@@ -140,7 +145,7 @@ private:
     std::vector<Support> supports_;
     std::vector<SoftBodyCarrier> carriers_;
     std::vector<Follow> follows_;
-    double inertia_ = 0.0;
+    double inertia_ = 0.0, shareOfCarriers_ = 1.0;
     Eigen::MatrixXd matrix_;
     Eigen::LDLT<Eigen::MatrixXd> factor_;
 };

@@ -121,6 +121,7 @@ void VEQDynSoftBody::FeelCarriers(double h) {
     for (std::size_t i = 0; i < x_.size(); ++i) {
         const VEQTYV3Vector own = change + Cross(turn, x_[i] - centre);
         velocities_[i] += own;
+        if (hasFormerState_) formerVelocities_[i] += own;  // or it would go on by a third of that
         x_[i] += h * own;
     }
 }
@@ -453,7 +454,7 @@ void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
 
 void VEQDynSoftBody::PrepareSupports(const DeformableView& view) {
     StiffenVertices();
-    supports_.Prepare(view, system_, GetNbVertices(), inertia_);
+    supports_.Prepare(view, system_, GetNbVertices(), inertia_, step_);
     pressures_.Prepare(x_, system_, supports_);
     if (!isDynamic_) return;
     wholes_.Join(supports_, GetWholeInertia());
