@@ -102,7 +102,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
     const auto advance = [&](double h) {
         mechanisms_.Advance(*island_, h, timeLeft, wanted);
         timeLeft -= h;
-        mechanisms_.TellRebounds(balance_);
+        mechanisms_.TellRebounds(balance_, h);
         mechanisms_.TellWork(balance_);
         balance_.AskForParts(mechanisms_.CountWantedParts(h));
     };

@@ -194,7 +194,7 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     // What springs set moving does not swing yet, so no error comes that would go again.
     if (ofBodies_ < slight * ofSprings_) mostGain_ = mostLeft_ = slight;
     isWhole_ = true;
-    hasRebounds_ = false;
+    hasRebounds_ = swingsFreely_ = false;
     mayGive_ = !island.GetContacts().empty() && springs_.empty();
 }
 
@@ -294,7 +294,9 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         const VEQDynWrench load = GetOuterLoad(body);
         const double turn = h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm());
         const VEQTYV3Vector way = body.GetState().comPosition - start.comPosition;
-        double ofForce = Dot(load.force, way - lag * (body.GetVelocity().linear - start.velocity[0]));
+        const double former = swingsFreely_ ? starts_[i].tautness.step : 0.0,
+                     formerLag = former > 0.0 ? lagOfSpeeds_ * former : lag;
+        double ofForce = Dot(load.force, way - lag * body.GetVelocity().linear + formerLag * start.velocity[0]);
         if (!isEnergyKnown_ && !hasRebounds_) {
             const double most = std::abs(Dot(load.force, way));
             ofLoads_ += ofForce - most;

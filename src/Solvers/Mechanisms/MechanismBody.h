@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Model/VEQDynPhysical.h"
 #include "Solvers/Mechanisms/UnitMassBody.h"
 #include "Solvers/Momentum.h"
 
@@ -16,6 +17,12 @@ struct MechanismBody : UnitMassBody {
     VEQTYV3x3Matrix softening;
 
     void ForeseeWay(double h);
+    /// The speed of a step is that between two places. So what keeps a body on its way pushes from the middle of the
+    /// former step to that of this one, while joints hold loads for the whole step.
+    double GetTimeBetweenSpeeds(double h) const {
+        const double former = body->tautness.step;
+        return former > 0.0 ? 0.5 * (former + h) : h;
+    }
     /// As the body stands now, and with what taut joints add.
     void MeasureInertia();
     /// Product of two motions by the masses, about the body's principal axes; of one with itself: twice its energy.

@@ -31,6 +31,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, double ti
         }
         AskJoints(h, left < misfit_);
     }
+    LetWeightAct(island, h);
     SolveImpulses(island, h);
     constexpr int mostRounds = 4;
     bool isTaut = false;
@@ -48,7 +49,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, double ti
     if (!areMomentaKept_) KeepMomenta();
     tension_.Store();
     ShareLoads();
-    StoreReactions(h);
+    StoreReactions(timeOfWeight_);
     for (const Body& body : bodies_)
         body.body->EndStep(h);
 }

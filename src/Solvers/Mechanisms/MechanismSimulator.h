@@ -31,6 +31,8 @@ public:
     double CountWantedParts(double h) const;
     /// Tells the impulses of motors and the like in the last step.
     void TellWork(EnergyBalance& balance) const;
+    /// Tells what elastic end stops have thrown back, and in what parts the step should go between them.
+    void TellRebounds(EnergyBalance& balance, double h) const;
 
 private:
     using Loads = ActingRows::Loads;
@@ -55,6 +57,8 @@ private:
         }
         return motion;
     }
+    bool SwingsFreely() const;
+    void LetWeightAct(const VEQDynMSSimuIsland& island, double h);
     double MeasurePrecession(const VEQDynConstraintRow& row, const Link& link) const;
     void MeasureJoints(double h);
     void FactorizeJoints(double h);
@@ -130,6 +134,7 @@ private:
     bool isHolding_ = false;        // closing joints counts for the velocities
     bool areMomentaKept_ = false;   // joints have pushed only where the bodies stood before their way
     bool isWhole_ = true;           // the way has not been gone in parts
+    bool hasOnlyStops_ = false;     // and no contacts, beside joints that hold
     bool isSwing_ = false;          // only springs hold the bodies, and go on as they have swung
     bool isOfLoop_ = false;         // only joints hold the bodies on it, and some close loops
     bool mayDivide_ = false;        // it may be gone in shorter parts
@@ -157,6 +162,7 @@ private:
     Values rooms_;                         // of contacts: how much nearer joints may still take their bodies
     Values wayPushes_, correctionPushes_;  // of contacts, likewise
     MotionSettings::Exactness wanted_;
-    double timeLeft_ = 0.0;   // that motors have to get to their places
-    Values boundedImpulses_;  // of the joints' rows, then three a contact
+    double timeOfWeight_ = 0.0;  // for which it acts in the step
+    double timeLeft_ = 0.0;      // that motors have to get to their places
+    Values boundedImpulses_;     // of the joints' rows, then three a contact
 };

@@ -94,7 +94,7 @@ bool MechanismTension::MayBeTaut(std::span<const Pull> pulls, double h) {
         double turning = 0.0;  // largest inverse moment, or more
         for (int i = 0; i < 3; ++i)
             turning += body.moved.toPrincipalAxes.GetRow(i).SquareNorm();
-        body.tautness.stiffness *= mostOfPull * turning / std::min(h, body.GetTimeBetweenSpeeds(h));
+        body.tautness.stiffness *= mostOfPull * turning / std::min(h, body.moved.GetTimeBetweenSpeeds(h));
         mayBe |= !(body.tautness.GetWeight() < tautFrom);
     }
     return mayBe;
@@ -178,16 +178,10 @@ void MechanismTension::Body::LetSpinAboutRope() {
     arms = VEQTYV3x3Matrix(0.0);
 }
 
-/// The speed of a step is that between two places. So what keeps a body on its way pushes from the middle of the former
-/// step to that of this one, while joints hold loads for the whole step.
-double MechanismTension::Body::GetTimeBetweenSpeeds(double h) const {
-    return moved.body->tautness.step > 0.0 ? 0.5 * (moved.body->tautness.step + h) : h;
-}
-
 /// What quivers would gain or lose energy whenever steps of another length made it lighter or heavier to turn. So that
 /// goes by the longest step of late, and by the tension of the step before as far as impulses leave that open.
 void MechanismTension::Body::FitTension(double h) {
-    const double size = Size(tension), time = GetTimeBetweenSpeeds(h);
+    const double size = Size(tension), time = moved.GetTimeBetweenSpeeds(h);
     tautness.stiffness =
         std::clamp(moved.body->tautness.stiffness, size / (h * std::max(h, time)), size / (h * std::min(h, time)));
     if (size > 0.0) tension *= tautness.GetWeight() / size;

@@ -53,7 +53,6 @@ private:
         BodiesBeside beside = {};
 
         VEQTYV3Vector Measure(const VEQTYV3Vector& angular) const;
-        double GetTimeBetweenSpeeds(double h) const;
         void AddPull(const VEQTYV3Vector& force, const VEQTYV3Vector& arm);
         void LetSpinAboutRope();
         void FitTension(double h);

@@ -7,9 +7,12 @@
 
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Forces/VEQDynForce.h"
+#include "Model/VEQDynWorld.h"
 #include "Numerics/NumberLists.h"
 #include "Solvers/BodyValues.h"
+#include "Solvers/Mechanisms/EnergyBalance.h"
 #include "Solvers/Mechanisms/MechanismSimulator.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
 
 // The ways of the bodies in a step, on which the joints hold them.
 
@@ -122,7 +125,7 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
             left -= part;
             if (left < 0.5 * shortest * part) return;
             ShareLoads();
-            CarryLoads(h);
+            CarryLoads(timeOfWeight_);
             if (isOfLoop_ && wanted < easy) part = std::min(2.0 * part, left);
             former = HUGE_VAL;
         }
@@ -262,6 +265,52 @@ double MechanismSimulator::CountWantedParts(double h) const {
         }
     }
     return std::sqrt(swing) / widestSwing;
+}
+
+/// Whether weight alone drives a mechanism between elastic end stops.
+bool MechanismSimulator::SwingsFreely() const {
+    const auto hasElasticStop = [](const Link& link) {
+        VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows];
+        const int nbRows = link.half.tied ? 0 : link.joint->BuildRows(0.0, rows);
+        return std::any_of(rows, rows + nbRows,
+                           [](const auto& row) { return row.IsHardStop() && row.restitution > 0.0; });
+    };
+    return hasOnlyStops_ && std::ranges::any_of(links_, hasElasticStop);
+}
+
+/// The speed of a step is that between two places. What an end stop throws back has to have it there, so weight acts
+/// from the middle of the former step to that of this one. That matters where the two are not as long.
+void MechanismSimulator::LetWeightAct(const VEQDynMSSimuIsland& island, double h) {
+    const auto isOnlyStop = [](const VEQDynConstraintRow& row) {
+        return row.IsHardStop() || (row.IsTie() && row.softness == 0.0);
+    };
+    const auto hasOnlyWeight = [](const Body& b) { return b.body->GetForceElements().empty() && b.body->GetWorld(); };
+    hasOnlyStops_ =
+        island.GetContacts().empty() && !bodies_.front().body->IsInertiaIgnored() &&
+        std::ranges::all_of(bodies_, hasOnlyWeight) &&
+        std::ranges::all_of(links_, [&](const Link& link) { return std::ranges::all_of(GetRows(link), isOnlyStop); });
+    timeOfWeight_ = bodies_.front().GetTimeBetweenSpeeds(h);
+    if (timeOfWeight_ == h) return;
+    if (!SwingsFreely()) {
+        timeOfWeight_ = h;
+        return;
+    }
+    for (Body& b : bodies_) {
+        if (b.body->GetInertia())
+            b.velocity.linear += (b.GetTimeBetweenSpeeds(h) - h) * b.body->GetWorld()->GetGravity();
+    }
+    MeasureJoints(h);
+}
+
+/// Speeds in the middle of a step tell the energy to within a share of (h ω)² / 8. What swings freely would gain or
+/// lose as much whenever an end stop throws it back.
+void MechanismSimulator::TellRebounds(EnergyBalance& balance, double h) const {
+    constexpr double widestTurn = 0.1;
+    double turn = 0.0;
+    for (const Body& b : bodies_)
+        turn = std::max(turn, h * b.body->GetVelocity().angular.Norm());
+    if ((turn > widestTurn || HasRebounds()) && SwingsFreely()) balance.NoteFreeSwing(turn / widestTurn);
+    ActingRows::TellRebounds(balance);
 }
 
 /// The joints push the bodies where they stand now.

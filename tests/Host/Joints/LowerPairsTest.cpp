@@ -328,6 +328,29 @@ TEST(Hinge, ElasticStopsThrowBackAHeavyArmOnALightLink) {
     }
 }
 
+/// A step has more parts where it swings fast than where it turns back.
+TEST(Hinge, APendulumBetweenElasticStopsOutOfItsReachSwingsForEver) {
+    Scene scene({.step = 0.02});
+    TYVDynRigidBody *post = scene.Rod(1.0, {}), *bob = scene.Rod(1.0, {0.5, 0, 0});
+    post->SetFixed(true);
+    bob->SetLinearDamping(0.0);
+    TYVDynHingeJoint* hinge = scene.Hinge(post, bob, {}, {0, 1, 0});
+    hinge->SetLowerLimit(-4.0, 1.0);
+    hinge->SetUpperLimit(4.0, 1.0);
+    hinge->SetReactionForceComputed(true);
+    scene.Run(40.0);
+    double highest = -1.0, most = 0.0;
+    for (int i = 0; i < 200; ++i) {
+        scene.Run(0.02);
+        double onA[6], onB[6];
+        hinge->GetReactionForces(onA, onB);
+        highest = std::max(highest, scene.Position(bob).z);
+        most = std::max(most, std::hypot(onB[0], onB[2]));
+    }
+    EXPECT_NEAR(highest, 0.0, 0.01);
+    EXPECT_NEAR(most, 2.5 * 9.81, 0.05 * 9.81);
+}
+
 /// Chains of links as long and as heavy as may be, in free fall between fully elastic stops, which often strike two
 /// joints at once.
 TEST(Hinge, ElasticStopsGiveBackToAChainWhatTheyHaveTaken) {
@@ -336,8 +359,8 @@ TEST(Hinge, ElasticStopsGiveBackToAChainWhatTheyHaveTaken) {
         double step, mostLost;  // share of the energy, as a mean of all chains
     };
     for (const auto& [inJointCoordinates, step, mostLost] : {Case{false, 0.001, 0.05},
-                                                             {false, 0.005, 0.15},
-                                                             {false, 0.02, 0.25},
+                                                             {false, 0.005, 0.04},
+                                                             {false, 0.02, 0.05},
                                                              {true, 0.005, 0.005},
                                                              {true, 0.02, 0.02}}) {
         double kept = 0.0, past = 0.0;
