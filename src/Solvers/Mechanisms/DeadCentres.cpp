@@ -9,11 +9,12 @@
 #include "Numerics/NumberLists.h"
 
 void DeadCentres::FactorizeRows(double h) {
-    const bool areTaut = std::ranges::any_of(bodies_, &Body::isTaut);
-    tree_.KeepChoice(areTaut);
+    // Taut joints make bodies heavier, which must not change what counts. But drives that hold may have joined the rows.
+    const bool isKnown = std::ranges::any_of(bodies_, &Body::isTaut) && levers_.size() == hardBias_.size();
+    tree_.KeepChoice(isKnown);
     tree_.Spare({});
     tree_.Factorize(hardRows_.data(), hardSoftness_.data());
-    if (!areTaut) tree_.MeasureLevers(levers_);
+    if (!isKnown) tree_.MeasureLevers(levers_);
     PassDeadCentres(h);
 }
 

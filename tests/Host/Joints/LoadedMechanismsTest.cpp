@@ -1228,6 +1228,29 @@ TEST(LoadedMechanisms, ABoltRestsOnAStiffOneSidedSpring) {
     }
 }
 
+/// The motor holds its joint on the way like a row of its own, while the load draws the light rods taut.
+TEST(LoadedMechanisms, AMotorTurnsALightRodThatAHeavyLoadDrawsTaut) {
+    constexpr int nbRods = 4;
+    Scene scene({.step = 0.02});
+    TYVDynRigidBody *post = scene.Rod(1.0, {}), *former = post;
+    post->SetFixed(true);
+    Vector pin;
+    for (int i = 0; i < nbRods; ++i) {
+        const double slope = i < nbRods / 2 ? -0.1 : 0.1;
+        const Vector next = pin + 1.0 / nbRods * Vector{std::cos(slope), 0, std::sin(slope)};
+        TYVDynRigidBody* rod = scene.Rod(i == nbRods / 2 ? 100.0 : 0.1, 0.5 * (pin + next));
+        TYVDynHingeJoint* hinge = scene.Hinge(former, rod, pin, {0, 1, 0});
+        if (i == 1) hinge->SetMotor(0.5, 1e6);
+        former = rod;
+        pin = next;
+    }
+    scene.Hinge(former, post, pin, {0, 1, 0});
+    for (int i = 0; i < 50; ++i) {
+        scene.Run(0.02);
+        ASSERT_LT(scene.Velocity(former).Norm(), 3.0) << i;
+    }
+}
+
 /// A flap on a hinge leans on it, so all bricks belong to one mechanism.
 TEST(LoadedMechanisms, AWallBesideAFlapStands) {
     constexpr int nbBricks = 200;
