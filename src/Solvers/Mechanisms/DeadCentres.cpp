@@ -41,6 +41,7 @@ void DeadCentres::PassDeadCentres(double h) {
 
 void DeadCentres::FindDeadCentres(Mechanism& mechanism, double h) {
     constexpr double farthest = 0.3;  // radians; rods that lead astray from farther away are meant to be that long
+    constexpr double beside = 3.0;    // what they ask for falls with the fourth power of the distance
     const auto isNearlyIn = [this](int row) { return levers_[row] * nearDeadCentre > 1.0; };
     const double near = MeasureTimeOfMotion(mechanism, h);
     if (!(near > 0.0)) {
@@ -56,11 +57,12 @@ void DeadCentres::FindDeadCentres(Mechanism& mechanism, double h) {
         tree_.Spare(areSpared_);
         const Passage passage = MeasurePassage(mechanism, row, moment);
         const double away = std::hypot(std::min(std::abs(passage.time), std::abs(passage.time - h)), passage.aside);
-        if (away < near || (away < passage.astray && passage.astray < most)) {
+        const double range = passage.astray < most ? std::max(near, passage.astray) : near;
+        if (away < range) {
             areInDeadCentre_[row] = true;
-        } else if (std::isfinite(away)) {
+        } else if (away < beside * range) {
             besideCentres_.push_back({static_cast<int>(&mechanism - mechanisms_.data()), row, unknowns_});
-        } else {
+        } else if (!std::isfinite(away)) {
             mechanism.isStraight |= isNearlyIn(row);
         }
     }
