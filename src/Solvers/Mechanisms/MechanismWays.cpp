@@ -286,15 +286,13 @@ void MechanismSimulator::LetWeightAct(const VEQDynMSSimuIsland& island, double h
     };
     const auto hasOnlyWeight = [](const Body& b) { return b.body->GetForceElements().empty() && b.body->GetWorld(); };
     hasOnlyStops_ =
-        island.GetContacts().empty() && !bodies_.front().body->IsInertiaIgnored() &&
+        !bodies_.empty() && !bodies_.front().body->IsInertiaIgnored() && island.GetContacts().empty() &&
         std::ranges::all_of(bodies_, hasOnlyWeight) &&
         std::ranges::all_of(links_, [&](const Link& link) { return std::ranges::all_of(GetRows(link), isOnlyStop); });
-    timeOfWeight_ = bodies_.front().GetTimeBetweenSpeeds(h);
-    if (timeOfWeight_ == h) return;
-    if (!SwingsFreely()) {
-        timeOfWeight_ = h;
-        return;
-    }
+    const double time = hasOnlyStops_ ? bodies_.front().GetTimeBetweenSpeeds(h) : h;
+    timeOfWeight_ = h;
+    if (time == h || !SwingsFreely()) return;
+    timeOfWeight_ = time;
     for (Body& b : bodies_) {
         if (b.body->GetInertia())
             b.velocity.linear += (b.GetTimeBetweenSpeeds(h) - h) * b.body->GetWorld()->GetGravity();
