@@ -8,6 +8,7 @@
 #include <cctype>
 #include <cmath>
 #include <cstdlib>
+#include <numbers>
 #include <string>
 
 #include "Equations/FlexibleBody.h"
@@ -97,9 +98,11 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
         if (BoundedForces::Follow(island)) return AdvanceTrees();
     }
     island.isFollowed = false;
-    const bool isBetterInWorld =
-        std::ranges::any_of(island.GetJoints(), IsSoftLoad) || std::ranges::any_of(trees_, &VEQDynRRTree::IsPushed) ||
-        !std::ranges::all_of(trees_, &VEQDynRRTree::followsBeams) || MayCutIn(island, solver_.GetWholeStep());
+    const double whole = solver_.GetWholeStep();
+    const bool isBetterInWorld = std::ranges::any_of(island.GetJoints(), IsSoftLoad) ||
+                                 std::ranges::any_of(trees_, &VEQDynRRTree::IsPushed) ||
+                                 !std::ranges::all_of(trees_, &VEQDynRRTree::followsBeams) || MayCutIn(island, whole) ||
+                                 MayQuiver(island, whole);
     const auto isTied = [](const VEQDynRRTree* tree) {
         return tree->GetEquations().GetParts().springs.empty() || !tree->followsBeams;
     };
@@ -134,6 +137,15 @@ bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
             return body && body->tree && !body->constraints.empty() &&
                    h * h * force * body->GetState().inverseMass > 0.5 * body->GetHalfThickness();
         });
+    });
+}
+
+/// Whether what touches a mechanism has held some link so taut in the last step that it would swing to and fro within
+/// one, as the short rods of a rope bridge. To follow that would take very long, and tell nothing.
+bool TreeSimulator::MayQuiver(const VEQDynMSSimuIsland& island, double h) {
+    constexpr double wholeSwing = 2.0 * std::numbers::pi;
+    return !island.GetContacts().empty() && std::ranges::any_of(island.GetBodies(), [h](const VEQDynPhysical* body) {
+        return body->tree && h * h * body->tautness.stiffness > wholeSwing * wholeSwing;
     });
 }
 

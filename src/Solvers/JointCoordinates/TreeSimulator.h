@@ -39,6 +39,7 @@ private:
     void GatherTrees(const VEQDynMSSimuIsland& island);
     void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);
     static bool MayCutIn(const VEQDynMSSimuIsland& island, double h);
+    static bool MayQuiver(const VEQDynMSSimuIsland& island, double h);
     bool HasPlainMechanisms(const VEQDynMSSimuIsland& island) const;
     void TieSprings(VEQDynMSSimuIsland& island, double h);
     int AdvanceInWorld(VEQDynMSSimuIsland& island, double h);

@@ -11,6 +11,7 @@
 #include "Solvers/JointCoordinates/StiffSteps.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
+#include "Solvers/Mechanisms/Tension.h"
 
 namespace {
 
@@ -436,6 +437,7 @@ int TreeStep::Advance() {
     StoreDriveForces();
     tree_.StoreControllerLoads();
     StoreReactions();
+    NoteSwings();
     DumpTree(tree_, step_);
     return 0;
 }
@@ -480,6 +482,22 @@ void TreeStep::StoreReactions() {
     if (isTouched) reactions_.AddTensions(tree_.tension_);
     if (areWanted) reactions_.Share();
     reactions_.Store();
+}
+
+/// How fast links swing that joints hold taut, for who takes the next step: where the mechanism has really done so.
+/// What stands in line, like struts, cannot.
+void TreeStep::NoteSwings() const {
+    constexpr int nbPartsOfSwing = 10;  // that it takes at least to follow a whole one
+    const bool hasSwung = isTouched && integrator_.GetNbParts() > nbPartsOfSwing;
+    const std::vector<TreeParts::Link>& links = equations_.GetParts().links;
+    for (std::size_t i = 0; i < links.size(); ++i) {
+        VEQDynPhysical& body = *links[i].body;
+        body.tautness = {};
+        if (!hasSwung || !body.GetInertia()) continue;
+        const VEQTYV3x3Matrix k = KeepPullingBack(tree_.tension_[i]);
+        const VEQTYV3Vector inverse = body.GetInertia()->GetInversePrincipalMoments();
+        body.tautness.stiffness = (k(0, 0) + k(1, 1) + k(2, 2)) * std::max({inverse.x, inverse.y, inverse.z});
+    }
 }
 
 void TreeStep::FollowSprings() {

@@ -24,6 +24,8 @@ public:
     bool IsExhausted() const { return nbPartsBefore_ + nbParts_ > fewestParts; }
     /// Nor for the sake of others.
     bool HasNothingLeft() const { return nbPartsBefore_ + nbParts_ >= nbLooks * mostParts_; }
+    /// That this trial has taken, with its looks ahead.
+    int GetNbParts() const { return nbParts_; }
     /// The method to use for a step: the one that is wanted or, where the mechanism vibrates too fast for it, one that
     /// divides the step by itself. Euler's methods, of which the symplectic one is the default for everything that
     /// moves, would feed energy to mechanisms: Runge-Kutta methods take their places.

@@ -1066,6 +1066,48 @@ TEST(LoadedMechanisms, ALightBridgeThrowsNoBallHigherThanItHasFallen) {
     }
 }
 
+/// Its short rods would swing to and fro many times in a step.
+TEST(LoadedMechanisms, ARopeBridgeBearsItsLoadInJointCoordinates) {
+    constexpr int nbPlanks = 10;
+    constexpr double load = 200.0, size = 0.3, drop = 0.06, step = 0.005;
+    constexpr double span = 5.0, width = 0.6, thickness = 0.03, rodMass = 0.2;
+    LoadedScene scene({true, step, load});
+    const auto at = [](double i) {
+        const double x = 2.0 * i / nbPlanks - 1.0;
+        return Vector{0.5 * span * x, 0, 0.15 * x * x};
+    };
+    const auto pin = [&](TYVDynRigidBody* a, TYVDynRigidBody* b, const Vector& p) {
+        TYVDynPointToPointJoint* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(a, b));
+        joint->SetAnchorPoint(p.x, p.y, p.z);
+        scene.solver->AddJoint(joint);
+    };
+    std::vector<TYVDynRigidBody*> planks;
+    for (int i = 0; i < nbPlanks; ++i) {
+        const Vector along = at(i + 1) - at(i), centre = 0.5 * (at(i) + at(i + 1)) - Vector{0, 0, thickness};
+        planks.push_back(scene.Free(scene.Box({0.42 * along.Norm(), width, thickness}, 12.0, centre)));
+        planks[i]->RotateAroundAxis(centre.x, centre.y, centre.z, -std::atan2(along.z, along.x), 0, 1, 0);
+        if (i > 0) scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, planks[i - 1], planks[i]));
+    }
+    for (const Vector& side : {Vector{0, -width, 0}, Vector{0, width, 0}}) {
+        pin(scene.post, planks.front(), at(0) + side);
+        for (int i = 1; i < nbPlanks; ++i) {
+            const Vector from = at(i - 0.08) + side, to = at(i + 0.08) + side;
+            const double length = (to - from).Norm();
+            TYVDynRigidBody* rod = scene.Part(rodMass, rodMass * length * length / 12.0, 0.5 * (from + to));
+            pin(planks[i - 1], rod, from);
+            pin(rod, planks[i], to);
+        }
+        pin(planks.back(), scene.post, at(nbPlanks) + side);
+    }
+    TYVDynRigidBody* box = scene.Free(scene.Box({size, size, size}, load, {0, 0, drop + size}));
+    const double energy = scene.MeasureEnergy();
+    for (int i = 0; i < 1.0 / step; ++i) {
+        ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done) << i;
+        ASSERT_LT(scene.MeasureEnergy(), energy + 0.01 * load * g);
+    }
+    EXPECT_NEAR(scene.Position(box).z, size, 0.03);
+}
+
 TEST(LoadedMechanisms, AnEngineThatCoastsKeepsItsEnergy) {
     constexpr double speed = 100.0, crank = 0.04, rod = 0.14;
     for (const bool inJointCoordinates : {false, true}) {
