@@ -12,6 +12,7 @@
 #include "Model/FreeRotation.h"
 #include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/Meshes/VEQDynQuadMesh.h"
 #include "Shapes/VEQDynCompound.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
@@ -55,12 +56,14 @@ std::optional<VEQDynClearance> FindClearance(const VEQDynShape& shape, const VEQ
         }
         return nearest;
     }
-    const bool isMesh = shape.GetKind() == eMesh || shape.GetKind() == eClothMesh;
-    if (!isMesh || shape.GetDistanceField()) return shape.GetClearance(point, outside);
-    const auto place = static_cast<const VEQDynMesh&>(shape).FindNearestPlace(point, std::max(radius, deepest));
+    const bool isQuadMesh = shape.GetKind() == eQuadMesh, isSheet = isQuadMesh || shape.GetKind() == eClothMesh;
+    if ((!isSheet && shape.GetKind() != eMesh) || shape.GetDistanceField()) return shape.GetClearance(point, outside);
+    const double reach = std::max(radius, deepest);
+    const auto place = isQuadMesh ? static_cast<const VEQDynQuadMesh&>(shape).FindNearestPlace(point, reach)
+                                  : static_cast<const VEQDynMesh&>(shape).FindNearestPlace(point, reach);
     if (!place) return {};
     // A cloth has no inside.
-    if (shape.GetKind() == eClothMesh) {
+    if (isSheet) {
         const double side = place->distance < 0.0 ? -1.0 : 1.0;
         return VEQDynClearance{side * place->distance, side * place->normal};
     }

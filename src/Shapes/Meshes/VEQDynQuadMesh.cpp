@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "Shapes/Meshes/MeshClosestPoint.h"
+
 VEQDynQuadMesh::VEQDynQuadMesh(VEQMemAllocator& allocator, int nbVertices, int nbQuads, const double* positions,
                                const int* quads)
     : VEQDynShape(allocator, eQuadMesh),
@@ -66,6 +68,15 @@ void VEQDynQuadMesh::GetTriangulation(int& nbVertices, int& nbTriangles, double*
         for (const int vertex : isLongerFromB ? std::array{a, b, d, b, c, d} : std::array{a, b, c, a, c, d})
             *corner++ = 3 * vertex;
     }
+}
+
+std::optional<SurfacePlace> VEQDynQuadMesh::FindNearestPlace(const VEQTYV3Vector& p, double reach) const {
+    return ::FindNearestPlace(p, reach, 1e-9 * reach, [this](const VEQTYV3Vector&, double, auto visit) {
+        for (const Quad& quad : quads_) {
+            visit({positions_[quad[0]], positions_[quad[1]], positions_[quad[2]]});
+            visit({positions_[quad[0]], positions_[quad[2]], positions_[quad[3]]});
+        }
+    });
 }
 
 VEQDynInterval VEQDynQuadMesh::GetExtent(const VEQTYV3Vector& axis, double) const {

@@ -1,9 +1,12 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "Frame/Memory/ModelArray.h"
 #include "Shapes/VEQDynShape.h"
+
+struct SurfacePlace;
 
 /// Surface of quadrilaterals, such as a piece of cloth.
 class VEQDynQuadMesh final : public VEQDynShape {
@@ -33,6 +36,9 @@ public:
     /// of the pointers is null.
     void GetTriangulation(int& nbVertices, int& nbTriangles, double** positions, double** normals,
                           int** triangles) const;
+
+    /// The place nearest to a point, when it lies within the reach.
+    std::optional<SurfacePlace> FindNearestPlace(const VEQTYV3Vector& p, double reach) const;
 
     VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const override;
     int GetNbFeatures() const override { return GetNbVertices(); }

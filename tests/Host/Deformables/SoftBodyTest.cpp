@@ -884,26 +884,32 @@ TEST(SoftBody, LiesOnALightPlateThatHangsOnSprings) {
 /// From either side of a cloth that hangs there, and does not give way.
 TEST(SoftBody, DoesNotFlyThroughCloth) {
     for (const double speed : {-20.0, -2.0, 2.0, 20.0}) {
-        SCOPED_TRACE(speed);
-        Scene scene({.gravity = {}, .step = 5e-3});
-        const double sheet[] = {0, -1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1};
-        const int triangles[] = {0, 1, 2, 0, 2, 3};
-        auto* properties = scene.Keep(scene.Factory()->CreateClothProperties(0.5, 500.0, 2.0, 200.0, 0.0, 0.2, 0.0));
-        auto* cloth = scene.Keep(
-            scene.Factory()->CreateCloth(scene.Keep(scene.Factory()->CreateMesh(4, 2, sheet, triangles)), properties));
-        for (int i = 0; i < 4; ++i)
-            cloth->FixVertex(i);
-        scene.solver->AddCloth(cloth);
-        TYVDynSoftBody* cube = scene.SoftCube(0.1, 1.0);
-        const double start = speed > 0.0 ? -0.5 : 0.5;
-        cube->SetPosition(start, 0.03, 0.02);
-        cube->SetLinearVelocity(speed, 0, 0);
-        cube->AddCollidable(cloth, 1);
-        scene.solver->AddSoftBody(cube);
-        scene.Run(2.0 / std::abs(speed));
-        double centre[3];
-        cube->ComputeCenterOfMass(&centre[0], &centre[1], &centre[2]);
-        EXPECT_GT((start + centre[0]) * start, 0.0);
+        for (const bool isOfQuads : {false, true}) {
+            SCOPED_TRACE(testing::Message() << speed << (isOfQuads ? ", quads" : ""));
+            Scene scene({.gravity = {}, .step = 5e-3});
+            const double sheet[] = {0, -1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1};
+            const int triangles[] = {0, 1, 2, 0, 2, 3}, quad[] = {0, 1, 2, 3};
+            auto* properties =
+                scene.Keep(scene.Factory()->CreateClothProperties(0.5, 500.0, 2.0, 200.0, 0.0, 0.2, 0.0));
+            auto& factory = scene.Factory();
+            TYVDynCloth* cloth = scene.Keep(
+                isOfQuads
+                    ? factory->CreateQuadMeshCloth(scene.Keep(factory->CreateQuadMesh(4, 1, sheet, quad)), properties)
+                    : factory->CreateCloth(scene.Keep(factory->CreateMesh(4, 2, sheet, triangles)), properties));
+            for (int i = 0; i < 4; ++i)
+                cloth->FixVertex(i);
+            scene.solver->AddCloth(cloth);
+            TYVDynSoftBody* cube = scene.SoftCube(0.1, 1.0);
+            const double start = speed > 0.0 ? -0.5 : 0.5;
+            cube->SetPosition(start, 0.03, 0.02);
+            cube->SetLinearVelocity(speed, 0, 0);
+            cube->AddCollidable(cloth, 1);
+            scene.solver->AddSoftBody(cube);
+            scene.Run(2.0 / std::abs(speed));
+            double centre[3];
+            cube->ComputeCenterOfMass(&centre[0], &centre[1], &centre[2]);
+            EXPECT_GT((start + centre[0]) * start, 0.0);
+        }
     }
 }
 
