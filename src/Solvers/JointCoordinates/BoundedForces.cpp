@@ -84,50 +84,60 @@ BoundedImpulses::Outcome BoundedForces::Solve(VEQDynMSSimuIsland& island, const 
     FindOutWhatActs(island);
     for (TreeStep* tree : trees) {
         if (tree->MayBeTaut()) tree->FollowTension(GatherPushes(island, *tree));
+        if (pushesAtOnce || (!hasForceLaws_ && NeedsWholeSprings(island, *tree, h))) tree->TakeAllAtOnce();
     }
     springSpeeds_.clear();
     springsTurn_ = true;
     haveJointsBegun_ = false;
     returning_ = 1.0;
-    const auto solve = [&] {
-        GatherRows(island, h);
-        return impulses_.IsEmpty() ? BoundedImpulses::eSettled : SolveWithForceLaws(h, island.jamWorkLeft);
-    };
-    for (TreeStep* tree : trees) {
-        if (pushesAtOnce || (!hasForceLaws_ && NeedsWholeSprings(island, *tree, h))) tree->TakeAllAtOnce();
-    }
-    BoundedImpulses::Outcome outcome = solve();
-    if (MeetBlows(trees)) outcome = solve();
-    if (LetGo()) outcome = solve();
+    SolveRows(island, h);
+    if (MeetBlows(trees)) SolveRows(island, h);
+    if (LetGo()) SolveRows(island, h);
+    FollowAnswers(island, trees, h);
+    BoundReturns(island, h);
+    hasBlows_ = SolveBlows();
+    Apply(h);
+    MoveBodies(h);
+    return outcome_;
+}
+
+/// By what is known of the mechanisms now.
+void BoundedForces::SolveRows(VEQDynMSSimuIsland& island, double h) {
+    GatherRows(island, h);
+    outcome_ = impulses_.IsEmpty() ? BoundedImpulses::eSettled : SolveWithForceLaws(h, island.jamWorkLeft);
+}
+
+/// Where mechanisms answer within the step what pushes them, finds the impulses again until both agree.
+void BoundedForces::FollowAnswers(VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h) {
     constexpr int mostAnswers = 10, mostOfSprings = 30;
+    constexpr double settled = 1e-4, settledOfSprings = 1e-6;  // share of the largest change
     double formerDifference = HUGE_VAL;
-    for (int i = 0, most = mostAnswers; i < most && outcome == BoundedImpulses::eSettled && ExpectAnswers(h); ++i) {
+    for (int i = 0, most = mostAnswers; i < most && outcome_ == BoundedImpulses::eSettled && ExpectAnswers(h); ++i) {
         const bool hasSprings = !springSpeeds_.empty();
         if (hasSprings) most = mostOfSprings;
         if (impulses_.HasJammed() && island.jamWorkLeft <= 0.0) most = i + 1;
         changes_.assign(impulses_.GetChanges(), impulses_.GetChanges() + GetNbCoordinates());
-        outcome = solve();
+        SolveRows(island, h);
         const double difference = MeasureDifference();
-        if (difference <= (hasSprings ? 1e-6 : 1e-4)) break;
+        if (difference <= (hasSprings ? settledOfSprings : settled)) return;
         const bool isNearing = difference < std::exchange(formerDifference, difference) && i + 1 < most;
-        if (hasSprings && !isNearing) {
-            if (difference <= 1e-4) break;
-            GiveUpTurning(trees);
-            outcome = solve();
-        }
+        if (!hasSprings || isNearing) continue;
+        if (difference <= settled) return;
+        GiveUpTurning(trees);
+        SolveRows(island, h);
     }
-    if (const double work = MeasureWorkOfReturns(); work > 0.0) {
-        returning_ = 0.0;
-        outcome = solve();
-        if (const double least = MeasureWorkOfReturns(); least < 0.0) {
-            returning_ = least / (least - work);
-            outcome = solve();
-        }
-    }
-    hasBlows_ = SolveBlows();
-    Apply(h);
-    MoveBodies(h);
-    return outcome;
+}
+
+/// Lets stops that send joints back give no more than they have taken.
+void BoundedForces::BoundReturns(VEQDynMSSimuIsland& island, double h) {
+    const double work = MeasureWorkOfReturns();
+    if (!(work > 0.0)) return;
+    returning_ = 0.0;
+    SolveRows(island, h);
+    const double least = MeasureWorkOfReturns();
+    if (!(least < 0.0)) return;
+    returning_ = least / (least - work);
+    SolveRows(island, h);
 }
 
 // What takes part

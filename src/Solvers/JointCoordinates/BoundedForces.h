@@ -64,6 +64,8 @@ private:
     bool NeedsWholeSprings(const VEQDynMSSimuIsland& island, const TreeStep& tree, double h) const;
     const std::vector<double>& GatherPushes(const VEQDynMSSimuIsland& island, const TreeStep& tree);
 
+    void SolveRows(VEQDynMSSimuIsland& island, double h);
+
     // What is asked of it
     void GatherRows(const VEQDynMSSimuIsland& island, double h);
     void AddJoint(VEQDynJoint& joint, double h);
@@ -80,9 +82,11 @@ private:
     static ContactNormalLaw GetTangent(const Touching& touching, double response, double h);
     BoundedImpulses::Outcome SolveWithForceLaws(double h, double& jamWorkLeft);
 
+    void BoundReturns(VEQDynMSSimuIsland& island, double h);
     double MeasureWorkOfReturns() const;
 
     // How mechanisms answer within the step
+    void FollowAnswers(VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
     bool LetGo() const;
     bool ExpectAnswers(double h);
     void LetLast(TreeStep& tree, double h);
@@ -109,8 +113,9 @@ private:
     const MotionSettings& settings_;
     std::vector<Mover> movers_;
     std::vector<double> contactPushes_;  // of drives, where bodies rebound
-    Impulses blows_;                     // what comes at once
-    std::vector<double*> blowsOfRows_;   // where the rows that take part in that keep it
+    BoundedImpulses::Outcome outcome_ = BoundedImpulses::eSettled;
+    Impulses blows_;                    // what comes at once
+    std::vector<double*> blowsOfRows_;  // where the rows that take part in that keep it
     bool hasBlows_ = false;
     bool hasForceLaws_ = false;
     bool springsTurn_ = true;           // with their bodies, in this step
