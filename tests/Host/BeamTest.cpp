@@ -539,6 +539,57 @@ TEST(Beam, SoftOnesInARowSwingUnderTheirWeightWithoutGainingEnergy) {
     }
 }
 
+/// It turns back a hair before its rods would stand in line.
+TEST(Beam, StandsOnALinkageThatJustMissesItsDeadCentre) {
+    for (const double step : {0.0005, 0.001}) {
+        SCOPED_TRACE(step);
+        Scene scene({.step = step});
+        std::vector<TYVDynRigidBody*> bodies;
+        const auto addRod = [&](const Vector& from, const Vector& to, double mass) {
+            const double length = (to - from).Norm(), moment = mass * length * length / 12.0 + 1e-4;
+            bodies.push_back(scene.Body(nullptr, mass, {moment, moment, moment}, 0.5 * (from + to)));
+            bodies.back()->SetLinearDamping(0.0);
+            bodies.back()->SetAngularDamping(0.0);
+            bodies.back()->SetAutoSleep(false);
+            return bodies.back();
+        };
+        constexpr Vector across = {0, 1, 0}, left = {0, 0, 0}, right = {1, 0, 0};
+        const Vector knee = {0.331459 * std::cos(1.128049), 0, 0.331459 * std::sin(1.128049)},
+                     elbow = {1.0 + 0.514374 * std::cos(1.7), 0, 0.514374 * std::sin(1.7)},
+                     middle = 0.5 * (knee + elbow), top = middle + Vector{0, 0, 0.10848};
+        TYVDynRigidBody* ground = scene.Rod(1.0, {});
+        ground->SetFixed(true);
+        TYVDynRigidBody *crank = addRod(left, knee, 0.6828), *coupler = addRod(knee, elbow, 0.8185),
+                        *rocker = addRod(right, elbow, 1.7363),
+                        *load = addRod(top - Vector{0.05, 0, 0}, top + Vector{0.05, 0, 0}, 0.9837);
+        scene.Hinge(ground, crank, left, across);
+        scene.Hinge(crank, coupler, knee, across);
+        scene.Hinge(ground, rocker, right, across);
+        scene.Hinge(coupler, rocker, elbow, across);
+        TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(coupler, load));
+        const double upwards[] = {0, -std::sqrt(0.5), 0, std::sqrt(0.5)};
+        beam->SetPointA(middle.x, 0, middle.z);
+        beam->SetPointB(top.x, 0, top.z);
+        beam->SetFrameAOrientation(upwards);
+        beam->SetFrameBOrientation(upwards);
+        beam->SetLength(0.10848);
+        constexpr double moment = 62.14 / steel, moments[] = {moment, moment, moment};
+        beam->SetSectionProperties(4.64e-5, steel, 0.3, moments, 0.0);
+        scene.solver->AddSpring(beam);
+        const auto measureEnergy = [&] {
+            double energy = 0.0;
+            for (const TYVDynRigidBody* body : bodies)
+                energy += scene.Energy(body);
+            return energy;
+        };
+        const double atStart = measureEnergy();
+        while (scene.solver->GetTime() < 1.0) {
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            ASSERT_LT(measureEnergy(), atStart + 0.2) << scene.solver->GetTime() << " s";
+        }
+    }
+}
+
 /// A wall that the host moves to and fro shakes a weight on a beam as far in long steps as in short ones.
 TEST(Beam, IsShakenByAWallThatTheHostMoves) {
     double farthest[2] = {};

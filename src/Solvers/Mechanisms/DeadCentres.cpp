@@ -40,7 +40,7 @@ void DeadCentres::PassDeadCentres(double h) {
 }
 
 void DeadCentres::FindDeadCentres(Mechanism& mechanism, double h) {
-    constexpr double farthest = 0.3;  // radians; rods that lead astray from farther away are meant to be that long
+    constexpr double farthest = 0.12;  // radians; rods that lead astray from farther away are meant to be that long
     constexpr double beside = 3.0;    // what they ask for falls with the fourth power of the distance
     const auto isNearlyIn = [this](int row) { return levers_[row] * nearDeadCentre > 1.0; };
     const double near = MeasureTimeOfMotion(mechanism, h);
