@@ -58,7 +58,8 @@ void DeadCentres::FindDeadCentres(Mechanism& mechanism, double h) {
         const Passage passage = MeasurePassage(mechanism, row, moment);
         const double away = std::hypot(std::min(std::abs(passage.time), std::abs(passage.time - h)), passage.aside);
         const double range = passage.astray < most ? std::max(near, passage.astray) : near;
-        if (away < range) {
+        const bool areRounded = passage.misfit < mostMisfit * metre_;  // longer or shorter rods are meant to be so
+        if (away < (areRounded ? range : near)) {
             areInDeadCentre_[row] = true;
         } else if (away < beside * range) {
             besideCentres_.push_back({static_cast<int>(&mechanism - mechanisms_.data()), row, unknowns_});
@@ -158,7 +159,7 @@ DeadCentres::Passage DeadCentres::MeasurePassage(const Mechanism& mechanism, int
     for (const Body& b : GetBodies(mechanism))
         moving += b.Multiply(b.startVelocity, b.startVelocity, b.body->GetState().principalAxes);
     return {time, std::sqrt(std::max(Dot(slope, slope) / square - time * time, 0.0)),
-            std::sqrt(std::abs(misfit) / (astray * std::sqrt(square * moving)))};
+            std::sqrt(std::abs(misfit) / (astray * std::sqrt(square * moving))), std::abs(misfit)};
 }
 
 double DeadCentres::FindFastestTurn(const Mechanism& mechanism) const {

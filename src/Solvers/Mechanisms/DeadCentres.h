@@ -32,6 +32,7 @@ private:
         double time = std::numeric_limits<double>::infinity();  // until the mechanism is nearest to it
         double aside = 0.0;                                     // what is left of the way then, likewise
         double astray = 0.0;  // before and after that, rods that do not quite fit tell a wrong way
+        double misfit = 0.0;  // of these rods
     };
     /// A row that is in one before long, or has been: what the others carry where it carries one.
     struct BesideCentre {
