@@ -299,7 +299,8 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         double ofForce = Dot(load.force, way - lag * body.GetVelocity().linear + formerLag * start.velocity[0]);
         if (!isEnergyKnown_ && !hasRebounds_) {
             const double most = std::abs(Dot(load.force, way));
-            ofLoads_ += ofForce - most;
+            // Who is only put right, or carried along by what the host moves, has gone his way without any speed.
+            ofLoads_ += 0.5 * h * Dot(load.force, start.velocity[0] + body.GetVelocity().linear) - most;
             ofForce = most;
         }
         there += ComputeKineticEnergy(body, start) + ofForce + load.torque.Norm() * turn;

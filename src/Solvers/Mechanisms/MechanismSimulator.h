@@ -57,8 +57,8 @@ private:
         }
         return motion;
     }
-    bool SwingsFreely() const;
     void LetWeightAct(const VEQDynMSSimuIsland& island, double h);
+    double MeasureSwing(double h) const;
     double MeasurePrecession(const VEQDynConstraintRow& row, const Link& link) const;
     void MeasureJoints(double h);
     void FactorizeJoints(double h);
@@ -134,7 +134,7 @@ private:
     bool isHolding_ = false;        // closing joints counts for the velocities
     bool areMomentaKept_ = false;   // joints have pushed only where the bodies stood before their way
     bool isWhole_ = true;           // the way has not been gone in parts
-    bool hasOnlyStops_ = false;     // and no contacts, beside joints that hold
+    bool swingsFreely_ = false;     // weight alone drives the bodies, and only joints and end stops hold them
     bool isSwing_ = false;          // only springs hold the bodies, and go on as they have swung
     bool isOfLoop_ = false;         // only joints hold the bodies on it, and some close loops
     bool mayDivide_ = false;        // it may be gone in shorter parts

@@ -267,17 +267,6 @@ double MechanismSimulator::CountWantedParts(double h) const {
     return std::sqrt(swing) / widestSwing;
 }
 
-/// Whether weight alone drives a mechanism between elastic end stops.
-bool MechanismSimulator::SwingsFreely() const {
-    const auto hasElasticStop = [](const Link& link) {
-        VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows];
-        const int nbRows = link.half.tied ? 0 : link.joint->BuildRows(0.0, rows);
-        return std::any_of(rows, rows + nbRows,
-                           [](const auto& row) { return row.IsHardStop() && row.restitution > 0.0; });
-    };
-    return hasOnlyStops_ && std::ranges::any_of(links_, hasElasticStop);
-}
-
 /// The speed of a step is that between two places. What an end stop throws back has to have it there, so weight acts
 /// from the middle of the former step to that of this one. That matters where the two are not as long.
 void MechanismSimulator::LetWeightAct(const VEQDynMSSimuIsland& island, double h) {
@@ -285,13 +274,13 @@ void MechanismSimulator::LetWeightAct(const VEQDynMSSimuIsland& island, double h
         return row.IsHardStop() || (row.IsTie() && row.softness == 0.0);
     };
     const auto hasOnlyWeight = [](const Body& b) { return b.body->GetForceElements().empty() && b.body->GetWorld(); };
-    hasOnlyStops_ =
+    swingsFreely_ =
         !bodies_.empty() && !bodies_.front().body->IsInertiaIgnored() && island.GetContacts().empty() &&
         std::ranges::all_of(bodies_, hasOnlyWeight) &&
         std::ranges::all_of(links_, [&](const Link& link) { return std::ranges::all_of(GetRows(link), isOnlyStop); });
-    const double time = hasOnlyStops_ ? bodies_.front().GetTimeBetweenSpeeds(h) : h;
+    const double time = swingsFreely_ ? bodies_.front().GetTimeBetweenSpeeds(h) : h;
     timeOfWeight_ = h;
-    if (time == h || !SwingsFreely()) return;
+    if (time == h) return;
     timeOfWeight_ = time;
     for (Body& b : bodies_) {
         if (b.body->GetInertia())
@@ -300,14 +289,30 @@ void MechanismSimulator::LetWeightAct(const VEQDynMSSimuIsland& island, double h
     MeasureJoints(h);
 }
 
+/// How far the joints turn the ways of their bodies in a step, in radians. What spins on its axis does not count.
+double MechanismSimulator::MeasureSwing(double h) const {
+    double widest = 0.0;
+    for (const Link& link : links_) {
+        for (const int side : {0, 1}) {
+            const int index = side == 0 ? link.a : link.b;
+            if (index < 0) continue;
+            const VEQDynTwist velocity = bodies_[index].body->GetVelocity();
+            const VEQTYV3Vector swing = Cross(velocity.angular, GetArm(link, side, false));
+            const double speed = std::max(velocity.linear.Norm(), swing.Norm());
+            if (speed > 0.0) widest = std::max(widest, h * Cross(velocity.angular, swing).Norm() / speed);
+        }
+    }
+    return widest;
+}
+
 /// Speeds in the middle of a step tell the energy to within a share of (h ω)² / 8. What swings freely would gain or
-/// lose as much whenever an end stop throws it back.
+/// lose as much whenever that changes at once: as an end stop throws it back, or a double pendulum turns over.
 void MechanismSimulator::TellRebounds(EnergyBalance& balance, double h) const {
-    constexpr double widestTurn = 0.1;
-    double turn = 0.0;
-    for (const Body& b : bodies_)
-        turn = std::max(turn, h * b.body->GetVelocity().angular.Norm());
-    if ((turn > widestTurn || HasRebounds()) && SwingsFreely()) balance.NoteFreeSwing(turn / widestTurn);
+    constexpr double widestTurn = 0.05;
+    if (swingsFreely_) {
+        const double turn = MeasureSwing(h);
+        if (turn > widestTurn || HasRebounds()) balance.NoteFreeSwing(turn / widestTurn);
+    }
     ActingRows::TellRebounds(balance);
 }
 

@@ -1108,6 +1108,25 @@ TEST(LoadedMechanisms, ARopeBridgeBearsItsLoadInJointCoordinates) {
     EXPECT_NEAR(scene.Position(box).z, size, 0.03);
 }
 
+/// The host lifts what they stand on from one place to the next: nothing gets a speed by that.
+TEST(LoadedMechanisms, ALoadLiesStillOnATableThatTheHostLifts) {
+    constexpr double step = 0.02;
+    LoadedScene scene({false, step, 20.0});
+    TYVDynRigidBody* leg = scene.Free(scene.Box({0.03, 0.1, 0.2}, 0.5, {-0.4, 0, 0.25}));
+    TYVDynRigidBody* top = scene.Free(scene.Box({0.6, 0.5, 0.04}, 2.0, {0, 0, 0.5}));
+    scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, leg, top));
+    scene.Hinge(scene.post, leg, {-0.4, 0, 0.05}, {0, 1, 0})->SetMotor(0.0, 1e5);
+    scene.Hinge(leg, top, {-0.4, 0, 0.45}, {0, 1, 0})->SetMotor(0.0, 1e5);
+    TYVDynRigidBody* load = scene.Free(scene.Box({0.1, 0.1, 0.1}, 20.0, {0.1, 0, 0.64}));
+    double fastest = 0.0;
+    for (double height = 0.0; height < 0.25; height += 0.5 * step) {
+        scene.post->SetPosition(0, 0, height);
+        scene.Run(step);
+        fastest = std::max(fastest, scene.Velocity(load).Norm());
+    }
+    EXPECT_LT(fastest, 0.01);
+}
+
 TEST(LoadedMechanisms, AnEngineThatCoastsKeepsItsEnergy) {
     constexpr double speed = 100.0, crank = 0.04, rod = 0.14;
     for (const bool inJointCoordinates : {false, true}) {

@@ -309,6 +309,45 @@ TEST(Hinge, ElasticStopsThrowNothingBackFasterThanItsEnergyAllows) {
     }
 }
 
+/// They turn over again and again, and whip round many times as fast as they swing.
+TEST(Hinge, ADoublePendulumNeitherGainsNorLosesEnergyWithinMinutes) {
+    const struct {
+        double lengths[2], masses[2];
+    } pendulums[] = {{{0.37, 0.5}, {0.13, 9.3}}, {{0.5, 0.5}, {1.0, 1.0}}, {{0.8, 0.3}, {5.0, 0.5}}};
+    for (const auto& [lengths, masses] : pendulums) {
+        for (const double step : {0.005, 0.01, 0.02}) {
+            SCOPED_TRACE(testing::Message() << masses[0] << " and " << masses[1] << " kg, step " << step);
+            Scene scene({.step = step});
+            TYVDynRigidBody* last = scene.Rod(1.0, {});
+            last->SetFixed(true);
+            std::vector<TYVDynRigidBody*> rods;
+            Vector end;
+            double scale = 0.0;  // energy
+            for (const int i : {0, 1}) {
+                const Vector way = lengths[i] * Vector{0.5, 0, std::sqrt(0.75)};
+                const double moment = masses[i] * lengths[i] * lengths[i] / 12.0;
+                rods.push_back(scene.Body(nullptr, masses[i], {moment, moment, moment}, end + 0.5 * way));
+                rods.back()->SetLinearDamping(0.0);
+                rods.back()->SetAngularDamping(0.0);
+                scene.Hinge(last, rods.back(), end, {0, 1, 0});
+                last = rods.back();
+                end = end + way;
+                scale += masses[i] * 9.81 * lengths[i];
+            }
+            const auto measureEnergy = [&] { return scene.Energy(rods[0]) + scene.Energy(rods[1]); };
+            const double before = measureEnergy();
+            double error = 0.0;  // on average, as speeds and places do not belong to the same moment
+            scene.Run(50.0);
+            const int nbSteps = 500;
+            for (int i = 0; i < nbSteps; ++i) {
+                scene.Run(step);
+                error += (measureEnergy() - before) / nbSteps;
+            }
+            EXPECT_NEAR(error, 0.0, 15.0 * step * scale);
+        }
+    }
+}
+
 /// The cross between two hinges weighs next to nothing.
 TEST(Hinge, ElasticStopsThrowBackAHeavyArmOnALightLink) {
     for (const bool inJointCoordinates : {false, true}) {
