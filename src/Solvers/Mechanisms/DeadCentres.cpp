@@ -9,7 +9,8 @@
 #include "Numerics/NumberLists.h"
 
 void DeadCentres::FactorizeRows(double h) {
-    // Taut joints make bodies heavier, which must not change what counts. But drives that hold may have joined the rows.
+    // Taut joints make bodies heavier, which must not change what counts. But drives that hold may have joined the
+    // rows.
     const bool isKnown = std::ranges::any_of(bodies_, &Body::isTaut) && levers_.size() == hardBias_.size();
     tree_.KeepChoice(isKnown);
     tree_.Spare({});
@@ -41,7 +42,7 @@ void DeadCentres::PassDeadCentres(double h) {
 
 void DeadCentres::FindDeadCentres(Mechanism& mechanism, double h) {
     constexpr double farthest = 0.12;  // radians; rods that lead astray from farther away are meant to be that long
-    constexpr double beside = 3.0;    // what they ask for falls with the fourth power of the distance
+    constexpr double beside = 3.0;     // what they ask for falls with the fourth power of the distance
     const auto isNearlyIn = [this](int row) { return levers_[row] * nearDeadCentre > 1.0; };
     const double near = MeasureTimeOfMotion(mechanism, h);
     if (!(near > 0.0)) {
@@ -50,11 +51,17 @@ void DeadCentres::FindDeadCentres(Mechanism& mechanism, double h) {
     }
     const double moment = 1e-5 * near, most = farthest / FindFastestTurn(mechanism);
     LookAhead(mechanism, moment);
+    // A rope between posts has as many weak rows as links. There is no need to spare them one by one.
+    std::erase_if(weakRows_, [&](int row) { return !isNearlyIn(row) && TellsOnlyBends(mechanism, row); });
+    bool areSparedTogether = false;  // all those that are nearly in one
     for (const int row : weakRows_) {
-        areSpared_ = areLeftOut_;
-        for (const int other : weakRows_)
-            areSpared_[other] = other == row || isNearlyIn(other);
-        tree_.Spare(areSpared_);
+        if (!areSparedTogether || !isNearlyIn(row)) {
+            areSpared_ = areLeftOut_;
+            for (const int other : weakRows_)
+                areSpared_[other] = other == row || isNearlyIn(other);
+            tree_.Spare(areSpared_);
+        }
+        areSparedTogether = isNearlyIn(row);
         const Passage passage = MeasurePassage(mechanism, row, moment);
         const double away = std::hypot(std::min(std::abs(passage.time), std::abs(passage.time - h)), passage.aside);
         const double range = passage.astray < most ? std::max(near, passage.astray) : near;
@@ -104,6 +111,20 @@ void DeadCentres::LookAhead(const Mechanism& mechanism, double moment) {
     });
     for (const Body& b : GetBodies(mechanism))
         b.body->GoFrom(b.startPosition, b.startOrientation, {}, 0.0);
+}
+
+/// Whether a row tells no way, but how ways bend, as on a rope that is taut between posts. While it counts.
+bool DeadCentres::TellsOnlyBends(const Mechanism& mechanism, int row) {
+    unknowns_.assign(levers_.size(), 0.0);
+    unknowns_[row] = 1.0;
+    displacements_.assign(changes_.size(), 0.0);
+    tree_.Solve(unknowns_.data(), displacements_.data(), mechanism.firstBody, mechanism.endBody);
+    double bend = 0.0, allBends = 0.0;
+    for (const int k : GetTies(mechanism)) {
+        bend += unknowns_[k] * bends_[k];
+        allBends += std::abs(unknowns_[k] * bends_[k]);
+    }
+    return std::abs(bend) > 0.5 * allBends;
 }
 
 /// With those that it depends on, a weak row asks for f = 0. In the dead centre the slope of f is nothing, and f itself

@@ -43,6 +43,7 @@ private:
     void PassDeadCentres(double h);
     void FindDeadCentres(Mechanism& mechanism, double h);
     void LookAhead(const Mechanism& mechanism, double moment);
+    bool TellsOnlyBends(const Mechanism& mechanism, int row);
     Passage MeasurePassage(const Mechanism& mechanism, int row, double moment);
     double FindFastestTurn(const Mechanism& mechanism) const;
     double MeasureTimeOfMotion(const Mechanism& mechanism, double h) const;
