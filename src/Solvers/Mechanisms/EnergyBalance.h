@@ -56,8 +56,8 @@ public:
         hasRebounds_ = true;
         mostLeft_ = std::min(mostLeft_, swingsFreely_ ? slight : negligible);
     }
-    /// Nothing but weight drives bodies that elastic end stops throw about, and their speeds belong to the middle of
-    /// each part. The step should have about so many: then errors come and go with the speeds, and are small.
+    /// Nothing but weight drives the bodies, and their speeds belong to the middle of each part. The step should have
+    /// about so many: then errors come and go with the speeds, and are small.
     void NoteFreeSwing(double nbParts) {
         if (!std::exchange(swingsFreely_, true)) AskForParts(nbParts);
     }
@@ -117,7 +117,7 @@ private:
     double mostLeft_ = noticeable;          // that may be left in the end
     bool hasRebounds_ = false;              // from elastic end stops
     bool mayGive_ = false;                  // by contacts, to others than joints tie to it
-    bool swingsFreely_ = false;             // between these
+    bool swingsFreely_ = false;             // weight alone drives the bodies
     bool isWhole_ = true;                   // the step has not been divided
     double lag_ = 0.0;                      // since when the bodies have been as fast as they are
     double ofSprings_ = 0.0;                // before the step
