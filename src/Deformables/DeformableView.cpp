@@ -129,7 +129,7 @@ VEQTYV3Vector DeformableView::SeeVelocity(const VEQDynPhysical* other, const VEQ
     if (other->GetObjectType() == eCloth) {
         const auto& cloth = static_cast<const VEQDynCloth&>(*other);
         const DeformableView its = cloth.GetView();
-        const VEQTYV3Vector velocity = cloth.ComputeVelocity(its.FromWorld(ToWorld(x)));
+        const VEQTYV3Vector velocity = cloth.FindVelocity(its.FromWorld(ToWorld(x)));
         return its.scale / scale * TurnFromWorld(its.placement.GetMatrix() * velocity);
     }
     return 1.0 / scale * TurnFromWorld(other->GetPointVelocity(ToWorld(x)));

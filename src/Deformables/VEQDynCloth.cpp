@@ -16,7 +16,6 @@
 #include "Frame/HostMessages.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
-#include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/Meshes/VEQDynQuadMesh.h"
 #include "Shapes/Queries/VEQDynSpatialHashTable.h"
@@ -32,7 +31,6 @@ VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynShape& mesh, VEQDynCl
       masses_(positions_.size(), 0.0, allocator),
       forces_(positions_.size(), allocator),
       atRest_(allocator),
-      triangles_(allocator),
       springs_(allocator),
       contacts_(positions_.size(), allocator) {
     objectType_ = eCloth;
@@ -70,7 +68,6 @@ void VEQDynCloth::AddTriangleArea(int a, int b, int c) {
     const VEQTYV3Vector corners[] = {GetPosition(a), GetPosition(b), GetPosition(c)};
     double parts[3];
     VEQDynSoftBodyServices::DivideArea(corners, parts);
-    triangles_.push_back({a, b, c});
     areas_[a] += parts[0];
     areas_[b] += parts[1];
     areas_[c] += parts[2];
@@ -347,26 +344,17 @@ void VEQDynCloth::ComputeVertexStretch(double* stretch) const {
         stretch[i] /= std::max(counts[i], 1);
 }
 
-VEQTYV3Vector VEQDynCloth::ComputeVelocity(const VEQTYV3Vector& point) const {
-    if (!solver_) return {};
-    ClosestPlace closest(point);
-    const std::array<int, 3>* nearest = nullptr;
-    for (const std::array<int, 3>& triangle : triangles_) {
-        const double before = closest.GetSquareDistance();
-        if (closest.Try({positions_[triangle[0]], positions_[triangle[1]], positions_[triangle[2]]}) < before)
-            nearest = &triangle;
+VEQTYV3Vector VEQDynCloth::FindVelocity(const VEQTYV3Vector& point) const {
+    if (!solver_ || positions_.empty()) return {};
+    int nearest = 0;
+    double least = HUGE_VAL;
+    for (int i = 0; i < GetNbVertices(); ++i) {
+        const double distance = (positions_[i] - point).SquareNorm();
+        if (!(distance < least)) continue;
+        least = distance;
+        nearest = i;
     }
-    if (!nearest) return {};
-    // Each corner counts by the area of the triangle across from it.
-    VEQTYV3Vector sum;
-    double area = 0.0;
-    for (int k = 0; k < 3; ++k) {
-        const VEQTYV3Vector a = positions_[(*nearest)[(k + 1) % 3]], b = positions_[(*nearest)[(k + 2) % 3]];
-        const double across = Cross(a - closest.GetPoint(), b - closest.GetPoint()).Norm();
-        sum += across * solver_->GetVelocity((*nearest)[k]);
-        area += across;
-    }
-    return area > 0.0 ? sum / area : solver_->GetVelocity((*nearest)[0]);
+    return solver_->GetVelocity(nearest);
 }
 
 double VEQDynCloth::ComputeKineticEnergy() const {

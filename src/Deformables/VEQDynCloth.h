@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <memory>
 #include <numeric>
 #include <vector>
@@ -74,8 +73,8 @@ public:
     /// Mean ratio of length at each vertex.
     void ComputeVertexStretch(double* stretch) const;
     int GetNbSolverIterations() const { return nbIterations_; }
-    /// Of its place nearest to a point, in its frame.
-    VEQTYV3Vector ComputeVelocity(const VEQTYV3Vector& point) const;
+    /// Of the vertex nearest to a point, in its frame.
+    VEQTYV3Vector FindVelocity(const VEQTYV3Vector& point) const;
     void UpdateMeshVertices();
     DeformableView GetView() const { return DeformableView(*this); }
     const DeformableLife& GetLife() const { return life_; }
@@ -124,7 +123,6 @@ private:
     VEQTYV3Vector gravity_;  // world axes
     VertexVectors forces_;   // added by the host
     VertexVectors atRest_;   // positions when the cloth was made
-    ModelArray<std::array<int, 3>> triangles_;
     ClothSprings springs_;
     double area_ = 0.0;
     double thickness_ = 0.01f;
