@@ -36,6 +36,10 @@ private:
 
 }  // namespace
 
+bool JointedBodies::IsKeyframe(const Link& link) {
+    return link.joint->GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
+}
+
 void JointedBodies::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
     const VEQDynWorld* world = bodies.empty() ? nullptr : bodies[0]->GetWorld();

@@ -51,6 +51,8 @@ protected:
 
     ~JointedBodies() = default;
 
+    static bool IsKeyframe(const Link& link);
+
     /// They begin their step.
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
     void FindLinks(const VEQDynMSSimuIsland& island);
@@ -130,6 +132,7 @@ protected:
     std::vector<BodyTree::Joint> joints_;
     BodyTree tree_;  // of the rows without bounds
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
+    Values formerImpulses_;           // in the parts of the step that have passed
     std::vector<char> areLeftOut_;    // rows that others say, too
     Values changes_, displacements_;  // w, and likewise for the places
     Values unknowns_;                 // work space

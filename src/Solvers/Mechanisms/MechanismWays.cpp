@@ -16,13 +16,6 @@
 
 // The ways of the bodies in a step, on which the joints hold them.
 
-namespace {
-
-constexpr int maxPasses = 20;     // of Newton's method that closes joints
-constexpr double reached = 1e-6;  // share of a speed that is no longer missing
-
-}  // namespace
-
 /// A mechanism that nothing holds is to have the momentum that its loads and contacts have given it. What taut joints
 /// make bodies heavier by has none of its own.
 void MechanismSimulator::ExpectMomenta() {
@@ -105,11 +98,11 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
     double former = HUGE_VAL;  // parts that the way has wanted from here before it was divided
     for (double left = h, part = h;;) {
         mayDivide_ = isWhole_ ? areClosed : isOfLoop_ && part > shortest * h;
-        bool areHeld = Glide(part);
+        bool areHeld = Glide(part, MayEndEarly());
         double wanted = isWhole_ || isOfLoop_ ? CountParts(areHeld, part) : 1.0;
-        if (isWhole_ && (wanted > 1.0 || DoDrivesSlip(h)) && HoldDrivesOnWay()) {
+        if (isWhole_ && (wanted > 1.0 || DoDrivesSlip(h)) && HoldDrives()) {
             SetOutAgain(island, h);
-            areHeld = Glide(part);
+            areHeld = Glide(part, MayEndEarly());
             wanted = CountParts(areHeld, part);
         }
         if (wanted > 1.0 && (isWhole_ || (mayDivide_ && wanted < former))) {
@@ -132,11 +125,6 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
         part = left / std::round(left / part);
         BeginPart(part);
     }
-}
-
-/// Whether the joints had nothing to correct.
-bool MechanismSimulator::HaveKeptWay() const {
-    return std::ranges::all_of(correctionImpulses_, [](double impulse) { return impulse == 0.0; });
 }
 
 /// In how many parts the bodies should have gone their ways. Less than 1: longer ones would do. Springs push where
@@ -184,33 +172,6 @@ double MechanismSimulator::CountPartsByWork(double h) const {
         if (before > 0.0) error = std::max(error, std::abs(after - before) / before);
     }
     return std::min(std::sqrt(error / slight), most);
-}
-
-/// The bodies go their ways, on which the joints hold them. Joints that do not quite fit each other are held about as
-/// well as they fit. False: they did not close.
-bool MechanismSimulator::Glide(double h) {
-    for (Body& b : bodies_) {
-        b.startPosition = b.body->GetState().comPosition;
-        b.startOrientation = b.body->GetState().comOrientation;
-        b.spin = b.body->ComputeSpin();
-        b.body->GoFrom(b.startPosition, b.startOrientation, b.velocity, h);
-    }
-    ForeseeWays(h);
-    const double tolerance = std::clamp(0.1 * MeasureGap(), closed_, 0.1 * misfit_);
-    isHolding_ = true;
-    const bool areHeld = CloseJoints(h, tolerance) <= tolerance;
-    isHolding_ = false;
-    return areHeld;
-}
-
-/// Springs have been solved for bodies that go straight on. Only what these do otherwise changes their loads.
-void MechanismSimulator::ForeseeWays(double h) {
-    if (!HasSoftRows()) return;
-    for (const Link& link : links_) {
-        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
-            if (hardSoftness_[k] > 0.0) foreseenWays_[k] += h * MeasureSpeed(row, link.a, link.b);
-        });
-    }
 }
 
 /// A rotor answers a push at right angles to its axis by whirling, so that after half a turn it stands where it would
@@ -322,16 +283,11 @@ void MechanismSimulator::BeginPart(double h) {
         b.velocity = b.startVelocity = b.body->GetVelocity();
         b.MeasureInertia();
     }
-    if (HasSoftRows()) {
-        MeasureErrors(false);
-        for (std::size_t k = 0; k < errors_.size(); ++k) {
-            if (hardSoftness_[k] > 0.0) foreseenWays_[k] += errors_[k] - hardSoftness_[k] * correctionImpulses_[k];
-        }
-    }
+    ForeseeNothing();
     RenewRows(h);
     if (!isOfLoop_) return tree_.Factorize(hardRows_.data(), hardSoftness_.data());
     FactorizeJoints(h);
-    if (MeasureErrors(false) > closed_) {
+    if (MeasureErrors() > closed_) {
         CloseGaps(h);  // that a dead centre has left
         RenewRows(h);
         FactorizeJoints(h);
@@ -380,22 +336,6 @@ void MechanismSimulator::GoOnAlongJoints(Mechanism& mechanism) {
     }
 }
 
-/// Sets the ways of the bodies. Where they would turn too far, as when a long chain whips round, they only go the share
-/// that is returned.
-double MechanismSimulator::PlanWays(const Values& displacements) {
-    constexpr double widestTurn = 0.3;
-    double turn = 0.0;
-    for (std::size_t i = 0; i < bodies_.size(); ++i) {
-        bodies_[i].way = ToTwist(i, displacements);
-        turn = std::max(turn, bodies_[i].way.angular.SquareNorm());
-    }
-    if (!(turn > widestTurn * widestTurn)) return 1.0;
-    const double share = widestTurn / std::sqrt(turn);
-    for (Body& body : bodies_)
-        body.way = share * body.way;
-    return share;
-}
-
 /// Finds out where the bodies have really taken joints that press against their end stops: far in a long step, they go
 /// past them, because their ways are not straight. What whips round may get to others, too.
 void MechanismSimulator::MeetStops(double h) {
@@ -436,8 +376,7 @@ bool MechanismSimulator::LeaveStops(double h) {
         if (row.role == Impulses::Row::Role::eTouches) boundedImpulses_.resize(boundedImpulses_.size() + 2);
     }
     PushAlongBoundedRows(displacements_);
-    errors_.assign(hardBias_.size(), 0.0);  // the joints let none arise
-    SolveWays(GetWhole(), displacements_);
+    HoldWays(GetWhole(), displacements_);
     PlanWays(displacements_);
     double share = 1.0;  // that takes no joint beyond an end stop without a part in this
     for (const FarStop& stop : farStops_) {
@@ -447,361 +386,6 @@ bool MechanismSimulator::LeaveStops(double h) {
     for (const Body& body : bodies_)
         body.body->Displace(share * body.way, h);
     return true;
-}
-
-/// A stiff spring turns small errors into large forces, and these into ways: how far it would throw its bodies.
-double MechanismSimulator::GetWeight(std::size_t hardRow) const {
-    constexpr double most = 1e6;  // beyond that errors are rounding
-    const double *row = &hardRows_[12 * hardRow], softness = hardSoftness_[hardRow];
-    return softness > 0.0 ? 1.0 + std::min((Dot6(row, row) + Dot6(row + width, row + width)) / softness, most) : 1.0;
-}
-
-/// Errors of the rows without bounds where the bodies stand now, less those that were there before the step; returns
-/// the largest one. The rows themselves are renewed as well, if wanted.
-double MechanismSimulator::MeasureErrors(bool renewRows) {
-    double largest = 0.0;
-    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
-    if (renewRows) {
-        for (Body& body : bodies_)
-            hasStraightened_ ? body.UnitMassBody::MeasureInertia() : body.MeasureInertia();
-        if (tree_.HasLoops() && isHolding_) MechanismTension::Tighten(bodies_, pulls_);
-    }
-    std::swap(errors_, formerPassErrors_);
-    errors_.assign(hardBias_.size(), 0.0);
-    overlooked_.assign(hardBias_.size(), 0.0);
-    for (const Link& link : links_) {
-        const int nbRows = BuildTies(link, renewRows, rows);
-        std::size_t k = link.firstHard;
-        for (int i = 0; i < nbRows && k < static_cast<std::size_t>(link.firstHard + link.nbHard); ++i) {
-            if (!rows[i].IsTie()) continue;
-            errors_[k] =
-                rows[i].error - formerErrors_[k] - foreseenWays_[k] + hardSoftness_[k] * correctionImpulses_[k];
-            if (Misfits(k, errors_[k])) overlooked_[k] = std::exchange(errors_[k], 0.0) - formerMisfits_[k];
-            largest = std::max(largest, GetWeight(k) * std::abs(errors_[k]));
-            if (renewRows) MeasureRow(rows[i].jacobian, link.a, link.b, &hardRows_[12 * k]);
-            ++k;
-        }
-    }
-    return largest;
-}
-
-/// Finds impulses that take back the errors, and adds what they do to the displacements.
-void MechanismSimulator::SolveWays(const Mechanism& part, Values& displacements) {
-    wayImpulses_.assign(errors_.size(), 0.0);
-    SolveHardRows(part, errors_, wayImpulses_, displacements);
-}
-
-/// What drives the bodies of a contact apart, along its normal, where they begin their way: joints push them there,
-/// too.
-MechanismSimulator::Loads MechanismSimulator::GetPushApart(const VEQDynCollision& contact) const {
-    const VEQTYV3Vector& normal = contact.GetContactInfo().normal;
-    VEQTYV3Vector way;  // in the parts of the step that have passed
-    int nbMoved = 0;
-    ForEachMoved(contact, [&](int, int index) {
-        way += bodies_[index].startPosition - bodies_[index].body->GetPreviousState().comPosition;
-        ++nbMoved;
-    });
-    const VEQTYV3Vector point = VEQTYV3Vector(contact.GetMeetingPoint()) + 1.0 / std::max(nbMoved, 1) * way;
-    Loads loads;
-    ForEachMoved(contact, [&](int side, int index) {
-        const VEQTYV3Vector force = side == 0 ? normal : -normal;
-        loads[side] = {force, Cross(point - bodies_[index].startPosition, force)};
-    });
-    return loads;
-}
-
-/// On the way joints must not take bodies deeper into others than loads may press them.
-void MechanismSimulator::GiveRoom(double h) {
-    rooms_.assign(isHolding_ ? touching_.size() : 0, 0.0);
-    correctionPushes_ = wayPushes_ = rooms_;
-    apart_.clear();
-    for (std::size_t i = 0; i < rooms_.size(); ++i) {
-        const VEQDynCollision& contact = *touching_[i].contact;
-        const Loads& apart = apart_.emplace_back(GetPushApart(contact));
-        rooms_[i] = std::max(-h * impulses_.GetContacts()[i].law.normal.leastSpeed, 0.0);
-        ForEachMoved(contact, [&](int side, int index) {
-            const VEQDynPhysical& body = *bodies_[index].body;
-            const VEQDynPhysical::PreviousState& start = body.GetPreviousState();
-            rooms_[i] +=
-                ComputePower(apart[side], {body.GetState().comPosition - start.comPosition,
-                                           body.GetTurned() - start.turned + h * bodies_[index].velocity.angular});
-        });
-        rooms_[i] = std::max(rooms_[i], 0.0);
-    }
-}
-
-/// A light body between a heavy one and what it is pressed against would give way to the joints, and go through that:
-/// a rope would cut into the edge that it hangs over. So contacts push while joints hold. False: there is no need.
-bool MechanismSimulator::KeepApart() {
-    bool isAnyTooNear = false;
-    for (std::size_t i = 0; i < rooms_.size(); ++i) {
-        double& missing = wayPushes_[i];
-        missing = -rooms_[i];
-        ForEachMoved(*touching_[i].contact, [&](int side, int index) {
-            missing -= ComputePower(apart_[i][side], bodies_[index].correction + ToTwist(index, displacements_));
-        });
-        isAnyTooNear |= missing > closed_;
-    }
-    if (!isAnyTooNear) {
-        std::ranges::fill(wayPushes_, 0.0);
-        return false;
-    }
-    const Impulses& ways = impulses_.KeepApart(wayPushes_);
-    displacements_.assign(changes_.size(), 0.0);
-    for (std::size_t i = 0; i < rooms_.size(); ++i) {
-        wayPushes_[i] = ways.GetDrives()[i].impulse;
-        PushBodies(*touching_[i].contact, apart_[i], wayPushes_[i], displacements_);
-    }
-    return true;
-}
-
-/// By Newton's method.
-void MechanismSimulator::TakeBackErrors(double h) {
-    displacements_.assign(changes_.size(), 0.0);
-    SolveWays(GetWhole(), displacements_);
-    if (KeepApart()) SolveWays(GetWhole(), displacements_);
-    const double share = PlanWays(displacements_);
-    for (Values* impulses : {&wayImpulses_, &wayPushes_}) {
-        for (double& impulse : *impulses)
-            impulse *= share;
-    }
-    GoWays(1.0, h);
-}
-
-/// There, or back again.
-void MechanismSimulator::GoWays(double sign, double h) {
-    for (std::size_t k = 0; k < wayImpulses_.size(); ++k)
-        correctionImpulses_[k] += sign * wayImpulses_[k];
-    for (std::size_t i = 0; i < wayPushes_.size(); ++i)
-        correctionPushes_[i] += sign * wayPushes_[i];
-    for (Body& body : bodies_) {
-        body.correction += sign * body.way;
-        if (isHolding_) {
-            body.body->GoFrom(body.startPosition, body.startOrientation, body.velocity + 1.0 / h * body.correction, h);
-        } else {
-            body.body->Displace(sign * body.way, h);
-        }
-    }
-}
-
-/// Begins with the rows as they have been factorised, and renews them when they no longer help much. Joints may
-/// contradict each other, or stand where they can hardly move: then each pass brings them clearly nearer or is taken
-/// back, and the next one is more cautious (K. Levenberg, 1944; D. Marquardt, 1963). Returns the largest error left.
-/// Where a rope has become straight, it stops there.
-///
-/// While the joints hold bodies on their way, renewed rows would push them where they have not been yet, which takes
-/// energy from what whips about. Such a step has to be taken in parts: then it ends early, with their number set.
-/// Springs, which cannot do that, keep to the old rows for as long as these help at all.
-double MechanismSimulator::CloseJoints(double h, double tolerance) {
-    // Shares of the error that a pass may leave; one that leaves more on the way tells of bodies that whip round.
-    constexpr double quick = 0.2, quickOnWay = 0.5, calm = 0.15;
-    const double slight = 100.0 * closed_;  // errors that matter to no energy
-    const bool isStraight = std::ranges::any_of(mechanisms_, &Mechanism::isStraight);
-    bool mayDivide = isHolding_ && mayDivide_ && !(isStraight && isWhole_);
-    constexpr double leastProgress = 0.01, firstCaution = 1e-6, mostCaution = 1.0;
-    correctionImpulses_.assign(hardBias_.size(), 0.0);
-    pulls_.clear();
-    for (Body& body : bodies_)
-        body.correction = {};
-    GiveRoom(h);
-    hasStraightened_ = false;
-    bool mayMisfit = tree_.LeavesRowsOut() && !isStraight;
-    double largest = MeasureErrors(false), caution = 0.0;
-    for (int pass = 0; pass < maxPasses; ++pass) {
-        if (largest <= tolerance) {
-            if (!isHolding_ || hasStraightened_ || !HaveRopesStraightened(h)) break;
-            mayDivide = mayMisfit = false;
-            largest = MeasureErrors(false);
-        }
-        TakeBackErrors(h);
-        const double former = std::exchange(largest, MeasureErrors(false));
-        const double onWay = mayDivide && largest > slight ? calm
-                             : isSwing_                    ? 1.0 - leastProgress
-                                                           : quickOnWay,
-                     wanted = isHolding_ ? onWay : quick;
-        if (largest <= tolerance || largest < wanted * former) continue;
-        if (mayDivide) return largest;
-        pulls_.clear();
-        AddPulls(correctionImpulses_);
-        // A tree can always be closed, but a long one may open further on the way.
-        if (!tree_.HasLoops() || SquareNorm(errors_) < (1.0 - leastProgress) * SquareNorm(formerPassErrors_)) {
-            caution *= 0.1;
-        } else {
-            GoWays(-1.0, h);
-            caution = std::max(100.0 * caution, firstCaution);
-            if (caution > mostCaution || (mayMisfit && pass > 0 && former < misfit_)) return MeasureErrors(false);
-        }
-        largest = MeasureErrors(true);
-        areMomentaKept_ = false;
-        tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution);
-    }
-    return largest;
-}
-
-/// Rows that say nothing where the bodies begin their way may do so where it leads: a straight rope between posts gives
-/// way to its load at first, but not far. True: from now on they count, at the true inertia of the bodies.
-bool MechanismSimulator::HaveRopesStraightened(double h) {
-    const auto rows = std::views::iota(std::size_t{0}, overlooked_.size());
-    const auto isOpen = [&](std::size_t k) { return std::abs(overlooked_[k]) > closed_; };
-    if (std::ranges::none_of(rows, isOpen)) return false;
-    wayBends_.resize(overlooked_.size());
-    for (const Link& link : links_) {
-        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
-            wayBends_[k] = errors_[k] + overlooked_[k];
-            for (const int side : {0, 1}) {
-                const int index = side == 0 ? link.a : link.b;
-                if (index < 0) continue;
-                const Body& b = bodies_[index];
-                wayBends_[k] -= ComputePower(GetLoad(row, side), h * b.velocity + b.correction);
-            }
-        });
-    }
-    if (std::ranges::none_of(rows, [&](std::size_t k) { return isOpen(k) && IsOfRope(k, wayBends_); })) return false;
-    hasStraightened_ = true;
-    areMomentaKept_ = false;
-    MeasureErrors(true);
-    tree_.KeepChoice(false);
-    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
-    tree_.FindRowsLeftOut(areLeftOut_);
-    for (const std::size_t k : rows) {
-        if (areLeftOut_[k] || misfits_[k] == 0.0) continue;
-        misfits_[k] = 0.0;
-        formerErrors_[k] = formerMisfits_[k];
-    }
-    return true;
-}
-
-/// Largest error of the joints before the step.
-double MechanismSimulator::MeasureGap() const {
-    double largest = 0.0;
-    for (const double error : formerErrors_)
-        largest = std::max(largest, std::abs(error));
-    return largest;
-}
-
-/// Where the host has moved what a mechanism stands on, motors and end stops hold while the joints close: its arms go
-/// along. False: there is nothing that would.
-bool MechanismSimulator::HoldDrives(double h) {
-    const auto isMoved = [&](const Link& link) {
-        const auto errors = std::span(formerErrors_).subspan(link.firstHard, link.nbHard);
-        return (link.a < 0 || link.b < 0) &&
-               std::ranges::any_of(errors, [&](double error) { return std::abs(error) > closed_; });
-    };
-    if (std::ranges::none_of(links_, isMoved)) return false;
-    bool areAny = false;
-    for (const Link& link : links_) {
-        if (link.joint->isGrip) continue;  // it lets go where it would be in the way
-        const auto rows = std::span(rows_).subspan(link.firstRow, link.nbRows);
-        std::ranges::stable_partition(rows, &VEQDynConstraintRow::IsTie);  // errors are measured in this order
-        for (VEQDynConstraintRow& row : rows) {
-            if (row.role != VEQDynConstraintRow::Role::eDrives && !(row.IsHardStop() && row.isReached)) continue;
-            row.role = VEQDynConstraintRow::Role::eHolds;
-            row.bias = row.error = row.swerve = row.softness = 0.0;
-            areAny = true;
-        }
-    }
-    if (areAny) MeasureJoints(h);
-    return areAny;
-}
-
-/// Whether holding the joints has changed speeds that are driven, by more than a slight share of what moves there.
-bool MechanismSimulator::DoDrivesSlip(double h) const {
-    constexpr double slight = 0.01;
-    if (HaveKeptWay()) return false;
-    return std::ranges::any_of(acting_, [&](const Acting& acting) {
-        if (acting.row.role != VEQDynConstraintRow::Role::eDrives) return false;
-        double slip = 0.0, way = 0.0;
-        ForEachMoved(*acting.relation, [&](int side, int index) {
-            const VEQDynWrench load = GetLoad(acting.row, side);
-            const Body& b = bodies_[index];
-            slip += ComputePower(load, b.correction);
-            way += h * (load.force.Norm() * b.velocity.linear.Norm() + load.torque.Norm() * b.velocity.angular.Norm());
-        });
-        return std::abs(slip) > slight * way;
-    });
-}
-
-/// What drives a joint to its speed, and is strong enough for that, holds it on the way. False: nothing does.
-bool MechanismSimulator::HoldDrivesOnWay() {
-    using Role = VEQDynConstraintRow::Role;
-    bool areAny = false;
-    int end = 0;  // of the link's rows in `acting_`
-    for (Link& link : links_) {
-        const auto rows = std::span(rows_).subspan(link.firstRow, link.nbRows);
-        int nbDriven = 0, nbHeld = 0, i = end;
-        for (end += link.nbRows - link.nbHard; i < end; ++i) {
-            if (acting_[i].row.role != Role::eDrives) continue;
-            const Impulses::Row& drive = impulses_.GetDrives()[i];
-            const bool isStrong = drive.impulse > drive.lower && drive.impulse < drive.upper;
-            nbHeld += isStrong && std::abs(impulses_.MeasureRest(drive)) <= reached * std::abs(drive.speed);
-            ++nbDriven;
-        }
-        if (nbHeld == 0 || nbHeld < nbDriven || link.joint->isGrip || IsKeyframe(link)) continue;
-        for (VEQDynConstraintRow& row : rows) {
-            if (row.role != Role::eDrives) continue;
-            row.role = Role::eHolds;
-            row.error = 0.0;
-        }
-        std::ranges::stable_partition(rows, &VEQDynConstraintRow::IsTie);
-        link.nbHeld = nbHeld;
-        areAny = true;
-    }
-    return areAny;
-}
-
-/// Whoever needs more than his strength for that gives what is left of it, and does not hold any more. False: there is
-/// nobody.
-bool MechanismSimulator::LetDrivesGo(double h, double part) {
-    bool areAny = false;
-    for (Link& link : links_) {
-        const std::size_t end = link.firstHard + link.nbHard, first = end - link.nbHeld;
-        const auto measureNeed = [&](std::size_t k) {
-            return formerImpulses_[k] + hardImpulses_[k] + correctionImpulses_[k] / part;
-        };
-        const auto getStrength = [&](std::size_t k) { return h * rows_[link.firstRow + k - link.firstHard].strength; };
-        if (std::ranges::none_of(std::views::iota(first, end),
-                                 [&](std::size_t k) { return std::abs(measureNeed(k)) > getStrength(k); }))
-            continue;
-        if (!std::exchange(areAny, true)) changes_.assign(width * bodies_.size(), 0.0);
-        Loads loads;
-        for (std::size_t k = first; k < end; ++k) {
-            VEQDynConstraintRow& row = rows_[link.firstRow + k - link.firstHard];
-            const double whole = std::clamp(measureNeed(k), -getStrength(k), getStrength(k));
-            const double own = whole - std::exchange(formerImpulses_[k], whole);
-            Push(own - std::exchange(hardImpulses_[k], 0.0), &hardRows_[2 * width * k], link.a, link.b, changes_);
-            AddLoads(row, own / h, loads);
-            overcome_.push_back({link.joint, row, whole});
-            std::fill_n(&hardRows_[2 * width * k], 2 * width, 0.0);
-            std::ranges::fill(row.jacobian, 0.0);
-        }
-        CarryLoads(link, loads, link.loads);
-        link.nbHeld = 0;
-        mechanisms_[FindMechanism(link)].energy = 0.0;
-    }
-    if (areAny) PushOn();
-    return areAny;
-}
-
-/// Adds changes of the velocities, and what the joints make of them.
-void MechanismSimulator::PushOn() {
-    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
-    for (std::size_t k = 0; k < hardBias_.size(); ++k)
-        hardBias_[k] = -hardSoftness_[k] * hardImpulses_[k];
-    SolveHardRows(GetWhole(), hardBias_, hardImpulses_, changes_);
-    for (std::size_t i = 0; i < bodies_.size(); ++i) {
-        const VEQDynTwist velocity = bodies_[i].body->GetVelocity() + ToTwist(i, changes_);
-        bodies_[i].body->SetVelocity(velocity.linear, velocity.angular);
-    }
-}
-
-/// Joints that are open before the step, such as one whose body the host has moved, close without speed. They do so
-/// first, or the bodies would have to swing about each other while they are apart. Returns the largest error left.
-double MechanismSimulator::CloseGaps(double h) {
-    std::ranges::fill(formerErrors_, 0.0);
-    const double left = CloseJoints(h, closed_);
-    for (Body& body : bodies_)
-        body.MeasureInertia();
-    return left;
 }
 
 /// What it takes to hold the joints while the bodies move belongs to their speeds.

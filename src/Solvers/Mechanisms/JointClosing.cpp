@@ -1,0 +1,365 @@
+#include "Solvers/Mechanisms/JointClosing.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+#include <utility>
+
+#include "Model/Contacts/VEQDynCollision.h"
+#include "Numerics/FourRows.h"
+#include "Numerics/NumberLists.h"
+
+void JointClosing::MeasureJoints(double h) {
+    const std::size_t nbHardRows = ListJoints();
+    hardRows_.resize(2 * width * nbHardRows);
+    for (Values* values : {&hardBias_, &hardSoftness_, &formerErrors_})
+        values->resize(nbHardRows);
+    MeasureRows(h);
+    for (const Link& link : links_) {
+        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) { formerErrors_[k] = row.error; });
+        if (!tree_.HasLoops()) TakeAlongErrors(link, h);
+    }
+    for (Values* values : {&hardImpulses_, &formerImpulses_, &foreseenWays_})
+        values->assign(nbHardRows, 0.0);
+    FactorizeJoints(h);
+    ForgetBendsOfRopes(h);
+    formerMisfits_.assign(nbHardRows, 0.0);
+    for (std::size_t k = 0; k < nbHardRows; ++k) {
+        if (Misfits(k, formerErrors_[k])) formerMisfits_[k] = std::exchange(formerErrors_[k], 0.0);
+    }
+}
+
+void JointClosing::FactorizeJoints(double h) {
+    FactorizeRows(h);
+    FindMisfits();
+}
+
+/// Whatever the unit of length is.
+void JointClosing::FindMisfits() {
+    misfits_.assign(hardBias_.size(), 0.0);
+    if (!tree_.LeavesRowsOut()) return;
+    tree_.FindRowsLeftOut(areLeftOut_);
+    for (const Link& link : links_) {
+        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
+            const bool isTurn = ToVector(row.jacobian + width) == VEQTYV3Vector();
+            if (areLeftOut_[k]) misfits_[k] = isTurn ? mostMisfit : mostMisfit * metre_;
+        });
+    }
+}
+
+/// What the steps before have left open closes on the way, where that takes nothing beside the energy of the bodies.
+void JointClosing::TakeAlongErrors(const Link& link, double h) {
+    constexpr double nothing = 1e-6;
+    const double ofA = link.a < 0 ? 0.0 : bodies_[link.a].energy, ofB = link.b < 0 ? 0.0 : bodies_[link.b].energy;
+    for (int k = link.firstHard; k < link.firstHard + link.nbHard; ++k) {
+        if (hardSoftness_[k] > 0.0 || std::abs(formerErrors_[k]) > closed_) continue;
+        const double *row = &hardRows_[2 * width * k], speed = formerErrors_[k] / h;
+        if (speed * speed > nothing * (Dot6(row, row) * ofA + Dot6(row + width, row + width) * ofB)) continue;
+        hardBias_[k] += speed;
+        formerErrors_[k] = 0.0;
+    }
+}
+
+double JointClosing::MeasureGap() const {
+    double largest = 0.0;
+    for (const double error : formerErrors_)
+        largest = std::max(largest, std::abs(error));
+    return largest;
+}
+
+bool JointClosing::IsOpen(const Link& link) const {
+    const auto errors = std::span(formerErrors_).subspan(link.firstHard, link.nbHard);
+    return std::ranges::any_of(errors, [&](double error) { return std::abs(error) > closed_; });
+}
+
+double JointClosing::CloseGaps(double h) {
+    std::ranges::fill(formerErrors_, 0.0);
+    const double left = CloseJoints(h, closed_, false);
+    for (Body& body : bodies_)
+        body.MeasureInertia();
+    return left;
+}
+
+bool JointClosing::Glide(double h, bool mayEndEarly) {
+    for (Body& b : bodies_) {
+        b.startPosition = b.body->GetState().comPosition;
+        b.startOrientation = b.body->GetState().comOrientation;
+        b.spin = b.body->ComputeSpin();
+        b.body->GoFrom(b.startPosition, b.startOrientation, b.velocity, h);
+    }
+    ForeseeWays(h);
+    // Joints that do not quite fit each other are held about as well as they fit.
+    const double tolerance = std::clamp(0.1 * MeasureGap(), closed_, 0.1 * misfit_);
+    isHolding_ = true;
+    const bool areHeld = CloseJoints(h, tolerance, mayEndEarly) <= tolerance;
+    isHolding_ = false;
+    return areHeld;
+}
+
+/// Springs have been solved for bodies that go straight on. Only what these do otherwise changes their loads.
+void JointClosing::ForeseeWays(double h) {
+    if (!HasSoftRows()) return;
+    for (const Link& link : links_) {
+        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
+            if (hardSoftness_[k] > 0.0) foreseenWays_[k] += h * MeasureSpeed(row, link.a, link.b);
+        });
+    }
+}
+
+void JointClosing::ForeseeNothing() {
+    if (!HasSoftRows()) return;
+    MeasureErrors();
+    for (std::size_t k = 0; k < errors_.size(); ++k) {
+        if (hardSoftness_[k] > 0.0) foreseenWays_[k] += errors_[k] - hardSoftness_[k] * correctionImpulses_[k];
+    }
+}
+
+/// Begins with the rows as they have been factorised, and renews them when they no longer help much. Joints may
+/// contradict each other, or stand where they can hardly move: then each pass brings them clearly nearer or is taken
+/// back, and the next one is more cautious (K. Levenberg, 1944; D. Marquardt, 1963). Returns the largest error left.
+/// Where a rope has become straight, it stops there.
+///
+/// While the joints hold bodies on their way, renewed rows would push them where they have not been yet, which takes
+/// energy from what whips about. Such a way has to be gone in parts: then it ends early. Springs, which cannot do that,
+/// keep to the old rows for as long as these help at all.
+double JointClosing::CloseJoints(double h, double tolerance, bool mayEndEarly) {
+    constexpr int maxPasses = 20;
+    constexpr double leastProgress = 0.01, firstCaution = 1e-6, mostCaution = 1.0;
+    // Shares of the error that a pass may leave; one that leaves more on the way tells of bodies that whip round.
+    constexpr double quick = 0.2, quickOnWay = 0.5, calm = 0.15;
+    const double slight = 100.0 * closed_;  // errors that matter to no energy
+    const double mayBeLeft = !isHolding_ ? quick : isSwing_ ? 1.0 - leastProgress : quickOnWay;
+    bool mayMisfit = tree_.LeavesRowsOut() && std::ranges::none_of(mechanisms_, &Mechanism::isStraight);
+    BeginClosing(h);
+    double largest = MeasureErrors(), caution = 0.0;
+    for (int pass = 0; pass < maxPasses; ++pass) {
+        if (largest <= tolerance) {
+            if (!HaveRopesStraightened(h)) break;
+            StopRopes();
+            mayEndEarly = mayMisfit = false;
+            largest = MeasureErrors();
+        }
+        TakeBackErrors(h);
+        const double former = std::exchange(largest, MeasureErrors());
+        if (largest <= tolerance || largest < (mayEndEarly && largest > slight ? calm : mayBeLeft) * former) continue;
+        if (mayEndEarly) break;
+        ListPulls(correctionImpulses_);
+        // A tree can always be closed, but a long one may open further on the way.
+        if (!tree_.HasLoops() || SquareNorm(errors_) < (1.0 - leastProgress) * SquareNorm(formerPassErrors_)) {
+            caution *= 0.1;
+        } else {
+            GoWays(-1.0, h);
+            caution = std::max(100.0 * caution, firstCaution);
+            if (caution > mostCaution || (mayMisfit && pass > 0 && former < misfit_)) return MeasureErrors();
+        }
+        largest = MeasureErrorsAnew();
+        tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution);
+    }
+    return largest;
+}
+
+void JointClosing::BeginClosing(double h) {
+    correctionImpulses_.assign(hardBias_.size(), 0.0);
+    pulls_.clear();
+    for (Body& body : bodies_)
+        body.correction = {};
+    hasStraightened_ = false;
+    GiveRoom(h);
+}
+
+/// One pass.
+void JointClosing::TakeBackErrors(double h) {
+    displacements_.assign(changes_.size(), 0.0);
+    SolveWays(GetWhole(), displacements_);
+    if (KeepApart()) SolveWays(GetWhole(), displacements_);
+    const double share = PlanWays(displacements_);
+    for (Values* impulses : {&wayImpulses_, &wayPushes_}) {
+        for (double& impulse : *impulses)
+            impulse *= share;
+    }
+    GoWays(1.0, h);
+}
+
+void JointClosing::SolveWays(const Mechanism& part, Values& ways) {
+    wayImpulses_.assign(errors_.size(), 0.0);
+    SolveHardRows(part, errors_, wayImpulses_, ways);
+}
+
+void JointClosing::HoldWays(const Mechanism& part, Values& ways) {
+    errors_.assign(hardBias_.size(), 0.0);
+    SolveWays(part, ways);
+}
+
+double JointClosing::PlanWays(const Values& ways) {
+    constexpr double widestTurn = 0.3;
+    double turn = 0.0;
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        bodies_[i].way = ToTwist(i, ways);
+        turn = std::max(turn, bodies_[i].way.angular.SquareNorm());
+    }
+    if (!(turn > widestTurn * widestTurn)) return 1.0;
+    const double share = widestTurn / std::sqrt(turn);
+    for (Body& body : bodies_)
+        body.way = share * body.way;
+    return share;
+}
+
+/// There, or back again.
+void JointClosing::GoWays(double sign, double h) {
+    for (std::size_t k = 0; k < wayImpulses_.size(); ++k)
+        correctionImpulses_[k] += sign * wayImpulses_[k];
+    for (std::size_t i = 0; i < wayPushes_.size(); ++i)
+        correctionPushes_[i] += sign * wayPushes_[i];
+    for (Body& body : bodies_) {
+        body.correction += sign * body.way;
+        if (isHolding_) {
+            body.body->GoFrom(body.startPosition, body.startOrientation, body.velocity + 1.0 / h * body.correction, h);
+        } else {
+            body.body->Displace(sign * body.way, h);
+        }
+    }
+}
+
+double JointClosing::MeasureErrors(bool renewRows) {
+    double largest = 0.0;
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+    std::swap(errors_, formerPassErrors_);
+    errors_.assign(hardBias_.size(), 0.0);
+    overlooked_.assign(hardBias_.size(), 0.0);
+    for (const Link& link : links_) {
+        const int nbRows = BuildTies(link, renewRows, rows);
+        std::size_t k = link.firstHard;
+        for (int i = 0; i < nbRows && k < static_cast<std::size_t>(link.firstHard + link.nbHard); ++i) {
+            if (!rows[i].IsTie()) continue;
+            errors_[k] =
+                rows[i].error - formerErrors_[k] - foreseenWays_[k] + hardSoftness_[k] * correctionImpulses_[k];
+            if (Misfits(k, errors_[k])) overlooked_[k] = std::exchange(errors_[k], 0.0) - formerMisfits_[k];
+            largest = std::max(largest, GetWeight(k) * std::abs(errors_[k]));
+            if (renewRows) MeasureRow(rows[i].jacobian, link.a, link.b, &hardRows_[12 * k]);
+            ++k;
+        }
+    }
+    return largest;
+}
+
+/// With the rows that the joints have where the bodies have got to.
+double JointClosing::MeasureErrorsAnew() {
+    for (Body& body : bodies_)
+        hasStraightened_ ? body.UnitMassBody::MeasureInertia() : body.MeasureInertia();
+    if (tree_.HasLoops() && isHolding_) MechanismTension::Tighten(bodies_, pulls_);
+    areMomentaKept_ = false;
+    return MeasureErrors(true);
+}
+
+/// A stiff spring turns small errors into large forces, and these into ways: how far it would throw its bodies.
+double JointClosing::GetWeight(std::size_t hardRow) const {
+    constexpr double most = 1e6;  // beyond that errors are rounding
+    const double *row = &hardRows_[12 * hardRow], softness = hardSoftness_[hardRow];
+    return softness > 0.0 ? 1.0 + std::min((Dot6(row, row) + Dot6(row + width, row + width)) / softness, most) : 1.0;
+}
+
+/// Rows that say nothing where the bodies begin their way may do so where it leads: a straight rope between posts gives
+/// way to its load at first, but not far.
+bool JointClosing::HaveRopesStraightened(double h) {
+    if (!isHolding_ || hasStraightened_) return false;
+    const auto rows = std::views::iota(std::size_t{0}, overlooked_.size());
+    const auto isOpen = [&](std::size_t k) { return std::abs(overlooked_[k]) > closed_; };
+    if (std::ranges::none_of(rows, isOpen)) return false;
+    wayBends_.resize(overlooked_.size());
+    for (const Link& link : links_) {
+        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
+            wayBends_[k] = errors_[k] + overlooked_[k];
+            for (const int side : {0, 1}) {
+                const int index = side == 0 ? link.a : link.b;
+                if (index < 0) continue;
+                const Body& b = bodies_[index];
+                wayBends_[k] -= ComputePower(GetLoad(row, side), h * b.velocity + b.correction);
+            }
+        });
+    }
+    return std::ranges::any_of(rows, [&](std::size_t k) { return isOpen(k) && IsOfRope(k, wayBends_); });
+}
+
+/// From now on these rows count, at the true inertia of the bodies.
+void JointClosing::StopRopes() {
+    hasStraightened_ = true;
+    MeasureErrorsAnew();
+    tree_.KeepChoice(false);
+    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
+    tree_.FindRowsLeftOut(areLeftOut_);
+    for (std::size_t k = 0; k < misfits_.size(); ++k) {
+        if (areLeftOut_[k] || misfits_[k] == 0.0) continue;
+        misfits_[k] = 0.0;
+        formerErrors_[k] = formerMisfits_[k];
+    }
+}
+
+/// On the way joints must not take bodies deeper into others than loads may press them.
+void JointClosing::GiveRoom(double h) {
+    rooms_.assign(isHolding_ ? touching_.size() : 0, 0.0);
+    correctionPushes_ = wayPushes_ = rooms_;
+    apart_.clear();
+    for (std::size_t i = 0; i < rooms_.size(); ++i) {
+        const VEQDynCollision& contact = *touching_[i].contact;
+        const Loads& apart = apart_.emplace_back(GetPushApart(contact));
+        rooms_[i] = std::max(-h * impulses_.GetContacts()[i].law.normal.leastSpeed, 0.0);
+        ForEachMoved(contact, [&](int side, int index) {
+            const VEQDynPhysical& body = *bodies_[index].body;
+            const VEQDynPhysical::PreviousState& start = body.GetPreviousState();
+            rooms_[i] +=
+                ComputePower(apart[side], {body.GetState().comPosition - start.comPosition,
+                                           body.GetTurned() - start.turned + h * bodies_[index].velocity.angular});
+        });
+        rooms_[i] = std::max(rooms_[i], 0.0);
+    }
+}
+
+/// What drives the bodies of a contact apart, along its normal, where they begin their way: joints push them there,
+/// too.
+JointClosing::Loads JointClosing::GetPushApart(const VEQDynCollision& contact) const {
+    const VEQTYV3Vector& normal = contact.GetContactInfo().normal;
+    VEQTYV3Vector way;  // in the parts of the step that have passed
+    int nbMoved = 0;
+    ForEachMoved(contact, [&](int, int index) {
+        way += bodies_[index].startPosition - bodies_[index].body->GetPreviousState().comPosition;
+        ++nbMoved;
+    });
+    const VEQTYV3Vector point = VEQTYV3Vector(contact.GetMeetingPoint()) + 1.0 / std::max(nbMoved, 1) * way;
+    Loads loads;
+    ForEachMoved(contact, [&](int side, int index) {
+        const VEQTYV3Vector force = side == 0 ? normal : -normal;
+        loads[side] = {force, Cross(point - bodies_[index].startPosition, force)};
+    });
+    return loads;
+}
+
+/// A light body between a heavy one and what it is pressed against would give way to the joints, and go through that:
+/// a rope would cut into the edge that it hangs over. So contacts push while joints hold. False: there is no need.
+bool JointClosing::KeepApart() {
+    bool isAnyTooNear = false;
+    for (std::size_t i = 0; i < rooms_.size(); ++i) {
+        double& missing = wayPushes_[i];
+        missing = -rooms_[i];
+        ForEachMoved(*touching_[i].contact, [&](int side, int index) {
+            missing -= ComputePower(apart_[i][side], bodies_[index].correction + ToTwist(index, displacements_));
+        });
+        isAnyTooNear |= missing > closed_;
+    }
+    if (!isAnyTooNear) {
+        std::ranges::fill(wayPushes_, 0.0);
+        return false;
+    }
+    const Impulses& ways = impulses_.KeepApart(wayPushes_);
+    displacements_.assign(changes_.size(), 0.0);
+    for (std::size_t i = 0; i < rooms_.size(); ++i) {
+        wayPushes_[i] = ways.GetDrives()[i].impulse;
+        PushBodies(*touching_[i].contact, apart_[i], wayPushes_[i], displacements_);
+    }
+    return true;
+}
+
+void JointClosing::ListPulls(const Values& impulses) {
+    pulls_.clear();
+    for (const Link& link : links_)
+        pulls_.push_back({link.half.tied ? link.half.tied : link.joint, link.a, link.b, SumForces(link, impulses)});
+}

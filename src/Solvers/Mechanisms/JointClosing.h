@@ -1,0 +1,97 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "Solvers/Mechanisms/ActingRows.h"
+#include "Solvers/Mechanisms/DeadCentres.h"
+#include "Solvers/Mechanisms/MechanismTension.h"
+
+/// Closes the joints of an island where its bodies stand, by Newton's method.
+///
+/// Those that are open before the step close without speed (`CloseGaps`). While the bodies go their ways, joints hold
+/// them there (`Glide`): what that takes (`correctionImpulses_`, and `correction` of the bodies) belongs to the speeds,
+/// too. Contacts push meanwhile as well.
+class JointClosing : public ActingRows, protected DeadCentres {
+protected:
+    using Loads = ActingRows::Loads;
+
+    ~JointClosing() = default;
+
+    /// Finds out what the joints ask, for bodies as heavy as they are.
+    void MeasureJoints(double h);
+    void FactorizeJoints(double h);
+    /// Largest error of the joints before the step.
+    double MeasureGap() const;
+    bool IsOpen(const Link& link) const;
+
+    /// Closes joints that are open before the step, such as one whose body the host has moved. They do so first, or the
+    /// bodies would have to swing about each other while they are apart. Returns the largest error left.
+    double CloseGaps(double h);
+    /// Closes what is more open than before the step, without speed.
+    void CloseJoints(double h) { CloseJoints(h, closed_, false); }
+    /// The bodies go their ways, on which the joints hold them. False: they did not close. Where that is because bodies
+    /// whip round, it may end early.
+    bool Glide(double h, bool mayEndEarly);
+    /// Whether the joints had nothing to correct.
+    bool HaveKeptWay() const {
+        return std::ranges::all_of(correctionImpulses_, [](double impulse) { return impulse == 0.0; });
+    }
+    /// The next part of the way begins, and springs push where they stand now.
+    void ForeseeNothing();
+
+    /// Finds the errors of the rows where the bodies stand now, less those that were there before the step. Returns the
+    /// largest one. The rows themselves are renewed as well, if wanted.
+    double MeasureErrors(bool renewRows = false);
+    /// Adds to the ways of the bodies what takes back `errors_`, by `wayImpulses_`: six numbers a body, as impulses
+    /// change them.
+    void SolveWays(const Mechanism& part, Values& ways);
+    /// Takes from them what the joints do not allow.
+    void HoldWays(const Mechanism& part, Values& ways);
+    /// Sets the ways of the bodies. Where they would turn too far, as when a long chain whips round, they only go the
+    /// share that is returned.
+    double PlanWays(const Values& ways);
+    /// Lists what joints do to their bodies by these impulses.
+    void ListPulls(const Values& impulses);
+
+    bool areMomentaKept_ = false;   // joints have pushed only where the bodies stood before their way
+    bool isSwing_ = false;          // only springs hold the bodies, and go on as they have swung
+    bool hasStraightened_ = false;  // a rope between posts has become straight on the way, which stops it
+    Values errors_;                 // of the rows: where the bodies stand, or of their speeds
+    Values foreseenWays_;           // of rows that give way
+    Values wayImpulses_, correctionImpulses_;
+    Values correctionPushes_;                    // of contacts, likewise
+    std::vector<Loads> apart_;                   // what pushes the bodies of each contact apart
+    std::vector<MechanismTension::Pull> pulls_;  // of the links: in the whole step, or what has closed them so far
+
+private:
+    void FindMisfits();
+    void TakeAlongErrors(const Link& link, double h);
+    /// Whether an error of a row is only that with which joints fit each other. Others hold what the row would.
+    bool Misfits(std::size_t hardRow, double error) const { return std::abs(error) < misfits_[hardRow]; }
+
+    void ForeseeWays(double h);
+    double CloseJoints(double h, double tolerance, bool mayEndEarly);
+    void BeginClosing(double h);
+    double MeasureErrorsAnew();
+    double GetWeight(std::size_t hardRow) const;
+    void TakeBackErrors(double h);
+    void GoWays(double sign, double h);
+    bool HaveRopesStraightened(double h);
+    void StopRopes();
+
+    void GiveRoom(double h);
+    Loads GetPushApart(const VEQDynCollision& contact) const;
+    bool KeepApart();
+
+    bool isHolding_ = false;   // closing joints counts for the velocities
+    Values formerErrors_;      // before the step
+    Values formerPassErrors_;  // before the last pass
+    Values misfits_;           // errors of rows below that say nothing; 0: the row counts
+    Values formerMisfits_;     // such errors before the step
+    Values overlooked_;        // and how they have grown since
+    Values wayBends_;          // errors that come from how ways bend
+    Values rooms_;             // of contacts: how much nearer joints may still take their bodies
+    Values wayPushes_;         // of contacts, as `wayImpulses_`
+};

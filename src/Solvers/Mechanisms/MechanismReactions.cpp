@@ -1,0 +1,102 @@
+#include "Solvers/Mechanisms/MechanismReactions.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Model/Contacts/VEQDynCollision.h"
+
+void MechanismReactions::ShareLoads() {
+    toldImpulses_ = hardImpulses_;
+    if (!tree_.LeavesRowsOut()) return;
+    if (std::ranges::none_of(links_, [](const Link& link) { return link.joint->AreReactionsWanted(); })) return;
+    constexpr double caution = 1e-6;
+    displacements_.assign(changes_.size(), 0.0);
+    for (const BodyTree::Joint& joint : joints_) {
+        for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k) {
+            const double impulse = std::exchange(toldImpulses_[k], 0.0);
+            hardBias_[k] = -hardSoftness_[k] * impulse;
+            Push(-impulse, &hardRows_[12 * k], joint.a, joint.b, displacements_);
+        }
+    }
+    tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution);
+    SolveCautiously(toldImpulses_);
+    ForgetMisfits(toldImpulses_);
+}
+
+void MechanismReactions::CarryLoads(double h) {
+    for (Link& link : links_) {
+        if (!link.joint->AreReactionsWanted()) continue;
+        Loads loads;
+        ForEachTie(link, [&](const auto& row, std::size_t k) { AddLoads(row, toldImpulses_[k] / h, loads); });
+        CarryLoads(link, loads, link.loads);
+    }
+    for (std::size_t k = 0; k < hardImpulses_.size(); ++k)
+        formerImpulses_[k] += std::exchange(hardImpulses_[k], 0.0);
+}
+
+void MechanismReactions::CarryLoads(const Link& link, const Loads& loads, Loads& sum) const {
+    for (const int side : {0, 1}) {
+        const VEQTYV3Vector& force = loads[side].force;
+        sum[side] += {force, loads[side].torque - Cross(GetArm(link, side, true), force)};
+    }
+}
+
+VEQTYV3Vector MechanismReactions::GetArm(const Link& link, int side, bool atStart) const {
+    if (link.half.tied) return {};
+    const VEQDynPhysical& body = side == 0 ? link.joint->GetBodyA() : link.joint->GetBodyB();
+    const VEQTYVTransformation frame = side == 0 ? link.joint->GetFrameAPlacement() : link.joint->GetFrameBPlacement();
+    const VEQTYV3Vector arm = (body.GetTransformationRef() * frame).GetVector() - body.GetState().comPosition;
+    const int index = side == 0 ? link.a : link.b;
+    if (!atStart || index < 0) return arm;
+    return bodies_[index].startOrientation.GetMatrix() * body.GetState().principalAxes.MultTranspose(arm);
+}
+
+void MechanismReactions::StoreReactions(double h) {
+    const Impulses::Row* drive = impulses_.GetDrives().data();
+    for (const Link& link : links_) {
+        link.joint->NoteStops(GetRows(link));
+        const bool isOwned = std::ranges::any_of(GetRows(link), &VEQDynConstraintRow::owner);
+        if (!isOwned && !link.joint->AreReactionsWanted() && !link.joint->isGrip) {
+            drive += link.nbRows - link.nbHard;
+            continue;
+        }
+        if (link.half.tied) {
+            StoreTieLoads(&link, h);
+            continue;
+        }
+        Loads loads, carried = link.loads;
+        std::size_t hard = link.firstHard;
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
+            const bool isTie = row.IsTie();
+            const double told = isTie ? toldImpulses_[hard] : drive->impulse;
+            const double whole = isTie ? formerImpulses_[hard] + hardImpulses_[hard] : told;
+            AddLoads(row, told / h, loads);
+            if (row.owner) row.owner->StoreForce(whole / h);
+            hard += isTie;
+            drive += !isTie;
+        }
+        CarryLoads(link, loads, carried);
+        for (const int side : {0, 1})
+            carried[side].torque += Cross(GetArm(link, side, false), carried[side].force);
+        link.joint->StoreReactions(carried[0], carried[1]);
+    }
+    for (std::size_t i = 0; i < touching_.size(); ++i)
+        touching_[i].contact->StoreForces(1.0 / h * impulses_.GetContacts()[i].impulse);
+}
+
+/// What a coupling does to its own two bodies, by both halves together.
+void MechanismReactions::StoreTieLoads(const Link* link, double h) {
+    if (link->half.part != BodyTree::Joint::eFirstHalf) return;
+    VEQDynJoint& coupling = *link->joint;
+    Loads own;
+    for (const Link* const end = link + 2; link != end; ++link) {
+        Loads loads = link->loads;
+        AddLoads(rows_[link->firstRow], toldImpulses_[link->firstHard] / h, loads);
+        for (const int side : {0, 1}) {
+            const VEQDynPhysical& body = side == 0 ? link->half.tied->GetBodyA() : link->half.tied->GetBodyB();
+            if (&body == &coupling.GetBodyA()) own[0] += loads[side];
+            if (&body == &coupling.GetBodyB()) own[1] += loads[side];
+        }
+    }
+    coupling.StoreReactions(own[0], own[1]);
+}
