@@ -128,7 +128,7 @@ double JointClosing::CloseJoints(double h, double tolerance, bool mayEndEarly) {
     // Shares of the error that a pass may leave; one that leaves more on the way tells of bodies that whip round.
     constexpr double quick = 0.2, quickOnWay = 0.5, calm = 0.15;
     const double slight = 100.0 * closed_;  // errors that matter to no energy
-    const double mayBeLeft = !isHolding_ ? quick : isSwing_ ? 1.0 - leastProgress : quickOnWay;
+    const double mayBeLeft = !isHolding_ ? quick : AreSwinging() ? 1.0 - leastProgress : quickOnWay;
     bool mayMisfit = tree_.LeavesRowsOut() && std::ranges::none_of(mechanisms_, &Mechanism::isStraight);
     BeginClosing(h);
     double largest = MeasureErrors(), caution = 0.0;

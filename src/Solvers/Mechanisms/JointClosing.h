@@ -56,7 +56,6 @@ protected:
     void ListPulls(const Values& impulses);
 
     bool areMomentaKept_ = false;   // joints have pushed only where the bodies stood before their way
-    bool isSwing_ = false;          // only springs hold the bodies, and go on as they have swung
     bool hasStraightened_ = false;  // a rope between posts has become straight on the way, which stops it
     Values errors_;                 // of the rows: where the bodies stand, or of their speeds
     Values foreseenWays_;           // of rows that give way

@@ -4,6 +4,7 @@
 #include <limits>
 #include <utility>
 
+#include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/VEQDynWorld.h"
 #include "Numerics/FourRows.h"
@@ -118,6 +119,18 @@ void JointedBodies::FindLinks(const VEQDynMSSimuIsland& island) {
     if (mechanisms_.size() > 1) {
         std::ranges::stable_sort(links_, {}, [&](const Link& link) { return FindMechanism(link); });
     }
+    for (Link& link : links_) {
+        link.yields = IsKeyframe(link) && std::ranges::any_of(links_, [&](const Link& other) {
+                          return &other != &link && (other.a == link.a || other.b == link.a);
+                      });
+    }
+}
+
+bool JointedBodies::AreSwinging() const {
+    return std::ranges::all_of(links_, [](const Link& link) {
+        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(link.joint);
+        return spring && spring->GoesOn();
+    });
 }
 
 /// A coupling stands for two links, each with the bodies of one of the joints that it ties.

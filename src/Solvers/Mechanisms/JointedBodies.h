@@ -56,6 +56,8 @@ protected:
     /// They begin their step.
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
     void FindLinks(const VEQDynMSSimuIsland& island);
+    /// Whether only springs hold the bodies, and go on as they have swung.
+    bool AreSwinging() const;
     /// What a joint asks of its bodies without bounds where these stand now.
     static int BuildTies(const Link& link, bool withMotions, VEQDynConstraintRow* rows);
     /// Tells the tree which rows without bounds there are. Returns how many.

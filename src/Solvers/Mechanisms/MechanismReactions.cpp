@@ -5,6 +5,7 @@
 
 #include "Model/Contacts/VEQDynCollision.h"
 
+/// Joints that hold the same share the load, where somebody wants to know it.
 void MechanismReactions::ShareLoads() {
     toldImpulses_ = hardImpulses_;
     if (!tree_.LeavesRowsOut()) return;
@@ -23,11 +24,13 @@ void MechanismReactions::ShareLoads() {
     ForgetMisfits(toldImpulses_);
 }
 
-void MechanismReactions::CarryLoads(double h) {
+void MechanismReactions::CarryLoads() {
+    ShareLoads();
     for (Link& link : links_) {
         if (!link.joint->AreReactionsWanted()) continue;
         Loads loads;
-        ForEachTie(link, [&](const auto& row, std::size_t k) { AddLoads(row, toldImpulses_[k] / h, loads); });
+        ForEachTie(link,
+                   [&](const auto& row, std::size_t k) { AddLoads(row, toldImpulses_[k] / timeOfWeight_, loads); });
         CarryLoads(link, loads, link.loads);
     }
     for (std::size_t k = 0; k < hardImpulses_.size(); ++k)
@@ -51,7 +54,9 @@ VEQTYV3Vector MechanismReactions::GetArm(const Link& link, int side, bool atStar
     return bodies_[index].startOrientation.GetMatrix() * body.GetState().principalAxes.MultTranspose(arm);
 }
 
-void MechanismReactions::StoreReactions(double h) {
+void MechanismReactions::StoreReactions() {
+    ShareLoads();
+    const double h = timeOfWeight_;
     const Impulses::Row* drive = impulses_.GetDrives().data();
     for (const Link& link : links_) {
         link.joint->NoteStops(GetRows(link));

@@ -1,0 +1,75 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "Model/MotionSettings.h"
+#include "Solvers/Mechanisms/JointClosing.h"
+
+/// Finds the impulses of a step for how the bodies of an island stand when it begins.
+///
+/// The rows of joints that hold without bounds are solved directly (`BodyTree`). What has bounds, such as a motor,
+/// an end stop or a contact, sees the mechanism through them: its response is what its impulse makes of all bodies that
+/// joints tie to it, so that a motor turns a whole arm as if it were one body (`BoundedImpulses`).
+class MechanismImpulses : public JointClosing {
+protected:
+    ~MechanismImpulses() = default;
+
+    /// Asks the joints for their rows. Where they are open, a forecast of the ways that they would have to follow leads
+    /// astray.
+    void AskJoints(double h, bool withForecast);
+    /// Adds the weight that acts besides what the bodies have felt already.
+    void LetWeightAct(const VEQDynMSSimuIsland& island, double h);
+    /// Leaves them in `hardImpulses_` and `impulses_`, and what they change in `changes_`.
+    void FindImpulses(VEQDynMSSimuIsland& island, double h);
+    /// The same for bodies as heavy to turn as they are known to be.
+    void SolveImpulses(VEQDynMSSimuIsland& island, double h);
+    /// Once the bodies have moved, takes joints back to the end stops that they are beyond, and bodies out of each
+    /// other, without speed. False: there was nothing to do.
+    bool LeaveStops(double h, bool isWayWhole);
+
+    MotionSettings::Exactness wanted_;
+    MechanismTension tension_;
+    double timeLeft_ = 0.0;      // that motors have to get to their places
+    double timeOfWeight_ = 0.0;  // for which it acts in the step
+    bool swingsFreely_ = false;  // weight alone drives the bodies, and only joints and end stops hold them
+
+private:
+    /// An end stop that takes no part as long as nothing takes its joint there.
+    struct FarStop {
+        int link;
+        VEQDynConstraintRow row;
+        double room = 0.0;  // that the step leaves the joint
+    };
+
+    static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
+    double MeasurePrecession(const VEQDynConstraintRow& row, const Link& link) const;
+    bool IsFarStop(const VEQDynConstraintRow& row, const Link& link) const;
+    bool CallFarStops(double h);
+    /// How far its joint turns where each body, by its index, has a motion.
+    template <class GetMotion>
+    double MeasureMotion(const FarStop& stop, const GetMotion& getMotion) const {
+        double motion = 0.0;
+        for (const int side : {0, 1}) {
+            const int index = side == 0 ? links_[stop.link].a : links_[stop.link].b;
+            if (index >= 0) motion += ComputePower(GetLoad(stop.row, side), getMotion(index));
+        }
+        return motion;
+    }
+
+    void SolveBesideFarStops(VEQDynMSSimuIsland& island, double h);
+    void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
+    void MeasureSpeedsAtStops();
+    void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
+    double MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const override;
+    void ApplyBoundedRows();
+    void PushAlongBoundedRows(Values& changes) const;
+
+    bool FollowTension(double h);
+    void FindPulls();
+    bool PullByMotion(const Mechanism& mechanism);
+    void MeetStops(double h, bool isWayWhole);
+
+    std::vector<FarStop> farStops_;
+    Values boundedImpulses_;  // of the joints' rows, then three a contact
+};
