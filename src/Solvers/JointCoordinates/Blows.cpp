@@ -1,0 +1,167 @@
+#include "Solvers/JointCoordinates/Blows.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "Model/Contacts/ContactForceLaw.h"
+#include "Model/ImplicitSpring.h"
+#include "Model/VEQDynPhysical.h"
+#include "Solvers/JointCoordinates/TreeStep.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
+
+// Within a step
+
+void Blows::SolveBlows() {
+    hasBlows_ = false;
+    if (impulses_.IsEmpty()) return;
+    haveMeanSpeed_.clear();
+    for (const Mover& mover : movers_)
+        haveMeanSpeed_.resize(mover.endCoordinate / 4, mover.HasMeanSpeed());
+    blows_.Begin(haveMeanSpeed_.size());
+    blowsOfRows_.clear();
+    for (std::size_t i = 0; i < acting_.size(); ++i)
+        AskDrive(acting_[i], impulses_.GetDrives()[i]);
+    for (std::size_t i = 0; i < touching_.size(); ++i)
+        AskContact(touching_[i], impulses_.GetContacts()[i]);
+    if (!hasBlows_) return;
+    blows_.Solve({1e-11, 20}, 0.0);
+    auto blow = blowsOfRows_.begin();
+    for (const ModelArray<Impulses::Row>* rows : {&std::as_const(blows_).GetDrives(), &blows_.GetRows()}) {
+        for (const Impulses::Row& row : *rows)
+            **blow++ = row.impulse;
+    }
+}
+
+void Blows::AskDrive(Acting& acting, const Impulses::Row& found) {
+    constexpr double mostSoftness = 10.0;  // of the response, from which on next to nothing comes at once
+    const auto add = [&]() -> Impulses::Row& { return blows_.AddDriveOf(impulses_, found.run, &haveMeanSpeed_); };
+    acting.blow = 0.0;
+    if (acting.rebound != 0.0 && found.impulse == acting.rebound) {
+        Ask(add(), {0.0, 0.0, found.impulse, found.impulse}, acting.blow);
+        hasBlows_ = true;
+        return;
+    }
+    const bool isFree = found.impulse > found.lower && found.impulse < found.upper;
+    const bool isSlow = found.softness > (acting.mayComeAtOnce ? mostSoftness * found.response : 0.0);
+    if (!isFree || !(found.mass > 0.0) || isSlow) return;
+    Ask(add(),
+        {acting.motion.gain, GetSoftnessAtOnce(found.softness, found.response), found.impulse - found.upper,
+         found.impulse - found.lower},
+        acting.blow);
+}
+
+void Blows::AskContact(Touching& touching, const Impulses::Contact& found) {
+    constexpr double slips = 1.0 - 1e-6;
+    const Four& impulse = found.impulse;
+    std::ranges::fill(touching.blow, 0.0);
+    if (impulse[0] == 0.0) return;
+    const double friction = found.law.friction * impulse[0];
+    const bool sticks =
+        !found.law.HasOwnFriction() && (std::hypot(impulse[1], impulse[2]) <= slips * friction || HasStopped(found));
+    const double least[] = {-HUGE_VAL, impulse[1] - friction, impulse[2] - friction},
+                 most[] = {impulse[0], impulse[1] + friction, impulse[2] + friction};
+    for (int k = touching.law ? 1 : 0; k < (sticks ? 3 : 1); ++k)
+        Ask(blows_.AddRowOf(impulses_, found.run, k, &haveMeanSpeed_),
+            {touching.motions[k].gain, 0.0, least[k], most[k]}, touching.blow[k]);
+}
+
+void Blows::Ask(Impulses::Row& row, const AtOnce& wanted, double& blow) {
+    const bool answers = row.response > 0.0;
+    row.speed = answers ? -(row.speed + wanted.gain) : 0.0;
+    row.softness = wanted.softness;
+    row.lower = answers ? wanted.least : 0.0;
+    row.upper = answers ? wanted.most : 0.0;
+    hasBlows_ |= row.speed != 0.0;
+    blowsOfRows_.push_back(&blow);
+}
+
+/// Whether friction has ended the sliding, although it may have taken all there is: where joints hold the bodies
+/// besides, several answers do.
+bool Blows::HasStopped(const Impulses::Contact& contact) const {
+    constexpr double little = 0.1;  // far more than what the sweeps leave
+    const double changes[] = {impulses_.MeasureChange(contact.run, 1), impulses_.MeasureChange(contact.run, 2)};
+    return std::hypot(contact.speed[1] + changes[0], contact.speed[2] + changes[1]) <=
+           little * std::hypot(changes[0], changes[1]);
+}
+
+bool Blows::MeetBlows(const std::vector<TreeStep*>& trees) const {
+    if (std::ranges::none_of(trees, &TreeStep::HasMemory) || !IsAnythingHit()) return false;
+    bool hadHistory = false;
+    for (TreeStep* tree : trees)
+        hadHistory |= tree->NoteBlow();
+    return hadHistory;
+}
+
+/// Whether a stop or a contact changes the speed of what comes against it, instead of holding it as before.
+bool Blows::IsAnythingHit() const {
+    constexpr double small = 0.01;
+    const auto isBlow = [&](double impulse, const Impulses::Run& run, const Motion& motion) {
+        const double end = motion.end + impulses_.MeasureChange(run);
+        return impulse != 0.0 && std::abs(end - motion.start) > small * std::abs(motion.end);
+    };
+    bool hasAny = false;
+    for (std::size_t i = 0; i < acting_.size(); ++i) {
+        const Impulses::Row& row = impulses_.GetDrives()[i];
+        hasAny |= acting_[i].row.IsHardStop() && isBlow(row.impulse, row.run, acting_[i].motion);
+    }
+    for (std::size_t i = 0; i < touching_.size(); ++i) {
+        const Impulses::Contact& found = impulses_.GetContacts()[i];
+        hasAny |= isBlow(found.impulse[0], found.run, touching_[i].motions[0]);
+    }
+    return hasAny;
+}
+
+// Between two steps
+
+void Blows::Rebound(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double leastSpeed,
+                    double h) {
+    GatherMovers(island, trees, 0.0);
+    Begin(GetNbCoordinates() / 4);
+    for (VEQDynJoint* joint : island.GetJoints()) {
+        if (joint->GetConstraintKind() == VEQDynConstraint::eJointKind) AddStops(*joint);
+    }
+    for (VEQDynCollision* contact : island.GetContacts()) {
+        if (!FindContactForceLaw(*contact)) AddBlow(*contact, leastSpeed);
+    }
+    constexpr double exact = 1e-11;
+    if (!impulses_.IsEmpty()) impulses_.Solve({exact, 100});
+    for (std::size_t i = 0; i < touching_.size(); ++i) {
+        VEQDynCollision& contact = *touching_[i].contact;
+        const VEQTYV3Vector onA = contact.ComputePush(1.0 / h * impulses_.GetContacts()[i].impulse);
+        contact.SetReactionForces(onA, -onA);
+    }
+    for (const Mover& mover : movers_) {
+        const double* change = impulses_.GetChanges(mover.firstCoordinate);
+        if (mover.tree) {
+            mover.tree->EndBlow(change);
+            mover.tree->moverIndex = -1;
+        } else {
+            const VEQDynTwist velocity = mover.body.velocity + mover.body.ToTwist(change);
+            mover.body.body->SetVelocity(velocity.linear, velocity.angular);
+        }
+    }
+}
+
+/// A blow goes through motors, friction and springs, but not through stops.
+void Blows::AddStops(VEQDynJoint& joint) {
+    constexpr double arrived = 1e-6;
+    for (const auto& part : joint.GetElementaryJoints())
+        AddStops(*part);
+    VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
+    const int nbRows = joint.BuildRows(0.0, rows);
+    for (int i = 0; i < nbRows; ++i) {
+        const bool isHeld = !joint.isHeldByTree && rows[i].role == VEQDynConstraintRow::Role::eHolds;
+        const bool isStop = rows[i].IsHardStop() && rows[i].side * rows[i].room > -arrived;
+        if (!isHeld && !isStop) continue;
+        Impulses::Row& row = AddDrive(rows[i], joint, 1.0);
+        // What runs into the stop at the same moment is about to rebound from it.
+        if (isStop && row.speed * rows[i].side < 0.0) row.speed = 0.0;
+    }
+}
+
+void Blows::AddBlow(VEQDynCollision& contact, double leastSpeed) {
+    const double rebound = contact.ComputeReboundSpeed(leastSpeed);
+    impulses_.AddContact(AddTouch(contact), contact.ComputeFrictionCoefficient(),
+                         {.drive = rebound, .partingSpeed = rebound});
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <vector>
+
+#include "Solvers/JointCoordinates/Movers.h"
+
+/// What changes speeds at once instead of pushing throughout a step.
+class Blows : public Movers {
+public:
+    /// Lets bodies that have just met part again: velocities change at once. They rebound when they have met at more
+    /// than the given speed. Contacts report the blow as a force that lasts for a time h.
+    void Rebound(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double leastSpeed, double h);
+
+protected:
+    ~Blows() = default;
+
+    /// Finds what comes at once, as in a blow, to those that go with their mean speed: what a row brings to the speed
+    /// that it asks for has it from the beginning of the step, and goes as far as it should; springs to the share to
+    /// which they are too stiff for the step. What pushes as hard as it can takes the whole step. So does the rest of
+    /// each impulse, within the bounds that hold for all of it.
+    void SolveBlows();
+    /// How that changes a mover; null: not at all.
+    const double* GetBlow(const Mover& mover) const {
+        return hasBlows_ ? blows_.GetChanges(mover.firstCoordinate) : nullptr;
+    }
+    /// Where something stops a mechanism at once, methods with a memory forget it. True: they expected to go on from
+    /// it.
+    bool MeetBlows(const std::vector<TreeStep*>& trees) const;
+
+private:
+    /// What a row may have at once of the impulse that has been found for it.
+    struct AtOnce {
+        double gain;  // of speed, that comes throughout the step
+        double softness, least, most;
+    };
+
+    void AskDrive(Acting& acting, const Impulses::Row& found);
+    void AskContact(Touching& touching, const Impulses::Contact& found);
+    void Ask(Impulses::Row& row, const AtOnce& wanted, double& blow);
+    bool HasStopped(const Impulses::Contact& contact) const;
+    bool IsAnythingHit() const;
+    void AddStops(VEQDynJoint& joint);
+    void AddBlow(VEQDynCollision& contact, double leastSpeed);
+
+    Impulses blows_;
+    std::vector<double*> blowsOfRows_;  // where the rows that take part keep it
+    std::vector<char> haveMeanSpeed_;   // by block of coordinates
+    bool hasBlows_ = false;
+};

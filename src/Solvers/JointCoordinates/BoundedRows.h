@@ -1,0 +1,44 @@
+#pragma once
+
+#include <vector>
+
+#include "Solvers/JointCoordinates/Blows.h"
+
+/// Asks joints and contacts what they want in a step on mechanisms in joint coordinates, and solves that.
+///
+/// They come as the rows that the default mode knows, asked where the bodies stand at the beginning of the step for
+/// speeds at its end.
+class BoundedRows : public Blows {
+protected:
+    explicit BoundedRows(const MotionSettings& settings) : settings_(settings) {}
+    ~BoundedRows() = default;
+
+    /// For a new step.
+    void ForgetRows();
+    /// By what is known of the mechanisms now.
+    void SolveRows(VEQDynMSSimuIsland& island, double h);
+    /// Lets stops that send joints back give no more than they have taken.
+    void BoundReturns(VEQDynMSSimuIsland& island, double h);
+
+    BoundedImpulses::Outcome outcome_ = BoundedImpulses::eSettled;
+    bool springsTurn_ = true;           // with their bodies, in this step
+    std::vector<double> springSpeeds_;  // without impulses, where the springs get to; empty: not known
+
+private:
+    void GatherRows(const VEQDynMSSimuIsland& island, double h);
+    void AddJoint(VEQDynJoint& joint, double h);
+    void LetYield(Impulses::Row& row, double h);
+    void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
+    void AddContact(VEQDynCollision& contact, double push, double h);
+    BoundedImpulses::Touch AddTurningTouch(VEQDynCollision& contact, bool mayPushThroughout, double h);
+
+    void AddSpringyContact(const ContactForceLaw& law, const BoundedImpulses::Touch& touch, double h);
+    static ContactNormalLaw GetTangent(const Touching& touching, double response, double h);
+    BoundedImpulses::Outcome SolveWithForceLaws(double h, double& jamWorkLeft);
+    double MeasureWorkOfReturns() const;
+
+    const MotionSettings& settings_;
+    std::vector<double> contactPushes_;  // of drives, where bodies rebound
+    double returning_ = 1.0;             // share of the speed that stops give back
+    bool haveJointsBegun_ = false;       // in this step: asked again, they only tell
+};

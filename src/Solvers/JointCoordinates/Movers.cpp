@@ -1,0 +1,116 @@
+#include "Solvers/JointCoordinates/Movers.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Model/Contacts/VEQDynCollision.h"
+#include "Model/VEQDynPhysical.h"
+#include "Solvers/JointCoordinates/TreeStep.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
+
+bool Movers::HasForceLaws(const VEQDynMSSimuIsland& island) {
+    return std::ranges::any_of(
+        island.GetContacts(), [](const VEQDynCollision* contact) { return FindContactForceLaw(*contact).has_value(); });
+}
+
+/// Force laws give back what they have taken only to those who go by their mean speed. What lies on these has to go the
+/// same way, or they would stir each other: so everybody does. So does what mechanisms alone carry, or they would
+/// follow it, however light it is. What lies on the ground as well would creep.
+void Movers::GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h) {
+    movers_.clear();
+    hasForceLaws_ = HasForceLaws(island);
+    for (TreeStep* tree : trees) {
+        tree->isTouched = false;
+        if (hasForceLaws_) tree->DivideStep();
+        tree->moverIndex = movers_.size();
+        AddMover({tree, {}}, tree->GetEquations().GetNbVelocities());
+    }
+    const auto liesOnGround = [](const VEQDynCollision* contact) {
+        const VEQDynPhysical *a = GetBody(*contact, 0), *b = GetBody(*contact, 1);
+        const auto isLoose = [](const VEQDynPhysical* body) { return body && !body->tree && body->IsActive(); };
+        const auto stands = [](const VEQDynPhysical* body) { return !body || (!body->tree && !body->IsActive()); };
+        return (isLoose(a) && stands(b)) || (isLoose(b) && stands(a));
+    };
+    const bool goByMeanSpeed = hasForceLaws_ || (std::ranges::any_of(trees, &TreeStep::GoesByMeanSpeed) &&
+                                                 std::ranges::none_of(island.GetContacts(), liesOnGround));
+    for (VEQDynPhysical* body : island.GetBodies()) {
+        if (body->tree) continue;
+        body->solverIndex = movers_.size();
+        AddMover({}, UnitMassBody::width);
+        movers_.back().body.Begin(*body, h);
+        movers_.back().body.goesByMeanSpeed = goByMeanSpeed;
+    }
+}
+
+void Movers::AddMover(const Mover& mover, int nbCoordinates) {
+    const int first = GetNbCoordinates();
+    movers_.push_back(mover);
+    movers_.back().firstCoordinate = first;
+    movers_.back().endCoordinate = first + (nbCoordinates + 3) / 4 * 4;
+}
+
+int Movers::GetMover(const VEQDynPhysical* body) const {
+    if (!body || (!body->tree && (body->IsFixed() || !body->IsActive()))) return -1;
+    const TreeStep* tree = body->tree ? &body->tree->GetStep() : nullptr;
+    const std::size_t index = tree ? tree->moverIndex : body->solverIndex;
+    // A step that ran out of memory has left its numbers behind.
+    if (index >= movers_.size()) return -1;
+    const Mover& mover = movers_[index];
+    return (tree ? mover.tree == tree : mover.body.body == body) ? static_cast<int>(index) : -1;
+}
+
+TreeStep* Movers::GetTree(const VEQDynConstraint& relation) const {
+    TreeStep* tree = GetTree(GetBody(relation, 1));
+    return tree ? tree : GetTree(GetBody(relation, 0));
+}
+
+TreeStep* Movers::GetTree(const VEQDynPhysical* body) const {
+    const int index = GetMover(body);
+    return index < 0 ? nullptr : movers_[index].tree;
+}
+
+void Movers::Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
+    const int movers[] = {GetMover(GetBody(relation, 0)), GetMover(GetBody(relation, 1))};
+    response_.clear();
+    for (const int side : {0, 1}) {
+        if (movers[side] < 0) continue;
+        for (std::size_t k = 0; k < rows.size(); ++k)
+            motions[k].AnswerAlone(
+                ComputePower(rows[k][side], GetBody(relation, side)->ComputeResponse(rows[k][side])));
+        if (side == 1 && movers[0] == movers[1]) continue;
+        const Mover& mover = movers_[movers[side]];
+        for (std::size_t k = 0; k < rows.size(); ++k) {
+            const auto [start, end] =
+                mover.tree ? MeasureTree(relation, rows[k], *mover.tree) : mover.body.Measure(rows[k][side], column_);
+            motions[k].start += start;
+            motions[k].end += end;
+            if (mover.HasMeanSpeed() || (mover.tree && mover.tree->HasMemory())) motions[k].gain += end - start;
+            WriteRow(k, column_, mover.firstCoordinate, response_);
+        }
+    }
+}
+
+/// What a row does to one of the trees that its bodies belong to, and how fast it moves there.
+UnitMassBody::Speeds Movers::MeasureTree(const VEQDynConstraint& relation, const Loads& row, TreeStep& tree) {
+    column_.assign(tree.GetEquations().GetNbVelocities(), 0.0);
+    tree.GetTree().AddLoads(relation, row, column_);
+    const UnitMassBody::Speeds speeds{tree.MeasureStartSpeed(column_), tree.MeasureSpeed(column_)};
+    tree.GetDynamics().ComputeResponse(column_);
+    const double root = std::sqrt(tree.GetShareInStep());  // of what an impulse does in the step
+    for (double& value : column_)
+        value *= root;
+    return speeds;
+}
+
+double Movers::MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const {
+    if (body.IsInertiaIgnored()) return HUGE_VAL;
+    const TreeStep* tree = GetTree(&body);
+    const VEQTYV3Vector& turn = motion.angular;
+    const double held = tree ? tree->GetDynamics().MeasureTension(body.link, turn) : 0.0;
+    return body.GetMass() * motion.linear.SquareNorm() +
+           Dot(turn, body.ComputeSpin(turn, body.GetState().principalAxes)) + held;
+}
+
+bool Movers::Mover::HasMeanSpeed() const {
+    return tree ? tree->GoesByMeanSpeed() : body.goesByMeanSpeed;
+}

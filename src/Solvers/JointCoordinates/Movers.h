@@ -1,0 +1,51 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "Solvers/Mechanisms/ActingRows.h"
+#include "Solvers/Mechanisms/UnitMassBody.h"
+
+class VEQDynMSSimuIsland;
+class TreeStep;
+
+/// What answers to impulses in an island with mechanisms in joint coordinates: each of these as a whole, and the bodies
+/// that belong to none.
+class Movers : public ActingRows {
+public:
+    /// Whether bodies push each other by a law of the host instead of keeping apart.
+    static bool HasForceLaws(const VEQDynMSSimuIsland& island);
+
+protected:
+    struct Mover {
+        TreeStep* tree = nullptr;
+        UnitMassBody body;
+        int firstCoordinate = 0, endCoordinate = 0;  // in those of the impulses, in blocks of four
+
+        bool HasMeanSpeed() const;
+    };
+
+    ~Movers() = default;
+
+    void GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
+    int GetNbCoordinates() const { return movers_.empty() ? 0 : movers_.back().endCoordinate; }
+    /// −1: nothing moves the body in this step. A spring may hold on to one that takes no part.
+    int GetMover(const VEQDynPhysical* body) const;
+    /// That a joint or spring belongs to. A spring may hold on to a mechanism of another solver as well.
+    TreeStep* GetTree(const VEQDynConstraint& relation) const;
+    TreeStep* GetTree(const VEQDynPhysical* body) const;
+    /// In directions of the world, as the load of a soft body does. Joints push along their degrees of freedom.
+    static bool PushesAsContact(const VEQDynConstraint& relation) {
+        return relation.GetConstraintKind() == VEQDynConstraint::eContactKind;
+    }
+
+    std::vector<Mover> movers_;
+    bool hasForceLaws_ = false;
+    std::vector<double> column_;  // of a row in the coordinates of one mover
+
+private:
+    void AddMover(const Mover& mover, int nbCoordinates);
+    void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
+    UnitMassBody::Speeds MeasureTree(const VEQDynConstraint& relation, const Loads& row, TreeStep& tree);
+    double MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const override;
+};
