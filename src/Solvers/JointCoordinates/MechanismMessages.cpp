@@ -33,7 +33,7 @@ std::string AddName(const char* text, const VEQDynRRTree& tree) {
 }  // namespace
 
 /// A turn of a joint that turns freely is no coordinate that could be tied to another one.
-void VEQDynMotionSolverImpSC::ReportIdleCouplings() const {
+void MechanismTrees::ReportIdleCouplings() const {
     for (const DofRelation& relation : relations_) {
         VEQDynConstraintRow rows[VEQDynJoint::maxRows];
         const bool isMember = std::ranges::all_of(

@@ -1,28 +1,19 @@
 #pragma once
 
-#include <unordered_map>
-
-#include "Model/VEQDynPhysical.h"
+#include "Solvers/JointCoordinates/MechanismTrees.h"
 #include "Solvers/JointCoordinates/TreeSimulator.h"
-#include "Solvers/VEQDynMotionSolverImp.h"
 
-class VEQDynController;
 class VEQDynDofLimitController;
 class VEQDynInitialConditions;
 struct EquilibriumSearch;
 struct ModelObjects;
 struct VEQDynGraphDataModel;
 
-/// Motion solver of mechanisms in joint coordinates: each mechanism is a tree whose joints hold exactly, with equations
-/// of motion in the function graph. Bodies that neither joints nor springs tie to others move as in the default mode.
-class VEQDynMotionSolverImpSC final : public VEQDynMotionSolverImp {
+/// Motion solver of mechanisms in joint coordinates. Bodies that neither joints nor springs tie to others move as in
+/// the default mode.
+class VEQDynMotionSolverImpSC final : public MechanismTrees {
 public:
     explicit VEQDynMotionSolverImpSC(MotionOwner& solver);
-    ~VEQDynMotionSolverImpSC() override;
-
-    const std::vector<std::unique_ptr<VEQDynRRTree>>& GetTrees() const { return trees_; }
-
-    void RemovePhysical(VEQDynPhysical* physical, bool removeJoints) override;
 
     // Before the first step. 0: done; above: number of speeds that cannot be had
 
@@ -50,9 +41,6 @@ public:
 
     // Steps
 
-    /// Whether mechanisms are followed to the tolerances of the configuration. Contacts and events are then met where
-    /// they happen.
-    bool FollowsMotion() const { return GetIntegratorType() == TYVDyn_DASSL; }
     /// Whether everything in the last step could be followed. What touches something, or has laws that are made for
     /// steps, cannot: its forces were constant throughout the step.
     bool HasFollowedAll() const { return hasFollowedAll_; }
@@ -64,41 +52,11 @@ public:
     /// Whether a mechanism cannot be put together, and waits for the host to mend it.
     bool HasGivenUpAny() const;
 
-    /// Builds the equations of what has changed, and follows what the host has done to bodies.
-    void Prepare();
-
 private:
-    /// The same, but formulas switch no joint on or off.
-    void PrepareAsSwitched();
-    void FindRelations();
-    bool AreTreesUpToDate() const;
-    void ReadBodies();
-    void CountDofs();
     void KeepMotion() override;
     void AddCollisionResponses(const VEQDynCollisionList& responses) override;
     int StepBodies() override;
     void TakeBackStep() override;
-    void CoupleAnew(const std::vector<const VEQDynJoint*>& switched);
-    /// Former trees, each by its first body.
-    using TreesByBody = std::unordered_map<const VEQDynPhysical*, std::unique_ptr<VEQDynRRTree>*>;
-    std::vector<std::vector<VEQDynImplClass*>> FindMechanisms() const;
-    void BuildTrees();
-    void BuildTree(const std::vector<VEQDynImplClass*>& group, const TreesByBody& formerTrees);
-    std::unique_ptr<VEQDynRRTree> MakeTree(const TreeParts& parts) const;
-    void ForgetTrees();
-    bool IsMember(const VEQDynPhysical& body) const;
-    /// Calls `visit` with each joint and spring and its bodies.
-    template <class Visit>
-    void ForEachTie(Visit visit) const;
-    void CheckInertias() const;
-    /// Bodies that a formula makes one mechanism.
-    struct FormulaTie {
-        VEQDynController* driver;
-        std::vector<VEQDynPhysical*> bodies;
-
-        friend bool operator==(const FormulaTie&, const FormulaTie&) = default;
-    };
-    std::vector<FormulaTie> FindFormulaTies() const;
     void TieBodies() override;
     bool IsElastic(const VEQDynSpringBase& spring, double change) override;
     void TieSpringsTogether() override;
@@ -106,14 +64,13 @@ private:
     bool IsAlone(VEQDynRRTree& tree);
     bool HasStrainedSprings(const TreeParts& parts) const;
     bool HasBeams(const std::vector<VEQDynSpringBase*>& springs, double most) const;
-    bool CanFollowBeams(const TreeParts& parts) const;
+    bool CanFollowBeams(const TreeParts& parts) const override;
     bool CanFollow(VEQDynRRTree& tree) const;
     bool IsTouched(const VEQDynRRTree& tree) const;
     bool MaySleep() const override { return !FollowsMotion(); }
     bool TakesTooLong() const override;
     TYVDynIntegratorType GetMethod() const override { return TreeSimulator::GetMethod(solver_); }
     TreeSimulator& GetSimulator() const { return static_cast<TreeSimulator&>(*simulator_); }
-    void ReportIdleCouplings() const;  // MechanismMessages.cpp
 
     // Initial conditions (MechanismPresolve.cpp)
     int Presolve(const VEQDynInitialConditions* conditions);
@@ -124,7 +81,6 @@ private:
     void RestoreMotion(const ModelObjects& objects, const VEQDynGraphDataModel& model);
     void RestoreContacts(const ModelObjects& objects, const VEQDynGraphDataModel& model);
 
-    std::vector<std::unique_ptr<VEQDynRRTree>> trees_;
     struct LivelyTree {
         VEQDynRRTree* tree;
         bool isAlone;
@@ -132,6 +88,4 @@ private:
     std::vector<LivelyTree> livelyTrees_;  // whose springs change their loads within the step
     bool hasFollowedAll_ = true;
     std::vector<std::pair<const VEQDynDofLimitController*, double>> keptExcesses_;
-    std::vector<DofRelation> relations_;   // that the trees were made for
-    std::vector<FormulaTie> formulaTies_;  // likewise
 };
