@@ -131,7 +131,7 @@ std::span<const VEQDynRef<VEQDynCollision>> VEQDynMotionSolverImp::GetContacts(c
 
 /// Contacts are only found where bodies touch. What is pressed together hard would go far in a step without one, and so
 /// would small bodies that tilt: those of the last step go on. Others have contacts ahead, because loads bring them
-/// together within the step.
+/// together within the step. What pushes by a force only does so once it is met (`FollowedStep`).
 void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
     contactsAcrossGaps_.clear();
     if (GetIntegratorType() == TYVDyn_DASSL) return;  // meets others where they touch
@@ -141,6 +141,7 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
         const auto isSame = [&](const auto& other) { return VEQDynCollision::Compare(*contact, *other) == 0; };
         return contact->IsReaction() && contact->WillMeet(step_) && std::ranges::none_of(kept, isSame);
     });
+    std::erase_if(contactsAcrossGaps_, [&](const auto& contact) { return PushesByForce(*contact); });
     if (contactsAcrossGaps_.empty()) return;
     for (const VEQDynRef<VEQDynCollision>& contact : contactsAcrossGaps_)
         contact->HoldAcrossGap();

@@ -337,6 +337,10 @@ void VEQDynMotionSolverImp::BuildIslands() {
     modified_ = false;
 }
 
+bool VEQDynMotionSolverImp::PushesByForce(const VEQDynCollision& contact) const {
+    return solver_.IsInJointCoordinates() && FindContactForceLaw(contact);
+}
+
 void VEQDynMotionSolverImp::JoinTouching() {
     std::erase_if(pairs_, [&](const TouchingPair& pair) { return currentContacts_[pair.first]->StandsForPair(); });
     for (const TouchingPair& pair : pairs_) {
@@ -370,7 +374,7 @@ void VEQDynMotionSolverImp::FillIslands() {
         const PairJoints joints(*pair.a, *pair.b);
         for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair)) {
             contact->isAtJoint = joints.MeetAtJoint();
-            if (joints.Prevent(*contact) && !(solver_.IsInJointCoordinates() && FindContactForceLaw(*contact))) {
+            if (joints.Prevent(*contact) && !PushesByForce(*contact)) {
                 std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
             } else {
                 islands_[body.islandIndex]->AddConstraint(contact.Get());

@@ -202,6 +202,8 @@ private:
     void ForgetImpulses(const std::vector<VEQDynCollidable*>& moved);
     void FindPairs();
     void AddContactsAcrossGaps();
+    /// By a force law of the host: elsewhere contacts keep their bodies apart.
+    bool PushesByForce(const VEQDynCollision& contact) const;
     void KeepContactsAcrossGaps();
     void StartFromLastStep();
     void RememberContacts();

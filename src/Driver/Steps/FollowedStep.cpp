@@ -30,7 +30,12 @@ bool IsBetweenBodies(const VEQDynCollision& contact) {
            contact.GetCollidableB()->GetObjectType() == eRigidBody && contact.IsReaction() && !contact.StandsForPair();
 }
 
-/// How fast the bodies went towards each other, where they touch now, when the step began.
+/// How fast the bodies go towards each other.
+double GetSpeed(const VEQDynCollision& contact) {
+    return Dot(contact.GetBodyPointVelocity(1) - contact.GetBodyPointVelocity(0), contact.GetContactInfo().normal);
+}
+
+/// How fast they did, where they touch now, when the step began.
 double GetFormerSpeed(const VEQDynCollision& contact) {
     const auto getVelocity = [&](const VEQDynCollidable* collidable) {
         const VEQDynPhysical* body = collidable->AsPhysical();
@@ -41,6 +46,18 @@ double GetFormerSpeed(const VEQDynCollision& contact) {
     };
     return Dot(getVelocity(contact.GetCollidableB()) - getVelocity(contact.GetCollidableA()),
                contact.GetContactInfo().normal);
+}
+
+/// How long bodies that push each other by a force stay in touch: half a swing, by what they weigh alone. So it depends
+/// on how deep they are, or will be at that speed.
+double EstimateDuration(const VEQDynCollision& contact, const ContactForceLaw& law, double speed) {
+    double response = 0.0;
+    for (const VEQDynCollidable* collidable : {contact.GetCollidableA(), contact.GetCollidableB()})
+        response += collidable->AsPhysical()->ComputeImpulseResponseMatrix(contact, contact)(2, 2);
+    const double power = law.exponent + 1.0,
+                 deepest = std::pow(0.5 * power * speed * speed / (law.stiffness * response), 1.0 / power),
+                 depth = std::max(contact.GetContactInfo().depth, deepest);
+    return std::numbers::pi * std::sqrt(depth / (power * law.ComputeMeanForce(0.0, depth) * response));
 }
 
 /// Of a contact, from the middle of a body that moves, as it was when the step began or is now.
@@ -113,6 +130,7 @@ bool FollowedStep::Take() {
     const double end = begin + whole_, shortest = instant * (1.0 + std::abs(end));
     solver_.AimAt(end);
     bool isSolved = true;
+    int nbPartsOfBlows = 0;
     for (double left = whole_; left > shortest && !events_.HaveStopped(); left = end - solver_.GetTime()) {
         part_ = isExact_ ? GetLongestWay(left) : left;
         TakenStep step = Begin(true);
@@ -120,6 +138,13 @@ bool FollowedStep::Take() {
         if (isExact_ && !mechanisms_.HasFollowedAll() && part_ > longest * (1.0 + 1e-9)) {
             std::move(step).TakeBack();
             part_ = Divide(left, longest);
+            step = solver_.TryStep(true);
+        }
+        if (const double ofBlows = GetLongestPartOfBlows();
+            part_ > ofBlows * (1.0 + 1e-9) && nbPartsOfBlows < mostParts) {
+            ++nbPartsOfBlows;
+            std::move(step).TakeBack();
+            part_ = Divide(left, ofBlows);
             step = solver_.TryStep(true);
         }
         if (!isExact_) step = EndWhereBodiesMeet(std::move(step), solver_.GetTime() - begin);
@@ -159,6 +184,20 @@ double FollowedStep::GetLongestWay(double left) const {
         wayOfShapes = std::min(wayOfShapes, std::clamp(ownWay, shortest, longestStep));
     }
     return Divide(left, nbShapes < 2 ? way : std::min(way, wayOfShapes));
+}
+
+/// Corners that push by a force come and go within a blow, and what its damper takes depends on how it goes on.
+double FollowedStep::GetLongestPartOfBlows() const {
+    constexpr double share = 0.05;  // of a blow: then the energy that it leaves is right to a few per cent
+    double longest = HUGE_VAL;
+    for (const auto& contact : detector_.GetCollisions()) {
+        const std::optional<ContactForceLaw> law = FindContactForceLaw(*contact);
+        if (!law || !(law->stiffness > 0.0) || !IsBetweenBodies(*contact)) continue;
+        const double speed = std::max(std::abs(GetFormerSpeed(*contact)), std::abs(GetSpeed(*contact)));
+        if (!(speed > GetLeastReboundSpeed())) continue;  // nor does it turn back within the step
+        longest = std::min(longest, share * EstimateDuration(*contact, *law, speed));
+    }
+    return longest;
 }
 
 double FollowedStep::GetPositionTolerance() const {
@@ -223,8 +262,7 @@ FollowedStep::Happening FollowedStep::LookForEvents(double before, bool isWhole)
     Happening found;
     const double depth = GetExactDepth(), leastSpeed = GetLeastReboundSpeed();
     for (const auto& contact : detector_.GetCollisions()) {
-        const double speed =
-            Dot(contact->GetBodyPointVelocity(1) - contact->GetBodyPointVelocity(0), contact->GetContactInfo().normal);
+        const double speed = GetSpeed(*contact);
         if (HaveMet(*contact, speed)) {
             found.isContact = true;
             found.isExact = false;  // nor is known when
@@ -285,7 +323,7 @@ bool FollowedStep::AreMeeting(const VEQDynCollision& contact, double speed) cons
 }
 
 /// Bodies that push each other by a force may rock from corner to corner. A corner that has sunk in without a force
-/// would give back what it has never taken.
+/// would give back what it has never taken. Where a body spins, it may be on its way out already.
 bool FollowedStep::HasCornerMet(const VEQDynCollision& contact, double speed) const {
     constexpr double near = 0.25, noticeable = 1e-3;  // shares of the radius, and of the energy of the blow
     const std::optional<ContactForceLaw> law = FindContactForceLaw(contact);
@@ -296,8 +334,9 @@ bool FollowedStep::HasCornerMet(const VEQDynCollision& contact, double speed) co
         radius = std::min(radius, collidable->GetRadius());
         lightest = std::max(lightest, collidable->AsPhysical()->GetState().inverseMass);
     }
-    const double depth = contact.GetContactInfo().depth;
-    if (!(law->ComputeMeanForce(0.0, depth) * depth * lightest > noticeable * speed * speed)) return false;
+    const double depth = contact.GetContactInfo().depth, least = GetLeastReboundSpeed(),
+                 ofBlow = std::max(noticeable * speed * speed, least * least);
+    if (!(law->ComputeMeanForce(0.0, depth) * depth * lightest > ofBlow)) return false;
     const Pair pair(contact.GetCollidableA(), contact.GetCollidableB());
     const VEQTYV3Vector place = GetPlace(contact, false);
     return std::ranges::none_of(springyPlaces_, [&](const auto& known) {
@@ -305,9 +344,11 @@ bool FollowedStep::HasCornerMet(const VEQDynCollision& contact, double speed) co
     });
 }
 
-/// Whether the two have met in this part and been stopped since, as by an end stop behind the wall.
+/// Whether the two have met in this part and turned back since, as an end stop behind the wall makes them.
 bool FollowedStep::HaveMet(const VEQDynCollision& contact, double speed) const {
-    if (!isExact_ || speed > 0.0 || !IsBetweenBodies(contact)) return false;
+    if (!IsBetweenBodies(contact)) return false;
+    if (FindContactForceLaw(contact)) return speed <= GetLeastReboundSpeed() && HasCornerMet(contact, 0.0);
+    if (!isExact_ || speed > 0.0) return false;
     const Pair pair(contact.GetCollidableA(), contact.GetCollidableB());
     const auto knows = [&](const std::vector<Pair>& pairs) { return std::ranges::find(pairs, pair) != pairs.end(); };
     return contact.GetContactInfo().depth > GetExactDepth() && GetFormerSpeed(contact) > GetLeastReboundSpeed() &&

@@ -18,6 +18,7 @@ private:
     using Pair = std::pair<const VEQDynCollidable*, const VEQDynCollidable*>;
     double GetLongestStep() const;
     double GetLongestWay(double left) const;
+    double GetLongestPartOfBlows() const;
     Happening FindEvent(TakenStep& step);
     /// `isWhole`: the part as it has been planned. Before a time of it nothing happens.
     Happening LookForEvents(double before, bool isWhole);

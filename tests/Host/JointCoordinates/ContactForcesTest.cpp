@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 
 #include "tests/Host/GroundDetector.h"
 
@@ -109,9 +110,31 @@ TEST(ContactForces, LetABallBounceAsHighAsItFell) {
     }
 }
 
+/// As a damped oscillator does in half a swing, however long that is beside a step.
+TEST(ContactForces, TakeFromABallWhatTheirDampingTakes) {
+    constexpr double speed = 3.0, share = 0.2;  // of the critical damping
+    const double left = speed * std::exp(-share * std::numbers::pi / std::sqrt(1.0 - share * share));
+    for (const double stiffness : {1e4, 1e6, 1e8}) {
+        for (const double step : {0.001, 0.01, 0.02}) {
+            for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_RK4, TYVDyn_DASSL}) {
+                ForceScene scene({.gravity = {}, .step = step});
+                scene.solver->SetIntegratorType(integrator);
+                TYVDynRigidBody *floor = scene.Floor(), *ball = scene.Ball(0.1, 1.0, {0, 0, 0.4});
+                ball->SetLinearDamping(0.0);
+                scene.MakeRule(floor, ball, scene.MakeModel(stiffness, 2.0 * share * std::sqrt(stiffness)));
+                scene.SetVelocity(ball, {0, 0, -speed});
+                scene.Run(0.3);
+                EXPECT_NEAR(scene.Velocity(ball).z, left, 0.02 * speed)
+                    << stiffness << " N/m, step " << step << ", integrator " << integrator;
+            }
+        }
+    }
+}
+
 /// It falls askew and rocks from corner to corner, several of them in a step. None gives back more than it has taken.
 TEST(ContactForces, LetABoxTumbleWithoutGainingEnergy) {
-    for (const double step : {0.002, 0.01, 0.02}) {
+    for (const auto& [step, stiffness] :
+         {std::pair(0.002, 3e4), std::pair(0.01, 3e4), std::pair(0.02, 3e4), std::pair(0.02, 3e7)}) {
         for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_RK4, TYVDyn_DASSL}) {
             for (const double lean : {0.0, 0.01, 0.3}) {
                 for (const bool onSlab : {false, true}) {
@@ -123,7 +146,7 @@ TEST(ContactForces, LetABoxTumbleWithoutGainingEnergy) {
                     box->SetLinearDamping(0.0);
                     box->SetAngularDamping(0.0);
                     box->RotateAroundAxis(0, 0, 0.5, lean, 0.3, 1, 0.1);
-                    TYVDynImpactCollisionModel* model = scene.MakeModel(3e4, 0.0);
+                    TYVDynImpactCollisionModel* model = scene.MakeModel(stiffness, 0.0);
                     model->SetFriction(0.0);
                     model->SetDynamicFriction(0.0);
                     scene.MakeRule(floor, box, model);
@@ -133,8 +156,9 @@ TEST(ContactForces, LetABoxTumbleWithoutGainingEnergy) {
                         scene.Run(step);
                         most = std::max(most, scene.Energy(box));
                     }
-                    EXPECT_LT(most, 1.1 * start) << "step " << step << ", integrator " << integrator << ", leaning by "
-                                                 << lean << (onSlab ? ", on a slab" : "");
+                    EXPECT_LT(most, 1.1 * start)
+                        << "step " << step << ", " << stiffness << " N/m, integrator " << integrator << ", leaning by "
+                        << lean << (onSlab ? ", on a slab" : "");
                 }
             }
         }
