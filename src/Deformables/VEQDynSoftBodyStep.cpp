@@ -50,9 +50,7 @@ void VEQDynSoftBody::Advance(double step) {
 }
 
 void VEQDynSoftBody::UpdateForces(double) {
-    const Motion motion = GetMotion();
-    impulse_ = motion.appliedImpulse;
-    impulse_ += motion.contactImpulse;
+    impulse_ = GetMotion().appliedImpulse;
 }
 
 VEQDynSoftBody::WholeMotion VEQDynSoftBody::ComputeWholeMotion() const {

@@ -360,8 +360,8 @@ void TYVDynSolver::AddForceAtPoint(TYVDynPhysical* body, const double point[3], 
     if (RefuseBadNumbers(*this, ReadVector(point), ReadVector(impulse))) return;
     if (!body) return;
     TYVDynFactory& factory = *GetTYVDynFactory();
-    body->GetTYVDynPhysicalImpl().AddImpulseAtPoint(ToImplPosition(factory, ReadVector(point)),
-                                                    ToImplForce(factory, ReadVector(impulse)), wake);
+    body->GetTYVDynPhysicalImpl().PushAtPoint(ToImplPosition(factory, ReadVector(point)),
+                                              ToImplForce(factory, ReadVector(impulse)), wake);
 }
 
 // Rules

@@ -223,13 +223,13 @@ void VEQDynPhysical::StandStill() {
     if (proximityIsland) proximityIsland->WakeUp();
     SetMotionMode(eMS, true, false);
     SetVelocity({}, {});
-    appliedImpulse_ = contactImpulse_ = VEQDynWrench();
+    appliedImpulse_ = kick_ = VEQDynWrench();
     rest_.Restart();
 }
 
 VEQDynPhysical::Motion VEQDynPhysical::GetMotion() const {
-    return {transformation_, state_,          previous_,      {acceleration_[0], acceleration_[1]},
-            appliedImpulse_, contactImpulse_, appliedTorque_, rest_,
+    return {transformation_, state_, previous_,      {acceleration_[0], acceleration_[1]},
+            appliedImpulse_, kick_,  appliedTorque_, rest_,
             tautness,        turned_};
 }
 
@@ -239,7 +239,7 @@ void VEQDynPhysical::SetMotion(const Motion& motion) {
     previous_ = motion.previous;
     std::copy_n(motion.acceleration, 2, acceleration_);
     appliedImpulse_ = motion.appliedImpulse;
-    contactImpulse_ = motion.contactImpulse;
+    kick_ = motion.kick;
     appliedTorque_ = motion.appliedTorque;
     isPushed_ = true;
     rest_ = motion.rest;

@@ -136,7 +136,7 @@ public:
         VEQDynBodyState state;
         PreviousState previous;
         VEQTYV3Vector acceleration[2];
-        VEQDynWrench appliedImpulse, contactImpulse;
+        VEQDynWrench appliedImpulse, kick;
         VEQTYV3Vector appliedTorque;
         RestTimer rest;
         Tautness tautness;
@@ -162,7 +162,13 @@ public:
 
     /// Impulses and torques last until the next `ResetForces`; `wake` wakes the body.
     void AddImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake);
-    void AddContactImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake);
+    /// The same by the host. What it pushes from one of its steps to the next goes on being pushed throughout each.
+    /// Anything else is a kick.
+    void PushAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake);
+    /// Part of the impulses that changes the speed at once, when the step begins.
+    VEQDynWrench GetKick() const { return IsInertiaIgnored() ? VEQDynWrench() : kick_; }
+    /// Once the first part of a step is over.
+    void EndKick();
     void AddAngularImpulse(const VEQTYV3Vector& impulse) {
         appliedImpulse_.torque += impulse;
         isPushed_ = true;
@@ -335,7 +341,9 @@ private:
     // And these are read when something has happened.
 
     VEQDynWrench appliedImpulse_;
-    VEQDynWrench contactImpulse_;
+    VEQDynWrench kick_;  // part of it
+    // By the host: how many of its steps had been taken when it began to push in each of them, and last did so.
+    int firstPush_ = -2, latestPush_ = -2;
     VEQTYV3Vector appliedTorque_;
     bool isAngularDampingSet_ = false;
     double linearDamping_ = 0.0;

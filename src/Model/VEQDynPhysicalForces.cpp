@@ -25,16 +25,22 @@ void VEQDynPhysical::AddImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3V
     if (wake && !IsFixed()) WakeUp();
 }
 
-void VEQDynPhysical::AddContactImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake) {
-    isPushed_ = true;
-    AddAtPoint(contactImpulse_, point - state_.comPosition, impulse);
-    if (wake && !IsFixed()) WakeUp();
+void VEQDynPhysical::PushAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake) {
+    const int now = GetSolver() ? static_cast<int>(GetSolver()->GetNbRuns()) : 0;
+    if (latestPush_ + 1 < now) firstPush_ = now;
+    latestPush_ = now;
+    AddImpulseAtPoint(point, impulse, wake);
+    if (firstPush_ == now) AddAtPoint(kick_, point - state_.comPosition, impulse);
+}
+
+void VEQDynPhysical::EndKick() {
+    appliedImpulse_ = appliedImpulse_ - std::exchange(kick_, {});
 }
 
 void VEQDynPhysical::ResetForces() {
     isForceVariable = false;
     if (!std::exchange(isPushed_, false)) return;
-    resultant_ = appliedImpulse_ = contactImpulse_ = VEQDynWrench();
+    resultant_ = appliedImpulse_ = kick_ = VEQDynWrench();
     appliedTorque_ = VEQTYV3Vector();
 }
 
@@ -42,9 +48,9 @@ void VEQDynPhysical::ComputeResultantForce(double step) {
     if (IsFixed() || !HasLoads()) return;
     isPushed_ = true;
     const double rate = step != 0.0 ? 1.0 / step : 0.0;
-    resultant_ = {rate * contactImpulse_.force, rate * contactImpulse_.torque};
+    resultant_ = VEQDynWrench();
     if (!IsInertiaIgnored()) {
-        resultant_ += {rate * appliedImpulse_.force, rate * appliedImpulse_.torque + appliedTorque_};
+        resultant_ = {rate * appliedImpulse_.force, rate * appliedImpulse_.torque + appliedTorque_};
     } else if (!tree) {
         return;  // mechanisms feel their springs all the same
     }
@@ -102,13 +108,17 @@ bool VEQDynPhysical::IsSlowerThanFall(double step) const {
 }
 
 void VEQDynPhysical::ScaleAppliedImpulsesForDistance(double factor) {
-    appliedImpulse_.force *= factor;
-    appliedImpulse_.torque *= factor * factor;
+    for (VEQDynWrench* impulse : {&appliedImpulse_, &kick_}) {
+        impulse->force *= factor;
+        impulse->torque *= factor * factor;
+    }
 }
 
 void VEQDynPhysical::ScaleAppliedImpulsesForMass(double factor) {
-    appliedImpulse_.force *= factor;
-    appliedImpulse_.torque *= factor;
+    for (VEQDynWrench* impulse : {&appliedImpulse_, &kick_}) {
+        impulse->force *= factor;
+        impulse->torque *= factor;
+    }
 }
 
 VEQTYV3x3Matrix VEQDynPhysical::ComputeImpulseResponseMatrix(const VEQDynCollision& at,

@@ -57,6 +57,7 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) 
     reactions_.Clear();
     drives_.Begin(h, timeLeft_);
     loads_.Begin(h);
+    TakeKicks();
     if (dynamics_.IsInertiaIgnored()) EaseUnitInertia(h);
     loads_.LetTurn();
     type == TYVDyn_DASSL ? loads_.FollowDamping() : loads_.TakeMeanDamping(h);
@@ -67,12 +68,27 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) 
     misfit_ = 0.0;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
     if (HaveSpringsBlows(type)) method_ = TYVDyn_DOPRI45;
-    const auto isStruck = [](const TreeParts::Link& link) {
-        const VEQDynWrench impulse = link.body->GetMotion().appliedImpulse;
-        return impulse.force.SquareNorm() + impulse.torque.SquareNorm() > 0.0;
-    };
-    if (HasMemory() && std::ranges::any_of(equations_.GetParts().links, isStruck)) NoteBlow();
     return *this;
+}
+
+/// Of the host: they change the speeds at once, as other blows do.
+void TreeStep::TakeKicks() {
+    work_.assign(state_.velocities.size(), 0.0);
+    bool isAny = false;
+    const std::vector<TreeParts::Link>& links = equations_.GetParts().links;
+    for (std::size_t i = 0; i < links.size(); ++i) {
+        const VEQDynWrench kick = links[i].isPart ? VEQDynWrench() : links[i].body->GetKick();
+        if (kick.force.SquareNorm() + kick.torque.SquareNorm() == 0.0) continue;
+        isAny = true;
+        dynamics_.AddLoad(static_cast<int>(i), kick, work_);
+        const VEQDynWrench load = 1.0 / step_ * kick;
+        loads_.onLinks[i] = loads_.onLinks[i] - load;
+        loads_.NotePush(static_cast<int>(i), nullptr, load);
+    }
+    if (!isAny) return;
+    dynamics_.SetState(state_);
+    dynamics_.ComputeResponse(work_);
+    TakeBlow(work_.data());
 }
 
 /// What runs into a spring that acts on one side only feels it from one moment to the next, and methods with steps of

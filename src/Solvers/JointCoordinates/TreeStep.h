@@ -137,6 +137,7 @@ private:
     bool HaveSpringsBlows(TYVDynIntegratorType type) const;
     bool IsStiff() const;
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
+    void TakeKicks();
     void Expect();
     void StayInBounds();
     void LookAhead();

@@ -290,8 +290,11 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         const VEQDynPhysical& body = *bodies_[i];
         if (!body.GetInertia()) continue;
-        const VEQDynPhysical::PreviousState& start = starts_.empty() ? body.GetPreviousState() : starts_[i].previous;
-        const VEQDynWrench load = GetOuterLoad(body);
+        VEQDynPhysical::PreviousState start = starts_.empty() ? body.GetPreviousState() : starts_[i].previous;
+        const VEQDynTwist byKick = body.ComputeResponse(starts_.empty() ? body.GetKick() : starts_[i].kick);
+        start.velocity[0] += byKick.linear;
+        start.velocity[1] += byKick.angular;
+        const VEQDynWrench load = GetOuterLoad(body) - nbParts / h * body.GetKick();
         const double turn = h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm());
         const VEQTYV3Vector way = body.GetState().comPosition - start.comPosition;
         const double former = swingsFreely_ ? starts_[i].tautness.step : 0.0,
@@ -369,7 +372,7 @@ Momentum EnergyBalance::MeasureMomentum() const {
     return sum;
 }
 
-/// Everything is as it was. Impulses of the host are shared out among the parts.
+/// Everything is as it was. Kicks belong to the first part, all other impulses are shared out among them.
 void EnergyBalance::BeginAgain(double h, int nbParts) {
     work_ = 0.0;
     nbPartsAsked_ = 1;
@@ -378,8 +381,8 @@ void EnergyBalance::BeginAgain(double h, int nbParts) {
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         VEQDynPhysical& body = *bodies_[i];
         VEQDynPhysical::Motion start = starts_[i];
-        for (VEQDynWrench* impulse : {&start.appliedImpulse, &start.contactImpulse})
-            *impulse = 1.0 / nbParts * *impulse;
+        start.appliedImpulse = 1.0 / nbParts * (start.appliedImpulse - start.kick);
+        start.appliedImpulse += start.kick;
         body.SetMotion(start);
         body.ComputeDampingFactors(h / nbParts);
     }
@@ -410,6 +413,8 @@ void EnergyBalance::EndPart(double share) {
     }
     for (const Turn& turn : turns_)
         turn.spring->CountOn();
+    for (VEQDynPhysical* body : bodies_)
+        body->EndKick();
 }
 
 /// Visits all that pushes two bodies against each other: `visit(a, b, turnsOnly)`, with null for what does not move

@@ -11,8 +11,8 @@ void UnitMassBody::Begin(VEQDynPhysical& moved, double h) {
     moved.BeginStep();
     moved.ComputeResultantForce(h);
     moved.SetStepForce(moved.GetAppliedForce(true));
-    startVelocity = moved.GetVelocity();
-    velocity = startVelocity + h * moved.ComputeAcceleration(true);
+    startVelocity = moved.GetVelocity() + moved.ComputeResponse(moved.GetKick());
+    velocity = moved.GetVelocity() + h * moved.ComputeAcceleration(true);
     MeasureInertia();
 }
 

@@ -335,7 +335,7 @@ private:
         if (Bytes::isReading) state.principalAxes = state.comOrientation.GetMatrix();
         Fields(state.worldInverseInertia, state.inverseMass);
         Fields(motion.previous.comPosition, motion.previous.comOrientation, motion.previous.velocity);
-        Fields(motion.acceleration, motion.appliedImpulse, motion.contactImpulse, motion.appliedTorque);
+        Fields(motion.acceleration, motion.appliedImpulse, motion.kick, motion.appliedTorque);
         motion.rest.VisitMemory([&](auto&... fields) { Fields(fields...); });
     }
     void Field(VEQDynGraphDataModel::BodyMemory& body) {

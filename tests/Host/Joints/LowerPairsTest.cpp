@@ -452,6 +452,37 @@ TEST(Hinge, ElasticStopsGiveBackToAChainWhatTheyHaveTaken) {
     }
 }
 
+/// The host pushes a door along its way: once, so that it gets to its elastic stop in the same step, or on and on.
+TEST(Hinge, AKickComesBackFromAnElasticStopAndAPushRestsThere) {
+    constexpr double restitution = 0.6, spin = 1.5, bySpin = 4.0, inertia = (1.0 + 0.01) / 12.0 + 0.25;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.001, 0.02}) {
+            SCOPED_TRACE(testing::Message() << step << ", in joint coordinates: " << inJointCoordinates);
+            Scene scene({.gravity = {}, .step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *post = scene.Rod(1.0, {-0.5, 0, 0}), *door = scene.Rod(1.0, {0.5, 0, 0});
+            post->SetFixed(true);
+            scene.Hinge(post, door, {0, 0, 0}, {0, 0, 1})->SetUpperLimit(0.4 * step * (spin + bySpin), restitution);
+            scene.SetVelocity(door, {0, 0.5 * spin, 0}, {0, 0, spin});
+            const auto push = [&](double change) {
+                const Vector p = scene.Position(door), impulse = 4.0 * inertia * change * Cross({0, 0, 1}, p);
+                const double point[] = {p.x, p.y, p.z}, values[] = {impulse.x, impulse.y, impulse.z};
+                scene.solver->AddForceAtPoint(door, point, values, true);
+            };
+            push(bySpin);
+            scene.Run(2.0 * step);
+            double w[3];
+            door->GetAngularVelocity(w[0], w[1], w[2]);
+            EXPECT_NEAR(w[2], -restitution * (spin + bySpin), 1e-6);
+            while (scene.solver->GetTime() < 3.0) {
+                push(10.0 * step);
+                scene.Run(step);
+            }
+            EXPECT_LT(scene.Velocity(door).Norm(), 1e-6);
+        }
+    }
+}
+
 TEST(Hinge, ShowsTheWeightThatItCarriesAndBreaksUnderMore) {
     for (const Case& c : cases) {
         Fixture f(c);
