@@ -71,14 +71,16 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) 
     return *this;
 }
 
-/// Of the host: they change the speeds at once, as other blows do.
+/// Of the host: they change the speeds at once, as other blows do. One without bounds stays a load, by which the step
+/// fails.
 void TreeStep::TakeKicks() {
     work_.assign(state_.velocities.size(), 0.0);
     bool isAny = false;
     const std::vector<TreeParts::Link>& links = equations_.GetParts().links;
     for (std::size_t i = 0; i < links.size(); ++i) {
         const VEQDynWrench kick = links[i].isPart ? VEQDynWrench() : links[i].body->GetKick();
-        if (kick.force.SquareNorm() + kick.torque.SquareNorm() == 0.0) continue;
+        const double size = kick.force.SquareNorm() + kick.torque.SquareNorm();
+        if (size == 0.0 || !std::isfinite(size)) continue;
         isAny = true;
         dynamics_.AddLoad(static_cast<int>(i), kick, work_);
         const VEQDynWrench load = 1.0 / step_ * kick;

@@ -79,25 +79,29 @@ bool MechanismImpulses::CallFarStops(double h) {
     return std::erase_if(farStops_, isPassed) > 0;
 }
 
-/// The speed of a step is that between two places. What an end stop throws back has to have it there, so weight acts
-/// from the middle of the former step to that of this one. That matters where the two are not as long.
-void MechanismImpulses::LetWeightAct(const VEQDynMSSimuIsland& island, double h) {
-    const auto isOnlyStop = [](const VEQDynConstraintRow& row) {
-        return row.IsHardStop() || (row.IsTie() && row.softness == 0.0);
+/// The speed of a step is that between two places. What an end stop throws back has to have it there, so loads act from
+/// the middle of the former step to that of this one. That matters where the two are not as long.
+void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) {
+    using Role = VEQDynConstraintRow::Role;
+    const auto isAnyRow = [&](const auto& isWanted) {
+        return std::ranges::any_of(links_,
+                                   [&](const Link& link) { return std::ranges::any_of(GetRows(link), isWanted); });
     };
-    const auto hasOnlyWeight = [](const Body& b) { return b.body->GetForceElements().empty() && b.body->GetWorld(); };
-    swingsFreely_ =
-        !bodies_.empty() && !bodies_.front().body->IsInertiaIgnored() && island.GetContacts().empty() &&
-        std::ranges::all_of(bodies_, hasOnlyWeight) &&
-        std::ranges::all_of(links_, [&](const Link& link) { return std::ranges::all_of(GetRows(link), isOnlyStop); });
-    const double time = swingsFreely_ ? bodies_.front().GetTimeBetweenSpeeds(h) : h;
-    timeOfWeight_ = h;
-    if (time == h) return;
-    timeOfWeight_ = time;
-    for (Body& b : bodies_) {
-        if (b.body->GetInertia())
-            b.velocity.linear += (b.GetTimeBetweenSpeeds(h) - h) * b.body->GetWorld()->GetGravity();
-    }
+    const bool meetsElasticStops =
+        isAnyRow([](const VEQDynConstraintRow& row) { return row.IsHardStop() && row.restitution > 0.0; });
+    const auto disturbs = [&](const VEQDynConstraintRow& row) {
+        if (row.IsTie()) return row.softness > 0.0;
+        return !row.IsHardStop() && !(meetsElasticStops && (row.role == Role::eDrives || row.role == Role::eRubs));
+    };
+    const auto isFree = [&](const Body& b) {
+        return (meetsElasticStops || b.body->GetForceElements().empty()) && b.body->GetWorld();
+    };
+    swingsFreely_ = !bodies_.empty() && !bodies_.front().body->IsInertiaIgnored() && island.GetContacts().empty() &&
+                    std::ranges::all_of(bodies_, isFree) && !isAnyRow(disturbs);
+    timeOfLoads_ = swingsFreely_ ? bodies_.front().GetTimeBetweenSpeeds(h) : h;
+    if (timeOfLoads_ == h) return;
+    for (Body& b : bodies_)
+        b.velocity += (b.GetTimeBetweenSpeeds(h) / h - 1.0) * (b.velocity - b.startVelocity);
     MeasureJoints(h);
 }
 
@@ -134,7 +138,7 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
         const std::size_t first = acting_.size();
         for (const VEQDynConstraintRow& row : GetRows(link)) {
             if (row.IsTie()) continue;
-            Impulses::Row& drive = AddDrive(row, *link.joint, h);
+            Impulses::Row& drive = AddDrive(row, *link.joint, timeOfLoads_);
             drive.speed += row.swerve / h;
             if (row.isToPlace) drive.speed += GetExcessSpeed(row, drive.response, h, timeLeft_);
         }

@@ -18,8 +18,8 @@ protected:
     /// Asks the joints for their rows. Where they are open, a forecast of the ways that they would have to follow leads
     /// astray.
     void AskJoints(double h, bool withForecast);
-    /// Adds the weight that acts besides what the bodies have felt already.
-    void LetWeightAct(const VEQDynMSSimuIsland& island, double h);
+    /// Adds what loads do besides what the bodies have felt already.
+    void LetLoadsAct(const VEQDynMSSimuIsland& island, double h);
     /// Leaves them in `hardImpulses_` and `impulses_`, and what they change in `changes_`.
     void FindImpulses(VEQDynMSSimuIsland& island, double h);
     /// The same for bodies as heavy to turn as they are known to be.
@@ -31,8 +31,8 @@ protected:
     MotionSettings::Exactness wanted_;
     MechanismTension tension_;
     double timeLeft_ = 0.0;      // that motors have to get to their places
-    double timeOfWeight_ = 0.0;  // for which it acts in the step
-    bool swingsFreely_ = false;  // weight alone drives the bodies, and only joints and end stops hold them
+    double timeOfLoads_ = 0.0;   // for which they act in the step
+    bool swingsFreely_ = false;  // weight alone drives the bodies, or they get to elastic stops
 
 private:
     /// An end stop that takes no part as long as nothing takes its joint there.

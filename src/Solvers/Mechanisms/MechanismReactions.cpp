@@ -30,7 +30,7 @@ void MechanismReactions::CarryLoads() {
         if (!link.joint->AreReactionsWanted()) continue;
         Loads loads;
         ForEachTie(link,
-                   [&](const auto& row, std::size_t k) { AddLoads(row, toldImpulses_[k] / timeOfWeight_, loads); });
+                   [&](const auto& row, std::size_t k) { AddLoads(row, toldImpulses_[k] / timeOfLoads_, loads); });
         CarryLoads(link, loads, link.loads);
     }
     for (std::size_t k = 0; k < hardImpulses_.size(); ++k)
@@ -56,7 +56,7 @@ VEQTYV3Vector MechanismReactions::GetArm(const Link& link, int side, bool atStar
 
 void MechanismReactions::StoreReactions() {
     ShareLoads();
-    const double h = timeOfWeight_;
+    const double h = timeOfLoads_;
     const Impulses::Row* drive = impulses_.GetDrives().data();
     for (const Link& link : links_) {
         link.joint->NoteStops(GetRows(link));

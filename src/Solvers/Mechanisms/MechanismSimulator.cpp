@@ -19,7 +19,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, double ti
     ForgetDrives();
     AskJoints(h, true);
     if (MeasureGap() > closed_) CloseOpenJoints(h);
-    LetWeightAct(island, h);
+    LetLoadsAct(island, h);
     FindImpulses(island, h);
     MoveBodies(island, h);
     LeaveStops(h, isWhole_);

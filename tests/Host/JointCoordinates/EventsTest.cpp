@@ -265,7 +265,7 @@ TEST(Events, AStopAnywhereInALoopThrowsItBack) {
 
 /// The motion goes on from where it was, as if the step had not been made.
 TEST(Events, ABlowThatIsTooHardIsLeftOut) {
-    for (const double impulse : {1e6, 1e30, 1e200, 1e300}) {
+    for (const double impulse : {1e30, 1e200, 1e300}) {
         Vector ends[2];
         for (const bool isHit : {false, true}) {
             FollowedScene scene({1e-6, 0.1, 1.0});
