@@ -313,20 +313,25 @@ VEQTYV3Vector VEQDynNarrowPhase::GetFormerNormal(const VEQDynCollidable& a, cons
 
 /// Shapes that meet at an edge of each may pass on either side of it, and the shortest way out says nothing of the way
 /// on which they have met. Who moves past the other one, but for as much as bodies at rest sink in, goes on along it,
-/// as a crate from the floor to a ramp. A has been moved across the gap; if it passes, it goes to where they meet.
+/// as a crate from the floor to a ramp. A has been moved across the gap; if it passes, it goes to where they meet. Past
+/// a mesh that is not convex it goes where it passes its hull.
 void VEQDynNarrowPhase::LetPass(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped,
                                 double gap, VEQTYV3Vector& moved) {
     constexpr double acrossEdge = 0.7;  // cosine between the sides that meet there
-    const auto hasEdges = [](const VEQDynShape& shape) { return shape.IsConvex() && shape.GetRounding() == 0.0; };
+    const auto hasEdges = [](const VEQDynShape& shape) {
+        return (shape.IsConvex() || shape.GetKind() == eMesh) && shape.GetRounding() == 0.0;
+    };
     if (!collidableA_ || op.GetContacts().empty() || !hasEdges(*a.shape) || !hasEdges(*b.shape)) return;
     const VEQDynCDContact& deepest = *std::ranges::max_element(op.GetContacts(), {}, &VEQDynCDContact::depth);
     if (!(deepest.depth < op.GetRestingDepth())) return;
     const VEQDynCollidable &bodyA = swapped ? *collidableB_ : *collidableA_,
                            &bodyB = swapped ? *collidableA_ : *collidableB_;
     const VEQTYV3Vector way = step_ * (GetVelocity(bodyA, deepest.point) - GetVelocity(bodyB, deepest.point));
-    const double approach = -Dot(way, deepest.normal);
+    const auto measureWay = [&](const VEQDynCDContact& contact) { return Dot(way, contact.normal); };
+    const VEQTYV3Vector across = std::ranges::min_element(op.GetContacts(), {}, measureWay)->normal;
+    const double approach = -Dot(way, across);
     if (!(approach > gap + op.GetTolerance())) return;
-    if (Dot(GetFormerNormal(bodyA, bodyB), deepest.normal) > acrossEdge) return;  // they have met before
+    if (Dot(GetFormerNormal(bodyA, bodyB), across) > acrossEdge) return;  // they have met before
     if (!pair_.Set(*a.shape, *b.shape, a.placement.Inverse() * b.placement)) return;
     const VEQTYV3Vector past = a.placement * pair_.FindWayPast(a.placement.GetMatrix().MultTranspose(way));
     // Thin plates push each other by sides that are hardly higher.
@@ -336,7 +341,7 @@ void VEQDynNarrowPhase::LetPass(VEQDynCollisionDetectionOp& op, const Operand& a
     };
     const double shallow = std::min({op.GetRestingDepth(), 0.25 * measureHeight(a), 0.25 * measureHeight(b)});
     const auto leadsPast = [&](const VEQTYV3Vector& normal) {
-        return Dot(normal, deepest.normal) < acrossEdge && -Dot(way, normal) < 0.5 * approach &&
+        return Dot(normal, across) < acrossEdge && -Dot(way, normal) < 0.5 * approach &&
                -MeasureGapAlong(normal, a, b) < shallow;
     };
     const auto getSide = [&](const Operand& operand, const VEQTYV3Vector& direction) {

@@ -78,12 +78,19 @@ TEST(Ground, HasNoBumpsWhereSlabsMeet) {
         int kind;
         double reach, height;
     } cases[] = {{block, 0.1, 0.06}, {can, 0.07, 0.1}, {prism, 0.1, 0.1}};
+    const auto addSlab = [](Scene& scene, double x, bool isMesh) {
+        if (!isMesh) return scene.Box({1, 1, 0.5}, 1.0, {x, 0, -0.5})->SetFixed(true);
+        std::vector<double> vertices;
+        std::vector<int> triangles;
+        Scene::AddBlock({x - 1, -1, -1}, {x + 1, 1, 0}, vertices, triangles);
+        scene.Surface(vertices, triangles);
+    };
     for (const auto& [kind, reach, height] : cases) {
-        for (int i = 0; i < 20; ++i) {
+        for (int i = 0; i < 40; ++i) {
             Scene scene({.friction = 0.0});
             for (const double x : {-1.0, 1.0})
-                scene.Box({1, 1, 0.5}, 1.0, {x, 0, -0.5})->SetFixed(true);
-            TYVDynRigidBody* body = MakeBody(scene, kind, 0.2, {2e-6 * i - reach - 0.2, 0, height});
+                addSlab(scene, x, i % 2);
+            TYVDynRigidBody* body = MakeBody(scene, kind, 0.2, {1e-6 * i - reach - 0.2, 0, height});
             scene.SetVelocity(body, {0.5, 0, 0});
             for (int k = 0; k < 80; ++k) {
                 scene.Run(0.01);
