@@ -93,8 +93,7 @@ void DeadCentres::LookAhead(const Mechanism& mechanism, double moment) {
         }
     };
     const auto measureSpeed = [&](const VEQDynConstraintRow& row, const Link& link) {
-        return (link.a < 0 ? 0.0 : ComputePower(GetLoad(row, 0), bodies_[link.a].startVelocity)) +
-               (link.b < 0 ? 0.0 : ComputePower(GetLoad(row, 1), bodies_[link.b].startVelocity));
+        return MeasureSpeed(row, link.a, link.b, [&](int i) { return bodies_[i].startVelocity; });
     };
     forEachRow([&](const auto& row, const Link& link, int k) {
         errors_[k] = row.error;
@@ -225,11 +224,7 @@ void DeadCentres::ForgetMisfits(Values& toldImpulses) {
     const auto getChange = [](const Body& b) { return b.body->GetVelocity() - b.startVelocity; };
     for (const Link& link : links_) {
         ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
-            hardBias_[k] = 0.0;
-            for (const int side : {0, 1}) {
-                const int index = side == 0 ? link.a : link.b;
-                if (index >= 0) hardBias_[k] -= ComputePower(GetLoad(row, side), getChange(bodies_[index]));
-            }
+            hardBias_[k] = -MeasureSpeed(row, link.a, link.b, [&](int i) { return getChange(bodies_[i]); });
         });
     }
     displacements_.assign(changes_.size(), 0.0);

@@ -266,15 +266,10 @@ bool JointClosing::HaveRopesStraightened(double h) {
     const auto isOpen = [&](std::size_t k) { return std::abs(overlooked_[k]) > closed_; };
     if (std::ranges::none_of(rows, isOpen)) return false;
     wayBends_.resize(overlooked_.size());
+    const auto getWay = [&](int i) { return h * bodies_[i].velocity + bodies_[i].correction; };
     for (const Link& link : links_) {
         ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
-            wayBends_[k] = errors_[k] + overlooked_[k];
-            for (const int side : {0, 1}) {
-                const int index = side == 0 ? link.a : link.b;
-                if (index < 0) continue;
-                const Body& b = bodies_[index];
-                wayBends_[k] -= ComputePower(GetLoad(row, side), h * b.velocity + b.correction);
-            }
+            wayBends_[k] = errors_[k] + overlooked_[k] - MeasureSpeed(row, link.a, link.b, getWay);
         });
     }
     return std::ranges::any_of(rows, [&](std::size_t k) { return isOpen(k) && IsOfRope(k, wayBends_); });

@@ -224,15 +224,6 @@ void JointedBodies::MeasureRow(const double* jacobian, int a, int b, double* row
     }
 }
 
-double JointedBodies::MeasureSpeed(const VEQDynConstraintRow& row, int a, int b) const {
-    double speed = 0.0;
-    for (const int side : {0, 1}) {
-        const int index = side == 0 ? a : b;
-        if (index >= 0) speed += ComputePower(GetLoad(row, side), bodies_[index].velocity);
-    }
-    return speed;
-}
-
 double JointedBodies::MeasureChange(const double* row, int a, int b, const Values& changes) {
     return (a < 0 ? 0.0 : Dot6(row, &changes[width * a])) + (b < 0 ? 0.0 : Dot6(row + width, &changes[width * b]));
 }

@@ -105,8 +105,16 @@ protected:
     }
 
     void MeasureRow(const double* jacobian, int a, int b, double* row) const;
-    /// How fast a row is by the free velocities.
-    double MeasureSpeed(const VEQDynConstraintRow& row, int a, int b) const;
+    /// How fast a row is where each body, by its index, has a motion.
+    template <class GetMotion>
+    static double MeasureSpeed(const VEQDynConstraintRow& row, int a, int b, const GetMotion& getMotion) {
+        return (a < 0 ? 0.0 : ComputePower(GetLoad(row, 0), getMotion(a))) +
+               (b < 0 ? 0.0 : ComputePower(GetLoad(row, 1), getMotion(b)));
+    }
+    /// The same by the free velocities.
+    double MeasureSpeed(const VEQDynConstraintRow& row, int a, int b) const {
+        return MeasureSpeed(row, a, b, [this](int i) -> const VEQDynTwist& { return bodies_[i].velocity; });
+    }
     /// Speed of a row by what has changed, and what an impulse along it changes.
     static double MeasureChange(const double* row, int a, int b, const Values& changes);
     static void Push(double impulse, const double* row, int a, int b, Values& changes);

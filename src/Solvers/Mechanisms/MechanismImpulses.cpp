@@ -21,9 +21,11 @@ void MechanismImpulses::AskJoints(double h, bool withForecast) {
         link.nbRows = link.half.tied ? BuildTies(link, true, &rows_[nbRows]) : link.joint->BeginStep(h, &rows_[nbRows]);
         if (IsKeyframe(link)) PrepareKeyframe(link, h, &rows_[nbRows]);
         const auto rows = std::span(rows_).subspan(nbRows, link.nbRows);
+        const auto getPrecession = [&](int i) { return VEQDynTwist{{}, bodies_[i].precession}; };
         for (VEQDynConstraintRow& row : rows) {
-            const double wobble = row.softness > 0.0 ? 0.0 : h * MeasurePrecession(row, link);  // springs see it later
-            row.swerve = withForecast ? row.swerve + wobble : 0.0;
+            const bool isSpring = row.softness > 0.0;  // which sees later how the bodies turn
+            if (!isSpring) row.swerve += h * MeasureSpeed(row, link.a, link.b, getPrecession);
+            if (!withForecast) row.swerve = 0.0;
         }
         nbRows += link.nbRows;  // those that are taken away may come back
         const auto takeAway = [&](const VEQDynConstraintRow& row) {
@@ -47,12 +49,6 @@ void MechanismImpulses::PrepareKeyframe(const Link& link, double h, VEQDynConstr
     }
 }
 
-/// Speed of a row on the way, as far as the velocities at its beginning do not tell it.
-double MechanismImpulses::MeasurePrecession(const VEQDynConstraintRow& row, const Link& link) const {
-    return (link.a < 0 ? 0.0 : Dot(ToVector(row.jacobian + 3), bodies_[link.a].precession)) +
-           (link.b < 0 ? 0.0 : Dot(ToVector(row.jacobian + 9), bodies_[link.b].precession));
-}
-
 /// End stop of a turn to which only a blow could take the joint in the step.
 bool MechanismImpulses::IsFarStop(const VEQDynConstraintRow& row, const Link& link) const {
     constexpr double quick = 5.0;  // radians a second; only the time that a step takes depends on it
@@ -69,10 +65,10 @@ bool MechanismImpulses::IsFarStop(const VEQDynConstraintRow& row, const Link& li
 bool MechanismImpulses::CallFarStops(double h) {
     const auto isPassed = [&](FarStop& stop) {
         const auto getVelocity = [&](int i) { return bodies_[i].velocity + ToTwist(i, changes_); };
-        const double speed = stop.row.bias + stop.row.swerve / h + MeasureMotion(stop, getVelocity);
-        stop.room = h * stop.row.side * speed;
-        if (!(stop.room < 0.0)) return false;
         Link& link = links_[stop.link];
+        const double speed = MeasureSpeed(stop.row, link.a, link.b, getVelocity);
+        stop.room = h * stop.row.side * (stop.row.bias + stop.row.swerve / h + speed);
+        if (!(stop.room < 0.0)) return false;
         rows_[link.firstRow + link.nbRows++] = stop.row;
         return true;
     };
@@ -162,13 +158,7 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
 void MechanismImpulses::MeasureSpeedsAtStops() {
     if (std::ranges::none_of(acting_, &Acting::IsElasticStop)) return;
     const auto measure = [&](const VEQDynConstraintRow& row, int a, int b) {
-        double twice = 0.0;
-        for (const int side : {0, 1}) {
-            const int index = side == 0 ? a : b;
-            if (index >= 0)
-                twice += ComputePower(GetLoad(row, side), bodies_[index].startVelocity + bodies_[index].velocity);
-        }
-        return 0.5 * twice;
+        return 0.5 * MeasureSpeed(row, a, b, [&](int i) { return bodies_[i].startVelocity + bodies_[i].velocity; });
     };
     unknowns_.assign(hardBias_.size(), 0.0);
     for (const Link& link : links_) {
@@ -281,15 +271,10 @@ bool MechanismImpulses::PullByMotion(const Mechanism& mechanism) {
     if (!tree_.HasLoops()) return false;
     PushAlongBoundedRows(displacements_);
     errors_.assign(hardBias_.size(), 0.0);
+    const auto getPush = [&](int i) { return bodies_[i].velocity - bodies_[i].startVelocity; };
     for (const Link& link : GetLinks(mechanism)) {
-        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
-            for (const int side : {0, 1}) {
-                const int index = side == 0 ? link.a : link.b;
-                if (index < 0) continue;
-                const Body& body = bodies_[index];
-                errors_[k] += ComputePower(GetLoad(row, side), body.velocity - body.startVelocity);
-            }
-        });
+        ForEachTie(link,
+                   [&](const auto& row, std::size_t k) { errors_[k] = MeasureSpeed(row, link.a, link.b, getPush); });
     }
     SolveWays(mechanism, displacements_);
     double all = 0.0, ofLoads = 0.0;
@@ -344,7 +329,9 @@ bool MechanismImpulses::LeaveStops(double h, bool isWayWhole) {
     PlanWays(displacements_);
     double share = 1.0;  // that takes no joint beyond an end stop without a part in this
     for (const FarStop& stop : farStops_) {
-        const double way = -stop.row.side * MeasureMotion(stop, [&](int i) { return bodies_[i].way; });
+        const Link& link = links_[stop.link];
+        const double way =
+            -stop.row.side * MeasureSpeed(stop.row, link.a, link.b, [&](int i) { return bodies_[i].way; });
         if (way > stop.room) share = std::min(share, stop.room / way);
     }
     for (const Body& body : bodies_)

@@ -43,19 +43,8 @@ private:
     };
 
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
-    double MeasurePrecession(const VEQDynConstraintRow& row, const Link& link) const;
     bool IsFarStop(const VEQDynConstraintRow& row, const Link& link) const;
     bool CallFarStops(double h);
-    /// How far its joint turns where each body, by its index, has a motion.
-    template <class GetMotion>
-    double MeasureMotion(const FarStop& stop, const GetMotion& getMotion) const {
-        double motion = 0.0;
-        for (const int side : {0, 1}) {
-            const int index = side == 0 ? links_[stop.link].a : links_[stop.link].b;
-            if (index >= 0) motion += ComputePower(GetLoad(stop.row, side), getMotion(index));
-        }
-        return motion;
-    }
 
     void SolveBesideFarStops(VEQDynMSSimuIsland& island, double h);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
