@@ -204,6 +204,10 @@ private:
         Four direction{};  // in which it goes on
     };
 
+    /// Places for coordinates that contacts with fixed bodies do not have. Contacts take them in turn, so that they
+    /// need not wait for each other.
+    static constexpr std::size_t nbWalls = 32;
+
     /// Contacts of loose bodies that share none. Each lane belongs to one of them, so the processor solves all four in
     /// the time of one. The sweeps over large heaps wait for memory, so it takes as little as it can: seven digits are
     /// enough for what only leads to the impulses, and both bodies are pushed along the same directions, which keeps
@@ -265,3 +269,22 @@ private:
     std::size_t nbBlocks_ = 0;     // in use
     std::size_t nbRunBlocks_ = 0;  // that belong to a contact or row already
 };
+
+inline void Impulses::Push(const Run& run, const Four& impulse) {
+    for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i) {
+        const Four(&rows)[3] = blocks_.data()[i].rows;
+        changes_.data()[indices_.data()[i]].y += impulse[0] * rows[0] + impulse[1] * rows[1] + impulse[2] * rows[2];
+    }
+}
+
+inline void Impulses::Push(const Run& run, double impulse) {
+    for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i)
+        changes_.data()[indices_.data()[i]].y += impulse * blocks_.data()[i].rows[0];
+}
+
+inline double Impulses::MeasureChange(const Run& run, int k) const {
+    Four seen{};
+    for (int i = run.firstBlock; i < run.firstBlock + run.nbBlocks; ++i)
+        seen += blocks_.data()[i].rows[k] * changes_.data()[indices_.data()[i]].y;
+    return Sum(seen);
+}

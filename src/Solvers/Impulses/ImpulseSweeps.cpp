@@ -1,0 +1,439 @@
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "Solvers/Impulses/Impulses.h"
+
+// The inner loop that finds impulses.
+
+namespace {
+
+/// An impulse is found when a sweep changes it by less than this share of the tolerance: in a high stack the loads
+/// settle slowly, and many more sweeps may follow that change them by as much.
+constexpr double toleranceShare = 0.03;
+
+/// Impulses below this share of the usual one may be found less exactly.
+constexpr double smallImpulseShare = 0.1;
+
+/// More drives than this in one mechanism are swept over like other rows, which takes longer to find the same impulses.
+constexpr int mostDrivesTogether = 120;
+
+const bool isWide = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
+
+/// The first three numbers of four rows, column by column.
+[[gnu::always_inline]] inline void ToColumns(const Four& a, const Four& b, const Four& c, const Four& d,
+                                             Four (&columns)[3]) {
+    const Four ab = __builtin_shufflevector(a, b, 0, 4, 2, 6), cd = __builtin_shufflevector(c, d, 0, 4, 2, 6);
+    columns[0] = __builtin_shufflevector(ab, cd, 0, 1, 4, 5);
+    columns[1] = __builtin_shufflevector(__builtin_shufflevector(a, b, 1, 5, 3, 7),
+                                         __builtin_shufflevector(c, d, 1, 5, 3, 7), 0, 1, 4, 5);
+    columns[2] = __builtin_shufflevector(ab, cd, 2, 3, 6, 7);
+}
+
+/// And back again.
+[[gnu::always_inline]] inline void ToRows(const Four (&columns)[3], Four (&rows)[4]) {
+    const Four &x = columns[0], &y = columns[1], &z = columns[2], none{};
+    const Four even = __builtin_shufflevector(x, y, 0, 4, 2, 6), odd = __builtin_shufflevector(x, y, 1, 5, 3, 7);
+    const Four evenZ = __builtin_shufflevector(z, none, 0, 4, 2, 6),
+               oddZ = __builtin_shufflevector(z, none, 1, 5, 3, 7);
+    rows[0] = __builtin_shufflevector(even, evenZ, 0, 1, 4, 5);
+    rows[1] = __builtin_shufflevector(odd, oddZ, 0, 1, 4, 5);
+    rows[2] = __builtin_shufflevector(even, evenZ, 2, 3, 6, 7);
+    rows[3] = __builtin_shufflevector(odd, oddZ, 2, 3, 6, 7);
+}
+
+}  // namespace
+
+/// How the drives of a group respond to each other.
+class Impulses::DriveMatrix final : public BoundedQuadratic::Matrix {
+public:
+    DriveMatrix(Impulses& impulses, const DriveGroup& group) : impulses_(impulses), group_(group) {}
+    const double* GetRow(int i) override {
+        return impulses_.isMeasured_[group_.first + i] ? &impulses_.matrix_[group_.matrix + i * group_.nbDrives]
+                                                       : impulses_.MeasureResponses(group_, i);
+    }
+
+private:
+    Impulses& impulses_;
+    const DriveGroup& group_;
+};
+
+/// It runs some dozen times over all contacts, so it is built twice: for every processor, and for those that multiply
+/// and add four doubles at once. These round less often, so the last digits differ.
+struct Impulses::Sweep {
+    Impulses& s;
+    const MotionSettings::Exactness& wanted;
+    double energyShare;
+    double smallImpulse = 0.0;  // squared
+    double carried = 0.0;       // what the impulses of the last step move, measured like the progress
+    double share = 0.0;         // of the course that is added to each impulse before the next sweep
+    double progress = 0.0;  // of the sweep: sum of the squares of its changes, measured by the energy that they move
+    double stir = 0.0;      // largest square of a change of speed
+    bool converged = false;
+    Four fourProgress{}, fourStir{};  // the same of contacts side by side
+    Four fourExcess{};                // above 0: one of them has not converged
+    double squareTolerance = 0.0;     // of a change, as a share of the impulse
+
+    /// Begins with the impulses of the last step, and ends when a sweep changes next to nothing. The impulses and what
+    /// they make of y always go on together, so whatever takes part in the sweeps has to follow the course, too.
+    [[gnu::flatten]] void Run() {
+        squareTolerance = toleranceShare * toleranceShare * wanted.tolerance * wanted.tolerance;
+        SolveDrives(true);
+        if (s.areDrivesSolved_ && s.contacts_.empty() && s.rows_.empty()) return;
+        for (Row& drive : s.drives_)
+            drive.change = 0.0;
+        for (std::size_t i = 0; i < s.courses_.size(); ++i)
+            s.courses_[i].former = s.changes_[i].y;
+
+        double former = 0.0, largest = 0.0;
+        for (int sweep = 1;; ++sweep) {
+            fourProgress = fourStir = fourExcess = Four{};
+            progress = stir = 0.0;
+            converged = true;
+            for (FourContacts& contacts : std::span(s.fours_.data(), s.nbFours_))
+                SolveFour(contacts);
+            for (const int i : s.singles_)
+                SolveContact(s.contacts_.data()[i]);
+            progress += Sum(fourProgress);
+            for (int lane = 0; lane < 4; ++lane) {
+                stir = std::max(stir, fourStir[lane]);
+                converged &= fourExcess[lane] <= 0.0;
+            }
+            for (Row& row : s.rows_)
+                SolveRow(row);
+            const auto isEnd = [&] {
+                largest = std::max(largest, progress);
+                return converged || progress < energyShare * (largest - carried) || sweep >= wanted.maxIterations;
+            };
+            const bool isNearEnd = isEnd();
+            SolveDrives(isNearEnd || std::has_single_bit(static_cast<unsigned>(sweep)));
+            if (isNearEnd && isEnd()) return;
+            share = former > progress ? progress / former : 0.0;
+            former = progress;
+            FollowCourse();
+        }
+    }
+    [[gnu::target("avx2,fma"), gnu::flatten]] void RunWide() { Run(); }
+
+    void FollowCourse() const {
+        for (std::size_t i = 0; i < s.courses_.size(); ++i) {
+            Four& y = s.changes_[i].y;
+            Course& course = s.courses_[i];
+            const Four change = y - course.former;
+            y += share * course.direction;
+            course.direction = share * course.direction + change;
+            course.former = y;
+        }
+    }
+
+    void SolveDrives(bool isExact) {
+        if (isExact) s.areDrivesSolved_ = true;
+        for (const DriveGroup& group : s.driveGroups_) {
+            const bool isSmall = group.nbDrives <= mostDrivesTogether, isSolved = isExact && isSmall;
+            if (isSolved) s.areDrivesSolved_ &= SolveTogether(group);
+            for (int i = group.first; i < group.first + group.nbDrives; ++i) {
+                Row& drive = s.drives_.data()[i];
+                if (isSolved) {
+                    Follow(drive);
+                } else if (!isSmall || drive.impulse != 0.0 || drive.change != 0.0 || drive.course != 0.0) {
+                    SolveRow(drive);
+                }  // else nobody needs it, such as an end stop far away, until they are solved together
+            }
+        }
+    }
+
+    /// Finds the next impulses of a group. False: they have no solution.
+    bool SolveTogether(const DriveGroup& group) {
+        const int n = group.nbDrives;
+        Row* drives = &s.drives_[group.first];
+        const double *lower = &s.lower_[group.first], *upper = &s.upper_[group.first];
+        double *speeds = &s.speeds_[group.first], *impulses = &s.impulses_[group.first];
+        for (int i = 0; i < n; ++i) {
+            impulses[i] = drives[i].impulse + share * drives[i].course;
+            speeds[i] = drives[i].mass > 0.0 ? s.MeasureSpeed(drives[i]) + drives[i].softness * impulses[i] : 0.0;
+        }
+        DriveMatrix matrix(s, group);
+        for (int k = 0; k < n; ++k) {
+            if (impulses[k] == 0.0) continue;
+            const double* responses = matrix.GetRow(k);
+            for (int i = 0; i < n; ++i)
+                speeds[i] -= responses[i] * impulses[k];
+        }
+        const bool isSolved = s.quadratics_[group.index].Solve({n, matrix, speeds, lower, upper}, impulses);
+        for (int i = 0; i < n; ++i)
+            drives[i].next = isSolved ? impulses[i] : std::clamp(drives[i].impulse, lower[i], upper[i]);
+        return isSolved;
+    }
+
+    /// Notes a change of an impulse; all values are squares.
+    void Note(double change, double impulse) {
+        converged &= change <= squareTolerance * std::max(impulse, smallImpulse);
+    }
+
+    /// What the three rows see of y.
+    void Measure(const struct Run& run, Four& speed) const {
+        const Block* blocks = s.blocks_.data() + run.firstBlock;
+        const int* indices = s.indices_.data() + run.firstBlock;
+        const Change* changes = s.changes_.data();
+        const int last = run.nbBlocks;
+        Four p0{}, p1{}, p2{}, q0{}, q1{}, q2{};  // two sums each, so that they need not wait for each other
+        int i = 0;
+        for (; i + 1 < last; i += 2) {
+            const Four &y = changes[indices[i]].y, &z = changes[indices[i + 1]].y;
+            const Four(&r)[3] = blocks[i].rows, (&t)[3] = blocks[i + 1].rows;
+            p0 = i == 0 ? r[0] * y : p0 + r[0] * y;
+            p1 = i == 0 ? r[1] * y : p1 + r[1] * y;
+            p2 = i == 0 ? r[2] * y : p2 + r[2] * y;
+            q0 = i == 0 ? t[0] * z : q0 + t[0] * z;
+            q1 = i == 0 ? t[1] * z : q1 + t[1] * z;
+            q2 = i == 0 ? t[2] * z : q2 + t[2] * z;
+        }
+        if (i < last) {
+            const Four& y = changes[indices[i]].y;
+            p0 += blocks[i].rows[0] * y;
+            p1 += blocks[i].rows[1] * y;
+            p2 += blocks[i].rows[2] * y;
+        }
+        p0 += q0;
+        p1 += q1;
+        p2 += q2;
+        // The sums of p0, p1 and p2.
+        const Four s01 = __builtin_shufflevector(p0, p1, 0, 4, 2, 6) + __builtin_shufflevector(p0, p1, 1, 5, 3, 7);
+        const Four s22 = __builtin_shufflevector(p2, p2, 0, 4, 2, 6) + __builtin_shufflevector(p2, p2, 1, 5, 3, 7);
+        speed += __builtin_shufflevector(s01, s22, 0, 1, 4, 5) + __builtin_shufflevector(s01, s22, 2, 3, 6, 7);
+    }
+
+    void SolveContact(Contact& c) {
+        Four speed = c.speed;
+        Measure(c.run, speed);
+        const Four former = c.impulse + share * c.course;
+        c.course = share * c.course + c.change;
+        double next[3];
+        c.law.Solve({former[0], former[1], former[2]}, {speed[0], speed[1], speed[2]}, next);
+        const Four impulse{next[0], next[1], next[2], 0.0};
+        const Four change = impulse - former;
+        c.impulse = impulse;
+        c.change = change;
+        // The rows are read again: to keep them since their speeds were measured takes more registers than there are.
+        asm volatile("" : : : "memory");
+        s.Push(c.run, change);
+
+        const double squareNormal = change[0] * change[0],
+                     squareTangent = change[1] * change[1] + change[2] * change[2];
+        progress += c.normalResponse * squareNormal + c.tangentResponse * squareTangent;
+        stir = std::max({stir, c.normalResponse * c.normalResponse * squareNormal,
+                         c.tangentResponse * c.tangentResponse * squareTangent});
+        Note(squareNormal + squareTangent, impulse[0] * impulse[0] + impulse[1] * impulse[1] + impulse[2] * impulse[2]);
+    }
+
+    /// What `Measure` does, `Push`, `SolveContact` and `Note`, for contacts side by side.
+    void MeasureFour(const FourContacts& c, Four (&speed)[3]) const {
+        Four linear[2][3], angular[3];
+        for (int side = 0; side < 2; ++side) {
+            const int(&i)[4] = c.indices[side];
+            const Change* changes = s.changes_.data();
+            ToColumns(changes[i[0]].y, changes[i[1]].y, changes[i[2]].y, changes[i[3]].y, linear[side]);
+            ++changes;
+            ToColumns(changes[i[0]].y, changes[i[1]].y, changes[i[2]].y, changes[i[3]].y, angular);
+            for (int x = 0; x < 3; ++x) {
+                for (int k = 0; k < 3; ++k)
+                    Add(c.turns[side][x][k], angular[x], speed[k]);
+            }
+        }
+        for (int x = 0; x < 3; ++x) {
+            const Four apart = c.roots[0] * linear[0][x] + c.roots[1] * linear[1][x];
+            for (int k = 0; k < 3; ++k)
+                Add(c.directions[x][k], apart, speed[k]);
+        }
+    }
+
+    void PushFour(const FourContacts& c, const Four (&impulse)[3]) const {
+        const auto addUp = [&](const FourFloats(&rows)[3][3], Four(&push)[3]) {
+            for (int x = 0; x < 3; ++x) {
+                push[x] = Four{};
+                for (int k = 0; k < 3; ++k)
+                    Add(rows[x][k], impulse[k], push[x]);
+            }
+        };
+        const auto apply = [&](const Four(&push)[3], const int(&indices)[4], int next) {
+            Four y[4];
+            ToRows(push, y);
+            for (int lane = 0; lane < 4; ++lane)
+                s.changes_.data()[indices[lane] + next].y += y[lane];
+        };
+        Four push[3], turn[3];
+        addUp(c.directions, push);
+        for (int side = 0; side < 2; ++side) {
+            const Four& root = c.roots[side];
+            apply({root * push[0], root * push[1], root * push[2]}, c.indices[side], 0);
+            addUp(c.turns[side], turn);
+            apply(turn, c.indices[side], 1);
+        }
+    }
+
+    void SolveFour(FourContacts& c) {
+        Four speed[3] = {c.speed[0], c.speed[1], c.speed[2]}, former[3], change[3];
+        MeasureFour(c, speed);
+        for (int k = 0; k < 3; ++k) {
+            Four course;
+            Convert(c.course[k], course);
+            course *= share;
+            former[k] = c.impulse[k] + course;
+            Convert(c.change[k], change[k]);
+            Convert(course + change[k], c.course[k]);
+        }
+        ContactImpulseLawOf<Four> law;
+        law.VisitWith(c.law, [](Four& number, const FourFloats& kept) { Convert(kept, number); });
+        law.Solve(former, speed, c.impulse);
+        for (int k = 0; k < 3; ++k) {
+            change[k] = c.impulse[k] - former[k];
+            Convert(change[k], c.change[k]);
+        }
+        PushFour(c, change);
+        NoteFour(c, change);
+    }
+
+    void NoteFour(const FourContacts& c, const Four (&change)[3]) {
+        const Four squareNormal = change[0] * change[0], squareTangent = change[1] * change[1] + change[2] * change[2];
+        Four normalResponse, tangentResponse;
+        Convert(c.normalResponse, normalResponse);
+        Convert(c.tangentResponse, tangentResponse);
+        const Four alongNormal = normalResponse * squareNormal, alongTangents = tangentResponse * squareTangent;
+        fourProgress += alongNormal + alongTangents;
+        const auto raise = [](Four& largest, const Four& value) { largest = largest > value ? largest : value; };
+        raise(fourStir, normalResponse * alongNormal);
+        raise(fourStir, tangentResponse * alongTangents);
+        Four square = c.impulse[0] * c.impulse[0] + c.impulse[1] * c.impulse[1] + c.impulse[2] * c.impulse[2];
+        raise(square, Four{} + smallImpulse);
+        raise(fourExcess, squareNormal + squareTangent - squareTolerance * square);
+    }
+
+    /// Brings one row to rest, as far as its bounds allow.
+    void SolveRow(Row& row) {
+        const double former = row.impulse + share * row.course;
+        const double speed = s.MeasureSpeed(row) + row.softness * former;
+        row.next = std::min(std::max(former - row.mass * speed, row.lower), row.upper);
+        Follow(row);
+    }
+
+    /// Gives the row its next impulse.
+    void Follow(Row& row) {
+        const double former = row.impulse + share * row.course;
+        row.course = share * row.course + row.change;
+        row.impulse = row.next;
+        row.change = row.impulse - former;
+        if (row.change == 0.0) return;  // most end stops are far away
+        s.Push(row.run, row.change);
+        if (row.mass == 0.0) return;
+        const double square = row.change * row.change;
+        progress += square / row.mass;
+        stir = std::max(stir, square / (row.mass * row.mass));
+        Note(square, row.impulse * row.impulse);
+    }
+};
+
+void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare) {
+    areDrivesSolved_ = true;
+    TakeUpContacts(contacts_.size());
+    nbTaken_ = 0;  // they may change until the next solution
+    if (startsWithBlows) LimitStart();
+    if (nbFours_ > 0) changes_.resize(nbChanges_ + nbWalls);
+    AddUpRows();
+    for (ModelArray<Row>* rows : {&rows_, &drives_}) {
+        for (Row& row : *rows) {
+            const double response = row.response + row.softness;
+            row.mass = response > 1e-14 ? 1.0 / response : 0.0;
+            row.change = row.course = 0.0;
+        }
+    }
+    const double meanSquare = start_.squares / static_cast<double>(std::max<std::size_t>(contacts_.size(), 1));
+    courses_.assign(changes_.size(), Course());
+    PrepareDrives();
+    Sweep sweep{*this, wanted, energyShare, std::max(smallImpulseShare * smallImpulseShare * meanSquare, 1e-12),
+                start_.carried};
+    if (isWide) {
+        sweep.RunWide();
+    } else {
+        sweep.Run();
+    }
+    lastStir_ = std::sqrt(sweep.stir);
+    for (const FourContacts& four : std::span(fours_.data(), nbFours_)) {
+        for (int lane = 0; lane < 4; ++lane) {
+            contacts_[four.first + lane].impulse =
+                Four{four.impulse[0][lane], four.impulse[1][lane], four.impulse[2][lane], 0.0};
+        }
+    }
+}
+
+/// Drives that share no coordinates, such as those of different mechanisms, do not know of each other. Those of one
+/// mechanism stand side by side.
+void Impulses::GroupDrives() {
+    driveGroups_.clear();
+    if (drives_.empty()) return;
+    firstDrives_.assign(changes_.size(), -1);
+    for (int i = 0; i < std::ssize(drives_); ++i) {
+        int earliest = i;
+        for (int k = drives_[i].run.firstBlock; k < drives_[i].run.firstBlock + drives_[i].run.nbBlocks; ++k) {
+            int& first = firstDrives_[indices_[k]];
+            if (first < 0) first = i;
+            earliest = std::min(earliest, first);
+        }
+        driveGroups_.push_back({i, 1, 0, 0});
+        while (driveGroups_.back().first > earliest) {
+            const int nbDrives = driveGroups_.back().nbDrives;
+            driveGroups_.pop_back();
+            driveGroups_.back().nbDrives += nbDrives;
+        }
+    }
+}
+
+void Impulses::PrepareDrives() {
+    GroupDrives();
+    if (drives_.empty()) return;
+    for (auto* values : {&speeds_, &lower_, &upper_, &impulses_})
+        values->resize(drives_.size());
+    for (std::size_t i = 0; i < drives_.size(); ++i) {
+        lower_[i] = drives_[i].lower;
+        upper_[i] = drives_[i].upper;
+    }
+    isMeasured_.assign(drives_.size(), 0);
+    std::size_t size = 0;
+    for (DriveGroup& group : driveGroups_) {
+        group.matrix = size;
+        if (group.nbDrives <= mostDrivesTogether) size += static_cast<std::size_t>(group.nbDrives) * group.nbDrives;
+        group.index = static_cast<std::size_t>(&group - driveGroups_.data());
+        if (group.index == quadratics_.size()) quadratics_.emplace_back();
+        quadratics_[group.index].Begin();
+    }
+    if (matrix_.size() < size) matrix_.resize(size);
+    if (seen_.GetSize() < changes_.size()) seen_.Resize(changes_.size());
+}
+
+/// Finds the row of a drive. Those of end stops that do nothing are never asked for.
+const double* Impulses::MeasureResponses(const DriveGroup& group, int drive) {
+    const int n = group.nbDrives;
+    const Row *drives = &drives_[group.first], &own = drives[drive];
+    double *matrix = &matrix_[group.matrix], *row = matrix + static_cast<std::ptrdiff_t>(drive) * n;
+    char* isMeasured = &isMeasured_[group.first];
+    DoFast([&] {
+        const auto forEachBlock = [&](const Row& of, auto visit) __attribute__((always_inline)) {
+            for (int i = of.run.firstBlock; i < of.run.firstBlock + of.run.nbBlocks; ++i)
+                visit(seen_[indices_.data()[i]], blocks_.data()[i].rows[0]);
+        };
+        forEachBlock(own, [](Four& seen, const Four& block) { seen += block; });
+        for (int k = 0; k < n; ++k) {
+            if (isMeasured[k]) {
+                row[k] = matrix[static_cast<std::ptrdiff_t>(k) * n + drive];
+                continue;
+            }
+            Four product{};
+            forEachBlock(drives[k], [&](const Four& seen, const Four& block) { product += seen * block; });
+            row[k] = own.mass > 0.0 && drives[k].mass > 0.0 ? Sum(product) : 0.0;
+        }
+        forEachBlock(own, [](Four& seen, const Four&) { seen = Four{}; });
+    });
+    row[drive] =
+        own.mass > 0.0 ? (row[drive] + own.softness) * (1.0 + GetNegligibleSoftness(own)) : 1.0;  // nothing moves it
+    isMeasured[drive] = 1;
+    return row;
+}
