@@ -19,8 +19,8 @@ class VEQDynSoftBody;
 /// bend times a third of the area of its triangles: a host in millimetres has to choose others than one in metres.
 ///
 /// Bodies that vertices are fixed to or touch feel the soft body, and it feels forces and springs as a whole. Joints
-/// take a soft body for something fixed: to hang one on a joint, fix some of its vertices to a body, and join that. Of
-/// two soft bodies that touch, the one that has the other as a collidable gives way.
+/// take a soft body for something fixed: to hang one on a joint, fix some of its vertices to a body, and join that. Two
+/// soft bodies touch where one has the other as a collidable, and better still where each has.
 ///
 ///     TYVDynSoftBody* cushion = factory->CreateSoftBody(mesh, /*mass of an area of 1*/ 2.0);
 ///     cushion->SetGravityFromWorld(world);

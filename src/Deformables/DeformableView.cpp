@@ -178,8 +178,6 @@ void DeformableView::LetYield(VEQDynPhysical& other, const VEQDynTwist& displace
 }
 
 DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push) const {
-    if (const auto whole = other.FindWhole())
-        return {GetMass(whole->state), FromWorld(whole->state.comPosition), GetInertia(whole->state)};
     std::vector<const VEQDynPhysical*> bodies{&other};
     double weight = 1.0;  // of what can't be moved
     VEQTYV3Vector direction = placement.GetMatrix() * push;

@@ -40,11 +40,9 @@ struct DeformableView {
     static bool IsPushable(const VEQDynPhysical* other) {
         return other && !other->IsFixed() && other->GetState().inverseMass > 0.0;
     }
-    /// Others hold the body, too, and answer first when it is pushed, or it moves by itself: it feels a push in its
-    /// next step.
+    /// Others hold the body, too, and answer first when it is pushed: it feels a push in its next step.
     static bool IsHeldByOthers(const VEQDynPhysical& other) {
-        return other.GetObjectType() == eSoft || !other.constraints.empty() || other.nbContacts > 0 || other.tree ||
-               !other.IsActive();
+        return !other.constraints.empty() || other.nbContacts > 0 || other.tree || !other.IsActive();
     }
     /// Of the centre of mass, and spin.
     VEQDynTwist SeeMotion(const VEQDynPhysical& other) const;

@@ -12,18 +12,6 @@
 
 namespace {
 
-Eigen::Vector3d Export(const VEQTYV3Vector& v) {
-    return {v.x, v.y, v.z};
-}
-
-VEQTYV3Vector Import(const Eigen::Vector3d& v) {
-    return {v.x(), v.y(), v.z()};
-}
-
-Eigen::Matrix3d Export(const VEQTYV3x3Matrix& m) {
-    return Eigen::Map<const Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>(m.GetBuffer());
-}
-
 /// Whether nothing but springs holds a body, so softly that their loads hardly change in a step in which it has this
 /// mass to move. Joints answer to every push, and may hardly let it move.
 bool IsHeldSoftly(const VEQDynPhysical& body, double mass, double h) {
@@ -44,6 +32,25 @@ bool IsHeldSoftly(const VEQDynPhysical& body, double mass, double h) {
 
 }  // namespace
 
+Eigen::Vector3d Export(const VEQTYV3Vector& v) {
+    return {v.x, v.y, v.z};
+}
+
+VEQTYV3Vector Import(const Eigen::Vector3d& v) {
+    return {v.x(), v.y(), v.z()};
+}
+
+Eigen::Matrix3d Export(const VEQTYV3x3Matrix& m) {
+    return Eigen::Map<const Eigen::Matrix<double, 3, 3, Eigen::RowMajor>>(m.GetBuffer());
+}
+
+VEQTYV3Vector LimitToFriction(const VEQTYV3Vector& force, const VEQTYV3Vector& normal, double friction) {
+    const double along = Dot(force, normal), pressure = std::max(along, 0.0);
+    const VEQTYV3Vector rubbing = force - along * normal;
+    const double rub = rubbing.Norm(), most = friction * pressure;
+    return pressure * normal + (rub > most ? most / rub : 1.0) * rubbing;
+}
+
 Eigen::Matrix<double, 3, 6> MakeLever(const VEQTYV3Vector& arm, double shareOfWay) {
     Eigen::Matrix<double, 3, 6> lever;
     lever.leftCols<3>() = shareOfWay * Eigen::Matrix3d::Identity();
@@ -57,9 +64,7 @@ void SoftBodySupports::Clear() {
 }
 
 SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const DeformableView& view, double h) const {
-    const auto whole = body ? body->FindWhole() : std::nullopt;
-    const bool isSoft = whole && whole->state.worldInverseInertia.Determinant() > 0.0;  // and more than a line
-    if (!isSoft && !DeformableView::IsPushable(body)) return {};
+    if (!DeformableView::IsPushable(body) || body->GetObjectType() == eSoft) return {};
     SoftBodyCarrier carrier{.body = body, .origin = view.FromWorld(body->GetState().comPosition)};
     if (!DeformableView::IsHeldByOthers(*body)) return carrier;
     const VEQDynTwist velocity = view.SeeMotion(*body);
@@ -156,6 +161,13 @@ void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& sys
                 pull * MakeLever(follows_[c].arms[v], follows_[c].shares[v]);
         }
     }
+    for (std::size_t c = 0; c < nbCarriers; ++c) {
+        if (!carriers_[c].isShared) continue;
+        const auto row = static_cast<Eigen::Index>(6 * c);
+        matrix_.middleRows<6>(row).setZero();
+        matrix_.middleCols<6>(row).setZero();
+        matrix_.diagonal().segment<6>(row).setOnes();
+    }
     if (size > 0) factor_.compute(matrix_);
 }
 
@@ -167,11 +179,7 @@ VEQTYV3Vector SoftBodySupports::GetWayBack(const Support& support, const VEQTYV3
 void SoftBodySupports::ComputeForces(const VertexVectors& x) {
     for (Support& support : supports_) {
         support.force = support.load + support.stiffness * GetWayBack(support, x[support.vertex]);
-        if (!support.isContact) continue;
-        const double along = Dot(support.force, support.normal), pressure = std::max(along, 0.0);
-        const VEQTYV3Vector rubbing = support.force - along * support.normal;
-        const double rub = rubbing.Norm(), most = support.friction * pressure;
-        support.force = pressure * support.normal + (rub > most ? most / rub : 1.0) * rubbing;
+        if (support.isContact) support.force = LimitToFriction(support.force, support.normal, support.friction);
     }
 }
 
@@ -220,6 +228,9 @@ void SoftBodySupports::Respond(ProjectiveSystem& system, const VertexVectors& fo
         motion.carriers.segment<3>(row) += Export(pull);
         motion.carriers.segment<3>(row + 3) += Export(Cross(arm, pull));
     }
+    for (std::size_t c = 0; c < carriers_.size(); ++c) {
+        if (carriers_[c].isShared) motion.carriers.segment<6>(static_cast<Eigen::Index>(6 * c)).setZero();
+    }
     factor_.solveInPlace(motion.carriers);
     for (std::size_t c = 0; c < carriers_.size(); ++c) {
         const auto row = static_cast<Eigen::Index>(6 * c);
@@ -245,19 +256,18 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBody
     for (SoftBodyCarrier& carrier : carriers_) {
         carrier.Scale(1.0 / shareOfCarriers_);
         if (!DeformableView::IsHeldByOthers(*carrier.body)) {
-            view.LetYield(*carrier.body, {carrier.way, carrier.turn}, h);
+            if (!carrier.isFollowing) view.LetYield(*carrier.body, {carrier.way, carrier.turn}, h);
             continue;
         }
         const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear, arm = carrier.centre - origin;
-        outlooks_.push_back(
-            {carrier.body,
-             {(carrier.drift.linear + carrier.way - Cross(carrier.turn, arm)) / h,
-              (carrier.drift.angular + carrier.turn) / h},
-             1.0 / (h * h) * carrier.pull,
-             carrier.mass,
-             carrier.inertia,
-             arm,
-             (carrier.body->GetObjectType() == eSoft ? 0.02 : atATime) * SoftBodyGrip::Matrix::Identity()});
+        outlooks_.push_back({carrier.body,
+                             {(carrier.drift.linear + carrier.way - Cross(carrier.turn, arm)) / h,
+                              (carrier.drift.angular + carrier.turn) / h},
+                             1.0 / (h * h) * carrier.pull,
+                             carrier.mass,
+                             carrier.inertia,
+                             arm,
+                             atATime * SoftBodyGrip::Matrix::Identity()});
         const VEQTYV3Vector impulse = carrier.mass / h * carrier.way;
         view.Push(*carrier.body, {impulse, carrier.inertia * carrier.turn / h + Cross(arm, impulse)});
         SoftBodyGrip* grip = whole.inverseMass > 0.0 ? FindGrip(*carrier.body) : nullptr;

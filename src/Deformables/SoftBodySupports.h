@@ -19,6 +19,8 @@ struct SoftBodyCarrier {
     VEQTYV3Vector centre = {};  // of mass, where its speed takes it
     // By which it has yielded in the step under way, besides. A heavy one yields so little that it is kept apart.
     VEQTYV3Vector way = {}, turn = {};
+    bool isShared = false;     // other soft bodies touch it, too,
+    bool isFollowing = false;  // and one of them moves it
 
     /// Its mass, as a solution sees it.
     void Scale(double share) {
@@ -35,6 +37,11 @@ struct SoftBodyCarrier {
     }
 };
 
+Eigen::Vector3d Export(const VEQTYV3Vector& v);
+Eigen::Matrix3d Export(const VEQTYV3x3Matrix& m);
+VEQTYV3Vector Import(const Eigen::Vector3d& v);
+/// What a contact can carry of a force: it only pushes, and slips where friction does not hold it.
+VEQTYV3Vector LimitToFriction(const VEQTYV3Vector& force, const VEQTYV3Vector& normal, double friction);
 /// Way and turn of a body into the way of a place on it.
 Eigen::Matrix<double, 3, 6> MakeLever(const VEQTYV3Vector& arm, double shareOfWay = 1.0);
 
@@ -54,7 +61,8 @@ struct PushFromOutside {
 /// prone to Newton like solution methods, 1991).
 ///
 /// In each iteration carriers yield together with the vertices, as if they were part of the soft body. So a light one
-/// may hang on a heavy soft body, and a heavy one lie on it.
+/// may hang on a heavy soft body, and a heavy one lie on it. One that several soft bodies touch moves with their wholes
+/// alone (`SoftBodyGroup`).
 ///
 /// A carrier that others hold, too, feels the step in its next one. It is therefore met where its speed takes it by
 /// then. What others do to it meanwhile shows in how its speed has changed otherwise than expected. What joints and

@@ -1,12 +1,11 @@
 #pragma once
 
-#include <Eigen/Cholesky>
+#include <Eigen/Core>
 #include <vector>
 
 #include "Deformables/SoftBodySupports.h"
-#include "Support/DisjointSets.h"
 
-/// The pieces of a soft body, each with the bodies that hang on it or lie on it, as wholes.
+/// The pieces of a soft body as wholes.
 ///
 /// Inner constraints neither push a whole nor turn it. They don't resist when it moves and turns as if it were rigid,
 /// either; the matrix of the system does, though, because it takes every turn for a deformation. So after each
@@ -15,7 +14,7 @@
 class SoftBodyWholes {
 public:
     /// Vertices with the same number belong to one piece.
-    void SetPieces(std::vector<int> pieces) { pieces_ = std::move(pieces); }
+    void SetPieces(const std::vector<int>& pieces);
 
     struct Inertia {
         double ofMass;  // force of a mass of one for each unit of displacement
@@ -26,49 +25,51 @@ public:
         /// so where they are.
         bool actsAtStart;
     };
-    /// Finds the wholes of a step.
-    void Join(const SoftBodySupports& supports, const Inertia& inertia);
+    /// Begins a step.
+    void Begin(const Inertia& inertia);
     int GetNb() const { return wholes_.size(); }
     int GetWhole(int vertex) const { return wholeOfVertex_[vertex]; }
     int CountVertices(int whole) const;
     const VEQTYV3Vector& GetCentreOfMass(int whole) const { return wholes_[whole].free; }
-    /// How they resist to moves and turns, as they stand now.
+    /// Where it is now.
+    const VEQTYV3Vector& GetCentre(int whole) const { return wholes_[whole].centre; }
+
+    /// Way and turn of a whole, or force and torque about its centre of mass.
+    using Vector = Eigen::Matrix<double, 6, 1>;
+    using Matrix = Eigen::Matrix<double, 6, 6>;
+    /// What resists when they move and turn as they stand now.
     void Prepare(const std::vector<PushFromOutside>& pushes);
-    /// Returns the largest turn, which tells how much was wrong.
-    double Balance(const Inertia& inertia, const std::vector<PushFromOutside>& pushes, VertexVectors& x,
-                   std::vector<SoftBodyCarrier>& carriers);
+    const Matrix& GetResistance(int whole) const { return wholes_[whole].resistance; }
+    /// What they feel where the vertices are now.
+    void FindLoads(const Inertia& inertia, const std::vector<PushFromOutside>& pushes, const VertexVectors& x);
+    Vector GetLoad(int whole) const;
+    /// Whether what pushes a whole does so by other levers than when it was prepared.
+    bool HaveTurned() const;
+    /// The turn comes first.
+    void Move(int whole, const Vector& motion);
+    /// Takes the vertices along.
+    void MoveVertices(VertexVectors& x) const;
 
 private:
     struct Whole {
         double mass = 0.0;
-        VEQTYV3Vector free, start;     // centre of mass
-        VEQTYV3x3Matrix spread{0.0};   // of the masses about it
-        VEQTYV3x3Matrix carried{0.0};  // moments of inertia of the bodies that hang on it
-        Eigen::Matrix<double, 6, 6> resistance;
-        Eigen::LDLT<Eigen::Matrix<double, 6, 6>> factor;
+        VEQTYV3Vector free, start;    // centre of mass
+        VEQTYV3x3Matrix spread{0.0};  // of the masses about it
+        Matrix resistance;
         double turned = 0.0;  // since then
 
         VEQTYV3Vector centre;         // of mass, where the whole is now
         VEQTYV3Vector force, torque;  // about it
-        VEQTYV3Vector way, turn;      // the turn comes first
+        VEQTYV3Vector way;
         VEQTYV3x3Matrix rotation;
 
         void ResistByInertia();
-        void Factorize();
-        void FindMotion();
         VEQTYV3Vector Move(const VEQTYV3Vector& x) const { return centre + way + rotation * (x - centre); }
     };
     /// Calls `visit(whole, first, end)` for neighbouring vertices of the same whole.
     template <class Visit>
-    void ForEachRun(Visit visit);
-    void FindMembers(const SoftBodySupports& supports);
-    void FindCentres(const Inertia& inertia, const std::vector<SoftBodyCarrier>& carriers);
-    Whole& At(int i) { return wholes_[i]; }
+    void ForEachRun(Visit visit) const;
 
-    std::vector<int> pieces_;  // by vertex
     std::vector<int> wholeOfVertex_;
-    std::vector<int> wholeOfCarrier_;
     std::vector<Whole> wholes_;
-    DisjointSets sets_;
-    std::vector<int> numbers_;
 };

@@ -60,6 +60,7 @@ VEQDynSoftBody::~VEQDynSoftBody() {
 
 void VEQDynSoftBody::SetSolver(Simulation* solver) {
     supports_.Forget();
+    hasAdvanced_ = false;
     VEQDynPhysical::SetSolver(solver);
 }
 
@@ -391,6 +392,7 @@ void VEQDynSoftBody::SetIterativeGlobalStep(bool iterative, double tolerance) {
 
 void VEQDynSoftBody::AddCollidable(VEQDynCollidable& collidable, bool outside) {
     obstacles_.push_back({CollidableHold(&collidable), outside});
+    if (collidable.GetObjectType() == eSoft) static_cast<VEQDynSoftBody&>(collidable).watchers_.emplace_back(this);
     if (thickness_ < 0.0) SetThickness(-1.0);
 }
 
@@ -399,9 +401,51 @@ bool VEQDynSoftBody::HasCollidable(const VEQDynCollidable& collidable) const {
                                [&](const Obstacle& obstacle) { return obstacle.collidable.Get() == &collidable; });
 }
 
-bool VEQDynSoftBody::IsMutual(const Obstacle& obstacle) const {
-    const VEQDynCollidable* other = obstacle.collidable.Get();
-    return other && other->GetObjectType() == eSoft && static_cast<const VEQDynSoftBody*>(other)->HasCollidable(*this);
+bool VEQDynSoftBody::IsPartner(const VEQDynCollidable* other) const {
+    const auto moves = [](const VEQDynSoftBody& body) {
+        return body.isDynamic_ && !body.IsFixed() && body.GetSolver();
+    };
+    if (!other || other->GetObjectType() != eSoft) return false;
+    const auto& body = static_cast<const VEQDynSoftBody&>(*other);
+    return moves(*this) && moves(body) && GetSolver() == body.GetSolver() &&
+           GetScaleDistance() == body.GetScaleDistance();
+}
+
+std::vector<VEQDynSoftBody*> VEQDynSoftBody::FindPartners() const {
+    std::vector<VEQDynSoftBody*> partners;
+    const auto add = [&](VEQDynCollidable* other) {
+        if (IsPartner(other)) partners.push_back(static_cast<VEQDynSoftBody*>(other));
+    };
+    for (const Obstacle& obstacle : obstacles_)
+        add(obstacle.collidable.Get());
+    for (const CollidableHold& watcher : watchers_)
+        add(watcher.Get());
+    return partners;
+}
+
+/// Those that stick out at rest; where a surface hardly bends, the vertices alone tell enough.
+const std::vector<VEQDynSoftBody::SharpEdge>& VEQDynSoftBody::GetSharpEdges() {
+    if (sharpEdges_) return *sharpEdges_;
+    constexpr double hardly = 0.9;  // cosine of the bend
+    sharpEdges_.emplace();
+    for (int e = 0; e < mesh_.GetNbEdges(); ++e) {
+        SharpEdge edge;
+        mesh_.GetEdgeVertices(e, edge.ends.data());
+        const auto [a, b] = edge.ends;
+        int& c = edge.across[0];
+        int& d = edge.across[1];
+        if (!VEQDynSoftBodyServices::GetOppositeVertices(&mesh_, a, b, c, d, 0, nullptr)) continue;
+        const VEQTYV3Vector along = atRest_[b] - atRest_[a], toC = atRest_[c] - atRest_[a],
+                            toD = atRest_[d] - atRest_[a];
+        VEQTYV3Vector one = Cross(along, toC), other = Cross(toD, along);
+        if (!(one.Normalize() > 0.0) || !(other.Normalize() > 0.0) || Dot(one, other) > hardly) continue;
+        int t, none, v[3];
+        mesh_.GetTriangleNeighborsOfBar(a, b, t, none);
+        mesh_.GetOrientedTriangle(t, v);
+        const bool isForth = (v[0] == a && v[1] == b) || (v[1] == a && v[2] == b) || (v[2] == a && v[0] == b);
+        if (Dot(one, toD) * (isForth ? 1.0 : -1.0) < 0.0) sharpEdges_->push_back(edge);
+    }
+    return *sharpEdges_;
 }
 
 void VEQDynSoftBody::SetThickness(double thickness) {

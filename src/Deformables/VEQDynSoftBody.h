@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 #include <optional>
 #include <span>
@@ -13,6 +14,7 @@
 #include "Deformables/SoftBodyWholes.h"
 #include "Model/VEQDynPhysical.h"
 
+class SoftBodyGroup;
 class VEQDynMesh;
 
 /// What a constraint of a soft body holds.
@@ -179,6 +181,7 @@ public:
     void FrameMoved() override {}
 
 private:
+    friend class SoftBodyGroup;
     ~VEQDynSoftBody() override;
 
     DeformableView GetView() const { return DeformableView(*this); }
@@ -200,31 +203,42 @@ private:
         VEQTYV3Vector centre, velocity, spin;
         VEQTYV3x3Matrix inverseInertia{0.0};  // zero for a line, which nothing turns about itself
     };
-    WholeMotion ComputeWholeMotion() const;
+    WholeMotion ComputeWholeMotion() const { return ComputeWholeMotion(velocities_); }
+    WholeMotion ComputeWholeMotion(const VertexVectors& velocities) const;
     void AddLoads(double h);
     void FeelCarriers(double h);
     void CarryFrames(double h);
 
-    void ProjectiveStep(double h);
+    /// Two triangles meet there, and the surface folds back: others may touch it by an edge of theirs.
+    struct SharpEdge {
+        std::array<int, 2> ends, across;  // vertices
+    };
+    const std::vector<SharpEdge>& GetSharpEdges();
+
+    // A step, as `SoftBodyGroup` takes it
+    void BeginStep(double h);
+    void FindSupports(const DeformableView& view, double h);
+    /// Touches of other soft bodies make vertices stiffer by this much.
+    void PrepareSupports(const DeformableView& view, const std::vector<double>& ofTouches);
+    void FindForces(const DeformableView& view);
+    /// Returns the square of the longest way.
+    double Yield();
+    void EndStep(double h);
+
     void BuildGlobalMatrix(double h);
     /// To the file that the environment names.
     void DumpMatrix() const;
     void PredictPositions(double h);
     void ApplyDamping();
-    void FindPositions(double h);
     std::vector<int> FindPieces() const;
-    void Iterate(const DeformableView& view);
-    void FindSupports(const DeformableView& view, double h);
-    void PrepareSupports(const DeformableView& view);
     bool FindContacts(const DeformableView& view, double h);
     std::optional<SoftBodySupports::Support> FindContact(const DeformableView& view, double h, int i, std::size_t o,
                                                          const SoftBodyCarrier& carrier) const;
     /// From so far away a vertex may still come to touch in the step.
     double GetContactSlack() const { return 0.01 * meanEdge_; }
-    void StiffenVertices();
+    void StiffenVertices(const std::vector<double>& ofTouches);
     SoftBodyWholes::Inertia GetWholeInertia() const;
     void FindPushes(const DeformableView& view);
-    double Balance(const DeformableView& view);
     void ComputeForces(const DeformableView& view);
     void TellContacts();
     void ResolveSelfCollisions();
@@ -277,8 +291,10 @@ private:
         CollidableHold collidable;
         bool outside;
     };
-    /// Whether it is a soft body that looks out for this one, too.
-    bool IsMutual(const Obstacle& obstacle) const;
+    /// Whether it is a soft body that takes its steps together with this one where they touch.
+    bool IsPartner(const VEQDynCollidable* other) const;
+    /// All that this one has to do with.
+    std::vector<VEQDynSoftBody*> FindPartners() const;
     /// What a vertex has come to carry, for the next step, and where it then was on the obstacle.
     struct Load {
         int vertex;
@@ -292,6 +308,17 @@ private:
     VertexVectors seen_;                                // places of the vertices where contacts have been looked for
     std::vector<int> stiffened_;                        // vertices
     std::vector<Obstacle> obstacles_;
+    std::vector<CollidableHold> watchers_;  // soft bodies that have this one as an obstacle
+    /// What a touch of another soft body carries, for the next step.
+    struct TouchLoad {
+        const VEQDynSoftBody* other;  // only to compare
+        std::array<int, 2> features;
+        VEQTYV3Vector force;
+    };
+    std::vector<TouchLoad> touchLoads_;
+    std::optional<std::vector<SharpEdge>> sharpEdges_;
+    bool hasAdvanced_ = false;     // with another soft body, before its turn
+    double movedSinceForm_ = 0.0;  // since the form that a pressure acts on was measured
     std::vector<Contact> contacts_;
     double thickness_ = -1.0;
     double friction_ = 0.3f;

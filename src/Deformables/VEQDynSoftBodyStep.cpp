@@ -11,12 +11,14 @@
 
 #include "Deformables/VEQDynSoftBody.h"
 
+#include "Deformables/SoftBodyGroup.h"
 #include "Frame/HostMessages.h"
 #include "Frame/UnitScaling.h"
 #include "Joint/JointFrame.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/FreeRotation.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Support/DisjointSets.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
 
@@ -37,15 +39,11 @@ private:
 }  // namespace
 
 void VEQDynSoftBody::Advance(double step) {
-    if (!(step > 0.0)) return;
-    if (IsFixed() || !isDynamic_) supports_.Forget();
-    if (IsFixed()) {
-        velocities_.assign(x_.size(), {});
-        hasFormerState_ = false;
-    } else {
-        ProjectiveStep(step);
-        CarryFrames(step);
-    }
+    if (!(step > 0.0) || std::exchange(hasAdvanced_, false)) return;
+    if (!IsFixed()) return SoftBodyGroup::Advance(*this, step);
+    supports_.Forget();
+    velocities_.assign(x_.size(), {});
+    hasFormerState_ = false;
     UpdateMesh();
 }
 
@@ -53,12 +51,12 @@ void VEQDynSoftBody::UpdateForces(double) {
     impulse_ = GetMotion().appliedImpulse;
 }
 
-VEQDynSoftBody::WholeMotion VEQDynSoftBody::ComputeWholeMotion() const {
+VEQDynSoftBody::WholeMotion VEQDynSoftBody::ComputeWholeMotion(const VertexVectors& velocities) const {
     WholeMotion whole;
     for (std::size_t i = 0; i < x_.size(); ++i) {
         whole.mass += masses_[i];
         whole.centre += masses_[i] * x_[i];
-        whole.velocity += masses_[i] * velocities_[i];
+        whole.velocity += masses_[i] * velocities[i];
     }
     if (!(whole.mass > 0.0)) return {};
     whole.centre /= whole.mass;
@@ -68,7 +66,7 @@ VEQDynSoftBody::WholeMotion VEQDynSoftBody::ComputeWholeMotion() const {
     for (std::size_t i = 0; i < x_.size(); ++i) {
         const VEQTYV3Vector arm = x_[i] - whole.centre;
         const double square = arm.SquareNorm();
-        momentum += masses_[i] * Cross(arm, velocities_[i]);
+        momentum += masses_[i] * Cross(arm, velocities[i]);
         inertia += VEQTYV3x3Matrix::Diagonal(masses_[i] * square, masses_[i] * square, masses_[i] * square);
         inertia -= VEQTYV3x3Matrix::OuterProduct(masses_[i] * arm, arm);
     }
@@ -127,12 +125,6 @@ void VEQDynSoftBody::FeelCarriers(double h) {
 /// Shares out the forces of the host and of springs among the vertices, so that they move the body as a whole.
 void VEQDynSoftBody::AddLoads(double h) {
     VEQDynWrench impulse = std::exchange(impulse_, {});
-    if (std::ranges::any_of(obstacles_, [this](const auto& obstacle) { return IsMutual(obstacle); })) {
-        // Who has made this step already may have pushed it. If it felt that later, it would push back for it.
-        Motion motion = GetMotion();
-        impulse += std::exchange(motion.appliedImpulse, {});
-        SetMotion(motion);
-    }
     const VEQTYV3Point origin(GetState().comPosition);
     for (const auto& element : GetForceElements()) {
         const VEQTYV3Vector force = element->GetForce(), arm = element->GetApplicationPoint() - origin;
@@ -189,7 +181,8 @@ void VEQDynSoftBody::SetMeanVelocity(const VEQDynTwist& velocity) {
     hasFormerState_ = false;
 }
 
-void VEQDynSoftBody::ProjectiveStep(double h) {
+void VEQDynSoftBody::BeginStep(double h) {
+    if (!isDynamic_) supports_.Forget();
     if (h != step_) hasFormerState_ = false;  // the second order is for steps of one length
     {
         const Timer timer(timings_.matrix);
@@ -199,12 +192,23 @@ void VEQDynSoftBody::ProjectiveStep(double h) {
     start_ = x_;
     if (isDynamic_) PredictPositions(h);
     free_ = x_;
-    FindPositions(h);
+}
+
+void VEQDynSoftBody::EndStep(double h) {
+    const DeformableView view = GetView();
+    forms_.PlaceBodies(view, x_);
+    if (isDynamic_) {
+        const auto whole = FindWhole();
+        supports_.MoveCarriers(view, whole ? whole->state : VEQDynBodyState(), h);
+    }
+    TellContacts();
     {
         const Timer timer(timings_.selfCollisions);
         if (selfCollisions_.IsOn()) ResolveSelfCollisions();
     }
     if (isDynamic_) UpdateVelocities(h);
+    CarryFrames(h);
+    UpdateMesh();
 }
 
 void VEQDynSoftBody::ResolveSelfCollisions() {
@@ -328,73 +332,33 @@ void VEQDynSoftBody::ApplyDamping() {
         velocities_[i] += share * (whole.velocity + Cross(whole.spin, x_[i] - whole.centre) - velocities_[i]);
 }
 
-void VEQDynSoftBody::FindPositions(double h) {
-    const DeformableView view = GetView();
-    FindSupports(view, h);
-    Iterate(view);
-    // Inner forces may take vertices to obstacles that they would not have met without.
-    constexpr int mostLooks = 4;
-    for (int i = 0; i < mostLooks && FindContacts(view, h); ++i) {
-        PrepareSupports(view);
-        Iterate(view);
+void VEQDynSoftBody::FindForces(const DeformableView& view) {
+    const Timer timer(timings_.local);
+    ++nbIterations_;
+    // Small moves hardly change the form that a pressure acts on.
+    if (movedSinceForm_ > 3e-4 * meanEdge_ * std::sqrt(GetNbVertices())) {
+        pressures_.Measure(x_, system_, supports_);
+        movedSinceForm_ = 0.0;
     }
-    forms_.PlaceBodies(view, x_);
-    if (isDynamic_) {
-        const auto whole = FindWhole();
-        supports_.MoveCarriers(view, whole ? whole->state : VEQDynBodyState(), h);
-    }
-    TellContacts();
+    ComputeForces(view);
 }
 
-void VEQDynSoftBody::Iterate(const DeformableView& view) {
-    // The loads of the step begin with nothing to settle, and contacts act even without an iteration.
-    // Small moves hardly change the form that a pressure acts on.
-    const double smallMove = 3e-4 * meanEdge_ * std::sqrt(GetNbVertices());
-    double moved = 0.0;  // since the form was measured
-    constexpr double smallTurn = 1e-9;
-    constexpr int mostBalances = 6;
-    const int nbIterations = std::max(maxIterations_, supports_.HasContacts() ? 1 : 0);
-    for (int iteration = 1; iteration <= nbIterations; ++iteration) {
-        ++nbIterations_;
-        {
-            const Timer timer(timings_.local);
-            if (moved > smallMove) {
-                pressures_.Measure(x_, system_, supports_);
-                moved = 0.0;
-            }
-            ComputeForces(view);
-        }
-        double largest = 0.0;
-        {
-            const Timer timer(timings_.global);
-            supports_.Respond(system_, forces_, /*withCarriers*/ true, motion_);
-            pressures_.Stiffen(motion_);
-            for (std::size_t i = 0; i < x_.size(); ++i) {
-                x_[i] += motion_.vertices[i];
-                largest = std::max(largest, motion_.vertices[i].SquareNorm());
-            }
-            supports_.Yield(motion_);
-        }
-        moved += std::sqrt(largest);
-        const Timer timer(timings_.local);
-        const bool isLast = largest < squareTolerance_ || iteration == nbIterations;
-        if (isDynamic_) {
-            for (int k = 1; Balance(view) > smallTurn && isLast && k < mostBalances; ++k) {
-            }
-        }
-        supports_.ComputeForces(x_);
-        supports_.Settle();
-        if (isLast) break;
+double VEQDynSoftBody::Yield() {
+    const Timer timer(timings_.global);
+    supports_.Respond(system_, forces_, /*withCarriers*/ true, motion_);
+    pressures_.Stiffen(motion_);
+    double largest = 0.0;
+    for (std::size_t i = 0; i < x_.size(); ++i) {
+        x_[i] += motion_.vertices[i];
+        largest = std::max(largest, motion_.vertices[i].SquareNorm());
     }
+    supports_.Yield(motion_);
+    movedSinceForm_ += std::sqrt(largest);
+    return largest;
 }
 
 SoftBodyWholes::Inertia VEQDynSoftBody::GetWholeInertia() const {
     return {inertia_, masses_, free_, start_, scheme_ != eSecondOrder};
-}
-
-double VEQDynSoftBody::Balance(const DeformableView& view) {
-    FindPushes(view);
-    return wholes_.Balance(GetWholeInertia(), pushes_, x_, supports_.GetCarriers());
 }
 
 /// What acts from outside, and doesn't yield.
@@ -447,17 +411,15 @@ void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
     touched_.clear();
     seen_.clear();
     FindContacts(view, h);
-    PrepareSupports(view);
 }
 
-void VEQDynSoftBody::PrepareSupports(const DeformableView& view) {
-    StiffenVertices();
+void VEQDynSoftBody::PrepareSupports(const DeformableView& view, const std::vector<double>& ofTouches) {
+    StiffenVertices(ofTouches);
     supports_.Prepare(view, system_, GetNbVertices(), inertia_, step_);
     pressures_.Prepare(x_, system_, supports_);
+    movedSinceForm_ = 0.0;
     if (!isDynamic_) return;
-    wholes_.Join(supports_, GetWholeInertia());
-    FindPushes(view);
-    wholes_.Prepare(pushes_);
+    wholes_.Begin(GetWholeInertia());
 }
 
 /// Looks where the vertices are now, as far as it has not done so yet in this step. Returns whether there are new ones.
@@ -479,7 +441,8 @@ bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
         seen_[i] = x_[i];
         for (std::size_t o = 0; o < obstacles_.size(); ++o) {
             const std::pair pair(i, o);
-            if (!obstacles_[o].collidable.Get() || (!isFirst && std::ranges::find(touched_, pair) != touched_.end()))
+            const VEQDynCollidable* obstacle = obstacles_[o].collidable.Get();
+            if (!obstacle || IsPartner(obstacle) || (!isFirst && std::ranges::find(touched_, pair) != touched_.end()))
                 continue;
             const auto support = FindContact(view, h, i, o, carriers[o]);
             if (!support) continue;
@@ -520,10 +483,7 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
     // Where the vertex would be if it stuck to the place where it was.
     const VEQTYV3Vector stuck =
         isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i], touch->normal) : x_[i];
-    double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
-    // Two that have got into each other would throw each other out.
-    constexpr double rate = 100.0;  // a second, at which they part
-    if (isDynamic_ && depth > 0.0 && IsMutual(obstacles_[o])) depth *= std::min(rate * h, 1.0);
+    const double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
     return SoftBodySupports::Support{.vertex = i,
                                      .stiffness = system_.GetStiffness(i),
                                      .place = stuck + depth * touch->normal,
@@ -534,8 +494,8 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
 }
 
 /// Contacts add to what the inner constraints resist.
-void VEQDynSoftBody::StiffenVertices() {
-    std::vector<double> additions(x_.size(), 0.0);
+void VEQDynSoftBody::StiffenVertices(const std::vector<double>& ofTouches) {
+    std::vector<double> additions = ofTouches;
     for (const SoftBodySupports::Support& support : supports_.GetAll()) {
         if (support.isContact) additions[support.vertex] += support.stiffness;
     }

@@ -202,6 +202,8 @@ public:
     /// point in any of them is inside.
     std::optional<SurfacePlace> FindNearestPlace(const VEQTYV3Vector& p,
                                                  double reach = std::numeric_limits<double>::infinity()) const;
+    /// Triangle that comes nearest to a point; −1 without any.
+    int FindNearestTriangle(const VEQTYV3Vector& p) const;
     /// Its distance, negative behind the surface; writes the closest point unless null. A very large distance, and no
     /// point, when there is no triangle.
     double ComputeClosestPoint(const VEQTYV3Vector& p, VEQTYV3Vector* closest = nullptr) const;

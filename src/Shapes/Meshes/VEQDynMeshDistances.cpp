@@ -72,6 +72,17 @@ std::optional<SurfacePlace> VEQDynMesh::FindNearestPlace(const VEQTYV3Vector& p,
     return place;
 }
 
+int VEQDynMesh::FindNearestTriangle(const VEQTYV3Vector& p) const {
+    ClosestPlace place(p);
+    int nearest = -1;
+    GetBoxes().VisitNear(p, std::numeric_limits<double>::infinity(), [&](const VEQDynBoxTree::Triangle& triangle) {
+        const double former = place.GetSquareDistance(), reach = place.Try(triangle.corners);
+        if (reach < former) nearest = triangle.index;
+        return reach;
+    });
+    return nearest;
+}
+
 namespace {
 
 double ReadPlace(const std::optional<SurfacePlace>& place, VEQTYV3Vector* closest) {
