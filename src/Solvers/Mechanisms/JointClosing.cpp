@@ -235,7 +235,7 @@ double JointClosing::MeasureErrors(bool renewRows) {
                 rows[i].error - formerErrors_[k] - foreseenWays_[k] + hardSoftness_[k] * correctionImpulses_[k];
             if (Misfits(k, errors_[k])) overlooked_[k] = std::exchange(errors_[k], 0.0) - formerMisfits_[k];
             largest = std::max(largest, GetWeight(k) * std::abs(errors_[k]));
-            if (renewRows) MeasureRow(rows[i].jacobian, link.a, link.b, &hardRows_[12 * k]);
+            if (renewRows) MeasureRow(rows[i].jacobian, link.a, link.b, &hardRows_[2 * width * k]);
             ++k;
         }
     }
@@ -254,7 +254,7 @@ double JointClosing::MeasureErrorsAnew() {
 /// A stiff spring turns small errors into large forces, and these into ways: how far it would throw its bodies.
 double JointClosing::GetWeight(std::size_t hardRow) const {
     constexpr double most = 1e6;  // beyond that errors are rounding
-    const double *row = &hardRows_[12 * hardRow], softness = hardSoftness_[hardRow];
+    const double *row = &hardRows_[2 * width * hardRow], softness = hardSoftness_[hardRow];
     return softness > 0.0 ? 1.0 + std::min((Dot6(row, row) + Dot6(row + width, row + width)) / softness, most) : 1.0;
 }
 

@@ -16,7 +16,7 @@ void MechanismReactions::ShareLoads() {
         for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k) {
             const double impulse = std::exchange(toldImpulses_[k], 0.0);
             hardBias_[k] = -hardSoftness_[k] * impulse;
-            Push(-impulse, &hardRows_[12 * k], joint.a, joint.b, displacements_);
+            Push(-impulse, &hardRows_[2 * width * k], joint.a, joint.b, displacements_);
         }
     }
     tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution);
