@@ -4,17 +4,30 @@
 #include <TYVDynamics/TYVDynObject.h>
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "Deformables/VEQDynCloth.h"
 #include "Driver/VEQDynSolver.h"
 #include "Driver/VEQDynVehicle.h"
+#include "Frame/HostMessages.h"
 #include "Model/FreeRotation.h"
 #include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/Meshes/VEQDynQuadMesh.h"
 #include "Shapes/VEQDynCompound.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
+
+bool IsSomewhere(const VEQDynPhysical& body, const VertexVectors& vertices) {
+    VEQTYV3Vector sum;
+    for (const VEQTYV3Vector& x : vertices)
+        sum += x;
+    if (std::isfinite(sum.x + sum.y + sum.z)) return true;
+    Complain(
+        body, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_FAILED,
+        AddName("A cloth or a soft body has been thrown farther than numbers reach. It rests where it was.", body));
+    return false;
+}
 
 DeformableView::DeformableView(const VEQDynPhysical& body)
     : placement(body.GetTransformationRef()), scale(body.GetScaleDistance()), massScale(1.0) {
@@ -152,6 +165,8 @@ VEQTYV3x3Matrix DeformableView::GetInertia(const VEQDynBodyState& other) const {
 }
 
 void DeformableView::Push(VEQDynPhysical& other, const VEQDynWrench& impulse) const {
+    const VEQTYV3Vector sum = impulse.force + impulse.torque;
+    if (!std::isfinite(sum.x + sum.y + sum.z)) return;  // the body that pushes has got lost
     const VEQTYV3x3Matrix& axes = placement.GetMatrix();
     const VEQDynWrench push{massScale * scale * (axes * impulse.force),
                             massScale * scale * scale * (axes * impulse.torque)};

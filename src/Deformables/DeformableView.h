@@ -3,7 +3,11 @@
 #include <optional>
 #include <vector>
 
+#include "Deformables/ProjectiveSystem.h"
 #include "Model/VEQDynPhysical.h"
+
+/// Whether numbers reach that far. If not it says so; the body is then left where it was.
+bool IsSomewhere(const VEQDynPhysical& body, const VertexVectors& vertices);
 
 /// How a deformable body stands in the world: its vertices are in its own frame, in the units of the host.
 struct DeformableView {

@@ -41,8 +41,7 @@ VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynMesh& mesh, VEQDynClo
     mesh.BuildAdjacencyMaps();
     mesh.SetDeforming(true);
     mesh.SetConvex(false);
-    for (int i = 0; i < GetNbVertices(); ++i)
-        mesh.GetVertexPosition(i, positions_[i]);
+    ReadMeshVertices();
     for (int t = 0; t < mesh.GetNbTriangles(); ++t) {
         int v[3];
         if (mesh.GetOrientedTriangle(t, v) == TYVDynSuccess) AddTriangleArea(v[0], v[1], v[2]);
@@ -53,7 +52,7 @@ VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynMesh& mesh, VEQDynClo
 
 VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynQuadMesh& mesh, VEQDynClothProperties& properties)
     : VEQDynCloth(allocator, mesh, properties, mesh.GetNbVertices()) {
-    std::copy_n(mesh.GetPositions().begin(), positions_.size(), positions_.begin());
+    ReadMeshVertices();
     for (const VEQDynQuadMesh::Quad& quad : mesh.GetQuads()) {
         AddTriangleArea(quad[0], quad[1], quad[2]);
         AddTriangleArea(quad[0], quad[2], quad[3]);
@@ -195,6 +194,10 @@ void VEQDynCloth::Advance(double step) {
     FindSoftNeighbours();
     FindContacts(step);
     nbIterations_ = solver_->Step(step);
+    if (!IsSomewhere(*this, positions_)) {
+        ReadMeshVertices();
+        solver_->StandStill();
+    }
     double square = 0.0;
     for (int i = 0; i < GetNbVertices(); ++i)
         square = std::max(square, solver_->GetVelocity(i).SquareNorm());
@@ -313,6 +316,15 @@ void VEQDynCloth::FindSelfCollisions() {
                                               .length = std::min(distance, atRest),
                                               .kind = eSelfCollision});
         }
+    }
+}
+
+void VEQDynCloth::ReadMeshVertices() {
+    if (GetShape()->GetKind() == eQuadMesh) {
+        std::ranges::copy(static_cast<const VEQDynQuadMesh&>(*GetShape()).GetPositions(), positions_.begin());
+    } else {
+        for (int i = 0; i < GetNbVertices(); ++i)
+            static_cast<const VEQDynMesh&>(*GetShape()).GetVertexPosition(i, positions_[i]);
     }
 }
 

@@ -75,6 +75,7 @@ public:
     int GetNbSolverIterations() const { return nbIterations_; }
     /// Of the vertex nearest to a point, in its frame.
     VEQTYV3Vector FindVelocity(const VEQTYV3Vector& point) const;
+    void ReadMeshVertices();
     void UpdateMeshVertices();
     DeformableView GetView() const { return DeformableView(*this); }
     const DeformableLife& GetLife() const { return life_; }

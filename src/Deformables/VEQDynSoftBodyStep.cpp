@@ -196,6 +196,14 @@ void VEQDynSoftBody::BeginStep(double h) {
 
 void VEQDynSoftBody::EndStep(double h) {
     const DeformableView view = GetView();
+    if (!IsSomewhere(*this, x_)) {
+        supports_.Forget();
+        x_ = start_;
+        velocities_.assign(x_.size(), {});
+        hasFormerState_ = false;
+        loads_.clear();
+        return;
+    }
     forms_.PlaceBodies(view, x_);
     if (isDynamic_) {
         const auto whole = FindWhole();

@@ -53,6 +53,34 @@ TEST(BadNumbers, AreRefusedWhereTheHostGivesThem) {
     }
 }
 
+/// Forces that no number can hold leave them where they were, and the host hears of it.
+TEST(BadNumbers, LeaveClothAndSoftBodiesWhereTheyAre) {
+    Scene scene;
+    const double corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
+    const int triangle[] = {0, 1, 2};
+    const auto makeMesh = [&] { return scene.Keep(scene.Factory()->CreateMesh(3, 1, corners, triangle)); };
+    TYVDynSoftBody* soft = scene.Keep(scene.Factory()->CreateSoftBody(makeMesh(), 1.0));
+    soft->AddEdgeConstraints(100.0);
+    scene.solver->AddSoftBody(soft);
+    TYVDynCloth* cloth = scene.Keep(scene.Factory()->CreateCloth(
+        makeMesh(), scene.Keep(scene.Factory()->CreateClothProperties(0.5, 500.0, 2.0, 200.0, 0.0, 0.2, 0.0))));
+    scene.solver->AddCloth(cloth);
+    const double velocity[] = {1e300, 0, 0};
+    soft->SetVertexState(1, nullptr, velocity);
+    cloth->AddVertexForce(1, 1e300, 0, 0);
+    scene.Run(0.05);
+    EXPECT_EQ(scene.messages.entries.size(), 2u);
+    for (int i = 0; i < 3; ++i) {
+        double ofSoft[3], ofCloth[3];
+        soft->GetVertexState(i, ofSoft, nullptr);
+        cloth->GetVertex(i, ofCloth, nullptr);
+        for (int k = 0; k < 3; ++k) {
+            EXPECT_NEAR(ofSoft[k], corners[3 * i + k], 0.01);
+            EXPECT_NEAR(ofCloth[k], corners[3 * i + k], 0.01);
+        }
+    }
+}
+
 /// What has no bound is told by infinity.
 TEST(BadNumbers, InfiniteStrengthIsNone) {
     Scene scene;
