@@ -139,12 +139,14 @@ void VEQDynCloth::FixVertex(int i, VEQDynCollidable* body) {
     // In its own frame a vertex stays in its place.
     At(i) = {true, CollidableHold(body == this ? nullptr : body), {}};
     SetPosition(i, position);
+    areInnerKnown_ = false;
     if (solver_) solver_->FixVertex(i);
 }
 
 void VEQDynCloth::ReleaseVertex(int i) {
     positions_[i] = GetPosition(i);
     At(i) = {};
+    areInnerKnown_ = false;
     if (solver_) solver_->ReleaseVertex(i);
 }
 
@@ -191,6 +193,7 @@ void VEQDynCloth::Advance(double step) {
         neighbours_.clear();
         return solver_->StandStill();
     }
+    if (!std::exchange(areInnerKnown_, true)) FindInnerVertices();
     FindSoftNeighbours();
     FindContacts(step);
     nbIterations_ = solver_->Step(step);
@@ -265,6 +268,23 @@ void VEQDynCloth::ReportSlowMesh(const VEQDynCollidable& other) {
     Complain(*this, TYVDynMessageLevel_INFO, TYVDynMessageID_UNDEFINE, AddName(text, other));
 }
 
+/// A body that holds the cloth with vertices within it cannot push them out: it would only stretch the cloth, which
+/// then throws it about.
+void VEQDynCloth::FindInnerVertices() {
+    inner_.clear();
+    const DeformableView view = GetView();
+    const double surface = 0.1 * thickness_;  // what is deeper does not lie on it
+    for (const Hold& hold : holds_) {
+        const VEQDynCollidable* body = hold.isFixed ? hold.body.Get() : nullptr;
+        if (!body || std::ranges::find(inner_, body, &Inner::body) != inner_.end()) continue;
+        Inner& inner = inner_.emplace_back(Inner{body, std::vector<char>(positions_.size())});
+        for (std::size_t i = 0; i < positions_.size(); ++i) {
+            inner.isWithin[i] =
+                view.FindTouch(*body, positions_[i], -surface, HUGE_VAL, /*outside*/ true).has_value() ? 1 : 0;
+        }
+    }
+}
+
 /// Of several contacts of one vertex the deepest counts. Fast vertices have a contact before they arrive, or they would
 /// pass through thin things.
 void VEQDynCloth::FindContacts(double step) {
@@ -273,8 +293,9 @@ void VEQDynCloth::FindContacts(double step) {
     for (const auto& other : neighbours_) {
         ReportSlowMesh(*other);
         const VEQDynAABB room = FindRoom(*other, GetVertexRadius());
+        const auto inner = std::ranges::find(inner_, other.Get(), &Inner::body);
         for (std::size_t i = 0; i < positions_.size(); ++i) {
-            if (!Contains(room, view.ToWorld(positions_[i]))) continue;
+            if (!Contains(room, view.ToWorld(positions_[i])) || (inner != inner_.end() && inner->isWithin[i])) continue;
             const auto touch =
                 view.FindTouch(*other, positions_[i], thickness_ + reach_, 10.0 * thickness_, /*outside*/ true);
             if (!touch) continue;

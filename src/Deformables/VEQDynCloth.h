@@ -113,6 +113,7 @@ private:
     const Hold& At(int i) const { return holds_[i]; }
     void AddTriangleArea(int a, int b, int c);
     void FinishSprings();
+    void FindInnerVertices();
     void FindSoftNeighbours();
     void FindContacts(double step);
     void ReportSlowMesh(const VEQDynCollidable& other);
@@ -129,7 +130,14 @@ private:
     double thickness_ = 0.01f;
 
     std::vector<VEQDynPublicRef<VEQDynCollidable>> neighbours_;  // that may touch the cloth in this step
-    std::vector<const VEQDynShape*> slowMeshes_;                 // that the host has been told of; not held
+    /// Vertices that were within a body when the cloth was fixed to it.
+    struct Inner {
+        const VEQDynCollidable* body;  // held by the vertices that are fixed to it
+        std::vector<char> isWithin;
+    };
+    std::vector<Inner> inner_;
+    bool areInnerKnown_ = false;
+    std::vector<const VEQDynShape*> slowMeshes_;  // that the host has been told of; not held
     ModelArray<Contact> contacts_;
     double reach_ = 0.0;  // of the fastest vertex in a step
     std::unique_ptr<VEQDynSpatialHashTable> hash_;

@@ -344,10 +344,11 @@ TEST(Cloth, CarriesBodies) {
     }
 }
 
-/// A driven frame, two bars on hinges, and a plate that spins under the cloth, which touches it. Nothing adds energy.
+/// A driven frame, two bars on hinges, a light flap with the cloth in its middle, and a plate that spins under the
+/// cloth, which touches it. Nothing adds energy.
 TEST(Cloth, ThrowsNothingAboutThatHoldsIt) {
-    enum Kind { eFrame, eBars, ePlate };
-    for (const Kind kind : {eFrame, eBars, ePlate}) {
+    enum Kind { eFrame, eBars, eFlap, ePlate };
+    for (const Kind kind : {eFrame, eBars, eFlap, ePlate}) {
         for (const bool inJointCoordinates : {false, true}) {
             for (const double step : {5e-3, 1e-2, 2e-2}) {
                 SCOPED_TRACE(testing::Message() << kind << ' ' << inJointCoordinates << ' ' << step);
@@ -378,6 +379,11 @@ TEST(Cloth, ThrowsNothingAboutThatHoldsIt) {
                         fix(body, [&](int i, int) { return i == side; });
                     }
                     most = std::sqrt(2 * 9.81 * 0.8);
+                } else if (kind == eFlap) {
+                    body = scene.Box({0.5, 0.5, 0.01}, 0.05, {});
+                    scene.Hinge(ground, body, {-0.5, 0, 0}, {0, 1, 0});
+                    fix(body, [](int i, int j) { return i % 8 == 0 || j % 8 == 0; });
+                    most = std::sqrt(2 * 9.81 * 0.5);
                 } else {
                     body = scene.Box({0.5, 0.5, 0.01}, 5.0, {});
                     body->SetAngularVelocity(2, 1, 3);
