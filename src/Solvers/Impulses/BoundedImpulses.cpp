@@ -296,21 +296,26 @@ const Impulses* BoundedImpulses::SolveWays(double h, double closed) {
     };
     if (std::ranges::none_of(drives_, hasWay) && std::ranges::none_of(contacts_, isDeep)) return nullptr;
 
+    constexpr double little = 1e-6;  // far more than that of stops
     ways_.Begin(nbBodyChanges_);
-    const auto add = [&](const Run& run, double way, Row::Role role, int side, double strength = HUGE_VAL) {
-        Row& row = ways_.AddRowOf(*this, run, 0);
+    const auto ask = [](Row& row, double way, Row::Role role, int side, double strength = HUGE_VAL) {
         row.speed = -way;
         row.LetPush(role, side, strength);
     };
     for (const Row& row : drives_) {
-        if (row.side == 0) {  // pushes where it is to go
-            add(row.run, row.way, row.role, row.way > 0.0 ? 1 : -1, row.way != 0.0 ? HUGE_VAL : 0.0);
-        } else {  // the others may push it as far as the stop, or the end of a spring
-            add(row.run, row.way - h * MeasureRest(row), row.role, row.side);
+        Row& added = ways_.AddDriveOf(*this, row.run);
+        const bool keepsItsSpeed = row.softness == 0.0 && row.lower < row.impulse && row.impulse < row.upper;
+        if (row.side != 0) {  // the others may push it as far as the stop, or the end of a spring
+            ask(added, row.way - h * MeasureRest(row), row.role, row.side);
+        } else if (keepsItsSpeed) {  // nothing turns it away but stops
+            ask(added, row.way, row.role, 0);
+            added.softness = little * row.response;
+        } else {  // pushes where it is to go
+            ask(added, row.way, row.role, row.way > 0.0 ? 1 : -1, row.way != 0.0 ? HUGE_VAL : 0.0);
         }
     }
     for (const Contact& contact : contacts_)
-        add(contact.run, getDepth(contact), Row::Role::eTouches, 1);
+        ask(ways_.AddRowOf(*this, contact.run, 0), getDepth(contact), Row::Role::eTouches, 1);
     ways_.Solve({1e-9, nbWaySweeps}, 0.0);
     return &ways_;
 }

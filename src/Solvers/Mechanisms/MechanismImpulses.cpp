@@ -320,10 +320,10 @@ bool MechanismImpulses::LeaveStops(double h, bool isWayWhole) {
     const Impulses* ways = impulses_.SolveWays(h, closed_);
     if (!ways) return false;
     boundedImpulses_.clear();
-    for (const Impulses::Row& row : ways->GetRows()) {
+    for (const Impulses::Row& row : ways->GetDrives())
         boundedImpulses_.push_back(row.impulse);
-        if (row.role == Impulses::Row::Role::eTouches) boundedImpulses_.resize(boundedImpulses_.size() + 2);
-    }
+    for (const Impulses::Row& contact : ways->GetRows())
+        boundedImpulses_.insert(boundedImpulses_.end(), {contact.impulse, 0.0, 0.0});
     PushAlongBoundedRows(displacements_);
     HoldWays(GetWhole(), displacements_);
     PlanWays(displacements_);

@@ -1108,23 +1108,31 @@ TEST(LoadedMechanisms, ARopeBridgeBearsItsLoadInJointCoordinates) {
     EXPECT_NEAR(scene.Position(box).z, size, 0.03);
 }
 
-/// The host lifts what they stand on from one place to the next: nothing gets a speed by that.
+/// The host lifts what they stand on from one place to the next: the load goes along without a speed, and motors hold
+/// the table level under it.
 TEST(LoadedMechanisms, ALoadLiesStillOnATableThatTheHostLifts) {
-    constexpr double step = 0.02;
-    LoadedScene scene({false, step, 20.0});
-    TYVDynRigidBody* leg = scene.Free(scene.Box({0.03, 0.1, 0.2}, 0.5, {-0.4, 0, 0.25}));
-    TYVDynRigidBody* top = scene.Free(scene.Box({0.6, 0.5, 0.04}, 2.0, {0, 0, 0.5}));
-    scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, leg, top));
-    scene.Hinge(scene.post, leg, {-0.4, 0, 0.05}, {0, 1, 0})->SetMotor(0.0, 1e5);
-    scene.Hinge(leg, top, {-0.4, 0, 0.45}, {0, 1, 0})->SetMotor(0.0, 1e5);
-    TYVDynRigidBody* load = scene.Free(scene.Box({0.1, 0.1, 0.1}, 20.0, {0.1, 0, 0.64}));
-    double fastest = 0.0;
-    for (double height = 0.0; height < 0.25; height += 0.5 * step) {
-        scene.post->SetPosition(0, 0, height);
-        scene.Run(step);
-        fastest = std::max(fastest, scene.Velocity(load).Norm());
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.005, 0.02}) {
+            SCOPED_TRACE(testing::Message() << step << ", in joint coordinates: " << inJointCoordinates);
+            LoadedScene scene({inJointCoordinates, step, 20.0});
+            TYVDynRigidBody* leg = scene.Free(scene.Box({0.03, 0.1, 0.2}, 0.5, {-0.4, 0, 0.25}));
+            TYVDynRigidBody* top = scene.Free(scene.Box({0.6, 0.5, 0.04}, 2.0, {0, 0, 0.5}));
+            scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, leg, top));
+            scene.Hinge(scene.post, leg, {-0.4, 0, 0.05}, {0, 1, 0})->SetMotor(0.0, 1e5);
+            scene.Hinge(leg, top, {-0.4, 0, 0.45}, {0, 1, 0})->SetMotor(0.0, 1e5);
+            TYVDynRigidBody* load = scene.Free(scene.Box({0.1, 0.1, 0.1}, 20.0, {0.1, 0, 0.64}));
+            double fastest = 0.0, height = 0.0;
+            while (height < 0.25) {
+                height += 0.5 * step;
+                scene.post->SetPosition(0, 0, height);
+                scene.Run(step);
+                fastest = std::max(fastest, scene.Velocity(load).Norm());
+            }
+            EXPECT_LT(fastest, 0.01);
+            EXPECT_NEAR(scene.Position(top).z, 0.5 + height, 1e-3);
+            EXPECT_NEAR(scene.Position(load).z, 0.64 + height, 0.05);  // it follows at a short distance
+        }
     }
-    EXPECT_LT(fastest, 0.01);
 }
 
 TEST(LoadedMechanisms, AnEngineThatCoastsKeepsItsEnergy) {
