@@ -288,19 +288,37 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const Impulses::C
 /// What drives bodies apart faster than they may part moves them beside their velocities. In the velocities it would
 /// throw them, the more the shorter the step. They do not turn: a body that lies deep on two contacts, of which one is
 /// deeper for the moment, would seesaw on them and stay there.
+///
+/// Where the host moves what they lie on, all of a heap goes along in the same step, unless it has nowhere to go.
 void VEQDynMSOptimizedConstraintSolverSimulator::CorrectPositions(double h) {
-    bool isApart = true;
+    const bool isCarried = std::ranges::any_of(island_->GetContacts(), &VEQDynCollision::isCarried);
+    if (isCarried && FindWaysApart(h, 1.0, true)) return Displace(h);
+    if (FindWaysApart(h, isCarried ? VEQDynCollision::GetShareOfCorrection(h) : 1.0, false)) Displace(h);
+}
+
+/// As a share of what the contacts want. Of all together: exactly, and nobody comes nearer to others by that; false if
+/// that cannot be, or is of no use.
+bool VEQDynMSOptimizedConstraintSolverSimulator::FindWaysApart(double h, double share, bool areTogether) {
+    constexpr double little = 0.1;
+    double widest = 0.0;
+    displacements_.Begin(bodies_.size());
     for (const Impulses::Contact& contact : impulses_.GetContacts()) {
         const ContactNormalLaw& law = contact.law.normal;
-        if (law.deepestWay <= 0.0) continue;
-        const double way = law.ComputeCorrection(h, impulses_.MeasureNormalSpeed(contact));
-        if (way <= 0.0) continue;
-        if (std::exchange(isApart, false)) displacements_.Begin(bodies_.size());
+        if (law.deepestWay <= 0.0 && !areTogether) continue;
+        const double way = share * law.ComputeCorrection(h, impulses_.MeasureNormalSpeed(contact));
+        if (way <= 0.0 && !areTogether) continue;
+        widest = std::max(widest, way);
         AddCorrection(contact, way);
     }
-    if (isApart) return;
+    if (widest == 0.0) return false;
+    const auto [tolerance, mostSweeps] = settings_.GetExactness(false);
+    displacements_.Solve({tolerance, areTogether ? mostSweeps : Impulses::nbWaySweeps});
+    return !areTogether || std::ranges::all_of(displacements_.GetRows(), [&](const Impulses::Row& row) {
+        return displacements_.MeasureSpeed(row) > -little * widest;
+    });
+}
 
-    displacements_.Solve({settings_.GetExactness(false).tolerance, Impulses::nbWaySweeps});
+void VEQDynMSOptimizedConstraintSolverSimulator::Displace(double h) {
     for (VEQDynPhysical* body : island_->GetBodies()) {
         const std::size_t index = body->solverIndex;
         const Four& way = displacements_.GetChange(index);

@@ -309,6 +309,7 @@ void VEQDynMotionSolverImp::GatherIslands() {
     }
     StartFromLastStep();
     BuildIslands();
+    CarryAlong();
 }
 
 void VEQDynMotionSolverImp::FindAwake() {

@@ -174,8 +174,9 @@ protected:
     int nbDof_ = 0;
 
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
-    std::vector<VEQDynJoint*> actingJoints_;  // in this step, also those of stiff springs
-    DisjointSets groups_;                     // of bodies that make an island, by their index in the list
+    std::vector<const VEQDynCollidable*> movedGround_;  // fixed bodies that the host has moved since the last step
+    std::vector<VEQDynJoint*> actingJoints_;            // in this step, also those of stiff springs
+    DisjointSets groups_;                               // of bodies that make an island, by their index in the list
     std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
 
     VEQDynCollisionList currentContacts_;
@@ -200,6 +201,7 @@ private:
     // Contacts (MotionContacts.cpp)
     std::span<const VEQDynRef<VEQDynCollision>> GetContacts(const TouchingPair& pair) const;
     void ForgetImpulses(const std::vector<VEQDynCollidable*>& moved);
+    void CarryAlong();
     void FindPairs();
     void AddContactsAcrossGaps();
     /// By a force law of the host: elsewhere contacts keep their bodies apart.

@@ -245,4 +245,39 @@ TEST(Contact, LongBodiesOfAHeapSinkInNoDeeperThanShortOnes) {
     EXPECT_LT(deepest, 0.002);
 }
 
+/// The host moves the ground from one place to the next: up, and then down on them, farther than there is room.
+TEST(Stack, GoesAlongWithGroundThatTheHostMoves) {
+    constexpr double half = 0.1, speed = 0.5, tooFar = 0.03;
+    for (const double step : {0.002, 0.02}) {
+        Scene scene({.step = step});
+        TYVDynRigidBody* plates[] = {scene.Box({0.5, 0.5, half}, 1.0, {0, 0, -half}),
+                                     scene.Box({0.5, 0.5, half}, 1.0, {0, 0, 3.0})};
+        for (TYVDynRigidBody* plate : plates)
+            plate->SetFixed(true);
+        std::vector<TYVDynRigidBody*> boxes;
+        for (int i = 0; i < 5; ++i)
+            boxes.push_back(scene.Box({half, half, half}, 1.0 + i % 2, {0, 0, half * (1 + 2 * i)}));
+        const auto expectCalm = [&](double ground, double deepest) {
+            for (int i = 0; i < 5; ++i) {
+                EXPECT_NEAR(scene.Position(boxes[i]).z, ground + half * (1 + 2 * i), deepest) << i << ", " << step;
+                EXPECT_LT(scene.Velocity(boxes[i]).Norm(), 0.1) << i << ", " << step;
+            }
+        };
+        double ground = 0.0, lid = ground + 3.0;
+        while (ground < 0.5) {
+            ground += speed * step;
+            plates[0]->SetPosition(0, 0, ground - half);
+            scene.Run(step);
+        }
+        expectCalm(ground, 0.002);
+        while (lid > ground + 11.0 * half - tooFar) {
+            lid -= speed * step;
+            plates[1]->SetPosition(0, 0, lid);
+            scene.Run(step);
+        }
+        scene.Run(0.2);
+        expectCalm(ground, 1.2 * tooFar);
+    }
+}
+
 }  // namespace

@@ -55,6 +55,8 @@ public:
 
     /// Whether its bodies meet at a joint; found when a step begins.
     bool isAtJoint = false;
+    /// Whether the host moves what they lie on, so that they have to go along.
+    bool isCarried = false;
 
     bool IsCollision() const override { return true; }
     VEQDynCollision* AsCollision() override { return this; }
@@ -139,6 +141,8 @@ public:
     };
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
     ContactNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;
+    /// Of the way that bodies go apart without speed where they are too deep, the share that they go in a step.
+    static double GetShareOfCorrection(double h);
     /// As deep as a load may press two bodies into each other in a step.
     static double MeasureDeepest(const VEQDynCollidable& a, const VEQDynCollidable& b, double h);
     /// Depends on the sliding speed.
