@@ -4,9 +4,10 @@
 
 /// Finds the minimum of ½ xᵀ A x + bᵀ x within bounds, where A is symmetric and positive definite.
 ///
-/// Unknowns change between their bounds and the room between them in blocks, and one by one where that goes round in
-/// circles (J. J. Júdice, F. M. Pires, A block principal pivoting algorithm for large-scale strictly monotone linear
-/// complementarity problems, 1994). From a start near the solution that takes a round or two.
+/// Unknowns change between their bounds and the room between them in blocks (J. J. Júdice, F. M. Pires, A block
+/// principal pivoting algorithm for large-scale strictly monotone linear complementarity problems, 1994). From a start
+/// near the solution that takes a round or two. Where it goes round in circles, as in long chains, they go between the
+/// bounds (S. J. Wright, Primal-dual interior-point methods, 1997), which takes some fifteen, however many there are.
 class BoundedQuadratic {
 public:
     /// A row of A is only asked for where an unknown is not held at zero.
@@ -31,13 +32,26 @@ public:
 private:
     enum Side : signed char { eLower, eFree, eUpper };
 
+    /// Of an unknown between two bounds.
+    struct Room {
+        int unknown;
+        double response;
+        double ends[2] = {};                     // how far the bounds are
+        double pushes[2] = {}, changes[2] = {};  // of the bounds; 0 for none
+    };
+
+    bool GoBetweenBounds(const Problem& problem, double* x);
+    void EnterRooms(const Problem& problem, double* x);
+    bool GoOn(const Problem& problem, double* x);
     bool SolveFree(const Problem& problem, double* x);
-    bool Factorize(const Problem& problem);
+    bool Factorize(const Problem& problem, const double* stiffness = nullptr);
+    void SolveFactor();
     void MeasureSlopes(const Problem& problem, const double* x);
     void FindMisfits(const Problem& problem, const double* x);
 
     std::vector<Side> sides_;
     std::vector<int> free_, factorized_;  // now, and those of the factor
     std::vector<int> misfits_;
-    std::vector<double> factor_, solution_, slopes_, sizes_;
+    std::vector<double> factor_, solution_, slopes_, sizes_, stiffness_;
+    std::vector<Room> rooms_;
 };

@@ -15,8 +15,9 @@ constexpr double toleranceShare = 0.03;
 /// Impulses below this share of the usual one may be found less exactly.
 constexpr double smallImpulseShare = 0.1;
 
-/// More drives than this in one mechanism are swept over like other rows, which takes longer to find the same impulses.
-constexpr int mostDrivesTogether = 120;
+/// More drives than this in one mechanism are swept over like other rows: a step would take a tenth of a second to solve
+/// them together. Long chains then give way to what their joints should hold.
+constexpr int mostDrivesTogether = 300;
 
 const bool isWide = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
 

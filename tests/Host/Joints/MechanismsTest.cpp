@@ -740,6 +740,27 @@ struct PulledChain {
     }
 };
 
+/// Level, from a post, and each link is 5 cm long. What weak brakes hold at all they hold near the post, so that the
+/// end falls freely.
+TEST(Mechanisms, LongChainsFollowTheirMotorsAndBrakes) {
+    constexpr double length = 0.05, mass = 0.01, time = 0.2;
+    for (const bool isWeak : {false, true}) {
+        const int nbLinks = isWeak ? 110 : 150;
+        const double ofWeight = 0.5 * nbLinks * nbLinks * mass * 9.81 * length;  // at the post
+        Scene scene;
+        TYVDynRigidBody* last = scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+        last->SetFixed(true);
+        for (int i = 0; i < nbLinks; ++i) {
+            TYVDynRigidBody* link = scene.Body(nullptr, mass, {1e-5, 1e-5, 1e-5}, {length * (i + 0.5), 0, 0});
+            scene.Hinge(last, link, {length * i, 0, 0}, {0, 1, 0})->SetMotor(0.0, (isWeak ? 0.004 : 2.0) * ofWeight);
+            last = link;
+        }
+        scene.Run(time);
+        const double fall = isWeak ? 1.2 * 0.5 * 9.81 * time * time : 0.0;
+        EXPECT_NEAR(scene.Position(last).z, -fall, 0.04) << nbLinks << " links";
+    }
+}
+
 }  // namespace
 
 TEST(Mechanisms, GainNothingWhereTheirBodiesHoldEachOther) {
