@@ -127,7 +127,7 @@ void VEQDynRRTree::SetGravity(const VEQTYV3Vector& gravity) {
     exactIntegration_.ForgetHistory();
 }
 
-void VEQDynRRTree::ReadBodies() {
+void VEQDynRRTree::ReadBodies(bool isChanged) {
     if (!AreBodiesMoved() && !AreModesMoved()) return;
     hasGivenUp_ = false;
     integrator_.ForgetHistory();
@@ -149,8 +149,8 @@ void VEQDynRRTree::ReadBodies() {
         equations_.velocities[i]->SetResult(state_.velocities[i]);
     dynamics_.SetState(state_);
     const std::vector<VEQDynTwist> velocities = GetBodyVelocities();
-    PutTogether();
-    dynamics_.ChooseRows(true);
+    if (isChanged) PutTogether();  // otherwise they gape by a hair at most
+    dynamics_.ChooseRows(isChanged);
     WatchRank();
     ShareMomentum(velocities);
     CloseLoops(state_);

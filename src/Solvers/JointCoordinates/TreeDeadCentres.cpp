@@ -13,12 +13,20 @@ namespace {
 
 /// Radians, or share of the size, that a dead centre is away where it begins to matter.
 constexpr double farthest = 0.2;
+constexpr double weak = 0.2;  // lever of a row; longer ones are found far from it alone
 
 }  // namespace
 
-bool TreeDynamics::IsWeak(int row) const {
-    constexpr double weak = 0.2;  // lever; longer ones are found far from it alone
-    return choice_.roles[row] == eCounts && rows_.GetNews(row) * weights_[row] * weights_[row] < weak * weak;
+bool TreeDynamics::IsWeak(int row, double lever) const {
+    return choice_.roles[row] == eCounts && rows_.GetNews(row) * weights_[row] * weights_[row] < lever * lever;
+}
+
+bool TreeDynamics::IsNearlyStraight() {
+    constexpr double straight = 0.01;  // radians: any real rope stretches by more than this makes it longer, 5e-5
+    if (errors_.empty() || !guides_.empty() || IsInertiaIgnored()) return false;
+    WeighRows();
+    return std::ranges::any_of(std::views::iota(0, static_cast<int>(choice_.roles.size())),
+                               [this](int row) { return IsWeak(row, straight); });
 }
 
 bool TreeDynamics::FindDeadCentre(const VEQDynRRDataForIntegrator& state, std::vector<double>& way) {
@@ -26,7 +34,7 @@ bool TreeDynamics::FindDeadCentre(const VEQDynRRDataForIntegrator& state, std::v
     misled_.clear();
     if (!guides_.empty() || IsInertiaIgnored()) return false;  // places on curves stand still where it goes on
     WeighRows();
-    const auto isWeak = [this](int row) { return IsWeak(row); };
+    const auto isWeak = [this](int row) { return IsWeak(row, weak); };
     auto rows = std::views::iota(0, static_cast<int>(choice_.roles.size())) | std::views::filter(isWeak);
     if (rows.empty() || !LookAhead(state)) return false;
     way.assign(state.velocities.size(), 0.0);
@@ -50,7 +58,7 @@ void TreeDynamics::ForgetMisfits(const VEQDynRRDataForIntegrator& state, std::ve
     WeighRows();
     bool hasLooked = false;
     for (int j = 0; j < std::ssize(choice_.roles); ++j) {
-        if (!IsWeak(j)) continue;
+        if (!IsWeak(j, weak)) continue;
         if (!std::exchange(hasLooked, true) && !LookAhead(state)) return;
         const auto [bend, turn] = MeasureBend(j);
         if (!(state.FindFastest(state.velocities) * shares_[j] < farthest * std::abs(turn))) continue;

@@ -80,6 +80,9 @@ public:
     bool BeginCourse(const VEQDynRRDataForIntegrator& from, const VEQDynRRDataForIntegrator& to);
     /// False: the mechanism has come to one of its ends.
     bool FollowCourse(const VEQDynRRDataForIntegrator& state);
+    /// Whether loops hold the mechanism as a rope is held that is hardly longer than its posts are apart. After
+    /// `SetState`.
+    bool IsNearlyStraight();
     bool IsInDeadCentre() const { return !choice_.course.along.empty(); }
     /// For the state that was set, under loads on the bodies (world axes, about the centres of mass).
     void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations);
@@ -198,7 +201,7 @@ private:
 
     // Dead centres (TreeDeadCentres.cpp)
 
-    bool IsWeak(int row) const;
+    bool IsWeak(int row, double lever) const;
     bool LookAhead(const VEQDynRRDataForIntegrator& state);
     void SetVelocities(const std::vector<double>& velocities);
     double MeasureTimeToCentre(int row, const VEQDynRRDataForIntegrator& state, bool& isMisled);

@@ -101,6 +101,7 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     const double whole = solver_.GetWholeStep();
     const bool isBetterInWorld = std::ranges::any_of(island.GetJoints(), IsSoftLoad) ||
                                  std::ranges::any_of(trees_, &VEQDynRRTree::IsPushed) ||
+                                 std::ranges::any_of(trees_, &VEQDynRRTree::IsStretched) ||
                                  !std::ranges::all_of(trees_, &VEQDynRRTree::followsBeams) || MayCutIn(island, whole) ||
                                  MayQuiver(island, whole);
     const auto isTied = [](const VEQDynRRTree* tree) {
@@ -211,6 +212,10 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     }
     // What stays where it is has no beginning to go back to.
     std::erase_if(trees_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
+    const bool mayGoInWorld = island.GetContacts().empty() && !FollowsMotion() && HasPlainMechanisms(island);
+    for (VEQDynRRTree* tree : trees_) {
+        if (mayGoInWorld && tree->GetDynamics().IsNearlyStraight()) tree->GetIntegrator().GiveUpEarly();
+    }
     int status = 0;
     double timeLeft = solver_.GetTimeLeftInSubstep();
     const auto advance = [&](double h) {
@@ -236,7 +241,6 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     for (VEQDynRRTree* tree : trees_) {
         if (areSlowed && tree->IsActive()) tree->FollowSpeeds();
     }
-    const bool mayGoInWorld = island.GetContacts().empty() && !FollowsMotion() && HasPlainMechanisms(island);
     if (status != -1 || !mayGoInWorld) return status;
     // Links that whip about too fast to be followed, as of a taut rope under a heavy load, would stand still for good.
     const auto goBack = [&] {

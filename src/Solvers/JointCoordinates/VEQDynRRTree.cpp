@@ -86,7 +86,7 @@ void VEQDynRRTree::TakeOverStep(double h) {
         motions.push_back(link.body->GetMotion());
     Keep();
     CountOn();
-    ReadBodies();
+    ReadBodies(false);
     state_.time += h;
     state_.accelerations.resize(state_.velocities.size());
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
@@ -99,6 +99,12 @@ void VEQDynRRTree::TakeOverStep(double h) {
     NoteBodies();
     WriteJoints(h);
     StoreControllerLoads();
+}
+
+bool VEQDynRRTree::IsStretched() {
+    if (equations_.GetRows().empty()) return false;
+    dynamics_.SetState(state_);
+    return dynamics_.GetLargestError(true) > dynamics_.GetLeastGap() && dynamics_.IsNearlyStraight();
 }
 
 void VEQDynRRTree::Keep() {

@@ -36,8 +36,9 @@ public:
 
     void SetUnitInertia(const TreeDynamics::UnitInertia& unit);
     void SetGravity(const VEQTYV3Vector& gravity);
-    /// Takes the state from where the bodies are and how they move, when they are not as the last step left them.
-    void ReadBodies();
+    /// Takes the state from where the bodies are and how they move, when they are not as the last step left them. Who
+    /// has moved them may have changed how joints fit.
+    void ReadBodies(bool isChanged = true);
     /// Takes the mechanism along with a car that has gone up or down on its springs since then.
     void FollowBodies();
     /// Whether the bodies were found where their joints cannot be put together. It tells that once.
@@ -98,6 +99,8 @@ public:
     }
     /// Its bodies have taken a step by themselves, on which their joints have held.
     void TakeOverStep(double h);
+    /// Whether its loops cannot close where it has got to, as of a rope that is just as long as its posts are apart.
+    bool IsStretched();
     /// Takes over the speeds that its bodies have got where they stand.
     void FollowSpeeds();
     /// Moves on a little, in a direction in which everything moves that can. It can be taken back like a step.

@@ -19,6 +19,8 @@ public:
     /// that the host does not wait for long, however many functions tell the accelerations. It is another one of the
     /// host's, or else a part of that, or a new trial.
     void BeginStep(int nbFunctions, bool isAnother);
+    /// Gives this step up where it takes many times as long as another way to go.
+    void GiveUpEarly() { mostParts_ = 100; }
     /// Whether the step has taken so much, with all its trials and parts, that it should not be tried again for the
     /// sake of this mechanism.
     bool IsExhausted() const { return nbPartsBefore_ + nbParts_ > fewestParts; }
