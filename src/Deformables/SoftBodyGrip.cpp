@@ -1,8 +1,10 @@
 #include "Deformables/SoftBodyGrip.h"
 
 #include <Eigen/Eigenvalues>
+#include <algorithm>
 #include <cmath>
 
+#include "Model/Simulation.h"
 #include "Solvers/BodyValues.h"
 
 SoftBodyGrip::SoftBodyGrip(VEQMemAllocator& allocator, VEQDynPhysical& carrier, VEQDynPhysical& ground)
@@ -65,4 +67,33 @@ VEQDynWrench SoftBodyGrip::TakeAnswer() {
     rows_.clear();
     const VEQTYV3Vector arm = GetAnchorPoint() - GetBodyA().GetState().comPosition;
     return {-expectedFor_ * onA.force, -expectedFor_ * (onA.torque + Cross(arm, onA.force))};
+}
+
+SoftBodyGrip* SoftBodyGrips::Find(VEQDynPhysical& carrier) {
+    const auto isTie = [](const VEQDynConstraint* constraint) {
+        return constraint->GetConstraintKind() != VEQDynConstraint::eContactKind;
+    };
+    if (!carrier.GetSolver() || std::ranges::none_of(carrier.constraints, isTie)) return nullptr;
+    const auto known = std::ranges::find_if(grips_, [&](const auto& grip) { return &grip->GetBodyA() == &carrier; });
+    if (known != grips_.end()) {
+        carrier.GetSolver()->AddGrip(**known);  // the carrier may have been away from there
+        return known->Get();
+    }
+    VEQMemAllocator& allocator = carrier.GetMemAllocator();
+    const auto ground = VEQDynRef<VEQDynPhysical>::Adopt(new (allocator) VEQDynRigidBody(allocator, nullptr, nullptr));
+    if (!ground) return nullptr;
+    ground->SetFixed(true);
+    ground->SetSolver(carrier.GetSolver());
+    auto grip = VEQDynRef<SoftBodyGrip>::Adopt(MakeJoint<SoftBodyGrip>(allocator, &carrier, ground.Get()));
+    if (!grip) return nullptr;
+    carrier.GetSolver()->AddGrip(*grip);
+    return grips_.emplace_back(std::move(grip)).Get();
+}
+
+void SoftBodyGrips::LetGo(bool ofAll) {
+    std::erase_if(grips_, [ofAll](const auto& grip) {
+        if (!ofAll && grip->IsExpecting()) return false;
+        if (Simulation* solver = grip->GetSolver()) solver->RemoveGrip(*grip);
+        return true;
+    });
 }

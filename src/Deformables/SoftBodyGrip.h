@@ -5,9 +5,10 @@
 
 #include "Joint/VEQDynJoint.h"
 
-/// Lets a body that joints and springs hold feel what a soft body on it weighs. The soft body pushes it by an impulse
-/// for its next step, and expects it to move as if nothing else held it. As far as the mechanism answers otherwise, the
-/// grip resists like the mass of the soft body: so even a light link feels a load that it cannot throw about.
+/// Lets a body that joints and springs hold feel what a soft body or a cloth on it weighs. The soft body pushes it by
+/// an impulse for its next step, and expects it to move as if nothing else held it. As far as the mechanism answers
+/// otherwise, the grip resists like the mass of the soft body: so even a light link feels a load that it cannot throw
+/// about.
 class SoftBodyGrip final : public VEQDynJoint {
 public:
     using Matrix = Eigen::Matrix<double, 6, 6>;
@@ -41,4 +42,17 @@ private:
     double step_ = 0.0;    // or that of the part under way
     VEQTYV3Point centre_;  // of mass, and the axes of the carrier, when that began
     VEQTYV3x3Matrix axes_;
+};
+
+/// Those of a soft body or a cloth.
+class SoftBodyGrips {
+public:
+    /// Null for a carrier that neither joints nor springs hold.
+    SoftBodyGrip* Find(VEQDynPhysical& carrier);
+    const std::vector<VEQDynRef<SoftBodyGrip>>& GetAll() const { return grips_; }
+    /// Of carriers that expect nothing any more, or of all.
+    void LetGo(bool ofAll);
+
+private:
+    std::vector<VEQDynRef<SoftBodyGrip>> grips_;
 };

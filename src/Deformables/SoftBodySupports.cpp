@@ -270,7 +270,7 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBody
                              atATime * SoftBodyGrip::Matrix::Identity()});
         const VEQTYV3Vector impulse = carrier.mass / h * carrier.way;
         view.Push(*carrier.body, {impulse, carrier.inertia * carrier.turn / h + Cross(arm, impulse)});
-        SoftBodyGrip* grip = whole.inverseMass > 0.0 ? FindGrip(*carrier.body) : nullptr;
+        SoftBodyGrip* grip = whole.inverseMass > 0.0 ? grips_.Find(*carrier.body) : nullptr;
         if (!grip) continue;
         const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
         const VEQDynTwist now = carrier.body->GetVelocity();
@@ -291,7 +291,7 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBody
         mobility.bottomRightCorner<3, 3>() = Export(state.worldInverseInertia);
         outlooks_.back().belief = atATime * (SoftBodyGrip::Matrix::Identity() + mobility * inertia).inverse();
     }
-    LetGo(/*ofAll*/ false);
+    grips_.LetGo(/*ofAll*/ false);
 }
 
 /// What the carrier has to move when it moves otherwise than expected. The soft body is a mass at the end of its
@@ -336,31 +336,9 @@ SoftBodyGrip::Matrix SoftBodySupports::FindInertia(const SoftBodyCarrier& carrie
     return 0.5 * (inertia + inertia.transpose());
 }
 
-/// Null for a body that neither joints nor springs hold.
-SoftBodyGrip* SoftBodySupports::FindGrip(VEQDynPhysical& carrier) {
-    const auto isTie = [](const VEQDynConstraint* constraint) {
-        return constraint->GetConstraintKind() != VEQDynConstraint::eContactKind;
-    };
-    if (!carrier.GetSolver() || std::ranges::none_of(carrier.constraints, isTie)) return nullptr;
-    const auto known = std::ranges::find_if(grips_, [&](const auto& grip) { return &grip->GetBodyA() == &carrier; });
-    if (known != grips_.end()) {
-        carrier.GetSolver()->AddGrip(**known);  // the carrier may have been away from there
-        return known->Get();
-    }
-    VEQMemAllocator& allocator = carrier.GetMemAllocator();
-    const auto ground = VEQDynRef<VEQDynPhysical>::Adopt(new (allocator) VEQDynRigidBody(allocator, nullptr, nullptr));
-    if (!ground) return nullptr;
-    ground->SetFixed(true);
-    ground->SetSolver(carrier.GetSolver());
-    auto grip = VEQDynRef<SoftBodyGrip>::Adopt(MakeJoint<SoftBodyGrip>(allocator, &carrier, ground.Get()));
-    if (!grip) return nullptr;
-    carrier.GetSolver()->AddGrip(*grip);
-    return grips_.emplace_back(std::move(grip)).Get();
-}
-
 VEQDynWrench SoftBodySupports::TakeAnswers(const DeformableView& view, const VEQDynBodyState& whole) {
     VEQDynWrench sum;
-    for (const auto& grip : grips_) {
+    for (const auto& grip : grips_.GetAll()) {
         const VEQDynWrench answer = grip->TakeAnswer();
         const auto outlook = std::ranges::find(outlooks_, &grip->GetBodyA(), &Outlook::body);
         if (outlook != outlooks_.end()) outlook->Push(VEQDynWrench() - view.See(answer));
@@ -370,16 +348,7 @@ VEQDynWrench SoftBodySupports::TakeAnswers(const DeformableView& view, const VEQ
     return sum;
 }
 
-/// Of carriers that it no longer touches, or of all.
-void SoftBodySupports::LetGo(bool ofAll) {
-    std::erase_if(grips_, [ofAll](const auto& grip) {
-        if (!ofAll && grip->IsExpecting()) return false;
-        if (Simulation* solver = grip->GetSolver()) solver->RemoveGrip(*grip);
-        return true;
-    });
-}
-
 void SoftBodySupports::Forget() {
     outlooks_.clear();
-    LetGo(/*ofAll*/ true);
+    grips_.LetGo(/*ofAll*/ true);
 }

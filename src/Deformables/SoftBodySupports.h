@@ -120,7 +120,7 @@ public:
     /// What carriers have done to the soft body in their last step, besides what it had expected; about the centre of
     /// mass of the whole.
     VEQDynWrench TakeAnswers(const DeformableView& view, const VEQDynBodyState& whole);
-    bool HasGrips() const { return !grips_.empty(); }
+    bool HasGrips() const { return !grips_.GetAll().empty(); }
 
 private:
     /// When a carrier moves by `way` and `turn`, each vertex follows by share · way + turn × arm.
@@ -145,11 +145,9 @@ private:
     void WeighCarriers(const DeformableView& view);
     SoftBodyGrip::Matrix FindInertia(const SoftBodyCarrier& carrier, const DeformableView& view,
                                      const VEQDynBodyState& whole, double h) const;
-    SoftBodyGrip* FindGrip(VEQDynPhysical& carrier);
-    void LetGo(bool ofAll);
 
     std::vector<Outlook> outlooks_;
-    std::vector<VEQDynRef<SoftBodyGrip>> grips_;
+    SoftBodyGrips grips_;
     std::vector<Support> supports_;
     std::vector<SoftBodyCarrier> carriers_;
     std::vector<Follow> follows_;

@@ -174,6 +174,11 @@ void VEQDynCloth::TransformVertices(const VEQTYVTransformation& motion) {
 
 // Steps
 
+void VEQDynCloth::SetSolver(Simulation* solver) {
+    if (solver_) solver_->LetGo();
+    VEQDynPhysical::SetSolver(solver);
+}
+
 void VEQDynCloth::MakeSolver() {
     if (std::getenv(Listed("VEQDynClothFSM"))) {
         solver_ = std::make_unique<VEQDynClothSolverFSM>(*this);

@@ -36,6 +36,7 @@ public:
     void UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) override;
 
     /// Of the kind that the environment asks for; it goes on from where the vertices are.
+    void SetSolver(Simulation* solver) override;
     void MakeSolver();
     void RemoveSolver();
 
@@ -61,6 +62,7 @@ public:
 
     /// World axes. It replaces forces that were added before.
     void SetGravity(const VEQTYV3Vector& acceleration);
+    const VEQTYV3Vector& GetGravity() const { return gravity_; }
     void AddVertexForce(int i, const VEQTYV3Vector& force) { forces_[i] += force; }
     void SetSurfaceDensity(double density) { SetTotalMass(density * area_); }
     void SetTotalMass(double mass);

@@ -17,6 +17,8 @@ public:
     virtual int Step(double h) = 0;
     virtual void FixVertex(int i) { velocities_[i] = {}; }
     virtual void ReleaseVertex(int /*i*/) {}
+    /// Of all bodies that it would move.
+    virtual void LetGo() {}
     virtual void StandStill() { std::fill(velocities_.begin(), velocities_.end(), VEQTYV3Vector()); }
     const VEQTYV3Vector& GetVelocity(int i) const { return velocities_[i]; }
 

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <span>
 
+#include "Deformables/SoftBodySupports.h"
+
 namespace {
 
 double Multiply(const VertexVectors& a, const VertexVectors& b) {
@@ -58,6 +60,7 @@ void VEQDynClothSolverImplicit::ReleaseVertex(int i) {
 
 void VEQDynClothSolverImplicit::StandStill() {
     VEQDynClothSolver::StandStill();
+    LetGo();
     for (VertexVectors* vectors : {&changes_, &displacements_})
         std::fill(vectors->begin(), vectors->end(), VEQTYV3Vector());
     formerStep_ = 0.0;
@@ -92,6 +95,7 @@ int VEQDynClothSolverImplicit::Step(double h) {
     }
     for (const Passenger& p : passengers_)
         rightHandSide_[p.vertex] -= cloth_.GetMass(static_cast<int>(p.vertex)) * p.jump;
+    TakeAnswers();
     InvertDiagonal();
     const int nbIterations = Solve();
     LimitFriction();
@@ -101,7 +105,7 @@ int VEQDynClothSolverImplicit::Step(double h) {
         if (holds_[i] != eFixed) displacements_[i] = effective * changes_[i] + ways_[i];
         x[i] += holds_[i] == eFixed ? ways_[i] : displacements_[i];
     }
-    PushCarriers(effective / h);
+    PushCarriers(effective / h, h);
     FindFriction(effective);
     // The second order goes on from smooth motion: a blow is over.
     constexpr double noBlow = 1e-6;  // share of the velocity
@@ -148,18 +152,51 @@ void VEQDynClothSolverImplicit::FindCarriers(double share) {
 }
 
 /// What the solution has left of the forces on a carrier comes into the next step, so that no momentum is lost.
-void VEQDynClothSolverImplicit::PushCarriers(double share) {
+void VEQDynClothSolverImplicit::PushCarriers(double share, double h) {
     const DeformableView view = cloth_.GetView();
     std::size_t last = velocities_.size();
     for (const Carrier& carrier : carriers_) {
         view.Push(*carrier.body, {carrier.mass / share * changes_[last], carrier.inertia * changes_[last + 1] / share});
         rightHandSide_[last] = -constraintForces_[last];
         rightHandSide_[last + 1] = -constraintForces_[last + 1];
+        Expect(carrier, last, h);
         last += 2;
     }
+    grips_.LetGo(/*ofAll*/ false);
     for (const Passenger& p : std::span(passengers_).last(nbTouching_)) {
         const Carrier& carrier = carriers_[(p.carrier - velocities_.size()) / 2];
         view.Push(*carrier.body, {-p.rubbing, -Cross(p.arm, p.rubbing)});
+    }
+}
+
+/// What joints and springs hold is to move with the vertices that are fixed to it, and feels their inertia where it
+/// does not.
+void VEQDynClothSolverImplicit::Expect(const Carrier& carrier, std::size_t number, double h) {
+    SoftBodyGrip* grip = grips_.Find(*carrier.body);
+    if (!grip) return;
+    const DeformableView view = cloth_.GetView();
+    const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
+    SoftBodyGrip::Matrix inertia = SoftBodyGrip::Matrix::Zero();
+    for (const Passenger& p : passengers_) {
+        if (p.carrier != number || holds_[p.vertex] != eFixed) continue;
+        const Eigen::Matrix<double, 3, 6> lever = MakeLever(view.scale * (axes * p.arm));
+        inertia += view.massScale * cloth_.GetMass(static_cast<int>(p.vertex)) * lever.transpose() * lever;
+    }
+    grip->Expect(
+        {view.scale * (axes * changes_[number]) + h * view.scale * cloth_.GetGravity(), axes * changes_[number + 1]},
+        inertia, h);
+}
+
+/// By that, vertices have come to move as their carriers do.
+void VEQDynClothSolverImplicit::TakeAnswers() {
+    const DeformableView view = cloth_.GetView();
+    for (const auto& grip : grips_.GetAll()) {
+        const VEQDynWrench answer = view.See(grip->TakeAnswer());
+        const auto carrier = std::ranges::find(carriers_, &grip->GetBodyA(), &Carrier::body);
+        if (carrier == carriers_.end()) continue;
+        const std::size_t number = velocities_.size() + 2 * (carrier - carriers_.begin());
+        rightHandSide_[number] += answer.force;
+        rightHandSide_[number + 1] += answer.torque;
     }
 }
 

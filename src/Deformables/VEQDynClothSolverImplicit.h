@@ -2,6 +2,7 @@
 
 #include <Eigen/Core>
 
+#include "Deformables/SoftBodyGrip.h"
 #include "Deformables/VEQDynClothSolver.h"
 
 /// Moves a cloth by one implicit step for all springs at once, with filtered conjugate gradients: fixed vertices and
@@ -9,15 +10,18 @@
 /// Simulation, 1998).
 ///
 /// Bodies that vertices are fixed to take part in the solution, so that even light ones may hang on a heavy cloth. What
-/// it makes them do reaches them as an impulse, in their next step.
+/// it makes them do reaches them as an impulse, in their next step. What joints and springs hold also feels the inertia
+/// of the vertices that are fixed to it (`SoftBodyGrip`).
 class VEQDynClothSolverImplicit final : public VEQDynClothSolver {
 public:
     explicit VEQDynClothSolverImplicit(VEQDynCloth& cloth);
+    ~VEQDynClothSolverImplicit() override { VEQDynClothSolverImplicit::LetGo(); }
 
     int Step(double h) override;
     void FixVertex(int i) override;
     void ReleaseVertex(int i) override;
     void StandStill() override;
+    void LetGo() override { grips_.LetGo(/*ofAll*/ true); }
 
 private:
     enum Hold : char {
@@ -82,7 +86,9 @@ private:
     void Pull();
     void CarryPassengers(ModelArray<Quick>& velocities) const;
     double PullCarriers();
-    void PushCarriers(double share);
+    void PushCarriers(double share, double h);
+    void TakeAnswers();
+    void Expect(const Carrier& carrier, std::size_t number, double h);
     VEQTYV3Vector GetSliding(std::size_t i, const VEQTYV3Vector& velocity) const;
     void LimitFriction();
     void FindFriction(double effective);
@@ -97,6 +103,7 @@ private:
     ModelArray<Hold> holds_;
     ModelArray<Carrier> carriers_;
     ModelArray<Passenger> passengers_;
+    SoftBodyGrips grips_;
     std::size_t nbTouching_ = 0;  // the last ones only touch their bodies
     ModelArray<Entry> entries_;
     ModelArray<Quick> factors_, pulls_;  // in a product

@@ -60,7 +60,8 @@ VEQDynSolver::~VEQDynSolver() {
             controller->SetSolver(nullptr);
     }
     for (const auto& collidable : collidables_) {
-        if (collidable->GetObjectType() == eSoft) collidable->SetSolver(nullptr);  // it holds on to others
+        const VEQDynObjectTypeEnum type = collidable->GetObjectType();
+        if (type == eSoft || type == eCloth) collidable->SetSolver(nullptr);  // it holds on to others
     }
     motionSolver_.reset();
     for (const auto& rule : rules_) {

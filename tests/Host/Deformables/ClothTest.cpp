@@ -358,7 +358,8 @@ TEST(Cloth, ThrowsNothingAboutThatHoldsIt) {
                 if (inJointCoordinates) scene.solver->EnableRRMode();
                 TYVDynRigidBody* ground = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, -3});
                 ground->SetFixed(true);
-                Sheet sheet(scene, 8, kind == ePlate ? 0.05 : 0.0, kind == ePlate ? 2000.0 : 5000.0);
+                const double stiffness = kind == ePlate ? 2000.0 : kind == eFlap ? 20000.0 : 5000.0;
+                Sheet sheet(scene, 8, kind == ePlate ? 0.05 : 0.0, stiffness);
                 const auto fix = [&](TYVDynRigidBody* body, auto isThere) {
                     for (int i = 0; i < 81; ++i) {
                         if (isThere(i / 9, i % 9)) sheet.cloth->FixVertex(i, body);
@@ -380,7 +381,7 @@ TEST(Cloth, ThrowsNothingAboutThatHoldsIt) {
                     }
                     most = std::sqrt(2 * 9.81 * 0.8);
                 } else if (kind == eFlap) {
-                    body = scene.Box({0.5, 0.5, 0.01}, 0.05, {});
+                    body = scene.Box({0.5, 0.5, 0.01}, 0.02, {});
                     scene.Hinge(ground, body, {-0.5, 0, 0}, {0, 1, 0});
                     fix(body, [](int i, int j) { return i % 8 == 0 || j % 8 == 0; });
                     most = std::sqrt(2 * 9.81 * 0.5);
