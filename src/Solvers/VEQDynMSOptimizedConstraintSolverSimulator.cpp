@@ -117,7 +117,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
 void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
     const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
     bodies_.assign(bodies.size(), Body());
-    isHitHard_ = isPressedHard_ = false;
+    isHitHard_ = wasHitHard_ = isPressedHard_ = false;
     for (std::size_t i = 0; i < bodies.size(); ++i) {
         VEQDynPhysical& body = *bodies[i];
         const VEQDynBodyState& state = body.GetState();
@@ -237,16 +237,24 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch
         if (collidable->IsFixed()) continue;
         const double thickness = collidable->GetHalfThickness();
         isHitHard_ |= -h * speed[0] > thickness;
-        impulses_.startsWithBlows |= h * contact.impulse[0] * contact.normalResponse > thickness;
+        wasHitHard_ |= h * contact.impulse[0] * contact.normalResponse > thickness;
     }
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
     const MotionSettings::Exactness ofSettling = settings_.GetExactnessOfSettling();
     const MotionSettings::Exactness wanted = IsSettling(*island_, h) ? ofSettling : settings_.GetExactness(false);
-    if (!isHitHard_) return impulses_.Solve(wanted);
-    // A small share of such energy still lifts and turns who lies on the ground.
-    impulses_.Solve(IsStirred(*island_, h) ? wanted : ofSettling, /*energyShare*/ 0.0);
+    const auto solve = [&] {
+        if (!isHitHard_) return impulses_.Solve(wanted);
+        // A small share of such energy still lifts and turns who lies on the ground.
+        impulses_.Solve(IsStirred(*island_, h) ? wanted : ofSettling, /*energyShare*/ 0.0);
+    };
+    if (wasHitHard_) {  // that is over: the sweeps would take long to find out
+        impulses_.AddUp();
+        impulses_.TakeBackGain();
+    }
+    solve();
+    if (impulses_.TakeBackGain()) solve();
 }
 
 // Results

@@ -67,6 +67,7 @@ private:
     /// Somebody meets others so fast that he would go farther than he is thick. What is left of the errors of rough
     /// impulses is a share of his energy, which may be far more than theirs.
     bool isHitHard_ = false;
+    bool wasHitHard_ = false;     // in the last step
     bool isPressedHard_ = false;  // the loads of somebody take him farther than his own size
 
     // They only grow, so that a steady simulation allocates nothing.

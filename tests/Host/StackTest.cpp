@@ -157,6 +157,30 @@ TEST(Stack, LightCubesCarryAHeavyOne) {
     EXPECT_LT(std::hypot(top.x, top.y), 0.005);
 }
 
+/// A block falls on boxes that weigh a four-hundredth of it. It may neither bounce on them nor throw them about.
+TEST(Stack, OfLightBoxesGivesAHeavyBlockNoEnergy) {
+    constexpr double half = 0.025;
+    for (const int nbBoxes : {1, 2, 3}) {
+        Scene scene({.step = 1e-4});
+        scene.Floor();
+        std::vector<TYVDynRigidBody*> bodies;
+        for (int i = 0; i < nbBoxes; ++i)
+            bodies.push_back(scene.Box({0.05, 0.05, half}, 0.01, {0.01 * i, 0, (2 * i + 1) * half}));
+        const Vector at = {0.03, 0.02, 2 * nbBoxes * half + 0.38};
+        bodies.push_back(scene.Box({0.05, 0.05, 0.05}, 4.0, at));
+        bodies.back()->RotateAroundAxis(at.x, at.y, at.z, Degrees(20), 1, 1, 0);
+        double least = HUGE_VAL;
+        while (scene.solver->GetTime() < 0.5) {
+            scene.solver->Simulate();
+            double energy = 0.0;  // at first 12 J more than in the end
+            for (const TYVDynRigidBody* body : bodies)
+                energy += scene.Energy(body);
+            least = std::min(least, energy);
+            ASSERT_LT(energy, least + 0.005) << nbBoxes << " boxes, " << scene.solver->GetTime() << " s";
+        }
+    }
+}
+
 /// A box flies into another one, and is 2 cm deep in it at the end of the step.
 TEST(Contact, PushesAlikeWhicheverBodyWasAddedFirst) {
     for (const double mass : {0.1, 1.0, 20.0}) {

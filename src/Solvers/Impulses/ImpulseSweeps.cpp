@@ -337,7 +337,6 @@ void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare
     areDrivesSolved_ = true;
     TakeUpContacts(contacts_.size());
     nbTaken_ = 0;  // they may change until the next solution
-    if (startsWithBlows) LimitStart();
     if (nbFours_ > 0) changes_.resize(nbChanges_ + nbWalls);
     AddUpRows();
     for (ModelArray<Row>* rows : {&rows_, &drives_}) {

@@ -18,7 +18,6 @@ void Impulses::Begin(std::size_t nbBlocks) {
     contacts_.clear();
     rows_.clear();
     drives_.clear();
-    startsWithBlows = false;
     nbBlocks_ = nbRunBlocks_ = nbTaken_ = 0;
     nbChanges_ = nbBodyChanges_ = nbBlocks;
     changes_.assign(nbChanges_, Change());
@@ -93,6 +92,7 @@ Impulses::Row& Impulses::AddTo(ModelArray<Row>& rows) {
 }
 
 void Impulses::AddUp() {
+    nbTaken_ = 0;
     changes_.assign(nbChanges_, Change());
     for (const Contact& contact : contacts_)
         Push(contact.run, contact.impulse);
@@ -129,29 +129,25 @@ void Impulses::TakeUpContacts(std::size_t end) {
             const double square = contact.impulse[0] * contact.impulse[0];
             start_.squares += square;
             start_.carried += contact.normalResponse * square;
-            start_.work += Sum(contact.impulse * contact.speed);
             Push(contact.run, contact.impulse);
         }
     }
 }
 
-/// Blows are over, and would make energy now: the sweeps begin where it is least.
-void Impulses::LimitStart() {
-    double square = 0.0;
+bool Impulses::TakeBackGain() {
+    double square = 0.0, work = 0.0, given = 0.0;
     for (const Change& change : changes_)
         square += Sum(change.y * change.y);
-    if (!(0.5 * square + start_.work > 0.0)) return;
-    const double share = std::max(-start_.work / square, 0.0);
+    for (const Contact& contact : contacts_) {
+        work += Sum(contact.impulse * contact.speed);
+        const ContactNormalLaw& normal = contact.law.normal;  // without softness: it rebounds
+        if (normal.softness > 0.0) given += contact.impulse[0] * std::max(normal.ComputeSpeed(contact.impulse[0]), 0.0);
+    }
+    if (!(0.5 * square + work > given)) return false;
+    const double share = std::max(-work / square, 0.0);
     for (Contact& contact : contacts_)
         contact.impulse *= share;
-    for (FourContacts& four : std::span(fours_.data(), nbFours_)) {
-        for (Four& impulse : four.impulse)
-            impulse *= share;
-    }
-    for (Change& change : changes_)
-        change.y *= share;
-    start_.squares *= share * share;
-    start_.carried *= share * share;
+    return true;
 }
 
 /// Whether the next four contacts can be solved at once.

@@ -131,6 +131,13 @@ public:
     /// this share of its energy: the next steps find the rest.
     void Solve(const MotionSettings::Exactness& wanted, double energyShare = 1e-4);
 
+    /// Finds y for the impulses as they are.
+    void AddUp();
+    /// Contacts alone make no energy. The blows of the last step would, where the sweeps have not got rid of them, as
+    /// between bodies of very different mass. Then the impulses are made as small as gives least energy, and have to be
+    /// solved once more: the sweeps add none.
+    bool TakeBackGain();
+
     const ModelArray<Contact>& GetContacts() const { return contacts_; }
     ModelArray<Contact>& GetContacts() { return contacts_; }
     const ModelArray<Row>& GetRows() const { return rows_; }
@@ -172,9 +179,6 @@ public:
         return AddTo(drives_, others, run, 0, isWanted);
     }
 
-    /// Loose bodies have been hit in the last step, so the impulses to begin with may not be those of lasting loads.
-    bool startsWithBlows = false;
-
 protected:
     /// Speeds and responses from here on reach to infinity, and must not spoil all others.
     static constexpr double absurd = 1e30;
@@ -184,8 +188,6 @@ protected:
     };
     /// Takes back what has been written since the last contact or row.
     void DropBlocks() { nbBlocks_ = nbRunBlocks_; }
-    /// Finds y for the impulses as they are.
-    void AddUp();
 
     ModelArray<Contact> contacts_;
     ModelArray<Row> rows_, drives_;
@@ -228,10 +230,8 @@ private:
     struct Start {
         double squares = 0.0;  // sum, along the normals
         double carried = 0.0;  // the same by the energy that they move
-        double work = 0.0;     // at the speeds that there are without them
     };
     void TakeUpContacts(std::size_t end);
-    void LimitStart();
     /// Adds what impulses do to y: three of a contact, or one along a row.
     void Push(const Run& run, const Four& impulse);
     void Push(const Run& run, double impulse);
