@@ -244,17 +244,10 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch
 void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
     const MotionSettings::Exactness ofSettling = settings_.GetExactnessOfSettling();
     const MotionSettings::Exactness wanted = IsSettling(*island_, h) ? ofSettling : settings_.GetExactness(false);
-    const auto solve = [&] {
-        if (!isHitHard_) return impulses_.Solve(wanted);
-        // A small share of such energy still lifts and turns who lies on the ground.
-        impulses_.Solve(IsStirred(*island_, h) ? wanted : ofSettling, /*energyShare*/ 0.0);
-    };
-    if (wasHitHard_) {  // that is over: the sweeps would take long to find out
-        impulses_.AddUp();
-        impulses_.TakeBackGain();
-    }
-    solve();
-    if (impulses_.TakeBackGain()) solve();
+    if (wasHitHard_) impulses_.ForgetBlows();
+    if (!isHitHard_) return impulses_.SolveWithoutGain(wanted);
+    // A small share of such energy still lifts and turns who lies on the ground.
+    impulses_.SolveWithoutGain(IsStirred(*island_, h) ? wanted : ofSettling, /*energyShare*/ 0.0);
 }
 
 // Results

@@ -3,6 +3,15 @@
 #include <algorithm>
 #include <cmath>
 
+namespace {
+
+/// What does not rebound gives way a little.
+bool Rebounds(const ContactNormalLaw& normal) {
+    return normal.softness == 0.0;
+}
+
+}  // namespace
+
 Impulses::Impulses(VEQMemAllocator& allocator)
     : contacts_(allocator),
       rows_(allocator),
@@ -134,20 +143,58 @@ void Impulses::TakeUpContacts(std::size_t end) {
     }
 }
 
-bool Impulses::TakeBackGain() {
-    double square = 0.0, work = 0.0, given = 0.0;
+void Impulses::SolveWithoutGain(const MotionSettings::Exactness& wanted, double energyShare) {
+    Solve(wanted, energyShare);
+    if (!TakeBackGain()) return;
+    Solve(wanted, energyShare);
+    const double gain = MeasureGain().GetSum();
+    if (gain > 0.0) SlowRebounds(gain, wanted, energyShare);
+}
+
+void Impulses::ForgetBlows() {
+    AddUp();
+    TakeBackGain();
+}
+
+Impulses::Gain Impulses::MeasureGain() const {
+    Gain gain;
     for (const Change& change : changes_)
-        square += Sum(change.y * change.y);
+        gain.kinetic += 0.5 * Sum(change.y * change.y);
     for (const Contact& contact : contacts_) {
-        work += Sum(contact.impulse * contact.speed);
-        const ContactNormalLaw& normal = contact.law.normal;  // without softness: it rebounds
-        if (normal.softness > 0.0) given += contact.impulse[0] * std::max(normal.ComputeSpeed(contact.impulse[0]), 0.0);
+        gain.work += Sum(contact.impulse * contact.speed);
+        const double push = contact.impulse[0];
+        const ContactNormalLaw& normal = contact.law.normal;
+        gain.given += push * (Rebounds(normal) ? 0.5 * std::max(normal.partingSpeed + contact.speed[0], 0.0)
+                                               : std::max(normal.ComputeSpeed(push), 0.0));
     }
-    if (!(0.5 * square + work > given)) return false;
-    const double share = std::max(-work / square, 0.0);
+    return gain;
+}
+
+/// Makes the impulses as small as gives least energy, where they would add some. They have to be solved once more then:
+/// the sweeps add none.
+bool Impulses::TakeBackGain() {
+    const Gain gain = MeasureGain();
+    if (!(gain.GetSum() > 0.0)) return false;
+    const double share = std::max(-0.5 * gain.work / gain.kinetic, 0.0);
     for (Contact& contact : contacts_)
         contact.impulse *= share;
     return true;
+}
+
+/// Who meets several others at once, or rubs on them, may get energy when he rebounds from each as if it were alone. So
+/// he rebounds more slowly: between those impulses and the ones without any rebound are some that add no energy.
+void Impulses::SlowRebounds(double gain, const MotionSettings::Exactness& wanted, double energyShare) {
+    rebounds_.Resize(contacts_.size());
+    for (std::size_t i = 0; i < contacts_.size(); ++i) {
+        rebounds_[i] = contacts_[i].impulse;
+        ContactNormalLaw& normal = contacts_[i].law.normal;
+        if (Rebounds(normal)) normal.drive = normal.partingSpeed = normal.leastSpeed = 0.0;
+    }
+    Solve(wanted, energyShare);
+    const double loss = std::max(-MeasureGain().GetSum(), 0.0), share = loss / (loss + gain);
+    for (std::size_t i = 0; i < contacts_.size(); ++i)
+        contacts_[i].impulse += share * (rebounds_[i] - contacts_[i].impulse);
+    AddUp();
 }
 
 /// Whether the next four contacts can be solved at once.

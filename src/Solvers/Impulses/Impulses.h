@@ -131,12 +131,11 @@ public:
     /// this share of its energy: the next steps find the rest.
     void Solve(const MotionSettings::Exactness& wanted, double energyShare = 1e-4);
 
-    /// Finds y for the impulses as they are.
-    void AddUp();
-    /// Contacts alone make no energy. The blows of the last step would, where the sweeps have not got rid of them, as
-    /// between bodies of very different mass. Then the impulses are made as small as gives least energy, and have to be
-    /// solved once more: the sweeps add none.
-    bool TakeBackGain();
+    /// The same for contacts alone, which add no energy. Blows of the last step would, where the sweeps have not got
+    /// rid of them, as between bodies of very different mass, and so would some rebounds.
+    void SolveWithoutGain(const MotionSettings::Exactness& wanted, double energyShare = 1e-4);
+    /// The impulses to begin with are not those of lasting loads.
+    void ForgetBlows();
 
     const ModelArray<Contact>& GetContacts() const { return contacts_; }
     ModelArray<Contact>& GetContacts() { return contacts_; }
@@ -188,6 +187,8 @@ protected:
     };
     /// Takes back what has been written since the last contact or row.
     void DropBlocks() { nbBlocks_ = nbRunBlocks_; }
+    /// Finds y for the impulses as they are.
+    void AddUp();
 
     ModelArray<Contact> contacts_;
     ModelArray<Row> rows_, drives_;
@@ -231,6 +232,17 @@ private:
         double squares = 0.0;  // sum, along the normals
         double carried = 0.0;  // the same by the energy that they move
     };
+    /// Energy that the impulses add.
+    struct Gain {
+        double kinetic = 0.0;  // of what they change alone
+        double work = 0.0;     // that they do at the speeds without them
+        // By contacts: where bodies have sunk in, and of materials that throw others back faster than they come.
+        double given = 0.0;
+        double GetSum() const { return kinetic + work - given; }
+    };
+    Gain MeasureGain() const;
+    bool TakeBackGain();
+    void SlowRebounds(double gain, const MotionSettings::Exactness& wanted, double energyShare);
     void TakeUpContacts(std::size_t end);
     /// Adds what impulses do to y: three of a contact, or one along a row.
     void Push(const Run& run, const Four& impulse);
@@ -253,6 +265,7 @@ private:
 
     ModelArray<FourContacts> fours_;
     std::size_t nbFours_ = 0;  // in use
+    Fours rebounds_;           // impulses
     std::size_t nbTaken_ = 0;  // contacts that stand there or among the singles
     Start start_;
     ModelArray<int> singles_;  // contacts that do not stand in them
