@@ -78,22 +78,17 @@ bool MechanismImpulses::CallFarStops(double h) {
 /// The speed of a step is that between two places. What an end stop throws back has to have it there, so loads act from
 /// the middle of the former step to that of this one. That matters where the two are not as long.
 void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) {
-    using Role = VEQDynConstraintRow::Role;
     const auto isAnyRow = [&](const auto& isWanted) {
         return std::ranges::any_of(links_,
                                    [&](const Link& link) { return std::ranges::any_of(GetRows(link), isWanted); });
     };
-    const bool meetsElasticStops =
-        isAnyRow([](const VEQDynConstraintRow& row) { return row.IsHardStop() && row.restitution > 0.0; });
-    const auto disturbs = [&](const VEQDynConstraintRow& row) {
-        if (row.IsTie()) return row.softness > 0.0;
-        return !row.IsHardStop() && !(meetsElasticStops && (row.role == Role::eDrives || row.role == Role::eRubs));
+    const auto isElasticStop = [](const VEQDynConstraintRow& row) { return row.IsHardStop() && row.restitution > 0.0; };
+    const auto drives = [](const VEQDynConstraintRow& row) {
+        return !row.IsHardStop() && !(row.IsTie() && row.softness == 0.0);
     };
-    const auto isFree = [&](const Body& b) {
-        return (meetsElasticStops || b.body->GetForceElements().empty()) && b.body->GetWorld();
-    };
+    const auto isPushed = [](const Body& b) { return !b.body->GetForceElements().empty() || !b.body->GetWorld(); };
     swingsFreely_ = !bodies_.empty() && !bodies_.front().body->IsInertiaIgnored() && island.GetContacts().empty() &&
-                    std::ranges::all_of(bodies_, isFree) && !isAnyRow(disturbs);
+                    (isAnyRow(isElasticStop) || !(std::ranges::any_of(bodies_, isPushed) || isAnyRow(drives)));
     timeOfLoads_ = swingsFreely_ ? bodies_.front().GetTimeBetweenSpeeds(h) : h;
     if (timeOfLoads_ == h) return;
     for (Body& b : bodies_)

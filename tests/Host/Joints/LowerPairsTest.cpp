@@ -396,12 +396,12 @@ TEST(Hinge, ElasticStopsGiveBackToAChainWhatTheyHaveTaken) {
     struct Case {
         bool inJointCoordinates;
         double step, mostLost;      // share of the energy, as a mean of all chains
-        bool hangsOnDrive = false;  // the first link turns on a body on which a motor drives a wheel as well
+        bool hangsOnDrive = false;  // the first link turns on a body that carries a driven wheel and a spring as well
     };
     for (const auto& [inJointCoordinates, step, mostLost, hangsOnDrive] : {Case{false, 0.001, 0.05},
                                                                            {false, 0.005, 0.04},
                                                                            {false, 0.02, 0.05},
-                                                                           {false, 0.02, 0.01, true},
+                                                                           {false, 0.02, 0.02, true},
                                                                            {true, 0.005, 0.005},
                                                                            {true, 0.02, 0.02}}) {
         SCOPED_TRACE(testing::Message() << "step " << step << ", in joint coordinates: " << inJointCoordinates
@@ -420,6 +420,12 @@ TEST(Hinge, ElasticStopsGiveBackToAChainWhatTheyHaveTaken) {
                 TYVDynRigidBody *post = scene.Rod(1.0, {-0.5, 0, 0}), *wheel = scene.Rod(1.0, {-0.5, 1, 0});
                 scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(post, links[0])));
                 scene.Hinge(links[0], wheel, {-0.5, 1, 0}, {0, 1, 0})->SetMotor(30.0, 3.0);
+                TYVDynBushing* bushing =
+                    scene.Keep(scene.Factory()->CreateBushing(links[0], scene.Rod(1.0, {-0.5, 2, 0})));
+                const double stiffness[] = {1e5, 1e5, 1e5, 1e3, 1e3, 1e3};
+                bushing->SetFramesPosition(-0.5, 2, 0);
+                bushing->SetStiffnessValues(stiffness);
+                scene.solver->AddSpring(bushing);
                 post->SetFixed(true);
             } else {
                 links[0]->SetFixed(true);
