@@ -153,7 +153,7 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
         start.previous = {
             state.comPosition, state.comOrientation, {state.linearVelocity, state.angularVelocity}, start.turned};
     }
-    work_ = 0.0;
+    work_ = braked_ = 0.0;
     for (const VEQDynJoint* joint : island.GetJoints()) {
         // Only joints and springs tell all that they do to the bodies.
         isKnown_ &= joint->GetConstraintKind() == VEQDynConstraint::eJointKind && !HasHostLoads(*joint);
@@ -259,7 +259,8 @@ void EnergyBalance::AddWork(const VEQDynConstraint& joint, const VEQDynConstrain
     if (impulse == 0.0 || isPassive) return;
     const double work = MeasureWork(joint.GetCollidableA(), GetLoad(row, 0, impulse)) +
                         MeasureWork(joint.GetCollidableB(), GetLoad(row, 1, impulse));
-    work_ += std::max(work, 0.0);
+    work_ += work;
+    braked_ -= std::min(work, 0.0);
 }
 
 /// Surfaces with motors, wheels, what gives way like a spring and what throws back faster than it has been hit may push
@@ -309,14 +310,15 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         there += ComputeKineticEnergy(body, start) + ofForce + load.torque.Norm() * turn;
         kinetic_ += body.ComputeKineticEnergy();
     }
-    inPlay_ = there;
+    inPlay_ = there + braked_;
     allowed_ = std::max(there - ofSprings, 0.0);
     const double gained = kinetic_ + ofSprings - there;
+    double most = inPlay_;
     if (gained > 0.0 && !tumbling_.empty()) {  // however fast all of them fall together
         const Momentum momentum = MeasureMomentum();
-        if (momentum.mass > 0.0) there -= 0.5 / momentum.mass * momentum.linear.SquareNorm();
+        if (momentum.mass > 0.0) most -= 0.5 / momentum.mass * momentum.linear.SquareNorm();
     }
-    if (there > 0.0) return gained / there;
+    if (most > 0.0) return gained / most;
     return hasRebounds_ && gained > 0.0 ? HUGE_VAL : 0.0;
 }
 
@@ -374,7 +376,7 @@ Momentum EnergyBalance::MeasureMomentum() const {
 
 /// Everything is as it was. Kicks belong to the first part, all other impulses are shared out among them.
 void EnergyBalance::BeginAgain(double h, int nbParts) {
-    work_ = 0.0;
+    work_ = braked_ = 0.0;
     nbPartsAsked_ = 1;
     hasFailed_ = false;
     isWhole_ = nbParts == 1;

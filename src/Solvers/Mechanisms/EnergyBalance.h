@@ -122,7 +122,8 @@ private:
     double lag_ = 0.0;                      // since when the bodies have been as fast as they are
     double ofSprings_ = 0.0;                // before the step
     double ofBodies_ = 0.0;                 // likewise
-    double work_ = 0.0;                     // done from outside, at most
+    double work_ = 0.0;                     // done by motors and the like
+    double braked_ = 0.0;                   // energy that they have taken
     double kinetic_ = 0.0, allowed_ = 0.0;  // after the step
     double inPlay_ = 0.0;                   // in it, at most
     double ofLoads_ = 0.0;                  // work that they have done, less the most that they could have
