@@ -198,6 +198,24 @@ void VEQDynMotionSolverImp::StartFromLastStep() {
     }
 }
 
+/// Parts are often drawn so that they reach into each other where a joint holds them: deeper than their speed or a load
+/// could have brought them there. As far as they do, they let each other be until they have been apart. To push them
+/// out would fling them round their joint, or against others that are held as well.
+void VEQDynMotionSolverImp::FindWhatIsDrawnSo(const TouchingPair& pair) const {
+    constexpr double much = 2.0;  // times as deep as a load may press them
+    const VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
+    const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(other);
+    const bool haveMet = item && item->GetAge() == -1 && !item->GetCollisions().empty();
+    if (haveMet && std::ranges::none_of(item->GetCollisions(), [](const auto& former) { return former->isDrawnSo; }))
+        return;
+    const double deepest = much * VEQDynCollision::MeasureDeepest(*pair.a, *pair.b, step_);
+    for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair)) {
+        const VEQDynContactData& info = contact->GetContactInfo();
+        const double way = haveMet ? 0.0 : -step_ * Dot(contact->GetSliding(), info.normal);
+        contact->isDrawnSo = info.depth > deepest + std::max(way, 0.0);
+    }
+}
+
 void VEQDynMotionSolverImp::RememberContacts() {
     for (const TouchingPair& pair : pairs_) {
         VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;

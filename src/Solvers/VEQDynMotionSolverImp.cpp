@@ -373,9 +373,10 @@ void VEQDynMotionSolverImp::FillIslands() {
         const VEQDynPhysical& body = pair.a->IsActive() ? *pair.a : *pair.b;
         if (!body.IsActive()) continue;
         const PairJoints joints(*pair.a, *pair.b);
+        if (joints.MeetAtPin()) FindWhatIsDrawnSo(pair);
         for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair)) {
             contact->isAtJoint = joints.MeetAtJoint();
-            if (joints.Prevent(*contact) && !PushesByForce(*contact)) {
+            if ((contact->isDrawnSo || joints.Prevent(*contact)) && !PushesByForce(*contact)) {
                 std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
             } else {
                 islands_[body.islandIndex]->AddConstraint(contact.Get());

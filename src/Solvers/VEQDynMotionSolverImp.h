@@ -214,6 +214,7 @@ private:
     void BuildIslands();
     void JoinTouching();
     void FillIslands();
+    void FindWhatIsDrawnSo(const TouchingPair& pair) const;
     bool IsCalm(const VEQDynPhysical& body, const VEQDynSpringBase& spring) const;
     void TieJoints();
     void ChooseElasticSprings();

@@ -163,7 +163,7 @@ void VEQDynCollision::Renew(VEQDynCollidable& a, VEQDynCollidable& b, const VEQD
     if (rule_ != law.rule) rule_ = VEQDynRef<VEQDynCollisionRule>(law.rule);
     if (extras_) extras_.reset();
     friction1_ = sliding_ = {};
-    isCarried = false;
+    isAtJoint = isDrawnSo = isCarried = false;
     UpdateContact();
 }
 

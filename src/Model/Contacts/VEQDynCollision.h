@@ -55,6 +55,8 @@ public:
 
     /// Whether its bodies meet at a joint; found when a step begins.
     bool isAtJoint = false;
+    /// Whether they have been drawn so deep into each other there: it does nothing.
+    bool isDrawnSo = false;
     /// Whether the host moves what they lie on, so that they have to go along.
     bool isCarried = false;
 

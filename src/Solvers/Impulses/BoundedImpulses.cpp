@@ -88,10 +88,8 @@ double BoundedImpulses::ComputeResponse(const Run& run, const Run& from) const {
     return sum;
 }
 
-/// Parts are often drawn so that they reach into each other where a joint holds them. No push gets them out of there,
-/// however hard it is. So their contacts ask only for what impulses of some size can give: the speeds that the joint
-/// allows. Where that is little of what they want, those that are too deep for a load to explain are meant so: they do
-/// nothing, and the joint moves.
+/// Where parts that a joint holds reach into each other a little, no push gets them out, however hard it is. So their
+/// contacts ask only for what impulses of some size can give: the speeds that the joint allows.
 void BoundedImpulses::AskWhatJointsAllow(const JoinedPair& pair) {
     constexpr double little = 1e-6;  // share of each contact's own answer that counts as none
     pushing_.clear();
@@ -108,7 +106,6 @@ void BoundedImpulses::AskWhatJointsAllow(const JoinedPair& pair) {
             matrix(i, k) = ComputeResponse(pushing_[i]->run, pushing_[k]->run);
         speeds(i) = pushing_[i]->law.normal.drive;
     }
-    const double asked = speeds.squaredNorm();
     joinedSoftnesses_.resize(n);
     Eigen::Map<Eigen::VectorXd> softnesses(joinedSoftnesses_.data(), n);
     softnesses = little * matrix.diagonal();
@@ -117,17 +114,11 @@ void BoundedImpulses::AskWhatJointsAllow(const JoinedPair& pair) {
     if (n == 0 || factor.info() != Eigen::Success) return;
     factor.solveInPlace(speeds);
     speeds.array() *= softnesses.array();  // what the joint denies
-    const bool areMeantSo = speeds.squaredNorm() > 0.25 * asked;
     for (Eigen::Index i = 0; i < n; ++i) {
         ContactNormalLaw& law = pushing_[i]->law.normal;
-        if (areMeantSo && law.deepestWay > 0.0) {
-            pushing_[i]->law = {};
-            pushing_[i]->impulse = pushing_[i]->speed = Four{};
-        } else {
-            law.drive -= speeds(i);
-            law.partingSpeed = std::min(law.partingSpeed, law.drive);
-            law.leastSpeed = std::min(law.leastSpeed, law.drive);
-        }
+        law.drive -= speeds(i);
+        law.partingSpeed = std::min(law.partingSpeed, law.drive);
+        law.leastSpeed = std::min(law.leastSpeed, law.drive);
     }
 }
 

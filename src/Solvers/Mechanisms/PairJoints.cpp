@@ -22,6 +22,11 @@ void ForEachNeighbour(VEQDynPhysical& body, Visit visit) {
     }
 }
 
+bool IsPin(const VEQDynJoint& joint) {
+    const JointFreedom& freedom = joint.GetFreedom();
+    return freedom.IsKnown() && !freedom.IsGuided() && !freedom.Slides();
+}
+
 /// The body, and all that are fast to it.
 Bodies GatherRigidGroup(VEQDynPhysical& body) {
     Bodies group{&body};
@@ -80,9 +85,15 @@ PairJoints::PairJoints(VEQDynPhysical& a, VEQDynPhysical& b) {
         const VEQDynPhysical* goal = body == &a ? &b : &a;
         ForEachNeighbour(*body, [&](const VEQDynJoint& joint, VEQDynPhysical& other) {
             mayBeTied |= &other == goal || joint.GetFreedom().IsWeld();
-            meetAtJoint_ |= &other == goal;
-            ForEachNeighbour(other,
-                             [&](const VEQDynJoint&, const VEQDynPhysical& next) { meetAtJoint_ |= &next == goal; });
+            const auto meet = [&](const VEQDynPhysical& end, bool isPin) {
+                if (&end != goal) return;
+                meetAtJoint_ = true;
+                meetAtPin_ |= isPin;
+            };
+            meet(other, IsPin(joint));
+            ForEachNeighbour(other, [&](const VEQDynJoint& second, const VEQDynPhysical& next) {
+                meet(next, IsPin(joint) && IsPin(second));
+            });
         });
     }
     if (!mayBeTied) return;
@@ -99,6 +110,7 @@ PairJoints::PairJoints(VEQDynPhysical& a, VEQDynPhysical& b) {
     gather(groupOfA, groupOfB);
     if (joints_.empty()) gather(groupOfB, groupOfA);  // fixed bodies know of no joints
     meetAtJoint_ |= !joints_.empty();
+    meetAtPin_ |= std::ranges::any_of(joints_, [](const VEQDynJoint* joint) { return IsPin(*joint); });
 }
 
 bool PairJoints::Prevent(const VEQDynCollision& contact) const {

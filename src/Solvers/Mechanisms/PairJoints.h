@@ -15,6 +15,8 @@ public:
     bool IsEmpty() const { return joints_.empty() && !areOne_; }
     /// Whether they meet at a joint: one that ties them, or two with a pin of their own in between.
     bool MeetAtJoint() const { return meetAtJoint_; }
+    /// Whether such joints only let them turn.
+    bool MeetAtPin() const { return meetAtPin_; }
     /// Whether a joint already prevents what a contact between the bodies would: such a contact could only rub, pressed
     /// together by nothing but its own rounding errors. One that ends the joint's motion, as of a knee that is bent as
     /// far as it goes, does something.
@@ -23,5 +25,5 @@ public:
 private:
     std::vector<const VEQDynJoint*> joints_;
     bool areOne_ = false;  // fast to each other
-    bool meetAtJoint_ = false;
+    bool meetAtJoint_ = false, meetAtPin_ = false;
 };

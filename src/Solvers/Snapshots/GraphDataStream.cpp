@@ -128,6 +128,10 @@ public:
             }
         }
         if (bytes_.HasMore()) Field(m.springReferences);
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::ContactMemory& contact : m.contacts)
+                Field(contact.isDrawnSo);
+        }
     }
 
 private:

@@ -97,7 +97,8 @@ public:
             if (!isNew) continue;
             const double* forces = contact->GetRowMultipliers();
             const VEQTYV3Vector &t = contact->GetFrictionDirection(), &n = contact->GetContactInfo().normal;
-            contacts_.push_back({a, b, contact->GetContactInfo(), forces[0], forces[1] * t + forces[2] * Cross(t, n)});
+            contacts_.push_back({a, b, contact->GetContactInfo(), forces[0], forces[1] * t + forces[2] * Cross(t, n),
+                                 contact->isDrawnSo});
         }
     }
 
@@ -384,6 +385,7 @@ void VEQDynMotionSolverImpSC::RestoreContacts(const ModelObjects& objects, const
         contacts.push_back(solver_.MakeContact(*objects.bodies[memory.a], *objects.bodies[memory.b], memory.contact));
         if (!contacts.back()) continue;
         const VEQTYV3Vector& t = contacts.back()->GetFrictionDirection();
+        contacts.back()->isDrawnSo = memory.isDrawnSo;
         double* forces = contacts.back()->GetRowMultipliers();
         forces[0] = memory.force;
         forces[1] = Dot(memory.friction, t);

@@ -106,6 +106,7 @@ struct VEQDynGraphDataModel {
         VEQDynContactData contact;
         double force = 0.0;      // that it carried
         VEQTYV3Vector friction;  // in the world
+        bool isDrawnSo = false;
     };
     /// Latest contacts of a body with another one.
     struct TouchMemory {

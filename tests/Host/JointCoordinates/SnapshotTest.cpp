@@ -65,6 +65,14 @@ void BuildHammer(Scene& scene) {
     scene.Ball(0.1, 0.5, {5, 0, 0.5});
 }
 
+/// A boom swings through its mast, as it is drawn.
+void BuildCrane(Scene& scene) {
+    TYVDynRigidBody *mast = scene.Box({0.05, 0.05, 1}, 20.0, {0, 0, 1}),
+                    *boom = scene.Box({0.4, 0.03, 0.03}, 5.0, {0.38, 0, 1.5});
+    mast->SetFixed(true);
+    scene.Hinge(mast, boom, {0.04, 0, 1.5}, across);
+}
+
 /// A heavy ball leans on a wall that gives way, on a chain so light that the ball's weight holds its links against
 /// turns.
 void BuildWreckingBall(Scene& scene) {
@@ -167,6 +175,7 @@ TEST(Snapshots, GoOnAsIfNothingHadHappened) {
         {"flexible", BuildFlexibleBeam, TYVDyn_RK4, 0.002},
         {"with contacts", BuildHammer, TYVDyn_Symplectic_Euler, 0.01},
         {"with contacts and Runge-Kutta", BuildHammer, TYVDyn_RK4, 0.01},
+        {"drawn into each other", BuildCrane, TYVDyn_Symplectic_Euler, 0.01},
         {"under tension", BuildWreckingBall, TYVDyn_Symplectic_Euler, 0.01},
         {"on beams and bushings", BuildWhip, TYVDyn_Symplectic_Euler, 0.01},
     };

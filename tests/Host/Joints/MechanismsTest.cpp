@@ -775,6 +775,71 @@ TEST(Mechanisms, GainNothingWhereTheirBodiesHoldEachOther) {
     }
 }
 
+/// A boom that reaches back into its mast hangs on its hinge alone. It was pushed out now and then, which lifted it,
+/// flung it round or held it up.
+TEST(Mechanisms, ABoomSwingsWhereItIsDrawnIntoItsMast) {
+    constexpr double half = 0.4, behind = 0.06, mass = 5.0, g = 9.81;
+    for (const double step : {0.001, 0.005, 0.01}) {
+        for (const double width : {0.03, 0.07}) {
+            for (const double x : {0.0, 0.04, 0.07}) {  // of the hinge; the mast ends at 0.05
+                SCOPED_TRACE(testing::Message() << "step " << step << ", width " << width << ", hinge at " << x);
+                Scene scene({.step = step});
+                const Vector pin = {x, 0, 1.5};
+                TYVDynRigidBody *post = scene.Rod(1.0, {0, 0, -1}), *mast = scene.Box({0.05, 0.05, 1}, 20.0, {0, 0, 1}),
+                                *boom = scene.Box({half, width, width}, mass, pin + Vector{half - behind, 0, 0});
+                post->SetFixed(true);
+                scene.Hinge(post, mast, {}, {0, 0, 1});
+                scene.Hinge(mast, boom, pin, {0, 1, 0});
+                const double fall = mass * g * (half - behind), first = scene.Energy(boom);
+                double lowest = pin.z;
+                while (scene.solver->GetTime() < 1.5) {
+                    scene.Run(step);
+                    lowest = std::min(lowest, scene.Position(boom).z);
+                    ASSERT_LT(scene.Energy(boom), first + 0.05 * fall);
+                }
+                EXPECT_NEAR(lowest, pin.z - (half - behind), 0.01);
+            }
+        }
+    }
+}
+
+/// Arms whose neighbours lie in each other pushed these apart without end, which threw them about.
+TEST(Mechanisms, GainNothingWhereTheirArmsLieInEachOther) {
+    constexpr double step = 0.005;
+    for (const int seed : {439, 723, 846, 892}) {
+        std::mt19937 random(seed);
+        const auto draw = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };
+        Scene scene({.gravity = {}, .step = step});
+        const Vector spin{draw(-5, 5), draw(-5, 5), draw(-5, 5)};
+        std::vector<TYVDynRigidBody*> arms;
+        for (int i = 0; i < 6; ++i) {
+            const double half = draw(0.08, 0.25), way = draw(0, 1) < 0.5 ? -2.0 : 2.0;
+            const int axis = static_cast<int>(draw(0, 6));  // mostly x
+            const Vector apart =
+                half * way * Vector{axis > 1 ? 1.0 : 0.0, axis == 0 ? 1.0 : 0.0, axis == 1 ? 1.0 : 0.0};
+            TYVDynRigidBody* held = i == 0 ? nullptr : arms[static_cast<std::size_t>(draw(0, i))];
+            const Vector at = held ? scene.Position(held) + apart : Vector{};
+            arms.push_back(scene.Box({0.6 * half, 0.3 * half, 0.25 * half}, draw(0.2, 5), at));
+            arms.back()->SetAngularDamping(0.0);
+            scene.SetVelocity(arms.back(), Cross(spin, at), spin);
+            if (!held) continue;
+            scene.Hinge(held, arms.back(), at - 0.5 * apart, {0, draw(0, 1) < 0.5 ? 1.0 : 0.0, 1});
+            scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, held, arms.back()));
+        }
+        const auto measure = [&] {
+            double energy = 0.0;
+            for (const TYVDynRigidBody* arm : arms)
+                energy += scene.Energy(arm);
+            return energy;
+        };
+        const double first = measure();
+        while (scene.solver->GetTime() < 1.0) {
+            scene.Run(step);
+            ASSERT_LT(measure(), 1.1 * first) << "seed " << seed;
+        }
+    }
+}
+
 /// A step whose forces knew no bounds left them in the air for good.
 TEST(Mechanisms, FallOnWhereStiffSpringsPullThemInJointCoordinates) {
     for (int seed = 69; seed < 72; ++seed) {
