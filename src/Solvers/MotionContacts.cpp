@@ -211,7 +211,7 @@ void VEQDynMotionSolverImp::FindWhatIsDrawnSo(const TouchingPair& pair) const {
     const double deepest = much * VEQDynCollision::MeasureDeepest(*pair.a, *pair.b, step_);
     for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair)) {
         const VEQDynContactData& info = contact->GetContactInfo();
-        const double way = haveMet ? 0.0 : -step_ * Dot(contact->GetSliding(), info.normal);
+        const double way = -step_ * Dot(contact->GetSliding(), info.normal);
         contact->isDrawnSo = info.depth > deepest + std::max(way, 0.0);
     }
 }
