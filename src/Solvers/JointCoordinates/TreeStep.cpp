@@ -68,6 +68,12 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) 
     misfit_ = 0.0;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
     if (HaveSpringsBlows(type)) method_ = TYVDyn_DOPRI45;
+    // A host may push otherwise in each of its steps.
+    const auto isPushed = [](const TreeParts::Link& link) {
+        const VEQDynWrench impulse = link.body->GetMotion().appliedImpulse;
+        return impulse.force.SquareNorm() + impulse.torque.SquareNorm() > 0.0;
+    };
+    if (HasMemory() && std::ranges::any_of(equations_.GetParts().links, isPushed)) NoteBlow();
     return *this;
 }
 

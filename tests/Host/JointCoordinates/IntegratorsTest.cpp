@@ -221,6 +221,29 @@ TEST(JointCoordinates, EveryIntegratorRestsOnAStopUnderASpring) {
     }
 }
 
+/// A bead on a rail that the host pushes in most steps, otherwise each time: its speed is the sum of the impulses.
+TEST(JointCoordinates, EveryIntegratorTakesOverWhatTheHostPushes) {
+    for (const TYVDynIntegratorType type :
+         {TYVDyn_Euler, TYVDyn_Symplectic_Euler, TYVDyn_MidPoint, TYVDyn_RK4, TYVDyn_Verlet, TYVDyn_Newmark,
+          TYVDyn_ImplicitEuler, TYVDyn_BDF2Gear, TYVDyn_DASSL}) {
+        Scene scene({.gravity = {}, .step = 0.01});
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(type);
+        TYVDynRigidBody *post = scene.Rod(1.0, {}), *bead = scene.Rod(1.0, {});
+        post->SetFixed(true);
+        scene.Join(scene.Factory()->CreateSliderJoint(post, bead), {}, {1, 0, 0});
+        double speed = 0.0;
+        for (const double change : {0.3, -0.1, 0.2, 0.0, 0.0, 0.1, 0.1, 0.4, 0.0, -0.2, 0.0}) {
+            const Vector p = scene.Position(bead);
+            const double point[] = {p.x, p.y, p.z}, impulse[] = {change, 0, 0};
+            if (change != 0.0) scene.solver->AddForceAtPoint(bead, point, impulse, true);
+            scene.Run(0.01);
+            speed += change;
+            EXPECT_NEAR(scene.Velocity(bead).x, speed, 1e-6) << "integrator " << type;
+        }
+    }
+}
+
 /// A method that goes on from former steps sees a push of the floor late. What lies there must not jump on it.
 TEST(JointCoordinates, BackwardDifferencesLetHingedBoxesLieStill) {
     Scene scene({.friction = 0.0, .step = 0.02});
