@@ -165,6 +165,12 @@ public:
     /// The same by the host. What it pushes from one of its steps to the next goes on being pushed throughout each.
     /// Anything else is a kick.
     void PushAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake);
+    /// How many of its steps ago the host began to push in each of them, and last did so.
+    struct PushAges {
+        int first = 2, latest = 2;  // that long ago counts for nothing
+    };
+    PushAges GetPushAges() const;
+    void SetPushAges(const PushAges& ages);
     /// Part of the impulses that changes the speed at once, when the step begins.
     VEQDynWrench GetKick() const { return IsInertiaIgnored() ? VEQDynWrench() : kick_; }
     /// Once the first part of a step is over.
@@ -312,6 +318,7 @@ private:
 
     /// Takes over an inertia that has been changed in place.
     void RefreshInertia();
+    int CountRuns() const;
     void UpdateCenterOfMass();
     /// The other way round: the body follows its centre of mass.
     void FollowCenterOfMass();

@@ -25,8 +25,23 @@ void VEQDynPhysical::AddImpulseAtPoint(const VEQTYV3Point& point, const VEQTYV3V
     if (wake && !IsFixed()) WakeUp();
 }
 
+int VEQDynPhysical::CountRuns() const {
+    return GetSolver() ? static_cast<int>(GetSolver()->GetNbRuns()) : 0;
+}
+
+VEQDynPhysical::PushAges VEQDynPhysical::GetPushAges() const {
+    const int now = CountRuns();
+    return {now - firstPush_, now - latestPush_};
+}
+
+void VEQDynPhysical::SetPushAges(const PushAges& ages) {
+    const int now = CountRuns();
+    firstPush_ = now - ages.first;
+    latestPush_ = now - ages.latest;
+}
+
 void VEQDynPhysical::PushAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake) {
-    const int now = GetSolver() ? static_cast<int>(GetSolver()->GetNbRuns()) : 0;
+    const int now = CountRuns();
     if (latestPush_ + 1 < now) firstPush_ = now;
     latestPush_ = now;
     AddImpulseAtPoint(point, impulse, wake);

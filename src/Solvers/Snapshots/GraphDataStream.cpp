@@ -132,6 +132,10 @@ public:
             for (VEQDynGraphDataModel::ContactMemory& contact : m.contacts)
                 Field(contact.isDrawnSo);
         }
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
+                Fields(body.pushAges.first, body.pushAges.latest);
+        }
     }
 
 private:

@@ -160,7 +160,13 @@ void RestoreJoint(VEQDynJoint& joint, const Model::JointMemory& memory) {
 }
 
 Model::BodyMemory StoreBody(const VEQDynPhysical& body) {
-    return {body.motionIndex, body.GetMotionMode(), body.IsAwake(), body.IsOutsideWorld(), body.GetMotion(), {}};
+    return {.motionIndex = body.motionIndex,
+            .mode = body.GetMotionMode(),
+            .isAwake = body.IsAwake(),
+            .isOutsideWorld = body.IsOutsideWorld(),
+            .motion = body.GetMotion(),
+            .pushAges = body.GetPushAges(),
+            .touches = {}};
 }
 
 /// Wakes nobody.
@@ -174,6 +180,7 @@ void RestoreBody(VEQDynPhysical& body, const Model::BodyMemory& memory) {
     motion.turned = motion.previous.turned = now.turned;  // joints count on from there
     body.SetMotionMode(memory.mode, memory.isAwake, memory.isOutsideWorld);
     body.SetMotion(motion);
+    body.SetPushAges(memory.pushAges);
 }
 
 // Whether it fits

@@ -120,6 +120,7 @@ struct VEQDynGraphDataModel {
         bool isAwake = true;
         bool isOutsideWorld = false;
         VEQDynPhysical::Motion motion;
+        VEQDynPhysical::PushAges pushAges;
         std::vector<TouchMemory> touches;
     };
     struct JointMemory {

@@ -198,6 +198,36 @@ TEST(Snapshots, GoOnAsIfNothingHadHappened) {
     }
 }
 
+/// What is pushed from step to step goes on being pushed, and a kick that is given again is one again.
+TEST(Snapshots, KnowHowTheHostHasPushed) {
+    const File file;
+    Scene first, second;
+    TYVDynRigidBody* bobs[2];
+    for (Scene* scene : {&first, &second}) {
+        scene->solver->EnableRRMode();
+        TYVDynRigidBody* bob = bobs[scene == &second] = scene->Rod(1.0, {0.5, 0, 0});
+        scene->Hinge(Ground(*scene), bob, {0, 0, 0}, across);
+    }
+    const auto push = [&](Scene& scene) {
+        TYVDynRigidBody* bob = bobs[&scene == &second];
+        const Vector p = scene.Position(bob);
+        const double point[] = {p.x, p.y, p.z}, impulse[] = {0, 0, 0.3};
+        scene.solver->AddForceAtPoint(bob, point, impulse, true);
+        scene.Run(0.01);
+    };
+    const auto before = first.solver->BuildGraphDataModel();
+    push(first);
+    const Vector kicked = first.Position(bobs[0]);
+    first.solver->SaveState(file.GetPath());
+    second.solver->LoadState(file.GetPath());
+    push(first);
+    push(second);
+    ExpectSameMotion(first, second, 1e-12);
+    ASSERT_TRUE(first.solver->RebuildFromGraphDataModel(before));
+    push(first);
+    EXPECT_LE((first.Position(bobs[0]) - kicked).Norm(), 1e-12);
+}
+
 /// A spring throws a hammer past a block, which looks ahead who is coming.
 TEST(Snapshots, KnowWhatSpringsAreAboutToDo) {
     const auto build = [](Scene& scene) {
