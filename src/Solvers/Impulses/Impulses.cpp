@@ -182,7 +182,8 @@ bool Impulses::TakeBackGain() {
 }
 
 /// Who meets several others at once, or rubs on them, may get energy when he rebounds from each as if it were alone. So
-/// he rebounds more slowly: between those impulses and the ones without any rebound are some that add no energy.
+/// he rebounds more slowly: on the way from the impulses without any rebound to those with all of it, energy grows like
+/// a parabola, and he goes as far as adds none.
 void Impulses::SlowRebounds(double gain, const MotionSettings::Exactness& wanted, double energyShare) {
     rebounds_.Resize(contacts_.size());
     for (std::size_t i = 0; i < contacts_.size(); ++i) {
@@ -191,9 +192,17 @@ void Impulses::SlowRebounds(double gain, const MotionSettings::Exactness& wanted
         if (Rebounds(normal)) normal.drive = normal.partingSpeed = normal.leastSpeed = 0.0;
     }
     Solve(wanted, energyShare);
-    const double loss = std::max(-MeasureGain().GetSum(), 0.0), share = loss / (loss + gain);
+    const double loss = std::max(-MeasureGain().GetSum(), 0.0);
+    for (std::size_t i = 0; i < contacts_.size(); ++i) {
+        const Four without = contacts_[i].impulse;
+        contacts_[i].impulse = rebounds_[i] - without;
+        rebounds_[i] = without;
+    }
+    AddUp();
+    const double square = MeasureGain().kinetic, slope = std::max(gain + loss - square, 0.0);
+    const double share = loss > 0.0 ? 2.0 * loss / (slope + std::sqrt(slope * slope + 4.0 * square * loss)) : 0.0;
     for (std::size_t i = 0; i < contacts_.size(); ++i)
-        contacts_[i].impulse += share * (rebounds_[i] - contacts_[i].impulse);
+        contacts_[i].impulse = rebounds_[i] + share * contacts_[i].impulse;
     AddUp();
 }
 

@@ -265,7 +265,7 @@ private:
 
     ModelArray<FourContacts> fours_;
     std::size_t nbFours_ = 0;  // in use
-    Fours rebounds_;           // impulses
+    Fours rebounds_;           // impulses, while these are slowed
     std::size_t nbTaken_ = 0;  // contacts that stand there or among the singles
     Start start_;
     ModelArray<int> singles_;  // contacts that do not stand in them
