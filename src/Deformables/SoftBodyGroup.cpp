@@ -263,10 +263,8 @@ void SoftBodyGroup::Add(Touch touch, double distance) {
     const double one = GetStiffness(touch.first), other = GetStiffness(touch.second);
     touch.stiffness = one * other / (one + other);
     touch.apart = second.turn * (Mix(touch.first, first.start) - Mix(touch.second, second.start));
-    // Those that have got into each other part slowly, or they would throw each other out.
-    constexpr double rate = 10.0;  // a second
     const double gap = distance - Dot(touch.apart, touch.normal);
-    touch.apart += (gap > 0.0 ? std::min(rate * h_, 1.0) : 1.0) * gap * touch.normal;
+    touch.apart += (gap - KeepDepth(gap, h_)) * touch.normal;
     for (const VEQDynSoftBody::TouchLoad& former : first.body->touchLoads_) {
         if (former.other == second.body && former.features == touch.features) touch.load = former.force;
     }

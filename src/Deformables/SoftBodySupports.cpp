@@ -51,6 +51,11 @@ VEQTYV3Vector LimitToFriction(const VEQTYV3Vector& force, const VEQTYV3Vector& n
     return pressure * normal + (rub > most ? most / rub : 1.0) * rubbing;
 }
 
+double KeepDepth(double depth, double h) {
+    constexpr double rate = 10.0;  // a second
+    return std::max(depth, 0.0) * std::max(1.0 - rate * h, 0.0);
+}
+
 Eigen::Matrix<double, 3, 6> MakeLever(const VEQTYV3Vector& arm, double shareOfWay) {
     Eigen::Matrix<double, 3, 6> lever;
     lever.leftCols<3>() = shareOfWay * Eigen::Matrix3d::Identity();

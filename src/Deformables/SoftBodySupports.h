@@ -42,6 +42,9 @@ Eigen::Matrix3d Export(const VEQTYV3x3Matrix& m);
 VEQTYV3Vector Import(const Eigen::Vector3d& v);
 /// What a contact can carry of a force: it only pushes, and slips where friction does not hold it.
 VEQTYV3Vector LimitToFriction(const VEQTYV3Vector& force, const VEQTYV3Vector& normal, double friction);
+/// What a step leaves of the depth by which things have been in each other before it. They part slowly, or they would
+/// throw each other out.
+double KeepDepth(double depth, double h);
 /// Way and turn of a body into the way of a place on it.
 Eigen::Matrix<double, 3, 6> MakeLever(const VEQTYV3Vector& arm, double shareOfWay = 1.0);
 

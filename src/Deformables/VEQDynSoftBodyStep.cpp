@@ -491,7 +491,10 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
     // Where the vertex would be if it stuck to the place where it was.
     const VEQTYV3Vector stuck =
         isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i], touch->normal) : x_[i];
-    const double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
+    double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
+    // So deep was it before the step, wherever the other one has gone since.
+    const double before = touch->depth - slack + Dot(to - from, touch->normal);
+    if (isDynamic_) depth -= KeepDepth(std::min(before, depth), h);
     return SoftBodySupports::Support{.vertex = i,
                                      .stiffness = system_.GetStiffness(i),
                                      .place = stuck + depth * touch->normal,

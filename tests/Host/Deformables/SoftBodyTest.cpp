@@ -546,6 +546,32 @@ TEST(SoftBody, IsFeltByTheBodyThatItIsFixedTo) {
     EXPECT_NEAR(scene.Velocity(plate).z, 10.0 / 15.0 * 3.0 - 9.81 * 0.5, 0.05);
 }
 
+/// Five centimetres deep.
+TEST(SoftBody, LeavesTheGroundSlowlyWhereItBeginsWithin) {
+    struct Case {
+        double step, metre;
+        int scheme;
+    };
+    for (const auto& [step, metre, scheme] : {Case{5e-4, 1.0, 1}, {2e-3, 1000.0, 2}, {1e-2, 1.0, 2}, {2e-2, 1.0, 1}}) {
+        Scene scene({.step = step, .metre = metre});
+        TYVDynRigidBody* floor = scene.Floor();
+        SoftCube cube(scene, 2, 0.2, {0, 0, 0.05}, 1.0);
+        cube.MakeElastic(1e5);
+        cube.body->SetIntegrationScheme(scheme);
+        cube.body->SetSelfCollisionThickness(0.01 * metre);
+        cube.body->AddCollidable(floor, 1);
+        double fastest = 0.0, last = 0.05;
+        for (int i = 1; i * step < 1.0; ++i) {
+            scene.Run(step);
+            const double z = cube.GetCenter().z;
+            fastest = std::max(fastest, (z - last) / step);
+            last = z;
+        }
+        EXPECT_LT(fastest, 1.0) << "step " << step;
+        EXPECT_NEAR(last, 0.11, 0.01) << "step " << step;
+    }
+}
+
 /// By itself, as a part of something, and from within.
 TEST(SoftBody, LandsOnMeshes) {
     for (const int kind : {0, 1, 2}) {
