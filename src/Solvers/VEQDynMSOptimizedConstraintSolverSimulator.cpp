@@ -100,9 +100,13 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
                                                                    const MotionSettings::Exactness& wanted) {
     double timeLeft = solver_.GetTimeLeftInSubstep();
     const auto advance = [&](double h) {
-        mechanisms_.Advance(*island_, h, timeLeft, wanted);
+        mechanisms_.Begin(*island_, h, timeLeft, wanted);
+        mechanisms_.TellFreeSwing(balance_, h, false);
+        if (balance_.WillDivide()) return;
+        mechanisms_.Advance(*island_, h);
         timeLeft -= h;
-        mechanisms_.TellRebounds(balance_, h);
+        mechanisms_.TellFreeSwing(balance_, h, true);
+        mechanisms_.TellRebounds(balance_);
         mechanisms_.TellWork(balance_);
         balance_.AskForParts(mechanisms_.CountWantedParts(h));
     };

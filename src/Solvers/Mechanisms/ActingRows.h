@@ -89,9 +89,6 @@ protected:
     /// Lets elastic end stops throw joints back that get there in the step, once all drives have been added. What they
     /// throw at others may get past these where the step can be taken in parts; or else it stops there.
     void ReboundFromStops(double h, bool mayDivide);
-    bool HasRebounds() const {
-        return std::ranges::any_of(acting_, [](const Acting& acting) { return acting.rebound != 0.0; });
-    }
     /// Finds what all drives would do in the step if nothing were thrown back.
     void DriveAlone();
     /// How much faster bodies come together by that.

@@ -73,8 +73,9 @@ double ComputeKineticEnergy(const VEQDynPhysical& body, const VEQDynPhysical::Pr
 bool EnergyBalance::Keep(const VEQDynMSSimuIsland& island, const Others& others, double h,
                          const std::function<void(double)>& advance, const std::function<void()>& takeBack) {
     Begin(island, others, h);
-    const int most = tumbling_.empty() ? mostParts / 2 : mostParts, nbAtStart = mayDivide_ ? CountParts(h) : 1;
+    const int nbAtStart = mayDivide_ ? CountParts(h) : 1;
     advance(h);
+    const int most = tumbling_.empty() && !swingsFreely_ ? mostParts / 2 : mostParts;
     double gain = MeasureGain(h, 1), former = HUGE_VAL;
     int nbParts = 1;
     const auto takeInParts = [&] {
@@ -218,6 +219,17 @@ int EnergyBalance::CountParts(double h) const {
     }
     return static_cast<int>(
         std::bit_ceil(static_cast<unsigned>(std::ceil(std::min<double>(mostParts, turn / widestTurn)))));
+}
+
+/// Errors that have come with parts of one length do not all go with those of another one. So there are as many parts
+/// as in the step before, unless far fewer would do.
+void EnergyBalance::NoteFreeSwing(double h, double longestPart) {
+    constexpr double far = 8.0;
+    swingsFreely_ = true;
+    if (starts_.empty()) return;
+    const double former = starts_.front().tautness.step, nbFormer = former > 0.0 ? std::round(h / former) : 1.0,
+                 nbWanted = std::exp2(std::ceil(std::log2(std::max(h / longestPart, 1.0))));
+    AskForParts(nbWanted < nbFormer && nbFormer <= far * nbWanted ? nbFormer : nbWanted);
 }
 
 double EnergyBalance::MeasureBodies() const {

@@ -56,11 +56,11 @@ public:
         hasRebounds_ = true;
         mostLeft_ = std::min(mostLeft_, swingsFreely_ ? slight : negligible);
     }
-    /// Nothing but weight drives the bodies, and their speeds belong to the middle of each part. The step should have
-    /// about so many: then errors come and go with the speeds, and are small.
-    void NoteFreeSwing(double nbParts) {
-        if (!std::exchange(swingsFreely_, true)) AskForParts(nbParts);
-    }
+    /// Nothing but weight drives the bodies, and their speeds belong to the middle of each part, none of which should
+    /// be longer than that: then errors come and go with the speeds, and are small.
+    void NoteFreeSwing(double h, double longestPart);
+    /// The step will be taken in parts, so there is no need to take it as a whole first.
+    bool WillDivide() const { return mayDivide_ && isWhole_ && nbPartsAsked_ > 1; }
 
 private:
     static constexpr int mostParts = 32;  // of a step

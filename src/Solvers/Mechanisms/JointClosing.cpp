@@ -89,7 +89,9 @@ bool JointClosing::Glide(double h, bool mayEndEarly) {
     }
     ForeseeWays(h);
     // Joints that do not quite fit each other are held about as well as they fit.
-    const double tolerance = std::clamp(0.1 * MeasureGap(), closed_, 0.1 * misfit_);
+    // What is left open takes a little energy each time, which shows where nothing else changes that.
+    const double exact = swingsFreely_ && !HasSoftRows() ? 0.01 * closed_ : closed_;
+    const double tolerance = std::clamp(0.1 * MeasureGap(), exact, 0.1 * misfit_);
     isHolding_ = true;
     const bool areHeld = CloseJoints(h, tolerance, mayEndEarly) <= tolerance;
     isHolding_ = false;

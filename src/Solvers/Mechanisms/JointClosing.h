@@ -55,6 +55,7 @@ protected:
     /// Lists what joints do to their bodies by these impulses.
     void ListPulls(const Values& impulses);
 
+    bool swingsFreely_ = false;     // weight alone drives the bodies, or they get to elastic stops
     bool areMomentaKept_ = false;   // joints have pushed only where the bodies stood before their way
     bool hasStraightened_ = false;  // a rope between posts has become straight on the way, which stops it
     Values errors_;                 // of the rows: where the bodies stand, or of their speeds

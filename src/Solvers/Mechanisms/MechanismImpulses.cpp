@@ -242,7 +242,8 @@ bool MechanismImpulses::FollowTension(double h) {
     FindPulls();
     const auto hold = [this](const Mechanism& mechanism, Values& ways) { HoldWays(mechanism, ways); };
     const auto pullByMotion = [this](const Mechanism& mechanism) { return PullByMotion(mechanism); };
-    return tension_.Follow(bodies_, mechanisms_, pulls_, {hold, pullByMotion}, h);
+    const bool isSteady = swingsFreely_ && tree_.HasLoops();  // ropes that go round notice any other length
+    return tension_.Follow(bodies_, mechanisms_, pulls_, {hold, pullByMotion}, h, isSteady);
 }
 
 /// What elastic end stops throw back at once makes nothing taut.

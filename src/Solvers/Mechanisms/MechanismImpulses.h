@@ -30,9 +30,8 @@ protected:
 
     MotionSettings::Exactness wanted_;
     MechanismTension tension_;
-    double timeLeft_ = 0.0;      // that motors have to get to their places
-    double timeOfLoads_ = 0.0;   // for which they act in the step
-    bool swingsFreely_ = false;  // weight alone drives the bodies, or they get to elastic stops
+    double timeLeft_ = 0.0;     // that motors have to get to their places
+    double timeOfLoads_ = 0.0;  // for which they act in the step
 
 private:
     /// An end stop that takes no part as long as nothing takes its joint there.

@@ -10,8 +10,8 @@
 #include "Solvers/Mechanisms/EnergyBalance.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
-void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, double timeLeft,
-                                 const MotionSettings::Exactness& wanted) {
+void MechanismSimulator::Begin(VEQDynMSSimuIsland& island, double h, double timeLeft,
+                               const MotionSettings::Exactness& wanted) {
     wanted_ = wanted;
     timeLeft_ = std::max(timeLeft, h);
     GatherBodies(island, h);
@@ -20,6 +20,9 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h, double ti
     AskJoints(h, true);
     if (MeasureGap() > closed_) CloseOpenJoints(h);
     LetLoadsAct(island, h);
+}
+
+void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
     FindImpulses(island, h);
     MoveBodies(island, h);
     LeaveStops(h, isWhole_);
@@ -316,13 +319,10 @@ double MechanismSimulator::CountWantedParts(double h) const {
 
 /// Speeds in the middle of a step tell the energy to within a share of (h ω)² / 8. What swings freely would gain or
 /// lose as much whenever that changes at once: as an end stop throws it back, or a double pendulum turns over.
-void MechanismSimulator::TellRebounds(EnergyBalance& balance, double h) const {
-    constexpr double widestTurn = 0.05;
-    if (swingsFreely_) {
-        const double turn = MeasureSwing(h);
-        if (turn > widestTurn || HasRebounds()) balance.NoteFreeSwing(turn / widestTurn);
-    }
-    ActingRows::TellRebounds(balance);
+void MechanismSimulator::TellFreeSwing(EnergyBalance& balance, double h, bool isOver) const {
+    const auto isThrown = [](const Acting& acting) { return acting.rebound != 0.0; };
+    const double widestTurn = isOver && std::ranges::any_of(acting_, isThrown) ? 0.05 : 0.1;
+    if (swingsFreely_) balance.NoteFreeSwing(h, h * widestTurn / MeasureSwing(h));
 }
 
 /// How far the joints turn the ways of their bodies in a step, in radians. What spins on its axis does not count.

@@ -13,13 +13,15 @@
 /// bounds, `JointClosing`, `MechanismImpulses`, `MechanismReactions`, `DrivesOnWay`.
 class MechanismSimulator final : public DrivesOnWay {
 public:
-    /// Motors have until the end of the host's step to get to their places, of which this one may be a part. And how
-    /// exactly the impulses with bounds are wanted.
-    void Advance(VEQDynMSSimuIsland& island, double h, double timeLeft, const MotionSettings::Exactness& wanted);
+    /// Finds out what joints and weight ask of the bodies in a step. Motors have until the end of the host's step to
+    /// get to their places, of which this one may be a part. And how exactly the impulses with bounds are wanted.
+    void Begin(VEQDynMSSimuIsland& island, double h, double timeLeft, const MotionSettings::Exactness& wanted);
+    /// Takes it.
+    void Advance(VEQDynMSSimuIsland& island, double h);
+    /// Tells in what parts it should go, or should have gone, where nothing but weight drives the bodies.
+    void TellFreeSwing(EnergyBalance& balance, double h, bool isOver) const;
     /// In how many parts the step should have been taken, as far as that depends on loads.
     double CountWantedParts(double h) const;
-    /// Tells what elastic end stops have thrown back, and in what parts the step should go between them.
-    void TellRebounds(EnergyBalance& balance, double h) const;
 
 private:
     void CloseOpenJoints(double h);

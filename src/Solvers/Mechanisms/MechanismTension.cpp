@@ -21,15 +21,17 @@ double Size(const VEQTYV3x3Matrix& m) {
 }  // namespace
 
 bool MechanismTension::Follow(std::span<MechanismBody> bodies, std::span<const Mechanism> mechanisms,
-                              std::span<const Pull> pulls, const Joints& joints, double h) {
+                              std::span<const Pull> pulls, const Joints& joints, double h, bool isSteady) {
     const bool wasTaut = std::ranges::any_of(bodies, &MechanismBody::isTaut);
     if (wasTaut && !HaveGrown(mechanisms, pulls)) return false;
     for (Body& body : bodies_) {
         if (wasTaut && body.moved.isTaut) body.Soften();
     }
     bodies_.clear();
-    for (MechanismBody& body : bodies)
-        bodies_.push_back({body, {0.0, h, std::max(h, body.body->tautness.longestStep - calmed * h)}});
+    for (MechanismBody& body : bodies) {
+        const double longest = isSteady ? h : std::max(h, body.body->tautness.longestStep - calmed * h);
+        bodies_.push_back({body, {0.0, h, longest}});
+    }
     nbParts_ = 1.0;
     if (!MayBeTaut(pulls, h)) return wasTaut;
     SumTensions(bodies_, pulls, h);

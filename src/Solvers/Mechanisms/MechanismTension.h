@@ -31,9 +31,10 @@ public:
     };
 
     /// Once the impulses of a step have been found. The pulls stand side by side as the joints of the mechanisms. True:
-    /// the bodies have become heavier or lighter to turn, and the impulses have to be found anew.
+    /// the bodies have become heavier or lighter to turn, and the impulses have to be found anew. Steady steps keep
+    /// their length.
     bool Follow(std::span<MechanismBody> bodies, std::span<const Mechanism> mechanisms, std::span<const Pull> pulls,
-                const Joints& joints, double h);
+                const Joints& joints, double h, bool isSteady);
     /// What closes the joints of a loop holds its bodies against turns, too. Otherwise the light links of a rope would
     /// fold, again and again, where a heavy load has to be lifted.
     static void Tighten(std::span<MechanismBody> bodies, std::span<const Pull> pulls);

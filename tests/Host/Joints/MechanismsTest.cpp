@@ -317,6 +317,43 @@ TEST(Mechanisms, CranksWithRoundedPinsKeepTheirEnergyInJointCoordinates) {
     }
 }
 
+/// Nothing brakes engines that turn by half a radian and more in a step, so they go on like that for ever.
+TEST(Mechanisms, FastEnginesKeepTheirEnergyInLongSteps) {
+    const struct {
+        double radius, length, speed;
+        double ofCrank, ofRod, ofPiston;  // masses
+    } engines[] = {{0.05, 0.1, 31, 0.22, 0.88, 4.14},
+                   {0.06, 0.13, 32, 0.1, 0.16, 4.25},
+                   {0.14, 0.3, 31, 0.21, 0.9, 4.76},
+                   {0.17, 0.36, 30, 0.29, 0.44, 4.05},
+                   {0.19, 0.68, 36, 0.26, 0.18, 3.07}};
+    for (const auto& [radius, length, speed, ofCrank, ofRod, ofPiston] : engines) {
+        Scene scene({.step = 0.02});
+        TYVDynRigidBody* ground = scene.Rod(1.0, {});
+        ground->SetFixed(true);
+        const auto addPart = [&](double mass, double size, const Vector& at, const Vector& velocity, double turn) {
+            const double moment = mass * size * size / 12;
+            TYVDynRigidBody* part = scene.Body(nullptr, mass, {moment, moment, moment}, at);
+            part->SetLinearDamping(0.0);
+            part->SetAngularDamping(0.0);
+            scene.SetVelocity(part, velocity, {0, turn, 0});
+            return part;
+        };
+        const Vector crankPin{radius, 0, 0}, pistonPin{radius + length, 0, 0}, middle{0, 0, -0.5 * radius * speed};
+        TYVDynRigidBody *crank = addPart(ofCrank, radius, 0.5 * crankPin, middle, speed),
+                        *rod = addPart(ofRod, length, 0.5 * (crankPin + pistonPin), middle, -speed * radius / length),
+                        *piston = addPart(ofPiston, radius, pistonPin, {}, 0.0);
+        scene.Hinge(ground, crank, {}, {0, 1, 0});
+        scene.Hinge(crank, rod, crankPin, {0, 1, 0});
+        scene.Hinge(rod, piston, pistonPin, {0, 1, 0});
+        scene.Join(scene.Factory()->CreateSliderJoint(ground, piston), pistonPin, {1, 0, 0});
+        const auto measure = [&] { return scene.Energy(crank) + scene.Energy(rod) + scene.Energy(piston); };
+        const double energy = measure();
+        scene.Run(5.0);
+        EXPECT_NEAR(measure(), energy, 0.1 * energy) << "crank of " << radius << " m";
+    }
+}
+
 /// Where the heavy rocker turns back, the light crank whips round: for a moment all energy is in its motion.
 TEST(Mechanisms, ALightCrankWhipsThroughTheDeadCentreOfAHeavyRocker) {
     for (const double step : {0.002, 0.01, 0.02}) {
