@@ -163,14 +163,16 @@ void VEQDynClothSolverImplicit::PushCarriers(double share, double h) {
         last += 2;
     }
     grips_.LetGo(/*ofAll*/ false);
+    const double mass = cloth_.ComputeTotalMass();
     for (const Passenger& p : std::span(passengers_).last(nbTouching_)) {
         const Carrier& carrier = carriers_[(p.carrier - velocities_.size()) / 2];
+        // Friction does not know how a body yields: it would throw light ones about that nothing else holds.
+        if (carrier.mass < mass && !DeformableView::IsHeldByOthers(*carrier.body)) continue;
         view.Push(*carrier.body, {-p.rubbing, -Cross(p.arm, p.rubbing)});
     }
 }
 
-/// What joints and springs hold is to move with the vertices that are fixed to it, and feels their inertia where it
-/// does not.
+/// What joints and springs hold is to move with the vertices on it, and feels their inertia where it does not.
 void VEQDynClothSolverImplicit::Expect(const Carrier& carrier, std::size_t number, double h) {
     SoftBodyGrip* grip = grips_.Find(*carrier.body);
     if (!grip) return;
@@ -178,8 +180,12 @@ void VEQDynClothSolverImplicit::Expect(const Carrier& carrier, std::size_t numbe
     const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
     SoftBodyGrip::Matrix inertia = SoftBodyGrip::Matrix::Zero();
     for (const Passenger& p : passengers_) {
-        if (p.carrier != number || holds_[p.vertex] != eFixed) continue;
-        const Eigen::Matrix<double, 3, 6> lever = MakeLever(view.scale * (axes * p.arm));
+        if (p.carrier != number) continue;
+        Eigen::Matrix<double, 3, 6> lever = MakeLever(view.scale * (axes * p.arm));
+        if (p.slides) {
+            const Eigen::Vector3d normal = ::Export(axes * p.normal);
+            lever = (normal * (normal.transpose() * lever)).eval();
+        }
         inertia += view.massScale * cloth_.GetMass(static_cast<int>(p.vertex)) * lever.transpose() * lever;
     }
     grip->Expect(
@@ -237,16 +243,14 @@ void VEQDynClothSolverImplicit::TakeOverContacts(double h) {
     }
 }
 
-/// What holds on to the cloth also feels where that lies on it, or the two would push each other away from nothing. A
-/// body that is lighter than the cloth would be thrown about by that.
+/// What holds on to the cloth also feels where that lies on it, or the two would push each other away from nothing.
 void VEQDynClothSolverImplicit::FindTouchingPassengers() {
     const std::size_t nbFixed = passengers_.size();
-    const double mass = cloth_.ComputeTotalMass();
     for (std::size_t i = 0; i < holds_.size(); ++i) {
         if (holds_[i] != eOnPlane && holds_[i] != eStuck) continue;
         const VEQDynCloth::Contact& contact = cloth_.GetContact(i);
         const auto carrier = std::ranges::find(carriers_, contact.body, &Carrier::body);
-        if (carrier == carriers_.end() || carrier->mass < mass) continue;
+        if (carrier == carriers_.end()) continue;
         passengers_.push_back({i, velocities_.size() + 2 * (carrier - carriers_.begin()),
                                cloth_.GetPositions()[i] - carrier->centre, prescribed_[i], holds_[i] == eOnPlane,
                                contact.normal});

@@ -11,7 +11,7 @@
 ///
 /// Bodies that vertices are fixed to take part in the solution, so that even light ones may hang on a heavy cloth. What
 /// it makes them do reaches them as an impulse, in their next step. What joints and springs hold also feels the inertia
-/// of the vertices that are fixed to it (`SoftBodyGrip`).
+/// of the vertices on it (`SoftBodyGrip`).
 class VEQDynClothSolverImplicit final : public VEQDynClothSolver {
 public:
     explicit VEQDynClothSolverImplicit(VEQDynCloth& cloth);

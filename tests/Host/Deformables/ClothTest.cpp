@@ -344,6 +344,26 @@ TEST(Cloth, CarriesBodies) {
     }
 }
 
+/// The cloth hangs by two corners, with a plate below its middle that it also lies on. Both can only fall.
+TEST(Cloth, IsFeltByLightBodiesWhereItTouchesThem) {
+    for (const double mass : {0.03, 0.1}) {
+        for (const double step : {1e-3, 5e-3, 1e-2}) {
+            Scene scene({.step = step});
+            Sheet sheet(scene, 8, 0.0, 2000.0);
+            sheet.cloth->FixVertex(sheet.GetCorner(0));
+            sheet.cloth->FixVertex(sheet.GetCorner(1));
+            TYVDynRigidBody* plate = scene.Box({0.2, 0.2, 0.01}, mass, {0, 0, -0.021});
+            sheet.cloth->FixVertex(40, plate);
+            double fastest = 0.0;
+            for (int i = 0; i * step < 2.0; ++i) {
+                scene.Run(step);
+                fastest = std::max(fastest, scene.Velocity(plate).Norm());
+            }
+            EXPECT_LT(fastest, std::sqrt(2 * 9.81 * 1.0)) << mass << " kg, step " << step;
+        }
+    }
+}
+
 /// A driven frame, two bars on hinges, a light flap with the cloth in its middle, and a plate that spins under the
 /// cloth, which touches it. Nothing adds energy.
 TEST(Cloth, ThrowsNothingAboutThatHoldsIt) {
