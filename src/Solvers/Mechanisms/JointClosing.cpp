@@ -52,7 +52,7 @@ void JointClosing::TakeAlongErrors(const Link& link, double h) {
     constexpr double nothing = 1e-6;
     const double ofA = link.a < 0 ? 0.0 : bodies_[link.a].energy, ofB = link.b < 0 ? 0.0 : bodies_[link.b].energy;
     for (int k = link.firstHard; k < link.firstHard + link.nbHard; ++k) {
-        if (hardSoftness_[k] > 0.0 || std::abs(formerErrors_[k]) > closed_) continue;
+        if (hardSoftness_[k] > 0.0 || MeasureError(k, formerErrors_[k]) > closed) continue;
         const double *row = &hardRows_[2 * width * k], speed = formerErrors_[k] / h;
         if (speed * speed > nothing * (Dot6(row, row) * ofA + Dot6(row + width, row + width) * ofB)) continue;
         hardBias_[k] += speed;
@@ -62,19 +62,19 @@ void JointClosing::TakeAlongErrors(const Link& link, double h) {
 
 double JointClosing::MeasureGap() const {
     double largest = 0.0;
-    for (const double error : formerErrors_)
-        largest = std::max(largest, std::abs(error));
+    for (std::size_t k = 0; k < formerErrors_.size(); ++k)
+        largest = std::max(largest, MeasureError(k, formerErrors_[k]));
     return largest;
 }
 
 bool JointClosing::IsOpen(const Link& link) const {
-    const auto errors = std::span(formerErrors_).subspan(link.firstHard, link.nbHard);
-    return std::ranges::any_of(errors, [&](double error) { return std::abs(error) > closed_; });
+    return std::ranges::any_of(std::views::iota(link.firstHard, link.firstHard + link.nbHard),
+                               [&](int k) { return MeasureError(k, formerErrors_[k]) > closed; });
 }
 
 double JointClosing::CloseGaps(double h) {
     std::ranges::fill(formerErrors_, 0.0);
-    const double left = CloseJoints(h, closed_, false);
+    const double left = CloseJoints(h, closed, false);
     for (Body& body : bodies_)
         body.MeasureInertia();
     return left;
@@ -90,8 +90,8 @@ bool JointClosing::Glide(double h, bool mayEndEarly) {
     ForeseeWays(h);
     // Joints that do not quite fit each other are held about as well as they fit.
     // What is left open takes a little energy each time, which shows where nothing else changes that.
-    const double exact = swingsFreely_ && !HasSoftRows() ? 0.01 * closed_ : closed_;
-    const double tolerance = std::clamp(0.1 * MeasureGap(), exact, 0.1 * misfit_);
+    const double exact = swingsFreely_ && !HasSoftRows() ? 0.01 * closed : closed;
+    const double tolerance = std::clamp(0.1 * MeasureGap(), exact, 0.1 * mostMisfit);
     isHolding_ = true;
     const bool areHeld = CloseJoints(h, tolerance, mayEndEarly) <= tolerance;
     isHolding_ = false;
@@ -129,7 +129,7 @@ double JointClosing::CloseJoints(double h, double tolerance, bool mayEndEarly) {
     constexpr double leastProgress = 0.01, firstCaution = 1e-6, mostCaution = 1.0;
     // Shares of the error that a pass may leave; one that leaves more on the way tells of bodies that whip round.
     constexpr double quick = 0.2, quickOnWay = 0.5, calm = 0.15;
-    const double slight = 100.0 * closed_;  // errors that matter to no energy
+    const double slight = 100.0 * closed;  // errors that matter to no energy
     const double mayBeLeft = !isHolding_ ? quick : AreSwinging() ? 1.0 - leastProgress : quickOnWay;
     bool mayMisfit = tree_.LeavesRowsOut() && std::ranges::none_of(mechanisms_, &Mechanism::isStraight);
     BeginClosing(h);
@@ -152,7 +152,7 @@ double JointClosing::CloseJoints(double h, double tolerance, bool mayEndEarly) {
         } else {
             GoWays(-1.0, h);
             caution = std::max(100.0 * caution, firstCaution);
-            if (caution > mostCaution || (mayMisfit && pass > 0 && former < misfit_)) return MeasureErrors();
+            if (caution > mostCaution || (mayMisfit && pass > 0 && former < mostMisfit)) return MeasureErrors();
         }
         largest = MeasureErrorsAnew();
         tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution);
@@ -236,7 +236,7 @@ double JointClosing::MeasureErrors(bool renewRows) {
             errors_[k] =
                 rows[i].error - formerErrors_[k] - foreseenWays_[k] + hardSoftness_[k] * correctionImpulses_[k];
             if (Misfits(k, errors_[k])) overlooked_[k] = std::exchange(errors_[k], 0.0) - formerMisfits_[k];
-            largest = std::max(largest, GetWeight(k) * std::abs(errors_[k]));
+            largest = std::max(largest, GetWeight(k) * MeasureError(k, errors_[k]));
             if (renewRows) MeasureRow(rows[i].jacobian, link.a, link.b, &hardRows_[2 * width * k]);
             ++k;
         }
@@ -265,7 +265,7 @@ double JointClosing::GetWeight(std::size_t hardRow) const {
 bool JointClosing::HaveRopesStraightened(double h) {
     if (!isHolding_ || hasStraightened_) return false;
     const auto rows = std::views::iota(std::size_t{0}, overlooked_.size());
-    const auto isOpen = [&](std::size_t k) { return std::abs(overlooked_[k]) > closed_; };
+    const auto isOpen = [&](std::size_t k) { return MeasureError(k, overlooked_[k]) > closed; };
     if (std::ranges::none_of(rows, isOpen)) return false;
     wayBends_.resize(overlooked_.size());
     const auto getWay = [&](int i) { return h * bodies_[i].velocity + bodies_[i].correction; };
@@ -340,7 +340,7 @@ bool JointClosing::KeepApart() {
         ForEachMoved(*touching_[i].contact, [&](int side, int index) {
             missing -= ComputePower(apart_[i][side], bodies_[index].correction + ToTwist(index, displacements_));
         });
-        isAnyTooNear |= missing > closed_;
+        isAnyTooNear |= missing > slightWay_;
     }
     if (!isAnyTooNear) {
         std::ranges::fill(wayPushes_, 0.0);

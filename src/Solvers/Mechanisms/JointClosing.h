@@ -30,7 +30,7 @@ protected:
     /// bodies would have to swing about each other while they are apart. Returns the largest error left.
     double CloseGaps(double h);
     /// Closes what is more open than before the step, without speed.
-    void CloseJoints(double h) { CloseJoints(h, closed_, false); }
+    void CloseJoints(double h) { CloseJoints(h, closed, false); }
     /// The bodies go their ways, on which the joints hold them. False: they did not close. Where that is because bodies
     /// whip round, it may end early.
     bool Glide(double h, bool mayEndEarly);

@@ -45,9 +45,7 @@ void JointedBodies::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
     const VEQDynWorld* world = bodies.empty() ? nullptr : bodies[0]->GetWorld();
     metre_ = world ? world->GetMetre() : 1.0;
-    const double unit = std::min(metre_, 1.0);  // may be much longer than a metre
-    closed_ = 1e-6 * unit;
-    misfit_ = mostMisfit * unit;
+    slightWay_ = closed * std::min(metre_, 1.0);  // or radians
     FindMechanisms(island);
     bodies_.clear();
     bodies_.resize(bodies.size());

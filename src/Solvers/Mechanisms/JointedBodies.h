@@ -131,9 +131,16 @@ protected:
     /// The same for all of them where the tree has been factorised with caution.
     void SolveCautiously(Values& impulses);
 
+    /// Of an error of a row without bounds: metres or radians, whatever the unit of length is.
+    double MeasureError(std::size_t hardRow, double error) const {
+        const double* row = &hardRows_[2 * width * hardRow];
+        const bool isTurn = ToVector(row) == VEQTYV3Vector() && ToVector(row + width) == VEQTYV3Vector();
+        return isTurn ? std::abs(error) : std::abs(error) / metre_;
+    }
+
+    static constexpr double closed = 1e-6;  // largest error of a joint that counts as closed
     double metre_ = 1.0;
-    double closed_ = 1e-6;  // largest error of a joint that counts as closed
-    double misfit_ = mostMisfit;
+    double slightWay_ = closed;  // past an end stop, or into something
     std::vector<Body> bodies_;
     std::vector<Mechanism> mechanisms_;
     std::vector<int> mechanismOf_;  // by body

@@ -301,7 +301,7 @@ void MechanismImpulses::MeetStops(double h, bool isWayWhole) {
         return acting_[i].row.side * h * impulses_.MeasureRest(drives[i]) < way;
     };
     FindStops(isMet);
-    const auto isPast = [&](const Stop& stop) { return stop.asked >= 0 && stop.past > closed_; };
+    const auto isPast = [&](const Stop& stop) { return stop.asked >= 0 && stop.past > slightWay_; };
     for (const Stop& stop : stops_) {
         const auto isBesides = [&](const Stop& other) { return other.joint == stop.joint && isPast(other); };
         if (stop.asked < 0 || std::ranges::none_of(stops_, isBesides)) continue;
@@ -313,7 +313,7 @@ void MechanismImpulses::MeetStops(double h, bool isWayWhole) {
 bool MechanismImpulses::LeaveStops(double h, bool isWayWhole) {
     if (impulses_.IsEmpty()) return false;
     MeetStops(h, isWayWhole);
-    const Impulses* ways = impulses_.SolveWays(h, closed_);
+    const Impulses* ways = impulses_.SolveWays(h, slightWay_);
     if (!ways) return false;
     boundedImpulses_.clear();
     for (const Impulses::Row& row : ways->GetDrives())

@@ -190,6 +190,32 @@ TEST(LoadedMechanisms, AStraightRopeBetweenPostsNeitherHopsNorSags) {
     }
 }
 
+/// Whatever the unit of the host and that in which the library counts.
+TEST(LoadedMechanisms, AStraightRopeMovesAlikeInMillimetresAndMetres) {
+    constexpr int nbLinks = 5;
+    constexpr double length = 0.13, step = 0.02;
+    std::vector<Vector> places;
+    for (const Case& c : {Case{false, step, 13.0},
+                          {false, step, 13.0, TYVDyn_Symplectic_Euler, 1000.0},
+                          {false, step, 13.0, TYVDyn_Symplectic_Euler, 1000.0, 10.0}}) {
+        LoadedScene scene(c);
+        TYVDynRigidBody* last = scene.post;
+        for (int i = 0; i < nbLinks; ++i) {
+            const double mass = i == nbLinks / 2 ? c.mass : 0.02;
+            TYVDynRigidBody* link = scene.Part(mass, 1e-3 * mass, {(i + 0.5) * length, 0, 0});
+            scene.Hinge(last, link, {i * length, 0, 0}, {0, 1, 0});
+            last = link;
+        }
+        scene.Hinge(last, scene.post, {nbLinks * length, 0, 0}, {0, 1, 0});
+        for (int i = 0; i < 10; ++i) {
+            scene.Run(step);
+            const Vector place = scene.Position(scene.bodies[1 + nbLinks / 2]);
+            if (c.metre == 1.0) places.push_back(place);
+            ASSERT_LT((place - places[i]).Norm(), 1e-8) << c.metre << ", " << c.scaleDistance << ", step " << i;
+        }
+    }
+}
+
 /// Light links whip about too fast to be followed throughout the step, once the rope has snapped taut.
 TEST(LoadedMechanisms, ARopeGoesOnHoweverHeavyItsLoadIs) {
     LoadedScene scene({true, 0.02, 1700.0});
