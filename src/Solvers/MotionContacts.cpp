@@ -199,14 +199,17 @@ void VEQDynMotionSolverImp::StartFromLastStep() {
 }
 
 /// Parts are often drawn so that they reach into each other where a joint holds them: deeper than their speed or a load
-/// could have brought them there. As far as they do, they let each other be until they have been apart. To push them
-/// out would fling them round their joint, or against others that are held as well.
+/// could have brought them there, when the host has just put them there. As far as they do, they let each other be
+/// until they have been apart. To push them out would fling them round their joint, or against others that are held as
+/// well.
 void VEQDynMotionSolverImp::FindWhatIsDrawnSo(const TouchingPair& pair) const {
     constexpr double much = 2.0;  // times as deep as a load may press them
     const VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
     const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(other);
     const bool haveMet = item && item->GetAge() == -1 && !item->GetCollisions().empty();
-    if (haveMet && std::ranges::none_of(item->GetCollisions(), [](const auto& former) { return former->isDrawnSo; }))
+    const auto isPlaced = [&](const VEQDynCollidable* one) { return std::ranges::binary_search(placed_, one); };
+    const auto isDrawnSo = [](const VEQDynRef<VEQDynCollision>& former) { return former->isDrawnSo; };
+    if (haveMet ? std::ranges::none_of(item->GetCollisions(), isDrawnSo) : !isPlaced(pair.a) && !isPlaced(pair.b))
         return;
     const double deepest = much * VEQDynCollision::MeasureDeepest(*pair.a, *pair.b, step_);
     for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair)) {
@@ -234,15 +237,18 @@ void VEQDynMotionSolverImp::ForgetImpulses(const std::vector<VEQDynCollidable*>&
             }
         }
     };
+    placed_.clear();
     movedGround_.clear();
     for (const VEQDynCollidable* moved : changed) {
         if (!moved->hasMoved || !moved->AsPhysical()) continue;
+        placed_.push_back(moved);
         if (moved->IsFixed()) movedGround_.push_back(moved);
         forget(*moved->AsPhysical(), [](const VEQDynCollidable&) { return true; });
         for (const VEQDynCollisionMapItem& item : moved->AsPhysical()->GetCollisionMap()) {
             forget(*item.GetOther()->AsPhysical(), [&](const VEQDynCollidable& other) { return &other == moved; });
         }
     }
+    std::ranges::sort(placed_);
     if (!movedGround_.empty()) {  // which does not know who lies on it
         for (const VEQDynPhysical* body : physicals_)
             forget(*body, [](const VEQDynCollidable& other) { return other.IsFixed() && other.hasMoved; });

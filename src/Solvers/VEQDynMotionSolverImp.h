@@ -174,9 +174,11 @@ protected:
     int nbDof_ = 0;
 
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islands_;
-    std::vector<const VEQDynCollidable*> movedGround_;  // fixed bodies that the host has moved since the last step
-    std::vector<VEQDynJoint*> actingJoints_;            // in this step, also those of stiff springs
-    DisjointSets groups_;                               // of bodies that make an island, by their index in the list
+    // Whom the host has put somewhere since the last step, in the order of their addresses, and those of them that are
+    // fixed.
+    std::vector<const VEQDynCollidable*> placed_, movedGround_;
+    std::vector<VEQDynJoint*> actingJoints_;  // in this step, also those of stiff springs
+    DisjointSets groups_;                     // of bodies that make an island, by their index in the list
     std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
 
     VEQDynCollisionList currentContacts_;

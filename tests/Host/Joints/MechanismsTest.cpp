@@ -862,6 +862,40 @@ TEST(Mechanisms, AKneeStopsWhereItsPartsAreDrawnIntoEachOther) {
     }
 }
 
+/// Legs on one body that swing against each other at different angles were taken for drawn into each other.
+TEST(Mechanisms, LegsThatBeginApartDoNotGoThroughEachOther) {
+    constexpr double step = 0.01, half = 0.15, radius = 0.06, hip = 0.09;
+    for (const int seed : {41, 80, 110, 111, 148}) {
+        std::mt19937 random(seed);
+        const auto draw = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };
+        Scene scene({.gravity = {}, .step = step});
+        TYVDynRigidBody* body = scene.Box({0.15, 0.1, 0.08}, 10.0, {0, 0, 0});
+        std::vector<TYVDynRigidBody*> legs;
+        for (const double x : {-hip, hip}) {
+            legs.push_back(scene.Capsule(half, radius, draw(1, 7), {x, 0, -0.32}));
+            Vector axis{draw(-1, 1), draw(-1, 1), draw(-0.3, 0.3)};
+            axis = 1.0 / axis.Norm() * axis;
+            scene.Hinge(body, legs.back(), {x, 0, -0.1}, axis);
+            const Vector spin = draw(-15, 15) * axis;
+            scene.SetVelocity(legs.back(), Cross(spin, {0, 0, -0.22}), spin);
+        }
+        const auto getPoint = [&](const TYVDynRigidBody* leg, double along) {
+            double axes[3][3];
+            leg->GetRotationMatrix(axes);
+            return scene.Position(leg) + along * Vector{axes[0][2], axes[1][2], axes[2][2]};
+        };
+        double least = HUGE_VAL;  // distance of their axes
+        while (scene.solver->GetTime() < 1.0) {
+            scene.Run(step);
+            for (double a = -half; a <= half; a += 0.1 * half) {
+                for (double b = -half; b <= half; b += 0.1 * half)
+                    least = std::min(least, (getPoint(legs[0], a) - getPoint(legs[1], b)).Norm());
+            }
+        }
+        EXPECT_GT(least, 1.6 * radius) << "seed " << seed;
+    }
+}
+
 /// Arms whose neighbours lie in each other pushed these apart without end, which threw them about.
 TEST(Mechanisms, GainNothingWhereTheirArmsLieInEachOther) {
     constexpr double step = 0.005;
