@@ -196,7 +196,8 @@ void VEQDynSoftBody::BeginStep(double h) {
 
 void VEQDynSoftBody::EndStep(double h) {
     const DeformableView view = GetView();
-    if (!IsSomewhere(*this, x_)) {
+    // Who unfolds a surface looks by himself whether that has failed.
+    if (isDynamic_ && !IsSomewhere(*this, x_)) {
         supports_.Forget();
         x_ = start_;
         velocities_.assign(x_.size(), {});

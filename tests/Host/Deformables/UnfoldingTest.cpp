@@ -91,6 +91,12 @@ TEST(Unfolding, SpreadsTheStretchOfADome) {
     EXPECT_NEAR(change, 0.0, 0.02);
 }
 
+TEST(Unfolding, FailsWhereThePlanHasNoNumbers) {
+    const auto place = [](double u, double v) { return Vector{u, v, 0.1 * u * v}; };
+    Pattern pattern(2, place, [](double u, double v) { return Vector{u + v > 0.0 ? u : std::nan(""), v, 0}; });
+    EXPECT_EQ(pattern.unfolding->Compute(50), 1);
+}
+
 /// Two strips of a cylinder, cut apart: each keeps its shape, and the place that the plan gives it.
 TEST(Unfolding, LaysPiecesSideBySide) {
     Scene scene;
