@@ -224,7 +224,7 @@ int EnergyBalance::CountParts(double h) const {
 /// Errors that have come with parts of one length do not all go with those of another one. So there are as many parts
 /// as in the step before, unless far fewer would do.
 void EnergyBalance::NoteFreeSwing(double h, double longestPart) {
-    constexpr double far = 8.0;
+    constexpr double far = 8.0;  // with 2.0, one in ten fast slider-cranks gains or loses 5 % of its energy
     swingsFreely_ = true;
     if (starts_.empty()) return;
     const double former = starts_.front().tautness.step, nbFormer = former > 0.0 ? std::round(h / former) : 1.0,
