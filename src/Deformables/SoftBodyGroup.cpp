@@ -213,7 +213,9 @@ void SoftBodyGroup::FindTouchesOfVertices(int of, int on) {
 void SoftBodyGroup::FindTouchesOfEdges(int one, int other) {
     const Member &first = members_[one], &second = members_[other];
     const auto &edges = first.body->GetSharpEdges(), &others = second.body->GetSharpEdges();
-    const double distance = std::min(first.body->thickness_, second.body->thickness_);
+    // Who does not look out for others has no thickness of his own.
+    const auto [thinner, thicker] = std::minmax({first.body->thickness_, second.body->thickness_});
+    const double distance = thinner < 0.0 ? thicker : thinner;
     const double reach = distance + std::min(first.body->GetContactSlack(), second.body->GetContactSlack());
     const double friction = 0.5 * (first.body->friction_ + second.body->friction_);
     for (std::size_t e = 0; e < edges.size(); ++e) {
@@ -550,6 +552,7 @@ void SoftBodyGroup::TellTouches() const {
     for (const Member& member : members_)
         member.body->touchLoads_.clear();
     for (const Touch& touch : touches_) {
+        if (!std::isfinite(touch.load.SquareNorm())) continue;  // one of the two has got lost
         const Member& member = members_[touch.first.member];
         VEQDynSoftBody& body = *member.body;
         body.touchLoads_.push_back({members_[touch.second.member].body, touch.features, touch.load});

@@ -61,7 +61,7 @@ void VEQDynClothSolverImplicit::ReleaseVertex(int i) {
 void VEQDynClothSolverImplicit::StandStill() {
     VEQDynClothSolver::StandStill();
     LetGo();
-    for (VertexVectors* vectors : {&changes_, &displacements_})
+    for (VertexVectors* vectors : {&changes_, &displacements_, &rightHandSide_})
         std::fill(vectors->begin(), vectors->end(), VEQTYV3Vector());
     formerStep_ = 0.0;
 }
