@@ -18,6 +18,7 @@ Impulses::Impulses(VEQMemAllocator& allocator)
       drives_(allocator),
       blocks_(allocator),
       indices_(allocator),
+      loads_(allocator),
       fours_(allocator),
       singles_(allocator),
       changes_(allocator),
@@ -145,9 +146,9 @@ void Impulses::TakeUpContacts(std::size_t end) {
 
 void Impulses::SolveWithoutGain(const MotionSettings::Exactness& wanted, double energyShare) {
     Solve(wanted, energyShare);
-    if (!TakeBackGain()) return;
-    Solve(wanted, energyShare);
-    const double gain = MeasureGain().GetSum();
+    if (TakeBackGain()) Solve(wanted, energyShare);
+    if (std::ranges::none_of(contacts_, [](const Contact& contact) { return Rebounds(contact.law.normal); })) return;
+    const double gain = MeasureWork();
     if (gain > 0.0) SlowRebounds(gain, wanted, energyShare);
 }
 
@@ -168,6 +169,15 @@ Impulses::Gain Impulses::MeasureGain() const {
                                                : std::max(normal.ComputeSpeed(push), 0.0));
     }
     return gain;
+}
+
+/// Energy that the contacts add. The speeds without impulses hold all that loads do in the step, but contacts push at
+/// the mean of those before and after it: else weight could hide what a blow has added.
+double Impulses::MeasureWork() const {
+    double ofLoads = 0.0;
+    for (std::size_t i = 0; i < loads_.size(); ++i)
+        ofLoads += 0.5 * Sum(changes_[i].y * loads_[i]);
+    return MeasureGain().GetSum() - ofLoads;
 }
 
 /// Makes the impulses as small as gives least energy, where they would add some. They have to be solved once more then:
@@ -191,8 +201,9 @@ void Impulses::SlowRebounds(double gain, const MotionSettings::Exactness& wanted
         ContactNormalLaw& normal = contacts_[i].law.normal;
         if (Rebounds(normal)) normal.drive = normal.partingSpeed = normal.leastSpeed = 0.0;
     }
+    TakeBackGain();
     Solve(wanted, energyShare);
-    const double loss = std::max(-MeasureGain().GetSum(), 0.0);
+    const double loss = std::max(-MeasureWork(), 0.0);
     for (std::size_t i = 0; i < contacts_.size(); ++i) {
         const Four without = contacts_[i].impulse;
         contacts_[i].impulse = rebounds_[i] - without;

@@ -134,6 +134,8 @@ public:
     /// The same for contacts alone, which add no energy. Blows of the last step would, where the sweeps have not got
     /// rid of them, as between bodies of very different mass, and so would some rebounds.
     void SolveWithoutGain(const MotionSettings::Exactness& wanted, double energyShare = 1e-4);
+    /// What loads have changed of each block of y in the step. The speeds without impulses hold that, too.
+    ModelArray<Four>& GetLoads() { return loads_; }
     /// The impulses to begin with are not those of lasting loads.
     void ForgetBlows();
 
@@ -241,6 +243,7 @@ private:
         double GetSum() const { return kinetic + work - given; }
     };
     Gain MeasureGain() const;
+    double MeasureWork() const;
     bool TakeBackGain();
     void SlowRebounds(double gain, const MotionSettings::Exactness& wanted, double energyShare);
     void TakeUpContacts(std::size_t end);
@@ -263,6 +266,7 @@ private:
     void PrepareDrives();
     const double* MeasureResponses(const DriveGroup& group, int drive);
 
+    ModelArray<Four> loads_;
     ModelArray<FourContacts> fours_;
     std::size_t nbFours_ = 0;  // in use
     Fours rebounds_;           // impulses, while these are slowed
