@@ -229,7 +229,8 @@ bool VEQDynCloth::AcceptContact(const VEQDynCollision& contact) {
 /// The detector doesn't know soft bodies. Those that give way to the cloth don't hold it up.
 void VEQDynCloth::FindSoftNeighbours() {
     for (const auto& other : static_cast<const MotionOwner*>(GetSolver())->GetCollidables()) {
-        if (other->GetObjectType() != eSoft || static_cast<VEQDynSoftBody&>(*other).HasCollidable(*this)) continue;
+        if (other->GetObjectType() != eSoft) continue;
+        if (static_cast<VEQDynSoftBody&>(*other).GetSideOf(*this) != SoftBodyTouches::Side::eAny) continue;
         const TYVDynCollisionRuleType rule = VEQDynCollidable::FilterPair(*this, *other);
         if (rule != CollisionNoReaction && rule != NoCollisionNoReaction) neighbours_.emplace_back(other.Get());
     }

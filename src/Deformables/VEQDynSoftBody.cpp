@@ -396,9 +396,12 @@ void VEQDynSoftBody::AddCollidable(VEQDynCollidable& collidable, bool outside) {
     if (thickness_ < 0.0) SetThickness(-1.0);
 }
 
-bool VEQDynSoftBody::HasCollidable(const VEQDynCollidable& collidable) const {
-    return std::ranges::any_of(obstacles_,
-                               [&](const Obstacle& obstacle) { return obstacle.collidable.Get() == &collidable; });
+SoftBodyTouches::Side VEQDynSoftBody::GetSideOf(const VEQDynCollidable& collidable) const {
+    using enum SoftBodyTouches::Side;
+    for (const Obstacle& obstacle : obstacles_) {
+        if (obstacle.collidable.Get() == &collidable) return obstacle.outside ? eOutside : eInside;
+    }
+    return eAny;
 }
 
 bool VEQDynSoftBody::IsPartner(const VEQDynCollidable* other) const {

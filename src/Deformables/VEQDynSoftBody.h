@@ -11,6 +11,7 @@
 #include "Deformables/GroupConstraints.h"
 #include "Deformables/SelfCollisions.h"
 #include "Deformables/SoftBodySupports.h"
+#include "Deformables/SoftBodyTouches.h"
 #include "Deformables/SoftBodyWholes.h"
 #include "Model/VEQDynPhysical.h"
 
@@ -133,7 +134,7 @@ public:
 
     /// Vertices touch the collidable from outside, or from inside a container.
     void AddCollidable(VEQDynCollidable& collidable, bool outside);
-    bool HasCollidable(const VEQDynCollidable& collidable) const;
+    SoftBodyTouches::Side GetSideOf(const VEQDynCollidable& collidable) const;
     /// Radius of the vertices; a negative one gives the mean length of edges.
     void SetThickness(double thickness);
     double GetSelfCollisionThickness() const { return thickness_; }
@@ -182,6 +183,7 @@ public:
 
 private:
     friend class SoftBodyGroup;
+    friend class SoftBodyTouches;
     ~VEQDynSoftBody() override;
 
     DeformableView GetView() const { return DeformableView(*this); }

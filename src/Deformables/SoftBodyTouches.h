@@ -1,0 +1,73 @@
+#pragma once
+
+#include <array>
+#include <utility>
+#include <vector>
+
+#include "Deformables/DeformableView.h"
+
+class VEQDynSoftBody;
+
+/// Where soft bodies touch each other within a step, and what they carry there; in world axes and the host's units.
+///
+/// A touch is a spring between a vertex of the one and a triangle of the other, or between an edge of each. It pushes
+/// both alike and comes to hold exactly, as the contacts of `SoftBodySupports` do.
+class SoftBodyTouches {
+public:
+    /// On which side of another body's surface the vertices of a body stay, if they look out for it.
+    enum class Side { eAny, eOutside, eInside };
+    /// Two that may touch each other.
+    struct Pair {
+        int one, other;
+        Side sideOfOne = Side::eAny, sideOfOther = Side::eAny;
+        std::pair<int, int> GetNumbers() const { return {one, other}; }
+    };
+    struct Touch {
+        int one, other;               // bodies
+        std::array<int, 2> features;  // a vertex and −1, or two edges
+        /// The sum of shares by places is the way from the place on the other one to that on the first one.
+        struct Vertex {
+            int body, number;
+            double share;
+        };
+        std::array<Vertex, 4> vertices;
+        double friction;
+        VEQTYV3Vector normal = {};  // from the other one to the first one
+        double stiffness = 0.0;
+        VEQTYV3Vector apart = {};  // way that it pulls the places to
+        VEQTYV3Vector load = {}, force = {};
+    };
+
+    /// Returns the number by which all others know the body.
+    int AddBody(VEQDynSoftBody& body);
+    void AddPair(const Pair& pair) { pairs_.push_back(pair); }
+    /// Looks where the vertices are now. Returns whether there are new ones.
+    bool Find(double h);
+    const std::vector<Touch>& GetAll() const { return touches_; }
+    void ComputeForces();
+    /// Takes over the forces as loads.
+    void Settle();
+    /// For the next step and for the host.
+    void Tell() const;
+
+private:
+    struct Body {
+        VEQDynSoftBody* body;
+        DeformableView view;
+        VEQTYV3Vector origin;  // of its frame
+        // Vertices, when the step began and where they are now; in between the whole has gone there:
+        std::vector<VEQTYV3Vector> start = {}, now = {};
+        VEQTYV3Vector centre = {}, way = {};
+        VEQTYV3x3Matrix turn{1.0};
+    };
+    void Look(Body& body) const;
+    void FindThoseOfVertices(int of, int on, Side side, double h);
+    void FindThoseOfEdges(int one, int other, double h);
+    bool IsKnown(int one, int other, const std::array<int, 2>& features) const;
+    void Add(Touch touch, double distance, double h);
+    VEQTYV3Vector Measure(const Touch& touch, std::vector<VEQTYV3Vector> Body::*places) const;
+
+    std::vector<Body> bodies_;
+    std::vector<Pair> pairs_;
+    std::vector<Touch> touches_;
+};
