@@ -9,6 +9,7 @@
 #include "Frame/UnitScaling.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
 #include "Model/Contacts/ContactForceLaw.h"
+#include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 
 namespace {
@@ -48,16 +49,35 @@ double GetFormerSpeed(const VEQDynCollision& contact) {
                contact.GetContactInfo().normal);
 }
 
-/// How long bodies that push each other by a force stay in touch: half a swing, by what they weigh alone. So it depends
-/// on how deep they are, or will be at that speed.
-double EstimateDuration(const VEQDynCollision& contact, const ContactForceLaw& law, double speed) {
-    double response = 0.0;
-    for (const VEQDynCollidable* collidable : {contact.GetCollidableA(), contact.GetCollidableB()})
-        response += collidable->AsPhysical()->ComputeImpulseResponseMatrix(contact, contact)(2, 2);
+/// What bodies do that push each other by a force, where they have touched when the step began.
+struct Blow {
+    double speed = 0.0;     // towards each other then, or away from each other now
+    double response = 0.0;  // to an impulse of one, by what they weigh alone
+};
+
+Blow MeasureBlow(const VEQDynCollision& contact) {
+    const VEQDynContactData& info = contact.GetContactInfo();
+    double former = 0.0, now = 0.0, response = 0.0;
+    for (const VEQDynCollidable* collidable : {contact.GetCollidableA(), contact.GetCollidableB()}) {
+        const VEQDynPhysical& body = *collidable->AsPhysical();
+        if (body.IsFixed()) continue;
+        const VEQDynPhysical::PreviousState& start = body.GetPreviousState();
+        const VEQTYV3Vector push = collidable == contact.GetCollidableA() ? -info.normal : info.normal;
+        const VEQDynWrench along{push, Cross(info.point - start.comPosition, push)};
+        former += ComputePower(along, {start.velocity[0], start.velocity[1]});
+        now += ComputePower(along, body.GetVelocity());
+        response += ComputePower(along, body.ComputeResponse(along));
+    }
+    return {std::max(std::abs(former), std::abs(now)), response};
+}
+
+/// How long it takes: half a swing. So it depends on how deep the bodies are, or will be at that speed.
+double EstimateDuration(const Blow& blow, const ContactForceLaw& law, double depth) {
     const double power = law.exponent + 1.0,
-                 deepest = std::pow(0.5 * power * speed * speed / (law.stiffness * response), 1.0 / power),
-                 depth = std::max(contact.GetContactInfo().depth, deepest);
-    return std::numbers::pi * std::sqrt(depth / (power * law.ComputeMeanForce(0.0, depth) * response));
+                 deepest =
+                     std::pow(0.5 * power * blow.speed * blow.speed / (law.stiffness * blow.response), 1.0 / power);
+    depth = std::max(depth, deepest);
+    return std::numbers::pi * std::sqrt(depth / (power * law.ComputeMeanForce(0.0, depth) * blow.response));
 }
 
 /// Of a contact, from the middle of a body that moves, as it was when the step began or is now.
@@ -130,9 +150,10 @@ bool FollowedStep::Take() {
     const double end = begin + whole_, shortest = instant * (1.0 + std::abs(end));
     solver_.AimAt(end);
     bool isSolved = true;
-    int nbPartsOfBlows = 0;
+    int nbParts = 0;
+    double ofBlows = HUGE_VAL;  // longest part that follows them, as the last one has shown it
     for (double left = whole_; left > shortest && !events_.HaveStopped(); left = end - solver_.GetTime()) {
-        part_ = isExact_ ? GetLongestWay(left) : left;
+        part_ = std::min(isExact_ ? GetLongestWay(left) : left, Divide(left, ofBlows));
         TakenStep step = Begin(true);
         const double longest = GetLongestStep();
         if (isExact_ && !mechanisms_.HasFollowedAll() && part_ > longest * (1.0 + 1e-9)) {
@@ -140,9 +161,8 @@ bool FollowedStep::Take() {
             part_ = Divide(left, longest);
             step = solver_.TryStep(true);
         }
-        if (const double ofBlows = GetLongestPartOfBlows();
-            part_ > ofBlows * (1.0 + 1e-9) && nbPartsOfBlows < mostParts) {
-            ++nbPartsOfBlows;
+        ofBlows = ++nbParts < mostParts ? GetLongestPartOfBlows() : HUGE_VAL;
+        if (part_ > ofBlows * (1.0 + 1e-9)) {
             std::move(step).TakeBack();
             part_ = Divide(left, ofBlows);
             step = solver_.TryStep(true);
@@ -193,15 +213,16 @@ double FollowedStep::GetLongestPartOfBlows() const {
     for (const auto& contact : detector_.GetCollisions()) {
         const std::optional<ContactForceLaw> law = FindContactForceLaw(*contact);
         if (!law || !(law->stiffness > 0.0) || !IsBetweenBodies(*contact)) continue;
-        const double speed = std::max(std::abs(GetFormerSpeed(*contact)), std::abs(GetSpeed(*contact)));
-        if (!(speed > GetLeastReboundSpeed())) continue;  // nor does it turn back within the step
-        longest = std::min(longest, share * EstimateDuration(*contact, *law, speed));
+        const Blow blow = MeasureBlow(*contact);
+        const bool isOver = blow.speed <= GetLeastReboundSpeed() || blow.speed * part_ <= GetExactDepth();
+        if (!isOver) longest = std::min(longest, share * EstimateDuration(blow, *law, contact->GetContactInfo().depth));
     }
     return longest;
 }
 
 double FollowedStep::GetPositionTolerance() const {
-    return configuration_ ? configuration_->translationPosition.absolute : 1e-5;
+    constexpr double usual = 1e-5;  // metres
+    return configuration_ ? configuration_->translationPosition.absolute : usual * solver_.GetWorld()->GetMetre();
 }
 
 /// By which bodies may overlap where they have just met.

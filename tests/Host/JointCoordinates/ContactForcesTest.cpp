@@ -131,6 +131,25 @@ TEST(ContactForces, TakeFromABallWhatTheirDampingTakes) {
     }
 }
 
+/// A push holds it there without any weight. What is left of its speed is nothing but rounding, and no blow to follow.
+TEST(ContactForces, TakeNoLongerWhereABoxHasComeToRest) {
+    for (const double gravity : {0.0, 9.81}) {
+        ForceScene scene({.gravity = {0, 0, -gravity}, .step = 0.02});
+        TYVDynRigidBody *floor = scene.Floor(), *box = scene.Box({0.1, 0.1, 0.1}, 0.1, {0, 0, 0.1});
+        box->SetAutoSleep(false);
+        scene.MakeRule(floor, box, scene.MakeModel(1e7, 500.0));
+        TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(box));
+        push->SetForce(0, 0, -2.0);
+        scene.solver->AddForce(push);
+        scene.Run(1.0);
+        unsigned before = 0, after = 0, others = 0;
+        scene.solver->GetCounters(others, others, before, others);
+        scene.Run(1.0);
+        scene.solver->GetCounters(others, others, after, others);
+        EXPECT_LE(after - before, 150u) << "looks for contacts in 50 steps, gravity " << gravity;
+    }
+}
+
 /// It falls askew and rocks from corner to corner, several of them in a step. None gives back more than it has taken.
 TEST(ContactForces, LetABoxTumbleWithoutGainingEnergy) {
     for (const auto& [step, stiffness] :
