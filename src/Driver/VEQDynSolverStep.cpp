@@ -69,7 +69,7 @@ void ApplyForceFields(const std::vector<VEQDynRef<VEQDynCollision>>& collisions,
         const VEQDynContactData* deepest = nullptr;
         for (; i < collisions.size() && collisions[i]->GetCollidableA() == &a && collisions[i]->GetCollidableB() == &b;
              ++i) {
-            if (collisions[i]->StandsForPair() || !collisions[i]->IsReaction()) continue;
+            if (!collisions[i]->IsReaction()) continue;
             const VEQDynContactData& contact = collisions[i]->GetContactInfo();
             if (!deepest || contact.depth > deepest->depth) deepest = &contact;
         }

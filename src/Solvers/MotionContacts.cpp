@@ -75,7 +75,7 @@ void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& res
             foundAsleep.emplace_back(response->GetCollidableA(), response->GetCollidableB());
         if (PushesBodies(*response)) {
             currentContacts_.push_back(response);
-        } else if (response->GetCollisionRule() && !response->StandsForPair()) {
+        } else if (response->GetCollisionRule()) {
             silentContacts_.push_back(response);
         }
     }
@@ -191,7 +191,6 @@ VEQDynCollisionList VEQDynMotionSolverImp::GetContactsAcrossGaps() const {
 /// Lets the contacts start from the impulses of the last step.
 void VEQDynMotionSolverImp::StartFromLastStep() {
     for (const TouchingPair& pair : pairs_) {
-        if (currentContacts_[pair.first]->StandsForPair()) continue;
         VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
         const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(other);
         if (item && item->GetAge() == -1) WarmStart(item->GetCollisions(), GetContacts(pair), body.GetRadius());

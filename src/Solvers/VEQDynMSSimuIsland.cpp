@@ -30,7 +30,6 @@ void PutBack(VEQDynPhysical& body) {
 }  // namespace
 
 void VEQDynMSSimuIsland::AddConstraint(VEQDynConstraint* relation) {
-    if (!relation) return;
     VEQDynCollision* contact = relation->AsCollision();
     if (!contact) {
         joints_.push_back(static_cast<VEQDynJoint*>(relation));

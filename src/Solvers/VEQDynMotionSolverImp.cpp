@@ -343,7 +343,6 @@ bool VEQDynMotionSolverImp::PushesByForce(const VEQDynCollision& contact) const 
 }
 
 void VEQDynMotionSolverImp::JoinTouching() {
-    std::erase_if(pairs_, [&](const TouchingPair& pair) { return currentContacts_[pair.first]->StandsForPair(); });
     for (const TouchingPair& pair : pairs_) {
         for (VEQDynPhysical* body : {pair.a, pair.b}) {
             if (!body->IsActive()) continue;

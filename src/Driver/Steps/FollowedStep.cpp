@@ -28,7 +28,7 @@ double Divide(double time, double step) {
 
 bool IsBetweenBodies(const VEQDynCollision& contact) {
     return contact.GetCollidableA()->GetObjectType() == eRigidBody &&
-           contact.GetCollidableB()->GetObjectType() == eRigidBody && contact.IsReaction() && !contact.StandsForPair();
+           contact.GetCollidableB()->GetObjectType() == eRigidBody && contact.IsReaction();
 }
 
 /// How fast the bodies go towards each other.

@@ -70,7 +70,7 @@ public:
     const double* GetRowMultipliers() const { return multipliers_; }
     bool HasReaction() const override { return IsAnisotropic() || IsDriven(); }
     /// Whether it keeps the bodies apart: not across a gap, nor where it answers by other means.
-    bool PushesApart() const { return pushesApart_ && !StandsForPair(); }
+    bool PushesApart() const { return pushesApart_; }
     /// Friction that does not follow the load: that of tyres, and of surfaces that a motor moves.
     struct OwnFriction {
         double speeds[2];  // of A's surface less that of B's along both tangents, besides those of the bodies
@@ -97,7 +97,9 @@ public:
     bool StandsForPair() const { return contact_.featureA == VEQDynContactData::noFeature; }
     VEQDynCollisionRule* GetCollisionRule() const { return law_.rule; }
     /// Whether the two collidables may only touch, or push each other as well.
-    bool IsReaction() const { return law_.type != CollisionNoReaction && law_.type != NoCollisionNoReaction; }
+    bool IsReaction() const {
+        return law_.type != CollisionNoReaction && law_.type != NoCollisionNoReaction && !StandsForPair();
+    }
     double GetRestitution() const { return law_.restitution; }
     /// Along the sliding, or any tangent of surfaces at rest.
     const VEQTYV3Vector& GetFrictionDirection() const { return friction1_; }
