@@ -80,9 +80,12 @@ void VEQDynUniversalJoint::Remember(const JointPose& pose, double h) {
 void VEQDynUniversalJoint::AddTies(JointRows& rows) const {
     VEQDynDualAxisJoint::AddTies(rows);
     if (HasCross()) return;
-    const VEQTYV3Vector shaftA = rows.GetPose().GetAxisA(0), shaftB = rows.GetPose().GetAxisB(0);
-    constexpr double foldedBack = 1e-6;
-    rows.HoldTurn((shaftA + shaftB) / std::max(1.0 + Dot(shaftA, shaftB), foldedBack), MeasureTwist());
+    // The turn that leads from one frame to the other has no x part as a quaternion, also beyond half a turn: unlike
+    // the angle of the twist, that part changes evenly where a shaft swings through the place opposite to the other.
+    const JointPose& pose = rows.GetPose();
+    VEQTYVQuaternion turn;
+    turn.ImportMatrix(pose.axesA.MultTranspose(pose.axesB));
+    rows.HoldTurn(pose.axesA * VEQTYV3Vector(turn.w, turn.z, -turn.y), 2.0 * turn.x);
 }
 
 std::optional<JointKind> VEQDynUniversalJoint::Describe() const {

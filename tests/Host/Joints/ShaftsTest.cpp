@@ -135,4 +135,30 @@ TEST(ConstantVelocityJoint, LetsNoShaftTurnOnItsOwn) {
     }
 }
 
+/// A shaft that nothing stops swings round through the place opposite to the other one, and keeps its energy there.
+TEST(ConstantVelocityJoint, SwingsRightRound) {
+    for (const bool jointCoordinates : {false, true}) {
+        for (const double step : {1e-3, 2e-3}) {
+            for (const Vector& spin : {Vector{0, 7, 2}, {0, -3, 6}, {0, 4, 5}}) {
+                Scene scene({.gravity = {}, .step = step});
+                if (jointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody *ground = scene.Rod(1.0, {}), *shaft = scene.Body(nullptr, 1.0, {0.3, 0.2, 0.1}, {});
+                ground->SetFixed(true);
+                shaft->SetAngularDamping(0.0);
+                auto* joint = scene.Keep(scene.Factory()->CreateConstantVelocityJoint(ground, shaft));
+                joint->SetAnchorPoint(0.3, 0.2, 0.1);
+                joint->SetFirstAxisDirection(1, 0, 0);
+                joint->SetSecondAxisDirection(1, 0, 0);
+                scene.solver->AddJoint(joint);
+                scene.SetVelocity(shaft, Cross(spin, {-0.3, -0.2, -0.1}), spin);
+                const double energy = scene.Energy(shaft);
+                for (int i = 0; i < 10; ++i) {
+                    scene.Run(0.1);
+                    EXPECT_NEAR(scene.Energy(shaft), energy, 0.02 * energy) << jointCoordinates << ' ' << step;
+                }
+            }
+        }
+    }
+}
+
 }  // namespace
