@@ -236,6 +236,18 @@ public:
     bool IsDriven() const;
     /// Other joints whose motion this one ties to its own.
     virtual std::span<const VEQDynPublicRef<VEQDynJoint>> GetCoupledJoints() const { return {}; }
+    /// Visits all bodies that move together because of this joint: its own, and those of joints that it is coupled to.
+    template <class Visit>
+    void ForEachTiedBody(Visit visit) const {
+        const auto visitBodies = [&](const VEQDynJoint& joint) {
+            visit(joint.GetBodyA());
+            visit(joint.GetBodyB());
+        };
+        visitBodies(*this);
+        for (const auto& coupled : GetCoupledJoints()) {
+            if (coupled->motionIndex >= 0 && !coupled->isOff) visitBodies(*coupled);
+        }
+    }
     /// Which degrees of freedom it ties together in joint coordinates; false: none.
     virtual bool GetRelation(DofRelation& /*relation*/) { return false; }
     /// Whose speeds it ties in the default mode, where the bodies that carry the others may move as well, so that no

@@ -383,8 +383,7 @@ void VEQDynMotionSolverImp::FillIslands() {
         }
     }
     for (VEQDynJoint* joint : actingJoints_) {
-        const VEQDynPhysical& body = IsMoved(joint->GetBodyA()) ? joint->GetBodyA() : joint->GetBodyB();
-        islands_[body.islandIndex]->AddConstraint(joint);
+        islands_[FindMovedBody(*joint)->islandIndex]->AddConstraint(joint);
     }
 }
 
@@ -392,7 +391,7 @@ void VEQDynMotionSolverImp::FillIslands() {
 void VEQDynMotionSolverImp::TieJoints() {
     actingJoints_.clear();
     const auto add = [&](VEQDynJoint* joint) {
-        if (!joint || !(IsMoved(joint->GetBodyA()) || IsMoved(joint->GetBodyB()))) return;
+        if (!joint || !FindMovedBody(*joint)) return;
         actingJoints_.push_back(joint);
         for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()}) {
             ++body->nbContacts;
@@ -427,19 +426,22 @@ void VEQDynMotionSolverImp::ChooseElasticSprings() {
     TieSpringsTogether();
 }
 
-/// What a joint ties together moves together, with the bodies of the joints that it is coupled to.
+/// One of those that the joint ties together; null: all stand fast.
+VEQDynPhysical* VEQDynMotionSolverImp::FindMovedBody(const VEQDynJoint& joint) const {
+    VEQDynPhysical* found = nullptr;
+    joint.ForEachTiedBody([&](VEQDynPhysical& body) {
+        if (!found && IsMoved(body)) found = &body;
+    });
+    return found;
+}
+
 void VEQDynMotionSolverImp::JoinTied(const VEQDynJoint& joint, DisjointSets& groups) const {
     const VEQDynPhysical* first = nullptr;
-    const auto add = [&](const VEQDynJoint& tied) {
-        for (const VEQDynPhysical* body : {&tied.GetBodyA(), &tied.GetBodyB()}) {
-            if (!IsMoved(*body)) continue;
-            if (first) groups.Join(first->motionIndex, body->motionIndex);
-            first = body;
-        }
-    };
-    add(joint);
-    for (const auto& coupled : joint.GetCoupledJoints())
-        add(*coupled);
+    joint.ForEachTiedBody([&](const VEQDynPhysical& body) {
+        if (!IsMoved(body)) return;
+        if (first) groups.Join(first->motionIndex, body.motionIndex);
+        first = &body;
+    });
 }
 
 /// What tumbles on a torsion spring takes its steps in parts (`EnergyBalance`). A load that was the same in all of them

@@ -220,6 +220,7 @@ private:
     bool IsCalm(const VEQDynPhysical& body, const VEQDynSpringBase& spring) const;
     void TieJoints();
     void ChooseElasticSprings();
+    VEQDynPhysical* FindMovedBody(const VEQDynJoint& joint) const;
     void JoinTied(const VEQDynJoint& joint, DisjointSets& groups) const;
     void BeginForces();
     void MoveFreeBodies();

@@ -73,8 +73,7 @@ private:
     /// there.
     void AddRoot(VEQDynPhysical& body) {
         if (linkOf_.contains(&body)) return;
-        const bool isGround = StandsFast(body) && !FlexibleBody::IsFlexible(body);
-        linkOf_[&body] = isGround ? TreeParts::ground : AddLink({&body, nullptr, TreeParts::ground, false});
+        linkOf_[&body] = IsGround(body) ? TreeParts::ground : AddLink({&body, nullptr, TreeParts::ground, false});
         PushJoints(body, 0);
     }
 
@@ -223,6 +222,24 @@ private:
     int nbCandidates_ = 0;
 };
 
+/// A degree of freedom between bodies that stand fast is a number, to which the other one is held.
+DofRelation HoldToWhatStands(const DofRelation& relation) {
+    const auto stands = [](const VEQDynJoint& joint) {
+        const VEQDynJoint& whole = joint.GetOriginalJoint(false);
+        return whole.motionIndex >= 0 && !whole.isOff && IsGround(whole.GetBodyA()) && IsGround(whole.GetBodyB());
+    };
+    const auto hold = [&](int end, double value) -> DofRelation {
+        VEQDynJoint* joint = relation.joints[end];
+        return {{joint, joint}, {relation.dofs[end], relation.dofs[end]}, 0.0, value, relation.coupling};
+    };
+    const VEQDynJoint &first = *relation.joints[0], &second = *relation.joints[1];
+    if (stands(first) == stands(second)) return relation;
+    if (stands(first))
+        return hold(1, relation.ratio * first.MeasureDofValues(relation.dofs[0]).value + relation.offset);
+    if (relation.ratio == 0.0) return relation;
+    return hold(0, (second.MeasureDofValues(relation.dofs[1]).value - relation.offset) / relation.ratio);
+}
+
 }  // namespace
 
 TreeParts BuildIslandTree(const std::vector<VEQDynPhysical*>& bodies, const std::vector<VEQDynJoint*>& joints) {
@@ -233,6 +250,10 @@ bool StandsFast(const VEQDynPhysical& body) {
     return body.IsFixed() || body.GetObjectType() != eRigidBody;
 }
 
+bool IsGround(const VEQDynPhysical& body) {
+    return StandsFast(body) && !FlexibleBody::IsFlexible(body);
+}
+
 void CollectRelations(VEQDynJoint& joint, std::vector<DofRelation>& relations) {
     for (const auto& part : joint.GetElementaryJoints())
         CollectRelations(*part, relations);
@@ -241,5 +262,5 @@ void CollectRelations(VEQDynJoint& joint, std::vector<DofRelation>& relations) {
     for (const int i : {0, 1})
         relation.joints[i] = &relation.joints[i]->GetElementaryJointOfDof(relation.dofs[i]);
     relation.coupling = &joint;
-    relations.push_back(relation);
+    relations.push_back(HoldToWhatStands(relation));
 }

@@ -14,3 +14,5 @@ void CollectRelations(VEQDynJoint& joint, std::vector<DofRelation>& relations);
 
 /// Whether joints cannot move the body: soft ones move by themselves.
 bool StandsFast(const VEQDynPhysical& body);
+/// What all mechanisms may hang on. A fixed body that bends is a mechanism by itself.
+bool IsGround(const VEQDynPhysical& body);

@@ -38,11 +38,6 @@ void ForEachInnerBody(const VEQDynJoint& joint, Visit visit) {
     }
 }
 
-/// What all mechanisms may hang on. A fixed body that bends is a mechanism by itself.
-bool IsGround(const VEQDynPhysical& body) {
-    return StandsFast(body) && !FlexibleBody::IsFlexible(body);
-}
-
 }  // namespace
 
 MechanismTrees::~MechanismTrees() {

@@ -70,16 +70,11 @@ void JointedBodies::FindMechanisms(const VEQDynMSSimuIsland& island) {
     groups_.Reset(nbBodies);
     for (const VEQDynJoint* joint : island.GetJoints()) {
         int first = -1;
-        const auto join = [&](const VEQDynJoint& tied) {
-            for (const VEQDynPhysical* body : {&tied.GetBodyA(), &tied.GetBodyB()}) {
-                if (!isMoved(*body)) continue;
-                if (first >= 0) groups_.Join(first, body->solverIndex);
-                first = body->solverIndex;
-            }
-        };
-        join(*joint);
-        for (const auto& coupled : joint->GetCoupledJoints())
-            join(*coupled);
+        joint->ForEachTiedBody([&](const VEQDynPhysical& body) {
+            if (!isMoved(body)) return;
+            if (first >= 0) groups_.Join(first, body.solverIndex);
+            first = body.solverIndex;
+        });
     }
     mechanisms_.clear();
     numbers_.assign(nbBodies, -1);

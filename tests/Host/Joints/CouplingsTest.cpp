@@ -330,4 +330,46 @@ TEST(Couplings, AGearTellsTheTorqueThatItPassesOn) {
     }
 }
 
+/// Whichever wheel the host stops, and whichever bodies the coupling was made with. Let go, they stay in mesh.
+TEST(Couplings, AWheelThatIsHeldHoldsTheOtherOne) {
+    for (const Case& c : cases) {
+        if (!c.namesJoints) continue;
+        for (const bool isGear : {false, true}) {
+            for (const int held : {0, 1}) {
+                Machine m(c);
+                TYVDynRigidBody* wheels[] = {m.Part(1.0, {0, 0, 0}), m.Part(3.0, {1, 0, 0})};
+                TYVDynHingeJoint* hinges[] = {m.Pivot(wheels[0], {0, 0, 1}), m.Pivot(wheels[1], {0, 0, 1})};
+                if (isGear) {
+                    m.Couple(m.Factory()->CreateGearJoint(wheels[0], wheels[1]), 2.0, {0, 0, 1}, {0, 0, 1}, hinges[0],
+                             hinges[1]);
+                } else {
+                    auto* equation = m.Keep(m.Factory()->CreateEquationParameterJoint(m.ground, wheels[held]));
+                    equation->SetCoupledDofs(hinges[1], hinges[0], 0, 0);
+                    equation->SetCoefficient(2.0);
+                    m.solver->AddJoint(equation);
+                }
+                const auto measureTurn = [&](int i) {
+                    double angle = 0.0;
+                    hinges[i]->ComputeAngle(angle);
+                    return angle;
+                };
+                m.SetVelocity(wheels[0], {}, {0, 0, 1});
+                m.SetVelocity(wheels[1], {}, {0, 0, 2});
+                m.Run(0.3);
+                const double turned = measureTurn(1 - held);
+                wheels[held]->SetFixed(true);
+                m.Run(0.3);
+                EXPECT_NEAR(measureTurn(1 - held), turned, 1e-5);
+                EXPECT_NEAR(m.Spin(wheels[1 - held], {0, 0, 1}), 0.0, 1e-6);
+                wheels[held]->SetFixed(false);
+                m.SetVelocity(wheels[0], {}, {0, 0, 1});
+                m.SetVelocity(wheels[1], {}, {0, 0, 2});
+                m.Run(0.3);
+                EXPECT_NEAR(measureTurn(1), 2.0 * measureTurn(0), 1e-5);
+                EXPECT_NEAR(std::abs(measureTurn(0)), 0.6, 1e-4);
+            }
+        }
+    }
+}
+
 }  // namespace
