@@ -73,7 +73,6 @@ BoundedImpulses::Outcome BoundedForces::Solve(VEQDynMSSimuIsland& island, const 
     GatherMovers(island, trees, h);
     FindOutWhatActs(island);
     for (TreeStep* tree : trees) {
-        if (tree->MayBeTaut()) tree->FollowTension(GatherPushes(island, *tree));
         if (pushesAtOnce || (!hasForceLaws_ && NeedsWholeSprings(island, *tree, h))) tree->TakeAllAtOnce();
     }
     ForgetRows();
@@ -124,18 +123,6 @@ bool BoundedForces::NeedsWholeSprings(const VEQDynMSSimuIsland& island, const Tr
         const bool isBlow = Dot(contact->GetSliding(), contact->GetContactInfo().normal) < -fall;
         return (hasBeams || isBlow) && (isDriven || load > touched.GetMass());
     });
-}
-
-/// What all contacts do along the degrees of freedom of a tree.
-const std::vector<double>& BoundedForces::GatherPushes(const VEQDynMSSimuIsland& island, const TreeStep& tree) {
-    pushes_.clear();
-    for (const VEQDynCollision* contact : island.GetContacts()) {
-        if (GetTree(GetBody(*contact, 0)) != &tree && GetTree(GetBody(*contact, 1)) != &tree) continue;
-        column_.assign(tree.GetEquations().GetNbVelocities(), 0.0);
-        tree.GetTree().AddLoads(*contact, GetLoads(*contact, contact->GetContactInfo().normal), column_);
-        pushes_.insert(pushes_.end(), column_.begin(), column_.end());
-    }
-    return pushes_;
 }
 
 // How mechanisms answer within the step

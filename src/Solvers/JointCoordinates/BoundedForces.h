@@ -33,7 +33,6 @@ public:
 private:
     void FindOutWhatActs(const VEQDynMSSimuIsland& island);
     bool NeedsWholeSprings(const VEQDynMSSimuIsland& island, const TreeStep& tree, double h) const;
-    const std::vector<double>& GatherPushes(const VEQDynMSSimuIsland& island, const TreeStep& tree);
 
     // How mechanisms answer within the step
     void FollowAnswers(VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
@@ -52,6 +51,5 @@ private:
     bool IsAnyPastStop(const TreeStep& tree);
     void AddWaysToStops(const TreeStep& tree);
 
-    std::vector<double> pushes_;   // of contacts in the coordinates of a tree, one after the other; work space
     std::vector<double> changes_;  // of the velocities, in the impulses' coordinates
 };

@@ -104,11 +104,9 @@ UnitMassBody::Speeds Movers::MeasureTree(const VEQDynConstraint& relation, const
 
 double Movers::MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const {
     if (body.IsInertiaIgnored()) return HUGE_VAL;
-    const TreeStep* tree = GetTree(&body);
     const VEQTYV3Vector& turn = motion.angular;
-    const double held = tree ? tree->GetDynamics().MeasureTension(body.link, turn) : 0.0;
     return body.GetMass() * motion.linear.SquareNorm() +
-           Dot(turn, body.ComputeSpin(turn, body.GetState().principalAxes)) + held;
+           Dot(turn, body.ComputeSpin(turn, body.GetState().principalAxes));
 }
 
 bool Movers::Mover::HasMeanSpeed() const {

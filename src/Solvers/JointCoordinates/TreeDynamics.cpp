@@ -82,12 +82,6 @@ void TreeDynamics::SetUnitInertia(const UnitInertia& unit) {
     factorizedPositions_.clear();
 }
 
-void TreeDynamics::SetTension(const std::vector<VEQTYV3x3Matrix>& tension) {
-    if (tension.empty() && tension_.empty()) return;
-    tension_ = tension;
-    factorizedPositions_.clear();
-}
-
 void TreeDynamics::SetState(const std::vector<double>& positions, const std::vector<double>& velocities) {
     for (std::size_t i = 0; i < positions.size(); ++i)
         equations_.positions[i]->SetResult(positions[i]);
@@ -173,7 +167,6 @@ void TreeDynamics::Weigh() {
         const VEQTYV3x3Matrix& r = placements_[i]->GetMatrix();
         inertias_[i] = Inertia::Make(inertia.GetM(), r * inertia.GetCoG() + placements_[i]->GetVector() - reference_,
                                      r * inertia.GetI() * r.Transpose());
-        if (!tension_.empty()) inertias_[i].inertia += r * tension_[i] * r.Transpose();
     }
     if (!flexibleLinks_.empty()) UpdateModes();
     if (IsInertiaIgnored()) IgnoreInertias();

@@ -12,7 +12,6 @@ TreeLoads::TreeLoads(VEQDynRRTree& tree)
     : onLinks(tree.GetEquations().GetLinks().size()),
       lasting(tree.GetDynamics()),
       springs(tree.GetEquations()),
-      tension(tree.GetEquations(), tree.GetDynamics()),
       tree_(tree),
       equations_(tree.GetEquations()),
       dynamics_(tree.GetDynamics()) {}
@@ -22,7 +21,6 @@ void TreeLoads::Begin(double h) {
     nodePushes_.assign(tree_.HasModes() ? equations_.GetNbVelocities() : 0, 0.0);
     lasting.Clear();
     springs.Clear();
-    tension.Forget();
     areHeld_ = false;
     actions_.carriedLoads.clear();
     actions_.damping.clear();
@@ -155,13 +153,12 @@ const MechanismIntegration::Actions& TreeLoads::GetActions(const std::vector<Fol
 
 /// At the state that the dynamics have been asked for last.
 const std::vector<VEQDynWrench>& TreeLoads::FindAll() {
-    if (!areHeld_ && actions_.carriedLoads.empty() && springs.IsEmpty() && !tension.Counts()) return onLinks;
+    if (!areHeld_ && actions_.carriedLoads.empty() && springs.IsEmpty()) return onLinks;
     if (areHeld_) {
         all_.assign(onLinks.size(), VEQDynWrench());
     } else {
         all_ = onLinks;
         MechanismIntegration::AddCarriedLoads(equations_, actions_.carriedLoads, all_);
-        tension.AddTorques(all_);
     }
     springs.AddLoads(all_);
     return all_;

@@ -4,7 +4,6 @@
 
 #include "Solvers/Dae/MechanismIntegration.h"
 #include "Solvers/JointCoordinates/LastingLoads.h"
-#include "Solvers/JointCoordinates/TreeTension.h"
 #include "Solvers/JointCoordinates/TurningSprings.h"
 
 class VEQDynForce;
@@ -21,7 +20,6 @@ public:
     // What does not. Their owner clears them when they no longer count.
     LastingLoads lasting;    // from what has bounds
     TurningSprings springs;  // that are too stiff for the step
-    TreeTension tension;
 
     /// A step of length h begins.
     void Begin(double h);

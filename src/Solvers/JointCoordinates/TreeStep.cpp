@@ -274,7 +274,6 @@ void TreeStep::LookAhead() {
 
 /// A blow meets the mechanism as it moves now. What presses on it counts as well, so that it can come to rest.
 void TreeStep::ExpectBlows() {
-    if (TurnsFar()) loads_.tension.Forget();  // what comes at once does not feel how taut the mechanism is
     work_.assign(state_.velocities.size(), 0.0);
     dynamics_.SetState(state_.positions, work_);
     loads_.ComputeFreeAccelerations(work_);
@@ -435,7 +434,6 @@ int TreeStep::Advance() {
         loads_.lasting.Clear();
         loads_.LetGo();
         if (hasBlow_) integrator_.ForgetHistory();
-        loads_.tension.Forget();
         MeasureMisfit();
     }
     loads_.AddPushes();

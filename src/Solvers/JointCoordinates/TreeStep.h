@@ -91,9 +91,6 @@ public:
     /// Largest angular acceleration of a joint, on average over the step, if this change of velocity comes besides; in
     /// the coordinates of impulses.
     double MeasureAngularAcceleration(const double* change);
-    /// Whether those who push the mechanism may find it taut; and what to do if they do: see `TreeTension`.
-    bool MayBeTaut() { return isTouched && loads_.tension.MayBeFelt(tree_.tension_, state_, step_); }
-    void FollowTension(const std::vector<double>& pushes) { loads_.tension.Follow(pushes, state_, step_); }
     /// Load within bounds on a link's body (world axes, about the centre of mass), and what of it has come as a blow at
     /// the beginning. The rest acts throughout the step, and turns in its own way (`LastingLoads`). It comes from a
     /// joint, which may hold one of the body's flexible nodes, or from a contact (null).
