@@ -299,6 +299,13 @@ VEQTYV3Vector FlexibleBody::GetVelocity(int node, const double* rates) const {
     return velocity;
 }
 
+double FlexibleBody::GetFastestRate() const {
+    double square = 0.0;
+    for (int i = 0; i < nbModes_; ++i)
+        square = std::max(square, pairs_[Index(i, i)].stiffness / pairs_[Index(i, i)].mass);
+    return std::sqrt(square);
+}
+
 double FlexibleBody::GetLargestTurn(const double* q) const {
     double largest = 0.0;
     for (const Node& node : nodes_)

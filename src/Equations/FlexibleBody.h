@@ -38,6 +38,8 @@ public:
         const Pair& pair = pairs_[Index(i, j)];
         return pair.mass + h * (pair.damping / 3.0 + h * pair.stiffness / 12.0);
     }
+    /// Of a mode, in rad/s.
+    double GetFastestRate() const;
     /// Whether modes and body feel each other's accelerations.
     bool AreModesCoupled() const { return !(leftOut_ & (eOnModes | eOnBody)); }
     /// Whether the data are still those that it was made from.

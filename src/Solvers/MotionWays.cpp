@@ -58,25 +58,17 @@ bool VEQDynMotionSolverImp::IsPartOfStep() const {
     return step_ < solver_.GetWholeStep();
 }
 
+bool VEQDynMotionSolverImp::WantsParts() const {
+    constexpr double slightlyLonger = 1.5;
+    return step_ > slightlyLonger * wantedPart_;
+}
+
 /// A light link between a heavy load and what it touches, as of a rope on a pulley or of a bridge, stands where the two
 /// balance, and swings about that place. A step that is too long for this would throw the load, or let it through. Who
 /// loses touch for a moment has the load on him again in the next one: so parts only grow little by little.
-double VEQDynMotionSolverImp::FindLongestPart() const {
-    return std::max(GetShortestPart(), longestPart_);
-}
-
-double VEQDynMotionSolverImp::GetShortestPart() const {
-    constexpr double mostParts = 20.0;
-    return solver_.GetOutputTimeStep() / mostParts;
-}
-
-bool VEQDynMotionSolverImp::WantsParts() const {
-    constexpr double slightlyLonger = 1.5;
-    return step_ > slightlyLonger * std::max(wantedPart_, GetShortestPart());
-}
-
 void VEQDynMotionSolverImp::MeasureLongestPart() {
-    wantedPart_ = HUGE_VAL;
+    constexpr double mostParts = 20.0;
+    wantedPart_ = FindLongestPartOfModes(/*areDriven*/ true);
     if (joints_.empty()) return;
     const double whole = solver_.GetOutputTimeStep();
     double shortest = whole * whole;  // its square
@@ -95,7 +87,7 @@ void VEQDynMotionSolverImp::MeasureLongestPart() {
             shortest = std::min(shortest, MeasureSwing(*link, lasting));
         }
     }
-    if (shortest < whole * whole) wantedPart_ = std::sqrt(shortest);
+    if (shortest < whole * whole) wantedPart_ = std::min(wantedPart_, std::max(std::sqrt(shortest), whole / mostParts));
 }
 
 /// Square of the longest step that follows how a link swings where this force presses it.
@@ -124,6 +116,7 @@ void VEQDynMotionSolverImp::WeighGroups() {
 
 /// Whether some body might press a jointed one so hard, once they touch, that the step has to be taken in parts.
 bool VEQDynMotionSolverImp::MayWantParts() const {
+    if (FindLongestPartOfModes(/*areDriven*/ false) < step_) return true;
     if (joints_.empty() || !world_) return false;
     double heaviest = 0.0, shortest = HUGE_VAL;
     for (const VEQDynPhysical* body : physicals_) {

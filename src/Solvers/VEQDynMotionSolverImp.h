@@ -85,7 +85,7 @@ public:
         jamWorkLeft_ = mostJamWork;
     }
     /// How long the next step may be at most, by the forces of those before.
-    double FindLongestPart() const;
+    double FindLongestPart() const { return longestPart_; }
     /// All that may have moved in the last one.
     std::span<VEQDynPhysical* const> GetAwake() const { return awake_; }
     /// Contacts that have pushed although their bodies did not touch when the step began.
@@ -135,6 +135,9 @@ protected:
     virtual void TieBodies() {}
     /// Whether the step has taken so much already that it should not be tried again.
     virtual bool TakesTooLong() const { return false; }
+    /// How long a step may be at most in which forces that are constant drive flexible bodies: those of the last trial
+    /// to which that happened, or any.
+    virtual double FindLongestPartOfModes([[maybe_unused]] bool areDriven) const { return HUGE_VAL; }
     /// Whether bodies that have nearly come to rest may sleep.
     virtual bool MaySleep() const { return true; }
     /// By which free bodies move in this step.
@@ -225,7 +228,6 @@ private:
     void BeginForces();
     void MoveFreeBodies();
     int StepIslands();
-    double GetShortestPart() const;
     static double MeasureSwing(const VEQDynPhysical& link, double force);
     void WeighGroups();
     /// What is found out about groups of bodies for the moment.

@@ -156,9 +156,9 @@ bool FollowedStep::Take() {
         part_ = std::min(isExact_ ? GetLongestWay(left) : left, Divide(left, ofBlows));
         TakenStep step = Begin(true);
         const double longest = GetLongestStep();
-        if (isExact_ && !mechanisms_.HasFollowedAll() && part_ > longest * (1.0 + 1e-9)) {
+        if (isExact_ && !mechanisms_.HasFollowedAll() && (part_ > longest * (1.0 + 1e-9) || step.WantsParts())) {
             std::move(step).TakeBack();
-            part_ = Divide(left, longest);
+            part_ = Divide(left, std::min(longest, mechanisms_.FindLongestPart()));
             step = solver_.TryStep(true);
         }
         ofBlows = ++nbParts < mostParts ? GetLongestPartOfBlows() : HUGE_VAL;
@@ -190,7 +190,7 @@ double FollowedStep::GetLongestStep() const {
 /// Contacts are looked for at the end of a step only. No body may go so far that it could pass another one.
 double FollowedStep::GetLongestWay(double left) const {
     constexpr double shortest = 0.001;
-    const double way = mechanisms_.HasFollowedAll() ? left : GetLongestStep();
+    const double way = mechanisms_.HasFollowedAll() ? left : std::min(GetLongestStep(), mechanisms_.FindLongestPart());
     if (!solver_.DetectsCollisions()) return Divide(left, way);
     double wayOfShapes = HUGE_VAL;
     int nbShapes = 0;

@@ -282,7 +282,9 @@ void BoundedForces::ApplyJoints(double h) {
             if (tree) tree->AddSpringLoad(GetBody(joint, side)->link, loads[side]);
         }
         TreeStep* tree = GetTree(joint);
-        if (tree && !isSpring) tree->GetReactions().AddDrive(joint, loads);
+        if (!tree || isSpring) continue;
+        tree->isDriven = true;
+        tree->GetReactions().AddDrive(joint, loads);
     }
 }
 

@@ -151,6 +151,7 @@ public:
 
     /// How long the forces last whose responses are asked for next; 0: they are blows. Only modes know the difference.
     void SetTimeOfPushes(double h);
+    double FindLongestStepOfModes() const;
 
 private:
     /// Models come with rounded lengths: share of their size by which they may not fit.

@@ -86,6 +86,14 @@ void TreeDynamics::SetTimeOfPushes(double h) {
     factorizedPositions_.clear();
 }
 
+double TreeDynamics::FindLongestStepOfModes() const {
+    constexpr double turn = 1.0;
+    double fastest = 0.0;
+    for (const FlexibleLink& flexible : flexibleLinks_)
+        fastest = std::max(fastest, flexible.body->GetFastestRate());
+    return turn / fastest;
+}
+
 void TreeDynamics::WriteModalInertia(const FlexibleLink& flexible) {
     const LinkTree::Link& link = tree_.GetLink(flexible.link);
     double* inertia = tree_.GetInertia(link);

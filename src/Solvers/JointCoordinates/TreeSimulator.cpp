@@ -93,9 +93,10 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
         if (tree->IsActive()) tree->FollowBodies();
         followsFormulas |= tree->GetEquations().FollowFormulas();
     }
-    if (FollowsMotion() && island.GetContacts().empty()) {
+    if (CanFollow(island)) {
         BeginSteps(TYVDyn_DASSL, step, solver_.GetTimeLeftInSubstep());
-        if (BoundedForces::Follow(island)) return AdvanceTrees();
+        BoundedForces::Follow(island);
+        return AdvanceTrees();
     }
     island.isFollowed = false;
     const double whole = solver_.GetWholeStep();
@@ -113,6 +114,21 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     if (followsFormulas || std::ranges::any_of(island.GetBodies(), isFlexible))
         return AdvanceMechanisms(island, step, solver_.GetTimeLeftInSubstep());
     return AdvanceInBalance(island, step);
+}
+
+/// Whether the step can follow exactly all that acts. So it has to, whichever the method, where motors, stops or
+/// friction act on what vibrates: forces that are constant in a step would swing flexible bodies up.
+bool TreeSimulator::CanFollow(const VEQDynMSSimuIsland& island) const {
+    if (!island.GetContacts().empty()) return false;
+    if (!FollowsMotion() && std::ranges::none_of(trees_, &VEQDynRRTree::HasModes)) return false;
+    bool hasDrives = false;
+    const bool canFollow = BoundedForces::Follow(island);
+    for (VEQDynRRTree* tree : trees_) {
+        TreeDrives& drives = tree->GetStep().GetDrives();
+        hasDrives |= !drives.GetFollowed().empty();
+        drives.ForgetFollowed();
+    }
+    return canFollow && (hasDrives || FollowsMotion());
 }
 
 void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double timeLeft) {
@@ -286,7 +302,7 @@ int TreeSimulator::AdvanceTrees() {
         VEQDynRRTree& tree = step->GetTree();
         tree.GetIntegrator().newmarkBeta = settings_.newmarkBeta;
         tree.GetIntegrator().newmarkGamma = settings_.newmarkGamma;
-        if (FollowsMotion()) {
+        if (step->GetMethod() == TYVDyn_DASSL) {
             tree.GetExactIntegration().Configure(solver_, GetLongestStep());
             tree.GetExactIntegration().observe = GetObserver(tree);
         }

@@ -37,6 +37,7 @@ public:
 private:
     bool FollowsMotion() const;
     void GatherTrees(const VEQDynMSSimuIsland& island);
+    bool CanFollow(const VEQDynMSSimuIsland& island) const;
     void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);
     static bool MayCutIn(const VEQDynMSSimuIsland& island, double h);
     static bool MayQuiver(const VEQDynMSSimuIsland& island, double h);

@@ -63,7 +63,7 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) 
     type == TYVDyn_DASSL ? loads_.FollowDamping() : loads_.TakeMeanDamping(h);
 
     outlook_ = eUnknown;
-    hasBlow_ = isStopped = false;
+    hasBlow_ = isStopped = isDriven = false;
     promised_.clear();
     misfit_ = 0.0;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);

@@ -30,6 +30,8 @@ public:
     int moverIndex = -1;  // among what moves in the island being solved
     /// Whether something touches the mechanism in this step.
     bool isTouched = false;
+    /// Whether motors, stops or friction act on its joints by forces that are constant in the step.
+    bool isDriven = false;
     /// Whether the default mode could take the step if it takes too long.
     bool mayGiveUp = false;
     /// Whether an end stop holds it.

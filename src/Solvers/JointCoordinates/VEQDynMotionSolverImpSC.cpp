@@ -207,6 +207,16 @@ int VEQDynMotionSolverImpSC::StepBodies() {
     return status;
 }
 
+/// Motors and the like whose forces are constant in a step swing up what vibrates in less than two of them.
+double VEQDynMotionSolverImpSC::FindLongestPartOfModes(bool areDriven) const {
+    double longest = HUGE_VAL;
+    for (const auto& tree : trees_) {
+        if (tree->GetStep().isDriven || !areDriven)
+            longest = std::min(longest, tree->GetDynamics().FindLongestStepOfModes());
+    }
+    return longest;
+}
+
 /// What flies apart by itself is left out: it would only keep its bodies from being followed.
 void VEQDynMotionSolverImpSC::AddCollisionResponses(const VEQDynCollisionList& responses) {
     VEQDynMotionSolverImp::AddCollisionResponses(responses);

@@ -67,6 +67,7 @@ private:
     bool CanFollowBeams(const TreeParts& parts) const override;
     bool CanFollow(VEQDynRRTree& tree) const;
     bool IsTouched(const VEQDynRRTree& tree) const;
+    double FindLongestPartOfModes(bool areDriven) const override;
     bool MaySleep() const override { return !FollowsMotion(); }
     bool TakesTooLong() const override;
     TYVDynIntegratorType GetMethod() const override { return TreeSimulator::GetMethod(solver_); }

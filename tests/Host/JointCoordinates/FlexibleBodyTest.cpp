@@ -25,6 +25,15 @@ struct Workshop : Scene {
         joint->SetFrameB(beam.nodes[0]);
         solver->AddJoint(joint);
     }
+    /// Welds a plate to its end.
+    TYVDynRigidBody* AddPlate(const FlexibleBeam& beam) {
+        TYVDynRigidBody* plate = Box({0.1, 0.1, 0.02}, 1.0, {1, 0, 0});
+        TYVDynJoint* joint = Keep(Factory()->CreateRigidJoint(beam.body, plate));
+        joint->SetFrameA(beam.nodes.back());
+        joint->SetFrameB(Keep(Factory()->CreatePositionableNode()));
+        solver->AddJoint(joint);
+        return plate;
+    }
     /// Rate in rad/s of what the function measures, from where it passes its mean value.
     template <class Measure>
     double MeasureRate(double seconds, const Measure& measure, double mean = 0.0) {
@@ -104,17 +113,40 @@ TEST(FlexibleBody, CarriesWhatLiesOnAPlateAtItsEnd) {
         Workshop scene({.step = step});
         FlexibleBeam flexible(scene, {}, {0, 0, 0}, 300.0);
         scene.Clamp(flexible, scene.Ground());
-        TYVDynRigidBody *plate = scene.Box({0.1, 0.1, 0.02}, 1.0, {1, 0, 0}),
-                        *load = scene.Box({0.05, 0.05, 0.05}, 2.0, {1, 0, 0.07});
-        TYVDynJoint* joint = scene.Keep(scene.Factory()->CreateRigidJoint(flexible.body, plate));
-        joint->SetFrameA(flexible.nodes.back());
-        joint->SetFrameB(scene.Keep(scene.Factory()->CreatePositionableNode()));
-        scene.solver->AddJoint(joint);
+        TYVDynRigidBody *plate = scene.AddPlate(flexible), *load = scene.Box({0.05, 0.05, 0.05}, 2.0, {1, 0, 0.07});
         for (int i = 0; i < 20; ++i) {
             scene.Run(0.1);
             const Vector apart = scene.Position(load) - scene.Position(plate);
             EXPECT_NEAR(apart.z, 0.07, 1.5e-3) << step << " after " << scene.solver->GetTime();
             EXPECT_NEAR(apart.x, 0.0, 5e-3) << step << " after " << scene.solver->GetTime();
+        }
+    }
+}
+
+/// In steps in which it would swing several times, with a load on its end and without one.
+TEST(FlexibleBody, IsSwungUpByNoMotor) {
+    for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_RK4, TYVDyn_DASSL}) {
+        for (const bool isLoaded : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "integrator " << type << ", loaded " << isLoaded);
+            Workshop scene({.step = 0.01});
+            scene.solver->SetIntegratorType(type);
+            FlexibleBeam flexible(scene, {}, {0, 0, 0}, 300.0);
+            TYVDynHingeJoint* base = scene.Keep(scene.Factory()->CreateHingeJoint(scene.Ground(), flexible.body));
+            base->SetFrameB(flexible.nodes[0]);
+            base->SetAxis(0, 0, 1);
+            scene.solver->AddJoint(base);
+            base->SetMotor(0.5, 1000.0);
+            TYVDynRigidBody *plate = scene.AddPlate(flexible), *load = nullptr;
+            if (isLoaded) load = scene.Box({0.05, 0.05, 0.05}, 2.0, {1, 0, 0.07});
+            scene.Run(0.5);
+            const Vector tip = flexible.GetTip(scene);
+            double angle = 0.0;
+            base->ComputeAngle(angle);
+            EXPECT_NEAR(angle, 0.25, 1e-3);
+            EXPECT_NEAR(std::atan2(tip.y, tip.x), 0.25, 0.02);
+            EXPECT_NEAR(tip.Norm(), 1.0, 1e-4);
+            if (!load) continue;
+            EXPECT_NEAR((scene.Position(load) - scene.Position(plate)).z, 0.07, 1.5e-3);
         }
     }
 }

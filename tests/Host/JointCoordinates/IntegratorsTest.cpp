@@ -163,6 +163,29 @@ TEST(JointCoordinates, EveryIntegratorTakesAnImpulseAtOnce) {
     }
 }
 
+/// Whether or not what holds them can be followed exactly.
+TEST(JointCoordinates, EveryIntegratorGivesACoupleTheWholeImpulse) {
+    for (int type = TYVDyn_Euler; type <= TYVDyn_DASSL; ++type) {
+        Scene scene({.gravity = {}});
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(static_cast<TYVDynIntegratorType>(type));
+        TYVDynRigidBody *a = scene.Ball(0.05, 1.0, {0, 0, 0}), *b = scene.Ball(0.05, 2.0, {1, 0, 0});
+        for (TYVDynRigidBody* ball : {a, b})
+            ball->SetLinearDamping(0.0);
+        TYVDynConeJoint* joint = scene.Keep(scene.Factory()->CreateConeJoint(a, b));
+        joint->SetAnchorPoint(0.5, 0, 0);
+        joint->SetConeAxis(1, 0, 0);
+        joint->SetConeAngles(0.1, 0.1);
+        joint->SetFirstLimit(0.1, 0.0);
+        scene.solver->AddJoint(joint);
+        scene.Run(0.03);
+        const double point[] = {0, 0, 0}, impulse[] = {0, 0, 3};
+        scene.solver->AddForceAtPoint(a, point, impulse, true);
+        scene.Run(0.03);
+        EXPECT_NEAR(scene.Velocity(a).z + 2.0 * scene.Velocity(b).z, 3.0, 0.01) << "integrator " << type;
+    }
+}
+
 /// It falls a metre, again and again, and never climbs higher than it was let go.
 TEST(JointCoordinates, NoIntegratorThrowsAWeightBackFromASpringThatOnlyPushes) {
     for (int type = TYVDyn_Euler; type <= TYVDyn_DASSL; ++type) {
