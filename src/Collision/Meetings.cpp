@@ -8,6 +8,7 @@
 #include "Collision/VEQDynNarrowPhase.h"
 #include "Frame/UnitScaling.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/FreeRotation.h"
 #include "Model/LastWay.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
@@ -27,7 +28,7 @@ bool IsLed(const VEQDynPhysical& body) {
 }
 
 bool IsThrown(const VEQDynPhysical& body) {
-    return HasGoneFar(body) && body.IsActive() && body.GetInertia() && !IsLed(body);
+    return MayHavePassed(body) && body.IsActive() && body.GetInertia() && !IsLed(body);
 }
 
 /// As much of a change as a load has made, and contacts have not taken up again.
@@ -134,18 +135,18 @@ private:
         });
     }
 
-    /// Whether thrown ones never come near each other, or go about the same way, as rain does: then the next step finds
-    /// them, as it finds slower ones.
+    /// Whether thrown ones never come near each other, or neither goes far beside the other one, as rain does: then the
+    /// next step finds them, as it finds slower ones.
     bool AreHarmless() const {
-        const double reachOfA = wayOfA_.GetReach(), reachOfB = wayOfB_.GetReach();
-        const bool areKnown = areThrown_ && reachOfA > 0.0 && reachOfB > 0.0 && wayOfA_.GetEnd() == wayOfB_.GetEnd();
-        if (!areKnown) return false;
+        if (!areThrown_ || wayOfA_.GetEnd() != wayOfB_.GetEnd()) return false;
         const VEQTYV3Vector start = wayOfA_.GetCentre(0.0) - wayOfB_.GetCentre(0.0),
                             way = wayOfA_.GetCentre(1.0) - wayOfB_.GetCentre(1.0) - start;
+        const double ofEnds = MeasureLastWayOfEnds(a_) + MeasureLastWayOfEnds(*b_.AsPhysical());
+        const bool isAnyFar = HasGoneFar(a_) || HasGoneFar(*b_.AsPhysical());
+        if (FromImplDistance(factory_, way.Norm() + ofEnds) < (isAnyFar ? thickness_ : GetHalfThickness())) return true;
+        const double reachOfA = wayOfA_.GetReach(), reachOfB = wayOfB_.GetReach();
         const double nearest = std::clamp(-Dot(start, way) / way.SquareNorm(), 0.0, 1.0);
-        return (start + nearest * way).Norm() > reachOfA + reachOfB ||
-               way.Norm() + MeasureLastWayOfEnds(a_) + MeasureLastWayOfEnds(*b_.AsPhysical()) <
-                   std::min(a_.GetHalfThickness(), b_.GetHalfThickness());
+        return reachOfA > 0.0 && reachOfB > 0.0 && (start + nearest * way).Norm() > reachOfA + reachOfB;
     }
 
     /// When they first touch. While a plane lies between them, only what goes across it brings them together.
@@ -445,8 +446,14 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
     const double end = one.way->GetEnd();
     VEQTYVTransformation placement = one.way->GetPlacement(end);
     const Traveller& other = travellers_[one.met];
-    if ((!other.looksBack || other.isBack) && other.collidable->IsActive())  // who has gone on takes this one along
-        placement = other.collidable->GetTransformationRef() * other.way->GetPlacement(end).Inverse() * placement;
+    if ((!other.looksBack || other.isBack) && other.collidable->IsActive()) {  // who has gone on takes this one along
+        const VEQDynPhysical& body = *other.collidable->AsPhysical();
+        const VEQTYV3Point middle = body.GetState().comPosition,
+                           former = other.way->GetPlacement(end) * (body.GetTransformationRef().Inverse() * middle);
+        const double rest = other.isBack ? 0.0 : (1.0 - end) * step_;
+        const VEQTYV3x3Matrix turn = MakeTurn(rest * body.GetTurnOfSurface()).GetMatrix();
+        placement = {middle + turn * (VEQTYV3Point(placement.GetVector()) - former), turn * placement.GetMatrix()};
+    }
     GoBack(*one.collidable->AsPhysical(), placement, end, step_);
     one.isBack = true;
 }

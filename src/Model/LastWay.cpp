@@ -12,7 +12,20 @@ double MeasureLastWayOfEnds(const VEQDynPhysical& body) {
     return (body.GetRadius() - body.GetHalfThickness()) * (body.GetTurned() - body.GetPreviousState().turned).Norm();
 }
 
-bool HasGoneFar(const VEQDynPhysical& body) {
+namespace {
+
+/// In half thicknesses.
+double MeasureLastWay(const VEQDynPhysical& body) {
     const double way = GetLastWay(body).Norm() + MeasureLastWayOfEnds(body);
-    return way > body.GetHalfThickness() && std::isfinite(way);
+    return std::isfinite(way) ? way / body.GetHalfThickness() : 0.0;
+}
+
+}  // namespace
+
+bool HasGoneFar(const VEQDynPhysical& body) {
+    return MeasureLastWay(body) > 1.0;
+}
+
+bool MayHavePassed(const VEQDynPhysical& body) {
+    return MeasureLastWay(body) > 0.5;
 }

@@ -14,6 +14,8 @@ VEQTYV3Vector GetLastWay(const VEQDynPhysical& body);
 double MeasureLastWayOfEnds(const VEQDynPhysical& body);
 /// Whether it has gone so far that it may have passed something which it has not touched before.
 bool HasGoneFar(const VEQDynPhysical& body);
+/// The same of somebody who may have come as far to meet it.
+bool MayHavePassed(const VEQDynPhysical& body);
 
 /// Bodies that may have passed others.
 struct FarGone {
