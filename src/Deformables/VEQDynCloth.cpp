@@ -129,6 +129,8 @@ void VEQDynCloth::SetPosition(int i, const VEQTYV3Vector& position) {
     Hold& hold = At(i);
     if (!hold.isFixed) {
         positions_[i] = position;
+        for (Inner& inner : inner_)
+            inner.isWithin[i] = IsWithin(At(inner.holder).body.Get(), position);
     } else {
         hold.place = hold.body ? GetView().See(hold.body.GetPlacement()).Inverse() * VEQTYV3Point(position) : position;
     }
@@ -139,14 +141,14 @@ void VEQDynCloth::FixVertex(int i, VEQDynCollidable* body) {
     // In its own frame a vertex stays in its place.
     At(i) = {true, CollidableHold(body == this ? nullptr : body), {}};
     SetPosition(i, position);
-    areInnerKnown_ = false;
+    ForgetInnerVertices();
     if (solver_) solver_->FixVertex(i);
 }
 
 void VEQDynCloth::ReleaseVertex(int i) {
     positions_[i] = GetPosition(i);
     At(i) = {};
-    areInnerKnown_ = false;
+    ForgetInnerVertices();
     if (solver_) solver_->ReleaseVertex(i);
 }
 
@@ -277,18 +279,24 @@ void VEQDynCloth::ReportSlowMesh(const VEQDynCollidable& other) {
 /// A body that holds the cloth with vertices within it cannot push them out: it would only stretch the cloth, which
 /// then throws it about.
 void VEQDynCloth::FindInnerVertices() {
-    inner_.clear();
-    const DeformableView view = GetView();
-    const double surface = 0.1 * thickness_;  // what is deeper does not lie on it
-    for (const Hold& hold : holds_) {
-        const VEQDynCollidable* body = hold.isFixed ? hold.body.Get() : nullptr;
-        if (!body || std::ranges::find(inner_, body, &Inner::body) != inner_.end()) continue;
-        Inner& inner = inner_.emplace_back(Inner{body, std::vector<char>(positions_.size())});
-        for (std::size_t i = 0; i < positions_.size(); ++i) {
-            inner.isWithin[i] =
-                view.FindTouch(*body, positions_[i], -surface, HUGE_VAL, /*outside*/ true).has_value() ? 1 : 0;
-        }
+    for (int holder = 0; holder < GetNbVertices(); ++holder) {
+        const VEQDynCollidable* body = GetAttachment(holder);
+        if (!body || FindInner(*body)) continue;
+        Inner& inner = inner_.emplace_back(Inner{holder, std::vector<char>(positions_.size())});
+        for (std::size_t i = 0; i < positions_.size(); ++i)
+            inner.isWithin[i] = IsWithin(body, positions_[i]);
     }
+}
+
+const VEQDynCloth::Inner* VEQDynCloth::FindInner(const VEQDynCollidable& body) const {
+    const auto known =
+        std::ranges::find(inner_, &body, [&](const Inner& inner) { return GetAttachment(inner.holder); });
+    return known == inner_.end() ? nullptr : &*known;
+}
+
+bool VEQDynCloth::IsWithin(const VEQDynCollidable* body, const VEQTYV3Vector& position) const {
+    const double surface = 0.1 * thickness_;  // what is deeper does not lie on it
+    return body && GetView().FindTouch(*body, position, -surface, HUGE_VAL, /*outside*/ true);
 }
 
 /// Of several contacts of one vertex the deepest counts. Fast vertices have a contact before they arrive, or they would
@@ -299,9 +307,9 @@ void VEQDynCloth::FindContacts(double step) {
     for (const auto& other : neighbours_) {
         ReportSlowMesh(*other);
         const VEQDynAABB room = FindRoom(*other, GetVertexRadius());
-        const auto inner = std::ranges::find(inner_, other.Get(), &Inner::body);
+        const Inner* inner = FindInner(*other);
         for (std::size_t i = 0; i < positions_.size(); ++i) {
-            if (!Contains(room, view.ToWorld(positions_[i])) || (inner != inner_.end() && inner->isWithin[i])) continue;
+            if (!Contains(room, view.ToWorld(positions_[i])) || (inner && inner->isWithin[i])) continue;
             const auto touch =
                 view.FindTouch(*other, positions_[i], thickness_ + reach_, 10.0 * thickness_, /*outside*/ true);
             if (!touch) continue;

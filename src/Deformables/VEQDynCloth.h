@@ -116,6 +116,11 @@ private:
     void AddTriangleArea(int a, int b, int c);
     void FinishSprings();
     void FindInnerVertices();
+    void ForgetInnerVertices() {
+        inner_.clear();
+        areInnerKnown_ = false;
+    }
+    bool IsWithin(const VEQDynCollidable* body, const VEQTYV3Vector& position) const;
     void FindSoftNeighbours();
     void FindContacts(double step);
     void ReportSlowMesh(const VEQDynCollidable& other);
@@ -132,11 +137,12 @@ private:
     double thickness_ = 0.01f;
 
     std::vector<VEQDynPublicRef<VEQDynCollidable>> neighbours_;  // that may touch the cloth in this step
-    /// Vertices that were within a body when the cloth was fixed to it.
+    /// Vertices that were within a body when the cloth was fixed to it, or when the host has put them there.
     struct Inner {
-        const VEQDynCollidable* body;  // held by the vertices that are fixed to it
+        int holder;  // one that is fixed to the body
         std::vector<char> isWithin;
     };
+    const Inner* FindInner(const VEQDynCollidable& body) const;
     std::vector<Inner> inner_;
     bool areInnerKnown_ = false;
     std::vector<const VEQDynShape*> slowMeshes_;  // that the host has been told of; not held

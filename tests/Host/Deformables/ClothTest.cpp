@@ -421,6 +421,22 @@ TEST(Cloth, ThrowsNothingAboutThatHoldsIt) {
     }
 }
 
+/// It is fixed to the block by a corner, with its middle within, until the host takes it out and lays it on top.
+TEST(Cloth, LiesOnTheBodyThatHoldsItOnceItHasBeenTakenOut) {
+    Scene scene;
+    TYVDynRigidBody* block = scene.Box({0.4, 0.4, 0.2}, 1.0, {});
+    block->SetFixed(true);
+    Sheet sheet(scene, 8, 0.0);
+    sheet.cloth->FixVertex(0, block);
+    scene.Run(0.1);
+    for (int i = 1; i < sheet.cloth->GetNbVertices(); ++i) {
+        const double place[] = {i / 9 / 8.0 - 0.5, i % 9 / 8.0 - 0.5, 0.22};
+        sheet.cloth->SetVertexPosition(i, place);
+    }
+    scene.Run(1.0);
+    EXPECT_NEAR(sheet.GetVertex(40).z, 0.21, 0.005);
+}
+
 TEST(Cloth, IsPulledDownHoweverItIsTurned) {
     Scene scene;
     Sheet sheet(scene, 4, 0.0);
