@@ -138,7 +138,7 @@ VEQDynTwist DeformableView::SeeMotion(const VEQDynPhysical& other) const {
 }
 
 VEQTYV3Vector DeformableView::SeeVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const {
-    if (!other || other->IsFixed()) return {};
+    if (!IsMoving(other)) return {};
     if (other->GetObjectType() == eCloth) {
         const auto& cloth = static_cast<const VEQDynCloth&>(*other);
         const DeformableView its = cloth.GetView();

@@ -40,9 +40,11 @@ struct DeformableView {
     std::optional<Touch> FindTouchOnWay(const VEQDynCollidable& other, const VEQTYV3Vector& from,
                                         const VEQTYV3Vector& to, double radius, double deepest) const;
 
+    /// A body that has been taken out of the simulation stands still, whatever its speed was.
+    static bool IsMoving(const VEQDynPhysical* other) { return other && !other->IsFixed() && other->GetSolver(); }
     /// Bodies that the host or nobody moves feel no push.
     static bool IsPushable(const VEQDynPhysical* other) {
-        return other && !other->IsFixed() && other->GetState().inverseMass > 0.0;
+        return IsMoving(other) && other->GetState().inverseMass > 0.0;
     }
     /// Others hold the body, too, and answer first when it is pushed: it feels a push in its next step.
     static bool IsHeldByOthers(const VEQDynPhysical& other) {
@@ -50,7 +52,7 @@ struct DeformableView {
     }
     /// Of the centre of mass, and spin.
     VEQDynTwist SeeMotion(const VEQDynPhysical& other) const;
-    /// Velocity of the place on another body; zero for one that is fixed.
+    /// Velocity of the place on another body.
     VEQTYV3Vector SeeVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const;
     /// That of its surface there, which a motor may move along itself as well.
     VEQTYV3Vector SeeSurfaceVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x,

@@ -14,6 +14,7 @@ void SoftBodyGroup::Advance(VEQDynSoftBody& first, double h) {
         body->hasAdvanced_ = body != &first;
         body->BeginStep(h);
     }
+    LiftWithGround(bodies);
     KeepNearPairs(bodies, pairs);
     for (SoftBodyGroup& group : MakeGroups(bodies, pairs, h)) {
         group.FindPositions();
@@ -21,6 +22,30 @@ void SoftBodyGroup::Advance(VEQDynSoftBody& first, double h) {
             member.body->EndStep(h);
         group.touches_.Tell();
     }
+}
+
+/// Ground that the host puts from one place to the next has no speed, however far it goes. So it takes along what lies
+/// on it, and what lies on that.
+void SoftBodyGroup::LiftWithGround(const std::vector<VEQDynSoftBody*>& bodies) {
+    std::unordered_map<const VEQDynSoftBody*, VEQTYV3Vector> ways;
+    for (const VEQDynSoftBody* body : bodies) {
+        const VEQTYV3Vector way = body->FindLift();
+        if (way.SquareNorm() > 0.0) ways[body] = way;
+    }
+    for (std::size_t nbKnown = 0; nbKnown < ways.size();) {
+        nbKnown = ways.size();
+        for (const VEQDynSoftBody* body : bodies) {
+            for (const VEQDynSoftBody::TouchLoad& touch : body->touchLoads_) {
+                const bool isKnown = ways.contains(body), isOtherKnown = ways.contains(touch.other);
+                if (isKnown == isOtherKnown) continue;
+                const VEQDynSoftBody *lifted = isKnown ? body : touch.other, *load = isKnown ? touch.other : body;
+                const VEQTYV3Vector push = isKnown ? -touch.force : touch.force, way = ways[lifted];
+                if (Dot(way, push) > 0.0) ways[load] = way;
+            }
+        }
+    }
+    for (VEQDynSoftBody* body : bodies)
+        body->Lift(ways[body]);
 }
 
 /// Adds all that the first body may ever touch, directly or by others.

@@ -28,6 +28,7 @@ private:
         std::vector<Eigen::Index> wholeOfCarrier = {};
     };
     explicit SoftBodyGroup(double h) : h_(h) {}
+    static void LiftWithGround(const std::vector<VEQDynSoftBody*>& bodies);
     static std::vector<Pair> FindPartners(std::vector<VEQDynSoftBody*>& bodies);
     static void KeepNearPairs(const std::vector<VEQDynSoftBody*>& bodies, std::vector<Pair>& pairs);
     static std::vector<SoftBodyGroup> MakeGroups(const std::vector<VEQDynSoftBody*>& bodies,

@@ -99,14 +99,16 @@ void SoftBodyTouches::FindThoseOfVertices(int of, int on, Side side, double h) {
     for (int i = 0; i < body.GetNbVertices(); ++i) {
         if (body.isFixed_[i]) continue;
         const VEQTYV3Vector back = ground.turn.MultTranspose(seen.now[i] - ground.centre);
-        const VEQTYV3Vector from = axes.MultTranspose(seen.start[i] - ground.origin);
+        // Before the host has lifted one of them.
+        const VEQTYV3Vector from =
+            axes.MultTranspose(seen.start[i] - seen.body->lift_ + ground.body->lift_ - ground.origin);
         const VEQTYV3Vector to = axes.MultTranspose(ground.centre - ground.way + back - ground.origin);
         bool isNear = true;
         for (int c = 0; c < 3; ++c)
             isNear &=
                 std::min(from[c], to[c]) - radius < room.max[c] && std::max(from[c], to[c]) + radius > room.min[c];
         if (!isNear || IsKnown(of, on, {i, -1})) continue;
-        const double deepest = 10.0 * body.thickness_ + 2.0 * (to - from).Norm();
+        const double deepest = 10.0 * radius + 2.0 * (to - from).Norm();
         const auto found = side == Side::eOutside
                                ? ground.view.FindTouchOnWay(*ground.body, from, to, radius, deepest)
                                : ground.view.FindTouch(*ground.body, to, radius, deepest, /*outside*/ false);

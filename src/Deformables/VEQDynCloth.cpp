@@ -192,12 +192,14 @@ void VEQDynCloth::MakeSolver() {
 void VEQDynCloth::RemoveSolver() {
     solver_.reset();
     neighbours_.clear();
+    grounds_.clear();
 }
 
 void VEQDynCloth::Advance(double step) {
     if (!solver_ || !(step > 0.0)) return;
     if (IsFixed()) {
         neighbours_.clear();
+        grounds_.clear();
         return solver_->StandStill();
     }
     if (!std::exchange(areInnerKnown_, true)) FindInnerVertices();
@@ -299,19 +301,33 @@ bool VEQDynCloth::IsWithin(const VEQDynCollidable* body, const VEQTYV3Vector& po
     return body && GetView().FindTouch(*body, position, -surface, HUGE_VAL, /*outside*/ true);
 }
 
+/// It may have passed the cloth.
+void VEQDynCloth::FindPlacedGround() {
+    std::erase_if(grounds_, [&](const Ground& ground) {
+        return ground.body->GetSolver() != GetSolver() || ground.body->GetTransformationRef() == ground.placement;
+    });
+    for (const Ground& ground : grounds_) {
+        const auto isKnown = [&](const auto& other) { return other.Get() == ground.body.Get(); };
+        if (std::ranges::none_of(neighbours_, isKnown)) neighbours_.push_back(ground.body);
+    }
+}
+
 /// Of several contacts of one vertex the deepest counts. Fast vertices have a contact before they arrive, or they would
 /// pass through thin things.
 void VEQDynCloth::FindContacts(double step) {
+    FindPlacedGround();
     std::fill(contacts_.begin(), contacts_.end(), Contact());
     const DeformableView view = GetView();
     for (const auto& other : neighbours_) {
         ReportSlowMesh(*other);
-        const VEQDynAABB room = FindRoom(*other, GetVertexRadius());
+        const auto placed =
+            std::ranges::find(grounds_, other.Get(), [](const Ground& ground) { return ground.body.Get(); });
+        const VEQTYVTransformation* former = placed == grounds_.end() ? nullptr : &placed->placement;
+        const VEQDynAABB room = FindRoom(*other, former ? HUGE_VAL : GetVertexRadius());
         const Inner* inner = FindInner(*other);
         for (std::size_t i = 0; i < positions_.size(); ++i) {
             if (!Contains(room, view.ToWorld(positions_[i])) || (inner && inner->isWithin[i])) continue;
-            const auto touch =
-                view.FindTouch(*other, positions_[i], thickness_ + reach_, 10.0 * thickness_, /*outside*/ true);
+            const auto touch = FindTouch(*other, former, positions_[i]);
             if (!touch) continue;
             const Contact contact = {true, touch->depth - reach_, touch->normal,
                                      view.SeeSurfaceVelocity(other->AsPhysical(), positions_[i], touch->normal),
@@ -321,7 +337,26 @@ void VEQDynCloth::FindContacts(double step) {
             if (arrives && (!contacts_[i].exists || contact.depth > contacts_[i].depth)) contacts_[i] = contact;
         }
     }
+    grounds_.clear();
+    for (const auto& other : neighbours_) {
+        if (!DeformableView::IsMoving(other->AsPhysical())) grounds_.push_back({other, other->GetTransformationRef()});
+    }
     neighbours_.clear();
+}
+
+/// A vertex stays on its side of ground that the host has put from one place to the next, however thin that is.
+std::optional<DeformableView::Touch> VEQDynCloth::FindTouch(const VEQDynCollidable& other,
+                                                            const VEQTYVTransformation* former,
+                                                            const VEQTYV3Vector& x) const {
+    const DeformableView view = GetView();
+    const double radius = thickness_ + reach_, deepest = 10.0 * thickness_;
+    if (former) {
+        const VEQTYV3Point local = former->Inverse() * view.ToWorld(x);
+        const VEQTYV3Vector from = view.FromWorld(other.GetTransformationRef() * local);
+        // What is put farther away in one go leaves the cloth behind.
+        if ((x - from).SquareNorm() < area_) return view.FindTouchOnWay(other, from, x, radius, deepest);
+    }
+    return view.FindTouch(other, x, radius, deepest, /*outside*/ true);
 }
 
 void VEQDynCloth::FindSelfCollisions() {

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <numeric>
+#include <optional>
 #include <vector>
 
 #include "Deformables/ClothSprings.h"
@@ -122,7 +123,10 @@ private:
     }
     bool IsWithin(const VEQDynCollidable* body, const VEQTYV3Vector& position) const;
     void FindSoftNeighbours();
+    void FindPlacedGround();
     void FindContacts(double step);
+    std::optional<DeformableView::Touch> FindTouch(const VEQDynCollidable& other, const VEQTYVTransformation* former,
+                                                   const VEQTYV3Vector& x) const;
     void ReportSlowMesh(const VEQDynCollidable& other);
 
     VEQDynPublicRef<VEQDynClothProperties> properties_;
@@ -137,6 +141,12 @@ private:
     double thickness_ = 0.01f;
 
     std::vector<VEQDynPublicRef<VEQDynCollidable>> neighbours_;  // that may touch the cloth in this step
+    /// What stood near in the last step.
+    struct Ground {
+        VEQDynPublicRef<VEQDynCollidable> body;
+        VEQTYVTransformation placement;  // then
+    };
+    std::vector<Ground> grounds_;
     /// Vertices that were within a body when the cloth was fixed to it, or when the host has put them there.
     struct Inner {
         int holder;  // one that is fixed to the body

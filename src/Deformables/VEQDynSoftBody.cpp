@@ -391,7 +391,7 @@ void VEQDynSoftBody::SetIterativeGlobalStep(bool iterative, double tolerance) {
 }
 
 void VEQDynSoftBody::AddCollidable(VEQDynCollidable& collidable, bool outside) {
-    obstacles_.push_back({CollidableHold(&collidable), outside});
+    obstacles_.push_back({CollidableHold(&collidable), outside, collidable.GetTransformationRef()});
     if (collidable.GetObjectType() == eSoft) static_cast<VEQDynSoftBody&>(collidable).watchers_.emplace_back(this);
     if (thickness_ < 0.0) SetThickness(-1.0);
 }

@@ -219,6 +219,11 @@ private:
 
     // A step, as `SoftBodyGroup` takes it
     void BeginStep(double h);
+    void NotePlacements();
+    /// Way by which the host has lifted it since the last step, with what it lies on or is pushed by; in world axes.
+    VEQTYV3Vector FindLift() const;
+    /// Where it is, without any speed.
+    void Lift(const VEQTYV3Vector& way);
     void FindSupports(const DeformableView& view, double h);
     /// Touches of other soft bodies make vertices stiffer by this much.
     void PrepareSupports(const DeformableView& view, const std::vector<double>& ofTouches);
@@ -236,6 +241,8 @@ private:
     bool FindContacts(const DeformableView& view, double h);
     std::optional<SoftBodySupports::Support> FindContact(const DeformableView& view, double h, int i, std::size_t o,
                                                          const SoftBodyCarrier& carrier) const;
+    /// About. What is put farther away in one go leaves the body behind.
+    double GetSize() const { return 0.5 * meanEdge_ * std::sqrt(GetNbVertices()); }
     /// From so far away a vertex may still come to touch in the step.
     double GetContactSlack() const { return 0.01 * meanEdge_; }
     void StiffenVertices(const std::vector<double>& ofTouches);
@@ -292,6 +299,7 @@ private:
     struct Obstacle {
         CollidableHold collidable;
         bool outside;
+        VEQTYVTransformation placement = {};  // when the last step ended
     };
     /// Whether it is a soft body that takes its steps together with this one where they touch.
     bool IsPartner(const VEQDynCollidable* other) const;
@@ -318,6 +326,7 @@ private:
         VEQTYV3Vector force;
     };
     std::vector<TouchLoad> touchLoads_;
+    VEQTYV3Vector lift_;  // by the host, in the step under way; in world axes
     std::optional<std::vector<SharpEdge>> sharpEdges_;
     bool hasAdvanced_ = false;     // with another soft body, before its turn
     double movedSinceForm_ = 0.0;  // since the form that a pressure acts on was measured

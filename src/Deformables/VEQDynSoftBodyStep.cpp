@@ -44,7 +44,15 @@ void VEQDynSoftBody::Advance(double step) {
     supports_.Forget();
     velocities_.assign(x_.size(), {});
     hasFormerState_ = false;
+    loads_.clear();
+    NotePlacements();
     UpdateMesh();
+}
+
+void VEQDynSoftBody::NotePlacements() {
+    for (Obstacle& obstacle : obstacles_) {
+        if (obstacle.collidable.Get()) obstacle.placement = obstacle.collidable.GetPlacement();
+    }
 }
 
 void VEQDynSoftBody::UpdateForces(double) {
@@ -192,6 +200,39 @@ void VEQDynSoftBody::BeginStep(double h) {
     start_ = x_;
     if (isDynamic_) PredictPositions(h);
     free_ = x_;
+}
+
+VEQTYV3Vector VEQDynSoftBody::FindLift() const {
+    VEQTYV3Vector way;
+    if (!isDynamic_ || fixes_.GetNb() > 0) return way;  // others hold it, too
+    const DeformableView view = GetView();
+    for (std::size_t o = 0; o < obstacles_.size(); ++o) {
+        const VEQDynCollidable* ground = obstacles_[o].collidable.Get();
+        if (!ground || DeformableView::IsMoving(ground->AsPhysical())) continue;
+        VEQTYV3Vector push, gone;
+        double sum = 0.0;
+        for (const Load& load : loads_) {
+            if (load.obstacle != o) continue;
+            const double pressure = load.force.Norm();
+            gone += pressure * (ground->GetTransformationRef() * load.place - obstacles_[o].placement * load.place);
+            push += load.force;
+            sum += pressure;
+        }
+        if (!(push.Normalize() > 0.0) || gone.Norm() > sum * view.scale * GetSize()) continue;
+        push = view.placement.GetMatrix() * push;
+        way += std::max(Dot(1.0 / (sum * view.scale) * gone - way, push), 0.0) * push;
+    }
+    return way;
+}
+
+void VEQDynSoftBody::Lift(const VEQTYV3Vector& way) {
+    lift_ = way;
+    if (way.SquareNorm() == 0.0) return;
+    const VEQTYV3Vector own = GetView().TurnFromWorld(way);
+    for (VertexVectors* places : {&x_, &start_, &free_, &former_}) {
+        for (VEQTYV3Vector& x : *places)
+            x += own;
+    }
 }
 
 void VEQDynSoftBody::EndStep(double h) {
@@ -466,35 +507,41 @@ bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
 std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const DeformableView& view, double h, int i,
                                                                      std::size_t o,
                                                                      const SoftBodyCarrier& carrier) const {
-    VEQDynCollidable& collidable = *obstacles_[o].collidable.Get();
+    const Obstacle& obstacle = obstacles_[o];
+    VEQDynCollidable& collidable = *obstacle.collidable.Get();
     const VEQDynPhysical* body = collidable.AsPhysical();
     // What lies deeper has not come through the surface in this step.
-    const double deepest = 10.0 * thickness_ + 2.0 * (x_[i] - start_[i]).Norm();
+    const double slack = GetContactSlack(), radius = thickness_ + slack;
+    const double deepest = 10.0 * radius + 2.0 * (x_[i] - start_[i]).Norm();
     // The carrier is met where it feels the step, and a cloth where it gets in its own one.
     const VEQTYV3Vector way = h * view.SeeVelocity(body, x_[i]);
     const bool isCloth = collidable.GetObjectType() == eCloth;
     const VEQTYV3Vector drift = isCloth ? way : carrier.Drift(x_[i]);
-    VEQTYV3Vector from = start_[i] + way - drift;
+    const VEQTYV3Vector start = start_[i] + way - drift;
+    VEQTYV3Vector from = start;
     const auto former = std::ranges::lower_bound(loads_, std::pair(i, o), {}, &Load::GetPair);
     const bool isFormer = former != loads_.end() && former->GetPair() == std::pair(i, o);
     if (isFormer) {
         // It has been held there, however a carrier has moved since, unless the host has taken it elsewhere.
-        const double size = 0.5 * meanEdge_ * std::sqrt(GetNbVertices());  // of the body, about
         VEQTYV3Vector place = view.FromWorld(collidable.GetTransformationRef() * former->place);
         if (isCloth) place += way;
-        if ((place - from).Norm() < (carrier.body ? size : deepest)) from = place;
+        if ((place - from).Norm() < GetSize()) from = place;
+    } else if (!DeformableView::IsMoving(body) && !(obstacle.placement == collidable.GetTransformationRef())) {
+        // The host has put it elsewhere.
+        const VEQTYV3Point local = obstacle.placement.Inverse() * view.ToWorld(start);
+        const VEQTYV3Vector place = view.FromWorld(collidable.GetTransformationRef() * local);
+        if ((place - from).Norm() < GetSize()) from = place;
     }
     const VEQTYV3Vector to = x_[i] - drift;
-    const double slack = GetContactSlack(), radius = thickness_ + slack;
-    const auto touch = obstacles_[o].outside ? view.FindTouchOnWay(collidable, from, to, radius, deepest)
-                                             : view.FindTouch(collidable, to, radius, deepest, /*outside*/ false);
+    const auto touch = obstacle.outside ? view.FindTouchOnWay(collidable, from, to, radius, deepest)
+                                        : view.FindTouch(collidable, to, radius, deepest, /*outside*/ false);
     if (!touch) return {};
     // Where the vertex would be if it stuck to the place where it was.
     const VEQTYV3Vector stuck =
         isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i], touch->normal) : x_[i];
     double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
     // So deep was it before the step, wherever the other one has gone since.
-    const double before = touch->depth - slack + Dot(to - from, touch->normal);
+    const double before = touch->depth - slack + Dot(to - (isFormer ? from : start), touch->normal);
     if (isDynamic_) depth -= KeepDepth(std::min(before, depth), h);
     return SoftBodySupports::Support{.vertex = i,
                                      .stiffness = system_.GetStiffness(i),
@@ -527,6 +574,7 @@ void VEQDynSoftBody::TellContacts() {
     const DeformableView view = GetView();
     loads_.clear();
     if (obstacles_.empty()) return;
+    NotePlacements();
     std::fill(contacts_.begin(), contacts_.end(), Contact());
     auto obstacle = touched_.begin();
     for (const SoftBodySupports::Support& support : supports_.GetAll()) {

@@ -437,6 +437,23 @@ TEST(Cloth, LiesOnTheBodyThatHoldsItOnceItHasBeenTakenOut) {
     EXPECT_NEAR(sheet.GetVertex(40).z, 0.21, 0.005);
 }
 
+/// The host lifts a thin plate, at once or step by step, farther than the cloth is thick.
+TEST(Cloth, GoesAlongWithGroundThatTheHostPutsHigher) {
+    for (const int nbMoves : {1, 20}) {
+        Scene scene({.step = 0.02});
+        TYVDynRigidBody* plate = scene.Box({0.6, 0.6, 0.001}, 1.0, {0, 0, -0.001});
+        plate->SetFixed(true);
+        Sheet sheet(scene, 8, 0.01);
+        scene.Run(0.1);
+        for (int i = 1; i <= nbMoves; ++i) {
+            plate->SetPosition(0, 0, 0.05 * i - 0.001);
+            scene.Run(0.02);
+        }
+        scene.Run(0.5);
+        EXPECT_NEAR(sheet.GetVertex(40).z, 0.05 * nbMoves + 0.01, 0.005);
+    }
+}
+
 TEST(Cloth, IsPulledDownHoweverItIsTurned) {
     Scene scene;
     Sheet sheet(scene, 4, 0.0);

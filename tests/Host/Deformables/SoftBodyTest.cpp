@@ -487,6 +487,27 @@ TEST(SoftBody, IsCarriedByAnArm) {
     }
 }
 
+/// The host takes the arm on which a cube swings out of the simulation: it stands still, whatever its speed was.
+TEST(SoftBody, HangsStillOnABodyThatIsTakenAway) {
+    Scene scene;
+    TYVDynRigidBody *wall = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 3}),
+                    *arm = scene.Box({0.02, 0.02, 0.3}, 0.3, {0, 0, 0.4});
+    wall->SetFixed(true);
+    scene.Hinge(wall, arm, {0, 0, 0.7}, {0, 1, 0});
+    SoftCube cube(scene, 2, 0.2, {}, 2.0);
+    cube.MakeElastic(1e5);
+    for (int i = 0; i < 9; ++i)
+        cube.body->AddFixConstraint(1e5, cube.Find(i % 3, i / 3, 2), arm, 1.0);
+    cube.body->SetLinearVelocity(0.5, 0, 0);
+    scene.Run(0.2);
+    scene.solver->RemovePhysical(arm);
+    const Vector place = cube.GetCenter();
+    for (int i = 0; i < 20; ++i) {
+        scene.Run(0.1);
+        ASSERT_LT((cube.GetCenter() - place).Norm(), 0.03);
+    }
+}
+
 /// A cube of 5 kg below a plate of 100 g that a motor holds. The host takes the plate away, and puts it back at once.
 TEST(SoftBody, HangsOnALightPlateThatIsPutBack) {
     Scene scene({.step = 0.02});
@@ -1129,6 +1150,37 @@ TEST(SoftBody, RidesOnALiftAndIsLeftBehind) {
     scene.Run(2.0);
     cube->GetVertexState(0, vertex, nullptr);
     EXPECT_LT(vertex[2], -5.0);
+}
+
+/// The host lifts a thin plate at once, or step by step. That throws nobody who lies on it.
+TEST(SoftBody, GoesAlongWithGroundThatTheHostPutsHigher) {
+    for (const double step : {0.002, 0.02}) {
+        for (const double thickness : {0.0, 0.005}) {
+            for (const int nbMoves : {1, 20}) {
+                SCOPED_TRACE(testing::Message() << "step " << step << ", thickness " << thickness << ", " << nbMoves);
+                Scene scene({.step = step});
+                TYVDynRigidBody* plate = scene.Box({0.4, 0.4, 0.001}, 1.0, {0, 0, -0.001});
+                plate->SetFixed(true);
+                SoftCube lower(scene, 2, 0.2, {0, 0, 0.1 + thickness}, 1.0),
+                    upper(scene, 1, 0.1, {0.02, 0, 0.25 + 2.0 * thickness}, 0.2);
+                for (SoftCube* cube : {&lower, &upper}) {
+                    cube->MakeElastic(1e5);
+                    cube->body->SetSelfCollisionThickness(thickness);
+                    cube->body->AddCollidable(cube == &lower ? static_cast<TYVDynCollidable*>(plate) : lower.body, 1);
+                }
+                scene.Run(0.3);
+                const double height = upper.GetCenter().z, way = 0.05;
+                double highest = height;
+                for (int i = 1; i <= 150; ++i) {
+                    if (i <= nbMoves) plate->SetPosition(0, 0, way * i / nbMoves - 0.001);
+                    scene.Run(step);
+                    highest = std::max(highest, upper.GetCenter().z);
+                }
+                EXPECT_LT(highest, height + way + 0.01);
+                EXPECT_NEAR(upper.GetCenter().z, height + way, 0.01);
+            }
+        }
+    }
 }
 
 TEST(SoftBody, IsNoCollidableOfItsOwn) {
