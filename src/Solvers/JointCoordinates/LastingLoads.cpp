@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "Solvers/JointCoordinates/TreeDynamics.h"
-#include "Solvers/Mechanisms/Tension.h"
 
 void LastingLoads::Clear() {
     forces_.clear();
@@ -35,41 +34,16 @@ void LastingLoads::AddOfContact(int link, const VEQDynWrench& load) {
     contacts_[link] += load;
 }
 
-/// What all contacts pass on through the joints pulls at each link, or presses it, like `MeasurePull`.
-std::vector<double> LastingLoads::MeasurePullsOfContacts() const {
-    std::vector<double> pulls(contacts_.size());
-    std::vector<VEQTYV3Vector> forces(contacts_.size());
-    for (std::size_t i = pulls.size(); i-- > 0;) {
-        forces[i] += contacts_[i].force;
-        pulls[i] += Dot(forces[i], dynamics_.GetCenter(i) - dynamics_.GetPlace(i));
-        const int parent = dynamics_.GetTree().GetLinks()[i].parent;
-        if (parent == LinkTree::ground) continue;
-        forces[parent] += forces[i];
-        pulls[parent] += Dot(forces[i], dynamics_.GetPlace(i) - dynamics_.GetCenter(parent));
-    }
-    return pulls;
-}
-
-void LastingLoads::Begin(const std::vector<VEQTYV3x3Matrix>& tension) {
+void LastingLoads::Begin() {
     if (contacts_.empty()) return;
     constexpr double rounding = 1e-9;
     isHeld_.resize(forces_.size());
-    for (std::size_t i = 0; i < forces_.size(); ++i)
-        isHeld_[i] = std::abs(forces_[i]) > rounding * sizes_[i] ? 1 : 0;
-    const std::vector<double> pulls = tension.empty() ? MeasurePullsOfContacts() : std::vector<double>();
-    const auto measurePull = [&](std::size_t i) {
-        if (tension.empty()) return pulls[i];
-        // A foot that has hung until now is pressed by what it comes to stand on.
-        return MeasurePull(tension[i]) + Dot(contacts_[i].force, dynamics_.GetCenter(i) - dynamics_.GetPlace(i));
-    };
-    for (std::size_t i = 0; i < contacts_.size(); ++i) {
-        const LinkTree::Link& link = dynamics_.GetTree().GetLinks()[i];
-        if (measurePull(i) < 0.0) std::fill_n(isHeld_.begin() + link.firstMotion, link.nbMotions, 1);
-    }
     work_.assign(forces_.size(), 0.0);
     dynamics_.AddLoads(contacts_, work_);
-    for (std::size_t i = 0; i < forces_.size(); ++i)
-        forces_[i] += isHeld_[i] != 0 ? work_[i] : 0.0;
+    for (std::size_t i = 0; i < forces_.size(); ++i) {
+        isHeld_[i] = std::abs(forces_[i]) > rounding * sizes_[i] ? 1 : 0;
+        if (isHeld_[i] != 0) forces_[i] += work_[i];
+    }
 }
 
 std::vector<double>& LastingLoads::HoldAll() {

@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "Model/VEQDynWrench.h"
-#include "Support/VEQTYV3x3Matrix.h"
 
 class TreeDynamics;
 class VEQDynPositionableNode;
@@ -11,8 +10,7 @@ class VEQDynPositionableNode;
 /// What pushes a mechanism within bounds throughout a step, while it turns.
 ///
 /// Contacts go on in their directions in the world, as the weights do that they carry. What drives, stops or rubs a
-/// joint pushes along its degrees of freedom, and holds on against the contacts however these come to turn it. What is
-/// pressed together would buckle within the step although it stands firmly, so its joints hold on, too.
+/// joint pushes along its degrees of freedom, and holds on against the contacts however these come to turn it.
 class LastingLoads {
 public:
     explicit LastingLoads(TreeDynamics& dynamics) : dynamics_(dynamics) {}
@@ -25,9 +23,8 @@ public:
     /// The same from a contact.
     void AddOfContact(int link, const VEQDynWrench& load);
 
-    /// The mechanism stands as it does when they begin to push. Joints with such a tension, by link, hold where they
-    /// are pressed; empty: it is not known, and the contacts alone tell.
-    void Begin(const std::vector<VEQTYV3x3Matrix>& tension);
+    /// The mechanism stands as it does when they begin to push.
+    void Begin();
     /// The same, but everything goes on to push along the degrees of freedom: by these forces.
     std::vector<double>& HoldAll();
     /// What they do along the degrees of freedom where the mechanism stands now.
@@ -35,7 +32,6 @@ public:
 
 private:
     void Reserve();
-    std::vector<double> MeasurePullsOfContacts() const;
 
     TreeDynamics& dynamics_;
     std::vector<double> forces_;          // that stay, along the degrees of freedom; empty: nothing pushes

@@ -138,8 +138,7 @@ public:
     /// The same with other wishes, as far as they can be fulfilled together.
     void ImposeRates(const WantedRates& wanted, std::vector<double>& velocities);
 
-    /// Where a link has its joint, and its centre of mass.
-    VEQTYV3Point GetPlace(std::size_t link) const { return placements_[link]->GetVector(); }
+    /// Centre of mass of a link.
     VEQTYV3Point GetCenter(std::size_t link) const {
         return *placements_[link] * VEQTYV3Point(equations_.GetLinks()[link].inertia.GetCoG());
     }

@@ -185,8 +185,8 @@ void TreeLoads::PushAlong(const std::vector<double>& forces, double sign) {
     AddMultiple(sign, forces, dynamics_.dofForces);
 }
 
-void TreeLoads::BeginToLast(const std::vector<VEQTYV3x3Matrix>& tensions, bool isStoppedLinkage) {
-    if (!isStoppedLinkage && !areHeld_) return lasting.Begin(tensions);
+void TreeLoads::BeginToLast(bool isStoppedLinkage) {
+    if (!isStoppedLinkage && !areHeld_) return lasting.Begin();
     std::vector<double>& forces = lasting.HoldAll();
     if (!isStoppedLinkage) return;
     if (areHeld_) AddMultiple(1.0, forces_, forces);

@@ -49,7 +49,7 @@ public:
     /// (`LastingLoads::Begin`). Where stops hold a linkage, large forces balance each other through its loops as it
     /// stands. Once it has moved by a hair they no longer would, and it would quiver between them: only what moves it
     /// goes on to act.
-    void BeginToLast(const std::vector<VEQTYV3x3Matrix>& tensions, bool isStoppedLinkage);
+    void BeginToLast(bool isStoppedLinkage);
 
     /// Counts a load within bounds, as if it acted throughout: on a link's body, or one of its flexible nodes.
     void NotePush(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load);

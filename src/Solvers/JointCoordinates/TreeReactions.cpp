@@ -98,8 +98,9 @@ void TreeReactions::Find(const VEQDynRRDataForIntegrator& state, const std::vect
     CarryAlongTree(multipliers_, onLinks_, carried_);
 }
 
-void TreeReactions::AddTensions(std::vector<VEQTYV3x3Matrix>& ofLinks) const {
+std::vector<VEQTYV3x3Matrix> TreeReactions::MeasureTensions() const {
     const TreeParts& parts = equations_.GetParts();
+    std::vector<VEQTYV3x3Matrix> ofLinks(parts.links.size(), VEQTYV3x3Matrix(0.0));
     const auto pull = [&](int link, const VEQTYV3Vector& force, const VEQTYV3Vector& at) {
         if (link != TreeParts::ground)
             ofLinks[link] += ComputeTension(force, at - parts.links[link].body->GetState().comPosition);
@@ -119,6 +120,7 @@ void TreeReactions::AddTensions(std::vector<VEQTYV3x3Matrix>& ofLinks) const {
         pull(link.parent, -carried_[nbLoops + i].force, link.isReversed ? pose.anchorB : pose.anchorA);
         pull(static_cast<int>(i), carried_[nbLoops + i].force, link.isReversed ? pose.anchorA : pose.anchorB);
     }
+    return ofLinks;
 }
 
 void TreeReactions::Store() const {

@@ -28,7 +28,7 @@ public:
     /// For these loads on the bodies, drives included.
     void Find(const VEQDynRRDataForIntegrator& state, const std::vector<VEQDynWrench>& loads);
     /// How the joints hold each link against turns (`Tension.h`).
-    void AddTensions(std::vector<VEQTYV3x3Matrix>& ofLinks) const;
+    std::vector<VEQTYV3x3Matrix> MeasureTensions() const;
     /// Joints that hold the same then share the load, so that the sum of its squares is the least one (M. Hestenes,
     /// E. Stiefel, Methods of conjugate gradients, 1952).
     void Share();

@@ -395,7 +395,7 @@ void TreeStep::AddDisplacement(const double* way) {
 void TreeStep::BeginToPush(const std::vector<double>& startVelocities) {
     if (loads_.lasting.IsEmpty()) return;
     dynamics_.SetState(state_);
-    loads_.BeginToLast(tree_.tension_, IsStoppedLinkage(startVelocities));
+    loads_.BeginToLast(IsStoppedLinkage(startVelocities));
 }
 
 bool TreeStep::IsStoppedLinkage(const std::vector<double>& startVelocities) const {
@@ -459,7 +459,6 @@ int TreeStep::Advance() {
     StoreDriveForces();
     tree_.StoreControllerLoads();
     StoreReactions();
-    NoteSwings();
     DumpTree(tree_, step_);
     return 0;
 }
@@ -497,26 +496,25 @@ void TreeStep::StoreDriveForces() {
 }
 
 void TreeStep::StoreReactions() {
-    tree_.tension_.assign(isTouched ? loads_.onLinks.size() : 0, VEQTYV3x3Matrix(0.0));
-    const bool areWanted = reactions_.AreWanted();
-    if (!areWanted && !isTouched) return;
-    reactions_.Find(state_, loads_.onLinks);
-    if (isTouched) reactions_.AddTensions(tree_.tension_);
-    if (areWanted) reactions_.Share();
+    constexpr int nbPartsOfSwing = 10;  // that it takes at least to follow a whole one
+    const bool hasSwung = isTouched && integrator_.GetNbParts() > nbPartsOfSwing, areWanted = reactions_.AreWanted();
+    if (hasSwung || areWanted) reactions_.Find(state_, loads_.onLinks);
+    NoteSwings(hasSwung);
+    if (!areWanted) return;
+    reactions_.Share();
     reactions_.Store();
 }
 
 /// How fast links swing that joints hold taut, for who takes the next step: where the mechanism has really done so.
 /// What stands in line, like struts, cannot.
-void TreeStep::NoteSwings() const {
-    constexpr int nbPartsOfSwing = 10;  // that it takes at least to follow a whole one
-    const bool hasSwung = isTouched && integrator_.GetNbParts() > nbPartsOfSwing;
+void TreeStep::NoteSwings(bool hasSwung) const {
     const std::vector<TreeParts::Link>& links = equations_.GetParts().links;
+    const auto tensions = hasSwung ? reactions_.MeasureTensions() : std::vector<VEQTYV3x3Matrix>();
     for (std::size_t i = 0; i < links.size(); ++i) {
         VEQDynPhysical& body = *links[i].body;
         body.tautness = {};
         if (!hasSwung || !body.GetInertia()) continue;
-        const VEQTYV3x3Matrix k = KeepPullingBack(tree_.tension_[i]);
+        const VEQTYV3x3Matrix k = KeepPullingBack(tensions[i]);
         const VEQTYV3Vector inverse = body.GetInertia()->GetInversePrincipalMoments();
         body.tautness.stiffness = (k(0, 0) + k(1, 1) + k(2, 2)) * std::max({inverse.x, inverse.y, inverse.z});
     }

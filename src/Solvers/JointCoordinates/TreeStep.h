@@ -159,7 +159,7 @@ private:
 
     void StoreDriveForces();
     void StoreReactions();
-    void NoteSwings() const;
+    void NoteSwings(bool hasSwung) const;
 
     VEQDynRRTree& tree_;
     // Its parts

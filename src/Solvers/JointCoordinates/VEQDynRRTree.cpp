@@ -91,7 +91,6 @@ void VEQDynRRTree::TakeOverStep(double h) {
     state_.accelerations.resize(state_.velocities.size());
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
         state_.accelerations[i] = (state_.velocities[i] - previous_.state.velocities[i]) / h;
-    tension_.clear();
     exactIntegration_.Skip();
     dynamics_.SetState(state_);
     for (std::size_t i = 0; i < motions.size(); ++i)
@@ -109,14 +108,12 @@ bool VEQDynRRTree::IsStretched() {
 
 void VEQDynRRTree::Keep() {
     previous_.state = state_;
-    previous_.tension = tension_;
     previous_.rows = dynamics_.GetRowChoice();
     exactIntegration_.Keep();
 }
 
 void VEQDynRRTree::TakeBack() {
     state_ = previous_.state;
-    tension_ = previous_.tension;
     dynamics_.SetRowChoice(previous_.rows);
     exactIntegration_.TakeBack();
     integrator_.ForgetHistory();

@@ -15,11 +15,6 @@
 /// arm, K = (f·r) 1 − ½ (f rᵀ + r fᵀ).
 VEQTYV3x3Matrix ComputeTension(const VEQTYV3Vector& force, const VEQTYV3Vector& arm);
 
-/// The product of force and arm that it comes from: negative where a body is pressed, as in a column.
-inline double MeasurePull(const VEQTYV3x3Matrix& tension) {
-    return 0.5 * (tension(0, 0) + tension(1, 1) + tension(2, 2));
-}
-
 /// Only the part of a symmetric matrix that pulls back. What is pressed together gives way by itself, and a step that
 /// looked ahead would help it.
 VEQTYV3x3Matrix KeepPullingBack(const VEQTYV3x3Matrix& stiffness);

@@ -102,8 +102,8 @@ public:
             }
         }
         if (bytes_.HasMore()) {
-            for (VEQDynIslandDataModel& island : m.islands)
-                Field(island.tension);
+            for (std::size_t i = 0; i < m.islands.size(); ++i)
+                Unused(std::vector<VEQTYV3x3Matrix>());
             for (std::size_t i = 0; i < m.bodyMemories.size(); ++i)
                 Unused(VEQTYV3x3Matrix(0.0));
         }

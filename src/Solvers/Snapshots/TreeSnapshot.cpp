@@ -78,7 +78,6 @@ void VEQDynRRTree::Store(const ModelObjects& objects, VEQDynIslandDataModel& isl
     island.exactSteps = exactIntegration_.GetMemory();
     island.exactSteps.left.layout = nullptr;
     exactIntegration_.Store(island.dae);
-    island.tension = tension_;
 }
 
 bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel& island) const {
@@ -105,7 +104,6 @@ bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel
     return island.indexTables == DescribeTree(equations_.GetParts(), objects) && isState(island.integrator.state) &&
            island.integrator.state.accelerations.size() == nbVelocities &&
            island.matrixProblem1.tables[0].size() == equations_.GetRows().size() &&
-           (island.tension.empty() || island.tension.size() == nbLinks) &&
            (!island.steps.hasFormer || isState(island.steps.former)) &&
            std::ranges::all_of(island.steps.probes, isEmptyOr(nbVelocities)) &&
            std::ranges::all_of(std::array{exact.byVelocity, exact.byPosition, exact.matrix}, isMatrix) && hasMatrix &&
@@ -123,7 +121,6 @@ bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel
 void VEQDynRRTree::Restore(const VEQDynIslandDataModel& island) {
     state_ = island.integrator.state;
     state_.layout = &layout_;
-    tension_ = island.tension;
     VEQDynTimeIntegrator::Memory steps = island.steps;
     steps.former.layout = &layout_;
     integrator_.SetMemory(steps);

@@ -49,7 +49,6 @@ struct VEQDynIslandDataModel {
     VEQDynDAEDataModel dae;
     VEQDynTimeIntegrator::Memory steps;
     MechanismIntegration::Memory exactSteps;
-    std::vector<VEQTYV3x3Matrix> tension;  // of its joints, by link
 };
 
 /// A joint, for readers: a simulation goes on from `VEQDynGraphDataModel::jointMemories`.
