@@ -261,20 +261,8 @@ double BoundedImpulses::MeasureScale() const {
     return scale;
 }
 
-const Impulses& BoundedImpulses::KeepApart(std::span<const double> missing) {
-    constexpr double far = 1e3;      // times as far as what is missing: nobody comes that near
-    constexpr double little = 1e-5;  // what joints do not allow would take pushes without bounds
-    const double most = far * *std::ranges::max_element(missing);
-    ways_.Begin(nbBodyChanges_);
-    for (std::size_t i = 0; i < missing.size(); ++i) {
-        Row& row = ways_.AddDriveOf(*this, contacts_[i].run);
-        row.speed = std::min(-missing[i], most);
-        row.LetPush(Row::Role::eTouches, 1);
-        row.softness =
-            std::max(contacts_[i].normalResponse - row.response, little * row.response);  // where it has no lever
-    }
-    ways_.Solve({1e-9, 1}, 0.0);
-    return ways_;
+double BoundedImpulses::GetSoftness(const Contact& contact) const {
+    return std::max(contact.normalResponse - ComputeResponse(contact.run, contact.run), 0.0);
 }
 
 const Impulses* BoundedImpulses::SolveWays(double h, double closed) {

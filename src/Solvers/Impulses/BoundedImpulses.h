@@ -78,9 +78,8 @@ public:
     /// each other. It comes from a row for each drive, then one for each contact. Null: nobody is farther from his
     /// place than that.
     const Impulses* SolveWays(double h, double closed = 0.0);
-    /// Finds the smallest displacement, in the coordinates of y, that takes bodies apart by so much more at each
-    /// contact; less than 0: there they may come nearer. It comes from a drive for each contact.
-    const Impulses& KeepApart(std::span<const double> missing);
+    /// Speed with which a contact's normal gives way to an impulse of one, where it has no lever.
+    double GetSoftness(const Contact& contact) const;
 
 private:
     /// Share of the speeds by which a solution may be wrong.

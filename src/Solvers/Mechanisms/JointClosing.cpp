@@ -23,6 +23,7 @@ void JointClosing::MeasureJoints(double h) {
         values->assign(nbHardRows, 0.0);
     FactorizeJoints(h);
     ForgetBendsOfRopes(h);
+    if (areTouched_) HoldRopes();
     formerMisfits_.assign(nbHardRows, 0.0);
     for (std::size_t k = 0; k < nbHardRows; ++k) {
         if (Misfits(k, formerErrors_[k])) formerMisfits_[k] = std::exchange(formerErrors_[k], 0.0);
@@ -60,6 +61,18 @@ void JointClosing::TakeAlongErrors(const Link& link, double h) {
     }
 }
 
+/// A rope between posts that gets longer by a hair lets its load sink by a hundred times as much. What only lies on it
+/// would stay there when the joints close without speed, and go through the rope in time. So what steps leave open is
+/// closed on the way.
+void JointClosing::HoldRopes() {
+    for (const Link& link : links_) {
+        if (!mechanisms_[FindMechanism(link)].isStraight) continue;
+        for (int k = link.firstHard; k < link.firstHard + link.nbHard; ++k) {
+            if (hardSoftness_[k] == 0.0 && MeasureError(k, formerErrors_[k]) <= mostLeftOpen) formerErrors_[k] = 0.0;
+        }
+    }
+}
+
 double JointClosing::MeasureGap() const {
     double largest = 0.0;
     for (std::size_t k = 0; k < formerErrors_.size(); ++k)
@@ -74,10 +87,21 @@ bool JointClosing::IsOpen(const Link& link) const {
 
 double JointClosing::CloseGaps(double h) {
     std::ranges::fill(formerErrors_, 0.0);
+    rooms_.clear();
     const double left = CloseJoints(h, closed, false);
     for (Body& body : bodies_)
         body.MeasureInertia();
     return left;
+}
+
+void JointClosing::CloseJoints(double h) {
+    for (std::size_t i = 0; i < rooms_.size(); ++i) {
+        double way = 0.0;
+        ForEachMoved(*touching_[i].contact,
+                     [&](int side, int index) { way += ComputePower(apart_[i][side], bodies_[index].way); });
+        rooms_[i] = std::max(way, 0.0);
+    }
+    CloseJoints(h, closed, false);
 }
 
 bool JointClosing::Glide(double h, bool mayEndEarly) {
@@ -91,7 +115,8 @@ bool JointClosing::Glide(double h, bool mayEndEarly) {
     // Joints that do not quite fit each other are held about as well as they fit.
     // What is left open takes a little energy each time, which shows where nothing else changes that.
     const double exact = swingsFreely_ && !HasSoftRows() ? 0.01 * closed : closed;
-    const double tolerance = std::clamp(0.1 * MeasureGap(), exact, 0.1 * mostMisfit);
+    const double tolerance = std::clamp(0.1 * MeasureGap(), exact, mostLeftOpen);
+    GiveRoom(h);
     isHolding_ = true;
     const bool areHeld = CloseJoints(h, tolerance, mayEndEarly) <= tolerance;
     isHolding_ = false;
@@ -132,7 +157,7 @@ double JointClosing::CloseJoints(double h, double tolerance, bool mayEndEarly) {
     const double slight = 100.0 * closed;  // errors that matter to no energy
     const double mayBeLeft = !isHolding_ ? quick : AreSwinging() ? 1.0 - leastProgress : quickOnWay;
     bool mayMisfit = tree_.LeavesRowsOut() && std::ranges::none_of(mechanisms_, &Mechanism::isStraight);
-    BeginClosing(h);
+    BeginClosing();
     double largest = MeasureErrors(), caution = 0.0;
     for (int pass = 0; pass < maxPasses; ++pass) {
         if (largest <= tolerance) {
@@ -160,13 +185,14 @@ double JointClosing::CloseJoints(double h, double tolerance, bool mayEndEarly) {
     return largest;
 }
 
-void JointClosing::BeginClosing(double h) {
+void JointClosing::BeginClosing() {
     correctionImpulses_.assign(hardBias_.size(), 0.0);
+    correctionPushes_.assign(rooms_.size(), 0.0);
+    wayPushes_ = correctionPushes_;
     pulls_.clear();
     for (Body& body : bodies_)
         body.correction = {};
     hasStraightened_ = false;
-    GiveRoom(h);
 }
 
 /// One pass.
@@ -293,8 +319,7 @@ void JointClosing::StopRopes() {
 
 /// On the way joints must not take bodies deeper into others than loads may press them.
 void JointClosing::GiveRoom(double h) {
-    rooms_.assign(isHolding_ ? touching_.size() : 0, 0.0);
-    correctionPushes_ = wayPushes_ = rooms_;
+    rooms_.assign(touching_.size(), 0.0);
     apart_.clear();
     for (std::size_t i = 0; i < rooms_.size(); ++i) {
         const VEQDynCollision& contact = *touching_[i].contact;
@@ -346,13 +371,34 @@ bool JointClosing::KeepApart() {
         std::ranges::fill(wayPushes_, 0.0);
         return false;
     }
-    const Impulses& ways = impulses_.KeepApart(wayPushes_);
+    FindPushesApart();
     displacements_.assign(changes_.size(), 0.0);
-    for (std::size_t i = 0; i < rooms_.size(); ++i) {
-        wayPushes_[i] = ways.GetDrives()[i].impulse;
+    for (std::size_t i = 0; i < rooms_.size(); ++i)
         PushBodies(*touching_[i].contact, apart_[i], wayPushes_[i], displacements_);
-    }
     return true;
+}
+
+/// The smallest that take the bodies of each contact apart by what is missing (`wayPushes_`). Joints may hold them
+/// otherwise by now than where the step has begun.
+void JointClosing::FindPushesApart() {
+    constexpr double far = 1e3;      // times as far as what is missing: nobody comes that near
+    constexpr double little = 1e-5;  // what joints do not allow would take pushes without bounds
+    const double most = far * *std::ranges::max_element(wayPushes_);
+    pushesApart_.Begin(tree_.GetNbBlocks());
+    for (std::size_t i = 0; i < rooms_.size(); ++i) {
+        const Impulses::Contact& contact = impulses_.GetContacts()[i];
+        Motion motion;
+        response_.clear();
+        if (contact.normalResponse > 0.0) Respond(*touching_[i].contact, {&apart_[i], 1}, &motion);
+        pushesApart_.AddBlocks(response_);
+        Impulses::Row& row = pushesApart_.AddDrive();
+        row.speed = std::min(-wayPushes_[i], most);
+        row.LetPush(Impulses::Row::Role::eTouches, 1);
+        row.softness = std::max(impulses_.GetSoftness(contact), little * row.response);
+    }
+    pushesApart_.Solve({1e-9, 1}, 0.0);
+    for (std::size_t i = 0; i < rooms_.size(); ++i)
+        wayPushes_[i] = pushesApart_.GetDrives()[i].impulse;
 }
 
 void JointClosing::ListPulls(const Values& impulses) {

@@ -29,8 +29,9 @@ protected:
     /// Closes joints that are open before the step, such as one whose body the host has moved. They do so first, or the
     /// bodies would have to swing about each other while they are apart. Returns the largest error left.
     double CloseGaps(double h);
-    /// Closes what is more open than before the step, without speed.
-    void CloseJoints(double h) { CloseJoints(h, closed, false); }
+    /// Closes what is more open than before the step, without speed, once bodies have gone a way besides (`way`). What
+    /// that has taken apart comes no nearer than it was.
+    void CloseJoints(double h);
     /// The bodies go their ways, on which the joints hold them. False: they did not close. Where that is because bodies
     /// whip round, it may end early.
     bool Glide(double h, bool mayEndEarly);
@@ -56,6 +57,7 @@ protected:
     void ListPulls(const Values& impulses);
 
     bool swingsFreely_ = false;     // weight alone drives the bodies, or they get to elastic stops
+    bool areTouched_ = false;       // some of the bodies, by others or by each other
     bool areMomentaKept_ = false;   // joints have pushed only where the bodies stood before their way
     bool hasStraightened_ = false;  // a rope between posts has become straight on the way, which stops it
     Values errors_;                 // of the rows: where the bodies stand, or of their speeds
@@ -66,14 +68,17 @@ protected:
     std::vector<MechanismTension::Pull> pulls_;  // of the links: in the whole step, or what has closed them so far
 
 private:
+    static constexpr double mostLeftOpen = 0.1 * mostMisfit;  // by a step
+
     void FindMisfits();
     void TakeAlongErrors(const Link& link, double h);
+    void HoldRopes();
     /// Whether an error of a row is only that with which joints fit each other. Others hold what the row would.
     bool Misfits(std::size_t hardRow, double error) const { return std::abs(error) < misfits_[hardRow]; }
 
     void ForeseeWays(double h);
     double CloseJoints(double h, double tolerance, bool mayEndEarly);
-    void BeginClosing(double h);
+    void BeginClosing();
     double MeasureErrorsAnew();
     double GetWeight(std::size_t hardRow) const;
     void TakeBackErrors(double h);
@@ -84,6 +89,7 @@ private:
     void GiveRoom(double h);
     Loads GetPushApart(const VEQDynCollision& contact) const;
     bool KeepApart();
+    void FindPushesApart();
 
     bool isHolding_ = false;   // closing joints counts for the velocities
     Values formerErrors_;      // before the step
@@ -94,4 +100,5 @@ private:
     Values wayBends_;          // errors that come from how ways bend
     Values rooms_;             // of contacts: how much nearer joints may still take their bodies
     Values wayPushes_;         // of contacts, as `wayImpulses_`
+    Impulses pushesApart_;
 };

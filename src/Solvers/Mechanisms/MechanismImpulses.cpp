@@ -330,8 +330,10 @@ bool MechanismImpulses::LeaveStops(double h, bool isWayWhole) {
             -stop.row.side * MeasureSpeed(stop.row, link.a, link.b, [&](int i) { return bodies_[i].way; });
         if (way > stop.room) share = std::min(share, stop.room / way);
     }
-    for (const Body& body : bodies_)
-        body.body->Displace(share * body.way, h);
+    for (Body& body : bodies_) {
+        body.way = share * body.way;
+        body.body->Displace(body.way, h);
+    }
     CloseJoints(h);
     areMomentaKept_ = false;
     return true;

@@ -17,6 +17,7 @@ void MechanismSimulator::Begin(VEQDynMSSimuIsland& island, double h, double time
     GatherBodies(island, h);
     FindLinks(island);
     ForgetDrives();
+    areTouched_ = !island.GetContacts().empty();
     AskJoints(h, true);
     if (MeasureGap() > closed) CloseOpenJoints(h);
     LetLoadsAct(island, h);

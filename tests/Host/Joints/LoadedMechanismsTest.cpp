@@ -1092,46 +1092,72 @@ TEST(LoadedMechanisms, ALightBridgeThrowsNoBallHigherThanItHasFallen) {
     }
 }
 
+/// Planks that short rods tie together along two ropes, with a box on them.
+struct RopeBridge : LoadedScene {
+    static constexpr double width = 0.6, thickness = 0.03, rodMass = 0.2, size = 0.3;
+
+    RopeBridge(const Case& c, int nbPlanks, double sag, double plankMass, double drop)
+        : LoadedScene(c), nbPlanks(nbPlanks), sag(sag) {
+        std::vector<TYVDynRigidBody*> planks;
+        for (int i = 0; i < nbPlanks; ++i) {
+            const Vector along = At(i + 1) - At(i), centre = 0.5 * (At(i) + At(i + 1)) - Vector{0, 0, thickness};
+            planks.push_back(Free(Box({0.42 * along.Norm(), width, thickness}, plankMass, centre)));
+            planks[i]->RotateAroundAxis(centre.x, centre.y, centre.z, -std::atan2(along.z, along.x), 0, 1, 0);
+            if (i > 0) Keep(solver->CreateCollisionRule(NoCollisionNoReaction, planks[i - 1], planks[i]));
+        }
+        for (const Vector& side : {Vector{0, -width, 0}, Vector{0, width, 0}}) {
+            Pin(post, planks.front(), At(0) + side);
+            for (int i = 1; i < nbPlanks; ++i) {
+                const Vector from = At(i - 0.08) + side, to = At(i + 0.08) + side;
+                const double length = (to - from).Norm();
+                TYVDynRigidBody* rod = Part(rodMass, rodMass * length * length / 12.0, 0.5 * (from + to));
+                Pin(planks[i - 1], rod, from);
+                Pin(rod, planks[i], to);
+            }
+            Pin(planks.back(), post, At(nbPlanks) + side);
+        }
+        box = Free(Box({size, size, size}, c.mass, {0, 0, drop + size}));
+    }
+    Vector At(double i) const {
+        const double x = 2.0 * i / nbPlanks - 1.0;
+        return {0.25 * nbPlanks * x, 0, sag * x * x};
+    }
+    void Pin(TYVDynRigidBody* a, TYVDynRigidBody* b, const Vector& p) {
+        TYVDynPointToPointJoint* joint = Keep(Factory()->CreatePointToPointJoint(a, b));
+        joint->SetAnchorPoint(p.x, p.y, p.z);
+        solver->AddJoint(joint);
+    }
+
+    int nbPlanks;
+    double sag;
+    TYVDynRigidBody* box;
+};
+
 /// Its short rods would swing to and fro many times in a step.
 TEST(LoadedMechanisms, ARopeBridgeBearsItsLoadInJointCoordinates) {
-    constexpr int nbPlanks = 10;
-    constexpr double load = 200.0, size = 0.3, drop = 0.06, step = 0.005;
-    constexpr double span = 5.0, width = 0.6, thickness = 0.03, rodMass = 0.2;
-    LoadedScene scene({true, step, load});
-    const auto at = [](double i) {
-        const double x = 2.0 * i / nbPlanks - 1.0;
-        return Vector{0.5 * span * x, 0, 0.15 * x * x};
-    };
-    const auto pin = [&](TYVDynRigidBody* a, TYVDynRigidBody* b, const Vector& p) {
-        TYVDynPointToPointJoint* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(a, b));
-        joint->SetAnchorPoint(p.x, p.y, p.z);
-        scene.solver->AddJoint(joint);
-    };
-    std::vector<TYVDynRigidBody*> planks;
-    for (int i = 0; i < nbPlanks; ++i) {
-        const Vector along = at(i + 1) - at(i), centre = 0.5 * (at(i) + at(i + 1)) - Vector{0, 0, thickness};
-        planks.push_back(scene.Free(scene.Box({0.42 * along.Norm(), width, thickness}, 12.0, centre)));
-        planks[i]->RotateAroundAxis(centre.x, centre.y, centre.z, -std::atan2(along.z, along.x), 0, 1, 0);
-        if (i > 0) scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, planks[i - 1], planks[i]));
-    }
-    for (const Vector& side : {Vector{0, -width, 0}, Vector{0, width, 0}}) {
-        pin(scene.post, planks.front(), at(0) + side);
-        for (int i = 1; i < nbPlanks; ++i) {
-            const Vector from = at(i - 0.08) + side, to = at(i + 0.08) + side;
-            const double length = (to - from).Norm();
-            TYVDynRigidBody* rod = scene.Part(rodMass, rodMass * length * length / 12.0, 0.5 * (from + to));
-            pin(planks[i - 1], rod, from);
-            pin(rod, planks[i], to);
-        }
-        pin(planks.back(), scene.post, at(nbPlanks) + side);
-    }
-    TYVDynRigidBody* box = scene.Free(scene.Box({size, size, size}, load, {0, 0, drop + size}));
+    constexpr double load = 200.0, step = 0.005;
+    RopeBridge scene({true, step, load}, 10, 0.15, 12.0, 0.06);
     const double energy = scene.MeasureEnergy();
     for (int i = 0; i < 1.0 / step; ++i) {
         ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done) << i;
         ASSERT_LT(scene.MeasureEnergy(), energy + 0.01 * load * g);
     }
-    EXPECT_NEAR(scene.Position(box).z, size, 0.03);
+    EXPECT_NEAR(scene.Position(scene.box).z, scene.size, 0.03);
+}
+
+/// Nearly straight ropes let a load sink by a hundred times as much as they get longer.
+TEST(LoadedMechanisms, ARopeBridgeBearsAHundredTimesItsWeight) {
+    constexpr int nbPlanks = 14;
+    constexpr double plankMass = 10.0, sag = 0.028, step = 0.01;
+    for (const bool inJointCoordinates : {false, true}) {
+        RopeBridge scene({inJointCoordinates, step, 100.0 * nbPlanks * plankMass}, nbPlanks, sag, plankMass, 0.01);
+        double length = 0.0;
+        for (int i = 0; i < nbPlanks; ++i)
+            length += (scene.At(i + 1) - scene.At(i)).Norm();
+        const double halfSpan = scene.At(nbPlanks).x, taut = sag - std::sqrt(length * length / 4 - halfSpan * halfSpan);
+        scene.Run(0.45);
+        EXPECT_NEAR(scene.Position(scene.box).z - scene.size, taut, 0.03) << inJointCoordinates;
+    }
 }
 
 /// The host lifts what they stand on from one place to the next: the load goes along without a speed, and motors hold
