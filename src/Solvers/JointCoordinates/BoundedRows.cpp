@@ -170,7 +170,7 @@ BoundedImpulses::Touch BoundedRows::AddTurningTouch(VEQDynCollision& contact, bo
         if (tree) tree->Foresee();  // or nobody knows how it goes
         goByMeanSpeed &= movers_[index].HasMeanSpeed();
         if (!tree) continue;
-        const VEQTYV3Vector ofBody = tree->MeasureDrift(body->link, body->GetState().comPosition).linear;
+        const VEQTYV3Vector ofBody = tree->MeasureBend(body->link);
         bend += side == 0 ? ofBody : -ofBody;
     }
     const auto [turn, byTurn, byBend] = contact.FindCommonTurn(h, bend);

@@ -94,7 +94,9 @@ void Movers::Respond(const VEQDynConstraint& relation, std::span<const Loads> ro
 UnitMassBody::Speeds Movers::MeasureTree(const VEQDynConstraint& relation, const Loads& row, TreeStep& tree) {
     column_.assign(tree.GetEquations().GetNbVelocities(), 0.0);
     tree.GetTree().AddLoads(relation, row, column_);
-    const UnitMassBody::Speeds speeds{tree.MeasureStartSpeed(column_), tree.MeasureSpeed(column_)};
+    const UnitMassBody::Speeds speeds{tree.MeasureStartSpeed(column_), relation.IsJoint()
+                                                                           ? tree.MeasureSpeed(column_)
+                                                                           : tree.MeasureSpeedInTouch(column_)};
     tree.GetDynamics().ComputeResponse(column_);
     const double root = std::sqrt(tree.GetShareInStep());  // of what an impulse does in the step
     for (double& value : column_)

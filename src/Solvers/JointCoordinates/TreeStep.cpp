@@ -63,6 +63,7 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) 
     type == TYVDyn_DASSL ? loads_.FollowDamping() : loads_.TakeMeanDamping(h);
 
     outlook_ = eUnknown;
+    inertial_.clear();
     hasBlow_ = isStopped = isDriven = false;
     promised_.clear();
     misfit_ = 0.0;
@@ -181,6 +182,11 @@ double TreeStep::MeasureSpeed(const std::vector<double>& factors) {
     return Dot(factors, expected_.velocities);
 }
 
+double TreeStep::MeasureSpeedInTouch(const std::vector<double>& factors) {
+    const double speed = MeasureSpeed(factors);
+    return inertial_.empty() ? speed : speed - GetShareInStep() * step_ * Dot(factors, inertial_);
+}
+
 void TreeStep::Foresee() {
     if (outlook_ != eUnknown) return;
     Expect();
@@ -264,6 +270,7 @@ void TreeStep::StayInBounds() {
 /// From the expected state to that at the end of the step. Rows are measured where the mechanism stands, so it comes
 /// back there.
 void TreeStep::LookAhead() {
+    if (isTouched) FindInertialAccelerations();
     dynamics_.SetTimeOfPushes(0.0);
     integrator_.Predict(method_, step_, GetAccelerations(), expected_);
     if (isTouched) dynamics_.SetTimeOfPushes(step_);
@@ -272,8 +279,27 @@ void TreeStep::LookAhead() {
     if (!dynamics_.IsInDeadCentre()) dynamics_.ChooseRows();
 }
 
+/// For the speeds with which it sets out.
+void TreeStep::FindInertialAccelerations() {
+    dynamics_.SetState(state_.positions, expected_.velocities);
+    inertial_.assign(state_.velocities.size(), 0.0);
+    const std::vector<TreeParts::Link>& links = equations_.GetParts().links;
+    for (std::size_t i = 0; i < links.size(); ++i) {
+        const VEQDynPhysical& body = *links[i].body;
+        const TreeEquations::Link& link = equations_.GetLinks()[i];
+        const VEQTYV3Vector turn = link.inWorld->GetCurrentResult() * link.velocity->GetCurrentResult().GetW();
+        const auto spin = [&](const VEQTYV3Vector& w) { return body.ComputeSpin(w, body.GetState().principalAxes); };
+        const VEQDynTwist drift = MeasureDrift(static_cast<int>(i), dynamics_.GetCenter(i));
+        const VEQDynWrench missing{body.GetMass() * drift.linear, spin(drift.angular) + Cross(turn, spin(turn))};
+        if (!links[i].isInner) dynamics_.AddLoad(static_cast<int>(i), -links[i].share * missing, inertial_);
+    }
+    dynamics_.ComputeResponse(inertial_);
+    dynamics_.GetTree().FindRates(inertial_.data());
+}
+
 /// A blow meets the mechanism as it moves now. What presses on it counts as well, so that it can come to rest.
 void TreeStep::ExpectBlows() {
+    inertial_.clear();
     work_.assign(state_.velocities.size(), 0.0);
     dynamics_.SetState(state_.positions, work_);
     loads_.ComputeFreeAccelerations(work_);
@@ -342,6 +368,18 @@ VEQDynTwist TreeStep::MeasureDrift(int number, const VEQTYV3Point& point) const 
     const VEQTYV3Vector arm = frame.Inverse() * point;
     const VEQTYV3Vector ofPoint = a.GetV() + Cross(a.GetW(), arm) + Cross(v.GetW(), v.GetV() + Cross(v.GetW(), arm));
     return {frame * ofPoint + equations_.GetGravity(), frame * a.GetW()};
+}
+
+VEQTYV3Vector TreeStep::MeasureBend(int link) {
+    VEQTYV3Vector bend = MeasureDrift(link, dynamics_.GetCenter(link)).linear;
+    for (int k = 0; k < 3 && !inertial_.empty(); ++k) {
+        VEQTYV3Vector along;
+        along[k] = 1.0;
+        work_.assign(inertial_.size(), 0.0);
+        dynamics_.AddLoad(link, {along, {}}, work_);
+        bend[k] += Dot(work_, inertial_);
+    }
+    return bend;
 }
 
 /// From a change of the velocities in the coordinates of impulses.

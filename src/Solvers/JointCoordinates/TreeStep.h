@@ -52,6 +52,9 @@ public:
     /// How fast the mechanism would be at the end of the step under these forces alone: sum of the velocities, each
     /// times its factor.
     double MeasureSpeed(const std::vector<double>& factors);
+    /// The same for a point that touches something, as it would be found where the mechanism stands now. Coordinates
+    /// also change speed to let a body go straight on that turns away from its slides: along with these, not in touch.
+    double MeasureSpeedInTouch(const std::vector<double>& factors);
     /// The same at its beginning.
     double MeasureStartSpeed(const std::vector<double>& factors) const;
     /// From now on `MeasureSpeed` tells what the springs in the equations make of these impulses besides, which stand
@@ -90,6 +93,8 @@ public:
     bool NoteBlow();
     /// How the velocity of a body's point changes while the joints keep their speeds; world axes.
     VEQDynTwist MeasureDrift(int link, const VEQTYV3Point& point) const;
+    /// How the velocity of a link's centre of mass changes without any load; world axes.
+    VEQTYV3Vector MeasureBend(int link);
     /// Largest angular acceleration of a joint, on average over the step, if this change of velocity comes besides; in
     /// the coordinates of impulses.
     double MeasureAngularAcceleration(const double* change);
@@ -140,6 +145,7 @@ private:
     void Expect();
     void StayInBounds();
     void LookAhead();
+    void FindInertialAccelerations();
     void ExpectBlows();
     bool HoldLoads();
     void ChangeOutlook(Outlook outlook);
@@ -176,6 +182,7 @@ private:
     TreeDrives drives_;
     TreeReactions reactions_;
     VEQDynRRDataForIntegrator expected_;  // after the step, without forces that have bounds
+    std::vector<double> inertial_;        // accelerations that no load makes, where something touches; empty: none
     double timeLeft_ = 0.0;               // that motors have to get to their places
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
     double step_ = 0.0;
