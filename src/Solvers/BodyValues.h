@@ -2,6 +2,7 @@
 
 #include "Model/VEQDynCollidable.h"
 #include "Model/VEQDynConstraint.h"
+#include "Numerics/Four.h"
 #include "Numerics/SixNumbers.h"
 
 // Rows and velocities of a body in plain arrays: three linear values, then three angular ones.
@@ -44,6 +45,10 @@ inline void Write(const VEQTYV3Vector& v, double* to) {
     to[0] = v.x;
     to[1] = v.y;
     to[2] = v.z;
+}
+
+inline void Set(Four& four, const VEQTYV3Vector& v) {
+    four = Four{v.x, v.y, v.z, 0.0};
 }
 
 /// Six numbers in the pairs that `Dot6` and the like read.

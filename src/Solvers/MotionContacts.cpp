@@ -241,40 +241,16 @@ void VEQDynMotionSolverImp::ForgetImpulses(const std::vector<VEQDynCollidable*>&
     for (const VEQDynCollidable* moved : changed) {
         if (!moved->hasMoved || !moved->AsPhysical()) continue;
         placed_.push_back(moved);
-        if (moved->IsFixed()) movedGround_.push_back(moved);
+        if (moved->IsFixed()) {
+            movedGround_.push_back(moved);
+            continue;
+        }
         forget(*moved->AsPhysical(), [](const VEQDynCollidable&) { return true; });
         for (const VEQDynCollisionMapItem& item : moved->AsPhysical()->GetCollisionMap()) {
             forget(*item.GetOther()->AsPhysical(), [&](const VEQDynCollidable& other) { return &other == moved; });
         }
     }
     std::ranges::sort(placed_);
-    if (!movedGround_.empty()) {  // which does not know who lies on it
-        for (const VEQDynPhysical* body : physicals_)
-            forget(*body, [](const VEQDynCollidable& other) { return other.IsFixed() && other.hasMoved; });
-    }
     for (VEQDynCollidable* collidable : changed)
         collidable->hasMoved = false;
-}
-
-/// Where the host moves fixed bodies on and on, the loose ones that lie on them go along. Those that it has only just
-/// brought together part slowly.
-void VEQDynMotionSolverImp::CarryAlong() {
-    if (movedGround_.empty()) return;
-    const auto isMoved = [&](const VEQDynCollision* contact) {
-        return std::ranges::any_of(movedGround_, [&](const VEQDynCollidable* ground) {
-            return ground == contact->GetCollidableA() || ground == contact->GetCollidableB();
-        });
-    };
-    std::vector<char> areCarried;
-    for (const auto& island : islands_)
-        areCarried.push_back(!island->HasJoints() && std::ranges::any_of(island->GetContacts(), isMoved));
-    for (const TouchingPair& pair : pairs_) {
-        const VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a,
-                             &other = pair.a->IsFixed() ? *pair.a : *pair.b;
-        if (body.islandIndex < 0 || !areCarried[body.islandIndex]) continue;
-        const VEQDynCollisionMapItem* former = body.FindCollisionMapItem(other);
-        if (!former || former->GetAge() != -1) continue;
-        for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair))
-            contact->isCarried = true;
-    }
 }

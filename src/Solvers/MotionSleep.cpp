@@ -19,10 +19,24 @@ void VEQDynMotionSolverImp::FollowChanges(const std::vector<VEQDynCollidable*>& 
     const bool hasSupports = std::ranges::any_of(changed, [](const VEQDynCollidable* collidable) {
         return collidable->AsPhysical() && collidable->AsPhysical()->nbSleepingOn > 0;
     });
-    if (!hasSupports) return;
     for (auto& island : asleep_) {
-        if (island->IsAsleep() && island->RestsOnChanged()) island->WakeUp();
+        if (hasSupports && island->IsAsleep() && island->RestsOnChanged()) island->WakeUp();
     }
+    TakeLoadsAlong();
+    for (VEQDynCollidable* collidable : changed) {
+        if (collidable->IsFixed() && collidable->AsPhysical()) collidable->AsPhysical()->BeginStep();
+    }
+}
+
+void VEQDynMotionSolverImp::TakeLoadsAlong() {
+    if (movedGround_.empty()) return placedGround_.Stop();
+    std::vector<const VEQDynJoint*> joints;
+    for (const auto* list : {&joints_, &grips_}) {
+        for (const auto& joint : *list) {
+            if (!joint->isOff) joints.push_back(joint.Get());
+        }
+    }
+    placedGround_.TakeLoadsAlong(movedGround_, physicals_, joints, world_->GetGravity(), solver_.GetOutputTimeStep());
 }
 
 void VEQDynMotionSolverImp::UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed) {

@@ -8,6 +8,7 @@
 
 #include "Model/MotionSettings.h"
 #include "Model/VEQDynPhysical.h"
+#include "Solvers/BodyValues.h"
 #include "Solvers/Impulses/ContactImpulses.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
@@ -39,10 +40,6 @@ bool IsStirred(const VEQDynMSSimuIsland& island, double h) {
 int GetSolverIndex(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
     return body && body->IsActive() ? body->solverIndex : -1;
-}
-
-void Set(Four& four, const VEQTYV3Vector& v) {
-    four = Four{v.x, v.y, v.z, 0.0};
 }
 
 /// Of one body, whose linear answer is the same in all directions.
@@ -297,37 +294,19 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AddCorrection(const Impulses::C
 /// What drives bodies apart faster than they may part moves them beside their velocities. In the velocities it would
 /// throw them, the more the shorter the step. They do not turn: a body that lies deep on two contacts, of which one is
 /// deeper for the moment, would seesaw on them and stay there.
-///
-/// Where the host moves what they lie on, all of a heap goes along in the same step, unless it has nowhere to go.
 void VEQDynMSOptimizedConstraintSolverSimulator::CorrectPositions(double h) {
-    const bool isCarried = std::ranges::any_of(island_->GetContacts(), &VEQDynCollision::isCarried);
-    if (isCarried && FindWaysApart(h, 1.0, true)) return Displace(h);
-    if (FindWaysApart(h, isCarried ? VEQDynCollision::GetShareOfCorrection(h) : 1.0, false)) Displace(h);
-}
-
-/// As a share of what the contacts want. Of all together: exactly, and nobody comes nearer to others by that; false if
-/// that cannot be, or is of no use.
-bool VEQDynMSOptimizedConstraintSolverSimulator::FindWaysApart(double h, double share, bool areTogether) {
-    constexpr double little = 0.1;
-    double widest = 0.0;
-    displacements_.Begin(bodies_.size());
+    bool isApart = true;
     for (const Impulses::Contact& contact : impulses_.GetContacts()) {
         const ContactNormalLaw& law = contact.law.normal;
-        if (law.deepestWay <= 0.0 && !areTogether) continue;
-        const double way = share * law.ComputeCorrection(h, impulses_.MeasureNormalSpeed(contact));
-        if (way <= 0.0 && !areTogether) continue;
-        widest = std::max(widest, way);
+        if (law.deepestWay <= 0.0) continue;
+        const double way = law.ComputeCorrection(h, impulses_.MeasureNormalSpeed(contact));
+        if (way <= 0.0) continue;
+        if (std::exchange(isApart, false)) displacements_.Begin(bodies_.size());
         AddCorrection(contact, way);
     }
-    if (widest == 0.0) return false;
-    const auto [tolerance, mostSweeps] = settings_.GetExactness(false);
-    displacements_.Solve({tolerance, areTogether ? mostSweeps : Impulses::nbWaySweeps});
-    return !areTogether || std::ranges::all_of(displacements_.GetRows(), [&](const Impulses::Row& row) {
-        return displacements_.MeasureSpeed(row) > -little * widest;
-    });
-}
+    if (isApart) return;
 
-void VEQDynMSOptimizedConstraintSolverSimulator::Displace(double h) {
+    displacements_.Solve({settings_.GetExactness(false).tolerance, Impulses::nbWaySweeps});
     for (VEQDynPhysical* body : island_->GetBodies()) {
         const std::size_t index = body->solverIndex;
         const Four& way = displacements_.GetChange(index);

@@ -57,8 +57,6 @@ private:
     void StoreImpulses(double h);
     void MoveBodies(double h);
     void CorrectPositions(double h);
-    bool FindWaysApart(double h, double share, bool areTogether);
-    void Displace(double h);
     /// Takes bodies apart by some way. They do not turn.
     void AddCorrection(const Impulses::Contact& contact, double way);
 

@@ -309,7 +309,6 @@ void VEQDynMotionSolverImp::GatherIslands() {
     }
     StartFromLastStep();
     BuildIslands();
-    CarryAlong();
 }
 
 void VEQDynMotionSolverImp::FindAwake() {

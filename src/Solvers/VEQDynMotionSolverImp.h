@@ -13,6 +13,7 @@
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
 #include "Solvers/IslandTeam.h"
+#include "Solvers/PlacedGround.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Support/DisjointSets.h"
@@ -180,6 +181,7 @@ protected:
     // Whom the host has put somewhere since the last step, in the order of their addresses, and those of them that are
     // fixed.
     std::vector<const VEQDynCollidable*> placed_, movedGround_;
+    PlacedGround placedGround_;
     std::vector<VEQDynJoint*> actingJoints_;  // in this step, also those of stiff springs
     DisjointSets groups_;                     // of bodies that make an island, by their index in the list
     std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
@@ -206,7 +208,7 @@ private:
     // Contacts (MotionContacts.cpp)
     std::span<const VEQDynRef<VEQDynCollision>> GetContacts(const TouchingPair& pair) const;
     void ForgetImpulses(const std::vector<VEQDynCollidable*>& moved);
-    void CarryAlong();
+    void TakeLoadsAlong();
     void FindPairs();
     void AddContactsAcrossGaps();
     /// By a force law of the host: elsewhere contacts keep their bodies apart.

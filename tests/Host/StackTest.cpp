@@ -304,4 +304,42 @@ TEST(Stack, GoesAlongWithGroundThatTheHostMoves) {
     }
 }
 
+/// The lowest box has fifty times its weight on it.
+TEST(Stack, StandsUnderHeavyLoadsWhileTheHostMovesTheGround) {
+    constexpr double half = 0.1, time = 0.5;
+    struct Move {
+        const char* name;
+        Vector velocity;
+        double turn;  // about y, in radians a second
+    };
+    for (const Move& move : {Move{"lifted", {0, 0, 1.0}, 0.0},
+                             {"lowered", {0, 0, -0.2}, 0.0},
+                             {"drawn away below it", {0.5, 0, 0}, 0.0},
+                             {"tilted", {}, 0.1}}) {
+        for (const double step : {0.002, 0.02}) {
+            Scene scene({.step = step});
+            TYVDynRigidBody* plate = scene.Box({1, 1, half}, 1.0, {0, 0, -half});
+            plate->SetFixed(true);
+            std::vector<TYVDynRigidBody*> boxes;
+            for (const double mass : {1.0, 1.0, 50.0})
+                boxes.push_back(scene.Box({half, half, half}, mass, {0, 0, half * (1.0 + 2.0 * std::ssize(boxes))}));
+            scene.Run(0.1);
+            for (double end = step; end < time + 0.5 * step; end += step) {
+                const Vector way = end * move.velocity;
+                if (move.turn == 0.0) plate->SetPosition(way.x, way.y, way.z - half);
+                plate->RotateAroundAxis(0, 0, 0, step * move.turn, 0, 1, 0);
+                scene.Run(step);
+            }
+            scene.Run(0.2);
+            const double angle = time * move.turn, up = time * move.velocity.z;
+            for (int i = 0; i < std::ssize(boxes); ++i) {
+                const double height = half * (1 + 2 * i);
+                const Vector off =
+                    scene.Position(boxes[i]) - Vector{height * std::sin(angle), 0, height * std::cos(angle) + up};
+                EXPECT_LT(off.Norm(), 0.005) << move.name << ", box " << i << ", step " << step;
+            }
+        }
+    }
+}
+
 }  // namespace

@@ -163,7 +163,7 @@ void VEQDynCollision::Renew(VEQDynCollidable& a, VEQDynCollidable& b, const VEQD
     if (rule_ != law.rule) rule_ = VEQDynRef<VEQDynCollisionRule>(law.rule);
     if (extras_) extras_.reset();
     friction1_ = sliding_ = {};
-    isAtJoint = isDrawnSo = isCarried = false;
+    isAtJoint = isDrawnSo = false;
     UpdateContact();
 }
 
@@ -345,10 +345,6 @@ double VEQDynCollision::MeasureBend(double h) const {
     return bend;
 }
 
-double VEQDynCollision::GetShareOfCorrection(double h) {
-    return std::min(correctionRate * h, 1.0);
-}
-
 double VEQDynCollision::MeasureDeepest(const VEQDynCollidable& a, const VEQDynCollidable& b, double h) {
     double halfLength = std::numeric_limits<double>::infinity();
     for (const VEQDynCollidable* collidable : {&a, &b}) {
@@ -394,10 +390,10 @@ ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, co
                  depth = contact_.depth - slack;
     // At which it takes back its depth.
     const double rate = contact_.isAhead ? perStep : 1.0 / (h + 2.0 * dampingRatio * std::sqrt(squarePeriod));
-    return {.drive = depth * (isCarried ? perStep : rate),
+    return {.drive = depth * rate,
             .softness = response * squarePeriod * perStep * rate,
             .partingSpeed = std::min(depth, partingDepth * size) * rate,
-            .deepestWay = (isCarried ? 1.0 : GetShareOfCorrection(h)) * std::max(depth - deepest, 0.0),
+            .deepestWay = std::min(correctionRate * h, 1.0) * std::max(depth - deepest, 0.0),
             .leastSpeed = std::min(depth - deepest, 0.0) * perStep};
 }
 

@@ -57,8 +57,6 @@ public:
     bool isAtJoint = false;
     /// Whether they have been drawn so deep into each other there: it does nothing.
     bool isDrawnSo = false;
-    /// Whether the host moves what they lie on, so that they have to go along.
-    bool isCarried = false;
 
     bool IsCollision() const override { return true; }
     VEQDynCollision* AsCollision() override { return this; }
@@ -145,8 +143,6 @@ public:
     };
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
     ContactNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;
-    /// Of the way that bodies go apart without speed where they are too deep, the share that they go in a step.
-    static double GetShareOfCorrection(double h);
     /// As deep as a load may press two bodies into each other in a step.
     static double MeasureDeepest(const VEQDynCollidable& a, const VEQDynCollidable& b, double h);
     /// Depends on the sliding speed.
