@@ -13,9 +13,8 @@ SoftBodyGrip::SoftBodyGrip(VEQMemAllocator& allocator, VEQDynPhysical& carrier, 
 }
 
 /// A row for each motion in which the inertia is a plain number.
-void SoftBodyGrip::Expect(const VEQDynTwist& change, const Matrix& inertia, double step) {
+void SoftBodyGrip::Expect(const VEQDynTwist& change, const Matrix& inertia) {
     constexpr double negligible = 1e-6;  // share of the largest
-    expectedFor_ = step;
     rows_.clear();
     const double mass = inertia.topLeftCorner<3, 3>().trace(), moment = inertia.bottomRightCorner<3, 3>().trace();
     if (!(mass > 0.0)) return;
@@ -38,8 +37,9 @@ void SoftBodyGrip::Remember(const JointPose& pose, double h) {
     step_ = h;
     centre_ = pose.centerA;
     axes_ = pose.axesA;
+    const double share = h / GetSolver()->GetWholeStep();
     for (Row& row : rows_)
-        row.speed = ComputePower(row.motion, pose.velocityA) + h / expectedFor_ * row.change;
+        row.speed = ComputePower(row.motion, pose.velocityA) + share * row.change;
 }
 
 void SoftBodyGrip::AddTies(JointRows& rows) const {
@@ -60,13 +60,13 @@ void SoftBodyGrip::AddTies(JointRows& rows) const {
     }
 }
 
-VEQDynWrench SoftBodyGrip::TakeAnswer() {
+VEQDynWrench SoftBodyGrip::TakeAnswer(double step) {
     VEQDynWrench onA, onB;
     if (IsExpecting()) ComputeReactionForces(onA, onB);
     SetReactionWrenches({}, {});
     rows_.clear();
     const VEQTYV3Vector arm = GetAnchorPoint() - GetBodyA().GetState().comPosition;
-    return {-expectedFor_ * onA.force, -expectedFor_ * (onA.torque + Cross(arm, onA.force))};
+    return {-step * onA.force, -step * (onA.torque + Cross(arm, onA.force))};
 }
 
 SoftBodyGrip* SoftBodyGrips::Find(VEQDynPhysical& carrier) {

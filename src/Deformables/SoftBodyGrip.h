@@ -19,11 +19,12 @@ public:
     /// Like a contact, it pushes in directions of the world.
     Kind GetConstraintKind() const override { return eContactKind; }
 
-    /// For a step of this length: by how much the velocity of the carrier is to change, and what resists when it does
-    /// otherwise; of its centre of mass, then the turn, in world axes.
-    void Expect(const VEQDynTwist& change, const Matrix& inertia, double step);
-    /// What the carrier has done to the soft body by that, about its centre of mass; it no longer expects anything.
-    VEQDynWrench TakeAnswer();
+    /// By how much the velocity of the carrier is to change in its next step, and what resists when it does otherwise;
+    /// of its centre of mass, then the turn, in world axes.
+    void Expect(const VEQDynTwist& change, const Matrix& inertia);
+    /// What the carrier has done to the soft body by that in this step, about its centre of mass; it no longer expects
+    /// anything.
+    VEQDynWrench TakeAnswer(double step);
     bool IsExpecting() const { return !rows_.empty(); }
 
 private:
@@ -37,9 +38,8 @@ private:
         double speed = 0.0;      // that is expected after the step, or the part of it under way
     };
     std::vector<Row> rows_;
-    double expectedFor_ = 0.0;  // length of the whole step
 
-    double step_ = 0.0;    // or that of the part under way
+    double step_ = 0.0;    // or the part of it under way
     VEQTYV3Point centre_;  // of mass, and the axes of the carrier, when that began
     VEQTYV3x3Matrix axes_;
 };

@@ -77,8 +77,9 @@ SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const Deform
     if (body->tree) body->tree->NotePush();
     const auto outlook = std::ranges::find(outlooks_, body, &Outlook::body);
     if (outlook == outlooks_.end()) return carrier;
-    const VEQDynTwist known = h * outlook->acceleration, news = velocity - outlook->velocity - known;
-    carrier.pull = h * (known + outlook->Believe(news, view));
+    // They answer to what the soft body has done to it, as much as its own last step has brought about.
+    const VEQDynTwist known = outlook->step * outlook->acceleration, news = velocity - outlook->velocity - known;
+    carrier.pull = h * h / outlook->step * (known + outlook->Believe(news, view));
     return carrier;
 }
 
@@ -266,6 +267,7 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBody
         }
         const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear, arm = carrier.centre - origin;
         outlooks_.push_back({carrier.body,
+                             h,
                              {(carrier.drift.linear + carrier.way - Cross(carrier.turn, arm)) / h,
                               (carrier.drift.angular + carrier.turn) / h},
                              1.0 / (h * h) * carrier.pull,
@@ -282,7 +284,7 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBody
         const VEQTYV3Vector way = carrier.drift.linear + carrier.Move(origin),
                             turn = carrier.drift.angular + carrier.pull.angular + carrier.turn;
         const SoftBodyGrip::Matrix inertia = FindInertia(carrier, view, whole, h);
-        grip->Expect({view.scale / h * (axes * way) - now.linear, 1.0 / h * (axes * turn) - now.angular}, inertia, h);
+        grip->Expect({view.scale / h * (axes * way) - now.linear, 1.0 / h * (axes * turn) - now.angular}, inertia);
         outlooks_.back().belief.setIdentity();
         const VEQDynBodyState& state = carrier.body->GetState();
         const auto holds = [&](const Support& support) {
@@ -341,10 +343,10 @@ SoftBodyGrip::Matrix SoftBodySupports::FindInertia(const SoftBodyCarrier& carrie
     return 0.5 * (inertia + inertia.transpose());
 }
 
-VEQDynWrench SoftBodySupports::TakeAnswers(const DeformableView& view, const VEQDynBodyState& whole) {
+VEQDynWrench SoftBodySupports::TakeAnswers(const DeformableView& view, const VEQDynBodyState& whole, double h) {
     VEQDynWrench sum;
     for (const auto& grip : grips_.GetAll()) {
-        const VEQDynWrench answer = grip->TakeAnswer();
+        const VEQDynWrench answer = grip->TakeAnswer(h);
         const auto outlook = std::ranges::find(outlooks_, &grip->GetBodyA(), &Outlook::body);
         if (outlook != outlooks_.end()) outlook->Push(VEQDynWrench() - view.See(answer));
         const VEQTYV3Vector arm = grip->GetBodyA().GetState().comPosition - whole.comPosition;

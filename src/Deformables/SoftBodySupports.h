@@ -122,8 +122,10 @@ public:
     void MoveCarriers(const DeformableView& view, const VEQDynBodyState& whole, double h);
     /// What carriers have done to the soft body in their last step, besides what it had expected; about the centre of
     /// mass of the whole.
-    VEQDynWrench TakeAnswers(const DeformableView& view, const VEQDynBodyState& whole);
+    VEQDynWrench TakeAnswers(const DeformableView& view, const VEQDynBodyState& whole, double h);
     bool HasGrips() const { return !grips_.GetAll().empty(); }
+    /// Whether carriers have been met where they get by their next step.
+    bool IsAhead() const { return !outlooks_.empty(); }
 
 private:
     /// When a carrier moves by `way` and `turn`, each vertex follows by share · way + turn × arm.
@@ -135,6 +137,7 @@ private:
     /// What to expect of a carrier that others hold, too, after a step.
     struct Outlook {
         const VEQDynPhysical* body;  // not held
+        double step;                 // in which the soft body has done so
         VEQDynTwist velocity;        // by its own and by what the soft body does to it
         VEQDynTwist acceleration;    // by others
         double mass;                 // with all that it pushes ahead

@@ -95,7 +95,7 @@ int VEQDynClothSolverImplicit::Step(double h) {
     }
     for (const Passenger& p : passengers_)
         rightHandSide_[p.vertex] -= cloth_.GetMass(static_cast<int>(p.vertex)) * p.jump;
-    TakeAnswers();
+    TakeAnswers(h);
     InvertDiagonal();
     const int nbIterations = Solve();
     LimitFriction();
@@ -190,14 +190,14 @@ void VEQDynClothSolverImplicit::Expect(const Carrier& carrier, std::size_t numbe
     }
     grip->Expect(
         {view.scale * (axes * changes_[number]) + h * view.scale * cloth_.GetGravity(), axes * changes_[number + 1]},
-        inertia, h);
+        inertia);
 }
 
 /// By that, vertices have come to move as their carriers do.
-void VEQDynClothSolverImplicit::TakeAnswers() {
+void VEQDynClothSolverImplicit::TakeAnswers(double h) {
     const DeformableView view = cloth_.GetView();
     for (const auto& grip : grips_.GetAll()) {
-        const VEQDynWrench answer = view.See(grip->TakeAnswer());
+        const VEQDynWrench answer = view.See(grip->TakeAnswer(h));
         const auto carrier = std::ranges::find(carriers_, &grip->GetBodyA(), &Carrier::body);
         if (carrier == carriers_.end()) continue;
         const std::size_t number = velocities_.size() + 2 * (carrier - carriers_.begin());

@@ -87,7 +87,7 @@ private:
     void CarryPassengers(ModelArray<Quick>& velocities) const;
     double PullCarriers();
     void PushCarriers(double share, double h);
-    void TakeAnswers();
+    void TakeAnswers(double h);
     void Expect(const Carrier& carrier, std::size_t number, double h);
     VEQTYV3Vector GetSliding(std::size_t i, const VEQTYV3Vector& velocity) const;
     void LimitFriction();

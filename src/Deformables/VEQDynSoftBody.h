@@ -219,6 +219,7 @@ private:
 
     // A step, as `SoftBodyGroup` takes it
     void BeginStep(double h);
+    void ChangeStep(double h);
     void NotePlacements();
     /// Way by which the host has lifted it since the last step, with what it lies on or is pushed by; in world axes.
     VEQTYV3Vector FindLift() const;

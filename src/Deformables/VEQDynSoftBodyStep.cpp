@@ -118,7 +118,7 @@ void VEQDynSoftBody::FeelCarriers(double h) {
     const std::optional<Whole> seen = supports_.HasGrips() ? FindWhole() : std::nullopt;
     if (!seen) return;
     const DeformableView view = GetView();
-    const VEQDynWrench answer = supports_.TakeAnswers(view, seen->state);
+    const VEQDynWrench answer = supports_.TakeAnswers(view, seen->state, h);
     const VEQTYV3Vector centre = view.FromWorld(seen->state.comPosition),
                         change = seen->state.inverseMass / view.scale * view.TurnFromWorld(answer.force),
                         turn = view.TurnFromWorld(seen->state.worldInverseInertia * answer.torque);
@@ -191,7 +191,7 @@ void VEQDynSoftBody::SetMeanVelocity(const VEQDynTwist& velocity) {
 
 void VEQDynSoftBody::BeginStep(double h) {
     if (!isDynamic_) supports_.Forget();
-    if (h != step_) hasFormerState_ = false;  // the second order is for steps of one length
+    if (h != step_) ChangeStep(h);
     {
         const Timer timer(timings_.matrix);
         if (needsMatrix_ || (isDynamic_ && h != step_)) BuildGlobalMatrix(h);
@@ -200,6 +200,15 @@ void VEQDynSoftBody::BeginStep(double h) {
     start_ = x_;
     if (isDynamic_) PredictPositions(h);
     free_ = x_;
+}
+
+void VEQDynSoftBody::ChangeStep(double h) {
+    hasFormerState_ = false;  // the second order is for steps of one length
+    if (!supports_.IsAhead()) return;
+    // It stands where its carriers are to get by the next step, which may now be farther away.
+    const WholeMotion whole = ComputeWholeMotion();
+    for (VEQTYV3Vector& x : x_)
+        x += (h - step_) * (whole.velocity + Cross(whole.spin, x - whole.centre));
 }
 
 VEQTYV3Vector VEQDynSoftBody::FindLift() const {
