@@ -194,15 +194,25 @@ private:
         return after;
     }
 
-    /// Whether they are still where they have met at the end of the step: the next one parts them, as it parts slower
-    /// ones. Others have gone through each other, or past a middle.
+    /// By how much farther the places that touch at one time are from each other at another one.
+    double MeasureParting(const VEQDynCDContact& contact, double time, double otherTime) const {
+        const VEQTYV3Point point = ToImplDistanceVector(factory_, contact.point);
+        double apart = 0.0;
+        for (const auto& [way, side] : {std::pair(&wayOfA_, 1.0), std::pair(&wayOfB_, -1.0)}) {
+            const VEQTYV3Point other = way->GetPlacement(otherTime) * (way->GetPlacement(time).Inverse() * point);
+            apart += side * Dot(other - point, contact.normal);
+        }
+        return apart;
+    }
+
+    /// Whether the shortest way out of each other is mostly the one that they have come since: the next step takes them
+    /// back there, as it takes slower ones. Others have gone through each other, or to a middle.
     bool StayInEachOther(double met) {
-        const auto findNormal = [this](double time) {
-            if (!(MeasureDepth(time) > 0.0)) return VEQTYV3Vector();
-            return std::ranges::max_element(found_, {}, &VEQDynCDContact::depth)->normal;
-        };
-        const VEQTYV3Vector normal = findNormal(met);
-        return Dot(normal, findNormal(1.0)) > 0.0;
+        const double first = MeasureDepth(met);
+        if (!(MeasureDepth(1.0) > 0.0)) return false;
+        const VEQDynCDContact& last = *std::ranges::max_element(found_, {}, &VEQDynCDContact::depth);
+        const double come = FromImplDistance(factory_, MeasureParting(last, 1.0, met));
+        return last.depth - first - come < 0.5 * last.depth;
     }
 
     /// Thrown ones may be so deep in each other at the end of the step: the next one finds them, as it finds slower
@@ -226,14 +236,11 @@ private:
     /// contacts of the step have held the places of those who have touched before.
     bool GoThrough(const VEQDynCDContact& contact, double time) const {
         constexpr double moment = 1e-3;
-        const VEQTYV3Point point = ToImplPosition(factory_, contact.point);
-        double apart = 0.0, placesApart = 0.0;
-        for (const auto& [way, side] : {std::pair(&wayOfA_, 1.0), std::pair(&wayOfB_, -1.0)}) {
-            const VEQTYVTransformation now = way->GetPlacement(time), next = way->GetPlacement(time + moment);
-            apart += side * Dot(way->GetCentre(time + moment) - way->GetCentre(time), contact.normal);
-            placesApart += side * Dot(next * (now.Inverse() * point) - point, contact.normal);
-        }
-        const double nearer = std::max({0.0, -apart, areHeld_ ? 0.0 : -placesApart}) / moment;
+        double apart = areHeld_ ? 0.0 : MeasureParting(contact, time, time + moment);
+        const VEQTYV3Vector wayOfA = wayOfA_.GetCentre(time + moment) - wayOfA_.GetCentre(time),
+                            wayOfB = wayOfB_.GetCentre(time + moment) - wayOfB_.GetCentre(time);
+        apart = std::min(apart, Dot(wayOfA - wayOfB, contact.normal));
+        const double nearer = std::max(0.0, -apart) / moment;
         return contact.depth + FromImplDistance(factory_, (1.0 - time) * nearer) > GetPassable();
     }
 

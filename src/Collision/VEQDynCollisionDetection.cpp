@@ -509,11 +509,19 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     SortByElements(contacts);
 }
 
+/// Of two of whom one can move; in the host's units.
+double VEQDynCollisionDetection::GetRadiusOfSmaller(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
+    const double radius = a.IsFixed()   ? b.GetRadius()
+                          : b.IsFixed() ? a.GetRadius()
+                                        : std::min(a.GetRadius(), b.GetRadius());
+    return FromImplDistance(solver_.GetFactory(), radius);
+}
+
 /// How near the corners of two bodies in touch may be to count as well; 0: the others alone do.
 double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
     const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
-    const double radius = FromImplDistance(solver_.GetFactory(), std::min(a.GetRadius(), b.GetRadius()));
+    const double radius = GetRadiusOfSmaller(a, b);
     // Bodies that a load would take farther in the step than they are large, as between the jaws of a vice, seldom
     // touch all over: they lean on an edge or a corner, and would turn about it through each other. So do those on whom
     // a blow has just come down, which goes on to others now. Others only tilt as far as they fall in the step; where
@@ -546,8 +554,7 @@ double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
 void VEQDynCollisionDetection::FindCornersAhead(const Pair& pair, double way, Worker& worker) {
     constexpr double same = 0.02;  // distance of contacts across the normal that are one, as a share of the radius
     const Placed &a = placed_[pair.i], &b = placed_[pair.j];
-    const double radius = std::min(collidables_[pair.i]->GetRadius(), collidables_[pair.j]->GetRadius()),
-                 apart = same * FromImplDistance(solver_.GetFactory(), radius);
+    const double apart = same * GetRadiusOfSmaller(*collidables_[pair.i], *collidables_[pair.j]);
     const VEQTYV3Vector normal = worker.found.front().normal;
     const std::size_t nbTouching = worker.found.size();
     worker.narrowPhase.BeginPair(nullptr, 0, 0, normal, nullptr);

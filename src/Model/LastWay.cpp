@@ -4,14 +4,6 @@
 
 #include "Model/VEQDynPhysical.h"
 
-VEQTYV3Vector GetLastWay(const VEQDynPhysical& body) {
-    return body.GetState().comPosition - body.GetPreviousState().comPosition;
-}
-
-double MeasureLastWayOfEnds(const VEQDynPhysical& body) {
-    return (body.GetRadius() - body.GetHalfThickness()) * (body.GetTurned() - body.GetPreviousState().turned).Norm();
-}
-
 namespace {
 
 /// In half thicknesses.
@@ -22,10 +14,18 @@ double MeasureLastWay(const VEQDynPhysical& body) {
 
 }  // namespace
 
+VEQTYV3Vector GetLastWay(const VEQDynPhysical& body) {
+    return body.GetState().comPosition - body.GetPreviousState().comPosition;
+}
+
+double MeasureLastWayOfEnds(const VEQDynPhysical& body) {
+    return (body.GetRadius() - body.GetHalfThickness()) * (body.GetTurned() - body.GetPreviousState().turned).Norm();
+}
+
 bool HasGoneFar(const VEQDynPhysical& body) {
     return MeasureLastWay(body) > 1.0;
 }
 
 bool MayHavePassed(const VEQDynPhysical& body) {
-    return MeasureLastWay(body) > 0.5;
+    return MeasureLastWay(body) > farToMeet;
 }

@@ -14,8 +14,10 @@ VEQTYV3Vector GetLastWay(const VEQDynPhysical& body);
 double MeasureLastWayOfEnds(const VEQDynPhysical& body);
 /// Whether it has gone so far that it may have passed something which it has not touched before.
 bool HasGoneFar(const VEQDynPhysical& body);
-/// The same of somebody who may have come as far to meet it.
+/// The same where others may have come as far to meet it.
 bool MayHavePassed(const VEQDynPhysical& body);
+/// Half thicknesses that two have to come at least, each, to pass each other.
+inline constexpr double farToMeet = 0.5;
 
 /// Bodies that may have passed others.
 struct FarGone {

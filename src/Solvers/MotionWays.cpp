@@ -28,11 +28,12 @@ bool GoesFar(const VEQDynPhysical& body) {
     return MeasureWay(body) > farShare * body.GetRadius();
 }
 
-/// Whether its speed takes it farther than it is thick.
+/// Whether its speed takes it so far that it may pass who comes to meet it.
 bool IsFast(const VEQDynPhysical& body, double h) {
     const double thickness = body.GetHalfThickness();
     const VEQDynTwist velocity = body.GetVelocity();
-    return h * (velocity.linear.Norm() + (body.GetRadius() - thickness) * velocity.angular.Norm()) > thickness;
+    return h * (velocity.linear.Norm() + (body.GetRadius() - thickness) * velocity.angular.Norm()) >
+           farToMeet * thickness;
 }
 
 bool IsTakenToKeyframe(const VEQDynPhysical& body) {
@@ -270,7 +271,7 @@ const FarGone& VEQDynMotionSolverImp::FindFarGone() {
                    mayBeDriven = island ? island->isDriven : body->isDriven || areHit;
         if (mayBeDriven && (rest > GetFarWay(*body) || (body->isDriven && isFast))) {
             farGone_.byLoads.push_back(body);
-        } else if ((!body->constraints.empty() || body->tree) && HasGoneFar(*body)) {
+        } else if ((!body->constraints.empty() || body->tree) && MayHavePassed(*body)) {
             farGone_.bySpeed.push_back(body);
         }
     }
