@@ -122,6 +122,15 @@ void CurveFollower::Follow(const VEQTYV3Point& point) const {
     isPlaced_ = place.slope > 0.0;
 }
 
+void CurveFollower::VisitPlace(const std::function<void(double&)>& visit) {
+    double isPlaced = isPlaced_ ? 1.0 : 0.0, looksAround = looksAround_ ? 1.0 : 0.0;
+    for (double* value : {&isPlaced, &looksAround, &last_.parameter, &lastPoint_.x, &lastPoint_.y, &lastPoint_.z})
+        visit(*value);
+    isPlaced_ = curve_ && isPlaced != 0.0;
+    looksAround_ = looksAround != 0.0;
+    if (isPlaced_) last_ = Project(lastPoint_, last_.parameter);
+}
+
 CurveFollower::Place CurveFollower::FindPlace(const VEQTYV3Point& worldPoint) const {
     if (!curve_) return {0.0, worldPoint, {}};
     const VEQTYVTransformation& placement = carrier_->GetTransformationRef();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cmath>
+#include <functional>
 
 #include "Frame/VEQDynRef.h"
 #include "Joint/Curves/PointGuide.h"
@@ -27,6 +28,8 @@ public:
         VEQTYV3Vector derivative;  // by the parameter; 0 where nothing is held
     };
     Place FindPlace(const VEQTYV3Point& worldPoint) const;
+    /// Visits what the next search begins with, which may be changed. A closed curve counts its rounds from there.
+    void VisitPlace(const std::function<void(double&)>& visit);
     /// Parameter where the curve ends (+1) or begins (−1); infinite on a closed curve.
     double GetEnd(int side) const { return isClosed_ ? side * HUGE_VAL : side > 0 ? maximum_ : minimum_; }
     /// Way along the curve from the last place to its end (+1) or beginning (−1); negative beyond it, infinite on a

@@ -26,6 +26,7 @@ public:
     void ConvertUnits(const UnitChange& units) override;
     std::optional<JointKind> Describe() const override;
     bool AsksHost() const override { return true; }
+    void VisitReferences(const ReferenceVisitor& visit) override { follower_.VisitPlace(visit); }
 
 protected:
     using VEQDynJoint::VEQDynJoint;

@@ -39,7 +39,11 @@ public:
     std::optional<JointKind> Describe() const override;
     bool GetRelation(DofRelation& relation) override;
     void HoldAnew() override;
-    void VisitReferences(const ReferenceVisitor& visit) override { visit(offset_); }
+    void VisitReferences(const ReferenceVisitor& visit) override {
+        visit(offset_);
+        for (Curve& curve : curves_)
+            curve.follower.VisitPlace(visit);
+    }
     /// From the place on the first curve to that on the second, in world axes.
     void GetRelativePosition(double (&position)[6]) const override;
 

@@ -374,6 +374,40 @@ TEST(Snapshots, KnowHowOftenMotorsHaveTurned) {
     ExpectSameMotion(first, second, 1e-12);
 }
 
+/// A spring winds up while its body goes round and round.
+TEST(Snapshots, KnowHowOftenBodiesHaveGoneRoundTheirCurve) {
+    const File file;
+    HostCurve circle;
+    circle.cosine = {1, 0, 0};
+    circle.sine = {0, 1, 0};
+    circle.end = 2.0 * std::numbers::pi;
+    circle.closed = true;
+    Scene first({.gravity = {}}), second({.gravity = {}});
+    TYVDynJoint* joint = nullptr;
+    for (Scene* scene : {&second, &first}) {
+        scene->solver->EnableRRMode();
+        TYVDynRigidBody* bead = scene->Rod(1.0, {1, 0, 0});
+        auto* onCurve = scene->Keep(scene->Factory()->CreatePointCurveJoint(bead, Ground(*scene)));
+        onCurve->SetAnchorPoint(1, 0, 0);
+        onCurve->SetCurve(&circle);
+        scene->solver->AddJoint(onCurve);
+        joint = onCurve;
+        TYVDynDofSpring* spring = scene->Keep(scene->Factory()->CreateDofSpring(onCurve, 0));
+        spring->SetStiffness(0.2);
+        scene->solver->AddSpring(spring);
+        scene->SetVelocity(bead, {0, 10, 0});
+    }
+    first.Run(2.0);
+    double turned = 0.0, rate = 0.0, acceleration = 0.0;
+    joint->GetDofValues(0, turned, rate, acceleration);
+    EXPECT_GT(turned, 4.0 * std::numbers::pi);
+    first.solver->SaveState(file.GetPath());
+    second.solver->LoadState(file.GetPath());
+    first.Run(0.5);
+    second.Run(0.5);
+    ExpectSameMotion(first, second, 0.0);
+}
+
 /// A pendulum that is followed goes back to before it had a motor.
 TEST(Snapshots, ForgetMotorsThatCameLater) {
     Scene scene({.step = 0.01});
