@@ -2,6 +2,7 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
+#include <cmath>
 #include <optional>
 
 /// What the host has set for the motion. The solver of a simulation holds it, and whatever moves bodies reads it there.
@@ -15,23 +16,26 @@ struct MotionSettings {
     double newmarkBeta = 0.25;
     double newmarkGamma = 0.5;
 
-    /// How exactly the impulses of a step are found: the relative change that still counts, and the most rounds.
+    /// How exactly the impulses of a step are found: the relative change that still counts, and the most rounds. More
+    /// may follow while they change some speed by more than a calm one: so size costs time, and not what holds.
     struct Exactness {
         double tolerance;
         int maxIterations;
+        int mostIterations = 0;
+        double calm = HUGE_VAL;
     };
     std::optional<double> tolerance;
     std::optional<int> maxIterations;
     /// Until the host sets them, mechanisms in joint coordinates have first values of their own.
     Exactness GetExactness(bool ofJointCoordinates) const {
         const Exactness first = ofJointCoordinates ? Exactness{0.001, 250} : Exactness{0.01, firstMaxIterations_};
-        return {tolerance.value_or(first.tolerance), maxIterations.value_or(first.maxIterations)};
+        return {tolerance.value_or(first.tolerance), maxIterations.value_or(first.maxIterations), GetMostIterations()};
     }
 
     /// The same for loose bodies that come to rest: exact enough for the test whether they do, and rounds enough to
     /// reach through a tower of some twenty.
     Exactness GetExactnessOfSettling() const {
-        return {tolerance.value_or(1e-4), maxIterations.value_or(4 * firstMaxIterations_)};
+        return {tolerance.value_or(1e-4), maxIterations.value_or(4 * firstMaxIterations_), GetMostIterations()};
     }
 
     /// Bodies keep their velocities to themselves: they count as zero everywhere.
@@ -41,5 +45,8 @@ struct MotionSettings {
     bool HidesVelocities() const { return isSpecialMode || isInertiaIgnored; }
 
 private:
+    /// What the host has set holds.
+    int GetMostIterations() const { return maxIterations ? 0 : 40 * firstMaxIterations_; }
+
     int firstMaxIterations_;
 };

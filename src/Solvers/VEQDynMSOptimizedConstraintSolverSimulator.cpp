@@ -248,7 +248,14 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch
 
 void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
     const MotionSettings::Exactness ofSettling = settings_.GetExactnessOfSettling();
-    const MotionSettings::Exactness wanted = IsSettling(*island_, h) ? ofSettling : settings_.GetExactness(false);
+    MotionSettings::Exactness wanted = settings_.GetExactness(false);
+    if (IsSettling(*island_, h)) {
+        // Of the half length that errors may take bodies: weight sinks in as far, so nobody loses touch and rocks.
+        constexpr double calm = 1.5e-4;
+        const auto getHalfLength = [](const VEQDynPhysical* body) { return body->GetHalfLength(); };
+        wanted = ofSettling;
+        wanted.calm = calm / h * getHalfLength(*std::ranges::min_element(island_->GetBodies(), {}, getHalfLength));
+    }
     if (wasHitHard_) impulses_.ForgetBlows();
     if (!isHitHard_) return impulses_.SolveWithoutGain(wanted);
     // A small share of such energy still lifts and turns who lies on the ground.

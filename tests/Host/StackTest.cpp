@@ -58,6 +58,25 @@ TEST(Stack, AHighWallStandsWithoutSleep) {
     EXPECT_NEAR(scene.Position(bricks.back()).z, 0.07 * (nbRows - 0.5), 0.03);
 }
 
+/// In steps of 20 ms small bricks fall by a tenth of their height.
+TEST(Stack, AWallOfSmallBricksStandsInLongSteps) {
+    for (const double half : {0.03, 0.05}) {  // of their length
+        Scene scene({.step = 0.02});
+        scene.Floor();
+        constexpr int nbRows = 10, length = 10;
+        std::vector<TYVDynRigidBody*> bricks;
+        std::vector<Vector> places;
+        for (int i = 0; i < nbRows * length; ++i) {
+            const int row = i / length;
+            places.push_back({2.0 * half * (i % length + 0.25 * (row % 2)), 0, half * (row + 0.5)});
+            bricks.push_back(scene.Box({0.999 * half, half / 2, half / 2}, 1.0, places.back()));
+        }
+        scene.Run(2.0);
+        for (std::size_t i = 0; i < bricks.size(); ++i)
+            ASSERT_LT((scene.Position(bricks[i]) - places[i]).Norm(), 0.05 * half) << "half length " << half;
+    }
+}
+
 TEST(Stack, DoesNotFeelWhenTheStepChanges) {
     for (const double step : {0.02, 0.005, 1e-3, 1e-4, 1e-5}) {
         Scene scene;

@@ -110,6 +110,7 @@ private:
     double MeasureUnrest(const Contact& contact) const;
     bool IsRestless(double speed) const;
     bool FindJam();
+    void SweepOn(MotionSettings::Exactness wanted, double& workLeft);
     void SweepBesideJam(const MotionSettings::Exactness& wanted);
     bool SolveTogether(bool withDrives, bool withFriction, double& workLeft);
     void GatherUnknowns(bool withDrives, bool withFriction);

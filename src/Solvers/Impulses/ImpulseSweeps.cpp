@@ -15,8 +15,8 @@ constexpr double toleranceShare = 0.03;
 /// Impulses below this share of the usual one may be found less exactly.
 constexpr double smallImpulseShare = 0.1;
 
-/// More drives than this in one mechanism are swept over like other rows: a step would take a tenth of a second to solve
-/// them together. Long chains then give way to what their joints should hold.
+/// More drives than this in one mechanism are swept over like other rows: a step would take a tenth of a second to
+/// solve them together. Long chains then give way to what their joints should hold.
 constexpr int mostDrivesTogether = 300;
 
 const bool isWide = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
@@ -104,7 +104,9 @@ struct Impulses::Sweep {
                 SolveRow(row);
             const auto isEnd = [&] {
                 largest = std::max(largest, progress);
-                return converged || progress < energyShare * (largest - carried) || sweep >= wanted.maxIterations;
+                const bool isEnough = sweep >= wanted.maxIterations &&
+                                      (stir <= wanted.calm * wanted.calm || sweep >= wanted.mostIterations);
+                return converged || progress < energyShare * (largest - carried) || isEnough;
             };
             const bool isNearEnd = isEnd();
             SolveDrives(isNearEnd || std::has_single_bit(static_cast<unsigned>(sweep)));

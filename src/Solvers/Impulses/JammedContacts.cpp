@@ -26,7 +26,7 @@ double BoundedImpulses::GetCalm() const {
 
 /// Mostly a few contacts have jammed: those that sweeps leave restless. They are solved for, and sweeps go on with all
 /// others, in turns. So it takes no longer in a large heap. Where more are restless than can be solved for, nothing has
-/// jammed: it would take more sweeps, and these have come near.
+/// jammed: it only takes more sweeps.
 ///
 /// Where that is no help, all are solved for. Friction is left out only where it would throw the bodies: else what the
 /// sweeps have found is nearer.
@@ -50,7 +50,10 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
         return outcome;
     };
     goBack(eNothing);
-    if (drives_.size() + 4 * contacts_.size() > mostUnknowns) return hasSolution ? eApproximate : eUnsolved;
+    if (drives_.size() + 4 * contacts_.size() > mostUnknowns) {
+        SweepOn(wanted, workLeft);
+        return hasSolution ? eApproximate : eUnsolved;
+    }
     jammed_.assign(contacts_.size(), 1);
     jammedDrives_.assign(drives_.size(), 1);
     const bool areSweepsSound = !DoContactsAddEnergy() && !IsRestless(MeasureScale());
@@ -63,6 +66,20 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
         return hasSolution ? eInvalidWithFriction : eWithoutFriction;
     goBack(eNothing);
     return SolveTogether(false, false, workLeft) && !DoContactsAddEnergy() ? eWithoutDrives : goBack(eNothing);
+}
+
+/// As long as that shows, and there is time.
+void BoundedImpulses::SweepOn(MotionSettings::Exactness wanted, double& workLeft) {
+    constexpr double ofBlock = 24.0;  // multiplications in a sweep
+    double ofSweep = 1.0;
+    for (const Contact& contact : contacts_)
+        ofSweep += ofBlock * contact.run.nbBlocks;
+    const double nbSweeps = std::min<double>(wanted.mostIterations, workLeft / ofSweep);
+    if (nbSweeps < wanted.maxIterations) return;
+    workLeft -= nbSweeps * ofSweep;
+    wanted.mostIterations = static_cast<int>(nbSweeps);
+    wanted.calm = GetCalm();
+    Impulses::Solve(wanted, 0.0);
 }
 
 /// How much another sweep would change the speeds of a contact.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 #include <utility>
+#include <vector>
 
 #include "tests/Host/Scene.h"
 
@@ -174,4 +175,25 @@ TEST(Gripper, HoldsWhatSwingsWhileTheHandGoesRound) {
         }
         EXPECT_LT((getPlace() - place).Norm(), 2e-3) << inJointCoordinates;
     }
+}
+
+/// Each plate only hangs on its neighbours, so that what presses one end and what holds all has to reach right through.
+TEST(Gripper, HoldsARowOfPlatesThatAreOnlyPressedTogether) {
+    constexpr int nbPlates = 20;
+    constexpr double thickness = 0.1, mass = 0.1;
+    Scene scene({.friction = 0.6, .step = 0.02});
+    TYVDynRigidBody* wall = scene.Box({0.05, 0.2, 0.2}, 5.0, {-0.05, 0, 0});
+    wall->SetFixed(true);
+    const double end = nbPlates * thickness;
+    TYVDynRigidBody* jaw = scene.Box({0.05, 0.2, 0.2}, 5.0, {end + 0.05, 0, 0});
+    scene.Join(scene.Factory()->CreateSliderJoint(wall, jaw), {end, 0, 0}, {1, 0, 0});
+    TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(jaw));
+    push->SetForce(-20.0 * nbPlates * mass * 9.81, 0, 0);
+    scene.solver->AddForce(push);
+    std::vector<TYVDynRigidBody*> plates;
+    for (int i = 0; i < nbPlates; ++i)
+        plates.push_back(scene.Box({thickness / 2, 0.1, 0.1}, mass, {thickness * (i + 0.5), 0, 0}));
+    scene.Run(1.0);
+    for (const TYVDynRigidBody* plate : plates)
+        EXPECT_GT(scene.Position(plate).z, -0.01);
 }
