@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 #include <utility>
 
 namespace {
@@ -80,10 +81,22 @@ void LoopRows::Add(std::span<const double> values, double weight) {
     rows_.push_back({first, static_cast<int>(parts_.size()), 0.0, square / (weight * weight)});
 }
 
+/// Where some are left out, weak ones count only for what no other tells clearly: in a dead centre a row that says
+/// little there would take the place of one that says it well.
 void LoopRows::Factorize(double leastNews) {
+    constexpr double clear = 0.25;
     FindGroups();
     for (int i = 0; i < GetNbRows(); ++i)
         leavesRowsOut_ |= !Take(i, leastNews);
+    const auto isWeak = [&](int i) { return Counts(i) && GetNews(i) < clear; };
+    if (!leavesRowsOut_ || std::ranges::none_of(std::views::iota(0, GetNbRows()), isWeak)) return;
+    FindGroups();
+    weak_.clear();
+    for (int i = 0; i < GetNbRows(); ++i) {
+        if (!Take(i, clear)) weak_.push_back(i);
+    }
+    for (const int i : weak_)
+        Take(i, leastNews);
 }
 
 /// What each row has still to say follows from what has been taken, but for rounding.

@@ -95,5 +95,6 @@ private:
     int nbCoordinates_ = 0, nbTreeBlocks_ = 0, nbBlocks_ = 0, rank_ = 0;
     bool leavesRowsOut_ = false;
     std::vector<double> news_;       // work space
+    std::vector<int> weak_;          // likewise
     mutable Fours values_, shares_;  // likewise
 };

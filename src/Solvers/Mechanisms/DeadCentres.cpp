@@ -20,7 +20,6 @@ void DeadCentres::FactorizeRows(double h) {
 }
 
 void DeadCentres::PassDeadCentres(double h) {
-    constexpr double longLever = 4.0;  // shorter ones are found far from it alone
     areInDeadCentre_.assign(levers_.size(), 0);
     besideCentres_.clear();
     for (Mechanism& mechanism : mechanisms_)
@@ -41,15 +40,14 @@ void DeadCentres::PassDeadCentres(double h) {
 }
 
 void DeadCentres::FindDeadCentres(Mechanism& mechanism, double h) {
-    constexpr double farthest = 0.12;  // radians; rods that lead astray from farther away are meant to be that long
-    constexpr double beside = 3.0;     // what they ask for falls with the fourth power of the distance
+    constexpr double beside = 3.0;  // what they ask for falls with the fourth power of the distance
     const auto isNearlyIn = [this](int row) { return levers_[row] * nearDeadCentre > 1.0; };
     const double near = MeasureTimeOfMotion(mechanism, h);
     if (!(near > 0.0)) {
         mechanism.isStraight = std::ranges::any_of(weakRows_, isNearlyIn);
         return;
     }
-    const double moment = 1e-5 * near, most = farthest / FindFastestTurn(mechanism);
+    const double moment = 1e-5 * near, most = 1.0 / (longLever * FindFastestTurn(mechanism));
     LookAhead(mechanism, moment);
     // A rope between posts has as many weak rows as links. There is no need to spare them one by one.
     std::erase_if(weakRows_, [&](int row) { return !isNearlyIn(row) && TellsOnlyBends(mechanism, row); });
@@ -132,7 +130,7 @@ bool DeadCentres::TellsOnlyBends(const Mechanism& mechanism, int row) {
 ///
 /// While the row is spared. Leaves the shares of all rows in f in `unknowns_`.
 DeadCentres::Passage DeadCentres::MeasurePassage(const Mechanism& mechanism, int row, double moment) {
-    constexpr double astray = 0.1;  // angle between the way that the rods tell and the motion: 1 % of the energy
+    constexpr double astray = 0.03;  // angle between the way that the rods tell and the motion: 0.1 % of the energy
     const auto project = [&](Values& changes) {
         unknowns_.assign(levers_.size(), 0.0);
         tree_.Solve(unknowns_.data(), changes.data(), mechanism.firstBody, mechanism.endBody);

@@ -11,6 +11,8 @@ class DeadCentres : protected JointedBodies {
 protected:
     /// Radians within which a loop always goes on as it moves.
     static constexpr double nearDeadCentre = 0.03;
+    /// Of a row; shorter ones are found far from it alone. Rods that lead astray from there are meant to be that long.
+    static constexpr double longLever = 4.0;
 
     ~DeadCentres() = default;
 
