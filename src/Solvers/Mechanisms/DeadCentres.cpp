@@ -7,6 +7,7 @@
 
 #include "Joint/VEQDynJoint.h"
 #include "Numerics/NumberLists.h"
+#include "Numerics/SixNumbers.h"
 
 void DeadCentres::FactorizeRows(double h) {
     // Taut joints make bodies heavier, which must not change what counts. But drives that hold may have joined the
@@ -41,6 +42,7 @@ void DeadCentres::PassDeadCentres(double h) {
 
 void DeadCentres::FindDeadCentres(Mechanism& mechanism, double h) {
     constexpr double beside = 3.0;  // what they ask for falls with the fourth power of the distance
+    constexpr double farWay = 0.3;  // metres or radians
     const auto isNearlyIn = [this](int row) { return levers_[row] * nearDeadCentre > 1.0; };
     const double near = MeasureTimeOfMotion(mechanism, h);
     if (!(near > 0.0)) {
@@ -64,7 +66,10 @@ void DeadCentres::FindDeadCentres(Mechanism& mechanism, double h) {
         const double away = std::hypot(std::min(std::abs(passage.time), std::abs(passage.time - h)), passage.aside);
         const double range = passage.astray < most ? std::max(near, passage.astray) : near;
         const bool areRounded = passage.misfit < mostMisfit * metre_;  // longer or shorter rods are meant to be so
-        if (away < (areRounded ? range : near)) {
+        // What says so little, and does not say more as the mechanism moves, tells only how badly the rods fit.
+        const bool tellsMisfit =
+            levers_[row] * mostMisfit > farWay && passage.change < nearDeadCentre * FindFastestTurn(mechanism);
+        if (away < (areRounded ? range : near) || (tellsMisfit && std::isfinite(away))) {
             areInDeadCentre_[row] = true;
         } else if (away < beside * range) {
             besideCentres_.push_back({static_cast<int>(&mechanism - mechanisms_.data()), row, unknowns_});
@@ -168,6 +173,8 @@ DeadCentres::Passage DeadCentres::MeasurePassage(const Mechanism& mechanism, int
     });
     if (std::abs(bend) > 0.5 * allBends) return {};
     shares_ = unknowns_;
+    const double* own = &hardRows_[2 * width * row];
+    const double alone = Dot6(own, own) + Dot6(own + width, own + width);
     const double along = Dot(slope, slopeChange_);
     project(slopeChange_);
     unknowns_.swap(shares_);
@@ -177,7 +184,8 @@ DeadCentres::Passage DeadCentres::MeasurePassage(const Mechanism& mechanism, int
     for (const Body& b : GetBodies(mechanism))
         moving += b.Multiply(b.startVelocity, b.startVelocity, b.body->GetState().principalAxes);
     return {time, std::sqrt(std::max(Dot(slope, slope) / square - time * time, 0.0)),
-            std::sqrt(std::abs(misfit) / (astray * std::sqrt(square * moving))), std::abs(misfit)};
+            std::sqrt(std::abs(misfit) / (astray * std::sqrt(square * moving))), std::abs(misfit),
+            std::sqrt(square / alone)};
 }
 
 double DeadCentres::FindFastestTurn(const Mechanism& mechanism) const {

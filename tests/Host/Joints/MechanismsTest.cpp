@@ -222,7 +222,7 @@ TEST(Mechanisms, ALinkageTurnsBackJustBeforeADeadCentreThatItsRodsDoNotReach) {
 TEST(Mechanisms, AParallelogramTurnsOnThroughItsDeadCentres) {
     std::mt19937 random(1);
     const auto draw = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };
-    for (int i = 0; i < 52; ++i) {
+    for (int i = 0; i < 60; ++i) {
         const bool inJointCoordinates = i >= 30;
         const double step = i % 2 == 0 ? 1e-3 : 0.02, radius = draw(0.2, 0.5), speed = draw(2, 8),
                      start = draw(0.3, 1.3);
@@ -270,8 +270,8 @@ TEST(Mechanisms, AParallelogramTurnsOnThroughItsDeadCentres) {
     }
 }
 
-/// Two or three cranks carry a coupler round under its weight. Their pins have been drawn to a tenth of a millimetre,
-/// so that the rods do not quite fit, and three cranks are one too many.
+/// Two to four cranks carry a coupler round under its weight. Their pins have been drawn to a tenth of a millimetre, so
+/// that the rods do not quite fit, and three cranks are one too many.
 TEST(Mechanisms, CranksWithRoundedPinsKeepTheirEnergy) {
     std::mt19937 random(1);
     const auto draw = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };
@@ -296,9 +296,9 @@ TEST(Mechanisms, CranksWithRoundedPinsKeepTheirEnergy) {
             scene.SetVelocity(rods.back(), v, {0, turn, 0});
             return rods.back();
         };
-        const double feet[] = {0.0, draw(0.8, 1.2), draw(0.3, 0.7)};
+        const double feet[] = {0.0, draw(0.8, 1.2), draw(0.3, 0.7), 1.4};
         TYVDynRigidBody* coupler = addRod(crank + Vector{0.5, 0, 0}, velocity, 0.0);
-        for (int k = 0; k < 2 + i % 2; ++k) {
+        for (int k = 0; k < (inJointCoordinates ? 2 + i % 2 : 3 + i % 2); ++k) {
             const Vector foot{feet[k], 0, 0};
             TYVDynRigidBody* rod = addRod(foot + 0.5 * crank, 0.5 * velocity, speed);
             hinge(ground, rod, foot);
