@@ -12,7 +12,7 @@
 void JointClosing::MeasureJoints(double h) {
     const std::size_t nbHardRows = ListJoints();
     hardRows_.resize(2 * width * nbHardRows);
-    for (Values* values : {&hardBias_, &hardSoftness_, &formerErrors_})
+    for (Values* values : {&hardBias_, &hardSoftness_, &errorUnits_, &formerErrors_})
         values->resize(nbHardRows);
     MeasureRows(h);
     for (const Link& link : links_) {
@@ -40,11 +40,8 @@ void JointClosing::FindMisfits() {
     misfits_.assign(hardBias_.size(), 0.0);
     if (!tree_.LeavesRowsOut()) return;
     tree_.FindRowsLeftOut(areLeftOut_);
-    for (const Link& link : links_) {
-        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
-            const bool isTurn = ToVector(row.jacobian + width) == VEQTYV3Vector();
-            if (areLeftOut_[k]) misfits_[k] = isTurn ? mostMisfit : mostMisfit * metre_;
-        });
+    for (std::size_t k = 0; k < misfits_.size(); ++k) {
+        if (areLeftOut_[k]) misfits_[k] = mostMisfit * errorUnits_[k];
     }
 }
 

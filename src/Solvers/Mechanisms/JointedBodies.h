@@ -132,11 +132,7 @@ protected:
     void SolveCautiously(Values& impulses);
 
     /// Of an error of a row without bounds: metres or radians, whatever the unit of length is.
-    double MeasureError(std::size_t hardRow, double error) const {
-        const double* row = &hardRows_[2 * width * hardRow];
-        const bool isTurn = ToVector(row) == VEQTYV3Vector() && ToVector(row + width) == VEQTYV3Vector();
-        return isTurn ? std::abs(error) : std::abs(error) / metre_;
-    }
+    double MeasureError(std::size_t hardRow, double error) const { return std::abs(error) / errorUnits_[hardRow]; }
 
     static constexpr double closed = 1e-6;  // largest error of a joint that counts as closed
     double metre_ = 1.0;
@@ -149,6 +145,7 @@ protected:
     std::vector<BodyTree::Joint> joints_;
     BodyTree tree_;  // of the rows without bounds
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
+    Values errorUnits_;               // of the rows: a metre, or 1 for a turn
     Values formerImpulses_;           // in the parts of the step that have passed
     std::vector<char> areLeftOut_;    // rows that others say, too
     Values changes_, displacements_;  // w, and likewise for the places
