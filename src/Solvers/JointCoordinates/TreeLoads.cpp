@@ -16,7 +16,8 @@ TreeLoads::TreeLoads(VEQDynRRTree& tree)
       equations_(tree.GetEquations()),
       dynamics_(tree.GetDynamics()) {}
 
-void TreeLoads::Begin(double h) {
+void TreeLoads::Begin(double h, double timePassed) {
+    timePassed_ = timePassed;
     pushes_.assign(onLinks.size(), VEQDynWrench());
     nodePushes_.assign(tree_.HasModes() ? equations_.GetNbVelocities() : 0, 0.0);
     lasting.Clear();
@@ -131,7 +132,7 @@ bool TreeLoads::AreChanging() const {
 }
 
 void TreeLoads::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
-    equations_.SetElapsedTime(state.time - tree_.GetBeginning().state.time);
+    equations_.SetElapsedTime(timePassed_ + state.time - tree_.GetBeginning().state.time);
     dynamics_.SetState(state);
     if (lasting.IsEmpty()) return dynamics_.ComputeAccelerations(FindAll(), accelerations);
     steadyForces_ = dynamics_.dofForces;

@@ -21,8 +21,8 @@ public:
     LastingLoads lasting;    // from what has bounds
     TurningSprings springs;  // that are too stiff for the step
 
-    /// A step of length h begins.
-    void Begin(double h);
+    /// A step of length h begins, or a part of one of which some time has passed.
+    void Begin(double h, double timePassed);
     /// Takes what the bodies have gathered.
     void Gather(double h);
     /// Takes what the host has fixed to bodies out of that, because it turns with these.
@@ -75,4 +75,5 @@ private:
     std::vector<double> forces_;      // along the degrees of freedom
     bool areHeld_ = false;
     std::vector<double> steadyForces_;  // work space
+    double timePassed_ = 0.0;           // of the step, before the part that is under way
 };

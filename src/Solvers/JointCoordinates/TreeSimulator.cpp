@@ -88,10 +88,8 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     }
     GatherTrees(island);
     if (trees_.empty() && !BoundedForces::HasForceLaws(island)) return loose_.Advance(island, step);
-    bool followsFormulas = false;
     for (VEQDynRRTree* tree : trees_) {
         if (tree->IsActive()) tree->FollowBodies();
-        followsFormulas |= tree->GetEquations().FollowFormulas();
     }
     if (CanFollow(island)) {
         BeginSteps(TYVDyn_DASSL, step, solver_.GetTimeLeftInSubstep());
@@ -111,7 +109,7 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     if (!FollowsMotion() && isBetterInWorld && std::ranges::all_of(trees_, isTied) && HasPlainMechanisms(island))
         return AdvanceInWorld(island, step);
     const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
-    if (followsFormulas || std::ranges::any_of(island.GetBodies(), isFlexible))
+    if (std::ranges::any_of(island.GetBodies(), isFlexible))
         return AdvanceMechanisms(island, step, solver_.GetTimeLeftInSubstep());
     return AdvanceInBalance(island, step);
 }
@@ -132,10 +130,11 @@ bool TreeSimulator::CanFollow(const VEQDynMSSimuIsland& island) const {
 }
 
 void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double timeLeft) {
+    const double timePassed = solver_.GetTimeLeftInSubstep() - timeLeft;
     steps_.clear();
     for (VEQDynRRTree* tree : trees_) {
         if (!tree->IsActive()) continue;
-        steps_.push_back(&tree->GetStep().Begin(method, h, timeLeft));
+        steps_.push_back(&tree->GetStep().Begin(method, h, timeLeft, timePassed));
         steps_.back()->mayGiveUp = IsPlain(*tree);
     }
 }
@@ -221,6 +220,7 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     EnergyBalance::Others others;
     for (const VEQDynRRTree* tree : trees_) {
         const TreeParts& parts = tree->GetEquations().GetParts();
+        others.hasFormulas |= tree->GetEquations().FollowFormulas();
         others.springs.insert(others.springs.end(), parts.springs.begin(), parts.springs.end());
         for (const TreeParts::Link& link : parts.links) {
             if (!link.isPart && link.body->IsOutsideWorld()) others.bodies.push_back(link.body);

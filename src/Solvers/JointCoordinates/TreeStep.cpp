@@ -49,14 +49,14 @@ TreeStep& TreeStep::Begin() {
     return *this;
 }
 
-TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft) {
+TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft, double timePassed) {
     step_ = h;
     timeLeft_ = std::max(timeLeft, h);
     tree_.Keep();
     correction_.clear();
     reactions_.Clear();
     drives_.Begin(h, timeLeft_);
-    loads_.Begin(h);
+    loads_.Begin(h, timePassed);
     TakeKicks();
     if (dynamics_.IsInertiaIgnored()) EaseUnitInertia(h);
     loads_.LetTurn();

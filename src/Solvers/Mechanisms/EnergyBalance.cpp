@@ -192,6 +192,10 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     if (knowsAllSprings_ && !turns_.empty()) mostGain_ = mostLeft_ = slight;
     BeginParts(h);
     ofBodies_ = MeasureBodies();
+    // Loads that follow a formula may grow within the step: steadily from nothing, by half of what they do at its
+    // beginning, or from there on.
+    growthOfLoads_ = others.hasFormulas ? 1.5 : 1.0;
+    if (others.hasFormulas && ofBodies_ == 0.0) isKnown_ = false;
     // What springs set moving does not swing yet, so no error comes that would go again.
     if (ofBodies_ < slight * ofSprings_) mostGain_ = mostLeft_ = slight;
     isWhole_ = true;
@@ -307,7 +311,7 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         const VEQDynTwist byKick = body.ComputeResponse(starts_.empty() ? body.GetKick() : starts_[i].kick);
         start.velocity[0] += byKick.linear;
         start.velocity[1] += byKick.angular;
-        const VEQDynWrench load = GetOuterLoad(body) - nbParts / h * body.GetKick();
+        const VEQDynWrench load = growthOfLoads_ * (GetOuterLoad(body) - nbParts / h * body.GetKick());
         const double turn = h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm());
         const VEQTYV3Vector way = body.GetState().comPosition - start.comPosition;
         const double former = swingsFreely_ ? starts_[i].tautness.step : 0.0,

@@ -22,6 +22,7 @@ public:
     struct Others {
         std::vector<VEQDynPhysical*> bodies;     // that have left the world, but not their mechanism
         std::vector<VEQDynSpringBase*> springs;  // whose loads are not solved with the joints
+        bool hasFormulas = false;                // of the host, by which loads may begin within the step
     };
     /// By how much of a step, or of a part of it, speeds lag behind places: where bodies go by their speeds at its end,
     /// these belong to its middle.
@@ -126,5 +127,6 @@ private:
     double braked_ = 0.0;                   // energy that they have taken
     double kinetic_ = 0.0, allowed_ = 0.0;  // after the step
     double inPlay_ = 0.0;                   // in it, at most
+    double growthOfLoads_ = 1.0;            // at most, in the step
     double ofLoads_ = 0.0;                  // work that they have done, less the most that they could have
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <vector>
 
 #include "tests/Host/Scene.h"
 
@@ -692,6 +693,38 @@ TEST(ParamController, FeelsWhatLiesOnItsArm) {
         scene.Run(1.0);
         EXPECT_NEAR(scene.Position(box).x, x, 1e-4);
         EXPECT_NEAR(angle->GetValue(), 9.81 * (2.0 * 0.5 + 1.0 * x) / stiffness, 1e-4);
+    }
+}
+
+/// Rods that swing from edge to edge of their cones, and a formula that hardly pushes the last one.
+TEST(ParamController, LeavesChainsTheEnergyThatTheyHave) {
+    for (const int nbRods : {3, 4}) {
+        Host host({.step = 0.02});
+        Scene& scene = host.scene;
+        scene.solver->EnableRRMode();
+        std::vector<TYVDynRigidBody*> rods{scene.Rod(1.0, {-0.5, 0, 0})};
+        rods[0]->SetFixed(true);
+        for (int i = 0; i < nbRods; ++i) {
+            TYVDynRigidBody *last = rods.back(), *next = scene.Rod(1.0, {i + 0.5, 0, 0});
+            TYVDynConeJoint* cone = scene.Keep(scene.Factory()->CreateConeJoint(last, next));
+            cone->SetAnchorPoint(i, 0, 0);
+            cone->SetConeAxis(1, 0, 0);
+            cone->SetConeAngles(0.2, 0.4);
+            scene.solver->AddJoint(cone);
+            rods.push_back(next);
+        }
+        for (int i = 1; i <= nbRods; ++i)
+            scene.SetVelocity(rods[static_cast<std::size_t>(i)], {}, {0, 0.5, i % 2 == 0 ? -0.5 : 0.5});
+        VEQKJVariable* height = host.formulas.CreateVariable();
+        rods.back()->MapOuputParamValue(O_Gz, height);
+        host.Drive(host.Push(rods.back()), P_Fz, host.formulas.CreateProduct(host.Number(-0.01), height));
+        for (int i = 0; i < 10; ++i) {
+            scene.Run(0.2);
+            double energy = 0.0;
+            for (const TYVDynRigidBody* rod : rods)
+                energy += scene.Energy(rod);
+            EXPECT_LT(energy, 0.1) << nbRods << " rods, " << scene.solver->GetTime() << " s";
+        }
     }
 }
 
