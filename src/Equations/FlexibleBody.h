@@ -32,12 +32,7 @@ public:
     /// them as exactly as large motions.
     double GetModeUnit() const { return 100.0 * length_ * std::sqrt(massUnit_); }
     double GetMass() const { return mass_; }
-    /// What modes oppose to a force that lasts for a time h, by how far that moves them: their stiffness and damping
-    /// hold them meanwhile. At once, their mass alone.
-    double GetModalMass(int i, int j, double h) const {
-        const Pair& pair = pairs_[Index(i, j)];
-        return pair.mass + h * (pair.damping / 3.0 + h * pair.stiffness / 12.0);
-    }
+    double GetModalMass(int i, int j) const { return pairs_[Index(i, j)].mass; }
     /// Of a mode, in rad/s.
     double GetFastestRate() const;
     /// Whether modes and body feel each other's accelerations.

@@ -148,8 +148,7 @@ public:
     /// Turns forces along the degrees of freedom into changes of the velocity, and these into rates, with open loops.
     const LinkTree& GetTree() const { return tree_; }
 
-    /// How long the forces last whose responses are asked for next; 0: they are blows. Only modes know the difference.
-    void SetTimeOfPushes(double h);
+    /// In which forces can be constant that push flexible bodies: these are not swung up by them.
     double FindLongestStepOfModes() const;
 
 private:
@@ -236,7 +235,6 @@ private:
     void AddToCarrier(int link, const VEQDynWrench& load, std::vector<double>& forces) const;
 
     std::vector<FlexibleLink> flexibleLinks_;
-    double pushedFor_ = 0.0;
     std::vector<int> carriers_;                   // for each link the flexible one whose node it hangs on; −1: none
     std::vector<char> isIdle_;                    // rows that only larger deformations would make count; empty: none
     std::vector<std::vector<Twist>> nodeTwists_;  // for each link the motion of this node for each mode

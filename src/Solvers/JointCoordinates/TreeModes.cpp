@@ -80,12 +80,6 @@ TreeDynamics::Inertia TreeDynamics::GetInertia(const FlexibleLink& flexible) con
                 VEQTYV3x3Matrix::OuterProduct(moment + m * arm, arm) - VEQTYV3x3Matrix::OuterProduct(arm, moment)};
 }
 
-/// Of the modes, and what they and the body's frame feel of each other. Where inertia is ignored, they move alone.
-void TreeDynamics::SetTimeOfPushes(double h) {
-    if (flexibleLinks_.empty() || std::exchange(pushedFor_, h) == h) return;
-    factorizedPositions_.clear();
-}
-
 double TreeDynamics::FindLongestStepOfModes() const {
     constexpr double turn = 1.0;
     double fastest = 0.0;
@@ -94,6 +88,7 @@ double TreeDynamics::FindLongestStepOfModes() const {
     return turn / fastest;
 }
 
+/// Of the modes, and what they and the body's frame feel of each other. Where inertia is ignored, they move alone.
 void TreeDynamics::WriteModalInertia(const FlexibleLink& flexible) {
     const LinkTree::Link& link = tree_.GetLink(flexible.link);
     double* inertia = tree_.GetInertia(link);
@@ -116,7 +111,7 @@ void TreeDynamics::WriteModalInertia(const FlexibleLink& flexible) {
             const double* other = tree_.GetMotion(link, link.nbMotions - nbModes + l);
             const double ofFrame = IsInertiaIgnored() ? -Dot6(momentum, other) : 0.0;
             inertia[n * (first + k) + first + l] = inertia[n * (first + l) + first + k] =
-                flexible.body->GetModalMass(k, l, pushedFor_) + ofFrame;
+                flexible.body->GetModalMass(k, l) + ofFrame;
         }
     }
 }

@@ -271,9 +271,7 @@ void TreeStep::StayInBounds() {
 /// back there.
 void TreeStep::LookAhead() {
     if (isTouched) FindInertialAccelerations();
-    dynamics_.SetTimeOfPushes(0.0);
     integrator_.Predict(method_, step_, GetAccelerations(), expected_);
-    if (isTouched) dynamics_.SetTimeOfPushes(step_);
     dynamics_.SetRowChoice(tree_.previous_.rows);
     dynamics_.SetState(state_);
     if (!dynamics_.IsInDeadCentre()) dynamics_.ChooseRows();
@@ -455,7 +453,6 @@ void TreeStep::Displace(const std::vector<double>& way, double widest) {
 }
 
 int TreeStep::Advance() {
-    dynamics_.SetTimeOfPushes(0.0);
     BeginToPush(state_.velocities);
     // Here, where it was found: what turns far in the step would take it elsewhere.
     if (!correction_.empty()) Displace(correction_);

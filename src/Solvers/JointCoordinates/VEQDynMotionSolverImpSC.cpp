@@ -211,7 +211,7 @@ int VEQDynMotionSolverImpSC::StepBodies() {
 double VEQDynMotionSolverImpSC::FindLongestPartOfModes(bool areDriven) const {
     double longest = HUGE_VAL;
     for (const auto& tree : trees_) {
-        if (tree->GetStep().isDriven || !areDriven)
+        if (!areDriven || tree->GetStep().isDriven || tree->GetStep().isTouched)
             longest = std::min(longest, tree->GetDynamics().FindLongestStepOfModes());
     }
     return longest;

@@ -151,6 +151,29 @@ TEST(FlexibleBody, IsSwungUpByNoMotor) {
     }
 }
 
+/// By its end.
+TEST(FlexibleBody, FallsOntoABlockAndStaysThere) {
+    for (const double step : {0.005, 0.02}) {
+        Workshop scene({.step = step});
+        FlexibleBeam flexible(scene, {}, {0, 0, 0}, 300.0);
+        TYVDynHingeJoint* base = scene.Keep(scene.Factory()->CreateHingeJoint(scene.Ground(), flexible.body));
+        base->SetFrameB(flexible.nodes[0]);
+        base->SetAxis(0, 1, 0);
+        scene.solver->AddJoint(base);
+        scene.AddPlate(flexible);
+        scene.Box({0.5, 0.5, 0.1}, 1.0, {1, 0, -0.4})->SetFixed(true);
+        scene.Run(1.0);
+        for (int i = 0; i < 5; ++i) {
+            scene.Run(0.1);
+            // The outer edge of the plate lies 30 cm below the hinge, or hops: nothing damps the beam.
+            const double edge = 1.1 * flexible.GetTip(scene).z - 0.02 * std::cos(0.258);
+            EXPECT_GT(edge, -0.305) << step;
+            EXPECT_LT(edge, -0.2) << step;
+            EXPECT_NEAR(flexible.GetTip(scene).Norm(), 1.0, 1e-4) << step;
+        }
+    }
+}
+
 TEST(FlexibleBody, FindsHowFarALoadBendsItInAnyUnit) {
     const BeamModel beam;
     constexpr double force = 20.0;
