@@ -313,8 +313,9 @@ void VEQDynCDOpShapeMesh::FindSides() {
 
 /// Whether the way out by one side also leads out of another one, beyond doubt.
 bool VEQDynCDOpShapeMesh::LeadsOutOf(int side, int other) {
-    return std::ranges::all_of(
-        hits_, [&](const Hit& hit) { return hit.way != eFree || hit.side != other || IsClearedBy(2.0 * sides_[side], hit); });
+    return std::ranges::all_of(hits_, [&](const Hit& hit) {
+        return hit.way != eFree || hit.side != other || IsClearedBy(2.0 * sides_[side], hit);
+    });
 }
 
 /// A shape that comes to an edge as high as what it lies on only seems to run into what is below.

@@ -235,7 +235,8 @@ TEST(BothModes, BushingsAndTorsionSpringsActAlike) {
     }
 }
 
-/// A wound spring between the carriage and its arm presses the carriage against its rail, whoever solves for the spring.
+/// A wound spring between the carriage and its arm presses the carriage against its rail, whoever solves for the
+/// spring.
 TEST(BothModes, JointsRubUnderTheLoadsOfSprings) {
     constexpr double friction = 0.1, torque = 10.0, arm = 0.5;
     for (const bool inJointCoordinates : {false, true}) {
