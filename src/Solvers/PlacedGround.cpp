@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Model/FreeRotation.h"
+#include "Shapes/VEQDynShape.h"
 #include "Solvers/BodyValues.h"
 
 namespace {
@@ -71,6 +72,23 @@ const PlacedGround::Way* PlacedGround::FindWay(const std::vector<Way>& ways, con
     return found == ways.end() ? nullptr : &*found;
 }
 
+/// Whether the ground has gone from below a point, by more than what a tilt makes of its length.
+bool PlacedGround::HasLeft(const Way& way, const VEQTYV3Point& point) const {
+    constexpr double slight = 0.05;  // share of its size
+    const VEQDynCollidable& ground = *way.ground;
+    if (!ground.GetShape()) return true;
+    const VEQTYV3Vector there = ground.GetTransformationRef().Inverse() * (point + Dot(way.At(point), up_) * up_);
+    const double scale = ground.GetScaleDistance(), reach = 2.0 * there.Norm() / scale,
+                 margin = slight * ground.GetRadius();
+    for (int i = 0; i < 3; ++i) {
+        VEQTYV3Vector axis;
+        axis[i] = 1.0;
+        const VEQDynInterval extent = ground.GetShape()->GetExtent(axis, reach);
+        if (there[i] < scale * extent.lower - margin || there[i] > scale * extent.upper + margin) return true;
+    }
+    return false;
+}
+
 bool PlacedGround::IsLoose(const VEQDynPhysical& body) const {
     return body.IsActive() && body.motionIndex >= 0 && !areHeld_[body.motionIndex];
 }
@@ -107,6 +125,7 @@ void PlacedGround::FindTouches() {
             if (item.GetAge() != -1 || !body->IsActive()) continue;
             const Way* way = FindWay(ways_, item.GetOther());
             for (const auto& contact : item.GetCollisions()) {
+                if (way && HasLeft(*way, contact->GetContactInfo().point)) continue;
                 const int a = getIndex(contact->GetCollidableA()), b = getIndex(contact->GetCollidableB());
                 if (a >= 0 && b >= 0) groups_.Join(a, b);
                 if (a >= 0 || b >= 0) touches_.push_back({contact.Get(), {a, b}, way});

@@ -40,6 +40,7 @@ private:
     };
 
     void FindWays(std::span<const VEQDynCollidable* const> placed);
+    bool HasLeft(const Way& way, const VEQTYV3Point& point) const;
     static const Way* FindWay(const std::vector<Way>& ways, const VEQDynCollidable* ground);
     bool IsLoose(const VEQDynPhysical& body) const;
     void FindGroups(std::span<const VEQDynJoint* const> joints);

@@ -195,6 +195,19 @@ TEST(Resting, EndsWhenWhatHoldsTheBodyChanges) {
     }
 }
 
+/// It goes up and to the side at once, so that it is nowhere below the box any more.
+TEST(Resting, FallsFromWhereItIsWhenTheTableIsTakenElsewhere) {
+    Scene scene({.step = 0.001});
+    TYVDynRigidBody* table = scene.Box({1, 1, 0.1}, 1.0, {0, 0, -0.1});
+    table->SetFixed(true);
+    TYVDynRigidBody* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.1});
+    scene.Run(0.5);
+    const double height = scene.Position(box).z;
+    table->SetPosition(1.5, 0, 0.2);
+    scene.Run(0.4);
+    EXPECT_NEAR(scene.Position(box).z, height - 0.5 * 9.81 * 0.16, 0.01);
+}
+
 TEST(Resting, GoesOnWhenTheHostSetsWhatIsAlreadyThere) {
     Scene scene;
     TYVDynRigidBody* table = scene.Box({1, 1, 0.5}, 1.0, {0, 0, -0.5});
