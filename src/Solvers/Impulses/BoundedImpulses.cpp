@@ -41,11 +41,9 @@ void BoundedImpulses::AddBlocksOf(std::span<const double> values) {
 }
 
 /// A contact gives way where it has no lever. Where joints let bodies only slide along each other, no push parts them,
-/// however hard it is: such a contact does nothing. Several that a mechanism has with itself may be set against each
-/// other by its joints, although each has a lever, and would push without bounds to stop what hardly moves: they give
-/// way a little.
+/// however hard it is: such a contact does nothing.
 ContactResponse BoundedImpulses::Secure(const Touch& touch) {
-    constexpr double held = 1e-6, little = 0.01;
+    constexpr double held = 1e-6;
     ContactResponse response = touch.response;
     const double sliding = response.t11 + response.t22;
     if (response.normal < held * sliding || !(response.normal + sliding < absurd)) {
@@ -54,8 +52,7 @@ ContactResponse BoundedImpulses::Secure(const Touch& touch) {
     }
     double* const answers[] = {&response.normal, &response.t11, &response.t22};
     for (int k = 0; k < 3; ++k) {
-        double softness = std::max(touch.leastAnswer[k] - *answers[k], 0.0);
-        if (touch.isWithinMechanism && k == 0) softness += little * touch.leastAnswer[k];
+        const double softness = std::max(touch.leastAnswer[k] - *answers[k], 0.0);
         Soften(k, softness);
         *answers[k] += softness;
     }

@@ -34,7 +34,6 @@ public:
         Four speed{}, leastAnswer{};
         ContactResponse response{};
         VEQTYV3Vector drift{};  // speed that comes besides because the bodies turn together
-        bool isWithinMechanism = false;
     };
     /// Forgets all, as `Impulses::Begin`.
     void Begin(std::size_t nbBlocks) {

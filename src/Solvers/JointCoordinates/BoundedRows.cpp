@@ -175,7 +175,6 @@ BoundedImpulses::Touch BoundedRows::AddTurningTouch(VEQDynCollision& contact, bo
     }
     const auto [turn, byTurn, byBend] = contact.FindCommonTurn(h, bend);
     BoundedImpulses::Touch touch = AddTouch(contact, goByMeanSpeed ? 0.5 * h * turn : VEQTYV3Vector());
-    touch.isWithinMechanism = GetMover(GetBody(contact, 0)) == GetMover(GetBody(contact, 1));
     const VEQDynCollision::Directions directions = contact.GetDirections();
     for (int k = goByMeanSpeed ? 0 : 1; k < 3; ++k) {
         touch.drift[k] = h * Dot(0.5 * byTurn + (goByMeanSpeed ? 1.0 : 0.5) * byBend, directions.along[k]);

@@ -140,10 +140,9 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
     MeasureSpeedsAtStops();
     ReboundFromStops(h, island.GetContacts().empty());
     for (VEQDynCollision* contact : island.GetContacts()) {
-        const int a = GetIndex(contact->GetCollidableA()), b = GetIndex(contact->GetCollidableB());
-        if (a < 0 && b < 0) continue;
+        const bool isOfFixed = GetIndex(contact->GetCollidableA()) < 0 && GetIndex(contact->GetCollidableB()) < 0;
+        if (isOfFixed) continue;
         BoundedImpulses::Touch touch = AddTouch(*contact);
-        touch.isWithinMechanism = a >= 0 && b >= 0 && mechanismOf_[a] == mechanismOf_[b];
         touch.drift = ComputeDrift(*contact, h);
         impulses_.AddContact(*contact, touch, h, {});
     }
