@@ -86,6 +86,7 @@ void VEQDynPhysical::ConvertUnits(double factor, const VEQTYV3Vector& shift) {
     SetVelocity(state_.linearVelocity * factor, state_.angularVelocity);
     ScaleAppliedImpulsesForDistance(factor);
     UpdateCenterOfMass();
+    if (IsFixed()) BeginStep();  // it has not moved
 }
 
 void VEQDynPhysical::PlacementChanged() {

@@ -78,13 +78,19 @@ bool PlacedGround::HasLeft(const Way& way, const VEQTYV3Point& point) const {
     const VEQDynCollidable& ground = *way.ground;
     if (!ground.GetShape()) return true;
     const VEQTYV3Vector there = ground.GetTransformationRef().Inverse() * (point + Dot(way.At(point), up_) * up_);
-    const double scale = ground.GetScaleDistance(), reach = 2.0 * there.Norm() / scale,
-                 margin = slight * ground.GetRadius();
+    const double scale = ground.GetScaleDistance(), reach = 2.0 * there.Norm() / scale;
+    VEQTYV3Vector lower, upper;
     for (int i = 0; i < 3; ++i) {
         VEQTYV3Vector axis;
         axis[i] = 1.0;
         const VEQDynInterval extent = ground.GetShape()->GetExtent(axis, reach);
-        if (there[i] < scale * extent.lower - margin || there[i] > scale * extent.upper + margin) return true;
+        lower[i] = scale * extent.lower;
+        upper[i] = scale * extent.upper;
+    }
+    const VEQTYV3Vector size = upper - lower;
+    const double margin = slight * std::max({size.x, size.y, size.z});
+    for (int i = 0; i < 3; ++i) {
+        if (there[i] < lower[i] - margin || there[i] > upper[i] + margin) return true;
     }
     return false;
 }
@@ -98,12 +104,14 @@ void PlacedGround::FindGroups(std::span<const VEQDynJoint* const> joints) {
     const int nbBodies = static_cast<int>(bodies_.size());
     groups_.Reset(nbBodies);
     std::vector<int> held;
+    // Who comes back into the world takes part from the next step on.
+    const auto isMoved = [](const VEQDynPhysical& body) { return body.IsActive() && body.motionIndex >= 0; };
     for (const VEQDynJoint* joint : joints) {
         const VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
-        if (a.IsActive() && b.IsActive()) {
+        if (isMoved(a) && isMoved(b)) {
             groups_.Join(a.motionIndex, b.motionIndex);
-        } else if (a.IsActive() || b.IsActive()) {
-            held.push_back(a.IsActive() ? a.motionIndex : b.motionIndex);
+        } else if (isMoved(a) || isMoved(b)) {
+            held.push_back(isMoved(a) ? a.motionIndex : b.motionIndex);
         }
     }
     areHeld_.assign(nbBodies, 0);

@@ -104,10 +104,12 @@ void JointedBodies::FindLinks(const VEQDynMSSimuIsland& island) {
     links_.clear();
     for (VEQDynJoint* joint : island.GetJoints()) {
         if (AddTie(*joint)) continue;
+        const int a = GetIndex(&joint->GetBodyA()), b = GetIndex(&joint->GetBodyB());
+        if (a < 0 && b < 0) continue;  // a coupling, one of whose joints is off
         Link& link = links_.emplace_back();
         link.joint = joint;
-        link.a = GetIndex(&joint->GetBodyA());
-        link.b = GetIndex(&joint->GetBodyB());
+        link.a = a;
+        link.b = b;
     }
     if (mechanisms_.size() > 1) {
         std::ranges::stable_sort(links_, {}, [&](const Link& link) { return FindMechanism(link); });

@@ -372,4 +372,20 @@ TEST(Couplings, AWheelThatIsHeldHoldsTheOtherOne) {
     }
 }
 
+/// The coupling was made with bodies that do not move, so nothing is left of it.
+TEST(Couplings, AWheelGoesOnWhenTheJointOfTheOtherOneIsTakenOut) {
+    Machine m(cases[0]);
+    TYVDynRigidBody* wheels[] = {m.Part(1.0, {0, 0, 0}), m.Part(3.0, {1, 0, 0})};
+    TYVDynHingeJoint* hinges[] = {m.Pivot(wheels[0], {0, 0, 1}), m.Pivot(wheels[1], {0, 0, 1})};
+    auto* equation = m.Keep(m.Factory()->CreateEquationParameterJoint(m.ground, wheels[0]));
+    equation->SetCoupledDofs(hinges[1], hinges[0], 0, 0);
+    m.solver->AddJoint(equation);
+    m.Run(0.1);
+    wheels[0]->SetFixed(true);
+    m.solver->RemoveJoint(hinges[0]);
+    m.SetVelocity(wheels[1], {}, {0, 0, 2});
+    m.Run(0.3);
+    EXPECT_NEAR(m.Spin(wheels[1], {0, 0, 1}), 2.0, 1e-6);
+}
+
 }  // namespace
