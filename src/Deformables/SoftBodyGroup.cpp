@@ -10,11 +10,11 @@
 void SoftBodyGroup::Advance(VEQDynSoftBody& first, double h) {
     std::vector<VEQDynSoftBody*> bodies{&first};
     std::vector<Pair> pairs = FindPartners(bodies);
-    for (VEQDynSoftBody* body : bodies) {
+    for (VEQDynSoftBody* body : bodies)
         body->hasAdvanced_ = body != &first;
-        body->BeginStep(h);
-    }
     LiftWithGround(bodies);
+    for (VEQDynSoftBody* body : bodies)
+        body->BeginStep(h);
     KeepNearPairs(bodies, pairs);
     for (SoftBodyGroup& group : MakeGroups(bodies, pairs, h)) {
         group.FindPositions();
@@ -30,7 +30,7 @@ void SoftBodyGroup::LiftWithGround(const std::vector<VEQDynSoftBody*>& bodies) {
     std::unordered_map<const VEQDynSoftBody*, VEQTYV3Vector> ways;
     for (const VEQDynSoftBody* body : bodies) {
         const VEQTYV3Vector way = body->FindLift();
-        if (way.SquareNorm() > 0.0) ways[body] = way;
+        if (way.SquareNorm() > 0.0 || !body->IsLoose()) ways[body] = way;
     }
     for (std::size_t nbKnown = 0; nbKnown < ways.size();) {
         nbKnown = ways.size();

@@ -81,6 +81,7 @@ public:
         bool isContact = false;
         double friction = 0.0;
         VEQTYV3Vector normal = {};  // of a contact: to the free side
+        double keptDepth = 0.0;     // by which the vertex is left within
         VEQTYV3Vector load = {};    // that a contact has come to carry
         VEQTYV3Vector force = {};   // on the vertex, as last computed
     };

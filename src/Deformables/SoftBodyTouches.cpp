@@ -161,7 +161,8 @@ void SoftBodyTouches::FindThoseOfEdges(int one, int other, double h) {
             const Touch touch{one,      other,
                               {e, f},   {{{one, a, 1.0 - s}, {one, b, s}, {other, c, t - 1.0}, {other, d, -t}}},
                               friction, normal};
-            const double before = Dot(Measure(touch, &Body::start), normal);
+            const VEQTYV3Vector lift = first.body->lift_ - second.body->lift_;  // by the host
+            const double before = Dot(Measure(touch, &Body::start) - lift, normal);
             const double now = Dot(Measure(touch, &Body::now), normal);
             if (!(now < reach) || before < -reach || IsKnown(one, other, {e, f})) continue;
             Add(touch, distance, h);
@@ -184,10 +185,13 @@ void SoftBodyTouches::Add(Touch touch, double distance, double h) {
     touch.stiffness = 1.0 / give;
     touch.apart = bodies_[touch.other].turn * Measure(touch, &Body::start);
     const double gap = distance - Dot(touch.apart, touch.normal);
-    touch.apart += (gap - KeepDepth(gap, h)) * touch.normal;
+    double before = gap;
     for (const VEQDynSoftBody::TouchLoad& former : one.touchLoads_) {
-        if (former.other == &other && former.features == touch.features) touch.load = former.force;
+        if (former.other != &other || former.features != touch.features) continue;
+        touch.load = former.force;
+        before += std::min(Dot(one.lift_ - other.lift_, touch.normal), 0.0);  // the host presses them together
     }
+    touch.apart += (gap - KeepDepth(before, h)) * touch.normal;
     touches_.push_back(touch);
 }
 

@@ -221,6 +221,7 @@ private:
     void BeginStep(double h);
     void ChangeStep(double h);
     void NotePlacements();
+    bool IsLoose() const { return isDynamic_ && fixes_.GetNb() + cylinders_.GetNb() == 0; }
     /// Way by which the host has lifted it since the last step, with what it lies on or is pushed by; in world axes.
     VEQTYV3Vector FindLift() const;
     /// Where it is, without any speed.
@@ -311,7 +312,8 @@ private:
         int vertex;
         std::size_t obstacle;
         VEQTYV3Vector force;
-        VEQTYV3Point place;  // in the obstacle's frame
+        VEQTYV3Point place;  // of its surface, in the obstacle's frame
+        double depth;        // by which the vertex was still within
         std::pair<int, std::size_t> GetPair() const { return {vertex, obstacle}; }
     };
     std::vector<Load> loads_;                           // in the order of vertices and obstacles

@@ -213,7 +213,7 @@ void VEQDynSoftBody::ChangeStep(double h) {
 
 VEQTYV3Vector VEQDynSoftBody::FindLift() const {
     VEQTYV3Vector way;
-    if (!isDynamic_ || fixes_.GetNb() > 0) return way;  // others hold it, too
+    if (!IsLoose()) return way;
     const DeformableView view = GetView();
     for (std::size_t o = 0; o < obstacles_.size(); ++o) {
         const VEQDynCollidable* ground = obstacles_[o].collidable.Get();
@@ -238,10 +238,11 @@ void VEQDynSoftBody::Lift(const VEQTYV3Vector& way) {
     lift_ = way;
     if (way.SquareNorm() == 0.0) return;
     const VEQTYV3Vector own = GetView().TurnFromWorld(way);
-    for (VertexVectors* places : {&x_, &start_, &free_, &former_}) {
+    for (VertexVectors* places : {&x_, &former_}) {
         for (VEQTYV3Vector& x : *places)
             x += own;
     }
+    UpdateMesh();
 }
 
 void VEQDynSoftBody::EndStep(double h) {
@@ -527,17 +528,17 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
     const bool isCloth = collidable.GetObjectType() == eCloth;
     const VEQTYV3Vector drift = isCloth ? way : carrier.Drift(x_[i]);
     const VEQTYV3Vector start = start_[i] + way - drift;
-    VEQTYV3Vector from = start;
+    VEQTYV3Vector from = start - view.TurnFromWorld(lift_);
     const auto former = std::ranges::lower_bound(loads_, std::pair(i, o), {}, &Load::GetPair);
     const bool isFormer = former != loads_.end() && former->GetPair() == std::pair(i, o);
     if (isFormer) {
         // It has been held there, however a carrier has moved since, unless the host has taken it elsewhere.
         VEQTYV3Vector place = view.FromWorld(collidable.GetTransformationRef() * former->place);
         if (isCloth) place += way;
-        if ((place - from).Norm() < GetSize()) from = place;
+        if ((place - start).Norm() < GetSize()) from = place;
     } else if (!DeformableView::IsMoving(body) && !(obstacle.placement == collidable.GetTransformationRef())) {
         // The host has put it elsewhere.
-        const VEQTYV3Point local = obstacle.placement.Inverse() * view.ToWorld(start);
+        const VEQTYV3Point local = obstacle.placement.Inverse() * view.ToWorld(from);
         const VEQTYV3Vector place = view.FromWorld(collidable.GetTransformationRef() * local);
         if ((place - from).Norm() < GetSize()) from = place;
     }
@@ -548,16 +549,18 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
     // Where the vertex would be if it stuck to the place where it was.
     const VEQTYV3Vector stuck =
         isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i], touch->normal) : x_[i];
-    double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
+    const double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
     // So deep was it before the step, wherever the other one has gone since.
-    const double before = touch->depth - slack + Dot(to - (isFormer ? from : start), touch->normal);
-    if (isDynamic_) depth -= KeepDepth(std::min(before, depth), h);
+    const double before =
+        touch->depth - slack + Dot(to - (isFormer ? from : start), touch->normal) + (isFormer ? former->depth : 0.0);
+    const double kept = isDynamic_ ? KeepDepth(std::min(before, depth), h) : 0.0;
     return SoftBodySupports::Support{.vertex = i,
                                      .stiffness = system_.GetStiffness(i),
-                                     .place = stuck + depth * touch->normal,
+                                     .place = stuck + (depth - kept) * touch->normal,
                                      .isContact = true,
                                      .friction = isDynamic_ ? friction_ : 0.0,
                                      .normal = touch->normal,
+                                     .keptDepth = kept,
                                      .load = isFormer ? former->force : VEQTYV3Vector()};
 }
 
@@ -595,9 +598,9 @@ void VEQDynSoftBody::TellContacts() {
         const VEQTYV3Vector ahead = collidable.GetObjectType() == eCloth
                                         ? step_ * view.SeeVelocity(collidable.AsPhysical(), x_[v])
                                         : supports_.GetWayAhead(support, x_[v]);
-        const VEQTYV3Vector place = x_[v] + depth * support.normal - ahead;
-        loads_.push_back(
-            {support.vertex, o, support.load, collidable.GetTransformationRef().Inverse() * view.ToWorld(place)});
+        const VEQTYV3Vector place = x_[v] + (depth + support.keptDepth) * support.normal - ahead;
+        loads_.push_back({support.vertex, o, support.load,
+                          collidable.GetTransformationRef().Inverse() * view.ToWorld(place), support.keptDepth});
         if (!(Dot(support.load, support.normal) > 0.0)) continue;
         if (contacts_[v].touches) continue;
         const VEQTYV3Vector back = x_[v] - free_[v];

@@ -1219,6 +1219,41 @@ TEST(SoftBody, GoesAlongWithGroundThatTheHostPutsHigher) {
     }
 }
 
+/// The host lifts the plate below it, at once or step by step. What is held above stays where it is.
+TEST(SoftBody, IsSqueezedBetweenGroundThatIsLiftedAndWhatIsHeldAbove) {
+    for (const bool isHeldSoft : {false, true}) {
+        for (const int nbMoves : {1, 20}) {
+            SCOPED_TRACE(testing::Message() << (isHeldSoft ? "soft, " : "rigid, ") << nbMoves << " moves");
+            Scene scene;
+            constexpr double way = 0.04, thickness = 0.005, ceiling = 0.2 + 3.0 * thickness;
+            TYVDynRigidBody *plate = scene.Box({0.4, 0.4, 0.001}, 1.0, {0, 0, -0.001}),
+                            *above = scene.Box({0.4, 0.4, 0.001}, 1.0, {0, 0, ceiling + (isHeldSoft ? 0.2 : 0.001)});
+            plate->SetFixed(true);
+            above->SetFixed(true);
+            SoftCube cube(scene, 2, 0.2, {0, 0, 0.1 + thickness}, 1.0), held(scene, 2, 0.2, {0, 0, ceiling + 0.1}, 1.0);
+            for (const SoftCube* one : {&cube, &held})
+                one->body->SetSelfCollisionThickness(thickness);
+            cube.MakeElastic(1e5);
+            held.MakeElastic(1e7);
+            for (int i = 18; i < 27; ++i)
+                held.body->AddFixConstraint(1e7, i, above, 1.0);
+            cube.body->AddCollidable(plate, 1);
+            cube.body->AddCollidable(isHeldSoft ? static_cast<TYVDynCollidable*>(held.body) : above, 1);
+            scene.Run(0.3);
+            double highest = 0.0;
+            const auto getTop = [&] { return cube.GetVertex(22).z; };
+            for (int i = 1; i <= 100; ++i) {
+                if (i <= nbMoves) plate->SetPosition(0, 0, way * i / nbMoves - 0.001);
+                scene.Run(0.01);
+                highest = std::max(highest, getTop());
+            }
+            EXPECT_LT(highest, ceiling + (nbMoves > 1 ? 0.002 : way));
+            EXPECT_NEAR(getTop(), ceiling - thickness, 0.002);
+            EXPECT_LT(std::hypot(cube.GetCenter().x, cube.GetCenter().y), 0.002);
+        }
+    }
+}
+
 TEST(SoftBody, IsNoCollidableOfItsOwn) {
     Scene scene;  // sees that it is freed
     SoftCube cube(scene, 1, 1.0, {}, 1.0);
