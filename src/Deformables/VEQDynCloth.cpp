@@ -230,13 +230,17 @@ bool VEQDynCloth::AcceptContact(const VEQDynCollision& contact) {
     return false;
 }
 
+bool VEQDynCloth::MayTouch(const VEQDynCollidable& other) const {
+    const TYVDynCollisionRuleType rule = VEQDynCollidable::FilterPair(*this, other);
+    return rule != CollisionNoReaction && rule != NoCollisionNoReaction;
+}
+
 /// The detector doesn't know soft bodies. Those that give way to the cloth don't hold it up.
 void VEQDynCloth::FindSoftNeighbours() {
     for (const auto& other : static_cast<const MotionOwner*>(GetSolver())->GetCollidables()) {
         if (other->GetObjectType() != eSoft) continue;
         if (static_cast<VEQDynSoftBody&>(*other).GetSideOf(*this) != SoftBodyTouches::Side::eAny) continue;
-        const TYVDynCollisionRuleType rule = VEQDynCollidable::FilterPair(*this, *other);
-        if (rule != CollisionNoReaction && rule != NoCollisionNoReaction) neighbours_.emplace_back(other.Get());
+        if (MayTouch(*other)) neighbours_.emplace_back(other.Get());
     }
 }
 
@@ -304,7 +308,8 @@ bool VEQDynCloth::IsWithin(const VEQDynCollidable* body, const VEQTYV3Vector& po
 /// It may have passed the cloth.
 void VEQDynCloth::FindPlacedGround() {
     std::erase_if(grounds_, [&](const Ground& ground) {
-        return ground.body->GetSolver() != GetSolver() || ground.body->GetTransformationRef() == ground.placement;
+        return ground.body->GetSolver() != GetSolver() || ground.body->GetTransformationRef() == ground.placement ||
+               !GetSolver()->IsCollisionDetectionEnabled() || !MayTouch(*ground.body);
     });
     for (const Ground& ground : grounds_) {
         const auto isKnown = [&](const auto& other) { return other.Get() == ground.body.Get(); };
@@ -315,6 +320,7 @@ void VEQDynCloth::FindPlacedGround() {
 /// Of several contacts of one vertex the deepest counts. Fast vertices have a contact before they arrive, or they would
 /// pass through thin things.
 void VEQDynCloth::FindContacts(double step) {
+    const std::size_t nbNear = neighbours_.size();
     FindPlacedGround();
     std::fill(contacts_.begin(), contacts_.end(), Contact());
     const DeformableView view = GetView();
@@ -338,8 +344,13 @@ void VEQDynCloth::FindContacts(double step) {
         }
     }
     grounds_.clear();
-    for (const auto& other : neighbours_) {
-        if (!DeformableView::IsMoving(other->AsPhysical())) grounds_.push_back({other, other->GetTransformationRef()});
+    for (std::size_t i = 0; i < neighbours_.size(); ++i) {
+        const auto& other = neighbours_[i];
+        const auto isAtIt = [&](const Contact& contact) {
+            return contact.exists && contact.body == other->AsPhysical();
+        };
+        if (!DeformableView::IsMoving(other->AsPhysical()) && (i < nbNear || std::ranges::any_of(contacts_, isAtIt)))
+            grounds_.push_back({other, other->GetTransformationRef()});
     }
     neighbours_.clear();
 }

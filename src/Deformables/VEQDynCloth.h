@@ -122,6 +122,8 @@ private:
         areInnerKnown_ = false;
     }
     bool IsWithin(const VEQDynCollidable* body, const VEQTYV3Vector& position) const;
+    /// Whether the host's rules allow it.
+    bool MayTouch(const VEQDynCollidable& other) const;
     void FindSoftNeighbours();
     void FindPlacedGround();
     void FindContacts(double step);
@@ -141,7 +143,7 @@ private:
     double thickness_ = 0.01f;
 
     std::vector<VEQDynPublicRef<VEQDynCollidable>> neighbours_;  // that may touch the cloth in this step
-    /// What stood near in the last step.
+    /// What stood near in the last step, or touched the cloth.
     struct Ground {
         VEQDynPublicRef<VEQDynCollidable> body;
         VEQTYVTransformation placement;  // then

@@ -454,6 +454,22 @@ TEST(Cloth, GoesAlongWithGroundThatTheHostPutsHigher) {
     }
 }
 
+/// The host goes on lifting the plate, but wants nothing of the two any more.
+TEST(Cloth, FallsThroughGroundThatIsLiftedOnceItMay) {
+    Scene scene;
+    TYVDynRigidBody* plate = scene.Box({0.6, 0.6, 0.001}, 1.0, {0, 0, -0.001});
+    plate->SetFixed(true);
+    Sheet sheet(scene, 4, 0.01);
+    scene.Run(0.1);
+    for (int i = 1; i <= 100; ++i) {
+        plate->SetPosition(0, 0, 0.02 * i - 0.001);
+        if (i == 50) scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, plate, sheet.cloth));
+        scene.Run(0.01);
+        ASSERT_TRUE(i >= 50 || sheet.GetVertex(12).z > 0.02 * i);
+    }
+    EXPECT_NEAR(sheet.GetVertex(12).z, 0.99 - 9.81 / 8.0, 0.1);
+}
+
 TEST(Cloth, IsPulledDownHoweverItIsTurned) {
     Scene scene;
     Sheet sheet(scene, 4, 0.0);
