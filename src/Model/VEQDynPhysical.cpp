@@ -292,6 +292,7 @@ void VEQDynPhysical::SetFixed(bool fixed) {
     const bool hasDefaultThreshold = rest_.HasDefaultVelocity(GetRadius());
     if (proximityIsland) proximityIsland->WakeUp();
     if (fixed != IsFixed()) {
+        if (fixed && !hasMoved) BeginStep();  // what the host does from now on counts as a way of the ground
         SetVelocity({}, {});
         rest_.Restart();
     }

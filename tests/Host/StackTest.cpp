@@ -361,4 +361,19 @@ TEST(Stack, StandsUnderHeavyLoadsWhileTheHostMovesTheGround) {
     }
 }
 
+/// What the plate has done by itself until then is no way that the host has taken it.
+TEST(Stack, FliesOnFromALiftThatTheHostStops) {
+    Scene scene;
+    TYVDynRigidBody *box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.1}),
+                    *plate = scene.Box({1, 1, 0.1}, 10.0, {0, 0, -0.1});
+    for (TYVDynRigidBody* body : {box, plate})
+        scene.SetVelocity(body, {0, 0, 2});
+    scene.Run(0.1);
+    const double height = scene.Position(box).z, speed = scene.Velocity(box).z;
+    plate->SetFixed(true);
+    plate->SetPosition(0, 0, scene.Position(plate).z + 1e-6);
+    scene.Run(0.01);
+    EXPECT_NEAR(scene.Position(box).z, height + 0.01 * speed, 2e-3);
+}
+
 }  // namespace
