@@ -42,7 +42,8 @@ private:
 };
 
 /// A body gets a field's force once, where it is deepest in the collidable.
-void ApplyForceFields(const std::vector<VEQDynRef<VEQDynCollision>>& collisions, double h) {
+void ApplyForceFields(const std::vector<VEQDynRef<VEQDynCollision>>& collisions, const VEQDynMotionSolverImp& motion,
+                      double h) {
     bool hasFields = false;
     for (const VEQDynRef<VEQDynCollision>& collision : collisions) {
         for (const VEQDynCollidable* collidable : {collision->GetCollidableA(), collision->GetCollidableB()}) {
@@ -60,9 +61,7 @@ void ApplyForceFields(const std::vector<VEQDynRef<VEQDynCollision>>& collisions,
         if (field->HasAppliedBody(otherIndex)) return;
         field->AddAppliedBody(otherIndex);
         VEQDynPhysical& body = *other.AsPhysical();
-        // In joint coordinates it acts throughout the step: what goes up and down would gain energy by where it was.
-        field->ApplyToPhysical(body, contact, h, body.tree ? 0.5 * h : 0.0);
-        body.isForceVariable = true;
+        field->ApplyToPhysical(body, contact, h, motion.GetLeadOfForces(body) * h);
     };
     for (std::size_t i = 0; i < collisions.size();) {  // the contacts of a pair follow each other
         VEQDynCollidable &a = *collisions[i]->GetCollidableA(), &b = *collisions[i]->GetCollidableB();
@@ -304,7 +303,7 @@ TakenStep VEQDynSolver::TryStep(bool mayGoBack) {
     BegunStep step(*motionSolver_, stepping_.substep, mayGoBack, DetectsCollisions());
     ResetSpecialModeVelocities();
     DetectCollisions();
-    ApplyForceFields(detector_.GetCollisions(), stepping_.substep);
+    ApplyForceFields(detector_.GetCollisions(), *motionSolver_, stepping_.substep);
 
     const Stopwatch watch(times_.motion);
     TakenStep taken = std::move(step).Solve(detector_.GetCollisions(), detector_.GetContactsAhead(), modified_);

@@ -297,7 +297,7 @@ public:
     int islandIndex = -1;
     int motionIndex = -1;  // in the motion solver's list
     int solverIndex = -1;  // index among the bodies of the island being solved
-    /// A spring or a field pushes the body in this step; its force depends on where the body is and how it moves.
+    /// A spring pushes the body in this step; its force depends on where the body is and how it moves.
     bool isForceVariable = false;
     /// Sum of the forces by which springs push it at the beginning of the step, whatever their directions.
     double springForces = 0.0;

@@ -220,6 +220,10 @@ void VEQDynMotionSolverImp::BeginForces() {
     }
 }
 
+double VEQDynMotionSolverImp::GetLeadOfForces(const VEQDynPhysical& body) const {
+    return body.tree ? 0.5 : 1.0 - GetShareOfNewVelocity(GetMethod());
+}
+
 /// Those that belong to no island.
 void VEQDynMotionSolverImp::MoveFreeBodies() {
     for (VEQDynPhysical* body : awake_) {

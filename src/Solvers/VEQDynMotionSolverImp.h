@@ -87,6 +87,9 @@ public:
     }
     /// How long the next step may be at most, by the forces of those before.
     double FindLongestPart() const { return longestPart_; }
+    /// After which share of the step a force that is constant in it, but depends on where the body is, has to be asked:
+    /// then what goes up and down by it keeps its energy, whatever the method.
+    double GetLeadOfForces(const VEQDynPhysical& body) const;
     /// All that may have moved in the last one.
     std::span<VEQDynPhysical* const> GetAwake() const { return awake_; }
     /// Contacts that have pushed although their bodies did not touch when the step began.

@@ -245,6 +245,29 @@ TEST(ForceField, PushesWhatTouchesItsCollidable) {
     }
 }
 
+/// Over a cushion of air, by whatever method and in long steps.
+TEST(ForceField, ThrowsNothingHigherThanItHasFallen) {
+    for (const auto type : {TYVDyn_Euler, TYVDyn_Symplectic_Euler, TYVDyn_MidPoint, TYVDyn_RK4, TYVDyn_DASSL}) {
+        Scene scene({.step = 0.005});
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(type);
+        TYVDynForceField* cushion = scene.Keep(scene.Factory()->CreateForceField());
+        cushion->SetPositionCoefficients(0.0, 100.0);
+        TYVDynCollidable* zone =
+            scene.Keep(scene.Factory()->CreateCollidable(scene.Keep(scene.Factory()->CreatePlane())));
+        zone->SetForceField(cushion);
+        scene.solver->AddCollidable(zone);
+        TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {0, 0, 0.2});
+        double highest = 0.0;
+        scene.Run(7.0);
+        for (int i = 0; i < 200; ++i) {
+            scene.Run(0.005);
+            highest = std::max(highest, scene.Position(ball).z);
+        }
+        EXPECT_NEAR(highest, 0.2, 0.005) << type;
+    }
+}
+
 TEST(ForceField, PushesAsHardAsTheDeepestPointIsDeep) {
     for (const double lean : {0.3, -0.3}) {
         Scene scene({.gravity = {}});
