@@ -253,7 +253,8 @@ public:
     /// Whose speeds it ties in the default mode, where the bodies that carry the others may move as well, so that no
     /// row between its own two bodies could do so. The offset does not count; false: its rows say all.
     virtual bool TiesSpeeds(DofRelation& /*relation*/) const { return false; }
-    /// Visits the values from which degrees of freedom count, as far as the joint remembers any.
+    /// Visits the values from which degrees of freedom count, or how bodies are held, as far as the joint remembers
+    /// any.
     using ReferenceVisitor = std::function<void(double&)>;
     virtual void VisitReferences(const ReferenceVisitor& /*visit*/) {}
     /// A third body that the joint holds on to; null: none.

@@ -16,10 +16,9 @@ void VEQDynRigidJoint::HoldAnew() {
     rotation_ = MeasureRotation();
 }
 
-void VEQDynRigidJoint::Resume() {
-    constexpr double error = 1e-6;  // more than a step leaves
-    const VEQTYV3x3Matrix rotation = MeasureRotation();
-    if (JointRows::ComputeTurn(rotation_, rotation).Norm() > error) rotation_ = rotation;
+void VEQDynRigidJoint::VisitReferences(const ReferenceVisitor& visit) {
+    for (int i = 0; i < 9; ++i)
+        visit(rotation_(i / 3, i % 3));
 }
 
 const VEQDynFlexibleNode* VEQDynRigidJoint::FindNode(bool ofA) const {

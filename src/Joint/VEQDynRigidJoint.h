@@ -17,7 +17,7 @@ public:
     VEQTYVTransformation GetHeldFrameA() const override;
     VEQTYVTransformation GetHeldFrameB() const override;
     void HoldAnew() override;
-    void Resume() override;
+    void VisitReferences(const ReferenceVisitor& visit) override;
 
 private:
     ~VEQDynRigidJoint() override = default;

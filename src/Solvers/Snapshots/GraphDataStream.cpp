@@ -136,6 +136,11 @@ public:
             for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
                 Fields(body.pushAges.first, body.pushAges.latest);
         }
+        if (bytes_.HasMore()) {  // what is followed exactly whatever the integrator
+            for (VEQDynIslandDataModel& island : m.islands) {
+                if (island.exactSteps.isStarted && m.integratorType != TYVDyn_DASSL) Field(island.dae);
+            }
+        }
     }
 
 private:

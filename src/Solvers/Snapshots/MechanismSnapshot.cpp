@@ -378,9 +378,9 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
     for (std::size_t i = 0; i < objects.bodies.size(); ++i)
         RestoreBody(*objects.bodies[i], model.bodyMemories[i]);
     for (std::size_t i = 0; i < trees_.size(); ++i) {
-        if (model.integratorType == TYVDyn_DASSL) {
+        // Some mechanisms are followed exactly whatever the integrator, as flexible bodies that motors drive.
+        if (model.islands[i].exactSteps.isStarted)
             trees_[i]->GetExactIntegration().Configure(solver_, GetSimulator().GetLongestStep());
-        }
         trees_[i]->Restore(model.islands[i]);
     }
     RestoreContacts(objects, model);

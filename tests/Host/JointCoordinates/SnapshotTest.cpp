@@ -93,17 +93,26 @@ void BuildWreckingBall(Scene& scene) {
     scene.SetVelocity(wall, {-0.2, 0, 0});
 }
 
-/// A beam that bends under a weight at its end.
+/// A beam that bends under a weight beyond its end.
 void BuildFlexibleBeam(Scene& scene) {
     const FlexibleBeam beam(scene, BeamModel(), {0, 0, 0}, 200.0);
     TYVDynJoint* clamp = scene.Keep(scene.Factory()->CreateRigidJoint(Ground(scene), beam.body));
     clamp->SetFrameB(beam.nodes[0]);
     scene.solver->AddJoint(clamp);
-    TYVDynRigidBody* weight = scene.Body(nullptr, 1.0, {1e-3, 1e-3, 1e-3}, {1, 0, 0});
+    TYVDynRigidBody* weight = scene.Body(nullptr, 1.0, {1e-3, 1e-3, 1e-3}, {1.2, 0, 0});
     TYVDynJoint* joint = scene.Keep(scene.Factory()->CreateRigidJoint(beam.body, weight));
     joint->SetFrameA(beam.nodes.back());
-    joint->SetFrameB(scene.Keep(scene.Factory()->CreatePositionableNode()));
     scene.solver->AddJoint(joint);
+}
+
+/// A motor turns it, which is followed exactly, whichever the integrator.
+void BuildFlexibleArm(Scene& scene) {
+    const FlexibleBeam beam(scene, BeamModel(), {0, 0, 0}, 200.0);
+    TYVDynHingeJoint* motor = scene.Keep(scene.Factory()->CreateHingeJoint(Ground(scene), beam.body));
+    motor->SetFrameB(beam.nodes[0]);
+    motor->SetAxis(0, 0, 1);
+    motor->SetMotor(1.0, 1000.0);
+    scene.solver->AddJoint(motor);
 }
 
 /// An arm whips about on a beam in a row of bushings, which go on in each step as they have swung so far.
@@ -173,6 +182,7 @@ TEST(Snapshots, GoOnAsIfNothingHadHappened) {
         {"to a tolerance", BuildMachine, TYVDyn_DASSL, 0.01},
         {"pendulum to a tolerance", BuildPendulum, TYVDyn_DASSL, 0.1},
         {"flexible", BuildFlexibleBeam, TYVDyn_RK4, 0.002},
+        {"flexible and driven", BuildFlexibleArm, TYVDyn_Symplectic_Euler, 0.01},
         {"with contacts", BuildHammer, TYVDyn_Symplectic_Euler, 0.01},
         {"with contacts and Runge-Kutta", BuildHammer, TYVDyn_RK4, 0.01},
         {"drawn into each other", BuildCrane, TYVDyn_Symplectic_Euler, 0.01},
