@@ -130,10 +130,15 @@ void TreeDynamics::FactorizeRows() {
     rows_.Factorize(leastNews * leastNews);
 }
 
+/// How far the degree of freedom moves things in the unit of the row.
+double TreeDynamics::GetReach(const Entry& entry) const {
+    const bool isLength = entry.row < std::ssize(isPoint_) && isPoint_[entry.row];
+    return isLength ? reaches_[entry.dof] : 1.0;
+}
+
 /// Whatever the unit of length is.
 double TreeDynamics::MeasureEntry(const Entry& entry) const {
-    const bool isLength = entry.row < std::ssize(isPoint_) && isPoint_[entry.row];
-    return std::abs(*entry.value) / (isLength ? reaches_[entry.dof] : 1.0);
+    return std::abs(*entry.value) / GetReach(entry);
 }
 
 /// A row that hardly anything could break is a short one, although its derivatives are all that it has.

@@ -104,6 +104,8 @@ public:
     /// What one does besides along the body's modes when it acts on one of its nodes.
     void AddNodeLoad(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load,
                      std::vector<double>& forces) const;
+    /// Of a force on the whole of a flexible body: it pushes the centre of mass, which moves as the body bends.
+    void AddLoadOnWhole(int link, const VEQTYV3Vector& force, std::vector<double>& forces) const;
     /// Turns forces along the degrees of freedom into the change of velocity that an impulse of this size makes, in
     /// coordinates in which the mass matrix is one: the product of two responses is what either does along the other.
     void ComputeResponse(std::vector<double>& forces) const;
@@ -185,6 +187,7 @@ private:
     double GetUnit(std::size_t row) const {
         return row < isPoint_.size() && isPoint_[row] ? equations_.GetReach() : 1.0;
     }
+    double GetReach(const Entry& entry) const;
     double MeasureEntry(const Entry& entry) const;
     bool HaveRowsChanged();
     void AddSmallestChange(std::vector<double>& rates);

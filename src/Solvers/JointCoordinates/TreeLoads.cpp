@@ -67,19 +67,22 @@ void TreeLoads::TakeOut(const VEQDynForce& force) {
     if (load.torque.Norm() <= nothing * own.torque.Norm()) load.torque = {};
 }
 
-/// Forces of the host that act on nodes push the modes, too.
+/// Forces of the host that act on nodes push the modes, too, and so do fields.
 void TreeLoads::TakeNodeForces() {
     dynamics_.SetState(tree_.GetState());
     dynamics_.dofForces.assign(tree_.GetState().velocities.size(), 0.0);
     for (std::size_t i = 0; i < onLinks.size(); ++i) {
         if (!equations_.GetLinks()[i].flexible) continue;
         const VEQDynPhysical& body = *equations_.GetParts().links[i].body;
+        VEQTYV3Vector ofFields = onLinks[i].force;
         for (const auto& element : body.GetForceElements()) {
             const VEQTYV3Vector force = element->GetForce();
+            ofFields -= force;
             const VEQTYV3Vector arm = element->GetApplicationPoint() - body.GetState().comPosition;
             dynamics_.AddNodeLoad(i, element->GetApplicationNode(), {force, element->GetTorque() + Cross(arm, force)},
                                   dynamics_.dofForces);
         }
+        dynamics_.AddLoadOnWhole(i, ofFields, dynamics_.dofForces);
     }
 }
 

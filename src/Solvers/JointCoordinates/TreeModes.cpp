@@ -124,7 +124,10 @@ double TreeDynamics::FindIdleRows() {
     isIdle_.assign(errors_.size(), 1);
     for (const Entry& entry : jacobian_) {
         const FlexibleLink* flexible = FindMode(entry.dof);
-        const double size = flexible ? flexible->body->GetModeSize(entry.dof - flexible->firstMode) : 0.0;
+        const bool isOfJoint = entry.row < std::ssize(isPoint_);
+        const double size = flexible    ? flexible->body->GetModeSize(entry.dof - flexible->firstMode)
+                            : isOfJoint ? GetReach(entry)
+                                        : 0.0;
         if (std::abs(*entry.value) > std::max(least * size, 1e-12)) isIdle_[entry.row] = 0;
     }
     return std::min(turn, 0.01);
@@ -149,6 +152,15 @@ void TreeDynamics::AddNodeLoad(int link, const VEQDynPositionableNode* node, con
         for (std::size_t k = 0; k < twists.size(); ++k)
             forces[flexible.firstMode + static_cast<int>(k)] +=
                 Dot(twists[k].linear, push.force) + Dot(twists[k].angular, push.torque);
+    }
+}
+
+void TreeDynamics::AddLoadOnWhole(int link, const VEQTYV3Vector& force, std::vector<double>& forces) const {
+    for (const FlexibleLink& flexible : flexibleLinks_) {
+        if (flexible.link != link) continue;
+        const VEQTYV3Vector acceleration = 1.0 / flexible.body->GetMass() * force;
+        for (int k = 0; k < flexible.body->GetNbModes(); ++k)
+            forces[flexible.firstMode + k] += Dot(flexible.placement * flexible.inertia.momenta[k], acceleration);
     }
 }
 

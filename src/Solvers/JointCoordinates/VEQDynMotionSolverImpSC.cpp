@@ -209,12 +209,13 @@ int VEQDynMotionSolverImpSC::StepBodies() {
 
 /// Motors and the like whose forces are constant in a step swing up what vibrates in less than two of them.
 double VEQDynMotionSolverImpSC::FindLongestPartOfModes(bool areDriven) const {
+    constexpr double mostParts = 1000.0;  // a host may give modes of any rate
     double longest = HUGE_VAL;
     for (const auto& tree : trees_) {
         if (!areDriven || tree->GetStep().isDriven || tree->GetStep().isTouched)
             longest = std::min(longest, tree->GetDynamics().FindLongestStepOfModes());
     }
-    return longest;
+    return std::max(longest, solver_.GetOutputTimeStep() / mostParts);
 }
 
 /// What flies apart by itself is left out: it would only keep its bodies from being followed.

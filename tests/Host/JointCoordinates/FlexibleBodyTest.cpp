@@ -72,6 +72,55 @@ TEST(FlexibleBody, SagsAndSwingsLikeAClampedBeam) {
     EXPECT_NEAR(lowest / (-2.0 * sag), 1.0, 0.05);
 }
 
+/// The pins are just as far apart as the beam is long: that they hold it along its axis, too, must not keep it from
+/// bending.
+TEST(FlexibleBody, SagsBetweenTwoPins) {
+    const BeamModel beam;
+    const double sag = 5.0 / 384.0 * beam.density * beam.GetArea() * 9.81 / (beam.modulus * beam.GetSecondMoment());
+    for (const double step : {1e-3, 0.01}) {
+        Workshop scene({.step = step});
+        FlexibleBeam flexible(scene, beam, {0, 0, 0}, 600.0);
+        TYVDynRigidBody* ground = scene.Ground();
+        TYVDynHingeJoint* left = scene.Keep(scene.Factory()->CreateHingeJoint(ground, flexible.body));
+        left->SetFrameB(flexible.nodes.front());
+        left->SetAxis(0, 1, 0);
+        scene.solver->AddJoint(left);
+        TYVDynPositionableNode* pin = scene.Keep(scene.Factory()->CreatePositionableNode());
+        pin->SetPosition(1, 0, 0);
+        TYVDynJoint* right = scene.Keep(scene.Factory()->CreatePointToPointJoint(flexible.body, ground));
+        right->SetFrameA(flexible.nodes.back());
+        right->SetFrameB(pin);
+        scene.solver->AddJoint(right);
+        double lowest = 0.0;
+        while (scene.solver->GetTime() < 0.1) {
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            lowest = std::min(lowest, flexible.GetNodePosition(scene, beam.nbElements / 2).z);
+        }
+        EXPECT_NEAR(lowest / (-2.0 * sag), 1.0, 0.03) << step;
+    }
+}
+
+/// Wind that carries two thirds of its weight leaves a third to bend it.
+TEST(FlexibleBody, BendsByWhatAFieldLeavesOfItsWeight) {
+    const BeamModel beam;
+    Workshop scene({.step = 1e-3});
+    TYVDynForceField* wind = scene.Keep(scene.Factory()->CreateForceField());
+    wind->SetForce(0, 0, 2.0 / 3.0 * beam.GetMass() * 9.81);
+    TYVDynCollidable* zone =
+        scene.Keep(scene.Factory()->CreateCollidable(scene.Keep(scene.Factory()->CreateBox(5, 5, 5))));
+    zone->SetForceField(wind);
+    scene.solver->AddCollidable(zone);
+    FlexibleBeam flexible(scene, beam, {0, 0, 0}, 200.0);
+    scene.Clamp(flexible, scene.Ground());
+    double lowest = 0.0;
+    for (int i = 0; i < 100; ++i) {
+        ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+        lowest = std::min(lowest, flexible.GetTip(scene).z);
+    }
+    const double sag = beam.density * beam.GetArea() * 9.81 / (8.0 * beam.modulus * beam.GetSecondMoment());
+    EXPECT_NEAR(lowest / (-2.0 / 3.0 * sag), 1.0, 0.05);
+}
+
 /// Explicit methods alone would let it swing ever farther, and so would small errors that add up.
 TEST(FlexibleBody, KeepsSwingingAlikeWithAnyMethod) {
     const BeamModel beam;
@@ -304,10 +353,8 @@ TEST(FlexibleBody, SaysWhyItStaysRigid) {
     EXPECT_NE(scene.messages.entries[0].text.find("stays rigid"), std::string::npos);
 }
 
-/// Without what the body does to its modes nothing bends it.
-/// Modes that make it spin take more energy than turning a body without moments of inertia has.
-TEST(FlexibleBody, StaysWhereItIsWithoutMomentsOfInertia) {
-    Workshop scene({.step = 1e-3});
+/// One mode that the host has given by hand.
+TYVDynFlexibleDescriptor* MakeMode(Scene& scene, double stiffness) {
     TYVDynFactory& factory = scene.Factory();
     const auto make = [&](int nbRows, int nbColumns, double value) {
         const std::vector<double> values(nbRows * nbColumns, value);
@@ -316,7 +363,7 @@ TEST(FlexibleBody, StaysWhereItIsWithoutMomentsOfInertia) {
     TYVDynFlexibleDescriptor* modes = scene.Keep(factory.CreateFlexibleDescriptor());
     modes->SetScalarA(1.0);
     modes->SetMassMatrix(make(1, 1, 1.0));
-    modes->SetStiffnessMatrix(make(1, 1, 100.0));
+    modes->SetStiffnessMatrix(make(1, 1, stiffness));
     modes->SetDampingMatrix(make(1, 1, 0.1));
     modes->SetTranslationCouplingMatrix(make(1, 3, 0.1), nullptr);
     modes->SetRotationCouplingMatrix(make(1, 3, 0.1), nullptr);
@@ -327,16 +374,35 @@ TEST(FlexibleBody, StaysWhereItIsWithoutMomentsOfInertia) {
     node->SetFirstMatrix(make(3, 1, 0.0));
     node->SetSecondMatrix(make(3, 1, 0.0));
     modes->AddNode(node);
-    ASSERT_TRUE(modes->CheckMatrices());
+    EXPECT_TRUE(modes->CheckMatrices());
+    return modes;
+}
+
+/// Modes that make it spin take more energy than turning a body without moments of inertia has.
+TEST(FlexibleBody, StaysWhereItIsWithoutMomentsOfInertia) {
+    Workshop scene({.step = 1e-3});
     TYVDynRigidBody* body = scene.Rod(1.0, {0, 0, 0});
     body->SetInertia(nullptr);
-    body->SetFlexibleDescriptor(modes);
-    TYVDynPointToPointJoint* joint = scene.Keep(factory.CreatePointToPointJoint(scene.Ground(), body));
+    body->SetFlexibleDescriptor(MakeMode(scene, 100.0));
+    TYVDynPointToPointJoint* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(scene.Ground(), body));
     joint->SetAnchorPoint(0.1, 0.0, 0.0);
     scene.solver->AddJoint(joint);
     for (int i = 0; i < 1000; ++i) {
         ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done) << i;
         ASSERT_LT(scene.Position(body).Norm(), 0.3) << i;
+    }
+}
+
+/// Steps that would follow them while it lies on the floor had no end.
+TEST(FlexibleBody, BearsModesThatNobodyCanFollow) {
+    for (const double stiffness : {1e30, HUGE_VAL}) {
+        Workshop scene({.step = 0.01});
+        scene.Floor();
+        TYVDynRigidBody* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.1});
+        box->SetFlexibleDescriptor(MakeMode(scene, stiffness));
+        for (int i = 0; i < 3; ++i)
+            scene.solver->Simulate();
+        EXPECT_NEAR(scene.Position(box).z, 0.1, 0.01) << stiffness;
     }
 }
 
