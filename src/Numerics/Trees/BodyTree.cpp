@@ -76,7 +76,7 @@ void BodyTree::Factorize(const double* rows, const double* softness, double caut
     }
     while (!FactorizeLinks())
         Plan();
-    NumberMotions();
+    nbBlocks_ = tree_.NumberMotions();
     FactorizeLoops();
 }
 
@@ -246,18 +246,6 @@ bool BodyTree::IsOnParentAlone(const Elimination& elimination, int nbValues, con
 
 // The whole tree
 
-/// A link shares a block with its parent where that comes just before it.
-void BodyTree::NumberMotions() {
-    int next = 0;
-    for (int i = 0; i < static_cast<int>(plan_.GetLinks().size()); ++i) {
-        LinkTree::Link& link = tree_.GetLink(i);
-        if (link.parent != i - 1) next = (next + 3) / 4 * 4;
-        link.firstMotion = next;
-        next += link.nbMotions;
-    }
-    nbBlocks_ = (next + 3) / 4;
-}
-
 void BodyTree::FactorizeLoops() {
     loopRows_.clear();
     loops_.Clear(4 * nbBlocks_);
@@ -295,7 +283,7 @@ void BodyTree::KeepChoice(bool isKept) {
 void BodyTree::Spare(const std::vector<char>& rows) {
     areSpared_ = rows;
     if (rows.empty()) return;
-    NumberMotions();
+    nbBlocks_ = tree_.NumberMotions();
     FactorizeLoops();
 }
 
@@ -431,14 +419,18 @@ void BodyTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows
     if (!loopRows_.empty()) loops_.Hold(blocks, first, nbRows);
     // Joints may leave a row no freedom at all; rounding errors are no freedom.
     constexpr double leastFreedom = 1e-9;
+    Four squares[3] = {};
+    DoFast([&] {
+        for (std::size_t i = first; i < blocks.size(); ++i) {
+            for (int r = 0; r < 3; ++r)
+                squares[r] += blocks[i].rows[r] * blocks[i].rows[r];
+        }
+    });
     for (int r = 0; r < nbRows; ++r) {
         double alone = 0.0;
         if (a >= 0) alone += Dot6(rows[r], rows[r]);
         if (b >= 0) alone += Dot6(rows[r] + width, rows[r] + width);
-        Four squares{};
-        for (std::size_t i = first; i < blocks.size(); ++i)
-            squares += blocks[i].rows[r] * blocks[i].rows[r];
-        if (Sum(squares) > leastFreedom * alone) continue;
+        if (Sum(squares[r]) > leastFreedom * alone) continue;
         for (std::size_t i = first; i < blocks.size(); ++i)
             blocks[i].rows[r] = Four{};
     }

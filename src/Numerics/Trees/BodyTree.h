@@ -76,7 +76,6 @@ private:
     template <class NbRows, class NbValues>
     [[gnu::always_inline]] inline bool FindMotions(std::size_t i, NbRows nbRows, NbValues nbValues);
     bool IsOnParentAlone(const Elimination& elimination, int nbValues, const TreeRow* treeRows);
-    void NumberMotions();
     void FactorizeLoops();
     void AddLoop(int joint, int nbParts);
     bool IsAnyPushed(const double* x);

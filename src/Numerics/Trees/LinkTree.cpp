@@ -286,49 +286,81 @@ void LinkTree::Hold(std::span<const int> links, Four* pushes, Four* velocities) 
     });
 }
 
-/// From both links up to their roots. The one that is farther down goes first, until they meet.
-void LinkTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows, std::vector<ImpulseBlock>& blocks) {
-    const std::size_t first = blocks.size();
-    pushes_.Resize(2 * 3 * mostFours_);
-    Four* const pushes[2] = {&pushes_[0], &pushes_[3 * mostFours_]};  // for each row
-    const auto climb = [&](auto count) __attribute__((always_inline)) {
-        int links[2] = {a, b};
-        for (const int side : {0, 1}) {
-            for (int r = 0; r < count; ++r)
-                ReadSix(rows[r] + width * side, pushes[side] + mostFours_ * r);
-        }
-        while (links[0] >= 0 || links[1] >= 0) {
-            const int side = links[0] >= links[1] ? 0 : 1;
-            const Link& link = links_[links[side]];
-            if (links[0] == links[1]) {
-                for (int r = 0; r < count; ++r)
-                    AddMultiple(CountFours(width), 1.0, pushes[1] + mostFours_ * r, pushes[0] + mostFours_ * r);
-                links[1] = ground;
+int LinkTree::NumberMotions() {
+    int next = 0;
+    for (int i = 0; i < static_cast<int>(links_.size()); ++i) {
+        if (links_[i].parent != i - 1) next = Pad(next);
+        links_[i].firstMotion = next;
+        next += links_[i].nbMotions;
+    }
+    answers_.assign(links_.size(), Answer());
+    answerBlocks_.clear();
+    return CountFours(next);
+}
+
+/// Who asks a link asks all up to its root as well: what a push on it changes there is what gets through to its parent.
+LinkTree::Answer LinkTree::GetAnswer(int link) {
+    if (link == ground) return {};
+    asked_.clear();
+    for (int i = link; i != ground && answers_[i].end == 0; i = links_[i].parent)
+        asked_.push_back(i);
+    for (; !asked_.empty(); asked_.pop_back())
+        FindAnswer(asked_.back());
+    return answers_[link];
+}
+
+void LinkTree::FindAnswer(int i) {
+    DoFast([this, i] {
+        const Link& link = links_[i];
+        const std::size_t first = answerBlocks_.size();
+        for (int end = link.firstMotion + link.nbMotions, k = end; k > link.firstMotion; k = k / 4 * 4) {
+            AnswerBlock& block = answerBlocks_.emplace_back(--k / 4 * 4);
+            static constexpr double none[width] = {};
+            const double* motions[4];
+            for (int lane = 0; lane < 4; ++lane) {
+                const int motion = block.index + lane;
+                motions[lane] =
+                    motion >= link.firstMotion && motion < end ? GetMotion(link, motion - link.firstMotion) : none;
             }
-            WithSize(
-                link.nbValues, [&](auto nbValues) __attribute__((always_inline)) {
-                    const int n = CountFours(nbValues);
-                    constexpr int m = CountFours(width);
-                    for (int r = 0; r < count; ++r)
-                        std::fill(pushes[side] + mostFours_ * r + m, pushes[side] + mostFours_ * r + n, Four{});
-                    for (int q = link.nbMotions; q-- > 0;) {
-                        const int index = link.firstMotion + q, lane = index % 4;
-                        if (blocks.size() == first || blocks.back().index != index - lane)
-                            blocks.push_back({index - lane, {}});
-                        for (int r = 0; r < count; ++r)
-                            blocks.back().rows[r][lane] =
-                                Multiply(n, GetMotionFours(link, q), pushes[side] + mostFours_ * r);
-                    }
-                    if (link.parent == ground) return;
-                    for (int r = 0; r < count; ++r) {
-                        alignas(alignmentOfFour) Four passed[m] = {};
-                        AddRows(nbValues, m, ToNumbers(pushes[side] + mostFours_ * r), &values_[GetPassageIndex(link)],
-                                passed);
-                        std::copy_n(passed, m, pushes[side] + mostFours_ * r);
-                    }
-                });
-            links[side] = link.parent;
+            for (int push = 0; push < width; ++push)
+                block.changes[push] = Four{motions[0][push], motions[1][push], motions[2][push], motions[3][push]};
+        }
+        if (link.parent != ground) {
+            const Four* passage = &values_[GetPassageIndex(link)];
+            const Answer ofParent = answers_[link.parent];
+            for (std::size_t k = ofParent.first; k < ofParent.end; ++k) {
+                const int index = answerBlocks_[k].index;
+                if (answerBlocks_.size() == first || answerBlocks_.back().index != index)
+                    answerBlocks_.emplace_back(index);
+                for (int push = 0; push < width; ++push)
+                    AddRows(width, 1, ToNumbers(passage + CountFours(width) * push), answerBlocks_[k].changes,
+                            &answerBlocks_.back().changes[push]);
+            }
+        }
+        answers_[i] = {first, answerBlocks_.size()};
+    });
+}
+
+void LinkTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows, std::vector<ImpulseBlock>& blocks) {
+    const Answer answers[] = {GetAnswer(a), GetAnswer(b)};
+    const auto respond = [&](auto count) __attribute__((always_inline)) {
+        std::size_t next[] = {answers[0].first, answers[1].first};
+        const auto getIndex = [&](int side) {
+            return next[side] < answers[side].end ? answerBlocks_[next[side]].index : -1;
+        };
+        for (int index; (index = std::max(getIndex(0), getIndex(1))) >= 0;) {
+            ImpulseBlock& block = blocks.emplace_back(index);
+            for (const int side : {0, 1}) {
+                if (getIndex(side) != index) continue;
+                const AnswerBlock& answer = answerBlocks_[next[side]++];
+                for (int r = 0; r < count; ++r)
+                    AddRows(width, 1, rows[r] + width * side, answer.changes, &block.rows[r]);
+            }
         }
     };
-    DoFast([&] { nbRows == 1 ? climb(std::integral_constant<int, 1>()) : climb(nbRows); });
+    DoFast([&] {
+        if (nbRows == 1) return respond(std::integral_constant<int, 1>());
+        if (nbRows == 3) return respond(std::integral_constant<int, 3>());
+        respond(nbRows);
+    });
 }

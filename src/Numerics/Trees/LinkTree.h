@@ -85,7 +85,10 @@ public:
     /// of the pushes has to be held against for that. All that hang together take part, in their order.
     void Hold(std::span<const int> links, Four* pushes, Four* velocities);
 
-    /// Appends what impulses of one along up to three rows between two links change.
+    /// Gives the motions their numbers, once all links have been factorised. Those of a link share a block of four with
+    /// its parent's where that comes just before it. Returns how many blocks there are.
+    int NumberMotions();
+    /// Appends what impulses of one along up to three rows between two links change of these, the last blocks first.
     void Respond(int a, int b, const double (*rows)[2 * width], int nbRows, std::vector<ImpulseBlock>& blocks);
 
 private:
@@ -119,7 +122,22 @@ private:
     [[gnu::always_inline]] inline void GoAlong(const Link& link, Size nbValues, const Four* parent,
                                                Four* velocity) const;
 
+    /// What each of six pushes on the body of a link changes of a block: of its own motions, or of others on the way to
+    /// the root. It is found once, however many rows push there.
+    struct AnswerBlock {
+        int index;
+        alignas(alignmentOfFour) Four changes[width] = {};
+    };
+    struct Answer {
+        std::size_t first = 0, end = 0;  // in `answerBlocks_`; 0: nobody has asked for it
+    };
+    Answer GetAnswer(int link);
+    void FindAnswer(int link);
+
     std::vector<Link> links_;
+    std::vector<Answer> answers_;  // of the links
+    std::vector<AnswerBlock> answerBlocks_;
+    std::vector<int> asked_;  // links, work space
     std::size_t nbFours_ = 0;
     int mostFours_ = 0;
     Fours values_;

@@ -52,15 +52,17 @@ void Impulses::Soften(int k, double softness) {
 
 ContactResponse Impulses::MeasureResponse() const {
     Four normal{}, coupling1{}, coupling2{}, t11{}, t12{}, t22{};
-    for (std::size_t i = nbRunBlocks_; i < nbBlocks_; ++i) {
-        const Four(&rows)[3] = blocks_[i].rows;
-        normal += rows[0] * rows[0];
-        coupling1 += rows[0] * rows[1];
-        coupling2 += rows[0] * rows[2];
-        t11 += rows[1] * rows[1];
-        t12 += rows[1] * rows[2];
-        t22 += rows[2] * rows[2];
-    }
+    DoFast([&] {
+        for (std::size_t i = nbRunBlocks_; i < nbBlocks_; ++i) {
+            const Four(&rows)[3] = blocks_.data()[i].rows;
+            normal += rows[0] * rows[0];
+            coupling1 += rows[0] * rows[1];
+            coupling2 += rows[0] * rows[2];
+            t11 += rows[1] * rows[1];
+            t12 += rows[1] * rows[2];
+            t22 += rows[2] * rows[2];
+        }
+    });
     return {Sum(normal), {Sum(coupling1), Sum(coupling2)}, Sum(t11), Sum(t12), Sum(t22)};
 }
 
