@@ -157,11 +157,14 @@ bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
 }
 
 /// Whether what touches a mechanism has held some link so taut in the last step that it would swing to and fro within
-/// one, as the short rods of a rope bridge. To follow that would take very long, and tell nothing.
+/// one, as the short rods of a rope bridge. To follow that would take very long, and tell nothing. So it does where
+/// nothing touches a rope that could not be followed before: whether the next try arrives would depend on rounding.
 bool TreeSimulator::MayQuiver(const VEQDynMSSimuIsland& island, double h) {
     constexpr double wholeSwing = 2.0 * std::numbers::pi;
-    return !island.GetContacts().empty() && std::ranges::any_of(island.GetBodies(), [h](const VEQDynPhysical* body) {
-        return body->tree && h * h * body->tautness.stiffness > wholeSwing * wholeSwing;
+    const bool isTouched = !island.GetContacts().empty();
+    return std::ranges::any_of(island.GetBodies(), [=](const VEQDynPhysical* body) {
+        return body->tree && (isTouched || body->tree->GetIntegrator().HasFailed()) &&
+               h * h * body->tautness.stiffness > wholeSwing * wholeSwing;
     });
 }
 
