@@ -203,39 +203,11 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
     for (Row& drive : drives_) {
         if (!(std::abs(drive.speed) < absurd)) drive.response = drive.softness = drive.speed = drive.impulse = 0.0;
     }
-    const auto sweep = [&] {
-        Impulses::Solve(wanted, 0.0);
-        return AreDrivesSolved();
-    };
-    bool isSolved = sweep() && !Contradict();
-    if (RelieveStops()) isSolved &= sweep();
+    Impulses::Solve(wanted, 0.0);
+    const bool isSolved = AreDrivesSolved() && !Contradict();
     hasJammed_ = !contacts_.empty() && GetLastStir() > GetCalm();
     if (hasJammed_) return SolveAtOnce(wanted, jamWorkLeft);
     return isSolved ? eSettled : eContradicting;
-}
-
-/// End stops may hold a mechanism against each other, or throw it where others leave it no way. Then they push far
-/// harder than they can move it, and whatever is not quite exact becomes a blow: so they give way a little. False: they
-/// do not.
-bool BoundedImpulses::RelieveStops() {
-    constexpr double little = 1e-3;  // what is left of their energies where they all push, and how far they give way
-    const auto pushes = [](const Row& row) {
-        return row.role == Row::Role::eStops && row.softness == 0.0 && row.impulse != 0.0;
-    };
-    if (std::ranges::count_if(drives_, pushes) < 2) return false;
-    double apart = 0.0;
-    together_.assign(4 * nbBodyChanges_, 0.0);
-    for (const Row& drive : drives_) {
-        if (!pushes(drive)) continue;
-        apart += drive.impulse * drive.impulse * drive.response;
-        AddChange(drive, drive.impulse, 0, together_);
-    }
-    if (!(std::inner_product(together_.begin(), together_.end(), together_.begin(), 0.0) < little * apart))
-        return false;
-    for (Row& drive : drives_) {
-        if (pushes(drive)) drive.softness = little * drive.response;
-    }
-    return true;
 }
 
 /// Whether drives that know no bounds want different things, so that only their softness has brought them together.

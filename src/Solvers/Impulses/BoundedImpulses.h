@@ -16,16 +16,12 @@
 /// each other. Such impulses are found here, too, and the ways that the bodies go besides their speeds.
 class BoundedImpulses : public Impulses {
 public:
-    /// How good the impulses are. What is left out acts no more.
+    /// How good the impulses are.
     enum Outcome {
         eSettled,
-        eContradicting,        ///< motors, stops and friction have no solution; the stops hold
-        eApproximate,          ///< too many contacts to solve for them at once
-        eUnsolved,             ///< contacts have no solution; sweeps have come as near as they can
-        eWithoutFriction,      ///< contacts have no solution with friction
-        eInvalidWithFriction,  ///< nor is the one that was found any good
-        eWithoutDrives,        ///< contacts have no solution with what drives the bodies
-        eNothing,              ///< nor without: the impulses are those that came nearest
+        eContradicting,  ///< motors, stops and friction have no solution; the stops hold
+        eApproximate,    ///< contacts have one that would take too long to find
+        eUnsolved,       ///< contacts have no solution with friction; sweeps have come as near as they can
     };
 
     /// How a contact moves along its normal and two tangents: without any impulse, and for impulses of one; these have
@@ -94,7 +90,6 @@ private:
     void AskWhatJointsAllow(const JoinedPair& pair);
     double ComputeResponse(const Run& run, const Run& from) const;
     double ComputeResponseWithSprings(const Row& row, double yielding);
-    bool RelieveStops();
     bool Contradict() const;
     double MeasureScale() const;
 
@@ -112,8 +107,8 @@ private:
     bool FindJam();
     void SweepOn(MotionSettings::Exactness wanted, double& workLeft);
     void SweepBesideJam(const MotionSettings::Exactness& wanted);
-    bool SolveTogether(bool withDrives, bool withFriction, double& workLeft);
-    void GatherUnknowns(bool withDrives, bool withFriction);
+    bool SolveJam(double& workLeft);
+    void GatherUnknowns();
     void FillProblem();
     bool IsValid() const;
     bool DoContactsAddEnergy() const;
@@ -125,7 +120,6 @@ private:
     std::vector<JoinedPair> joined_;
     std::vector<Contact*> pushing_;
     std::vector<double> joinedMatrix_, joinedSpeeds_, joinedSoftnesses_;
-    std::vector<double> together_;        // what all stops change
     std::vector<ImpulseBlock> response_;  // of a single row
     std::vector<std::size_t> springs_;    // drives
     std::vector<double> springMatrix_, springFactor_, springResponses_;

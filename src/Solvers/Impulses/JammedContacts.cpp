@@ -25,11 +25,8 @@ double BoundedImpulses::GetCalm() const {
 }
 
 /// Mostly a few contacts have jammed: those that sweeps leave restless. They are solved for, and sweeps go on with all
-/// others, in turns. So it takes no longer in a large heap. Where more are restless than can be solved for, nothing has
-/// jammed: it only takes more sweeps.
-///
-/// Where that is no help, all are solved for. Friction is left out only where it would throw the bodies: else what the
-/// sweeps have found is nearer.
+/// others, in turns. So it takes no longer in a large heap. Where that is no help, or more are restless than can be
+/// solved for, it only takes more sweeps.
 BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exactness& wanted, double& workLeft) {
     const auto hasForceLaw = [](const Contact& contact) { return contact.isSpring || contact.law.Creeps(); };
     if (std::ranges::any_of(contacts_, hasForceLaw)) return eSettled;  // they always have a force
@@ -38,34 +35,16 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
     constexpr int mostTurns = 3;
     bool hasSolution = true;
     for (int turn = 0; turn < mostTurns && workLeft > 0.0 && FindJam(); ++turn) {
-        hasSolution = SolveTogether(true, true, workLeft);
+        hasSolution = SolveJam(workLeft);
         if (!hasSolution || !IsValid()) break;
         SweepBesideJam(wanted);
         if (!IsRestless(GetCalm())) return eSettled;
     }
-    const auto goBack = [&](Outcome outcome) {
-        drives_ = drives;
-        contacts_ = contacts;
-        AddUp();
-        return outcome;
-    };
-    goBack(eNothing);
-    if (drives_.size() + 4 * contacts_.size() > mostUnknowns) {
-        SweepOn(wanted, workLeft);
-        return hasSolution ? eApproximate : eUnsolved;
-    }
-    jammed_.assign(contacts_.size(), 1);
-    jammedDrives_.assign(drives_.size(), 1);
-    const bool areSweepsSound = !DoContactsAddEnergy() && !IsRestless(MeasureScale());
-    if (areSweepsSound && workLeft <= 0.0) return eApproximate;
-    hasSolution = SolveTogether(true, true, workLeft);
-    if (hasSolution && IsValid()) return eSettled;
-    goBack(eNothing);
-    if (areSweepsSound) return eUnsolved;
-    if (SolveTogether(true, false, workLeft) && !DoContactsAddEnergy())
-        return hasSolution ? eInvalidWithFriction : eWithoutFriction;
-    goBack(eNothing);
-    return SolveTogether(false, false, workLeft) && !DoContactsAddEnergy() ? eWithoutDrives : goBack(eNothing);
+    drives_ = drives;
+    contacts_ = contacts;
+    AddUp();
+    SweepOn(wanted, workLeft);
+    return hasSolution ? eApproximate : eUnsolved;
 }
 
 /// As long as that shows, and there is time.
@@ -94,8 +73,7 @@ double BoundedImpulses::MeasureUnrest(const Contact& contact) const {
                     contact.tangentResponse * std::hypot(next[1] - impulse[1], next[2] - impulse[2]));
 }
 
-/// The restless contacts, and the drives of the mechanisms that they touch. False: they are too many, or all that there
-/// are.
+/// The restless contacts, and the drives of the mechanisms that they touch. False: they are too many.
 bool BoundedImpulses::FindJam() {
     jammed_.assign(contacts_.size(), 0);
     jammedDrives_.assign(drives_.size(), 0);
@@ -121,8 +99,7 @@ bool BoundedImpulses::FindJam() {
         forEachIndex(contacts_[i].run, [&](int index) { isTouched[index] = 1; });
         addDrives();
     }
-    const auto hasOthers = [](const std::vector<char>& jammed) { return std::ranges::find(jammed, 0) != jammed.end(); };
-    return nbUnknowns <= mostUnknowns && (hasOthers(jammed_) || hasOthers(jammedDrives_));
+    return nbUnknowns <= mostUnknowns;
 }
 
 /// Its contacts keep their impulses.
@@ -144,10 +121,9 @@ bool BoundedImpulses::IsRestless(double speed) const {
     return std::ranges::any_of(contacts_, [&](const Contact& contact) { return !(MeasureUnrest(contact) <= speed); });
 }
 
-/// Solves for the contacts that have jammed, and for the drives if wanted.
-bool BoundedImpulses::SolveTogether(bool withDrives, bool withFriction, double& workLeft) {
+bool BoundedImpulses::SolveJam(double& workLeft) {
     const double calm = GetCalm();  // depends on how hard they push now
-    GatherUnknowns(withDrives, withFriction);
+    GatherUnknowns();
     if (unknowns_.empty()) return true;
     FillProblem();
     const bool isSolved = cones_.Solve({static_cast<int>(solution_.size()), matrix_.data(), speeds_.data(),
@@ -163,7 +139,7 @@ bool BoundedImpulses::SolveTogether(bool withDrives, bool withFriction, double& 
 }
 
 /// They do nothing until they are found.
-void BoundedImpulses::GatherUnknowns(bool withDrives, bool withFriction) {
+void BoundedImpulses::GatherUnknowns() {
     unknowns_.clear();
     withFriction_.clear();
     solution_.clear();
@@ -178,7 +154,7 @@ void BoundedImpulses::GatherUnknowns(bool withDrives, bool withFriction) {
     for (std::size_t i = 0; i < drives_.size(); ++i) {
         if (!jammedDrives_[i]) continue;
         Row& drive = drives_[i];
-        if (drive.mass > 0.0 && drive.lower < drive.upper && withDrives)
+        if (drive.mass > 0.0 && drive.lower < drive.upper)
             add({drive.run, 0, &drive}, drive.impulse, drive.lower, drive.upper);
         drive.impulse = drive.lower == drive.upper ? drive.lower : 0.0;
     }
@@ -192,11 +168,11 @@ void BoundedImpulses::GatherUnknowns(bool withDrives, bool withFriction) {
         const auto addAlong = [&](int k, double lower, double upper) {
             add({contact.run, k, nullptr, &contact}, impulse[k], lower, upper);
         };
-        const bool isCone = withFriction && !law.hasBounds && law.friction > 0.0;
+        const bool isCone = !law.hasBounds && law.friction > 0.0;
         if (isCone) withFriction_.push_back({static_cast<int>(unknowns_.size()), law.friction});
         addAlong(0, 0.0, HUGE_VAL);
         for (const int k : {1, 2}) {
-            const double most = isCone ? HUGE_VAL : law.hasBounds && withFriction ? law.bounds[k - 1] : 0.0;
+            const double most = isCone ? HUGE_VAL : law.hasBounds ? law.bounds[k - 1] : 0.0;
             if (most > 0.0) addAlong(k, -most, most);
         }
     }

@@ -66,36 +66,25 @@ void TreeSimulator::ReportFailure(const VEQDynRRTree& tree) const {
     }
 }
 
-/// What had to be left out to find the forces of a step.
+/// How badly the forces of a step could be found.
 void TreeSimulator::Report(BoundedImpulses::Outcome outcome) const {
     const auto tell = [&](TYVDynMessageLevel level, TYVDynMessageID id, const char* text) {
         const std::string named = steps_.empty() ? text : AddName(text, steps_.front()->GetTree());
         solver_.SendMessage(level, id, named.c_str(), nullptr);
     };
-    const auto warn = [&](TYVDynMessageID id, const char* text) { tell(TYVDynMessageLevel_WARNING, id, text); };
     switch (outcome) {
         case BoundedImpulses::eSettled:
             return;
         case BoundedImpulses::eContradicting:
             return tell(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION, noSolutionText);
         case BoundedImpulses::eApproximate:
-        case BoundedImpulses::eUnsolved:
-            return warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_QK,
+            return tell(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_QK,
                         "Cannot find an exact solution with LCP , MAX iteration reached ");
-        case BoundedImpulses::eInvalidWithFriction:
-            return warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_WITH_FRICTION,
-                        "Cannot find a solution with friction (The proposed solution is invalid , very ill problem )");
-        case BoundedImpulses::eWithoutFriction:
-        case BoundedImpulses::eWithoutDrives:
-        case BoundedImpulses::eNothing:
-            break;
+        case BoundedImpulses::eUnsolved:
+            return tell(TYVDynMessageLevel_WARNING,
+                        TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_WITH_FRICTION,
+                        "Cannot find a solution with friction");
     }
-    warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_WITH_FRICTION, "Cannot find a solution with friction");
-    if (outcome == BoundedImpulses::eWithoutFriction) return;
-    warn(TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION, "Cannot find a solution with with motor/limit");
-    if (outcome == BoundedImpulses::eWithoutDrives) return;
-    tell(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION,
-         "Cannot find a solution with even without friction");
 }
 
 void TreeSimulator::ReportSingularity(VEQDynRRTree& tree) const {

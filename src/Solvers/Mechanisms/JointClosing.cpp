@@ -259,7 +259,7 @@ double JointClosing::MeasureErrors(bool renewRows) {
             errors_[k] =
                 rows[i].error - formerErrors_[k] - foreseenWays_[k] + hardSoftness_[k] * correctionImpulses_[k];
             if (Misfits(k, errors_[k])) overlooked_[k] = std::exchange(errors_[k], 0.0) - formerMisfits_[k];
-            largest = std::max(largest, GetWeight(k) * MeasureError(k, errors_[k]));
+            largest = std::max(largest, MeasureError(k, errors_[k]));
             if (renewRows) MeasureRow(rows[i].jacobian, link.a, link.b, &hardRows_[2 * width * k]);
             ++k;
         }
@@ -274,13 +274,6 @@ double JointClosing::MeasureErrorsAnew() {
     if (tree_.HasLoops() && isHolding_) MechanismTension::Tighten(bodies_, pulls_);
     areMomentaKept_ = false;
     return MeasureErrors(true);
-}
-
-/// A stiff spring turns small errors into large forces, and these into ways: how far it would throw its bodies.
-double JointClosing::GetWeight(std::size_t hardRow) const {
-    constexpr double most = 1e6;  // beyond that errors are rounding
-    const double *row = &hardRows_[2 * width * hardRow], softness = hardSoftness_[hardRow];
-    return softness > 0.0 ? 1.0 + std::min((Dot6(row, row) + Dot6(row + width, row + width)) / softness, most) : 1.0;
 }
 
 /// Rows that say nothing where the bodies begin their way may do so where it leads: a straight rope between posts gives

@@ -80,7 +80,6 @@ private:
     double CloseJoints(double h, double tolerance, bool mayEndEarly);
     void BeginClosing();
     double MeasureErrorsAnew();
-    double GetWeight(std::size_t hardRow) const;
     void TakeBackErrors(double h);
     void GoWays(double sign, double h);
     bool HaveRopesStraightened(double h);

@@ -241,9 +241,8 @@ void MechanismImpulses::PushAlongBoundedRows(Values& changes) const {
 bool MechanismImpulses::FollowTension(double h) {
     FindPulls();
     const auto hold = [this](const Mechanism& mechanism, Values& ways) { HoldWays(mechanism, ways); };
-    const auto pullByMotion = [this](const Mechanism& mechanism) { return PullByMotion(mechanism); };
     const bool isSteady = swingsFreely_ && tree_.HasLoops();  // ropes that go round notice any other length
-    return tension_.Follow(bodies_, mechanisms_, pulls_, {hold, pullByMotion}, h, isSteady);
+    return tension_.Follow(bodies_, mechanisms_, pulls_, hold, h, isSteady);
 }
 
 /// What elastic end stops throw back at once makes nothing taut.
@@ -260,25 +259,6 @@ void MechanismImpulses::FindPulls() {
             wayImpulses_[k] = hardImpulses_[k] - wayImpulses_[k];
     }
     ListPulls(areThrown ? wayImpulses_ : hardImpulses_);
-}
-
-bool MechanismImpulses::PullByMotion(const Mechanism& mechanism) {
-    constexpr double slight = 0.03;
-    if (!tree_.HasLoops()) return false;
-    PushAlongBoundedRows(displacements_);
-    errors_.assign(hardBias_.size(), 0.0);
-    const auto getPush = [&](int i) { return bodies_[i].velocity - bodies_[i].startVelocity; };
-    for (const Link& link : GetLinks(mechanism)) {
-        ForEachTie(link,
-                   [&](const auto& row, std::size_t k) { errors_[k] = MeasureSpeed(row, link.a, link.b, getPush); });
-    }
-    SolveWays(mechanism, displacements_);
-    double all = 0.0, ofLoads = 0.0;
-    for (int i = mechanism.firstJoint; i < mechanism.endJoint; ++i) {
-        all += pulls_[i].impulses[0].Norm();
-        ofLoads += SumForces(links_[i], wayImpulses_)[0].Norm();
-    }
-    return ofLoads < slight * all;
 }
 
 // End stops, once the bodies have moved

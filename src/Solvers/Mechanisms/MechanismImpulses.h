@@ -55,7 +55,6 @@ private:
 
     bool FollowTension(double h);
     void FindPulls();
-    bool PullByMotion(const Mechanism& mechanism);
     void MeetStops(double h, bool isWayWhole);
 
     std::vector<FarStop> farStops_;

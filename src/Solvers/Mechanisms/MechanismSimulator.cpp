@@ -223,9 +223,8 @@ double MechanismSimulator::CountParts(bool areHeld, double h) const {
     constexpr double ofWhip = 4.0;
     if (HaveKeptWay()) return 0.0;
     if (hasStraightened_) return 1.0;
-    if (AreSwinging()) return isWhole_ ? tension_.GetNbParts() : 0.0;
-    double nbParts = !areHeld ? (mayDivide_ ? ofWhip : 1.0) : std::max(CountPartsByWork(h), CountPartsByDeadCentre(h));
-    if (isWhole_) nbParts = std::max(nbParts, tension_.GetNbParts());
+    if (AreSwinging()) return 0.0;
+    const double nbParts = !areHeld ? (mayDivide_ ? ofWhip : 1.0) : std::max(CountPartsByWork(h), CountPartsByDeadCentre(h));
     return MeasureGap() <= closed ? std::max(nbParts, CountPartsByWhirl(h)) : nbParts;
 }
 

@@ -10,9 +10,8 @@
 namespace {
 
 constexpr int width = UnitMassBody::width;
-constexpr double tautFrom = 4.0;       // (h ω)²
-constexpr double mostFollowed = 64.0;  // likewise, in parts of the way
-constexpr double calmed = 0.03;        // share that what quivers loses in a step
+constexpr double tautFrom = 4.0;  // (h ω)²
+constexpr double calmed = 0.03;   // share that what quivers loses in a step
 
 double Size(const VEQTYV3x3Matrix& m) {
     return std::sqrt(m.GetRow(0).SquareNorm() + m.GetRow(1).SquareNorm() + m.GetRow(2).SquareNorm());
@@ -21,7 +20,7 @@ double Size(const VEQTYV3x3Matrix& m) {
 }  // namespace
 
 bool MechanismTension::Follow(std::span<MechanismBody> bodies, std::span<const Mechanism> mechanisms,
-                              std::span<const Pull> pulls, const Joints& joints, double h, bool isSteady) {
+                              std::span<const Pull> pulls, const Hold& hold, double h, bool isSteady) {
     const bool wasTaut = std::ranges::any_of(bodies, &MechanismBody::isTaut);
     if (wasTaut && !HaveGrown(mechanisms, pulls)) return false;
     for (Body& body : bodies_) {
@@ -32,7 +31,6 @@ bool MechanismTension::Follow(std::span<MechanismBody> bodies, std::span<const M
         const double longest = isSteady ? h : std::max(h, body.body->tautness.longestStep - calmed * h);
         bodies_.push_back({body, {0.0, h, longest}});
     }
-    nbParts_ = 1.0;
     if (!MayBeTaut(pulls, h)) return wasTaut;
     SumTensions(bodies_, pulls, h);
     for (Body& body : bodies_)
@@ -41,9 +39,8 @@ bool MechanismTension::Follow(std::span<MechanismBody> bodies, std::span<const M
     pulls_.clear();
     bool isNews = wasTaut;
     for (const Mechanism& mechanism : mechanisms) {
-        const double x = MeasureStiffness(mechanism, joints);
-        const bool isTaut = x > tautFrom && (x > mostFollowed || !joints.pullByMotion(mechanism));
-        if (x > tautFrom && !isTaut) nbParts_ = std::max(nbParts_, std::sqrt(x / tautFrom));
+        const double x = MeasureStiffness(mechanism, hold);
+        const bool isTaut = x > tautFrom;
         for (int i = mechanism.firstBody; isTaut && i < mechanism.endBody; ++i)
             bodies_[i].FindTurn(x);
         pulls_.push_back(isTaut ? SumPulls(mechanism, pulls) : HUGE_VAL);
@@ -137,7 +134,7 @@ void MechanismTension::LookBeside(std::span<const Pull> pulls, GetTurn getTurn) 
 }
 
 /// (h ω)² of the fastest swing that the joints leave free, or 0 where no body alone could be too fast.
-double MechanismTension::MeasureStiffness(const Mechanism& mechanism, const Joints& joints) {
+double MechanismTension::MeasureStiffness(const Mechanism& mechanism, const Hold& hold) {
     const std::span bodies = std::span(bodies_).subspan(mechanism.firstBody, mechanism.endBody - mechanism.firstBody);
     if (std::ranges::none_of(bodies, [](const Body& body) { return Size(body.tension) > tautFrom; })) return 0.0;
     for (Body& body : bodies)
@@ -149,7 +146,7 @@ double MechanismTension::MeasureStiffness(const Mechanism& mechanism, const Join
             Write({}, turns + width * i);
             Write(bodies[i].tension * ToVector(&y[width * i + 3]), turns + width * i + 3);
         }
-        joints.hold(mechanism, ways_);
+        hold(mechanism, ways_);
         std::copy_n(turns, y.size(), y.begin());
     });
 }

@@ -20,26 +20,17 @@ public:
         int a, b;
         std::array<VEQTYV3Vector, 2> impulses;
     };
-    /// Who solves the joints tells how they answer.
-    struct Joints {
-        /// Takes from the ways of the bodies what they do not allow: six numbers a body, as impulses change them.
-        std::function<void(const Mechanism&, std::vector<double>& ways)> hold;
-        /// Whether they pull next to nothing but what keeps the bodies on their ways, as where a light crank whips
-        /// through its dead centre. That passes, and takes parts of the way, in which the joints push anew. Where loads
-        /// pull as well, they would throw it higher and higher.
-        std::function<bool(const Mechanism&)> pullByMotion;
-    };
+    /// Takes from the ways of the bodies what their joints do not allow: six numbers a body, as impulses change them.
+    using Hold = std::function<void(const Mechanism&, std::vector<double>& ways)>;
 
     /// Once the impulses of a step have been found. The pulls stand side by side as the joints of the mechanisms. True:
     /// the bodies have become heavier or lighter to turn, and the impulses have to be found anew. Steady steps keep
     /// their length.
     bool Follow(std::span<MechanismBody> bodies, std::span<const Mechanism> mechanisms, std::span<const Pull> pulls,
-                const Joints& joints, double h, bool isSteady);
+                const Hold& hold, double h, bool isSteady);
     /// What closes the joints of a loop holds its bodies against turns, too. Otherwise the light links of a rope would
     /// fold, again and again, where a heavy load has to be lifted.
     static void Tighten(std::span<MechanismBody> bodies, std::span<const Pull> pulls);
-    /// Parts of the step in which the way can follow taut joints, whose bodies are as heavy as they are.
-    double GetNbParts() const { return nbParts_; }
     /// Lets the bodies know for their next step.
     void Store() const;
 
@@ -68,10 +59,9 @@ private:
     static void SumTensions(std::vector<Body>& bodies, std::span<const Pull> pulls, double h);
     template <class GetTurn>
     void LookBeside(std::span<const Pull> pulls, GetTurn getTurn);
-    double MeasureStiffness(const Mechanism& mechanism, const Joints& joints);
+    double MeasureStiffness(const Mechanism& mechanism, const Hold& hold);
 
     std::vector<Body> bodies_;
     std::vector<double> pulls_;  // of taut mechanisms, when they were found to be; infinite: the others
     std::vector<double> ways_;   // work space
-    double nbParts_ = 1.0;
 };
