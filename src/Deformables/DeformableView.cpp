@@ -167,9 +167,7 @@ VEQTYV3x3Matrix DeformableView::GetInertia(const VEQDynBodyState& other) const {
 void DeformableView::Push(VEQDynPhysical& other, const VEQDynWrench& impulse) const {
     const VEQTYV3Vector sum = impulse.force + impulse.torque;
     if (!std::isfinite(sum.x + sum.y + sum.z)) return;  // the body that pushes has got lost
-    const VEQTYV3x3Matrix& axes = placement.GetMatrix();
-    const VEQDynWrench push{massScale * scale * (axes * impulse.force),
-                            massScale * scale * scale * (axes * impulse.torque)};
+    const VEQDynWrench push = Show(impulse);
     other.AddImpulseAtPoint(other.GetState().comPosition, push.force, /*wake*/ true);
     VEQDynPhysical::Motion motion = other.GetMotion();
     motion.appliedImpulse.torque += push.torque;  // a torque would end with the first part of the next step

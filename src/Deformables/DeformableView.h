@@ -24,6 +24,10 @@ struct DeformableView {
         const double unit = 1.0 / (massScale * scale);
         return {unit * TurnFromWorld(load.force), unit / scale * TurnFromWorld(load.torque)};
     }
+    VEQDynWrench Show(const VEQDynWrench& load) const {
+        const double unit = massScale * scale;
+        return {unit * (placement.GetMatrix() * load.force), unit * scale * (placement.GetMatrix() * load.torque)};
+    }
     /// Puts another object where the body sees it.
     void Place(VEQDynPositionable& other, const VEQTYVTransformation& seen) const;
 

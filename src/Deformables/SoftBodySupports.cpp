@@ -284,6 +284,7 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBody
         const VEQTYV3Vector way = carrier.drift.linear + carrier.Move(origin),
                             turn = carrier.drift.angular + carrier.pull.angular + carrier.turn;
         const SoftBodyGrip::Matrix inertia = FindInertia(carrier, view, whole, h);
+        outlooks_.back().pressure = MeasurePressure(carrier, h);
         grip->Expect({view.scale / h * (axes * way) - now.linear, 1.0 / h * (axes * turn) - now.angular}, inertia);
         outlooks_.back().belief.setIdentity();
         const VEQDynBodyState& state = carrier.body->GetState();
@@ -301,6 +302,43 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBody
     grips_.LetGo(/*ofAll*/ false);
 }
 
+SoftBodySupports::Pressure SoftBodySupports::MeasurePressure(const SoftBodyCarrier& carrier, double h) const {
+    Pressure pressure;
+    double stiffness = 0.0;
+    const auto visit = [&](auto add) {
+        for (const Support& support : supports_) {
+            if (support.carrier == &carrier - carriers_.data())
+                add(support, support.place - carrier.origin - carrier.drift.linear);
+        }
+    };
+    visit([&](const Support& support, const VEQTYV3Vector& arm) {
+        const VEQTYV3Vector impulse = h * support.force;
+        pressure.impulse += {impulse, Cross(arm, impulse)};
+        pressure.place += support.stiffness * arm;
+        stiffness += support.stiffness;
+        pressure.normal += support.normal;
+        pressure.friction = support.friction;
+        pressure.isAll &= support.isContact;
+    });
+    pressure.place /= stiffness;
+    pressure.normal.Normalize();
+    visit([&](const Support&, const VEQTYV3Vector& arm) {
+        pressure.reach = std::max(pressure.reach, (arm - pressure.place).Norm());
+    });
+    return pressure;
+}
+
+VEQDynWrench SoftBodySupports::Pressure::Limit(const VEQDynWrench& answer) const {
+    if (!isAll) return answer;
+    VEQDynWrench sum = impulse;
+    sum += answer;
+    const VEQTYV3Vector force = LimitToFriction(sum.force, normal, friction);
+    VEQTYV3Vector tilt = sum.torque - Cross(place, sum.force);
+    const double most = reach * Dot(force, normal), size = tilt.Norm();
+    if (size > most) tilt *= most / size;
+    return VEQDynWrench{force, tilt + Cross(place, force)} - impulse;
+}
+
 /// What the carrier has to move when it moves otherwise than expected. The soft body is a mass at the end of its
 /// supports, and of that each carrier has its share.
 SoftBodyGrip::Matrix SoftBodySupports::FindInertia(const SoftBodyCarrier& carrier, const DeformableView& view,
@@ -315,7 +353,6 @@ SoftBodyGrip::Matrix SoftBodySupports::FindInertia(const SoftBodyCarrier& carrie
         if (support.isContact) {
             constexpr double nearly = 0.999;
             const double pressure = Dot(support.force, support.normal);
-            if (!(pressure > 0.0)) continue;
             const VEQTYV3Vector rubbing = support.force - pressure * support.normal;
             const Eigen::Vector3d normal = Export(support.normal);
             if (!(rubbing.Norm() < nearly * support.friction * pressure))
@@ -346,9 +383,15 @@ SoftBodyGrip::Matrix SoftBodySupports::FindInertia(const SoftBodyCarrier& carrie
 VEQDynWrench SoftBodySupports::TakeAnswers(const DeformableView& view, const VEQDynBodyState& whole, double h) {
     VEQDynWrench sum;
     for (const auto& grip : grips_.GetAll()) {
-        const VEQDynWrench answer = grip->TakeAnswer(h);
+        VEQDynWrench answer = grip->TakeAnswer(h);
         const auto outlook = std::ranges::find(outlooks_, &grip->GetBodyA(), &Outlook::body);
-        if (outlook != outlooks_.end()) outlook->Push(VEQDynWrench() - view.See(answer));
+        if (outlook != outlooks_.end()) {
+            const VEQDynWrench seen = view.See(answer);
+            outlook->Push(VEQDynWrench() - seen);
+            const VEQDynWrench limited = outlook->pressure.Limit(seen);
+            view.Push(grip->GetBodyA(), seen - limited);
+            answer = view.Show(limited);
+        }
         const VEQTYV3Vector arm = grip->GetBodyA().GetState().comPosition - whole.comPosition;
         sum += {answer.force, answer.torque + Cross(arm, answer.force)};
     }

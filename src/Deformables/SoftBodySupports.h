@@ -135,6 +135,20 @@ private:
         VertexVectors arms;
     };
 
+    /// What contacts with a carrier have done to the soft body in a step.
+    struct Pressure {
+        VEQDynWrench impulse = {};  // about the carrier's centre
+        VEQTYV3Vector place = {};   // their middle, seen from there
+        VEQTYV3Vector normal = {};
+        double reach = 0.0;  // from there to the outermost one
+        double friction = 0.0;
+        bool isAll = true;  // it does not hold on there as well
+
+        /// What they can pass on of all that the carrier has done besides: they do not pull, and slip.
+        VEQDynWrench Limit(const VEQDynWrench& answer) const;
+    };
+    Pressure MeasurePressure(const SoftBodyCarrier& carrier, double h) const;
+
     /// What to expect of a carrier that others hold, too, after a step.
     struct Outlook {
         const VEQDynPhysical* body;  // not held
@@ -145,6 +159,7 @@ private:
         VEQTYV3x3Matrix inertia;
         VEQTYV3Vector arm;            // from the body's centre to that of the whole
         SoftBodyGrip::Matrix belief;  // how much of what others do unexpectedly to believe at once
+        Pressure pressure = {};
 
         VEQDynTwist Believe(const VEQDynTwist& news, const DeformableView& view) const;
         void Push(const VEQDynWrench& impulse);
