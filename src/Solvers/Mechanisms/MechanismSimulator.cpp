@@ -224,7 +224,8 @@ double MechanismSimulator::CountParts(bool areHeld, double h) const {
     if (HaveKeptWay()) return 0.0;
     if (hasStraightened_) return 1.0;
     if (AreSwinging()) return 0.0;
-    const double nbParts = !areHeld ? (mayDivide_ ? ofWhip : 1.0) : std::max(CountPartsByWork(h), CountPartsByDeadCentre(h));
+    const double nbParts =
+        !areHeld ? (mayDivide_ ? ofWhip : 1.0) : std::max(CountPartsByWork(h), CountPartsByDeadCentre(h));
     return MeasureGap() <= closed ? std::max(nbParts, CountPartsByWhirl(h)) : nbParts;
 }
 
