@@ -171,15 +171,17 @@ void FollowedDrives::TakeDown(double time) {
 }
 
 /// A condition has to begin above 0, or nobody sees it fall. What moves away from a stop, or towards it, does so by
-/// itself.
+/// itself, unless it leaves it so slowly that it is back before anybody looks.
 void FollowedDrives::Begin(const State& state) {
+    constexpr double little = 1e-6;  // of the usual room: as much as rounding, or small bounces would never end
     for (Drive& drive : drives_) {
         const double speed = drive.GetRate(state.velocities);
         const double past = drive.IsStop()      ? drive.GetDepth(state)
                             : drive.force > 0.0 ? speed - drive.target
                                                 : drive.target - speed;
         const bool isFree = drive.IsStop() && !(IsAtStop(drive, state) && drive.GetSide() * speed > -exact);
-        drive.head = isFree ? 0.0 : std::max(past, 0.0) + exact * (1.0 + std::abs(drive.target));
+        const double room = exact * (1.0 + std::abs(drive.target));
+        drive.head = isFree ? std::max(past + little * room, 0.0) : std::max(past, 0.0) + room;
     }
 }
 

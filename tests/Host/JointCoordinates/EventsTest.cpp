@@ -93,6 +93,23 @@ TEST(Events, StopsHoldWhatIsPressedAgainstThemLater) {
     }
 }
 
+/// It is back before anybody has looked: with these speeds it rises by a hair's breadth at most, or by rounding alone.
+TEST(Events, AStopHoldsWhatHasHardlyLeftIt) {
+    for (const double speed : {0.0, 1e-12, 1e-9, 1e-8, 1e-7, 1e-6, 1e-4, 1e-2}) {
+        for (const double restitution : {0.0, 0.5}) {
+            FollowedScene scene({1e-6, 0.01, 1.0});
+            TYVDynRigidBody* rod = scene.Rod(1.0, {0.5, 0, 0});
+            TYVDynHingeJoint* hinge = scene.Hinge(scene.ground, rod, {0, 0, 0}, {0, 1, 0});
+            hinge->SetUpperLimit(0.0, restitution);
+            scene.SetVelocity(rod, {0, 0, 0.5 * speed}, {0, -speed, 0});
+            scene.Run(1.0);
+            double angle = 0.0;
+            hinge->ComputeAngle(angle);
+            EXPECT_NEAR(angle, 0.0, 1e-5) << speed << ", " << restitution;
+        }
+    }
+}
+
 /// A ball on a rail hits a wall just before the end stop. Whoever tries to go on there has to forget about the stop.
 TEST(Events, StopsBehindAWallAreNeverReached) {
     struct Start {
