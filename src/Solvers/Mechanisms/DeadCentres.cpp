@@ -263,7 +263,6 @@ bool DeadCentres::IsOfRope(std::size_t hardRow, const Values& bends) {
     Push(1.0, &hardRows_[2 * width * hardRow], joint.a, joint.b, displacements_);
     unknowns_.assign(hardBias_.size(), 0.0);
     tree_.Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
-    unknowns_[hardRow] = 1.0;
     double bend = 0.0, all = 0.0;
     for (std::size_t k = 0; k < bends.size(); ++k) {
         bend += unknowns_[k] * bends[k];

@@ -29,9 +29,9 @@ protected:
     /// Closes joints that are open before the step, such as one whose body the host has moved. They do so first, or the
     /// bodies would have to swing about each other while they are apart. Returns the largest error left.
     double CloseGaps(double h);
-    /// Closes what is more open than before the step, without speed, once bodies have gone a way besides (`way`). What
-    /// that has taken apart comes no nearer than it was.
-    void CloseJoints(double h);
+    /// The bodies go a way besides (`way`), without speed, and their joints close there. What that has taken apart
+    /// comes no nearer than it was. Where joints would stay open, nobody goes.
+    void GoBesides(double h);
     /// The bodies go their ways, on which the joints hold them. False: they did not close. Where that is because bodies
     /// whip round, it may end early.
     bool Glide(double h, bool mayEndEarly);

@@ -310,11 +310,9 @@ bool MechanismImpulses::LeaveStops(double h, bool isWayWhole) {
             -stop.row.side * MeasureSpeed(stop.row, link.a, link.b, [&](int i) { return bodies_[i].way; });
         if (way > stop.room) share = std::min(share, stop.room / way);
     }
-    for (Body& body : bodies_) {
+    for (Body& body : bodies_)
         body.way = share * body.way;
-        body.body->Displace(body.way, h);
-    }
-    CloseJoints(h);
+    GoBesides(h);
     areMomentaKept_ = false;
     return true;
 }

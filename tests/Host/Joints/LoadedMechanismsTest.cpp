@@ -1147,16 +1147,28 @@ TEST(LoadedMechanisms, ARopeBridgeBearsItsLoadInJointCoordinates) {
 
 /// Nearly straight ropes let a load sink by a hundred times as much as they get longer.
 TEST(LoadedMechanisms, ARopeBridgeBearsAHundredTimesItsWeight) {
-    constexpr int nbPlanks = 14;
-    constexpr double plankMass = 10.0, sag = 0.028, step = 0.01;
-    for (const bool inJointCoordinates : {false, true}) {
-        RopeBridge scene({inJointCoordinates, step, 100.0 * nbPlanks * plankMass}, nbPlanks, sag, plankMass, 0.01);
+    const struct {
+        bool inJointCoordinates;
+        double step;
+        int nbPlanks;
+        double sag, plankMass, drop, load;  // in weights of all planks
+    } cases[] = {{false, 0.01, 14, 0.028, 10.0, 0.01, 100.0},
+                 {true, 0.01, 14, 0.028, 10.0, 0.01, 100.0},
+                 {false, 0.02, 4, 0.042, 2.0, 0.09, 10.0},
+                 {false, 0.02, 9, 0.048, 4.0, 0.08, 10.0},
+                 {true, 0.02, 8, 0.027, 2.0, 0.05, 10.0}};
+    for (const auto& [inJointCoordinates, step, nbPlanks, sag, plankMass, drop, load] : cases) {
+        RopeBridge scene({inJointCoordinates, step, load * nbPlanks * plankMass}, nbPlanks, sag, plankMass, drop);
         double length = 0.0;
         for (int i = 0; i < nbPlanks; ++i)
             length += (scene.At(i + 1) - scene.At(i)).Norm();
         const double halfSpan = scene.At(nbPlanks).x, taut = sag - std::sqrt(length * length / 4 - halfSpan * halfSpan);
-        scene.Run(0.45);
-        EXPECT_NEAR(scene.Position(scene.box).z - scene.size, taut, 0.03) << inJointCoordinates;
+        double lowest = HUGE_VAL;
+        for (int i = 0; i < 0.45 / step; ++i) {
+            scene.Run(step);
+            lowest = std::min(lowest, scene.Position(scene.box).z - scene.size);
+        }
+        EXPECT_GT(lowest, taut - 0.03) << nbPlanks << " planks, " << step << " s, " << inJointCoordinates;
     }
 }
 
