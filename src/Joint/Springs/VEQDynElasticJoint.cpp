@@ -166,7 +166,7 @@ bool VEQDynElasticJoint::IsAskew(const VEQDynElasticLaw& law, const JointPose& p
 }
 
 void VEQDynElasticJoint::LookBack(bool isCalm, double step) {
-    usesMeanSpeed = isInJointCoordinates = false;
+    isInJointCoordinates = false;
     const JointPose pose(*this);
     const bool isEven = stepOfHost_ == 0.0 || std::abs(step - stepOfHost_) <= 1e-9 * step;
     stepOfHost_ = step;
@@ -356,19 +356,20 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
         formerRate(i) = formerRates_[directions_[i]];
     }
     // So that the load owes no energy to the step before, and can give none back.
-    if (!hasFormerRates_) formerRate = usesMeanSpeed ? stretching : Vector(-stretching);
+    if (!hasFormerRates_) formerRate = isInJointCoordinates ? stretching : Vector(-stretching);
     // What is stopped again and again, or takes single steps all at once, would be thrown farther each time.
-    const bool goesOn = ((usesMeanSpeed && IsBeam()) || GoesOn()) && !stretching.isZero(0.0);
+    const bool goesOn = ((isInJointCoordinates && IsBeam()) || GoesOn()) && !stretching.isZero(0.0);
     const Matrix symmetric = 0.5 * (damping + damping.transpose());
     const ImplicitDamping ofStiffness(0.5 * (stiffness + stiffness.transpose()), responses, h, [&](double a) {
-        return goesOn ? GetLastingSpeedShares(usesMeanSpeed, a) : GetSpeedShares(usesMeanSpeed, a);
+        return goesOn ? GetLastingSpeedShares(isInJointCoordinates, a) : GetSpeedShares(isInJointCoordinates, a);
     });
     std::fill_n(ofWay_, 36, 0.0);
     for (int i = 0; i < n && GoesOn(); ++i) {
         for (int j = 0; j < n; ++j)
             ofWay_[6 * directions_[i] + directions_[j]] = ofStiffness.after(i, j) / h - 0.25 * stiffness(i, j);
     }
-    const Matrix atEnd = usesMeanSpeed && !damping.isZero(0.0) ? TakeDampingAtEnd(symmetric, responses, h) : symmetric;
+    const Matrix atEnd =
+        isInJointCoordinates && !damping.isZero(0.0) ? TakeDampingAtEnd(symmetric, responses, h) : symmetric;
     Matrix whole = atEnd + ofStiffness.after;
     Vector load = preload + stiffness * displacement + ofStiffness.former * formerRate +
                   ofStiffness.before * stretching + (damping - atEnd) * rate;

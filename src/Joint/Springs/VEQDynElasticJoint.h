@@ -50,9 +50,8 @@ public:
     /// then its bodies are as fast as they are.
     double MeasureEnergy(bool isOver) const;
 
-    /// How the motion solver moves bodies: by the mean of their speeds before and after the step, or by the latter.
-    bool usesMeanSpeed = false;
-    /// Whether it is solved in joint coordinates, which turn a line with its ends.
+    /// Whether it is solved in joint coordinates: these move bodies by the mean of their speeds before and after the
+    /// step, instead of by the latter, and turn a line with its ends.
     bool isInJointCoordinates = false;
 
 private:

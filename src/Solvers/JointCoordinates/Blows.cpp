@@ -85,33 +85,6 @@ bool Blows::HasStopped(const Impulses::Contact& contact) const {
            little * std::hypot(changes[0], changes[1]);
 }
 
-bool Blows::MeetBlows(const std::vector<TreeStep*>& trees) const {
-    if (std::ranges::none_of(trees, &TreeStep::HasMemory) || !IsAnythingHit()) return false;
-    bool hadHistory = false;
-    for (TreeStep* tree : trees)
-        hadHistory |= tree->NoteBlow();
-    return hadHistory;
-}
-
-/// Whether a stop or a contact changes the speed of what comes against it, instead of holding it as before.
-bool Blows::IsAnythingHit() const {
-    constexpr double small = 0.01;
-    const auto isBlow = [&](double impulse, const Impulses::Run& run, const Motion& motion) {
-        const double end = motion.end + impulses_.MeasureChange(run);
-        return impulse != 0.0 && std::abs(end - motion.start) > small * std::abs(motion.end);
-    };
-    bool hasAny = false;
-    for (std::size_t i = 0; i < acting_.size(); ++i) {
-        const Impulses::Row& row = impulses_.GetDrives()[i];
-        hasAny |= acting_[i].row.IsHardStop() && isBlow(row.impulse, row.run, acting_[i].motion);
-    }
-    for (std::size_t i = 0; i < touching_.size(); ++i) {
-        const Impulses::Contact& found = impulses_.GetContacts()[i];
-        hasAny |= isBlow(found.impulse[0], found.run, touching_[i].motions[0]);
-    }
-    return hasAny;
-}
-
 // Between two steps
 
 void Blows::Rebound(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double leastSpeed,

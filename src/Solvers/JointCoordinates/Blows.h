@@ -23,9 +23,6 @@ protected:
     const double* GetBlow(const Mover& mover) const {
         return hasBlows_ ? blows_.GetChanges(mover.firstCoordinate) : nullptr;
     }
-    /// Where something stops a mechanism at once, methods with a memory forget it. True: they expected to go on from
-    /// it.
-    bool MeetBlows(const std::vector<TreeStep*>& trees) const;
 
 private:
     /// What a row may have at once of the impulse that has been found for it.
@@ -38,7 +35,6 @@ private:
     void AskContact(Touching& touching, const Impulses::Contact& found);
     void Ask(Impulses::Row& row, const AtOnce& wanted, double& blow);
     bool HasStopped(const Impulses::Contact& contact) const;
-    bool IsAnythingHit() const;
     void AddStops(VEQDynJoint& joint);
     void AddBlow(VEQDynCollision& contact, double leastSpeed);
 

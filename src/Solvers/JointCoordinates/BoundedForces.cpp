@@ -2,20 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <utility>
 
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
-#include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/VEQDynCollision.h"
-#include "Model/ImplicitSpring.h"
 #include "Model/VEQDynPhysical.h"
-#include "Solvers/AimKeyframe.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
-#include "Solvers/Mechanisms/EnergyBalance.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
-#include "Solvers/VEQDynMSSingleBodySimulator.h"
 
 using Role = VEQDynConstraintRow::Role;
 
@@ -71,58 +65,14 @@ bool BoundedForces::HasRows(VEQDynJoint& joint, double h) {
 BoundedImpulses::Outcome BoundedForces::Solve(VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees,
                                               double h) {
     GatherMovers(island, trees, h);
-    FindOutWhatActs(island);
-    for (TreeStep* tree : trees) {
-        if (pushesAtOnce || (!hasForceLaws_ && NeedsWholeSprings(island, *tree, h))) tree->TakeAllAtOnce();
-    }
     ForgetRows();
     SolveRows(island, h);
-    if (MeetBlows(trees)) SolveRows(island, h);
-    if (LetGo()) SolveRows(island, h);
     FollowAnswers(island, trees, h);
     BoundReturns(island, h);
     SolveBlows();
     Apply(h);
     MoveBodies(h);
     return outcome_;
-}
-
-/// Tells the trees which of them something drives through the world or touches.
-void BoundedForces::FindOutWhatActs(const VEQDynMSSimuIsland& island) {
-    for (const int side : {0, 1}) {
-        for (const VEQDynCollision* contact : island.GetContacts()) {
-            if (TreeStep* tree = GetTree(GetBody(*contact, side))) tree->isTouched = true;
-        }
-        for (const VEQDynJoint* joint : island.GetJoints()) {
-            TreeStep* tree = joint->isGrip ? GetTree(GetBody(*joint, side)) : nullptr;
-            if (tree) tree->DivideStep();
-        }
-    }
-}
-
-/// Stiff springs take part in what comes at once only as far as the step is too long for them. Two things need all of
-/// them: a load on beams, or one that hits the mechanism faster than by falling for a step, unless it is lighter than
-/// what it touches and hardly stops that, and motors that press links against each other. They would throw the
-/// mechanism about.
-bool BoundedForces::NeedsWholeSprings(const VEQDynMSSimuIsland& island, const TreeStep& tree, double h) const {
-    if (!tree.HasStiffSprings()) return false;
-    const bool hasBeams = tree.HasStiffSprings(eBeam);
-    const bool isDriven = std::ranges::any_of(island.GetJoints(), [&](VEQDynJoint* joint) {
-        return GetTree(*joint) == &tree && !dynamic_cast<VEQDynElasticJoint*>(joint) && HasRows(*joint, h);
-    });
-    const double fall = h * tree.GetEquations().GetGravity().Norm();
-    double load = 0.0;
-    for (const VEQDynPhysical* body : island.GetBodies()) {
-        if (GetMover(body) >= 0 && GetTree(body) != &tree) load += body->GetMass();
-    }
-    return std::ranges::any_of(island.GetContacts(), [&](const VEQDynCollision* contact) {
-        const int a = GetMover(GetBody(*contact, 0)), b = GetMover(GetBody(*contact, 1));
-        if (std::min(a, b) < 0 || (a != tree.moverIndex && b != tree.moverIndex)) return false;
-        if (a == b) return isDriven;
-        const VEQDynPhysical& touched = *GetBody(*contact, a == tree.moverIndex ? 0 : 1);
-        const bool isBlow = Dot(contact->GetSliding(), contact->GetContactInfo().normal) < -fall;
-        return (hasBeams || isBlow) && (isDriven || load > touched.GetMass());
-    });
 }
 
 // How mechanisms answer within the step
@@ -148,14 +98,6 @@ void BoundedForces::FollowAnswers(VEQDynMSSimuIsland& island, const std::vector<
     }
 }
 
-/// Mechanisms that nothing holds against large loads go with them. True: some have to take all forces at once for that.
-bool BoundedForces::LetGo() const {
-    bool isAny = false;
-    for (const Mover& mover : movers_)
-        isAny |= mover.tree && !impulses_.IsEmpty() && mover.tree->LetGo(impulses_.GetChanges(mover.firstCoordinate));
-    return isAny;
-}
-
 /// Lets springs in the equations answer the impulses, and stiff ones turn with their bodies. False: there are none that
 /// would.
 bool BoundedForces::ExpectAnswers(double h) {
@@ -172,7 +114,7 @@ bool BoundedForces::ExpectAnswers(double h) {
             hasMotors |= acting.row.role == Role::eDrives;
         }
         const bool isDrivenLinkage = hasMotors && !tree.GetEquations().GetRows().empty();
-        if (!tree.GetTree().answersInStep && !hasSpringRows && !isDrivenLinkage && !tree.IsCarriedAway()) continue;
+        if (!tree.GetTree().answersInStep && !hasSpringRows && !isDrivenLinkage) continue;
         if (!std::exchange(hasAny, true)) SolveBlows();
         LetLast(tree, h);
         tree.ExpectAnswer(impulses_.GetChanges(mover.firstCoordinate), GetBlow(mover));
@@ -283,7 +225,6 @@ void BoundedForces::ApplyJoints(double h) {
         }
         TreeStep* tree = GetTree(joint);
         if (!tree || isSpring) continue;
-        tree->isDriven = true;
         tree->GetReactions().AddDrive(joint, loads);
     }
 }
@@ -321,11 +262,7 @@ void BoundedForces::MoveBodies(double h) {
             continue;
         }
         if (!impulses_.IsEmpty()) mover.tree->Promise(change);
-        if (mover.tree->TurnsFar()) {
-            mover.tree->TakeBlow(change);
-        } else if (atOnce) {
-            mover.tree->TakeBlow(atOnce);
-        }
+        if (atOnce) mover.tree->TakeBlow(atOnce);
         if (way) mover.tree->AddDisplacement(way);
         mover.tree->moverIndex = -1;
     }

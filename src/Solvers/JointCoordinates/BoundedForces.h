@@ -26,17 +26,9 @@ public:
     /// stops them turns on the way. Brings them back.
     void ReturnToStops(const std::vector<TreeStep*>& trees);
 
-    /// Loads that act throughout a step let bodies go on for half of it at the speed that they had, far beyond where a
-    /// stiff spring would have stopped them. True: everything acts at once instead, and nothing is carried away.
-    bool pushesAtOnce = false;
-
 private:
-    void FindOutWhatActs(const VEQDynMSSimuIsland& island);
-    bool NeedsWholeSprings(const VEQDynMSSimuIsland& island, const TreeStep& tree, double h) const;
-
     // How mechanisms answer within the step
     void FollowAnswers(VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
-    bool LetGo() const;
     bool ExpectAnswers(double h);
     void LetLast(TreeStep& tree, double h);
     double MeasureDifference() const;

@@ -67,16 +67,10 @@ void BoundedRows::AddJoint(VEQDynJoint& joint, double h) {
     VEQDynConstraintRow rows[VEQDynJoint::maxRows];
     auto* spring = dynamic_cast<VEQDynElasticJoint*>(&joint);
     TreeStep* tree = GetTree(joint);
-    bool begins = !haveJointsBegun_;
     if (spring && tree) {
-        // It pushes otherwise where its mechanism turns far, which may have been found out since it began.
-        tree->Foresee();
-        const bool usesMeanSpeed = !tree->TurnsFar();
-        begins |= usesMeanSpeed != spring->usesMeanSpeed;
-        spring->usesMeanSpeed = usesMeanSpeed;
         spring->isInJointCoordinates = true;
     }
-    const int nbRows = begins ? joint.BeginStep(h, rows) : joint.BuildRows(h, rows);
+    const int nbRows = !haveJointsBegun_ ? joint.BeginStep(h, rows) : joint.BuildRows(h, rows);
     const std::size_t first = acting_.size();
     for (int i = 0; i < nbRows; ++i) {
         if (joint.isHeldByTree && rows[i].role == Role::eHolds) continue;
@@ -106,7 +100,7 @@ void BoundedRows::LetYield(Impulses::Row& row, double h) {
     const Acting& acting = acting_.back();
     const double stiffness = acting.row.stiffness;
     const TreeStep* tree = GetTree(*acting.relation);
-    const SpeedShares shares = GetSpeedShares(tree && tree->GoesByMeanSpeed(), h * h * stiffness * row.response);
+    const SpeedShares shares = GetSpeedShares(tree, h * h * stiffness * row.response);
     const double damping = acting.row.damping + h * stiffness * shares.after;
     row.softness = 1.0 / (h * damping);
     row.speed += stiffness * (h * shares.before * acting.motion.start - acting.row.room) / damping;
@@ -150,7 +144,7 @@ void BoundedRows::AddContact(VEQDynCollision& contact, double push, double h) {
     const TreeStep* ofA = GetTree(GetBody(contact, 0));
     const TreeStep* tree = ofA ? ofA : GetTree(GetBody(contact, 1));
     VEQDynCollision::Pressure pressure{push};
-    if (tree) pressure.lag = tree->HasMemory() ? 0.0 : 0.5 - GetShareOfNewVelocity(tree->GetMethod());
+    if (tree) pressure.lag = 0.5 - GetShareOfNewVelocity(tree->GetMethod());
     impulses_.AddContact(contact, touch, h, pressure);
 }
 

@@ -18,10 +18,8 @@ bool Movers::HasForceLaws(const VEQDynMSSimuIsland& island) {
 /// follow it, however light it is. What lies on the ground as well would creep.
 void Movers::GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h) {
     movers_.clear();
-    hasForceLaws_ = HasForceLaws(island);
+    const bool hasForceLaws = HasForceLaws(island);
     for (TreeStep* tree : trees) {
-        tree->isTouched = false;
-        if (hasForceLaws_) tree->DivideStep();
         tree->moverIndex = movers_.size();
         AddMover({tree, {}}, tree->GetEquations().GetNbVelocities());
     }
@@ -31,8 +29,8 @@ void Movers::GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<Tr
         const auto stands = [](const VEQDynPhysical* body) { return !body || (!body->tree && !body->IsActive()); };
         return (isLoose(a) && stands(b)) || (isLoose(b) && stands(a));
     };
-    const bool goByMeanSpeed = hasForceLaws_ || (std::ranges::any_of(trees, &TreeStep::GoesByMeanSpeed) &&
-                                                 std::ranges::none_of(island.GetContacts(), liesOnGround));
+    const bool goByMeanSpeed =
+        hasForceLaws || (!trees.empty() && std::ranges::none_of(island.GetContacts(), liesOnGround));
     for (VEQDynPhysical* body : island.GetBodies()) {
         if (body->tree) continue;
         body->solverIndex = movers_.size();
@@ -84,7 +82,7 @@ void Movers::Respond(const VEQDynConstraint& relation, std::span<const Loads> ro
                 mover.tree ? MeasureTree(relation, rows[k], *mover.tree) : mover.body.Measure(rows[k][side], column_);
             motions[k].start += start;
             motions[k].end += end;
-            if (mover.HasMeanSpeed() || (mover.tree && mover.tree->HasMemory())) motions[k].gain += end - start;
+            if (mover.HasMeanSpeed()) motions[k].gain += end - start;
             WriteRow(k, column_, mover.firstCoordinate, response_);
         }
     }
@@ -98,9 +96,6 @@ UnitMassBody::Speeds Movers::MeasureTree(const VEQDynConstraint& relation, const
                                                                            ? tree.MeasureSpeed(column_)
                                                                            : tree.MeasureSpeedInTouch(column_)};
     tree.GetDynamics().ComputeResponse(column_);
-    const double root = std::sqrt(tree.GetShareInStep());  // of what an impulse does in the step
-    for (double& value : column_)
-        value *= root;
     return speeds;
 }
 
@@ -109,8 +104,4 @@ double Movers::MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& moti
     const VEQTYV3Vector& turn = motion.angular;
     return body.GetMass() * motion.linear.SquareNorm() +
            Dot(turn, body.ComputeSpin(turn, body.GetState().principalAxes));
-}
-
-bool Movers::Mover::HasMeanSpeed() const {
-    return tree ? tree->GoesByMeanSpeed() : body.goesByMeanSpeed;
 }

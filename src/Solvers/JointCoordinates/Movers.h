@@ -22,7 +22,7 @@ protected:
         UnitMassBody body;
         int firstCoordinate = 0, endCoordinate = 0;  // in those of the impulses, in blocks of four
 
-        bool HasMeanSpeed() const;
+        bool HasMeanSpeed() const { return tree || body.goesByMeanSpeed; }
     };
 
     ~Movers() = default;
@@ -40,7 +40,6 @@ protected:
     }
 
     std::vector<Mover> movers_;
-    bool hasForceLaws_ = false;
     std::vector<double> column_;  // of a row in the coordinates of one mover
 
 private:

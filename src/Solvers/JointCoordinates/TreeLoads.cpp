@@ -22,7 +22,6 @@ void TreeLoads::Begin(double h, double timePassed) {
     nodePushes_.assign(tree_.HasModes() ? equations_.GetNbVelocities() : 0, 0.0);
     lasting.Clear();
     springs.Clear();
-    areHeld_ = false;
     actions_.carriedLoads.clear();
     actions_.damping.clear();
     for (const TreeParts::Link& link : equations_.GetParts().links) {
@@ -157,47 +156,19 @@ const MechanismIntegration::Actions& TreeLoads::GetActions(const std::vector<Fol
 
 /// At the state that the dynamics have been asked for last.
 const std::vector<VEQDynWrench>& TreeLoads::FindAll() {
-    if (!areHeld_ && actions_.carriedLoads.empty() && springs.IsEmpty()) return onLinks;
-    if (areHeld_) {
-        all_.assign(onLinks.size(), VEQDynWrench());
-    } else {
-        all_ = onLinks;
-        MechanismIntegration::AddCarriedLoads(equations_, actions_.carriedLoads, all_);
-    }
+    if (actions_.carriedLoads.empty() && springs.IsEmpty()) return onLinks;
+    all_ = onLinks;
+    MechanismIntegration::AddCarriedLoads(equations_, actions_.carriedLoads, all_);
     springs.AddLoads(all_);
     return all_;
 }
 
-const std::vector<double>& TreeLoads::MeasureForces() {
-    forces_.assign(equations_.GetNbVelocities(), 0.0);
-    dynamics_.AddLoads(FindAll(), forces_);
-    return forces_;
-}
-
-void TreeLoads::Hold() {
-    PushAlong(forces_, 1.0);
-    areHeld_ = true;
-}
-
-void TreeLoads::LetGo() {
-    if (areHeld_) PushAlong(forces_, -1.0);
-    areHeld_ = false;
-}
-
-void TreeLoads::PushAlong(const std::vector<double>& forces, double sign) {
-    dynamics_.dofForces.resize(forces.size());
-    AddMultiple(sign, forces, dynamics_.dofForces);
-}
-
 void TreeLoads::BeginToLast(bool isStoppedLinkage) {
-    if (!isStoppedLinkage && !areHeld_) return lasting.Begin();
+    if (!isStoppedLinkage) return lasting.Begin();
     std::vector<double>& forces = lasting.HoldAll();
-    if (!isStoppedLinkage) return;
-    if (areHeld_) AddMultiple(1.0, forces_, forces);
     dynamics_.ComputeResponse(forces);
     dynamics_.GetTree().FindRates(forces.data());
     dynamics_.GetTree().FindMomenta(forces.data());
-    if (areHeld_) AddMultiple(-1.0, forces_, forces);
 }
 
 void TreeLoads::NotePush(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load) {

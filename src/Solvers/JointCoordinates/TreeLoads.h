@@ -39,12 +39,6 @@ public:
     /// For who follows the mechanism to a tolerance, with what drives it.
     const MechanismIntegration::Actions& GetActions(const std::vector<FollowedDrives::Drive>& drives);
 
-    /// Along the degrees of freedom, where the mechanism stands.
-    const std::vector<double>& MeasureForces();
-    /// All goes on to act along these, by the forces that have been measured, like what holds the mechanism against it:
-    /// large forces that balance each other at the beginning of a step go on to.
-    void Hold();
-    void LetGo();
     /// What lasts within bounds begins to push where the mechanism stands, whose joints have held it like that
     /// (`LastingLoads::Begin`). Where stops hold a linkage, large forces balance each other through its loops as it
     /// stands. Once it has moved by a hair they no longer would, and it would quiver between them: only what moves it
@@ -63,7 +57,6 @@ private:
     const std::vector<VEQDynWrench>& FindAll();
     void TakeNodeForces();
     void TakeOut(const VEQDynForce& force);
-    void PushAlong(const std::vector<double>& forces, double sign);
 
     VEQDynRRTree& tree_;
     const TreeEquations& equations_;
@@ -71,9 +64,7 @@ private:
     MechanismIntegration::Actions actions_;  // `onLinks` is copied to it
     std::vector<VEQDynWrench> all_;          // work space
     std::vector<VEQDynWrench> pushes_;
-    std::vector<double> nodePushes_;  // along the modes
-    std::vector<double> forces_;      // along the degrees of freedom
-    bool areHeld_ = false;
+    std::vector<double> nodePushes_;    // along the modes
     std::vector<double> steadyForces_;  // work space
     double timePassed_ = 0.0;           // of the step, before the part that is under way
 };

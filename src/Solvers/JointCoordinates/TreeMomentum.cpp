@@ -53,8 +53,7 @@ void TreeStep::KeepMomentum() {
     const auto isNone = [&](const VEQDynWrench& load) {
         return load.force.Norm() <= 1e-9 * forces && load.torque.Norm() <= 1e-9 * torques;
     };
-    // Methods that go on from former steps show only a part of a new load in this one.
-    if (!isNone(others) || (HasMemory() && !isNone(ofContacts))) return;
+    if (!isNone(others)) return;
     before.linear += step_ * (ofContacts.force + before.mass * equations_.GetGravity());
     before.angular += step_ * ofContacts.torque;
     RestoreMomentum(before);

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "Model/VEQDynWrench.h"
-#include "Support/VEQTYV3x3Matrix.h"
 
 class TreeDynamics;
 class TreeEquations;
@@ -27,8 +26,6 @@ public:
     void AddDrive(const VEQDynJoint& joint, const std::array<VEQDynWrench, 2>& loads);
     /// For these loads on the bodies, drives included.
     void Find(const VEQDynRRDataForIntegrator& state, const std::vector<VEQDynWrench>& loads);
-    /// How the joints hold each link against turns (`Tension.h`).
-    std::vector<VEQTYV3x3Matrix> MeasureTensions() const;
     /// Joints that hold the same then share the load, so that the sum of its squares is the least one (M. Hestenes,
     /// E. Stiefel, Methods of conjugate gradients, 1952).
     void Share();

@@ -97,17 +97,7 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
         return AdvanceTrees();
     }
     island.isFollowed = false;
-    const double whole = solver_.GetWholeStep();
-    const bool isBetterInWorld = std::ranges::any_of(island.GetJoints(), IsSoftLoad) ||
-                                 std::ranges::any_of(trees_, &VEQDynRRTree::IsPushed) ||
-                                 std::ranges::any_of(trees_, &VEQDynRRTree::IsStretched) ||
-                                 !std::ranges::all_of(trees_, &VEQDynRRTree::followsBeams) || MayCutIn(island, whole) ||
-                                 MayQuiver(island, whole);
-    const auto isTied = [](const VEQDynRRTree* tree) {
-        return tree->GetEquations().GetParts().springs.empty() || !tree->followsBeams;
-    };
-    if (!FollowsMotion() && isBetterInWorld && std::ranges::all_of(trees_, isTied) && HasPlainMechanisms(island))
-        return AdvanceInWorld(island, step);
+    if (!FollowsMotion() && IsBetterInWorld(island) && HasPlainMechanisms(island)) return AdvanceInWorld(island, step);
     const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
     if (std::ranges::any_of(island.GetBodies(), isFlexible))
         return AdvanceMechanisms(island, step, solver_.GetTimeLeftInSubstep());
@@ -139,6 +129,25 @@ void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double tim
     }
 }
 
+/// Where joints or what touches them hold light links hard, beams are too stiff, or soft bodies push. Springs in the
+/// equations are followed better there.
+bool TreeSimulator::IsBetterInWorld(const VEQDynMSSimuIsland& island) const {
+    const auto hasSprings = [](const VEQDynRRTree* tree) {
+        return tree->followsBeams && !tree->GetEquations().GetParts().springs.empty();
+    };
+    if (std::ranges::any_of(trees_, hasSprings)) return false;
+    constexpr double far = 0.2;  // radians in a step from which on no load acts throughout it as at its beginning
+    const double h = solver_.GetWholeStep();
+    const auto turnsFar = [&](const VEQDynRRTree* tree) {
+        return tree->GetState().MeasureTurn(h, tree->GetState()) > far;
+    };
+    return std::ranges::any_of(island.GetJoints(), IsSoftLoad) ||
+           std::ranges::any_of(trees_, &VEQDynRRTree::IsPushed) ||
+           std::ranges::any_of(trees_, &VEQDynRRTree::IsStretched) ||
+           !std::ranges::all_of(trees_, &VEQDynRRTree::followsBeams) || MayCutIn(island, h) || MayQuiver(island, h) ||
+           (!island.GetContacts().empty() && std::ranges::any_of(trees_, turnsFar));
+}
+
 /// Whether a link between a load and what it touches, as of a rope over an edge or of a bridge, would cut into that by
 /// a quarter of its thickness in the step if the two did not balance.
 bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
@@ -156,15 +165,14 @@ bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
     });
 }
 
-/// Whether what touches a mechanism has held some link so taut in the last step that it would swing to and fro within
-/// one, as the short rods of a rope bridge. To follow that would take very long, and tell nothing. So it does where
-/// nothing touches a rope that could not be followed before: whether the next try arrives would depend on rounding.
+/// Whether a mechanism that could not be followed before is still touched, or held so taut that its links swing to and
+/// fro within a step, as the short rods of a rope bridge. Whether the next try arrives would depend on rounding.
 bool TreeSimulator::MayQuiver(const VEQDynMSSimuIsland& island, double h) {
     constexpr double wholeSwing = 2.0 * std::numbers::pi;
     const bool isTouched = !island.GetContacts().empty();
     return std::ranges::any_of(island.GetBodies(), [=](const VEQDynPhysical* body) {
-        return body->tree && (isTouched || body->tree->GetIntegrator().HasFailed()) &&
-               h * h * body->tautness.stiffness > wholeSwing * wholeSwing;
+        return body->tree && body->tree->GetIntegrator().HasFailed() &&
+               (isTouched || h * h * body->tautness.stiffness > wholeSwing * wholeSwing);
     });
 }
 
@@ -231,9 +239,10 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     }
     // What stays where it is has no beginning to go back to.
     std::erase_if(trees_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
-    const bool mayGoInWorld = island.GetContacts().empty() && !FollowsMotion() && HasPlainMechanisms(island);
+    const bool mayGoInWorld = !FollowsMotion() && HasPlainMechanisms(island), isTouched = !island.GetContacts().empty();
+    others.mayGoBack = mayGoInWorld;
     for (VEQDynRRTree* tree : trees_) {
-        if (mayGoInWorld && tree->GetDynamics().IsNearlyStraight()) tree->GetIntegrator().GiveUpEarly();
+        if (mayGoInWorld && (isTouched || tree->GetDynamics().IsNearlyStraight())) tree->GetIntegrator().GiveUpEarly();
     }
     int status = 0;
     double timeLeft = solver_.GetTimeLeftInSubstep();
@@ -251,16 +260,14 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
         timeLeft = solver_.GetTimeLeftInSubstep();
         status = 0;
         island.hasSolution = true;
-        boundedForces_.pushesAtOnce = !island.GetContacts().empty();
     };
     const bool areSlowed = balance_.Keep(island, others, step, advance, takeBack);
-    boundedForces_.pushesAtOnce = false;
     for (std::size_t i = 0; i < beginnings.size(); ++i)
         trees_[i]->SetBeginning(beginnings[i]);
     for (VEQDynRRTree* tree : trees_) {
         if (areSlowed && tree->IsActive()) tree->FollowSpeeds();
     }
-    if (status != -1 || !mayGoInWorld) return status;
+    if (!mayGoInWorld || status != -1) return status;
     // Links that whip about too fast to be followed, as of a taut rope under a heavy load, would stand still for good.
     const auto goBack = [&] {
         takeBack();
@@ -270,7 +277,10 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     TieSprings(island, step);
     status = AdvanceInWorld(island, step);
     if (std::ranges::all_of(trees_, [](const auto* tree) { return tree->GetState().IsSound(); })) return status;
-    goBack();  // it is thrown beyond all bounds
+    goBack();  // it is thrown beyond all bounds, and so is what contacts have found
+    for (VEQDynCollision* contact : island.GetContacts())
+        std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
+    if (isTouched) return AdvanceMechanisms(island, step, timeLeft);  // whoever touches it goes on
     for (VEQDynRRTree* tree : trees_)
         tree->Rest(step);
     return -1;
@@ -278,12 +288,14 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
 
 /// What has bounds and cannot be followed to a tolerance, as contacts, takes ordinary steps.
 int TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, double timeLeft) {
-    BeginSteps(FollowsMotion() ? TYVDyn_DOPRI45 : GetMethod(solver_), h, timeLeft);
+    // What is found for a whole step is made for who goes by his mean speed.
+    const TYVDynIntegratorType method = FollowsMotion() ? TYVDyn_DOPRI45 : GetMethod(solver_);
+    const bool isAlone = island.GetContacts().empty() && island.GetJoints().empty();
+    BeginSteps(!isAlone && VEQDynTimeIntegrator::UsesEndSpeed(method) ? TYVDyn_DOPRI45 : method, h, timeLeft);
     const BoundedImpulses::Outcome outcome = boundedForces_.Solve(island, steps_, h);
     island.hasSolution &= outcome <= BoundedImpulses::eApproximate;
     Report(outcome);
     const int status = AdvanceTrees();
-    if (status == -1) balance_.NoteFailure();
     island.hasSolution &=
         std::ranges::none_of(trees_, [](VEQDynRRTree* tree) { return tree->GetIntegrator().IsExhausted(); });
     boundedForces_.TellRebounds(balance_);

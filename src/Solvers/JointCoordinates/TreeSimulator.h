@@ -39,6 +39,7 @@ private:
     void GatherTrees(const VEQDynMSSimuIsland& island);
     bool CanFollow(const VEQDynMSSimuIsland& island) const;
     void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);
+    bool IsBetterInWorld(const VEQDynMSSimuIsland& island) const;
     static bool MayCutIn(const VEQDynMSSimuIsland& island, double h);
     static bool MayQuiver(const VEQDynMSSimuIsland& island, double h);
     bool HasPlainMechanisms(const VEQDynMSSimuIsland& island) const;

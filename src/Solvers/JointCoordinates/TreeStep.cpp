@@ -15,9 +15,7 @@
 
 namespace {
 
-/// Radians in a step from which on no load acts throughout it as it does at its beginning.
-constexpr double far = 0.2;
-/// The same, or a share of the size, that hardly changes how a mechanism stands.
+/// Radians, or a share of the size, that hardly change how a mechanism stands.
 constexpr double slightWay = 0.01;
 /// Of directions, and of factors and ways that are about one.
 constexpr double rounding = 1e-9;
@@ -45,8 +43,7 @@ TreeStep::~TreeStep() = default;
 TreeStep& TreeStep::Begin() {
     dynamics_.SetState(state_);
     expected_ = state_;
-    inertial_.clear();
-    outlook_ = eMoves;
+    isForeseen_ = true;
     return *this;
 }
 
@@ -63,19 +60,12 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft, 
     loads_.LetTurn();
     type == TYVDyn_DASSL ? loads_.FollowDamping() : loads_.TakeMeanDamping(h);
 
-    outlook_ = eUnknown;
-    inertial_.clear();
-    hasBlow_ = isStopped = isDriven = false;
+    isForeseen_ = isStopped = isDriven = false;
     promised_.clear();
+    inertial_.clear();
     misfit_ = 0.0;
     method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
-    if (HaveSpringsBlows(type)) method_ = TYVDyn_DOPRI45;
-    // A host may push otherwise in each of its steps.
-    const auto isPushed = [](const TreeParts::Link& link) {
-        const VEQDynWrench impulse = link.body->GetMotion().appliedImpulse;
-        return impulse.force.SquareNorm() + impulse.torque.SquareNorm() > 0.0;
-    };
-    if (HasMemory() && std::ranges::any_of(equations_.GetParts().links, isPushed)) NoteBlow();
+    if (ChangesAtOnce(type)) method_ = TYVDyn_DOPRI45;
     return *this;
 }
 
@@ -102,14 +92,20 @@ void TreeStep::TakeKicks() {
 }
 
 /// What runs into a spring that acts on one side only feels it from one moment to the next, and methods with steps of
-/// one length would throw it back faster than it has come. And the loads of stiff springs are made for who goes by the
-/// mean speed, which a method with a memory does not.
-bool TreeStep::HaveSpringsBlows(TYVDynIntegratorType type) const {
+/// one length would throw it back faster than it has come. And a host may push otherwise in each of its steps, which a
+/// method with a memory would not notice.
+bool TreeStep::ChangesAtOnce(TYVDynIntegratorType type) const {
     if (type == TYVDyn_DASSL || type == TYVDyn_ImplicitEuler) return false;
-    return std::ranges::any_of(equations_.GetParts().springs, [&](const VEQDynSpringBase* spring) {
+    const auto isOneSided = [](const VEQDynSpringBase* spring) {
         const TYVDynSpringStateEnum state = spring->GetSpringState();
-        return state == eCompression || state == eExtension || (type == TYVDyn_BDF2Gear && spring->IsElastic());
-    });
+        return state == eCompression || state == eExtension;
+    };
+    const auto isPushed = [](const TreeParts::Link& link) {
+        const VEQDynWrench impulse = link.body->GetMotion().appliedImpulse;
+        return impulse.force.SquareNorm() + impulse.torque.SquareNorm() > 0.0;
+    };
+    return std::ranges::any_of(equations_.GetParts().springs, isOneSided) ||
+           (type == TYVDyn_BDF2Gear && std::ranges::any_of(equations_.GetParts().links, isPushed));
 }
 
 /// Whether an explicit method would have to divide the step for the springs in the equations.
@@ -119,12 +115,6 @@ bool TreeStep::IsStiff() const {
                return !spring->IsElastic() &&
                       spring->MeasureLiveliness(step_, StiffSteps::leastChange).change > StiffSteps::leastChange;
            });
-}
-
-bool TreeStep::HasStiffSprings(std::optional<TYVDynSpringTypeEnum> kind) const {
-    return std::ranges::any_of(equations_.GetParts().springs, [&](const VEQDynSpringBase* spring) {
-        return spring->IsElastic() && (!kind || spring->GetSpringType() == *kind);
-    });
 }
 
 /// Heavy bodies would whirl about in a long step, or swing to and fro for ever. There everything gets more inertia, so
@@ -183,64 +173,23 @@ double TreeStep::MeasureSpeed(const std::vector<double>& factors) {
     return Dot(factors, expected_.velocities);
 }
 
-double TreeStep::MeasureSpeedInTouch(const std::vector<double>& factors) {
-    const double speed = MeasureSpeed(factors);
-    return inertial_.empty() ? speed : speed - GetShareInStep() * step_ * Dot(factors, inertial_);
-}
-
+/// How a mechanism answers forces is known for small changes of its way only, so the way without forces that have
+/// bounds should be near the true one. What loads would move more than its speed does is held: it goes nowhere.
 void TreeStep::Foresee() {
-    if (outlook_ != eUnknown) return;
-    Expect();
+    if (std::exchange(isForeseen_, true)) return;
+    expected_ = state_;
+    dynamics_.SetState(state_);
+    loads_.ComputeFreeAccelerations(work_);
+    if (0.5 * step_ * state_.FindFastestTurn(work_) > state_.FindFastestTurn(state_.velocities)) {
+        expected_.AddVelocities(step_, work_);
+    } else {
+        LookAhead();
+    }
     StayInBounds();
 }
 
-/// How a mechanism answers forces is known for small changes of its way only, so the way without forces that have
-/// bounds should be near the true one. What loads would move more than its speed does is held: it goes nowhere.
-void TreeStep::Expect() {
-    expected_ = state_;
-    dynamics_.SetState(state_);
-    if (HoldLoads()) return ExpectBlows();
-    loads_.ComputeFreeAccelerations(work_);
-    outlook_ =
-        0.5 * step_ * state_.FindFastestTurn(work_) > state_.FindFastestTurn(state_.velocities) ? eStands : eMoves;
-    if (outlook_ == eStands) return expected_.AddVelocities(GetShareInStep() * step_, work_);
-    LookAhead();
-    if (isTouched && state_.MeasureTurn(step_, expected_) > far) {
-        outlook_ = eTurnsFar;
-        ExpectBlows();
-    }
-}
-
-/// Where loads would turn the mechanism far, they act along the degrees of freedom as they do where it stands, until it
-/// shows that nothing holds it. False: they would not.
-bool TreeStep::HoldLoads() {
-    work_ = loads_.MeasureForces();
-    if (std::ranges::none_of(work_, [](double force) { return force != 0.0; })) return false;
-    dynamics_.ComputeResponse(work_);
-    dynamics_.GetTree().FindRates(work_.data());
-    if (!(step_ * step_ * state_.FindFastestTurn(work_) > far)) return false;
-    outlook_ = eStands;
-    loads_.Hold();
-    return true;
-}
-
-void TreeStep::ChangeOutlook(Outlook outlook) {
-    loads_.LetGo();
-    outlook_ = outlook;
-}
-
-bool TreeStep::LetGo(const double* change) {
-    if (outlook_ != eStands) return false;
-    const double fastest =
-        std::max(state_.FindFastestTurn(state_.velocities), state_.FindFastestTurn(FindEndVelocities(change)));
-    if (step_ * fastest <= far) return false;
-    ChangeOutlook(eIsCarriedAway);
-    return isTouched && TakeAllAtOnce();
-}
-
 void TreeStep::Promise(const double* change) {
-    if (TurnsFar() || outlook_ == eUnknown) return;
-    promised_ = FindEndVelocities(change);
+    if (isForeseen_) promised_ = FindEndVelocities(change);
 }
 
 /// Speeds are promised for the end of the step, and ways by their means.
@@ -250,7 +199,7 @@ void TreeStep::MeasureMisfit() {
         for (int i = 0; i < run.count; ++i) {
             const std::size_t k = run.velocity + i, place = run.position + i;
             misfit_ = std::max(misfit_, step_ * std::abs(promised_[k] - state_.velocities[k]) / run.unit);
-            if (run.isQuaternion || !GoesByMeanSpeed()) continue;
+            if (run.isQuaternion) continue;
             const double way = state_.positions[place] - start_.positions[place];
             const double mean = 0.5 * step_ * (start_.velocities[k] + state_.velocities[k]);
             misfit_ = std::max(misfit_, std::abs(way - mean) / run.unit);
@@ -271,16 +220,43 @@ void TreeStep::StayInBounds() {
 /// From the expected state to that at the end of the step. Rows are measured where the mechanism stands, so it comes
 /// back there.
 void TreeStep::LookAhead() {
-    if (isTouched) FindInertialAccelerations();
     integrator_.Predict(method_, step_, GetAccelerations(), expected_);
     dynamics_.SetRowChoice(tree_.previous_.rows);
     dynamics_.SetState(state_);
     if (!dynamics_.IsInDeadCentre()) dynamics_.ChooseRows();
 }
 
+void TreeStep::ExpectAnswer(const double* change, const double* blow) {
+    Promise(change);
+    expected_ = state_;
+    if (blow) expected_.AddVelocities(1.0, FindRates(blow));
+    BeginToPush(expected_.velocities);
+    LookAhead();
+    loads_.lasting.Clear();
+    if (!loads_.springs.IsEmpty()) {
+        dynamics_.SetState(expected_);
+        loads_.springs.MeasureEndSpeeds();
+        dynamics_.SetState(state_);
+    }
+    expected_.AddVelocities(-1.0, FindRates(change));
+    StayInBounds();
+}
+
+void TreeStep::LookAheadAgain() {
+    loads_.springs.Clear();
+    isForeseen_ = false;
+    integrator_.TryAgain();
+}
+
+double TreeStep::MeasureSpeedInTouch(const std::vector<double>& factors) {
+    const double speed = MeasureSpeed(factors);
+    FindInertialAccelerations();
+    return speed - step_ * Dot(factors, inertial_);
+}
+
 /// For the speeds with which it sets out.
 void TreeStep::FindInertialAccelerations() {
-    dynamics_.SetState(state_.positions, expected_.velocities);
+    if (!inertial_.empty()) return;
     inertial_.assign(state_.velocities.size(), 0.0);
     const std::vector<TreeParts::Link>& links = equations_.GetParts().links;
     for (std::size_t i = 0; i < links.size(); ++i) {
@@ -294,66 +270,6 @@ void TreeStep::FindInertialAccelerations() {
     }
     dynamics_.ComputeResponse(inertial_);
     dynamics_.GetTree().FindRates(inertial_.data());
-}
-
-/// A blow meets the mechanism as it moves now. What presses on it counts as well, so that it can come to rest.
-void TreeStep::ExpectBlows() {
-    inertial_.clear();
-    work_.assign(state_.velocities.size(), 0.0);
-    dynamics_.SetState(state_.positions, work_);
-    loads_.ComputeFreeAccelerations(work_);
-    expected_ = state_;
-    expected_.AddVelocities(GetShareInStep() * step_, work_);
-    dynamics_.SetState(state_);
-}
-
-bool TreeStep::TakeAllAtOnce() {
-    if (TurnsFar()) return false;
-    ChangeOutlook(eTurnsFar);
-    ExpectBlows();
-    StayInBounds();
-    return true;
-}
-
-/// Blows hold against what presses on the mechanism throughout the step as if it, too, came at once. Then it has to go
-/// the whole way that belongs to that, however wide it turns: or it would hop, and a clamp that is pressed shut stand
-/// still halfway.
-void TreeStep::FallAtOnce() {
-    work_.resize(state_.velocities.size());
-    for (std::size_t i = 0; i < work_.size(); ++i)
-        work_[i] = 0.5 * step_ * (expected_.velocities[i] - previous_.velocities[i]);
-    Displace(work_, HUGE_VAL);
-}
-
-void TreeStep::ExpectAnswer(const double* change, const double* blow) {
-    if (TurnsFar()) return loads_.lasting.Clear();
-    Promise(change);
-    expected_ = state_;
-    if (blow) expected_.AddVelocities(1.0, FindRates(blow));
-    BeginToPush(expected_.velocities);
-    LookAhead();
-    loads_.lasting.Clear();
-    if (!loads_.springs.IsEmpty()) {
-        dynamics_.SetState(expected_);
-        loads_.springs.MeasureEndSpeeds();
-        dynamics_.SetState(state_);
-    }
-    expected_.AddVelocities(-std::sqrt(GetShareInStep()), FindRates(change));
-    StayInBounds();
-}
-
-void TreeStep::LookAheadAgain() {
-    loads_.springs.Clear();
-    if (!TurnsFar()) ChangeOutlook(eUnknown);
-    integrator_.TryAgain();
-}
-
-bool TreeStep::NoteBlow() {
-    const bool hadHistory = GetShareInStep() < 1.0;
-    integrator_.ForgetHistory();
-    if (hadHistory) ChangeOutlook(eUnknown);
-    hasBlow_ = true;
-    return hadHistory;
 }
 
 double TreeStep::MeasureStartSpeed(const std::vector<double>& factors) const {
@@ -371,7 +287,8 @@ VEQDynTwist TreeStep::MeasureDrift(int number, const VEQTYV3Point& point) const 
 
 VEQTYV3Vector TreeStep::MeasureBend(int link) {
     VEQTYV3Vector bend = MeasureDrift(link, dynamics_.GetCenter(link)).linear;
-    for (int k = 0; k < 3 && !inertial_.empty(); ++k) {
+    FindInertialAccelerations();
+    for (int k = 0; k < 3; ++k) {
         VEQTYV3Vector along;
         along[k] = 1.0;
         work_.assign(inertial_.size(), 0.0);
@@ -390,9 +307,7 @@ const std::vector<double>& TreeStep::FindRates(const double* change) {
 
 const std::vector<double>& TreeStep::FindEndVelocities(const double* change) {
     FindRates(change);
-    const double root = std::sqrt(GetShareInStep());
-    for (std::size_t i = 0; i < response_.size(); ++i)
-        response_[i] = expected_.velocities[i] + root * response_[i];
+    AddMultiple(1.0, expected_.velocities, response_);
     return response_;
 }
 
@@ -404,8 +319,8 @@ double TreeStep::MeasureAngularAcceleration(const double* change) {
 
 void TreeStep::Push(int link, const VEQDynJoint* joint, const VEQDynPositionableNode* node, const VEQDynWrench& load,
                     const VEQDynWrench& blow) {
+    isDriven = true;
     loads_.NotePush(link, node, load);
-    if (TurnsFar()) return;
     joint ? loads_.lasting.AddOfJoint(link, load - blow, node) : loads_.lasting.AddOfContact(link, load - blow);
 }
 
@@ -423,9 +338,6 @@ void TreeStep::TakeBlow(const double* change) {
 
 void TreeStep::AddDisplacement(const double* way) {
     correction_ = FindRates(way);
-    const double root = std::sqrt(GetShareInStep());
-    for (double& value : correction_)
-        value *= root;
 }
 
 /// At the beginning of a step, or of a look ahead, which blows let the mechanism begin with these velocities.
@@ -468,12 +380,9 @@ int TreeStep::Advance() {
         if (!hasArrived && !(isStiff && mayGiveUp))
             hasArrived = integrator_.Integrate(method_, step_, GetAccelerations(), state_);
         loads_.lasting.Clear();
-        loads_.LetGo();
-        if (hasBlow_) integrator_.ForgetHistory();
         MeasureMisfit();
     }
     loads_.AddPushes();
-    if (TurnsFar() && state_.IsSound()) FallAtOnce();
     if (state_.IsSound()) drives_.ReturnToPace(state_);
     if (state_.IsSound()) {
         tree_.CloseLoops(state_);
@@ -532,28 +441,10 @@ void TreeStep::StoreDriveForces() {
 }
 
 void TreeStep::StoreReactions() {
-    constexpr int nbPartsOfSwing = 10;  // that it takes at least to follow a whole one
-    const bool hasSwung = isTouched && integrator_.GetNbParts() > nbPartsOfSwing, areWanted = reactions_.AreWanted();
-    if (hasSwung || areWanted) reactions_.Find(state_, loads_.onLinks);
-    NoteSwings(hasSwung);
-    if (!areWanted) return;
+    if (!reactions_.AreWanted()) return;
+    reactions_.Find(state_, loads_.onLinks);
     reactions_.Share();
     reactions_.Store();
-}
-
-/// How fast links swing that joints hold taut, for who takes the next step: where the mechanism has really done so.
-/// What stands in line, like struts, cannot.
-void TreeStep::NoteSwings(bool hasSwung) const {
-    const std::vector<TreeParts::Link>& links = equations_.GetParts().links;
-    const auto tensions = hasSwung ? reactions_.MeasureTensions() : std::vector<VEQTYV3x3Matrix>();
-    for (std::size_t i = 0; i < links.size(); ++i) {
-        VEQDynPhysical& body = *links[i].body;
-        body.tautness = {};
-        if (!hasSwung || !body.GetInertia()) continue;
-        const VEQTYV3x3Matrix k = KeepPullingBack(tensions[i]);
-        const VEQTYV3Vector inverse = body.GetInertia()->GetInversePrincipalMoments();
-        body.tautness.stiffness = (k(0, 0) + k(1, 1) + k(2, 2)) * std::max({inverse.x, inverse.y, inverse.z});
-    }
 }
 
 void TreeStep::FollowSprings() {

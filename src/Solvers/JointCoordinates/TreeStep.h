@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
 #include "Solvers/JointCoordinates/TreeDrives.h"
 #include "Solvers/JointCoordinates/TreeLoads.h"
@@ -28,9 +27,7 @@ public:
     TreeStep& Begin();
 
     int moverIndex = -1;  // among what moves in the island being solved
-    /// Whether something touches the mechanism in this step.
-    bool isTouched = false;
-    /// Whether motors, stops or friction act on its joints by forces that are constant in the step.
+    /// Whether motors, stops, friction or contacts act on it by forces that are constant in the step.
     bool isDriven = false;
     /// Whether the default mode could take the step if it takes too long.
     bool mayGiveUp = false;
@@ -42,11 +39,6 @@ public:
     /// What it does at the end of a step under the forces of that step, which also tells the multipliers.
     void SolveAgain(std::vector<double>& accelerations);
 
-    /// The mechanism has to go the way of its mean speed: where something gives back what it takes, or pushes along a
-    /// direction of the world as hard as it takes. Implicit methods would let that act where the step ends.
-    void DivideStep() {
-        if (VEQDynTimeIntegrator::UsesEndSpeed(method_)) method_ = TYVDyn_DOPRI45;
-    }
     /// Finds out what the mechanism would do under the forces that have no bounds.
     void Foresee();
     /// How fast the mechanism would be at the end of the step under these forces alone: sum of the velocities, each
@@ -63,20 +55,6 @@ public:
     /// the beginning (or null).
     void ExpectAnswer(const double* change, const double* blow);
     TYVDynIntegratorType GetMethod() const { return method_; }
-    /// Whether the way of the step is that of the mean speed, instead of the speed at its end.
-    bool GoesByMeanSpeed() const { return !VEQDynTimeIntegrator::UsesEndSpeed(method_) && !TurnsFar(); }
-    /// Whether it has springs, or only those of a kind, that are too stiff for the equations, and solved with what has
-    /// bounds.
-    bool HasStiffSprings(std::optional<TYVDynSpringTypeEnum> kind = {}) const;
-    /// Whether the mechanism turns so far in the step that no load can act throughout: all that have bounds have to
-    /// come as blows.
-    bool TurnsFar() const { return outlook_ == eTurnsFar; }
-    /// The same for other reasons. False: it is so already, or cannot be.
-    bool TakeAllAtOnce();
-    /// Whether it gets far although these changes of its velocity were to hold it against its loads, so that all forces
-    /// have to be found again.
-    bool LetGo(const double* change);
-    bool IsCarriedAway() const { return outlook_ == eIsCarriedAway; }
     /// The solution takes all impulses to change the velocities by this, in the coordinates of impulses.
     void Promise(const double* change);
     /// In how many parts the step should have been taken to get where it was to, because what has pushed the mechanism
@@ -84,13 +62,6 @@ public:
     double CountWantedParts() const;
     /// Until the end of the host's step, of which this one may be a part.
     double GetTimeLeft() const { return timeLeft_; }
-    /// How much of a load that acts throughout the step shows in the speed at its end.
-    double GetShareInStep() const { return TurnsFar() ? 1.0 : integrator_.GetShareInStep(method_, step_, state_); }
-    /// Whether the integrator goes on from the steps before.
-    bool HasMemory() const { return method_ == TYVDyn_BDF2Gear; }
-    /// Something stops the mechanism at once: neither this step nor the next one goes on from the motion before. True:
-    /// this one was to.
-    bool NoteBlow();
     /// How the velocity of a body's point changes while the joints keep their speeds; world axes.
     VEQDynTwist MeasureDrift(int link, const VEQTYV3Point& point) const;
     /// How the velocity of a link's centre of mass changes without any load; world axes.
@@ -110,7 +81,7 @@ public:
     /// `MeasureSpeed` no longer knows of any answer.
     void LookAheadAgain();
     /// Whether loads can turn with the mechanism.
-    bool TakesTurningSprings() const { return !TurnsFar() && !hasModes_; }
+    bool TakesTurningSprings() const { return !hasModes_; }
     TreeLoads& GetLoads() { return loads_; }
     TreeDrives& GetDrives() { return drives_; }
     TreeReactions& GetReactions() { return reactions_; }
@@ -127,33 +98,19 @@ public:
     void EndBlow(const double* change);
 
 private:
-    /// What the mechanism does in the step, as far as is known.
-    enum Outlook {
-        eUnknown,
-        eMoves,
-        eStands,         // something holds it against its loads
-        eIsCarriedAway,  // nothing holds it after all
-        eTurnsFar
-    };
-
     void Displace(const std::vector<double>& way, double widest = 0.1);  // in radians
     void EaseUnitInertia(double h);
-    bool HaveSpringsBlows(TYVDynIntegratorType type) const;
+    bool ChangesAtOnce(TYVDynIntegratorType type) const;
     bool IsStiff() const;
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void TakeKicks();
-    void Expect();
     void StayInBounds();
     void LookAhead();
     void FindInertialAccelerations();
-    void ExpectBlows();
-    bool HoldLoads();
-    void ChangeOutlook(Outlook outlook);
     const std::vector<double>& FindRates(const double* change);
     const std::vector<double>& FindEndVelocities(const double* change);
     void BeginToPush(const std::vector<double>& startVelocities);
     bool IsStoppedLinkage(const std::vector<double>& startVelocities) const;
-    void FallAtOnce();
     void MeasureMisfit();
 
     // Momentum (TreeMomentum.cpp)
@@ -165,7 +122,6 @@ private:
 
     void StoreDriveForces();
     void StoreReactions();
-    void NoteSwings(bool hasSwung) const;
 
     VEQDynRRTree& tree_;
     // Its parts
@@ -182,15 +138,14 @@ private:
     TreeDrives drives_;
     TreeReactions reactions_;
     VEQDynRRDataForIntegrator expected_;  // after the step, without forces that have bounds
-    std::vector<double> inertial_;        // accelerations that no load makes, where something touches; empty: none
     double timeLeft_ = 0.0;               // that motors have to get to their places
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
     double step_ = 0.0;
-    Outlook outlook_ = eUnknown;
+    std::vector<double> inertial_;         // accelerations that no load makes; empty: not known yet
+    bool isForeseen_ = false;              // `expected_` is known
     VEQDynRRDataForIntegrator start_;      // once blows have ended
     std::vector<double> promised_;         // after the step; empty: nobody knows
     double misfit_ = 0.0;                  // of the step and these, as a way
-    bool hasBlow_ = false;                 // in this step
     std::vector<double> work_, response_;  // work space
     std::vector<VEQDynTwist> velocities_;  // of the bodies, that the mechanism is to have; work space
     std::vector<double> correction_;       // in this step, without speed; empty: none

@@ -212,7 +212,7 @@ double VEQDynMotionSolverImpSC::FindLongestPartOfModes(bool areDriven) const {
     constexpr double mostParts = 1000.0;  // a host may give modes of any rate
     double longest = HUGE_VAL;
     for (const auto& tree : trees_) {
-        if (!areDriven || tree->GetStep().isDriven || tree->GetStep().isTouched)
+        if (!areDriven || tree->GetStep().isDriven)
             longest = std::min(longest, tree->GetDynamics().FindLongestStepOfModes());
     }
     return std::max(longest, solver_.GetOutputTimeStep() / mostParts);

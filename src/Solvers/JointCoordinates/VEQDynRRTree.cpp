@@ -280,6 +280,7 @@ void VEQDynRRTree::WriteBodies(double h) {
         written_[i] = equations_.GetBodyMotion(i);
         VEQDynPhysical& body = *equations_.GetParts().links[i].body;
         if (!body.IsFixed()) body.TakeOverMotion(written_[i].placement, written_[i].velocity, h);
+        if (h > 0.0) body.tautness = {};  // only the default mode knows it
         if (equations_.GetLinks()[i].flexible) WriteModes(i);
     }
     if (h > 0.0) CountTurns(h);

@@ -105,7 +105,7 @@ bool VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Ac
         default:
             isDone = false;
     }
-    if (!isDone || (type != TYVDyn_BDF2Gear && initial_.MeasureTurn(h, state) > GetFarthestTurn(type))) {
+    if (!isDone || initial_.MeasureTurn(h, state) > GetFarthestTurn(type)) {
         state = initial_;
         isStuck_ = !StepWithErrorControl(h, accelerationsOf, state);
     }
@@ -160,8 +160,6 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
     if (type == TYVDyn_Symplectic_Euler) type = TYVDyn_DOPRI45;
     if (type == TYVDyn_Euler) type = TYVDyn_MidPoint;
     if (type == TYVDyn_DOPRI45 || type == TYVDyn_DASSL || state.velocities.empty()) return type;
-    // Impulses go by the method that takes the step, so it has to be known before.
-    if (type == TYVDyn_BDF2Gear && state.MeasureTurn(h, state) > GetFarthestTurn(type)) return TYVDyn_DOPRI45;
     std::array<Values, 2>& probes = memory_.probes;
     const bool isFirst =
         std::ranges::any_of(probes, [&](const Values& probe) { return probe.size() != state.velocities.size(); });
@@ -241,7 +239,7 @@ double VEQDynTimeIntegrator::MeasureError(double part, double h) const {
 /// left of the whole step's work is not enough. Who stands still after that, and is pushed as before, would get no
 /// further.
 bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state) {
-    const int manyParts = mostParts_ / 20;
+    const int manyParts = std::max(mostParts_ / 20, 1);
     const double smallest = 1e-9 * h;
     double done = 0.0, formerlyDone = 0.0, part = std::min(h, firstPart_);
     bool hasFirstStage = false;

@@ -20,7 +20,7 @@ public:
     /// host's, or else a part of that, or a new trial.
     void BeginStep(int nbFunctions, bool isAnother);
     /// Gives this step up where it takes many times as long as another way to go.
-    void GiveUpEarly() { mostParts_ = 100; }
+    void GiveUpEarly() { mostParts_ = 40; }
     /// Whether the last step that it has tried had no end in sight.
     bool HasFailed() const { return memory_.nbFailures > 0; }
     /// Whether the step has taken so much, with all its trials and parts, that it should not be tried again for the
@@ -47,11 +47,6 @@ public:
     /// The state has been moved without gaining speed, as if it had always been there.
     void Displace(double factor, const Values& way) {
         if (memory_.hasFormer) memory_.former.Move(factor, way);
-    }
-    /// How much of an acceleration that is added for a step shows in the speed at its end. A method with a memory takes
-    /// the rest into the steps after it.
-    double GetShareInStep(TYVDynIntegratorType type, double h, const State& state) const {
-        return type == TYVDyn_BDF2Gear && HasHistory(h, state) ? 2.0 / 3.0 : 1.0;
     }
     /// Whether the way of a step is that of the speed at its end, instead of their mean.
     static bool UsesEndSpeed(TYVDynIntegratorType type) {

@@ -102,12 +102,6 @@ bool EnergyBalance::Keep(const VEQDynMSSimuIsland& island, const Others& others,
         former = gain;
         takeInParts();
     }
-    if (mayRepeat_ && (hasFailed_ || gain > mostLeft_)) {
-        BeginAgain(h, 1);
-        takeBack();
-        advance(h);
-        gain = MeasureGain(h, 1);
-    }
     const bool isTooFast = HaveGivenTooMuch(h) || (gain > mostLeft_ && kinetic_ > allowed_);
     if (isTooFast) Calm();
     if (nbParts > 1) End(h);
@@ -134,7 +128,6 @@ VEQDynWrench EnergyBalance::GetOuterLoad(const VEQDynPhysical& body) const {
 void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others, double h) {
     island_ = &island;
     nbPartsAsked_ = 1;
-    hasFailed_ = false;
     bodies_ = island.GetBodies();
     bodies_.insert(bodies_.end(), others.bodies.begin(), others.bodies.end());
     springs_.assign(others.springs.begin(), others.springs.end());
@@ -145,8 +138,7 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     }
     isKnown_ = std::ranges::none_of(bodies_, &VEQDynPhysical::IsInertiaIgnored);
     mayDivide_ = island.GetContacts().empty();  // they are known for the whole step
-    mayRepeat_ = !mayDivide_ && knowsAllSprings_;
-    starts_.resize(mayDivide_ || mayRepeat_ ? bodies_.size() : 0);
+    starts_.resize(mayDivide_ || others.mayGoBack ? bodies_.size() : 0);
     for (std::size_t i = 0; i < starts_.size(); ++i) {
         // Written where it stays: to copy it there would take as long again.
         auto& start = *new (&starts_[i]) VEQDynPhysical::Motion(bodies_[i]->GetMotion());
@@ -187,9 +179,10 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     };
     isEnergyKnown_ = std::ranges::any_of(springs_, knowsEnergy);
     if (isEnergyKnown_) mostGain_ = slight;
-    // Equations follow springs so well that what is left is the work of a turn that has been lost count of.
+    // Equations follow springs so well that what is left is the work of a turn that has been lost count of, or of a
+    // contact that has pushed throughout the step.
     mostLeft_ = isEnergyKnown_ ? slight : noticeable;
-    if (knowsAllSprings_ && !turns_.empty()) mostGain_ = mostLeft_ = slight;
+    if (knowsAllSprings_ && (!turns_.empty() || !mayDivide_)) mostGain_ = mostLeft_ = slight;
     BeginParts(h);
     ofBodies_ = MeasureBodies();
     // Loads that follow a formula may grow within the step: steadily from nothing, by half of what they do at its
@@ -394,7 +387,6 @@ Momentum EnergyBalance::MeasureMomentum() const {
 void EnergyBalance::BeginAgain(double h, int nbParts) {
     work_ = braked_ = 0.0;
     nbPartsAsked_ = 1;
-    hasFailed_ = false;
     isWhole_ = nbParts == 1;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         VEQDynPhysical& body = *bodies_[i];

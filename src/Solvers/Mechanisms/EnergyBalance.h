@@ -23,20 +23,20 @@ public:
         std::vector<VEQDynPhysical*> bodies;     // that have left the world, but not their mechanism
         std::vector<VEQDynSpringBase*> springs;  // whose loads are not solved with the joints
         bool hasFormulas = false;                // of the host, by which loads may begin within the step
+        bool mayGoBack = false;                  // the step may be taken back once it is over (`GoBack`)
     };
     /// By how much of a step, or of a part of it, speeds lag behind places: where bodies go by their speeds at its end,
     /// these belong to its middle.
     explicit EnergyBalance(double lag) : lagOfSpeeds_(lag) {}
     /// Takes the island on by a time h. `advance(h)` does so for a step or a part of it, and tells by `AddWork` what
-    /// has pushed the bodies; `takeBack()` is called once they are where they were. What hangs on springs near others
-    /// is not taken in parts, but taken back once: to be solved in a calmer way, also where it has not moved at all.
+    /// has pushed the bodies; `takeBack()` is called once they are where they were.
     /// Returns whether the bodies have been slowed down at the end.
     template <class Advance, class TakeBack>
     bool Keep(const VEQDynMSSimuIsland& island, const Others& others, double h, Advance advance, TakeBack takeBack) {
         return Keep(island, others, h, std::function<void(double)>(std::ref(advance)),
                     std::function<void()>(std::ref(takeBack)));
     }
-    /// Puts an island without contacts back to where that step has begun.
+    /// Puts an island back to where that step has begun.
     void GoBack(double h) { BeginAgain(h, 1); }
     /// Whether the bodies have got so much energy that it matters where it comes from.
     bool HaveGained() const;
@@ -46,8 +46,6 @@ public:
     void AskForParts(double nbParts) {
         nbPartsAsked_ = std::max(nbPartsAsked_, static_cast<int>(std::ceil(std::min<double>(mostParts, nbParts))));
     }
-    /// The step, or a part of it, has had no end: what stands still would do so for good.
-    void NoteFailure() { hasFailed_ = true; }
 
     /// Elastic end stops have thrown something back, which must not add to the energy each time. What has been thrown
     /// past other stops wants parts: where speeds lag behind because it is beyond them, otherwise where its energy
@@ -110,8 +108,7 @@ private:
     };
     std::vector<Carried> carried_;
     int nbPartsAsked_ = 1;
-    bool hasFailed_ = false;
-    bool isKnown_ = false, mayDivide_ = false, mayRepeat_ = false;
+    bool isKnown_ = false, mayDivide_ = false;
     bool knowsAllSprings_ = false;          // those that push by plain forces, too
     bool isEnergyKnown_ = false;            // of all springs, so that any gain is one
     double mostGain_ = noticeable;          // that a whole step may make
