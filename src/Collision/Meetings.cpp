@@ -31,6 +31,16 @@ bool IsThrown(const VEQDynPhysical& body) {
     return MayHavePassed(body) && body.IsActive() && body.GetInertia() && !IsLed(body);
 }
 
+/// Whether neither of two thrown ones has gone far beside the other one, as rain does: then the next step finds them,
+/// as it finds slower ones.
+bool HaveStayedBeside(const VEQDynPhysical& a, const VEQDynPhysical& b) {
+    const double ofA = a.GetHalfThickness(), ofB = b.GetHalfThickness();
+    const bool isAnyFar = HasGoneFar(a) || HasGoneFar(b);
+    const double thickness = !isAnyFar ? std::max(ofA, ofB) : b.IsFixed() ? ofA : std::min(ofA, ofB);
+    const VEQTYV3Vector way = GetLastWay(a) - (b.IsActive() ? GetLastWay(b) : VEQTYV3Vector());
+    return way.Norm() + MeasureLastWayOfEnds(a) + MeasureLastWayOfEnds(b) < thickness;
+}
+
 /// As much of a change as a load has made, and contacts have not taken up again.
 VEQTYV3Vector FindPart(const VEQTYV3Vector& change, const VEQTYV3Vector& byLoad) {
     const double square = byLoad.SquareNorm();
@@ -135,15 +145,11 @@ private:
         });
     }
 
-    /// Whether thrown ones never come near each other, or neither goes far beside the other one, as rain does: then the
-    /// next step finds them, as it finds slower ones.
+    /// Whether thrown ones never come near each other.
     bool AreHarmless() const {
         if (!areThrown_ || wayOfA_.GetEnd() != wayOfB_.GetEnd()) return false;
         const VEQTYV3Vector start = wayOfA_.GetCentre(0.0) - wayOfB_.GetCentre(0.0),
                             way = wayOfA_.GetCentre(1.0) - wayOfB_.GetCentre(1.0) - start;
-        const double ofEnds = MeasureLastWayOfEnds(a_) + MeasureLastWayOfEnds(*b_.AsPhysical());
-        const bool isAnyFar = HasGoneFar(a_) || HasGoneFar(*b_.AsPhysical());
-        if (FromImplDistance(factory_, way.Norm() + ofEnds) < (isAnyFar ? thickness_ : GetHalfThickness())) return true;
         const double reachOfA = wayOfA_.GetReach(), reachOfB = wayOfB_.GetReach();
         const double nearest = std::clamp(-Dot(start, way) / way.SquareNorm(), 0.0, 1.0);
         return reachOfA > 0.0 && reachOfB > 0.0 && (start + nearest * way).Norm() > reachOfA + reachOfB;
@@ -153,10 +159,18 @@ private:
     double FindTouch(double latest) {
         constexpr int mostLooks = 200;
         constexpr double precision = 0.01;
+        const bool areConvex = a_.GetShape()->IsConvex() && b_.GetShape()->IsConvex();
         double time = 0.0;
+        VEQDynNarrowPhase::Gap gap;
         for (int i = 0; i < mostLooks && time < latest; ++i) {
-            const VEQDynNarrowPhase::Gap gap =
-                narrowPhase_.MeasureGap(Place(a_, wayOfA_, time), Place(b_, wayOfB_, time), fastest_);
+            const VEQDynNarrowPhase::Operand a = Place(a_, wayOfA_, time), b = Place(b_, wayOfB_, time);
+            // The plane that lay between them may do so still, and that is soon known.
+            const double along = areConvex && gap.isBetween ? MeasureGapAlong(gap.normal, a, b) : 0.0;
+            if (along > 0.5 * gap.distance && along > precision * slack_) {
+                gap.distance = along;
+            } else {
+                gap = narrowPhase_.MeasureGap(a, b, fastest_);
+            }
             if (gap.distance <= precision * slack_) return time;
             time += FindFreeTime(gap, time);
         }
@@ -430,8 +444,10 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
 
 void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
     // Fast mechanisms go on: who stopped at one and was taken along would change the angular momentum of both.
-    const VEQDynPhysical* other = travellers_[b].collidable->AsPhysical();
-    if (other && other->IsActive() && IsLed(*other) && HasGoneFar(*other)) return;
+    const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
+                         &other = *travellers_[b].collidable->AsPhysical();
+    if (other.IsActive() && IsLed(other) && HasGoneFar(other)) return;
+    if (travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other)) return;
     const double time = FindTime(a, b, 1.0);
     if (!(time < 1.0)) return;
     expected_.push_back({time, a, b, {Ask(a).way->GetEnd(), Ask(b).way->GetEnd()}});
