@@ -32,10 +32,10 @@ bool HasSize(const VEQRealTaylorMatrix& matrix, int rows, int columns) {
     return matrix.m0 && matrix.m0->GetMatrix().GetNbRows() == rows && matrix.m0->GetMatrix().GetNbColumns() == columns;
 }
 
-std::vector<std::pair<const void*, int>> ListSources(const VEQDynFlexibleDescriptor& descriptor) {
-    std::vector<std::pair<const void*, int>> sources;
+std::vector<std::pair<const void*, Revision>> ListSources(const VEQDynFlexibleDescriptor& descriptor) {
+    std::vector<std::pair<const void*, Revision>> sources;
     const auto add = [&](const VEQDynRealMatrix* matrix) {
-        sources.emplace_back(matrix, matrix ? matrix->GetRevision() : 0);
+        sources.emplace_back(matrix, matrix ? matrix->GetRevision() : Revision());
     };
     const auto addBoth = [&](const VEQRealTaylorMatrix& matrix) {
         add(matrix.m0.Get());

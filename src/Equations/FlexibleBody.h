@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Equations/JointMotion.h"
+#include "Frame/Revision.h"
 
 class VEQDynFlexibleDescriptor;
 class VEQDynFlexibleNode;
@@ -123,7 +124,7 @@ private:
     std::vector<Mode> modes_;
     std::vector<Pair> pairs_;
     std::vector<Node> nodes_;
-    std::vector<std::pair<const void*, int>> sources_;  // matrices that it was made from, and their revisions
+    std::vector<std::pair<const void*, Revision>> sources_;  // matrices that it was made from, and their revisions
     int leftOut_ = 0;
     double length_ = 1.0, massUnit_ = 1.0;
     mutable Inertia work_;

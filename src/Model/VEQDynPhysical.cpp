@@ -96,7 +96,8 @@ void VEQDynPhysical::PlacementChanged() {
 }
 
 void VEQDynPhysical::TakeOverChanges() {
-    const bool isNew = IsNew(framesRevision_) || (material_ && IsNew(material_->revision));
+    const bool isNew = IsNew(framesRevision_) || (material_ && IsNew(material_->revision)) ||
+                       (flexibleDescriptor_ && IsNew(flexibleDescriptor_->GetRevision()));
     VEQDynCollidable::TakeOverChanges();
     RefreshInertia();
     if (isNew) ContactsChanged();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Frame/Revision.h"
 #include "Frame/VEQDynImplClass.h"
 #include "Numerics/VEQDynMathDenseMatrix.h"
 
@@ -15,11 +16,11 @@ public:
     VEQDynMathDenseMatrix& GetMatrix() { return matrix_; }
     const VEQDynMathDenseMatrix& GetMatrix() const { return matrix_; }
 
-    /// Called when the host changes a value: who has read the matrix sees by the count that it has to do so again.
-    void SetChanged() { ++revision_; }
-    int GetRevision() const { return revision_; }
+    /// Called when the host changes a value.
+    void SetChanged() { revision_.Count(); }
+    const Revision& GetRevision() const { return revision_; }
 
 private:
     VEQDynMathDenseMatrix matrix_;
-    int revision_ = 0;
+    Revision revision_;
 };

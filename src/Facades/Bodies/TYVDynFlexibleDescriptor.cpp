@@ -213,6 +213,7 @@ void TYVDynFlexibleDescriptor::GetModeData(int i, double* position, double* velo
 void TYVDynFlexibleDescriptor::SetModeData(int i, double position, double velocity, double acceleration) {
     if (RefuseBadNumbers(*this, position, velocity, acceleration)) return;
     GetTYVDynFlexibleDescriptorImpl().SetModeData(i, position, velocity, acceleration);
+    GetTYVDynFlexibleDescriptorImpl().CountChange();
 }
 
 void TYVDynFlexibleDescriptor::SetFilenameId(VEQTYVString id) {

@@ -49,11 +49,22 @@ int VEQDynFlexibleDescriptor::AddNode(VEQDynFlexibleNode* node) {
     return count;
 }
 
-int VEQDynFlexibleDescriptor::GetStructuralRevision() const {
-    int sum = 0;
-    for (const auto& matrix : structuralData_)
-        sum += matrix ? matrix->GetRevision() : 0;
-    return sum;
+Revision VEQDynFlexibleDescriptor::GetStructuralRevision() const {
+    Revision latest;
+    for (const auto& matrix : structuralData_) {
+        if (matrix) latest = std::max(latest, matrix->GetRevision());
+    }
+    return latest;
+}
+
+Revision VEQDynFlexibleDescriptor::GetRevision() const {
+    Revision latest = std::max(revision_, GetStructuralRevision());
+    for (const VEQRealTaylorMatrix& block : blocks_) {
+        for (const VEQDynRealMatrix* matrix : {block.m0.Get(), block.m1.Get()}) {
+            if (matrix) latest = std::max(latest, matrix->GetRevision());
+        }
+    }
+    return latest;
 }
 
 VEQDynFlexibleNode* VEQDynFlexibleDescriptor::GetNode(int i) const {

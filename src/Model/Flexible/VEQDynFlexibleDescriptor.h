@@ -107,8 +107,7 @@ public:
         heldBy_.reset();
     }
     VEQDynRealMatrix* GetStructuralData(StructuralData which) const { return structuralData_[which].Get(); }
-    /// Grows with every value that the host changes in them.
-    int GetStructuralRevision() const;
+    Revision GetStructuralRevision() const;
     void SetStructuralMass(VEQDynRealMatrix* matrix) { SetStructuralData(eStructuralMass, matrix); }
     void SetStructuralStiffness(VEQDynRealMatrix* matrix) { SetStructuralData(eStructuralStiffness, matrix); }
     void SetStructuralDamping(VEQDynRealMatrix* matrix) { SetStructuralData(eStructuralDamping, matrix); }
@@ -177,6 +176,10 @@ public:
     /// Coordinate, rate and acceleration. Numbers outside the list are ignored, and values that are not finite.
     void GetModeData(int i, double& position, double& velocity, double& acceleration) const;
     void SetModeData(int i, double position, double velocity, double acceleration);
+    /// The host has moved modes.
+    void CountChange() { revision_.Count(); }
+    /// Of all that the host has changed in place: what was at rest may no longer be.
+    Revision GetRevision() const;
 
     /// Makes the modal data from the structural model. The body hangs on one of the nodes by a joint, which leaves it
     /// the dofs that are given as bits of `TYVDynDofTypeEnum`; null for a body that moves freely. The interpolation has
@@ -206,5 +209,6 @@ private:
     double upperCutOff_ = 1e16;
     double scalarD_ = 0.02;
     /// What the modes were found for: the joint, and the revision of the structural data.
-    std::optional<std::tuple<const VEQDynPositionableNode*, int, int>> heldBy_;
+    std::optional<std::tuple<const VEQDynPositionableNode*, int, Revision>> heldBy_;
+    Revision revision_;  // of the modes' motion, by the host
 };

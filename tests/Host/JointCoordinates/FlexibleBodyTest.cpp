@@ -343,6 +343,41 @@ TEST(FlexibleBody, FollowsMatricesThatTheHostChangesInPlace) {
     EXPECT_NEAR(rate / beam.GetBendingRate(1.8751041), 2.0, 5e-3);
 }
 
+/// It sleeps on its stop until the host plucks it, or makes it stiffer.
+TEST(FlexibleBody, WakesWhenTheHostChangesHowItBends) {
+    for (const bool isPlucked : {true, false}) {
+        Workshop scene({.step = 0.005});
+        FlexibleBeam flexible(scene, {}, {0, 0, 0}, 100.0);
+        TYVDynHingeJoint* base = scene.Keep(scene.Factory()->CreateHingeJoint(scene.Ground(), flexible.body));
+        base->SetFrameB(flexible.nodes[0]);
+        base->SetAxis(0, 1, 0);
+        base->SetUpperLimit(0.0, 0.0);
+        scene.solver->AddJoint(base);
+        for (TYVDynRigidBody* body : {flexible.body, scene.AddPlate(flexible)}) {
+            body->SetLinearDamping(0.9);
+            body->SetAngularDamping(0.9);
+        }
+        scene.Run(4.0);
+        ASSERT_FALSE(flexible.body->IsAwakeDynamic());
+        const Vector start = flexible.GetTip(scene);
+        if (isPlucked) {
+            flexible.descriptor->SetModeData(0, 0.01, 0.0, 0.0);
+        } else {
+            auto* stiffness = static_cast<TYVDynRealMatrix*>(flexible.descriptor->GetObject2());
+            for (int i = 0; i < stiffness->GetNbRows(); ++i) {
+                for (int j = 0; j < stiffness->GetNbColumns(); ++j)
+                    stiffness->SetValue(i, j, 2.0 * stiffness->GetValue(i, j));
+            }
+        }
+        double farthest = 0.0;
+        for (int i = 0; i < 20; ++i) {
+            scene.Run(0.005);
+            farthest = std::max(farthest, (flexible.GetTip(scene) - start).Norm());
+        }
+        EXPECT_GT(farthest, 1e-4) << isPlucked;
+    }
+}
+
 TEST(FlexibleBody, SaysWhyItStaysRigid) {
     Workshop scene({.step = 1e-3});
     FlexibleBeam flexible(scene, BeamModel(), {0, 0, 0}, 200.0);
