@@ -159,18 +159,10 @@ private:
     double FindTouch(double latest) {
         constexpr int mostLooks = 200;
         constexpr double precision = 0.01;
-        const bool areConvex = a_.GetShape()->IsConvex() && b_.GetShape()->IsConvex();
         double time = 0.0;
-        VEQDynNarrowPhase::Gap gap;
         for (int i = 0; i < mostLooks && time < latest; ++i) {
-            const VEQDynNarrowPhase::Operand a = Place(a_, wayOfA_, time), b = Place(b_, wayOfB_, time);
-            // The plane that lay between them may do so still, and that is soon known.
-            const double along = areConvex && gap.isBetween ? MeasureGapAlong(gap.normal, a, b) : 0.0;
-            if (along > 0.5 * gap.distance && along > precision * slack_) {
-                gap.distance = along;
-            } else {
-                gap = narrowPhase_.MeasureGap(a, b, fastest_);
-            }
+            const VEQDynNarrowPhase::Gap gap =
+                narrowPhase_.MeasureGap(Place(a_, wayOfA_, time), Place(b_, wayOfB_, time), fastest_);
             if (gap.distance <= precision * slack_) return time;
             time += FindFreeTime(gap, time);
         }
