@@ -136,6 +136,7 @@ double LoopRows::Choose(double leastNews, int usualRank, double leastOfMore) {
 /// Rows that meet in a block belong together, and see all blocks of their group.
 void LoopRows::FindGroups() {
     rank_ = 0;
+    nbBlocks_ = nbTreeBlocks_;
     sets_.Reset(nbTreeBlocks_);
     groupOf_.assign(nbTreeBlocks_, -1);
     indexInGroup_.assign(nbTreeBlocks_, 0);

@@ -173,17 +173,12 @@ double BoundedForces::MeasureDifference() const {
     return difference > 0.0 ? difference / largest : 0.0;
 }
 
-/// Many stiff springs in a row may not settle. Where nothing else acts, the integration then follows them, however long
-/// that takes; elsewhere they push as they stand now.
+/// Many stiff springs in a row may not settle. Then they push as they stand now.
 void BoundedForces::GiveUpTurning(const std::vector<TreeStep*>& trees) {
-    const bool areAlone =
-        touching_.empty() && std::ranges::all_of(acting_, [](const Acting& acting) { return acting.springRow >= 0; });
     springsTurn_ = false;
     springSpeeds_.clear();
-    for (TreeStep* tree : trees) {
-        if (areAlone) tree->FollowSprings();
+    for (TreeStep* tree : trees)
         tree->LookAheadAgain();
-    }
 }
 
 // Results

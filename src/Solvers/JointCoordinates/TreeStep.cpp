@@ -446,21 +446,3 @@ void TreeStep::StoreReactions() {
     reactions_.Share();
     reactions_.Store();
 }
-
-void TreeStep::FollowSprings() {
-    constexpr double mostChange = 300.0;
-    const auto& springs = equations_.GetParts().springs;
-    // Whatever the direction: what one part of a step follows, the next one follows, too.
-    if (std::ranges::any_of(springs, [&](const VEQDynSpringBase* spring) {
-            return spring->MeasureLiveliness(step_, HUGE_VAL).change > mostChange;
-        }))
-        return;
-    for (VEQDynSpringBase* spring : springs) {
-        if (!spring->IsElastic() || !tree_.StandsInEquations(*spring)) continue;
-        spring->SetElastic(false);
-        spring->ComputeForces();  // for the host; the equations have their own
-        for (const VEQDynForce* end : {&spring->GetForceA(), &spring->GetForceB()})
-            end->GetPhysical()->ComputeResultantForce(step_);
-    }
-    equations_.RefreshParameters();
-}

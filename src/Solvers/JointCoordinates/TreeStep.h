@@ -76,8 +76,6 @@ public:
               const VEQDynWrench& blow);
     /// The same from a stiff spring, which pulls by its rows.
     void AddSpringLoad(int link, const VEQDynWrench& load) { loads_.NotePush(link, nullptr, load); }
-    /// Leaves stiff springs to the equations in this step, unless that would take too long.
-    void FollowSprings();
     /// `MeasureSpeed` no longer knows of any answer.
     void LookAheadAgain();
     /// Whether loads can turn with the mechanism.
