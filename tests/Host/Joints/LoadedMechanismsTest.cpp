@@ -669,7 +669,7 @@ TEST(LoadedMechanisms, ALightArmOnAStiffSpringThrowsNoHeavyBox) {
         TYVDynRigidBody* box = scene.Free(scene.Box({0.04, 0.04, 0.04}, load, {0.7 * length, 0, height}));
         for (int i = 0; i < 50; ++i) {
             scene.Run(0.02);
-            ASSERT_LT(scene.Position(box).z, 1.02 * height) << mass << " kg, " << i;
+            ASSERT_LT(scene.Position(box).z, height) << mass << " kg, " << i;
         }
     }
 }

@@ -806,8 +806,11 @@ TEST(Mechanisms, LongChainsFollowTheirMotorsAndBrakes) {
 }  // namespace
 
 TEST(Mechanisms, GainNothingWhereTheirBodiesHoldEachOther) {
-    for (int seed = 460; seed < 500; ++seed) {
-        PulledChain chain(seed, false);
+    for (int i = 0; i < 80; ++i) {
+        const bool inJointCoordinates = i >= 40;
+        const int seed = i + (inJointCoordinates ? 80 : 460);
+        PulledChain chain(seed, inJointCoordinates);
+        if (inJointCoordinates) chain.scene.solver->EnableRRMode();
         chain.post->SetFixed(true);
         const double first = chain.MeasureEnergy();
         while (chain.scene.solver->GetTime() < 1.0) {
