@@ -304,7 +304,7 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBody
 
 SoftBodySupports::Pressure SoftBodySupports::MeasurePressure(const SoftBodyCarrier& carrier, double h) const {
     Pressure pressure;
-    double stiffness = 0.0;
+    int count = 0;
     const auto visit = [&](auto add) {
         for (const Support& support : supports_) {
             if (support.carrier == &carrier - carriers_.data())
@@ -314,13 +314,13 @@ SoftBodySupports::Pressure SoftBodySupports::MeasurePressure(const SoftBodyCarri
     visit([&](const Support& support, const VEQTYV3Vector& arm) {
         const VEQTYV3Vector impulse = h * support.force;
         pressure.impulse += {impulse, Cross(arm, impulse)};
-        pressure.place += support.stiffness * arm;
-        stiffness += support.stiffness;
+        pressure.place += arm;
+        ++count;
         pressure.normal += support.normal;
         pressure.friction = support.friction;
         pressure.isAll &= support.isContact;
     });
-    pressure.place /= stiffness;
+    pressure.place /= count;
     pressure.normal.Normalize();
     visit([&](const Support&, const VEQTYV3Vector& arm) {
         pressure.reach = std::max(pressure.reach, (arm - pressure.place).Norm());
@@ -337,6 +337,13 @@ VEQDynWrench SoftBodySupports::Pressure::Limit(const VEQDynWrench& answer) const
     const double most = reach * Dot(force, normal), size = tilt.Norm();
     if (size > most) tilt *= most / size;
     return VEQDynWrench{force, tilt + Cross(place, force)} - impulse;
+}
+
+VEQDynWrench SoftBodySupports::Pressure::FindSlip(const VEQDynWrench& answer) const {
+    const VEQTYV3Vector sum = impulse.force + answer.force;
+    if (!isAll || !(Dot(sum, normal) > 0.0)) return {};
+    const VEQTYV3Vector slip = sum - LimitToFriction(sum, normal, friction);
+    return {slip, Cross(place, slip)};
 }
 
 /// What the carrier has to move when it moves otherwise than expected. The soft body is a mass at the end of its
@@ -388,9 +395,8 @@ VEQDynWrench SoftBodySupports::TakeAnswers(const DeformableView& view, const VEQ
         if (outlook != outlooks_.end()) {
             const VEQDynWrench seen = view.See(answer);
             outlook->Push(VEQDynWrench() - seen);
-            const VEQDynWrench limited = outlook->pressure.Limit(seen);
-            view.Push(grip->GetBodyA(), seen - limited);
-            answer = view.Show(limited);
+            view.Push(grip->GetBodyA(), outlook->pressure.FindSlip(seen));
+            answer = view.Show(outlook->pressure.Limit(seen));
         }
         const VEQTYV3Vector arm = grip->GetBodyA().GetState().comPosition - whole.comPosition;
         sum += {answer.force, answer.torque + Cross(arm, answer.force)};

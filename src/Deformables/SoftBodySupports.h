@@ -146,6 +146,8 @@ private:
 
         /// What they can pass on of all that the carrier has done besides: they do not pull, and slip.
         VEQDynWrench Limit(const VEQDynWrench& answer) const;
+        /// What of that friction does not pass on: the carrier keeps it.
+        VEQDynWrench FindSlip(const VEQDynWrench& answer) const;
     };
     Pressure MeasurePressure(const SoftBodyCarrier& carrier, double h) const;
 
