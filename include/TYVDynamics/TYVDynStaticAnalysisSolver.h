@@ -6,7 +6,7 @@ class TYVDynJoint;
 class VEQDynStaticAnalysisSolver;
 
 /// Moves the mechanisms of a solver to where they would come to rest under their loads and springs. It works in joint
-/// coordinates (`TYVDynSolver::EnableRRMode`).
+/// coordinates (`TYVDynSolver::EnableRRMode`). Contacts and force fields, such as water, take no part.
 class TYVDynStaticAnalysisSolver final : public TYVDynObject {
 public:
     using Implementation = VEQDynStaticAnalysisSolver;
