@@ -253,7 +253,7 @@ void DeadCentres::ForgetMisfits(Values& toldImpulses) {
 }
 
 /// Whether a row that the others make up for shows how a way bends. In the dead centre of a linkage, what its rods do
-/// to the row makes up for each other; on a rope it adds up.
+/// to the row makes up for each other, and the row itself opens as the rods do not quite fit; on a rope it adds up.
 bool DeadCentres::IsOfRope(std::size_t hardRow, const Values& bends) {
     const auto isOwner = [&](const BodyTree::Joint& joint) {
         return static_cast<int>(hardRow) < joint.firstRow + joint.nbRows;
@@ -268,5 +268,5 @@ bool DeadCentres::IsOfRope(std::size_t hardRow, const Values& bends) {
         bend += unknowns_[k] * bends[k];
         all += std::abs(unknowns_[k] * bends[k]);
     }
-    return std::abs(bend) > 0.9 * all;
+    return std::abs(bend) > std::max(0.9 * all, std::abs(bends[hardRow]));
 }
