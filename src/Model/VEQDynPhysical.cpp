@@ -232,7 +232,7 @@ void VEQDynPhysical::StandStill() {
 VEQDynPhysical::Motion VEQDynPhysical::GetMotion() const {
     return {transformation_, state_, previous_,      {acceleration_[0], acceleration_[1]},
             appliedImpulse_, kick_,  appliedTorque_, rest_,
-            tautness,        turned_};
+            tautness,        lead,   turned_};
 }
 
 void VEQDynPhysical::SetMotion(const Motion& motion) {
@@ -246,6 +246,7 @@ void VEQDynPhysical::SetMotion(const Motion& motion) {
     isPushed_ = true;
     rest_ = motion.rest;
     tautness = motion.tautness;
+    lead = motion.lead;
     turned_ = motion.turned;
 }
 

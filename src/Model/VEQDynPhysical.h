@@ -130,6 +130,14 @@ public:
     };
     Tautness tautness;
 
+    /// What swings freely goes each step by its speed in the middle of that. Where it stands at the end, it has that
+    /// which its loads change in the other half besides.
+    struct Lead {
+        VEQDynTwist speed;
+        double time = 0.0;
+    };
+    Lead lead;
+
     /// Everything that a step changes, to put it back when the step has to be done again.
     struct Motion {
         VEQTYVTransformation placement;
@@ -140,6 +148,7 @@ public:
         VEQTYV3Vector appliedTorque;
         RestTimer rest;
         Tautness tautness;
+        Lead lead;
         VEQTYV3Vector turned;
     };
     Motion GetMotion() const;

@@ -16,6 +16,16 @@
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
 
+namespace {
+
+void AddLead(double sign, VEQDynPhysical& body) {
+    const VEQDynBodyState& state = body.GetState();
+    body.SetVelocity(state.linearVelocity + sign * body.lead.speed.linear,
+                     state.angularVelocity + sign * body.lead.speed.angular);
+}
+
+}  // namespace
+
 VEQDynMotionSolverImp::VEQDynMotionSolverImp(MotionOwner& solver,
                                              const VEQDynConstraintSolverSimulator::Maker& makeSimulator)
     : solver_(solver),
@@ -195,6 +205,13 @@ bool VEQDynMotionSolverImp::IsCalm(const VEQDynPhysical& body, const VEQDynSprin
                                            : !solver_.IsInJointCoordinates();
 }
 
+void VEQDynMotionSolverImp::TakeLead() {
+    for (VEQDynPhysical* body : physicals_) {
+        if (body->IsActive()) AddLead(-1.0, *body);
+        body->lead.speed = {};
+    }
+}
+
 int VEQDynMotionSolverImp::StepBodies() {
     GatherIslands();
     BeginForces();
@@ -279,6 +296,7 @@ void VEQDynMotionSolverImp::FinishStep() {
     if (MaySleep()) PutRestingGroupsToSleep();
     for (VEQDynPhysical* body : awake_) {
         body->ResetForces();
+        if (body->IsActive()) AddLead(1.0, *body);
         if (!body->GetForceElements().empty()) body->ComputeResultantForce(step_);
     }
     ForgetContacts();

@@ -110,6 +110,8 @@ protected:
     bool ForeseeWays();
     /// Remembers everything that a step changes, for `TakeBackStep`.
     virtual void KeepMotion();
+    /// Solvers know bodies by the speeds with which they go their steps. Hosts get them with their lead.
+    void TakeLead();
     /// Takes, of the contacts that were found for the step under way, those between rigid bodies that push each other.
     virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
     /// Takes contacts that bodies may have within the step.

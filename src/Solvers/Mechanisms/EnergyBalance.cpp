@@ -307,8 +307,8 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         const VEQDynWrench load = growthOfLoads_ * (GetOuterLoad(body) - nbParts / h * body.GetKick());
         const double turn = h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm());
         const VEQTYV3Vector way = body.GetState().comPosition - start.comPosition;
-        const double former = swingsFreely_ ? starts_[i].tautness.step : 0.0,
-                     formerLag = former > 0.0 ? lagOfSpeeds_ * former : lag;
+        const bool isKnown = swingsFreely_ && (starts_[i].tautness.step > 0.0 || !body.tree);
+        const double formerLag = isKnown ? lagOfSpeeds_ * starts_[i].tautness.step : lag;
         double ofForce = Dot(load.force, way - lag * body.GetVelocity().linear + formerLag * start.velocity[0]);
         if (!isEnergyKnown_ && !hasRebounds_) {
             const double most = std::abs(Dot(load.force, way));

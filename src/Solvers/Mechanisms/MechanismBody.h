@@ -21,8 +21,11 @@ struct MechanismBody : UnitMassBody {
     /// former step to that of this one, while joints hold loads for the whole step.
     double GetTimeBetweenSpeeds(double h) const {
         const double former = body->tautness.step;
-        return former > 0.0 ? 0.5 * (former + h) : h;
+        return former > 0.0 ? 0.5 * (former + h) : BeginsToLag() ? 0.5 * h : h;
     }
+    /// Whether it goes its first step, in which loads act up to the middle. In joint coordinates speeds belong to
+    /// places before and after each such step.
+    bool BeginsToLag() const { return body->tautness.step == 0.0 && !body->tree; }
     /// As the body stands now, and with what taut joints add.
     void MeasureInertia();
     /// Product of two motions by the masses, about the body's principal axes; of one with itself: twice its energy.

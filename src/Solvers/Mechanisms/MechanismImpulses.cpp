@@ -76,7 +76,7 @@ bool MechanismImpulses::CallFarStops(double h) {
 }
 
 /// The speed of a step is that between two places. What an end stop throws back has to have it there, so loads act from
-/// the middle of the former step to that of this one. That matters where the two are not as long.
+/// the middle of the former step to that of this one. That matters where the two are not as long, and at first.
 void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) {
     const auto isAnyRow = [&](const auto& isWanted) {
         return std::ranges::any_of(links_,
@@ -94,6 +94,24 @@ void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) 
     for (Body& b : bodies_)
         b.velocity += (b.GetTimeBetweenSpeeds(h) / h - 1.0) * (b.velocity - b.startVelocity);
     MeasureJoints(h);
+}
+
+/// Loads go on, and the joints let them change so much more. What drives or stops the mechanism, or touches it, gives
+/// it the speed that it has where it stands, and loads act for whole steps from then on.
+void MechanismImpulses::FindLead(double h) {
+    const auto isPushed = [](const Impulses::Row& drive) { return drive.impulse != 0.0; };
+    const bool isFree = swingsFreely_ && std::ranges::none_of(impulses_.GetDrives(), isPushed);
+    displacements_.assign(changes_.size(), 0.0);
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        VEQDynPhysical& body = *bodies_[i].body;
+        const double time = isFree && (body.lead.time > 0.0 || bodies_[i].BeginsToLag()) ? 0.5 * h : 0.0;
+        body.lead = {{}, time};
+        bodies_[i].Respond(time * body.GetAppliedForce(true) - time / h * body.GetKick(), &displacements_[width * i]);
+    }
+    if (!isFree) return;
+    HoldWays(GetWhole(), displacements_);
+    for (std::size_t i = 0; i < bodies_.size(); ++i)
+        bodies_[i].body->lead.speed = ToTwist(i, displacements_);
 }
 
 void MechanismImpulses::FindImpulses(VEQDynMSSimuIsland& island, double h) {

@@ -20,6 +20,8 @@ protected:
     void AskJoints(double h, bool withForecast);
     /// Adds what loads do besides what the bodies have felt already.
     void LetLoadsAct(const VEQDynMSSimuIsland& island, double h);
+    /// Once the bodies have moved: by how much they are faster than in the middle of the step.
+    void FindLead(double h);
     /// Leaves them in `hardImpulses_` and `impulses_`, and what they change in `changes_`.
     void FindImpulses(VEQDynMSSimuIsland& island, double h);
     /// The same for bodies as heavy to turn as they are known to be.

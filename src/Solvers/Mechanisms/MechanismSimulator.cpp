@@ -28,6 +28,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
     MoveBodies(island, h);
     LeaveStops(h, isWhole_);
     if (!areMomentaKept_) KeepMomenta();
+    FindLead(h);
     tension_.Store();
     StoreReactions();
     for (const Body& body : bodies_)

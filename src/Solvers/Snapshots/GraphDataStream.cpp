@@ -141,6 +141,10 @@ public:
                 if (island.exactSteps.isStarted && m.integratorType != TYVDyn_DASSL) Field(island.dae);
             }
         }
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
+                Fields(body.motion.lead.speed.linear, body.motion.lead.speed.angular, body.motion.lead.time);
+        }
     }
 
 private:
