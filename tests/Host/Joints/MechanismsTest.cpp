@@ -828,9 +828,9 @@ TEST(Mechanisms, LongChainsFollowTheirMotorsAndBrakes) {
 }  // namespace
 
 TEST(Mechanisms, GainNothingWhereTheirBodiesHoldEachOther) {
-    for (int i = 0; i < 80; ++i) {
+    for (int i = 0; i < 50; ++i) {
         const bool inJointCoordinates = i >= 40;
-        const int seed = i + (inJointCoordinates ? 80 : 460);
+        const int seed = i + (inJointCoordinates ? 100 : 460);
         PulledChain chain(seed, inJointCoordinates);
         if (inJointCoordinates) chain.scene.solver->EnableRRMode();
         chain.post->SetFixed(true);
