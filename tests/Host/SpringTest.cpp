@@ -1273,6 +1273,56 @@ TEST(TorsionSpring, TumblesBesideOtherSpringsWithoutGainingEnergy) {
     EXPECT_LT(measureMotion(), 1.2 * atStart);
 }
 
+/// Two bodies tumble on torsion springs that hang on a welded base. A wheel on the same base does nothing to them,
+/// however fast it turns.
+TEST(TorsionSpring, GainsNothingBesideAFastWheel) {
+    const struct {
+        double mass;
+        Vector moments, velocity, turn;
+        double stiffness;
+    } tumblers[] = {{2.45, {0.0155, 0.016, 0.0146}, {-0.072, 0.604, -0.693}, {7.87, -5.31, -9.77}, 17.0},
+                    {1.61, {0.00667, 0.00633, 0.018}, {0.762, 0.892, 0.87}, {-3.17, -1.86, -9.99}, 3.01}};
+    for (const bool inJointCoordinates : {false, true}) {
+        Scene scene({.gravity = {}, .step = 0.02});
+        if (inJointCoordinates) scene.solver->EnableRRMode();
+        const auto add = [&](double mass, const Vector& moments, const Vector& at) {
+            TYVDynRigidBody* body = scene.Body(nullptr, mass, moments, at);
+            body->SetAutoSleep(false);
+            body->SetLinearDamping(0.0);
+            body->SetAngularDamping(0.0);
+            return body;
+        };
+        TYVDynRigidBody *post = scene.Rod(1.0, {}), *base = add(100.0, {10, 10, 10}, {}),
+                        *wheel = add(1.0, {0.1, 0.1, 0.1}, {0, 2, 0});
+        post->SetFixed(true);
+        scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(post, base)));
+        scene.Hinge(base, wheel, {0, 2, 0}, {0, 0, 1})->SetMotor(0.0, 5.0);
+        scene.SetVelocity(wheel, {}, {0, 0, 100});
+        std::vector<TYVDynRigidBody*> bodies{base};
+        for (const auto& [mass, moments, velocity, turn, stiffness] : tumblers) {
+            const double x = 0.4 * static_cast<double>(bodies.size());
+            TYVDynRigidBody* body = add(mass, moments, {x, 0, 0});
+            TYVDynPointToPointJoint* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(bodies.back(), body));
+            joint->SetAnchorPoint(x - 0.2, 0, 0);
+            scene.solver->AddJoint(joint);
+            TYVDynTorsionSpring* spring = scene.Keep(scene.Factory()->CreateTorsionSpring(bodies.back(), body));
+            spring->SetAxisFrameA(0, 0, 0, 1, 0, 0, 0, 1, 0);
+            spring->SetAxisFrameB(0, 0, 0, 1, 0, 0, 0, 1, 0);
+            spring->SetStiffness(stiffness);
+            scene.solver->AddSpring(spring);
+            scene.SetVelocity(body, velocity, turn);
+            bodies.push_back(body);
+        }
+        const auto measure = [&] { return scene.Energy(bodies[1]) + scene.Energy(bodies[2]); };
+        scene.solver->Simulate();
+        const double start = measure();
+        while (scene.solver->GetTime() < 1.0) {
+            scene.solver->Simulate();
+            ASSERT_LT(measure(), 1.2 * start) << inJointCoordinates << ", " << scene.solver->GetTime();
+        }
+    }
+}
+
 /// Two capsules that a stiff bushing joins fall on the floor, one end first.
 TEST(Bushing, FallsToTheFloorWithoutGainingEnergy) {
     for (const TYVDynIntegratorType integrator : {TYVDyn_RK4, TYVDyn_DASSL}) {

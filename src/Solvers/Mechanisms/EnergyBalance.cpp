@@ -185,6 +185,7 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     if (knowsAllSprings_ && (!turns_.empty() || !mayDivide_)) mostGain_ = mostLeft_ = slight;
     BeginParts(h);
     ofBodies_ = MeasureBodies();
+    FindTumbling();
     // Loads that follow a formula may grow within the step: steadily from nothing, by half of what they do at its
     // beginning, or from there on.
     growthOfLoads_ = others.hasFormulas ? 1.5 : 1.0;
@@ -236,6 +237,14 @@ double EnergyBalance::MeasureBodies() const {
     return energy;
 }
 
+/// Of who moves with what tumbles on springs.
+double EnergyBalance::MeasureTumbling() const {
+    double energy = MeasureSprings();
+    for (std::size_t i = 0; i < bodies_.size(); ++i)
+        energy += tumbles_[i] ? bodies_[i]->ComputeKineticEnergy() : 0.0;
+    return energy;
+}
+
 /// Each is so long. In the default mode bodies go by their speeds at the end of a part, so these belong to its middle.
 /// There a spring has taken less, which matters where it is to tell a small gain from one that comes and goes.
 void EnergyBalance::BeginParts(double h) {
@@ -253,10 +262,11 @@ double EnergyBalance::MeasureSprings(bool isOver) const {
     return energy;
 }
 
-/// Work from outside adds to what was there, so without it the gain only seems larger.
+/// Work from outside adds to what was there, so without it the gain only seems larger. Beside a fast wheel the sum does
+/// not show what slower bodies gain.
 bool EnergyBalance::HaveGained() const {
     if (!isKnown_) return false;
-    if (!isWhole_ || isEnergyKnown_ || hasRebounds_) return true;
+    if (!isWhole_ || isEnergyKnown_ || hasRebounds_ || areOthersFaster_) return true;
     const double most = mayGive_ ? slight : std::min(mostGain_, mostLeft_);
     return !(MeasureBodies() + MeasureSprings() <= (1.0 + most) * (ofBodies_ + ofSprings_));
 }
@@ -326,6 +336,7 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
     if (gained > 0.0 && !tumbling_.empty()) {  // however fast all of them fall together
         const Momentum momentum = MeasureMomentum();
         if (momentum.mass > 0.0) most -= 0.5 / momentum.mass * momentum.linear.SquareNorm();
+        if (areOthersFaster_) most = std::min(most, std::max(ofTumbling_, MeasureTumbling()));
     }
     if (most > 0.0) return gained / most;
     return hasRebounds_ && gained > 0.0 ? HUGE_VAL : 0.0;
@@ -456,6 +467,33 @@ bool EnergyBalance::IsHeld() const {
     return isHeld;
 }
 
+/// A body that stands still keeps others apart from what tumbles on springs, such as a fast wheel. Where nothing
+/// tumbles, all of them count.
+void EnergyBalance::FindTumbling() {
+    tumbles_.assign(bodies_.size(), tumbling_.empty());
+    areOthersFaster_ = false;
+    if (tumbling_.empty()) return;
+    constexpr double rounding = 1e-12;  // share of the energy
+    const int n = static_cast<int>(bodies_.size());
+    const auto find = [&](const VEQDynPhysical* body) {
+        const bool stands = !body || body->ComputeKineticEnergy() <= rounding * ofBodies_;
+        return stands ? n : static_cast<int>(std::ranges::find(bodies_, body) - bodies_.begin());
+    };
+    DisjointSets groups(n + 1);
+    ForEachTie([&](const VEQDynPhysical* a, const VEQDynPhysical* b, bool) {
+        if (const int first = find(a), second = find(b); std::max(first, second) < n) groups.Join(first, second);
+    });
+    std::vector<char> tumble(n + 1);  // by group
+    for (const VEQDynSpringBase* spring : tumbling_) {
+        for (const VEQDynPhysical* body : {&spring->GetBodyA(), &spring->GetBodyB()})
+            tumble[groups.Find(find(body))] = 1;
+    }
+    for (int i = 0; i < n; ++i)
+        tumbles_[i] = tumble[groups.Find(i)];
+    ofTumbling_ = MeasureTumbling();
+    areOthersFaster_ = ofTumbling_ < noticeable * (ofBodies_ + ofSprings_);
+}
+
 /// Joints hold at any share of the speeds. What flies freely keeps its momentum: only what its bodies do to each other
 /// is slowed down. A torsion spring takes or gives none to where its bodies fly.
 void EnergyBalance::Calm() const {
@@ -470,8 +508,14 @@ void EnergyBalance::Calm() const {
     });
     const int held = groups.Find(n);
     std::vector<Momentum> momenta(n);
+    double ofOthers = 0.0;
     for (int i = 0; i < n; ++i) {
-        if (const int group = groups.Find(i); group != held) momenta[group] += ::MeasureMomentum(*bodies_[i]);
+        const int group = groups.Find(i);
+        if (!tumbles_[i]) {
+            ofOthers += bodies_[i]->ComputeKineticEnergy();
+        } else if (group != held) {
+            momenta[group] += ::MeasureMomentum(*bodies_[i]);
+        }
     }
     Momentum turning;  // of all groups, each about its own centre
     for (const Momentum& momentum : momenta) {
@@ -480,7 +524,7 @@ void EnergyBalance::Calm() const {
     }
     VEQTYV3Vector turn = IsHeld() ? VEQTYV3Vector() : turning.GetTurn();
     if (!std::isfinite(turn.SquareNorm())) turn = {};  // they have no inertia about some axis
-    double ofAll = 0.5 * Dot(turning.angular, turn);
+    double ofAll = ofOthers + 0.5 * Dot(turning.angular, turn);
     for (const Momentum& momentum : momenta) {
         if (momentum.mass > 0.0) ofAll += 0.5 / momentum.mass * momentum.linear.SquareNorm();
     }
@@ -488,6 +532,7 @@ void EnergyBalance::Calm() const {
     if (!(left > 0.0)) return;  // they move as one
     const double share = std::sqrt(std::max(allowed_ - ofAll, 0.0) / left);
     for (int i = 0; i < n; ++i) {
+        if (!tumbles_[i]) continue;
         VEQDynPhysical& body = *bodies_[i];
         const VEQDynTwist velocity = body.GetVelocity();
         VEQTYV3Vector linear;

@@ -86,6 +86,8 @@ private:
     void Calm() const;
     void End(double h) const;
     double MeasureBodies() const;
+    void FindTumbling();
+    double MeasureTumbling() const;
     double MeasureSprings(bool isOver = true) const;
     void AddWorkOfContacts(double h);
 
@@ -120,6 +122,9 @@ private:
     double lag_ = 0.0;                      // since when the bodies have been as fast as they are
     double ofSprings_ = 0.0;                // before the step
     double ofBodies_ = 0.0;                 // likewise
+    std::vector<char> tumbles_;             // by body: it moves with what tumbles on springs
+    double ofTumbling_ = 0.0;               // before the step
+    bool areOthersFaster_ = false;          // so the sum of all tells little of what tumbles
     double work_ = 0.0;                     // done by motors and the like
     double braked_ = 0.0;                   // energy that they have taken
     double kinetic_ = 0.0, allowed_ = 0.0;  // after the step
