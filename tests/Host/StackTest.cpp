@@ -323,6 +323,28 @@ TEST(Stack, GoesAlongWithGroundThatTheHostMoves) {
     }
 }
 
+/// The host moves it sideways, from one place to the next: it pushes a row of boxes ahead, and does not get into them.
+TEST(Stack, MakesWayForABlockThatTheHostMoves) {
+    constexpr double half = 0.1, speed = 0.5;
+    for (const double step : {0.002, 0.02}) {
+        Scene scene({.step = step});
+        scene.Floor();
+        TYVDynRigidBody* block = scene.Box({half, half, half}, 1.0, {-0.25, 0, half + 0.001});
+        block->SetFixed(true);
+        std::vector<TYVDynRigidBody*> row;
+        for (int i = 0; i < 4; ++i)
+            row.push_back(scene.Box({half, half, half}, 1.0, {2.0 * half * i, 0, half}));
+        double place = -0.25;
+        while (place < 0.0) {
+            place += speed * step;
+            block->SetPosition(place, 0, half + 0.001);
+            scene.Run(step);
+        }
+        for (int i = 0; i < 4; ++i)
+            EXPECT_NEAR(scene.Position(row[i]).x, place + 2.0 * half * (i + 1), 0.003) << i << ", " << step;
+    }
+}
+
 /// The lowest box has fifty times its weight on it.
 TEST(Stack, StandsUnderHeavyLoadsWhileTheHostMovesTheGround) {
     constexpr double half = 0.1, time = 0.5;

@@ -103,13 +103,11 @@ bool MechanismTension::MayBeTaut(std::span<const Pull> pulls, double h) {
 void MechanismTension::SumTensions(std::vector<Body>& bodies, std::span<const Pull> pulls, double h) {
     for (const Pull& pull : pulls) {
         const JointPose pose(*pull.joint);
-        if (pull.a >= 0) bodies[pull.a].AddPull(h * pull.impulses[0], pose.anchorA - pose.centerA);
-        if (pull.b >= 0) bodies[pull.b].AddPull(h * pull.impulses[1], pose.anchorB - pose.centerB);
+        if (pull.a >= 0) bodies[pull.a].tension += ComputeTension(h * pull.impulses[0], pose.anchorA - pose.centerA);
+        if (pull.b >= 0) bodies[pull.b].tension += ComputeTension(h * pull.impulses[1], pose.anchorB - pose.centerB);
     }
-    for (Body& body : bodies) {
-        body.LetSpinAboutRope();
+    for (Body& body : bodies)
         body.tension = body.moved.toPrincipalAxes * body.tension * body.moved.toPrincipalAxes.Transpose();
-    }
 }
 
 void MechanismTension::Tighten(std::span<MechanismBody> bodies, std::span<const Pull> pulls) {
@@ -156,25 +154,6 @@ double MechanismTension::MeasureStiffness(const Mechanism& mechanism, const Hold
 /// In its principal axes, times the root of the moments.
 VEQTYV3Vector MechanismTension::Body::Measure(const VEQTYV3Vector& angular) const {
     return moved.toPrincipalAxes * moved.body->ComputeSpin(angular, moved.body->GetState().principalAxes);
-}
-
-void MechanismTension::Body::AddPull(const VEQTYV3Vector& force, const VEQTYV3Vector& arm) {
-    tension += ComputeTension(force, arm);
-    arms += VEQTYV3x3Matrix::OuterProduct(arm, arm);
-}
-
-/// Where all joints stand in line with the centre of mass, as on a link of a rope, none of them holds a moved.spin
-/// about it.
-void MechanismTension::Body::LetSpinAboutRope() {
-    constexpr double inLine = 0.999;
-    const double square = arms(0, 0) + arms(1, 1) + arms(2, 2);
-    if (square > 0.0 && Size(arms) > inLine * square) {
-        VEQTYV3x3Matrix across = arms;
-        across *= -1.0 / square;
-        across += VEQTYV3x3Matrix::Diagonal(1.0, 1.0, 1.0);
-        tension = across * tension * across;
-    }
-    arms = VEQTYV3x3Matrix(0.0);
 }
 
 /// What quivers would gain or lose energy whenever steps of another length made it lighter or heavier to turn. So that

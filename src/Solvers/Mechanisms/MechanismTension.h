@@ -41,12 +41,9 @@ private:
         VEQTYV3Vector turn = {}, ofRope = {};  // angular velocity where it stands; how much of it all beside it have
         VEQTYV3Vector freeTurn = {};           // angular velocity before that was known
         VEQTYV3x3Matrix tension{0.0};  // that joints add to its moments: in its principal axes, as a share of them
-        VEQTYV3x3Matrix arms{0.0};     // sum of r rᵀ, where joints pull at r from the centre of mass
         BodiesBeside beside = {};
 
         VEQTYV3Vector Measure(const VEQTYV3Vector& angular) const;
-        void AddPull(const VEQTYV3Vector& force, const VEQTYV3Vector& arm);
-        void LetSpinAboutRope();
         void FitTension(double h);
         void FindTurn(double fastest);
         void Stiffen();
