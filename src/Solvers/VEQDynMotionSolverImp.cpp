@@ -206,14 +206,20 @@ bool VEQDynMotionSolverImp::IsCalm(const VEQDynPhysical& body, const VEQDynSprin
 }
 
 void VEQDynMotionSolverImp::TakeLead() {
-    for (VEQDynPhysical* body : physicals_) {
-        if (body->IsActive()) AddLead(-1.0, *body);
-        body->lead.speed = {};
+    for (VEQDynPhysical* body : awake_) {
+        const bool isHeld = body->islandIndex >= 0 && islands_[body->islandIndex]->HasJoints();
+        if (isHeld && !body->tree) {
+            AddLead(-1.0, *body);
+            body->lead.speed = {};
+        } else {
+            body->lead = {};
+        }
     }
 }
 
 int VEQDynMotionSolverImp::StepBodies() {
     GatherIslands();
+    TakeLead();
     BeginForces();
     MoveFreeBodies();
     return StepIslands();
