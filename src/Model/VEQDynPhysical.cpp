@@ -84,6 +84,7 @@ void VEQDynPhysical::ConvertUnits(double factor, const VEQTYV3Vector& shift) {
     VEQDynCollidable::ConvertUnits(factor, shift);
     rest_.sleepVelocity = threshold;
     SetVelocity(state_.linearVelocity * factor, state_.angularVelocity);
+    lead.speed.linear = factor * lead.speed.linear;
     ScaleAppliedImpulsesForDistance(factor);
     UpdateCenterOfMass();
     if (IsFixed()) BeginStep();  // it has not moved
