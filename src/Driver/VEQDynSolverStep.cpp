@@ -303,10 +303,11 @@ TakenStep VEQDynSolver::TryStep(bool mayGoBack) {
     BegunStep step(*motionSolver_, stepping_.substep, mayGoBack, DetectsCollisions());
     ResetSpecialModeVelocities();
     DetectCollisions();
-    ApplyForceFields(detector_.GetCollisions(), *motionSolver_, stepping_.substep);
 
     const Stopwatch watch(times_.motion);
-    TakenStep taken = std::move(step).Solve(detector_.GetCollisions(), detector_.GetContactsAhead(), modified_);
+    TakenStep taken = std::move(step).Solve(detector_.GetCollisions(), detector_.GetContactsAhead(), modified_, [this] {
+        ApplyForceFields(detector_.GetCollisions(), *motionSolver_, stepping_.substep);
+    });
     times_.response += motionSolver_->GetCollisionResponseTime();
     return taken;
 }

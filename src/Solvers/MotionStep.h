@@ -47,16 +47,17 @@ public:
         if (mayGoBack_) solver.KeepMotion();
     }
     /// With the contacts that have been found for it, and those that bodies may have within it. Who has been changed
-    /// since the last step is in a list, and may queue up for the next one.
+    /// since the last step is in a list, and may queue up for the next one. Fields push once it is known how bodies
+    /// move.
     TakenStep Solve(const VEQDynCollisionList& contacts, const VEQDynCollisionList& contactsAhead,
-                    std::vector<VEQDynCollidable*>& changed) && {
+                    std::vector<VEQDynCollidable*>& changed, const std::function<void()>& pushByFields) && {
         solver_.AddCollisionResponses(contacts);
         solver_.AddContactsAhead(contactsAhead);
         solver_.UpdateSleepingPhysicals(changed);
         for (VEQDynCollidable* collidable : changed)
             collidable->isQueued = false;
         changed.clear();
-        const int status = solver_.StepBodies();
+        const int status = solver_.StepBodies(pushByFields);
         solver_.MeasureLongestPart();
         solver_.TellLoads();
         return {solver_, status, mayGoBack_};

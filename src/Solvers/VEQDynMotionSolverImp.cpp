@@ -217,10 +217,11 @@ void VEQDynMotionSolverImp::TakeLead() {
     }
 }
 
-int VEQDynMotionSolverImp::StepBodies() {
+int VEQDynMotionSolverImp::StepBodies(const std::function<void()>& pushByFields) {
     GatherIslands();
     TakeLead();
     BeginForces();
+    pushByFields();
     MoveFreeBodies();
     return StepIslands();
 }
@@ -244,16 +245,19 @@ void VEQDynMotionSolverImp::BeginForces() {
 }
 
 double VEQDynMotionSolverImp::GetLeadOfForces(const VEQDynPhysical& body) const {
-    return body.tree ? 0.5 : 1.0 - GetShareOfNewVelocity(GetMethod());
+    return body.tree ? 0.5 : 1.0 - GetShareOfNewVelocity(GetMethodOf(body));
+}
+
+/// Other methods would feed energy to what swings on a spring: they take its force as constant over the step.
+TYVDynIntegratorType VEQDynMotionSolverImp::GetMethodOf(const VEQDynPhysical& body) const {
+    return body.islandIndex != -1 || body.isForceVariable ? TYVDyn_Symplectic_Euler : GetMethod();
 }
 
 /// Those that belong to no island.
 void VEQDynMotionSolverImp::MoveFreeBodies() {
     for (VEQDynPhysical* body : awake_) {
         if (!body->IsActive() || body->islandIndex != -1) continue;
-        // Other methods would feed energy to a swinging body: they take the force as constant over the step.
-        const TYVDynIntegratorType method = body->isForceVariable ? TYVDyn_Symplectic_Euler : GetMethod();
-        VEQDynMSSingleBodySimulator(*body, method).Advance(step_);
+        VEQDynMSSingleBodySimulator(*body, GetMethodOf(*body)).Advance(step_);
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
@@ -88,7 +89,7 @@ public:
     /// How long the next step may be at most, by the forces of those before.
     double FindLongestPart() const { return longestPart_; }
     /// After which share of the step a force that is constant in it, but depends on where the body is, has to be asked:
-    /// then what goes up and down by it keeps its energy, whatever the method.
+    /// then what goes up and down by it keeps its energy, whatever the method. Known once a step has its islands.
     double GetLeadOfForces(const VEQDynPhysical& body) const;
     /// All that may have moved in the last one.
     std::span<VEQDynPhysical* const> GetAwake() const { return awake_; }
@@ -117,7 +118,7 @@ protected:
     /// The changed ones once more: who touches one of them wakes, and who has left the world's box is left out.
     void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed);
     /// 0 when all islands succeeded, −1 when any failed hard, else the gravest status.
-    virtual int StepBodies();
+    virtual int StepBodies(const std::function<void()>& pushByFields);
     /// Finds out how long the step should have been at most.
     void MeasureLongestPart();
     /// What others read of the step, also of one that may still be taken back: loads and contacts.
@@ -234,6 +235,7 @@ private:
     VEQDynPhysical* FindMovedBody(const VEQDynJoint& joint) const;
     void JoinTied(const VEQDynJoint& joint, DisjointSets& groups) const;
     void BeginForces();
+    TYVDynIntegratorType GetMethodOf(const VEQDynPhysical& body) const;
     void MoveFreeBodies();
     int StepIslands();
     static double MeasureSwing(const VEQDynPhysical& link, double force);

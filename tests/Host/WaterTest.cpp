@@ -245,6 +245,44 @@ TEST(ForceField, PushesWhatTouchesItsCollidable) {
     }
 }
 
+/// A block bobs up and down without any drag, by whatever method, alone or with something that moves it otherwise.
+TEST(Water, TakesNoEnergyFromWhatBobsWithOthers) {
+    enum Company { eNone, eSpring, eWeld, eRider };
+    for (const Company company : {eNone, eSpring, eWeld, eRider}) {
+        for (const auto type : {TYVDyn_Euler, TYVDyn_Symplectic_Euler, TYVDyn_RK4, TYVDyn_DASSL}) {
+            SCOPED_TRACE(testing::Message() << "company " << company << ", method " << type);
+            Scene scene;
+            scene.solver->SetIntegratorType(type);
+            scene.Sea(0.0);
+            constexpr double start = 0.05;
+            const auto makeBlock = [&](double x) {
+                TYVDynRigidBody* block = scene.Box({0.2, 0.2, 0.1}, 16.0, {x, 0, start});
+                block->SetLinearDamping(0.0);
+                return block;
+            };
+            TYVDynRigidBody* block = makeBlock(0.0);
+            if (company == eSpring) {
+                TYVDynRigidBody* post = scene.Ball(0.01, 1.0, {0, 0, 2});
+                post->SetFixed(true);
+                TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(post, block));
+                spring->SetStiffness(300.0);
+                spring->SetRestLength(2.0);
+                scene.solver->AddSpring(spring);
+            }
+            if (company == eWeld)
+                scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(block, makeBlock(0.5))));
+            if (company == eRider) scene.Box({0.05, 0.05, 0.05}, 0.1, {0, 0, start + 0.15});
+            scene.Run(9.0);
+            double highest = 0.0;
+            for (int i = 0; i < 100; ++i) {
+                scene.Run(0.01);
+                highest = std::max(highest, scene.Position(block).z);
+            }
+            EXPECT_NEAR(highest, start, 0.1 * start);
+        }
+    }
+}
+
 /// Over a cushion of air, by whatever method and in long steps.
 TEST(ForceField, ThrowsNothingHigherThanItHasFallen) {
     for (const auto type : {TYVDyn_Euler, TYVDyn_Symplectic_Euler, TYVDyn_MidPoint, TYVDyn_RK4, TYVDyn_DASSL}) {

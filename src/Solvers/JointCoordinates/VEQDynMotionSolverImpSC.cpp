@@ -170,7 +170,7 @@ bool VEQDynMotionSolverImpSC::HasBoundedForces(const VEQDynRRTree& tree) const {
            });
 }
 
-int VEQDynMotionSolverImpSC::StepBodies() {
+int VEQDynMotionSolverImpSC::StepBodies(const std::function<void()>& pushByFields) {
     Prepare();
     livelyTrees_.clear();
     const bool isAnother = std::exchange(isAnotherStep_, false) || !IsPartOfStep();
@@ -181,7 +181,7 @@ int VEQDynMotionSolverImpSC::StepBodies() {
         tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts) &&
                              (FollowsMotion() || !HasBeams(parts.springs, GetMostChangeOfBeams(*tree)));
     }
-    int status = VEQDynMotionSolverImp::StepBodies();
+    int status = VEQDynMotionSolverImp::StepBodies(pushByFields);
     hasFollowedAll_ = std::ranges::all_of(islands_, [](const auto& island) { return island->isFollowed; });
     // Islands are made of bodies that can move: those that only bend go on by themselves.
     const auto isHeld = [](const TreeParts::Link& link) { return link.body->IsFixed(); };
