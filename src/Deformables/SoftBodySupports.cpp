@@ -3,6 +3,7 @@
 #include <Eigen/LU>
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
@@ -322,9 +323,15 @@ SoftBodySupports::Pressure SoftBodySupports::MeasurePressure(const SoftBodyCarri
     });
     pressure.place /= count;
     pressure.normal.Normalize();
-    visit([&](const Support&, const VEQTYV3Vector& arm) {
+    double widest = 0.0;  // between a contact's normal and their mean
+    visit([&](const Support& support, const VEQTYV3Vector& arm) {
         pressure.reach = std::max(pressure.reach, (arm - pressure.place).Norm());
+        widest = std::max(widest, std::acos(std::clamp(Dot(support.normal, pressure.normal), -1.0, 1.0)));
     });
+    // Walls and hollows push sideways, too. Whoever is held from all sides goes along wherever they go.
+    const double cone = std::atan(pressure.friction) + widest;
+    pressure.isAll &= cone < 0.5 * std::numbers::pi;
+    pressure.friction = std::tan(cone);
     return pressure;
 }
 

@@ -140,9 +140,9 @@ private:
         VEQDynWrench impulse = {};  // about the carrier's centre
         VEQTYV3Vector place = {};   // their middle, seen from there
         VEQTYV3Vector normal = {};
-        double reach = 0.0;  // from there to the outermost one
-        double friction = 0.0;
-        bool isAll = true;  // it does not hold on there as well
+        double reach = 0.0;     // from there to the outermost one
+        double friction = 0.0;  // along the normal: that of all contacts together
+        bool isAll = true;      // nothing else holds it there, such as a fix or a wall across
 
         /// What they can pass on of all that the carrier has done besides: they do not pull, and slip.
         VEQDynWrench Limit(const VEQDynWrench& answer) const;
