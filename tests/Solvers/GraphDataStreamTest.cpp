@@ -65,4 +65,33 @@ TEST(GraphDataStream, RefusesWhatIsIncompleteOrDamaged) {
     }
 }
 
+/// Its host has turned one of two bodies before he welded them. A model that still has them straight takes that over.
+TEST(GraphDataStream, HoldsWhatOlderFilesHaveWelded) {
+    const auto build = [](Scene& scene, double angle) {
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 2}),
+                        *arm = scene.Box({0.1, 0.1, 0.3}, 1.0, {0, 0, 1}),
+                        *end = scene.Box({0.1, 0.1, 0.3}, 1.0, {0.5, 0, 1});
+        ground->SetFixed(true);
+        scene.Hinge(ground, arm, {0, 0, 2}, {0, 1, 0});
+        end->RotateAroundAxis(0.5, 0, 1, angle, 0, 1, 0);
+        scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(arm, end)));
+        return end;
+    };
+    Scene first, second;
+    const TYVDynRigidBody *end = build(first, 0.5), *other = build(second, 0.0);
+    first.Run(0.01);
+    const auto model = first.solver->BuildGraphDataModel();
+    for (VEQDynGraphDataModel::JointMemory& joint : model->jointMemories)
+        joint.references.clear();
+    ASSERT_TRUE(second.solver->RebuildFromGraphDataModel(model));
+    for (Scene* scene : {&first, &second})
+        scene->Run(0.1);
+    double turn[3][3], same[3][3];
+    end->GetRotationMatrix(turn);
+    other->GetRotationMatrix(same);
+    EXPECT_NEAR(same[2][0], turn[2][0], 1e-6);
+    EXPECT_LT((second.Position(other) - first.Position(end)).Norm(), 1e-6);
+}
+
 }  // namespace

@@ -362,8 +362,12 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
     }
     for (std::size_t i = 0; i < objects.bodies.size(); ++i)
         objects.bodies[i]->SetTransformation(model.bodyMemories[i].motion.placement);
-    for (VEQDynJoint* joint : objects.joints)
-        joint->Resume();
+    for (std::size_t i = 0; i < objects.joints.size(); ++i) {
+        VEQDynJoint& joint = *objects.joints[i];
+        joint.Resume();
+        // Older files do not tell how a weld holds its bodies.
+        if (joint.GetJointType() == eRigid && model.jointMemories[i].references.empty()) joint.HoldAnew();
+    }
     PrepareAsSwitched();  // for joints that are made of others: these may have changed since
     const auto find = [&](const std::vector<int>& numbers) {
         std::vector<VEQDynPhysical*> bodies;
