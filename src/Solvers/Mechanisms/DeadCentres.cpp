@@ -66,9 +66,8 @@ void DeadCentres::FindDeadCentres(Mechanism& mechanism, double h) {
         const double away = std::hypot(std::min(std::abs(passage.time), std::abs(passage.time - h)), passage.aside);
         const double range = passage.astray < most ? std::max(near, passage.astray) : near;
         const bool areRounded = passage.misfit < mostMisfit * metre_;  // longer or shorter rods are meant to be so
-        // What says so little, and does not say more as the mechanism moves, tells only how badly the rods fit.
-        const bool tellsMisfit =
-            levers_[row] * mostMisfit > farWay && passage.change < nearDeadCentre * FindFastestTurn(mechanism);
+        // What says so little tells only how badly the rods fit.
+        const bool tellsMisfit = levers_[row] * mostMisfit > farWay;
         if (away < (areRounded ? range : near) || (tellsMisfit && std::isfinite(away))) {
             areInDeadCentre_[row] = true;
         } else if (away < beside * range) {
@@ -173,8 +172,6 @@ DeadCentres::Passage DeadCentres::MeasurePassage(const Mechanism& mechanism, int
     });
     if (std::abs(bend) > 0.5 * allBends) return {};
     shares_ = unknowns_;
-    const double* own = &hardRows_[2 * width * row];
-    const double alone = Dot6(own, own) + Dot6(own + width, own + width);
     const double along = Dot(slope, slopeChange_);
     project(slopeChange_);
     unknowns_.swap(shares_);
@@ -184,8 +181,7 @@ DeadCentres::Passage DeadCentres::MeasurePassage(const Mechanism& mechanism, int
     for (const Body& b : GetBodies(mechanism))
         moving += b.Multiply(b.startVelocity, b.startVelocity, b.body->GetState().principalAxes);
     return {time, std::sqrt(std::max(Dot(slope, slope) / square - time * time, 0.0)),
-            std::sqrt(std::abs(misfit) / (astray * std::sqrt(square * moving))), std::abs(misfit),
-            std::sqrt(square / alone)};
+            std::sqrt(std::abs(misfit) / (astray * std::sqrt(square * moving))), std::abs(misfit)};
 }
 
 double DeadCentres::FindFastestTurn(const Mechanism& mechanism) const {

@@ -35,7 +35,6 @@ private:
         double aside = 0.0;                                     // what is left of the way then, likewise
         double astray = 0.0;  // before and after that, rods that do not quite fit tell a wrong way
         double misfit = 0.0;  // of these rods
-        double change = 0.0;  // of what the row says, in a second: as a share of what it says alone
     };
     /// A row that is in one before long, or has been: what the others carry where it carries one.
     struct BesideCentre {
