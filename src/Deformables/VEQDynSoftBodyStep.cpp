@@ -211,19 +211,30 @@ void VEQDynSoftBody::ChangeStep(double h) {
         x += (h - step_) * (whole.velocity + Cross(whole.spin, x - whole.centre));
 }
 
+/// Where a point of its surface has been once the host had put things elsewhere, and who lay on them had gone along.
+static VEQTYV3Point FindPlaceBeforeStep(const VEQDynCollidable& ground, const VEQTYV3Point& place) {
+    const VEQTYV3Point now = ground.GetTransformationRef() * place;
+    const VEQDynPhysical* body = ground.AsPhysical();
+    if (!DeformableView::IsMoving(body)) return now;
+    const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
+    const VEQTYV3Vector arm =
+        body->GetState().principalAxes.MultTranspose(VEQTYV3Vector(now) - body->GetState().comPosition);
+    return VEQTYV3Point(former.comPosition + former.comOrientation.GetMatrix() * arm);
+}
+
 VEQTYV3Vector VEQDynSoftBody::FindLift() const {
     VEQTYV3Vector way;
     if (!IsLoose()) return way;
     const DeformableView view = GetView();
     for (std::size_t o = 0; o < obstacles_.size(); ++o) {
         const VEQDynCollidable* ground = obstacles_[o].collidable.Get();
-        if (!ground || DeformableView::IsMoving(ground->AsPhysical())) continue;
+        if (!ground) continue;
         VEQTYV3Vector push, gone;
         double sum = 0.0;
         for (const Load& load : loads_) {
             if (load.obstacle != o) continue;
             const double pressure = load.force.Norm();
-            gone += pressure * (ground->GetTransformationRef() * load.place - obstacles_[o].placement * load.place);
+            gone += pressure * (FindPlaceBeforeStep(*ground, load.place) - obstacles_[o].placement * load.place);
             push += load.force;
             sum += pressure;
         }

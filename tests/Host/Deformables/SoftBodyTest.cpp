@@ -1321,6 +1321,33 @@ TEST(SoftBody, GoesAlongWithGroundThatTheHostPutsHigher) {
     }
 }
 
+/// The box has no speed on its way, but is elsewhere before the soft body takes its step.
+TEST(SoftBody, GoesAlongWithABoxOnGroundThatTheHostPutsHigher) {
+    for (const double step : {0.002, 0.02}) {
+        for (const int nbMoves : {1, 20}) {
+            SCOPED_TRACE(testing::Message() << "step " << step << ", " << nbMoves << " moves");
+            Scene scene({.step = step});
+            TYVDynRigidBody *plate = scene.Box({0.4, 0.4, 0.01}, 1.0, {0, 0, -0.01}),
+                            *box = scene.Box({0.2, 0.2, 0.05}, 1.0, {0, 0, 0.05});
+            plate->SetFixed(true);
+            SoftCube cube(scene, 2, 0.2, {0, 0, 0.205}, 1.0);
+            cube.MakeElastic(1e5);
+            cube.body->SetSelfCollisionThickness(0.005);
+            cube.body->AddCollidable(box, 1);
+            scene.Run(0.3);
+            const double height = cube.GetCenter().z, way = 0.08;
+            double highest = height;
+            for (int i = 1; i <= 150; ++i) {
+                if (i <= nbMoves) plate->SetPosition(0, 0, way * i / nbMoves - 0.01);
+                scene.Run(step);
+                highest = std::max(highest, cube.GetCenter().z);
+            }
+            EXPECT_LT(highest, height + way + 0.01);
+            EXPECT_NEAR(cube.GetCenter().z, height + way, 0.01);
+        }
+    }
+}
+
 /// The host lifts the plate below it, at once or step by step. What is held above stays where it is.
 TEST(SoftBody, IsSqueezedBetweenGroundThatIsLiftedAndWhatIsHeldAbove) {
     for (const bool isHeldSoft : {false, true}) {
