@@ -206,20 +206,26 @@ bool VEQDynMotionSolverImp::IsCalm(const VEQDynPhysical& body, const VEQDynSprin
 }
 
 void VEQDynMotionSolverImp::TakeLead() {
+    for (VEQDynPhysical* body : physicals_) {
+        if (body->IsActive()) AddLead(-1.0, *body);
+    }
+}
+
+void VEQDynMotionSolverImp::ReturnLead() {
     for (VEQDynPhysical* body : awake_) {
         const bool isHeld = body->islandIndex >= 0 && islands_[body->islandIndex]->HasJoints();
-        if (isHeld && !body->tree) {
-            AddLead(-1.0, *body);
-            body->lead.speed = {};
-        } else {
-            body->lead = {};
+        if (body->IsActive() && (!isHeld || body->tree)) {
+            AddLead(1.0, *body);
+            body->lead.time = 0.0;
         }
     }
+    for (VEQDynPhysical* body : physicals_)
+        body->lead.speed = {};
 }
 
 int VEQDynMotionSolverImp::StepBodies(const std::function<void()>& pushByFields) {
     GatherIslands();
-    TakeLead();
+    ReturnLead();
     BeginForces();
     pushByFields();
     MoveFreeBodies();

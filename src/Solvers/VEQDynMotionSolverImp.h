@@ -111,6 +111,8 @@ protected:
     bool ForeseeWays();
     /// Remembers everything that a step changes, for `TakeBackStep`.
     virtual void KeepMotion();
+    /// What joints hold goes its steps, and meets others, by other speeds than hosts see: theirs have a lead.
+    void TakeLead();
     /// Takes, of the contacts that were found for the step under way, those between rigid bodies that push each other.
     virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
     /// Takes contacts that bodies may have within the step.
@@ -152,9 +154,8 @@ protected:
 
     /// Finds out who is awake and what makes an island, from the contacts that were handed over.
     void GatherIslands();
-    /// What joints go on holding goes its steps by other speeds than hosts see: theirs have a lead. All else goes on
-    /// as they see it.
-    void TakeLead();
+    /// What no joint holds any more goes on as hosts see it.
+    void ReturnLead();
     /// Moves the islands to the pool.
     void ResetIslands();
     void ForgetContacts();
