@@ -85,6 +85,7 @@ void VEQDynPhysical::ConvertUnits(double factor, const VEQTYV3Vector& shift) {
     rest_.sleepVelocity = threshold;
     SetVelocity(state_.linearVelocity * factor, state_.angularVelocity);
     lead.speed.linear = factor * lead.speed.linear;
+    lead.gravity = factor * lead.gravity;
     ScaleAppliedImpulsesForDistance(factor);
     UpdateCenterOfMass();
     if (IsFixed()) BeginStep();  // it has not moved

@@ -135,6 +135,7 @@ public:
     struct Lead {
         VEQDynTwist speed;
         double time = 0.0;
+        VEQTYV3Vector gravity;  // in this step
     };
     Lead lead;
 

@@ -12,6 +12,14 @@
 #include "Solvers/Impulses/ContactImpulses.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
+namespace {
+
+VEQTYV3Vector GetGravity(const VEQDynPhysical& body) {
+    return body.GetWorld() ? body.GetWorld()->GetGravity() : VEQTYV3Vector();
+}
+
+}  // namespace
+
 void MechanismImpulses::AskJoints(double h, bool withForecast) {
     rows_.resize(std::max(rows_.size(), links_.size() * VEQDynJoint::maxRows));
     std::size_t nbRows = 0;
@@ -76,7 +84,8 @@ bool MechanismImpulses::CallFarStops(double h) {
 }
 
 /// The speed of a step is that between two places. What an end stop throws back has to have it there, so loads act from
-/// the middle of the former step to that of this one. That matters where the two are not as long, and at first.
+/// the middle of the former step to that of this one. That matters where the two are not as long, where the host has
+/// set another gravity between them, and at first.
 void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) {
     const auto isAnyRow = [&](const auto& isWanted) {
         return std::ranges::any_of(links_,
@@ -90,9 +99,16 @@ void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) 
     swingsFreely_ = !bodies_.empty() && !bodies_.front().body->IsInertiaIgnored() && island.GetContacts().empty() &&
                     (isAnyRow(isElasticStop) || !(std::ranges::any_of(bodies_, isPushed) || isAnyRow(drives)));
     timeOfLoads_ = swingsFreely_ ? bodies_.front().GetTimeBetweenSpeeds(h) : h;
-    if (timeOfLoads_ == h) return;
-    for (Body& b : bodies_)
+    const auto feelsAnother = [](const Body& b) {
+        return b.body->lead.time > 0.0 && b.body->lead.gravity != GetGravity(*b.body);
+    };
+    const bool isAnotherGravity = swingsFreely_ && std::ranges::any_of(bodies_, feelsAnother);
+    if (timeOfLoads_ == h && !isAnotherGravity) return;
+    for (Body& b : bodies_) {
         b.velocity += (b.GetTimeBetweenSpeeds(h) / h - 1.0) * (b.velocity - b.startVelocity);
+        const VEQDynPhysical::Lead& lead = b.body->lead;
+        if (isAnotherGravity) b.velocity.linear += lead.time * (lead.gravity - GetGravity(*b.body));
+    }
     MeasureJoints(h);
 }
 
@@ -105,7 +121,7 @@ void MechanismImpulses::FindLead(double h) {
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         VEQDynPhysical& body = *bodies_[i].body;
         const double time = isFree && (body.lead.time > 0.0 || bodies_[i].BeginsToLag()) ? 0.5 * h : 0.0;
-        body.lead = {{}, time};
+        body.lead = {{}, time, GetGravity(body)};
         bodies_[i].Respond(time * body.GetAppliedForce(true) - time / h * body.GetKick(), &displacements_[width * i]);
     }
     if (!isFree) return;

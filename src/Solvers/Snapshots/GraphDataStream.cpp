@@ -142,8 +142,10 @@ public:
             }
         }
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
-                Fields(body.motion.lead.speed.linear, body.motion.lead.speed.angular, body.motion.lead.time);
+            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories) {
+                VEQDynPhysical::Lead& lead = body.motion.lead;
+                Fields(lead.speed.linear, lead.speed.angular, lead.time, lead.gravity);
+            }
         }
     }
 
