@@ -8,7 +8,7 @@
 // A step of all bodies, from its beginning until it holds. What must not be done in another order does not compile:
 //
 //     BegunStep begun(solver, h, mayGoBack, looksForContacts);  // tells the detector how far bodies may go
-//     TakenStep taken = std::move(begun).Solve(contacts, contactsAhead, changed);
+//     TakenStep taken = std::move(begun).Solve(contacts, contactsAhead, changed, pushByFields);
 //     std::move(taken).Accept();  // or TakeBack(), and another one begins
 
 /// A step that the bodies have taken, as a trial.

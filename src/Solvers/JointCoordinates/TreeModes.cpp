@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <utility>
 
 #include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/TreeDynamics.h"
