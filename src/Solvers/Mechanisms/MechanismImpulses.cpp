@@ -57,10 +57,13 @@ void MechanismImpulses::PrepareKeyframe(const Link& link, double h, VEQDynConstr
     }
 }
 
-/// End stop of a turn to which only a blow could take the joint in the step.
+/// End stop of a turn to which only a blow could take the joint in the step. Elastic ones throw joints at each other,
+/// so they all take part.
 bool MechanismImpulses::IsFarStop(const VEQDynConstraintRow& row, const Link& link) const {
-    constexpr double quick = 5.0;  // radians a second; only the time that a step takes depends on it
-    if (!row.IsHardStop() || row.isReached || row.owner || ToVector(row.jacobian + width) != VEQTYV3Vector())
+    // Radians a second, about as weight makes a limb in a step. Only the time that a step takes depends on it.
+    constexpr double quick = 0.5;
+    if (!row.IsHardStop() || row.restitution > 0.0 || row.isReached || row.owner ||
+        ToVector(row.jacobian + width) != VEQTYV3Vector())
         return false;
     double reach = quick;
     for (const int index : {link.a, link.b}) {
