@@ -44,6 +44,7 @@ TreeStep& TreeStep::Begin() {
     dynamics_.SetState(state_);
     expected_ = state_;
     isForeseen_ = true;
+    inertial_.assign(state_.velocities.size(), 0.0);
     return *this;
 }
 

@@ -65,6 +65,28 @@ TEST(Events, BallsAndSlidersBounceWhereTheyHitTheGround) {
     }
 }
 
+/// Its joints take up speed by themselves all the time, but not during a blow.
+TEST(Events, AWhirlingArmKeepsItsEnergyWhereItBounces) {
+    constexpr double figures[][3] = {{1.4, 3.2, 0.89}, {-2.8, 4.4, 1.95}, {-2.0, 5.8, 0.79}, {-2.3, 3.6, 2.07}};
+    for (const auto& [turn, bend, angle] : figures) {
+        FollowedScene scene({1e-6, 0.02, 1.0}, {}, 1.0);
+        scene.material->SetFriction(0.0);
+        TYVDynRigidBody* arm = scene.Rod(2.3, {0.5, 0, 0});
+        TYVDynRigidBody* fist = scene.Ball(0.1, 2.6, {2, 0, 0});
+        scene.Hinge(scene.ground, arm, {0, 0, 0}, {0, 1, 0});
+        scene.Hinge(arm, fist, {1, 0, 0}, {0, 1, 0});
+        arm->SetLinearVelocity(0, 0, -0.5 * turn);
+        arm->SetAngularVelocity(0, turn, 0);
+        fist->SetLinearVelocity(0, 0, -turn - bend);
+        fist->SetAngularVelocity(0, bend, 0);
+        scene.Ball(0.1, 1.0, {1.0 + std::cos(angle), 0, -std::sin(angle)})->SetFixed(true);
+        const auto measure = [&] { return arm->GetKineticEnergy() + fist->GetKineticEnergy(); };
+        const double energy = measure();
+        scene.Run(1.0);
+        EXPECT_NEAR(measure() / energy, 1.0, 1e-3) << turn;
+    }
+}
+
 /// Two beads on a rail with a spring between them. The first one rests at its stop, without any load at first, and the
 /// second one swings away.
 TEST(Events, StopsHoldWhatIsPressedAgainstThemLater) {
