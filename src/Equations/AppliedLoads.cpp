@@ -189,8 +189,8 @@ RealPtr AppliedLoads::GetElasticShare(const VEQDynSpringBase& element) {
     return elasticShares_.back().first;
 }
 
-void AppliedLoads::RefreshParameters() const {
-    formulas_.Refresh();
+void AppliedLoads::RefreshParameters(double timePassed) {
+    formulas_.Refresh(timePassed);
     for (const auto& [share, element] : elasticShares_)
         share->SetResult(element->IsElastic() ? 0.0 : 1.0);
     for (const auto& [variable, parameter] : parameters_)

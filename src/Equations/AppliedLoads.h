@@ -44,7 +44,7 @@ public:
     const SpatialPtr& GetLoad(std::size_t link) const { return loads_[link]; }
     /// What they do along the modes of flexible bodies: degree of freedom and force.
     const std::vector<std::pair<int, RealPtr>>& GetModalLoads() const { return modalLoads_; }
-    void RefreshParameters() const;
+    void RefreshParameters(double timePassed);
     void SetElapsedTime(double time) const;
     void FollowMotion() { formulas_.FollowMotion(); }
     const InnerFormulas& GetFormulas() const { return formulas_; }
@@ -123,7 +123,7 @@ private:
         const VEQDynTorsionSpring* spring;
         double rate = 0.0;
     };
-    mutable std::vector<CountedTwist> countedTwists_;
+    std::vector<CountedTwist> countedTwists_;
     struct ActiveForces {
         std::array<VariablePtr, 6> load;
         const VEQDynJoint* joint;

@@ -160,7 +160,8 @@ RealPtr InnerFormulas::ReadFrom(VEQDynInputForExpression& input, Inputs& inputs)
     return inputs.back().first;
 }
 
-void InnerFormulas::Refresh() const {
+void InnerFormulas::Refresh(double timePassed) {
+    timePassed_ = timePassed;
     for (const auto& [variable, input] : others_)
         variable->SetResult(input->GetValue());
     SetElapsedTime(0.0);
@@ -168,7 +169,7 @@ void InnerFormulas::Refresh() const {
 
 void InnerFormulas::SetElapsedTime(double time) const {
     for (const auto& [variable, input] : times_)
-        variable->SetResult(input->GetValue() + time);
+        variable->SetResult(input->GetValue() + timePassed_ + time);
 }
 
 void InnerFormulas::FollowMotion() {

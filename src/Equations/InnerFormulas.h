@@ -25,9 +25,9 @@ public:
     /// A parameter that follows a formula, as a function in implementation units, whose powers of length and mass are
     /// given. Where the formula is no finite number, the parameter is what it was when the step began.
     RealPtr Write(const VEQDynImplClass& owner, TYVDynOutputParamEnum id, int distancePower, int massPower);
-    /// Takes over what the formulas read at the beginning of a step.
-    void Refresh() const;
-    /// How much of the step has passed.
+    /// Takes over what the formulas read at the beginning of a step, or of a part of one of which some time has passed.
+    void Refresh(double timePassed);
+    /// How much has passed since then.
     void SetElapsedTime(double time) const;
     /// Takes over what they read of the model where the equations have it now.
     void FollowMotion();
@@ -62,4 +62,5 @@ private:
     };
     std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> kept_;
     std::vector<KeptDof> keptDofs_;
+    double timePassed_ = 0.0;  // of the step, when it was refreshed last
 };

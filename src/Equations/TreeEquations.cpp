@@ -132,8 +132,8 @@ std::vector<TreeEquations::DrivenForce> TreeEquations::FindDrivenForces() const 
     return found;
 }
 
-void TreeEquations::RefreshParameters() const {
-    loads_->RefreshParameters();
+void TreeEquations::RefreshParameters(double timePassed) const {
+    loads_->RefreshParameters(timePassed);
 }
 
 void TreeEquations::SetElapsedTime(double time) const {

@@ -78,9 +78,10 @@ public:
     bool Drives(const VEQDynForce& force) const {
         return std::ranges::any_of(drivenForces_, [&](const DrivenForce& driven) { return driven.force == &force; });
     }
-    /// Takes over what the host has set of them.
-    void RefreshParameters() const;
-    /// How much of the step has passed, for formulas that read the time.
+    /// Takes over what the host has set of them, at the beginning of a step, or of a part of one of which some time has
+    /// passed.
+    void RefreshParameters(double timePassed) const;
+    /// How much has passed since then, for formulas that read the time.
     void SetElapsedTime(double time) const;
     /// Once the unknowns have been set: lets formulas of the host read the model as it is there.
     void FollowMotion() const;

@@ -17,7 +17,6 @@ TreeLoads::TreeLoads(VEQDynRRTree& tree)
       dynamics_(tree.GetDynamics()) {}
 
 void TreeLoads::Begin(double h, double timePassed) {
-    timePassed_ = timePassed;
     pushes_.assign(onLinks.size(), VEQDynWrench());
     nodePushes_.assign(tree_.HasModes() ? equations_.GetNbVelocities() : 0, 0.0);
     lasting.Clear();
@@ -27,10 +26,10 @@ void TreeLoads::Begin(double h, double timePassed) {
     for (const TreeParts::Link& link : equations_.GetParts().links) {
         if (!link.isPart) link.body->BeginStep();
     }
-    Gather(h);
+    Gather(h, timePassed);
 }
 
-void TreeLoads::Gather(double h) {
+void TreeLoads::Gather(double h, double timePassed) {
     for (std::size_t i = 0; i < onLinks.size(); ++i) {
         onLinks[i] = VEQDynWrench();
         if (equations_.GetParts().links[i].isPart) continue;
@@ -41,7 +40,7 @@ void TreeLoads::Gather(double h) {
     }
     dynamics_.dofForces.clear();
     if (tree_.HasModes()) TakeNodeForces();
-    equations_.RefreshParameters();
+    equations_.RefreshParameters(timePassed);
     for (const VEQDynSpringBase* spring : equations_.GetSprings()) {
         for (const VEQDynForce* force : {&spring->GetForceA(), &spring->GetForceB()})
             TakeOut(*force);
@@ -134,7 +133,7 @@ bool TreeLoads::AreChanging() const {
 }
 
 void TreeLoads::ComputeAccelerations(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
-    equations_.SetElapsedTime(timePassed_ + state.time - tree_.GetBeginning().state.time);
+    equations_.SetElapsedTime(state.time - tree_.GetBeginning().state.time);
     dynamics_.SetState(state);
     if (lasting.IsEmpty()) return dynamics_.ComputeAccelerations(FindAll(), accelerations);
     steadyForces_ = dynamics_.dofForces;

@@ -24,7 +24,7 @@ public:
     /// A step of length h begins, or a part of one of which some time has passed.
     void Begin(double h, double timePassed);
     /// Takes what the bodies have gathered.
-    void Gather(double h);
+    void Gather(double h, double timePassed = 0.0);
     /// Takes what the host has fixed to bodies out of that, because it turns with these.
     void LetTurn();
     /// What bodies lose of their speeds: by a mean force, or followed exactly.
@@ -66,5 +66,4 @@ private:
     std::vector<VEQDynWrench> pushes_;
     std::vector<double> nodePushes_;    // along the modes
     std::vector<double> steadyForces_;  // work space
-    double timePassed_ = 0.0;           // of the step, before the part that is under way
 };
