@@ -35,8 +35,8 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
     constexpr int mostTurns = 3;
     bool hasSolution = true;
     for (int turn = 0; turn < mostTurns && workLeft > 0.0 && FindJam(); ++turn) {
-        hasSolution = SolveJam(workLeft);
-        if (!hasSolution || !IsValid()) break;
+        hasSolution = SolveJam(workLeft) && IsValid();
+        if (!hasSolution) break;
         SweepBesideJam(wanted);
         if (!IsRestless(GetCalm())) return eSettled;
     }

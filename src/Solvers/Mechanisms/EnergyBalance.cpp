@@ -476,7 +476,7 @@ void EnergyBalance::FindTumbling() {
     constexpr double rounding = 1e-12;  // share of the energy
     const int n = static_cast<int>(bodies_.size());
     const auto find = [&](const VEQDynPhysical* body) {
-        const bool stands = !body || body->ComputeKineticEnergy() <= rounding * ofBodies_;
+        const bool stands = !body || (ofBodies_ > 0.0 && body->ComputeKineticEnergy() <= rounding * ofBodies_);
         return stands ? n : static_cast<int>(std::ranges::find(bodies_, body) - bodies_.begin());
     };
     DisjointSets groups(n + 1);

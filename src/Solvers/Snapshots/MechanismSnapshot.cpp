@@ -352,6 +352,7 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
     time_ = model.time;
     longestPart_ = model.longestPart;
     recomputeDamping_ = true;
+    placedGround_.Stop();
 
     for (std::size_t i = 0; i < objects.joints.size(); ++i)
         RestoreJoint(*objects.joints[i], model.jointMemories[i]);
