@@ -5,10 +5,10 @@
 #include <numbers>
 
 #include "Frame/UnitScaling.h"
-#include "Model/FreeRotation.h"
 #include "Model/LastWay.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
+#include "Numerics/Integrators/FreeRotation.h"
 #include "Shapes/VEQDynShape.h"
 
 namespace {

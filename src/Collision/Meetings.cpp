@@ -8,10 +8,10 @@
 #include "Collision/VEQDynNarrowPhase.h"
 #include "Frame/UnitScaling.h"
 #include "Model/Contacts/VEQDynCollision.h"
-#include "Model/FreeRotation.h"
 #include "Model/LastWay.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
+#include "Numerics/Integrators/FreeRotation.h"
 #include "Solvers/Mechanisms/PairJoints.h"
 
 namespace {

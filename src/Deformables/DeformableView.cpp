@@ -11,7 +11,7 @@
 #include "Driver/VEQDynSolver.h"
 #include "Driver/VEQDynVehicle.h"
 #include "Frame/HostMessages.h"
-#include "Model/FreeRotation.h"
+#include "Numerics/Integrators/FreeRotation.h"
 #include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/Meshes/VEQDynQuadMesh.h"

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "Deformables/VEQDynSoftBody.h"
-#include "Model/FreeRotation.h"
+#include "Numerics/Integrators/FreeRotation.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/Queries/VEQDynAABB.h"
 

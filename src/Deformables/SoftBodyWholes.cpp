@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Model/FreeRotation.h"
+#include "Numerics/Integrators/FreeRotation.h"
 
 void SoftBodyWholes::SetPieces(const std::vector<int>& pieces) {
     std::vector<int> numbers(pieces.size(), -1);

@@ -16,7 +16,7 @@
 #include "Frame/UnitScaling.h"
 #include "Joint/JointFrame.h"
 #include "Model/Forces/VEQDynForce.h"
-#include "Model/FreeRotation.h"
+#include "Numerics/Integrators/FreeRotation.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Support/DisjointSets.h"
 #include "Support/Environment.h"

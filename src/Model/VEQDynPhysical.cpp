@@ -11,10 +11,10 @@
 #include "GeometryOps/VEQDynWetBodyOp.h"
 #include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "Model/Forces/VEQDynForce.h"
-#include "Model/FreeRotation.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynMSProximityIsland.h"
 #include "Model/VEQDynWorld.h"
+#include "Numerics/Integrators/FreeRotation.h"
 #include "Shapes/VEQDynShape.h"
 
 namespace {

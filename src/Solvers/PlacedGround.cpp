@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Model/FreeRotation.h"
+#include "Numerics/Integrators/FreeRotation.h"
 #include "Shapes/VEQDynShape.h"
 #include "Solvers/BodyValues.h"
 

@@ -3,9 +3,9 @@
 #include <span>
 #include <vector>
 
+#include "Numerics/Integrators/VEQDynRRDataForIntegrator.h"
 #include "Numerics/Trees/LoopRows.h"
 #include "Solvers/Impulses/BoundedImpulses.h"
-#include "Solvers/JointCoordinates/VEQDynRRDataForIntegrator.h"
 
 class TreeDynamics;
 class VEQDynJoint;

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "Solvers/Dae/VEQDynDAEFunctionInterface.h"
+#include "Numerics/Integrators/VEQDynDAEFunctionInterface.h"
 
 // Files in which somebody who looks into an integration finds what it worked with.
 

@@ -4,8 +4,8 @@
 #include <functional>
 
 #include "Model/VEQDynWrench.h"
+#include "Numerics/Integrators/VEQDynDAEIntegrator.h"
 #include "Solvers/Dae/FollowedDrives.h"
-#include "Solvers/Dae/VEQDynDAEIntegrator.h"
 
 class MotionOwner;
 class TreeDynamics;

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "Equations/TreeParts.h"
-#include "Solvers/JointCoordinates/VEQDynTimeIntegrator.h"
+#include "Numerics/Integrators/VEQDynTimeIntegrator.h"
 
 class TreeDynamics;
 

@@ -8,9 +8,9 @@
 #include "Equations/FlexibleBody.h"
 #include "Equations/TreeEquations.h"
 #include "Model/VEQDynWrench.h"
+#include "Numerics/Integrators/VEQDynRRDataForIntegrator.h"
 #include "Numerics/Trees/LinkTree.h"
 #include "Numerics/Trees/LoopRows.h"
-#include "Solvers/JointCoordinates/VEQDynRRDataForIntegrator.h"
 #include "Solvers/Momentum.h"
 
 /// Solves the equations of a mechanism for one state after the other:

@@ -7,9 +7,9 @@
 #include <utility>
 
 #include "Model/VEQDynPhysical.h"
+#include "Numerics/Integrators/VEQDynTimeIntegrator.h"
 #include "Solvers/Dae/MechanismIntegration.h"
 #include "Solvers/JointCoordinates/TreeDynamics.h"
-#include "Solvers/JointCoordinates/VEQDynTimeIntegrator.h"
 
 class TreeStep;
 struct ModelObjects;

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "Joint/VEQDynJoint.h"
-#include "Model/FreeRotation.h"
+#include "Numerics/Integrators/FreeRotation.h"
 #include "Numerics/NumberLists.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "Solvers/Dae/VEQDynDAEFunctionInterface.h"
+#include "Numerics/Integrators/VEQDynDAEFunctionInterface.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <limits>
 
-#include "Solvers/JointCoordinates/VEQDynTimeIntegrator.h"
+#include "Numerics/Integrators/VEQDynTimeIntegrator.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Solvers/Dae/VEQDynDAEIntegrator.h"
+#include "Numerics/Integrators/VEQDynDAEIntegrator.h"
 
 // One step: a prediction from the past, its correction, the error test, and the order and length of the next step.
 

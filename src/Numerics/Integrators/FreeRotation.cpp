@@ -1,4 +1,4 @@
-#include "Model/FreeRotation.h"
+#include "Numerics/Integrators/FreeRotation.h"
 
 #include <algorithm>
 #include <cmath>

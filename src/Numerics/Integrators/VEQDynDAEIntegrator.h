@@ -5,7 +5,7 @@
 
 #include <array>
 
-#include "Solvers/Dae/VEQDynDAEFunctionInterface.h"
+#include "Numerics/Integrators/VEQDynDAEFunctionInterface.h"
 
 /// All that the integrator knows of a solution between two steps: a plain value. Its formulas are those of Brenan,
 /// Campbell and Petzold, Numerical Solution of Initial-Value Problems in Differential-Algebraic Equations, 1989, and so

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <functional>
 
-#include "Solvers/JointCoordinates/VEQDynRRDataForIntegrator.h"
+#include "Numerics/Integrators/VEQDynRRDataForIntegrator.h"
 
 /// Advances a state by one step. Its work space lives on from step to step.
 class VEQDynTimeIntegrator {

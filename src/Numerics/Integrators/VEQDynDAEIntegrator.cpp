@@ -1,4 +1,4 @@
-#include "Solvers/Dae/VEQDynDAEIntegrator.h"
+#include "Numerics/Integrators/VEQDynDAEIntegrator.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,9 +1,9 @@
-#include "Solvers/JointCoordinates/VEQDynRRDataForIntegrator.h"
+#include "Numerics/Integrators/VEQDynRRDataForIntegrator.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "Model/FreeRotation.h"
+#include "Numerics/Integrators/FreeRotation.h"
 #include "Numerics/NumberLists.h"
 #include "Support/VEQTYVQuaternion.h"
 

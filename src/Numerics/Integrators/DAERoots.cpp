@@ -2,7 +2,7 @@
 #include <cmath>
 #include <utility>
 
-#include "Solvers/Dae/VEQDynDAEIntegrator.h"
+#include "Numerics/Integrators/VEQDynDAEIntegrator.h"
 
 // Event functions: where one of them passes 0 within a step.
 

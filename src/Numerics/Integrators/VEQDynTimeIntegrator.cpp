@@ -1,4 +1,4 @@
-#include "Solvers/JointCoordinates/VEQDynTimeIntegrator.h"
+#include "Numerics/Integrators/VEQDynTimeIntegrator.h"
 
 #include <algorithm>
 #include <bit>
