@@ -15,6 +15,10 @@ constexpr double toleranceShare = 0.03;
 /// Impulses below this share of the usual one may be found less exactly.
 constexpr double smallImpulseShare = 0.1;
 
+/// So many drives of a mechanism are solved together in every sweep: contacts that push its joints against their end
+/// stops jam otherwise. With more of them that would take longer than the sweep itself.
+constexpr int fewDrives = 50;
+
 /// More drives than this in one mechanism are swept over like other rows: a step would take a tenth of a second to
 /// solve them together. Long chains then give way to what their joints should hold.
 constexpr int mostDrivesTogether = 300;
@@ -132,7 +136,8 @@ struct Impulses::Sweep {
     void SolveDrives(bool isExact) {
         if (isExact) s.areDrivesSolved_ = true;
         for (const DriveGroup& group : s.driveGroups_) {
-            const bool isSmall = group.nbDrives <= mostDrivesTogether, isSolved = isExact && isSmall;
+            const bool isSmall = group.nbDrives <= mostDrivesTogether,
+                       isSolved = isSmall && (isExact || group.nbDrives <= fewDrives);
             if (isSolved) s.areDrivesSolved_ &= SolveTogether(group);
             for (int i = group.first; i < group.first + group.nbDrives; ++i) {
                 Row& drive = s.drives_.data()[i];

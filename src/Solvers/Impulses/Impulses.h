@@ -123,8 +123,8 @@ public:
     /// must not change any more until they are solved. May be called after each.
     void TakeUp();
     Row& AddRow();
-    /// Motors, end stops and friction of joints depend on each other strongly: they are solved together, exactly, and
-    /// more and more seldom, because that is dear.
+    /// Motors, end stops and friction of joints depend on each other strongly: they are solved together, exactly. Where
+    /// there are many of them, that is dear, and done more and more seldom.
     Row& AddDrive();
 
     /// Begins with the impulses that there are. An impact takes many sweeps. They may end with one that moves less than
