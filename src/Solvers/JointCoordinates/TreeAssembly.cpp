@@ -102,7 +102,6 @@ bool VEQDynRRTree::AreBodiesMoved() const {
     return written_.empty();
 }
 
-/// What they do from now on is news.
 void VEQDynRRTree::NoteBodies() {
     written_.resize(equations_.GetLinks().size());
     for (std::size_t i = 0; i < written_.size(); ++i) {

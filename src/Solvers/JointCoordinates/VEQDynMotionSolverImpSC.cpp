@@ -289,5 +289,6 @@ void VEQDynMotionSolverImpSC::TakeBackStep() {
     VEQDynMotionSolverImp::TakeBackStep();
     for (const auto& tree : trees_) {
         if (tree->IsActive()) tree->FollowBodies();
+        tree->NoteBodies();
     }
 }

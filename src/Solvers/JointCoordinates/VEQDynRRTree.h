@@ -41,6 +41,9 @@ public:
     void ReadBodies(bool isChanged = true);
     /// Takes the mechanism along with a car that has gone up or down on its springs since then.
     void FollowBodies();
+    /// Whatever they do from now on is news: they stand where the last step has left them, or where they have been put
+    /// back to.
+    void NoteBodies();
     /// Whether the bodies were found where their joints cannot be put together. It tells that once.
     bool TakeFailureToClose() { return std::exchange(hasFailedToClose_, false); }
     /// Of the box around its joints and centres of mass.
@@ -137,7 +140,6 @@ private:
 
     // From the bodies to closed loops (TreeAssembly.cpp)
     bool AreBodiesMoved() const;
-    void NoteBodies();
     void ResetState();
     void CountOn();
     struct FrameMotion {

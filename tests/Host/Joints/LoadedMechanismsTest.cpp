@@ -1173,6 +1173,17 @@ TEST(LoadedMechanisms, ARopeBridgeBearsAHundredTimesItsWeight) {
     }
 }
 
+/// Its steps begin again where they need parts. To close its joints before each of them, by a hair, would fold it.
+TEST(LoadedMechanisms, ANearlyStraightRopeBridgeKeepsItsLoadUp) {
+    constexpr int nbPlanks = 13;
+    constexpr double step = 0.02, plankMass = 10.0, mostSunk = 0.02;
+    RopeBridge scene({true, step, 100.0 * nbPlanks * plankMass}, nbPlanks, 0.005, plankMass, 0.01);
+    for (int i = 0; i < 0.45 / step; ++i) {
+        scene.Run(step);
+        ASSERT_GT(scene.Position(scene.box).z - scene.size, -mostSunk) << i;
+    }
+}
+
 /// The host lifts what they stand on from one place to the next: the load goes along without a speed, and motors hold
 /// the table level under it.
 TEST(LoadedMechanisms, ALoadLiesStillOnATableThatTheHostLifts) {
