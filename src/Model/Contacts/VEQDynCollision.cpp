@@ -268,6 +268,16 @@ bool VEQDynCollision::IsParting() const {
     return contact_.depth < atOnce * Dot(sliding_, contact_.normal);
 }
 
+/// Nothing presses the bodies together, or draws them apart. Weight along the contact may: what lies on each other
+/// falls alike until something below holds it.
+bool VEQDynCollision::OnlyTouches(double h, double gain, double depthAtRest) const {
+    constexpr double slight = 0.01;  // share of what weight does
+    const VEQDynWorld* world = a_->GetWorld();
+    const double weight = world ? std::abs(Dot(world->GetGravity(), contact_.normal)) : 0.0,
+                 speed = std::abs(Dot(sliding_, contact_.normal)) + std::abs(gain) + h * weight;
+    return std::abs(contact_.depth) < slight * depthAtRest && speed < slight * h * gravityOnEarth * GetMetre(*this);
+}
+
 std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const {
     // Those are looked for anew, and so are the corners of who slides farther than this in a step; of the radius.
     constexpr double farthest = 0.1;
@@ -385,6 +395,12 @@ ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, co
         squarePeriod /= std::max(pressing / (mostWeights * gravityOnEarth * metre), 1.0);
     }
     const double deepest = GetDeepest(halfLength, h, metre);
+    if (law_.restitution > 0.0 && OnlyTouches(h, pressure.gain, restingDepth * size)) {
+        // A blow that reaches one of them comes to the other a step later, as from ball to ball in a row of them. All
+        // at once, the first one would be thrown back, and the others would go on together.
+        const double speed = -halfLength * perStep;
+        return {.drive = speed, .partingSpeed = speed, .leastSpeed = speed};
+    }
     // Who crosses a gap is not slowed down there, nor where he will lie as deep as a load presses bodies at rest.
     const double slack = contact_.isAhead ? mostWeights * restingDepth * size + MeasureBend(h) : 0.0,
                  depth = contact_.depth - slack;

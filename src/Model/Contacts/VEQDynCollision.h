@@ -195,6 +195,7 @@ protected:
 
 private:
     double MeasureBend(double h) const;
+    bool OnlyTouches(double h, double gain, double depthAtRest) const;
     double SlowRebound(double speed, double h, const Pressure& pressure) const;
     OwnFriction ComputeOwnFriction() const;
     double GetFrictionForceBound(int direction, double friction) const;
