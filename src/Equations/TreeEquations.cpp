@@ -427,8 +427,9 @@ TreeEquations::LoopFrames TreeEquations::GetLoopFrames(const TreeParts::Loop& lo
     };
     const VEQDynJoint* joint = loop.joint;
     if (!joint) {
-        const VEQDynPhysical* body = parts_.links[loop.b].body;
-        return {getFrame(loop.a, body, {}), getFrame(loop.b, body, {})};
+        const TreeParts::Link& part = parts_.links[loop.b];
+        const VEQTYVTransformation frame = GetFrameOnBody(part);
+        return {getFrame(loop.a, part.body, frame), getFrame(loop.b, part.body, frame)};
     }
     return {getFrame(loop.a, &joint->GetBodyA(), GetFrame(*joint, true)),
             getFrame(loop.b, &joint->GetBodyB(), GetFrame(*joint, false))};
@@ -457,10 +458,13 @@ TreeEquations::CarriedFrame TreeEquations::Carry(int number, const VEQTYVTransfo
     return carried;
 }
 
+/// Parts of a body are welded where the joint holds on to it that carries one of them: a flexible body moves there.
 void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
     const VEQDynJoint* joint = loop.joint;
+    const auto getNodeOfPart = [](const TreeParts::Link& part) { return GetNode(*part.joint, part.isReversed); };
     loopFrames_.push_back(GetLoopFrames(loop));
-    const CarriedFrame a = Carry(loop.a, loopFrames_.back().a, joint ? joint->GetFrameA() : nullptr),
+    const CarriedFrame a = Carry(loop.a, loopFrames_.back().a,
+                                 joint ? joint->GetFrameA() : getNodeOfPart(parts_.links[loop.b])),
                        b = Carry(loop.b, loopFrames_.back().b, joint ? joint->GetFrameB() : nullptr);
     PlacementPtr wayA = a.placement, wayB = b.placement;
     for (int linkA = loop.a, linkB = loop.b; linkA != linkB;) {

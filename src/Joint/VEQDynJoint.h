@@ -360,6 +360,8 @@ protected:
     /// Orientation whose x axis follows a unit direction.
     static VEQTYV3x3Matrix MakeAxes(const VEQTYV3Vector& direction);
 
+    /// Holds on to body A (0) or B (1) by another frame.
+    virtual void SetFrame(int side, VEQDynPositionableNode& node);
     /// Adds a simpler joint that this one is made of, or a massless body between them; takes over the reference.
     template <class Joint>
     Joint* AddElementaryJoint(Joint* joint) {
@@ -385,7 +387,6 @@ private:
     VEQTYV3Vector GetTurned() const { return bodyB_->GetTurned() - bodyA_->GetTurned(); }
     double CountTurn(const JointPose& pose, int dof) const;
     int BuildRows(const JointPose& pose, double h, VEQDynConstraintRow* buffer) const;
-    void SetFrame(int side, VEQDynPositionableNode& node);
     void DetachFrame(int side);
     VEQDynWrench GetHostLoad() const;
     VEQDynWrench GetLoadAlong(const JointPose& pose, int i) const;

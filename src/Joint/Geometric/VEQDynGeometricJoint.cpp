@@ -7,7 +7,9 @@
 #include "Joint/VEQDynCylindricalJoint.h"
 #include "Joint/VEQDynHingeJoint.h"
 #include "Joint/VEQDynPointToPointJoint.h"
+#include "Joint/VEQDynRigidJoint.h"
 #include "Joint/VEQDynSliderJoint.h"
+#include "Model/Flexible/VEQDynFlexibleDescriptor.h"
 #include "Model/Simulation.h"
 
 namespace {
@@ -40,7 +42,26 @@ VEQTYVTransformation VEQDynGeometricJoint::GetCarrier(Element element) const {
     if (element == eDirectionOfReference)
         return GetReferenceBody() ? GetReferenceBody()->GetTransformationRef() : VEQTYVTransformation();
     const bool isOfA = element < ePointOfB || element == eDirectionOfA || element == eSecondDirectionOfA;
-    return (isOfA ? GetBodyA() : GetBodyB()).GetTransformationRef();
+    return GetCarrier(isOfA ? 0 : 1);
+}
+
+/// Where the body would be if it had not bent, but moved as a whole with the node.
+VEQTYVTransformation VEQDynGeometricJoint::GetCarrier(int side) const {
+    const VEQTYVTransformation& body = (side == 0 ? GetBodyA() : GetBodyB()).GetTransformationRef();
+    const VEQDynFlexibleNode* node = FindNode(side);
+    return node ? body * node->GetRelativeTransformation() * node->GetRestPlacement().Inverse() : body;
+}
+
+const VEQDynFlexibleNode* VEQDynGeometricJoint::FindNode(int side) const {
+    return dynamic_cast<const VEQDynFlexibleNode*>(side == 0 ? GetFrameA() : GetFrameB());
+}
+
+void VEQDynGeometricJoint::SetFrame(int side, VEQDynPositionableNode& node) {
+    const bool wasOnNode = FindNode(side);
+    if (!wasOnNode && !dynamic_cast<VEQDynFlexibleNode*>(&node)) return VEQDynJoint::SetFrame(side, node);
+    ForgetChain();
+    VEQDynJoint::SetFrame(side, node);
+    SetPoint(side == 0 ? ePointOfA : ePointOfB, node.GetTransformation().GetVector());
 }
 
 void VEQDynGeometricJoint::Carry(Element element, const VEQTYV3Vector& vector) {
@@ -118,8 +139,8 @@ double VEQDynGeometricJoint::MeasureLineDistance() const {
 // The chain
 
 VEQDynPhysical& VEQDynGeometricJoint::GetNode(int node) const {
-    if (node == JointChain::eBodyA) return GetBodyA();
-    if (node == JointChain::eBodyB) return GetBodyB();
+    if (node == JointChain::eBodyA) return onNodes_[0] ? *onNodes_[0] : GetBodyA();
+    if (node == JointChain::eBodyB) return onNodes_[1] ? *onNodes_[1] : GetBodyB();
     if (node == JointChain::eReferenceBody) return *GetReferenceBody();
     return *GetFakeBodies()[node];
 }
@@ -141,6 +162,7 @@ void VEQDynGeometricJoint::TearChain() {
 
 void VEQDynGeometricJoint::ForgetChain() {
     ReleaseChain();
+    onNodes_ = {};
     steps_.clear();
     if (GetSolver()) GetSolver()->JointsHaveChanged();
 }
@@ -164,6 +186,9 @@ void VEQDynGeometricJoint::PlaceChain(const JointChain& chain, bool goesOn) {
     goesOn &= isSame;
     starts_.assign(steps_.size(), 0.0);
     if (isTorn_) return;
+    for (const int side : {0, 1}) {
+        if (onNodes_[side]) onNodes_[side]->SetTransformation(GetCarrier(side));
+    }
     VEQTYVTransformation ends[] = {GetFrameAPlacement(), GetFrameBPlacement()};
     for (std::size_t i = 0; i < steps_.size(); ++i) {
         const JointChain::Step& step = chain.steps[i];
@@ -200,7 +225,8 @@ void VEQDynGeometricJoint::PlaceChain(const JointChain& chain, bool goesOn) {
         static_cast<VEQDynEquationParameterJoint&>(*GetElementaryJoints()[steps_.size() + i])
             .SetCoupledDofs(getJoint(chain.ties[i].first), getJoint(chain.ties[i].second), 0, 0);
     }
-    SetFramePlacements(ends[0], ends[1]);
+    if (!onNodes_[0]) GetFrameA()->SetTransformation(ends[0]);
+    if (!onNodes_[1]) GetFrameB()->SetTransformation(ends[1]);
     kept_ = Measure();
 }
 
@@ -244,6 +270,8 @@ void VEQDynGeometricJoint::MakeChain(const JointChain& chain) {
     isTorn_ = false;
     for (int i = 0; i < chain.nbMasslessBodies; ++i)
         isTorn_ |= !AddFakeBody(chain.steps[0].anchor);
+    for (const int side : {0, 1})
+        isTorn_ |= FindNode(side) && !(onNodes_[side] = AddFakeBody({}));
     for (const JointChain::Step& step : chain.steps) {
         if (isTorn_) break;
         isTorn_ = !AddElementaryJoint(
@@ -252,8 +280,22 @@ void VEQDynGeometricJoint::MakeChain(const JointChain& chain) {
     for (std::size_t i = 0; i < chain.ties.size() && !isTorn_; ++i)
         isTorn_ =
             !AddElementaryJoint(MakeJoint<VEQDynEquationParameterJoint>(GetMemAllocator(), &GetBodyA(), &GetBodyB()));
+    for (const int side : {0, 1})
+        isTorn_ = isTorn_ || !WeldToNode(side);
     steps_ = chain.steps;
     if (isTorn_) TearChain();
+}
+
+/// True if there is none.
+bool VEQDynGeometricJoint::WeldToNode(int side) {
+    if (!onNodes_[side]) return true;
+    VEQDynPhysical& body = side == 0 ? GetBodyA() : GetBodyB();
+    onNodes_[side]->SetTransformation(body.GetTransformationRef());
+    auto* weld = AddElementaryJoint(MakeJoint<VEQDynRigidJoint>(GetMemAllocator(), &body, onNodes_[side]));
+    if (!weld) return false;
+    weld->SetFrameA(*(side == 0 ? GetFrameA() : GetFrameB()));
+    weld->GetFrameB()->SetTransformation(FindNode(side)->GetRestPlacement());
+    return true;
 }
 
 // What the joint keeps

@@ -5,12 +5,14 @@
 #include "Joint/Geometric/JointChain.h"
 #include "Joint/VEQDynJoint.h"
 
+class VEQDynFlexibleNode;
+
 /// Base of the joints that keep a relation between a point, line, plane or other element of body A and one of body B.
 /// It acts in joint coordinates only.
 ///
 /// Each element is carried by its body from the moment when it is set. The relation that the joint keeps is the one
 /// that it finds when the last element is set: a radius, a distance or an angle is what the elements have between them
-/// then.
+/// then. Where a node of a flexible body becomes the joint's frame, the point comes to it, and the node carries all.
 ///
 /// A kind is a chain of elementary joints that leave the bodies just the freedom that the relation leaves:
 /// `PlanChain` writes it down, and the degrees of freedom are those of the chain.
@@ -92,7 +94,11 @@ private:
         VEQTYV3Vector own;  // in the frame of the body that carries it
         VEQTYV3Vector given;
     };
+    void SetFrame(int side, VEQDynPositionableNode& node) override;
+    /// By which the joint holds on to body A (0) or B (1), if that is flexible; null: it is not.
+    const VEQDynFlexibleNode* FindNode(int side) const;
     VEQTYVTransformation GetCarrier(Element element) const;
+    VEQTYVTransformation GetCarrier(int side) const;
     CarriedElement& At(Element element) { return elements_[static_cast<std::size_t>(element)]; }
     const CarriedElement& At(Element element) const { return elements_[static_cast<std::size_t>(element)]; }
     VEQDynPhysical& GetNode(int node) const;
@@ -102,11 +108,13 @@ private:
     /// Null for a step that is no slide.
     VEQDynDofLimit* FindSlideLimit(std::size_t step) const;
     void MakeChain(const JointChain& chain);
+    bool WeldToNode(int side);
     void TearChain();
 
     std::array<CarriedElement, static_cast<std::size_t>(Element::eDirectionOfReference) + 1> elements_;
-    std::vector<JointChain::Step> steps_;  // that the elementary joints were made for
-    std::vector<double> starts_;           // of their first degrees of freedom, where they were placed last
+    std::vector<JointChain::Step> steps_;       // that the elementary joints were made for
+    std::vector<double> starts_;                // of their first degrees of freedom, where they were placed last
+    std::array<VEQDynPhysical*, 2> onNodes_{};  // massless bodies that move as the nodes; null: none
     Measures kept_;
     bool isTorn_ = false;  // memory has run out
 };

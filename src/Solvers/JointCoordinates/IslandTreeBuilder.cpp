@@ -9,6 +9,7 @@
 #include "Equations/FlexibleBody.h"
 #include "Equations/JointMotion.h"
 #include "Joint/VEQDynJoint.h"
+#include "Solvers/JointCoordinates/FlexibleLinks.h"
 
 namespace {
 
@@ -46,6 +47,7 @@ public:
         for (VEQDynJoint* joint : closing) {
             if (linkOf_[&joint->GetBodyA()] != linkOf_[&joint->GetBodyB()]) CloseLoop(*joint);
         }
+        FindModesOfLinks(tree);  // who is flexible keeps his mass together
         ShareMasses();
         AddRelations();
     }

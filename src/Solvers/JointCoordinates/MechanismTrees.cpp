@@ -235,7 +235,6 @@ void MechanismTrees::BuildTree(const std::vector<VEQDynImplClass*>& group, const
     parts.springs = std::move(springs);
     if (parts.links.empty()) return;
     parts.holdsBeams = FollowsMotion() || CanFollowBeams(parts);
-    FindModesOfLinks(parts);
     for (std::size_t i = 0; i < parts.links.size(); ++i) {
         if (!parts.links[i].isPart) parts.links[i].body->link = i;
     }

@@ -113,9 +113,9 @@ void TreeDynamics::ChooseRows(bool isChanged) {
     std::ranges::fill(choice_.roles, eCounts);
     choice_.course.Clear();
     WeighRows();
-    ReadRows(true);
     // An open loop makes redundant rows independent by about as much as it is open.
     const double least = std::max({std::min(10.0 * GetLargestError(), 1e-4), leastOfModes, leastNews});
+    ReadRows(least);
     const double leftOut = rows_.Choose(least * least, isChanged ? 0 : usualRank_,
                                         isChanged || isRounded_ ? mostMisfit * mostMisfit : 0.0);
     if (isChanged) isRounded_ = leftOut > leastNews * leastNews;
@@ -126,7 +126,7 @@ void TreeDynamics::ChooseRows(bool isChanged) {
 }
 
 void TreeDynamics::FactorizeRows() {
-    ReadRows(false);
+    ReadRows();
     rows_.Factorize(leastNews * leastNews);
 }
 
@@ -240,8 +240,9 @@ void TreeDynamics::IgnoreInertias() {
     }
 }
 
-/// Redundant rows are only read when they are weighed.
-void TreeDynamics::ReadRows(bool areWeighed) {
+/// Redundant rows are only read when they are weighed, to choose those of which such a share is new.
+void TreeDynamics::ReadRows(double leastShare) {
+    const bool areWeighed = leastShare > 0.0;
     rows_.Clear(GetNbDofs());
     double farthest = 0.0;
     for (const VEQTYVTransformation* placement : placements_)
@@ -264,7 +265,7 @@ void TreeDynamics::ReadRows(bool areWeighed) {
         }
         if (isRead) tree_.FindChanges(column_.data());
         rows_.Add(isRead ? std::span<const double>(column_) : std::span<const double>(),
-                  areWeighed ? weights_[j] : 1.0);
+                  areWeighed ? weights_[j] * WeighAgainstMass(leastShare) : 1.0);
     }
 }
 

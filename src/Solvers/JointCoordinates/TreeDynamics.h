@@ -175,7 +175,7 @@ private:
     void Weigh();
     void WriteMotions();
     void IgnoreInertias();
-    void ReadRows(bool areWeighed);
+    void ReadRows(double leastShare = 0.0);
     struct Entry {
         int row, dof;
         const double* value;
@@ -233,12 +233,15 @@ private:
     /// Deformations let rows seem to hold what the modes cannot do, such as the twist of a beam that only bends. Finds
     /// these rows, and tells how independent all others have to be.
     double FindIdleRows();
+    /// Of a row that counts if so much of it is new.
+    double WeighAgainstMass(double leastShare) const;
     /// Adds what a load on a link, about the point of reference, does along the modes of the body whose node it hangs
     /// on.
     void AddToCarrier(int link, const VEQDynWrench& load, std::vector<double>& forces) const;
 
     std::vector<FlexibleLink> flexibleLinks_;
     std::vector<int> carriers_;                   // for each link the flexible one whose node it hangs on; −1: none
+    std::vector<char> movesMass_;                 // by degree of freedom
     std::vector<char> isIdle_;                    // rows that only larger deformations would make count; empty: none
     std::vector<std::vector<Twist>> nodeTwists_;  // for each link the motion of this node for each mode
 

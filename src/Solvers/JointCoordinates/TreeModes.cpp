@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/TreeDynamics.h"
@@ -26,6 +27,14 @@ void TreeDynamics::FindFlexibleLinks() {
                                   {},
                                   {},
                                   {}});
+    }
+    movesMass_.assign(biasForces_.size(), 0);
+    std::vector<char> carriesMass(links.size());
+    for (std::size_t i = links.size(); i-- > 0;) {
+        carriesMass[i] |= links[i].flexible || links[i].inertia.GetM() > 0.0;
+        const int parent = equations_.GetParts().links[i].parent;
+        if (parent != TreeParts::ground) carriesMass[parent] |= carriesMass[i];
+        std::fill_n(movesMass_.begin() + links[i].firstVelocity, links[i].nbVelocities, carriesMass[i]);
     }
 }
 
@@ -130,6 +139,19 @@ double TreeDynamics::FindIdleRows() {
         if (std::abs(*entry.value) > std::max(least * size, 1e-12)) isIdle_[entry.row] = 0;
     }
     return std::min(turn, 0.01);
+}
+
+/// What only loops lead, with no mass of its own, answers a row so easily that all else in it would look like nothing.
+double TreeDynamics::WeighAgainstMass(double leastShare) const {
+    if (flexibleLinks_.empty()) return 1.0;
+    constexpr double rounding = 1e-9;
+    double all = 0.0, ofMasses = 0.0;
+    for (std::size_t i = 0; i < column_.size(); ++i) {
+        all += column_[i] * column_[i];
+        if (movesMass_[i]) ofMasses += column_[i] * column_[i];
+    }
+    const double least = rounding / leastShare;
+    return all > 0.0 ? std::sqrt(all / std::max(ofMasses, least * least * all)) : 1.0;
 }
 
 void TreeDynamics::AddToCarrier(int link, const VEQDynWrench& load, std::vector<double>& forces) const {

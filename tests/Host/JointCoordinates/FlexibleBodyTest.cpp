@@ -73,11 +73,12 @@ TEST(FlexibleBody, SagsAndSwingsLikeAClampedBeam) {
 }
 
 /// The pins are just as far apart as the beam is long: that they hold it along its axis, too, must not keep it from
-/// bending.
+/// bending. Nor must the massless bodies that a point on a plane is held by.
 TEST(FlexibleBody, SagsBetweenTwoPins) {
     const BeamModel beam;
     const double sag = 5.0 / 384.0 * beam.density * beam.GetArea() * 9.81 / (beam.modulus * beam.GetSecondMoment());
-    for (const double step : {1e-3, 0.01}) {
+    for (const auto& [step, isOnPlane] : {std::pair(1e-3, false), {0.01, false}, {1e-3, true}, {0.01, true}}) {
+        SCOPED_TRACE(testing::Message() << "step " << step << (isOnPlane ? ", on a plane" : ""));
         Workshop scene({.step = step});
         FlexibleBeam flexible(scene, beam, {0, 0, 0}, 600.0);
         TYVDynRigidBody* ground = scene.Ground();
@@ -85,19 +86,50 @@ TEST(FlexibleBody, SagsBetweenTwoPins) {
         left->SetFrameB(flexible.nodes.front());
         left->SetAxis(0, 1, 0);
         scene.solver->AddJoint(left);
-        TYVDynPositionableNode* pin = scene.Keep(scene.Factory()->CreatePositionableNode());
-        pin->SetPosition(1, 0, 0);
-        TYVDynJoint* right = scene.Keep(scene.Factory()->CreatePointToPointJoint(flexible.body, ground));
+        TYVDynJoint* right = nullptr;
+        if (isOnPlane) {
+            auto* plane = scene.Keep(scene.Factory()->CreatePointPlaneCoincidenceJoint(flexible.body, ground));
+            plane->SetPlaneParameters(0, 0, 1);
+            right = plane;
+        } else {
+            TYVDynPositionableNode* pin = scene.Keep(scene.Factory()->CreatePositionableNode());
+            pin->SetPosition(1, 0, 0);
+            right = scene.Keep(scene.Factory()->CreatePointToPointJoint(flexible.body, ground));
+            right->SetFrameB(pin);
+        }
         right->SetFrameA(flexible.nodes.back());
-        right->SetFrameB(pin);
         scene.solver->AddJoint(right);
         double lowest = 0.0;
         while (scene.solver->GetTime() < 0.1) {
             ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            ASSERT_NEAR(flexible.GetTip(scene).z, 0.0, 1e-7);
             lowest = std::min(lowest, flexible.GetNodePosition(scene, beam.nbElements / 2).z);
         }
-        EXPECT_NEAR(lowest / (-2.0 * sag), 1.0, 0.03) << step;
+        EXPECT_NEAR(lowest / (-2.0 * sag), 1.0, 0.03);
     }
+}
+
+/// Its end hangs on a point by an invisible rod of its own length, and swings out by more than a right angle.
+TEST(FlexibleBody, HangsByItsNodeFromAFixedDistance) {
+    Workshop scene({.step = 0.01});
+    FlexibleBeam beam(scene, {}, {0, 0, 0}, 300.0);
+    TYVDynRigidBody* ground = scene.Ground();
+    TYVDynJoint* pivot = scene.Keep(scene.Factory()->CreatePointToPointJoint(ground, beam.body));
+    pivot->SetFrameB(beam.nodes.front());
+    scene.solver->AddJoint(pivot);
+    TYVDynPointPointDistanceJoint* rod =
+        scene.Keep(scene.Factory()->CreatePointPointDistanceJoint(beam.body, ground, true));
+    rod->SetSecondPoint(1, 1, 0);
+    rod->SetFrameA(beam.nodes.back());
+    scene.solver->AddJoint(rod);
+    double lowest = 0.0;
+    while (scene.solver->GetTime() < 1.0) {
+        ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+        const Vector tip = beam.GetTip(scene);
+        ASSERT_NEAR((tip - Vector{1, 1, 0}).Norm(), 1.0, 1e-9);
+        lowest = std::min(lowest, tip.z);
+    }
+    EXPECT_NEAR(lowest, -std::sqrt(0.5), 1e-3);
 }
 
 /// Wind that carries two thirds of its weight leaves a third to bend it.
