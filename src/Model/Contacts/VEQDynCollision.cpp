@@ -268,14 +268,14 @@ bool VEQDynCollision::IsParting() const {
     return contact_.depth < atOnce * Dot(sliding_, contact_.normal);
 }
 
-/// Nothing presses the bodies together, or draws them apart. Weight along the contact may: what lies on each other
-/// falls alike until something below holds it.
+/// Nothing presses the bodies together, and nothing but a blow could in the step. Weight along the contact might: what
+/// lies on each other falls alike until something below holds it.
 bool VEQDynCollision::OnlyTouches(double h, double gain, double depthAtRest) const {
     constexpr double slight = 0.01;  // share of what weight does
     const VEQDynWorld* world = a_->GetWorld();
     const double weight = world ? std::abs(Dot(world->GetGravity(), contact_.normal)) : 0.0,
-                 speed = std::abs(Dot(sliding_, contact_.normal)) + std::abs(gain) + h * weight;
-    return std::abs(contact_.depth) < slight * depthAtRest && speed < slight * h * gravityOnEarth * GetMetre(*this);
+                 parting = Dot(sliding_, contact_.normal) - gain, least = slight * h * gravityOnEarth * GetMetre(*this);
+    return h * weight < least && parting > -least && contact_.depth - h * parting < slight * depthAtRest;
 }
 
 std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const {
