@@ -24,6 +24,13 @@ void AddLead(double sign, VEQDynPhysical& body) {
                      state.angularVelocity + sign * body.lead.speed.angular);
 }
 
+/// Whether the host has just begun to push the body throughout each step, or has ended that. Its step has begun, so
+/// what pushes in this one is one step old.
+bool IsPushedOtherwise(const VEQDynPhysical& body) {
+    const VEQDynPhysical::PushAges ages = body.GetPushAges();
+    return ages.latest == 1 ? ages.first == 2 : ages.latest == 2 && ages.first > 2;
+}
+
 }  // namespace
 
 VEQDynMotionSolverImp::VEQDynMotionSolverImp(MotionOwner& solver,
@@ -120,6 +127,7 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint) {
     }
     joint.motionIndex = joints_.size();
     joints_.emplace_back(&joint);
+    NoteChange(joint);
     if (joint.GetJointType() != eEquationParameter)
         joint.CoupleAnew();  // that one has values of the host to count from
     SetModified();
@@ -128,6 +136,7 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint) {
 
 void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint) {
     if (joint.motionIndex < 0 || joint.GetBodyA().GetSolver() != &solver_) return;
+    NoteChange(joint);
     Forget(joint);
     if (joint.ActsThroughParts()) {
         for (const auto& part : joint.GetElementaryJoints())
@@ -158,6 +167,10 @@ void VEQDynMotionSolverImp::RemoveGrip(VEQDynJoint& joint) {
     const auto found = std::find_if(grips_.begin(), grips_.end(), [&](const auto& grip) { return grip == &joint; });
     Forget(joint);
     grips_.erase(found);
+}
+
+void VEQDynMotionSolverImp::NoteChange(const VEQDynJoint& joint) {
+    joint.ForEachTiedBody([this](const VEQDynPhysical& body) { heldOtherwise_.push_back(&body); });
 }
 
 /// What the last step has left of it.
@@ -211,7 +224,20 @@ void VEQDynMotionSolverImp::TakeLead() {
     }
 }
 
+/// Where other joints or pushes hold a mechanism than in the last step, it sets out from where it stands with the speed
+/// that it has there.
 void VEQDynMotionSolverImp::ReturnLead() {
+    const auto isHeldOtherwise = [&](const VEQDynPhysical* body) {
+        return IsPushedOtherwise(*body) || std::ranges::find(heldOtherwise_, body) != heldOtherwise_.end();
+    };
+    for (const auto& island : islands_) {
+        if (!island->HasJoints() || std::ranges::none_of(island->GetBodies(), isHeldOtherwise)) continue;
+        for (VEQDynPhysical* body : island->GetBodies()) {
+            AddLead(1.0, *body);
+            body->lead = {};
+            body->tautness.step = 0.0;
+        }
+    }
     for (VEQDynPhysical* body : awake_) {
         const bool isHeld = body->islandIndex >= 0 && islands_[body->islandIndex]->HasJoints();
         if (body->IsActive() && (!isHeld || body->tree)) {
@@ -296,6 +322,7 @@ void VEQDynMotionSolverImp::TellLoads() {
 
 void VEQDynMotionSolverImp::FinishStep() {
     constexpr double steadyGrowth = 1.2;
+    heldOtherwise_.clear();
     longestPart_ = std::min(steadyGrowth * longestPart_, wantedPart_);
     for (const auto& spring : springs_) {
         if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->EndStep();

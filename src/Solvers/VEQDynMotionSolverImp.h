@@ -154,8 +154,9 @@ protected:
 
     /// Finds out who is awake and what makes an island, from the contacts that were handed over.
     void GatherIslands();
-    /// What no joint holds any more goes on as hosts see it.
+    /// What no joint holds any more, or other ones than before, goes on as hosts see it.
     void ReturnLead();
+    void NoteChange(const VEQDynJoint& joint);
     /// Moves the islands to the pool.
     void ResetIslands();
     void ForgetContacts();
@@ -268,9 +269,10 @@ private:
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
     double collisionResponseTime_ = 0.0;  // seconds spent in the last contact response
     VEQDynCollisionList contactsAhead_, contactsAcrossGaps_;
-    VEQDynCollisionList silentContacts_;  // of rules that only observe, and of pairs that sleep
-    std::vector<VEQDynPhysical*> awake_;  // in this step, in the order of their indices
-    bool hasWoken_ = false;               // one of those asleep: it has to go
+    VEQDynCollisionList silentContacts_;                // of rules that only observe, and of pairs that sleep
+    std::vector<VEQDynPhysical*> awake_;                // in this step, in the order of their indices
+    std::vector<const VEQDynPhysical*> heldOtherwise_;  // by joints that have come or gone since the last step
+    bool hasWoken_ = false;                             // one of those asleep: it has to go
     FarGone farGone_;
     std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies
     std::size_t nbKeptEvents_[2] = {};  // of joints at their lower and upper limits

@@ -127,8 +127,14 @@ void MechanismImpulses::FindLead(double h) {
         body.lead = {{}, time, GetGravity(body)};
         bodies_[i].Respond(time * body.GetAppliedForce(true) - time / h * body.GetKick(), &displacements_[width * i]);
     }
-    if (!isFree) return;
-    HoldWays(GetWhole(), displacements_);
+    if (!isFree || bodies_.front().body->lead.time == 0.0) return;
+    errors_.assign(hardBias_.size(), 0.0);
+    // Joints go on to lead the bodies along a bend. Beside a dead centre, the rows of a loop would ask for any speed.
+    for (const Link& link : links_) {
+        if (!tree_.HasLoops())
+            ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) { errors_[k] = row.swerve / h; });
+    }
+    SolveWays(GetWhole(), displacements_);
     for (std::size_t i = 0; i < bodies_.size(); ++i)
         bodies_[i].body->lead.speed = ToTwist(i, displacements_);
 }
