@@ -301,6 +301,10 @@ int VEQDynMotionSolverImp::StepIslands() {
         islandsLeft_.push_back(island.get());
     }
     team_.Advance(islandsLeft_, step_, solver_.GetThreads(), *simulator_);
+    // Those of one size one after the other: of mechanisms that are built alike, the simulator knows the tree already.
+    std::ranges::sort(islandsLeft_, {}, [](const auto* island) {
+        return std::pair(island->GetBodies().size(), island->GetBodies().front()->motionIndex);
+    });
     for (VEQDynMSSimuIsland* island : islandsLeft_)
         island->Advance(*simulator_, step_);
     int worst = 0;
