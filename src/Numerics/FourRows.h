@@ -59,6 +59,25 @@ using AnyFour = double __attribute__((vector_size(sizeof(Four)), aligned(alignof
     return Sum(sum);
 }
 
+/// The same of each row of a matrix. Its products are added up four at a time.
+[[gnu::always_inline]] inline void MultiplyRows(int nbRows, int nbFours, const Four* rows, const Four* b, Four* to) {
+    for (int first = 0; first < nbRows; first += 4) {
+        Four parts[4] = {};
+        for (int k = 0; k < 4 && first + k < nbRows; ++k) {
+            const Four* a = rows + nbFours * (first + k);
+            parts[k] = a[0] * b[0];
+            for (int i = 1; i < nbFours; ++i)
+                parts[k] += a[i] * b[i];
+        }
+        const Four pairs = __builtin_shufflevector(parts[0], parts[1], 0, 4, 2, 6) +
+                           __builtin_shufflevector(parts[0], parts[1], 1, 5, 3, 7),
+                   others = __builtin_shufflevector(parts[2], parts[3], 0, 4, 2, 6) +
+                            __builtin_shufflevector(parts[2], parts[3], 1, 5, 3, 7);
+        to[first / 4] =
+            __builtin_shufflevector(pairs, others, 0, 1, 4, 5) + __builtin_shufflevector(pairs, others, 2, 3, 6, 7);
+    }
+}
+
 [[gnu::always_inline]] inline void AddMultiple(int nbFours, double factor, const Four* a, Four* to) {
     for (int i = 0; i < nbFours; ++i)
         to[i] += factor * a[i];

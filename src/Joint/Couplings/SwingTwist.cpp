@@ -19,8 +19,8 @@ VEQTYV3Vector CarryAlong(const VEQTYV3Vector& from, const VEQTYV3Vector& to, con
 
 SwingTwist::SwingTwist(const JointPose& pose) {
     const VEQTYV3Vector a = pose.GetAxisA(0), b = pose.GetAxisB(0), turn = Cross(a, b), y = pose.GetAxisB(1);
-    const double sine = turn.Norm();
-    angle = std::atan2(sine, Dot(a, b));
+    sine = turn.Norm();
+    cosine = Dot(a, b);
     axis = sine > 1e-12 ? 1.0 / sine * turn : pose.GetAxisA(1);
     twist = std::atan2(Dot(CarryAlong(a, b, pose.GetAxisA(2)), y), Dot(CarryAlong(a, b, pose.GetAxisA(1)), y));
     twisting = GetShare(a, b) * (a + b);

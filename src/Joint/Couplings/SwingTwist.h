@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "Joint/JointRows.h"
 
 /// Turns a vector along by the shortest turn from one unit direction to another. Opposite ones have none.
@@ -10,7 +12,10 @@ VEQTYV3Vector CarryAlong(const VEQTYV3Vector& from, const VEQTYV3Vector& to, con
 struct SwingTwist {
     explicit SwingTwist(const JointPose& pose);
 
-    double angle;            // of the swing, from 0 to π
+    /// Of the swing, from 0 to π.
+    double GetAngle() const { return std::atan2(sine, cosine); }
+
+    double sine, cosine;     // of the swing
     VEQTYV3Vector axis;      // of the swing, a unit vector in the world; frame A's y axis where there is none
     double twist;            // in (−π, π]
     VEQTYV3Vector twisting;  // the twist's rate is the product of this and B's angular velocity relative to A

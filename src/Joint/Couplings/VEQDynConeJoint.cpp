@@ -36,8 +36,8 @@ void VEQDynConeJoint::GetConeAngles(double& first, double& second) const {
 void VEQDynConeJoint::ComputeSwingTwistAngles(double& first, double& second, double& twist) const {
     const JointPose pose(*this);
     const SwingTwist bend(pose);
-    first = bend.angle * Dot(bend.axis, pose.GetAxisA(1));
-    second = bend.angle * Dot(bend.axis, pose.GetAxisA(2));
+    first = bend.GetAngle() * Dot(bend.axis, pose.GetAxisA(1));
+    second = bend.GetAngle() * Dot(bend.axis, pose.GetAxisA(2));
     twist = bend.twist;
 }
 

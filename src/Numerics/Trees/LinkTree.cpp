@@ -155,12 +155,7 @@ void LinkTree::GoAlong(const Link& link, Size nbValues, const Four* parent, Four
     }
     WithSize(
         link.nbSeen, [&](auto nbSeen) __attribute__((always_inline)) {
-            const int m = CountFours(nbSeen);
-            const Four* carrier = GetCarrierRows(link);
-            WriteFours(
-                CountFours(nbValues), velocity, [&](int c) __attribute__((always_inline)) {
-                    return c < nbValues ? Multiply(m, carrier + m * c, parent) : 0.0;
-                });
+            MultiplyRows(nbValues, CountFours(nbSeen), GetCarrierRows(link), parent, velocity);
         });
 }
 

@@ -205,12 +205,6 @@ std::ranges::iota_view<int, int> JointedBodies::GetTies(const Mechanism& mechani
     return {joints_[mechanism.firstJoint].firstRow, last.firstRow + last.nbRows};
 }
 
-int JointedBodies::GetIndex(const VEQDynCollidable* collidable) const {
-    const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
-    const std::size_t i = body ? body->solverIndex : TreeFromJoints::ground;
-    return i < bodies_.size() && bodies_[i].body == body ? body->solverIndex : TreeFromJoints::ground;
-}
-
 void JointedBodies::MeasureRow(const double* jacobian, int a, int b, double* row) const {
     for (const int side : {0, 1}) {
         const int index = side == 0 ? a : b;

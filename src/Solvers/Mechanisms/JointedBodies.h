@@ -94,7 +94,11 @@ protected:
     }
     int FindMechanism(const Link& link) const { return mechanismOf_[std::max({link.a, link.b, link.half.mover})]; }
     /// −1: it does not move.
-    int GetIndex(const VEQDynCollidable* collidable) const;
+    int GetIndex(const VEQDynCollidable* collidable) const {
+        const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
+        const std::size_t i = body ? body->solverIndex : TreeFromJoints::ground;
+        return i < bodies_.size() && bodies_[i].body == body ? body->solverIndex : TreeFromJoints::ground;
+    }
     /// Visits the bodies of a joint or contact that move: `visit(side, index)`.
     template <class Visit>
     void ForEachMoved(const VEQDynConstraint& relation, const Visit& visit) const {

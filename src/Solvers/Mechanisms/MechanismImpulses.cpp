@@ -29,10 +29,15 @@ void MechanismImpulses::AskJoints(double h, bool withForecast) {
         link.nbRows = link.half.tied ? BuildTies(link, true, &rows_[nbRows]) : link.joint->BeginStep(h, &rows_[nbRows]);
         if (IsKeyframe(link)) PrepareKeyframe(link, h, &rows_[nbRows]);
         const auto rows = std::span(rows_).subspan(nbRows, link.nbRows);
-        const auto getPrecession = [&](int i) { return VEQDynTwist{{}, bodies_[i].precession}; };
+        const auto measurePrecession = [&](int i, const double* turn) {
+            return i < 0 ? 0.0 : Dot(ToVector(turn), bodies_[i].precession);
+        };
         for (VEQDynConstraintRow& row : rows) {
             const bool isSpring = row.softness > 0.0;  // which sees later how the bodies turn
-            if (!isSpring) row.swerve += h * MeasureSpeed(row, link.a, link.b, getPrecession);
+            if (!isSpring) {
+                row.swerve +=
+                    h * (measurePrecession(link.a, row.jacobian + 3) + measurePrecession(link.b, row.jacobian + 9));
+            }
             if (!withForecast) row.swerve = 0.0;
         }
         nbRows += link.nbRows;  // those that are taken away may come back
