@@ -42,13 +42,6 @@ double MeasureReach(const VEQDynPhysical& body) {
 
 }  // namespace
 
-double MeasureSize(const VEQDynShape& shape) {
-    VEQDynAABB box;
-    shape.ComputeAABB(VEQTYVTransformation(), box);
-    const double diagonal = (box.max - box.min).Norm();
-    return box.IsEmpty() || !std::isfinite(diagonal) ? 0.0 : diagonal;
-}
-
 BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
     : start_(collidable.GetTransformationRef()) {
     const VEQDynPhysical* body = collidable.AsPhysical();

@@ -9,10 +9,6 @@
 
 class VEQDynCollidable;
 class VEQDynPhysical;
-class VEQDynShape;
-
-/// Diagonal of a box around the shape, also of one that is not convex; 0 for an unbounded one. In the host's units.
-double MeasureSize(const VEQDynShape& shape);
 
 /// The way on which a body has come in the last step, in implementation units. Times are shares of the step: a shorter
 /// one would have ended about there.

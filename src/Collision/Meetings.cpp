@@ -41,6 +41,14 @@ bool HaveStayedBeside(const VEQDynPhysical& a, const VEQDynPhysical& b) {
     return way.Norm() + MeasureLastWayOfEnds(a) + MeasureLastWayOfEnds(b) < thickness;
 }
 
+/// Diagonal of a box around the shape, also of one that is not convex; 0 for an unbounded one. In the host's units.
+double MeasureSize(const VEQDynShape& shape) {
+    VEQDynAABB box;
+    shape.ComputeAABB(VEQTYVTransformation(), box);
+    const double diagonal = (box.max - box.min).Norm();
+    return box.IsEmpty() || !std::isfinite(diagonal) ? 0.0 : diagonal;
+}
+
 /// As much of a change as a load has made, and contacts have not taken up again.
 VEQTYV3Vector FindPart(const VEQTYV3Vector& change, const VEQTYV3Vector& byLoad) {
     const double square = byLoad.SquareNorm();
@@ -82,8 +90,7 @@ public:
           areThrown_(areThrown),
           areDriven_(a.isDriven || b.isDriven),
           found_(found) {
-        const double ofA = MeasureSize(*a_.GetShape()), ofB = MeasureSize(*b_.GetShape());
-        size_ = ofA > 0.0 && ofB > 0.0 ? std::min(ofA, ofB) : std::max(ofA, ofB);
+        size_ = a.size > 0.0 && b.size > 0.0 ? std::min(a.size, b.size) : std::max(a.size, b.size);
         const double thinner =
             b_.IsFixed() ? a_.GetHalfThickness() : std::min(a_.GetHalfThickness(), b_.GetHalfThickness());
         thickness_ = FromImplDistance(factory_, thinner);
@@ -281,7 +288,8 @@ private:
     bool Pushes(const VEQDynCDContact& contact) {
         const VEQDynContactLaw law = VEQDynContactLaw::Find(a_, contact.elementA, b_, contact.elementB);
         if (detector_.IsIgnored(law.type) || law.type == CollisionNoReaction) return false;
-        if (joints_.IsEmpty()) return true;
+        if (!joints_) joints_.emplace(a_, *b_.AsPhysical());
+        if (joints_->IsEmpty()) return true;
         VEQDynContactData data;
         data.featureA = contact.elementA;
         data.featureB = contact.elementB;
@@ -289,7 +297,7 @@ private:
         data.depth = ToImplDistance(factory_, contact.depth);
         data.point = ToImplDistanceVector(factory_, contact.point - contact.depth * contact.normal);
         const VEQDynRef<VEQDynCollision> response = detector_.MakeResponse(a_, b_, data);
-        return response && !joints_.Prevent(*response);
+        return response && !joints_->Prevent(*response);
     }
 
     VEQDynCollisionDetection& detector_;
@@ -305,7 +313,7 @@ private:
     VEQTYV3Vector wayOut_, wayOutFromA_, wayOutFromB_;  // of A, in the world's and either one's axes; 0: none is known
     bool areHeld_ = false;  // by contacts: they touched when the step began, and neither has been stopped since
     const bool areThrown_, areDriven_;
-    PairJoints joints_{a_, *b_.AsPhysical()};
+    std::optional<PairJoints> joints_;  // once somebody asks
     std::vector<VEQDynCDContact>& found_;
 };
 
@@ -387,7 +395,10 @@ void VEQDynCollisionDetection::Meetings::VisitNear(const WayBounds& bounds, Visi
 
 VEQDynCollisionDetection::Meetings::Traveller& VEQDynCollisionDetection::Meetings::Ask(int traveller) {
     Traveller& one = travellers_[traveller];
-    if (!one.way) one.way.emplace(*one.collidable, step_, areSteady_);
+    if (!one.way) {
+        one.way.emplace(*one.collidable, step_, areSteady_);
+        one.size = MeasureSize(*one.collidable->GetShape());
+    }
     return one;
 }
 

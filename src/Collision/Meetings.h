@@ -25,6 +25,7 @@ private:
         bool isStray;                  // those who look back only see strays among themselves, and all others
         bool isDriven;                 // by loads
         std::optional<BodyWay> way{};  // once it is asked for
+        double size = 0.0;             // likewise; see `MeasureSize`
         int met = -1;                  // who has ended it
         bool isBack = false;           // where they have met
     };

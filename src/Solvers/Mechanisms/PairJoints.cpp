@@ -91,6 +91,7 @@ PairJoints::PairJoints(VEQDynPhysical& a, VEQDynPhysical& b) {
                 meetAtPin_ |= isPin;
             };
             meet(other, IsPin(joint));
+            if (body == &b && !a.constraints.empty()) return;  // A has seen whoever is between them
             ForEachNeighbour(other, [&](const VEQDynJoint& second, const VEQDynPhysical& next) {
                 meet(next, IsPin(joint) && IsPin(second));
             });
