@@ -55,6 +55,8 @@ public:
 
     bool IsKnown() const { return isKnown_; }
     int GetNbDof() const { return nbDof_; }
+    /// Whether the joint only holds a point.
+    bool IsBall() const { return isKnown_ && !isGuided_ && nbTurns_ == 3 && !Slides(); }
     bool IsWeld() const { return isKnown_ && GetNbFree() == 0; }
     /// As bits of `TYVDynDofTypeEnum`; of a kind that is not made of slides and turns, all.
     int GetDofTypes() const;

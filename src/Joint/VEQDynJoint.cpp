@@ -182,6 +182,15 @@ int VEQDynJoint::BuildRows(double h, VEQDynConstraintRow* rows) const {
 }
 
 int VEQDynJoint::BuildTies(bool withMotions, VEQDynConstraintRow* rows) const {
+    if (!withMotions && freedom_.IsBall()) {  // most joints that are asked for errors, several times a step
+        const VEQTYV3Vector offset = bodyB_->GetTransformationRef() * VEQTYV3Point(GetHeldFrameB().GetVector()) -
+                                     bodyA_->GetTransformationRef() * VEQTYV3Point(GetHeldFrameA().GetVector());
+        for (int i = 0; i < 3; ++i) {
+            rows[i].role = VEQDynConstraintRow::Role::eHolds;
+            rows[i].error = offset[i];
+        }
+        return 3;
+    }
     const JointPose pose(*this);
     JointRows builder(*this, pose, 1.0, rows, withMotions);
     AddTies(builder);
