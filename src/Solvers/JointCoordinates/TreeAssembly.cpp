@@ -176,12 +176,8 @@ void VEQDynRRTree::ShareMomentum(const std::vector<VEQDynTwist>& velocities) {
 /// Rates by which the mechanism comes nearest to these motions of its bodies, measured by their masses.
 void VEQDynRRTree::FindSharedRates(const std::vector<VEQDynTwist>& motions) {
     work_.assign(state_.velocities.size(), 0.0);
-    for (std::size_t i = 0; i < motions.size(); ++i) {
-        const VEQDynRRInertia& inertia = equations_.GetLinks()[i].inertia;
-        const VEQTYV3x3Matrix& r = equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix();
-        const VEQTYV3Vector turn = r.MultTranspose(motions[i].angular);
-        dynamics_.AddLoad(i, {inertia.GetM() * motions[i].linear, r * (inertia.GetI() * turn)}, work_);
-    }
+    for (std::size_t i = 0; i < motions.size(); ++i)
+        dynamics_.AddMomentum(i, motions[i], work_);
     dynamics_.GetTree().FindChanges(work_.data());
     dynamics_.GetTree().FindRates(work_.data());
 }

@@ -146,6 +146,8 @@ public:
     }
     /// Of one body at the last state.
     Momentum ComputeBodyMomentum(std::size_t link) const;
+    /// Adds the momentum that a link's body has if it moves so as a whole, about its centre of mass; world axes.
+    void AddMomentum(int link, const VEQDynTwist& motion, std::vector<double>& forces) const;
 
     /// Turns forces along the degrees of freedom into changes of the velocity, and these into rates, with open loops.
     const LinkTree& GetTree() const { return tree_; }

@@ -185,6 +185,27 @@ void TreeDynamics::AddLoadOnWhole(int link, const VEQTYV3Vector& force, std::vec
     }
 }
 
+/// The modal data of a flexible body tell how heavy it is, whatever the host has said besides.
+void TreeDynamics::AddMomentum(int number, const VEQDynTwist& motion, std::vector<double>& forces) const {
+    const TreeEquations::Link& link = equations_.GetLinks()[number];
+    const VEQTYV3Vector& spin = motion.angular;
+    if (!link.flexible) {
+        const VEQTYV3x3Matrix& r = placements_[number]->GetMatrix();
+        return AddLoad(number, {link.inertia.GetM() * motion.linear, r * (link.inertia.GetI() * r.MultTranspose(spin))},
+                       forces);
+    }
+    const FlexibleLink& flexible = *std::ranges::find(flexibleLinks_, number, &FlexibleLink::link);
+    const VEQTYV3x3Matrix& r = flexible.placement.GetMatrix();
+    const VEQTYV3Vector arm = flexible.placement.GetVector() - VEQTYV3Vector(GetCenter(number)), moment = r * flexible.inertia.moment;
+    const VEQTYV3Vector velocity = motion.linear + Cross(spin, arm);
+    const VEQTYV3Vector linear = flexible.body->GetMass() * velocity + Cross(spin, moment);
+    const VEQTYV3Vector angular = Cross(moment, velocity) + r * (flexible.inertia.inertia * r.MultTranspose(spin));
+    AddLoad(number, {linear, angular + Cross(arm, linear)}, forces);
+    for (std::size_t k = 0; k < flexible.q.size(); ++k)
+        forces[flexible.firstMode + k] +=
+            Dot(r * flexible.inertia.momenta[k], velocity) + Dot(r * flexible.inertia.spins[k], spin);
+}
+
 Momentum TreeDynamics::ComputeBodyMomentum(std::size_t number) const {
     const TreeEquations::Link& link = equations_.GetLinks()[number];
     const VEQTYVTransformation& frame = *placements_[number];
