@@ -196,7 +196,8 @@ void TreeDynamics::AddMomentum(int number, const VEQDynTwist& motion, std::vecto
     }
     const FlexibleLink& flexible = *std::ranges::find(flexibleLinks_, number, &FlexibleLink::link);
     const VEQTYV3x3Matrix& r = flexible.placement.GetMatrix();
-    const VEQTYV3Vector arm = flexible.placement.GetVector() - VEQTYV3Vector(GetCenter(number)), moment = r * flexible.inertia.moment;
+    const VEQTYV3Vector arm = flexible.placement.GetVector() - VEQTYV3Vector(GetCenter(number)),
+                        moment = r * flexible.inertia.moment;
     const VEQTYV3Vector velocity = motion.linear + Cross(spin, arm);
     const VEQTYV3Vector linear = flexible.body->GetMass() * velocity + Cross(spin, moment);
     const VEQTYV3Vector angular = Cross(moment, velocity) + r * (flexible.inertia.inertia * r.MultTranspose(spin));

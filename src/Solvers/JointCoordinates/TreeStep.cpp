@@ -259,15 +259,15 @@ double TreeStep::MeasureSpeedInTouch(const std::vector<double>& factors) {
 void TreeStep::FindInertialAccelerations() {
     if (!inertial_.empty()) return;
     inertial_.assign(state_.velocities.size(), 0.0);
-    const std::vector<TreeParts::Link>& links = equations_.GetParts().links;
-    for (std::size_t i = 0; i < links.size(); ++i) {
-        const VEQDynPhysical& body = *links[i].body;
+    for (std::size_t i = 0; i < equations_.GetLinks().size(); ++i) {
         const TreeEquations::Link& link = equations_.GetLinks()[i];
         const VEQTYV3Vector turn = link.inWorld->GetCurrentResult() * link.velocity->GetCurrentResult().GetW();
-        const auto spin = [&](const VEQTYV3Vector& w) { return body.ComputeSpin(w, body.GetState().principalAxes); };
-        const VEQDynTwist drift = MeasureDrift(static_cast<int>(i), dynamics_.GetCenter(i));
-        const VEQDynWrench missing{body.GetMass() * drift.linear, spin(drift.angular) + Cross(turn, spin(turn))};
-        if (!links[i].isInner) dynamics_.AddLoad(static_cast<int>(i), -links[i].share * missing, inertial_);
+        const Momentum body = dynamics_.ComputeBodyMomentum(i);
+        const VEQDynTwist drift = MeasureDrift(static_cast<int>(i), body.center);
+        const VEQTYV3Vector force = -body.mass * drift.linear,
+                            torque = -(body.inertia * drift.angular) - Cross(turn, body.angular);
+        const VEQTYV3Vector arm = body.center - VEQTYV3Vector(dynamics_.GetCenter(i));
+        dynamics_.AddLoad(static_cast<int>(i), {force, torque + Cross(arm, force)}, inertial_);
     }
     dynamics_.ComputeResponse(inertial_);
     dynamics_.GetTree().FindRates(inertial_.data());

@@ -255,6 +255,34 @@ TEST(FlexibleBody, FallsOntoABlockAndStaysThere) {
     }
 }
 
+/// Contacts push the weight back to where it touches the ground, and what it hangs on with it. A thin rod turns about
+/// itself so easily that any error there would set it spinning.
+TEST(FlexibleBody, LetsAWeightDownWithoutWhippingAbout) {
+    BeamModel thin;
+    thin.side = 0.007;
+    for (const double step : {0.005, 0.01, 0.02}) {
+        Workshop scene({.step = step});
+        scene.Floor()->SetPosition(0, 0, -0.43);
+        FlexibleBeam beam(scene, thin, {0, 0, 0}, 31.0);
+        TYVDynJoint* pivot = scene.Keep(scene.Factory()->CreatePointToPointJoint(scene.Ground(), beam.body));
+        pivot->SetFrameB(beam.nodes.front());
+        scene.solver->AddJoint(pivot);
+        TYVDynRigidBody* weight = scene.Box({0.11, 0.07, 0.09}, 3.0, {1, 0, 0});
+        TYVDynJoint* hook = scene.Keep(scene.Factory()->CreatePointToPointJoint(beam.body, weight));
+        hook->SetFrameA(beam.nodes.back());
+        hook->SetFrameB(scene.Keep(scene.Factory()->CreatePositionableNode()));
+        scene.solver->AddJoint(hook);
+        double fastest = 0.0, farthest = 0.0;
+        while (scene.solver->GetTime() < 1.0) {
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            fastest = std::max(fastest, scene.Velocity(weight).Norm());
+            farthest = std::max(farthest, beam.GetTip(scene).Norm());
+        }
+        EXPECT_LT(fastest, std::sqrt(2.0 * 9.81 * 0.43)) << step;
+        EXPECT_LT(farthest, 1.05) << step;
+    }
+}
+
 TEST(FlexibleBody, FindsHowFarALoadBendsItInAnyUnit) {
     const BeamModel beam;
     constexpr double force = 20.0;
