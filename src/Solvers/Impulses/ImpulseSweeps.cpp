@@ -15,8 +15,8 @@ constexpr double toleranceShare = 0.03;
 /// Impulses below this share of the usual one may be found less exactly.
 constexpr double smallImpulseShare = 0.1;
 
-/// So many drives of a mechanism are solved together in every sweep: contacts that push its joints against their end
-/// stops jam otherwise. With more of them that would take longer than the sweep itself.
+/// So many drives of a mechanism are solved together in every second sweep: contacts that push its joints against their
+/// end stops jam otherwise. With more of them that would take longer than the sweep itself.
 constexpr int fewDrives = 50;
 
 /// More drives than this in one mechanism are swept over like other rows: a step would take a tenth of a second to
@@ -83,7 +83,7 @@ struct Impulses::Sweep {
     /// they make of y always go on together, so whatever takes part in the sweeps has to follow the course, too.
     [[gnu::flatten]] void Run() {
         squareTolerance = toleranceShare * toleranceShare * wanted.tolerance * wanted.tolerance;
-        SolveDrives(true);
+        SolveDrives(mostDrivesTogether);
         if (s.areDrivesSolved_ && s.contacts_.empty() && s.rows_.empty()) return;
         for (Row& drive : s.drives_)
             drive.change = 0.0;
@@ -113,7 +113,8 @@ struct Impulses::Sweep {
                 return converged || progress < energyShare * (largest - carried) || isEnough;
             };
             const bool isNearEnd = isEnd();
-            SolveDrives(isNearEnd || std::has_single_bit(static_cast<unsigned>(sweep)));
+            const bool isExact = isNearEnd || std::has_single_bit(static_cast<unsigned>(sweep));
+            SolveDrives(isExact ? mostDrivesTogether : sweep % 2 == 0 ? fewDrives : 0);
             if (isNearEnd && isEnd()) return;
             share = former > progress ? progress / former : 0.0;
             former = progress;
@@ -133,11 +134,11 @@ struct Impulses::Sweep {
         }
     }
 
-    void SolveDrives(bool isExact) {
-        if (isExact) s.areDrivesSolved_ = true;
+    /// Those of mechanisms with no more than so many are solved together.
+    void SolveDrives(int most) {
+        if (most == mostDrivesTogether) s.areDrivesSolved_ = true;
         for (const DriveGroup& group : s.driveGroups_) {
-            const bool isSmall = group.nbDrives <= mostDrivesTogether,
-                       isSolved = isSmall && (isExact || group.nbDrives <= fewDrives);
+            const bool isSmall = group.nbDrives <= mostDrivesTogether, isSolved = group.nbDrives <= most;
             if (isSolved) s.areDrivesSolved_ &= SolveTogether(group);
             for (int i = group.first; i < group.first + group.nbDrives; ++i) {
                 Row& drive = s.drives_.data()[i];
