@@ -19,7 +19,7 @@ void JointClosing::MeasureJoints(double h) {
         ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) { formerErrors_[k] = row.error; });
         if (!tree_.HasLoops()) TakeAlongErrors(link, h);
     }
-    for (Values* values : {&hardImpulses_, &formerImpulses_, &foreseenWays_})
+    for (Values* values : {&hardImpulses_, &foreseenWays_})
         values->assign(nbHardRows, 0.0);
     FactorizeJoints(h);
     ForgetBendsOfRopes(h);

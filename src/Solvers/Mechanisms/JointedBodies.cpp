@@ -138,7 +138,7 @@ bool JointedBodies::AddTie(VEQDynJoint& coupling) {
         const VEQDynJoint& tied = *relation.joints[end];
         const int a = GetIndex(&tied.GetBodyA()), b = GetIndex(&tied.GetBodyB());
         mover = std::max({mover, a, b});
-        links_.push_back({&coupling, a, b, 0, 0, 0, 0, 0, false, {}});
+        links_.push_back({&coupling, a, b, 0, 0, 0, 0, false, {}});
         links_.back().half = {end == 0 ? BodyTree::Joint::eFirstHalf : BodyTree::Joint::eSecondHalf, &tied,
                               relation.dofs[end], end == 0 ? -relation.ratio : 1.0};
     }
@@ -214,6 +214,18 @@ void JointedBodies::MeasureRow(const double* jacobian, int a, int b, double* row
         }
         bodies_[index].Respond(jacobian + width * side, row + width * side);
     }
+}
+
+double JointedBodies::MeasureMostSpeed(const VEQDynConstraintRow& row, int a, int b) const {
+    double speed = 0.0;
+    for (const int side : {0, 1}) {
+        const int index = side == 0 ? a : b;
+        if (index < 0) continue;
+        const VEQDynWrench load = GetLoad(row, side);
+        const VEQDynTwist& velocity = bodies_[index].velocity;
+        speed += load.force.Norm() * velocity.linear.Norm() + load.torque.Norm() * velocity.angular.Norm();
+    }
+    return speed;
 }
 
 double JointedBodies::MeasureChange(const double* row, int a, int b, const Values& changes) {

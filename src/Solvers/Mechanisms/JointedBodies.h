@@ -35,7 +35,6 @@ protected:
         std::size_t firstRow;  // all its rows, as the joint wrote them
         int nbRows;
         int firstHard, nbHard;  // those without bounds, in `hard...`
-        int nbHeld;             // of these, at their end: drives that hold on the way
         /// Drives of a body that joints hold: they are stronger.
         bool yields;
         Loads loads;  // about the joint's frames, in the parts of the step that have passed
@@ -119,6 +118,8 @@ protected:
     double MeasureSpeed(const VEQDynConstraintRow& row, int a, int b) const {
         return MeasureSpeed(row, a, b, [this](int i) -> const VEQDynTwist& { return bodies_[i].velocity; });
     }
+    /// How fast it would be if its bodies moved along it.
+    double MeasureMostSpeed(const VEQDynConstraintRow& row, int a, int b) const;
     /// Speed of a row by what has changed, and what an impulse along it changes.
     static double MeasureChange(const double* row, int a, int b, const Values& changes);
     static void Push(double impulse, const double* row, int a, int b, Values& changes);
@@ -150,7 +151,6 @@ protected:
     BodyTree tree_;  // of the rows without bounds
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
     Values errorUnits_;               // of the rows: a metre, or 1 for a turn
-    Values formerImpulses_;           // in the parts of the step that have passed
     std::vector<char> areLeftOut_;    // rows that others say, too
     Values changes_, displacements_;  // w, and likewise for the places
     Values unknowns_;                 // work space

@@ -318,15 +318,10 @@ void MechanismImpulses::MeetStops(double h, bool isWayWhole) {
     const auto isMet = [&](int i) {
         if (i < 0 || drives[i].impulse != 0.0 || isWayWhole)
             return i >= 0 && (drives[i].impulse != 0.0 || acting_[i].passesStop);
-        double way = 0.0;  // of the bodies, whatever its direction
-        for (const int side : {0, 1}) {
-            const int index = GetIndex(GetBody(*acting_[i].relation, side));
-            if (index < 0) continue;
-            const VEQDynWrench load = GetLoad(acting_[i].row, side);
-            const VEQDynTwist& velocity = bodies_[index].velocity;
-            way += h * (load.force.Norm() * velocity.linear.Norm() + load.torque.Norm() * velocity.angular.Norm());
-        }
-        return acting_[i].row.side * h * impulses_.MeasureRest(drives[i]) < way;
+        const VEQDynConstraint& joint = *acting_[i].relation;
+        const double fastest =
+            MeasureMostSpeed(acting_[i].row, GetIndex(joint.GetCollidableA()), GetIndex(joint.GetCollidableB()));
+        return acting_[i].row.side * impulses_.MeasureRest(drives[i]) < fastest;
     };
     FindStops(isMet);
     const auto isPast = [&](const Stop& stop) { return stop.asked >= 0 && stop.past > slightWay_; };

@@ -33,8 +33,7 @@ void MechanismReactions::CarryLoads() {
                    [&](const auto& row, std::size_t k) { AddLoads(row, toldImpulses_[k] / timeOfLoads_, loads); });
         CarryLoads(link, loads, link.loads);
     }
-    for (std::size_t k = 0; k < hardImpulses_.size(); ++k)
-        formerImpulses_[k] += std::exchange(hardImpulses_[k], 0.0);
+    std::ranges::fill(hardImpulses_, 0.0);
 }
 
 void MechanismReactions::CarryLoads(const Link& link, const Loads& loads, Loads& sum) const {
@@ -73,10 +72,9 @@ void MechanismReactions::StoreReactions() {
         std::size_t hard = link.firstHard;
         for (const VEQDynConstraintRow& row : GetRows(link)) {
             const bool isTie = row.IsTie();
-            const double told = isTie ? toldImpulses_[hard] : drive->impulse;
-            const double whole = isTie ? formerImpulses_[hard] + hardImpulses_[hard] : told;
-            AddLoads(row, told / h, loads);
-            if (row.owner) row.owner->StoreForce(whole / h);
+            const double force = (isTie ? toldImpulses_[hard] : drive->impulse) / h;
+            AddLoads(row, force, loads);
+            if (row.owner) row.owner->StoreForce(force);
             hard += isTie;
             drive += !isTie;
         }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <span>
 
 #include "Model/Contacts/VEQDynCollision.h"
@@ -10,13 +11,14 @@
 #include "Solvers/Mechanisms/EnergyBalance.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
+using Role = VEQDynConstraintRow::Role;
+
 void MechanismSimulator::Begin(VEQDynMSSimuIsland& island, double h, double timeLeft,
                                const MotionSettings::Exactness& wanted) {
     wanted_ = wanted;
     timeLeft_ = std::max(timeLeft, h);
     GatherBodies(island, h);
     FindLinks(island);
-    ForgetDrives();
     areTouched_ = !island.GetContacts().empty();
     AskJoints(h, true);
     if (MeasureGap() > closed) CloseOpenJoints(h);
@@ -37,7 +39,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
 
 /// Such as those whose body the host has moved.
 void MechanismSimulator::CloseOpenJoints(double h) {
-    const bool areHeld = HoldWhileClosing(h);
+    const bool areHeld = HoldDrives(h);
     double left = CloseGaps(h);
     if (areHeld && left > closed) {
         AskJoints(h, true);
@@ -46,32 +48,51 @@ void MechanismSimulator::CloseOpenJoints(double h) {
     AskJoints(h, left < mostMisfit);
 }
 
+/// Where the host has moved what a mechanism stands on, motors and end stops hold while the joints close: its arms go
+/// along. False: there is nothing that would.
+bool MechanismSimulator::HoldDrives(double h) {
+    const auto isMoved = [&](const Link& link) { return (link.a < 0 || link.b < 0) && IsOpen(link); };
+    if (std::ranges::none_of(links_, isMoved)) return false;
+    bool areAny = false;
+    for (const Link& link : links_) {
+        if (link.joint->isGrip) continue;  // it lets go where it would be in the way
+        const auto rows = std::span(rows_).subspan(link.firstRow, link.nbRows);
+        std::ranges::stable_partition(rows, &VEQDynConstraintRow::IsTie);  // errors are measured in this order
+        for (VEQDynConstraintRow& row : rows) {
+            if (row.role != Role::eDrives && !(row.IsHardStop() && row.isReached)) continue;
+            row.role = Role::eHolds;
+            row.bias = row.error = row.swerve = row.softness = 0.0;
+            areAny = true;
+        }
+    }
+    if (areAny) MeasureJoints(h);
+    return areAny;
+}
+
 /// Joints push the bodies where these stand. Where that changes much on the way, it is gone in parts.
 void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
     SetOut();
     constexpr double shortest = 1.0 / 256;  // share of the step
     constexpr double easy = 0.1;            // of the parts that a way wants: the next one may be twice as long
     // Springs push throughout the step as it is, and what is open closes on its way.
-    const bool areClosed = !HasSoftRows() && MeasureGap() <= closed;
+    const bool hasGap = MeasureGap() > closed, areClosed = !HasSoftRows() && !hasGap;
     isOfLoop_ = areClosed && tree_.HasLoops() && touching_.empty();
     isWhole_ = true;
+    wantedParts_ = 1.0;
+    bool isDriven = !hasGap && IsDriven();
     double former = HUGE_VAL;  // parts that the way has wanted from here before it was divided
     for (double left = h, part = h;;) {
         mayDivide_ = isWhole_ ? areClosed : isOfLoop_ && part > shortest * h;
-        bool areHeld = Glide(part, MayEndEarly());
+        const bool areHeld = isDriven ? GlideDriven(island, h) : Glide(part, MayEndEarly());
         double wanted = isWhole_ || isOfLoop_ ? CountParts(areHeld, part) : 1.0;
-        if (isWhole_ && (wanted > 1.0 || DoDrivesSlip(h)) && HoldDrives()) {
-            SetOutAgain(island, h);
-            areHeld = Glide(part, MayEndEarly());
-            wanted = CountParts(areHeld, part);
-        }
+        // The motors of a linkage push otherwise in each part: where nothing touches it, all of the step is taken in
+        // parts.
+        if (std::exchange(isDriven, false) && (touching_.empty() || tree_.HasLoops()))
+            wantedParts_ = std::exchange(wanted, 0.0);
         if (wanted > 1.0 && (isWhole_ || (mayDivide_ && wanted < former))) {
             GoBack();
             part /= std::ceil(wanted);
             former = areHeld ? wanted : HUGE_VAL;
-            isWhole_ = false;
-        } else if (LetDrivesGo(h, part)) {
-            GoBack();
             isWhole_ = false;
         } else {
             KeepVelocities(areHeld, part);
@@ -86,6 +107,18 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
     }
 }
 
+bool MechanismSimulator::GlideDriven(VEQDynMSSimuIsland& island, double h) {
+    constexpr int mostRounds = 4;
+    const bool mayEndEarly = touching_.empty() && MayEndEarly();
+    slips_.assign(rows_.size(), 0.0);
+    bool areHeld = Glide(h, mayEndEarly);
+    for (int round = 0; round < mostRounds && areHeld && ForeseeSlips(h); ++round) {
+        SetOutAgain(island, h);
+        areHeld = Glide(h, mayEndEarly);
+    }
+    return areHeld;
+}
+
 /// With the impulses that have been found.
 void MechanismSimulator::SetOut() {
     ExpectMomenta();
@@ -95,6 +128,39 @@ void MechanismSimulator::SetOut() {
         b.body->SetVelocity(b.velocity.linear * b.body->GetLinearDampingFactor(),
                             b.velocity.angular * b.body->GetAngularDampingFactor());
     }
+}
+
+/// What holds the bodies on their ways changes what motors drive, too, and would slow them down in a long step. So
+/// those that are strong enough ask for that in advance. False: nobody would notice.
+bool MechanismSimulator::ForeseeSlips(double h) {
+    constexpr double slight = 0.01;
+    if (HaveKeptWay()) return false;
+    const auto getCorrection = [this](int i) -> const VEQDynTwist& { return bodies_[i].correction; };
+    bool isAny = false;
+    const Impulses::Row* next = impulses_.GetDrives().data();
+    for (const Link& link : links_) {
+        for (std::size_t i = link.firstRow; i < link.firstRow + link.nbRows; ++i) {
+            VEQDynConstraintRow& row = rows_[i];
+            if (row.IsTie()) continue;
+            const Impulses::Row& drive = *next++;
+            const bool isStrong = drive.impulse > drive.lower && drive.impulse < drive.upper;
+            if (row.role != Role::eDrives || !isStrong || link.joint->isGrip) continue;
+            const double slip = MeasureSpeed(row, link.a, link.b, getCorrection),
+                         news = slip - std::exchange(slips_[i], slip);
+            row.swerve += news;
+            isAny |= std::abs(news) > slight * h * MeasureMostSpeed(row, link.a, link.b);
+        }
+    }
+    return isAny;
+}
+
+/// By motors of its joints. What takes bodies to a place from outside lets go where it would be in the way.
+bool MechanismSimulator::IsDriven() const {
+    return std::ranges::any_of(links_, [&](const Link& link) {
+        return !link.joint->isGrip && std::ranges::any_of(GetRows(link), [](const VEQDynConstraintRow& row) {
+            return row.role == Role::eDrives && row.strength > 0.0;
+        });
+    });
 }
 
 /// Takes the first way back, and finds the impulses again.
@@ -137,15 +203,13 @@ void MechanismSimulator::BeginPart(double h) {
 
 /// Of the ties, for how the bodies stand now.
 void MechanismSimulator::RenewRows(double h) {
-    using Role = VEQDynConstraintRow::Role;
     VEQDynConstraintRow renewed[VEQDynJoint::maxRows];
     for (const Link& link : links_) {
-        const int nbRenewed = link.nbHeld > 0 ? link.joint->BuildRows(h, renewed) : BuildTies(link, true, renewed);
-        const VEQDynConstraintRow *const end = renewed + nbRenewed, *next = renewed;
+        const VEQDynConstraintRow *const end = renewed + BuildTies(link, true, renewed), *next = renewed;
         for (VEQDynConstraintRow& row : std::span(rows_).subspan(link.firstRow, link.nbRows)) {
             if (!row.IsTie()) continue;
-            next = std::find_if(next, end, [](const auto& r) { return r.IsTie() || r.role == Role::eDrives; });
-            if (next == end) break;  // what only drives the joint
+            next = std::find_if(next, end, std::mem_fn(&VEQDynConstraintRow::IsTie));
+            if (next == end) break;
             std::ranges::copy((next++)->jacobian, row.jacobian);
             row.swerve = 0.0;
         }
@@ -164,9 +228,8 @@ void MechanismSimulator::GoOnAlongJoints(Mechanism& mechanism) {
         b.velocity += ToTwist(i, changes_);
         energy += b.Multiply(b.velocity, b.velocity, b.body->GetState().principalAxes);
     }
-    const auto isDriven = [](const Link& link) { return link.nbHeld > 0 || IsKeyframe(link); };
     const bool isKnown = mechanism.energy > 0.0 && energy > 0.0 && !(mechanism.expected.mass > 0.0) &&
-                         std::ranges::none_of(GetLinks(mechanism), isDriven);
+                         std::ranges::none_of(GetLinks(mechanism), IsKeyframe);
     const double share = isKnown ? std::sqrt(mechanism.energy / energy) : 1.0;
     if (!isKnown) mechanism.energy = energy;
     for (Body& b : GetBodies(mechanism)) {
@@ -316,7 +379,7 @@ double MechanismSimulator::CountWantedParts(double h) const {
             if (h * h * fastest > farTurn * farTurn) swing = std::max(swing, h * h * pull / inertia);
         }
     }
-    return std::sqrt(swing) / widestSwing;
+    return std::max(std::sqrt(swing) / widestSwing, wantedParts_);
 }
 
 /// Speeds in the middle of a step tell the energy to within a share of (h ω)² / 8. What swings freely would gain or

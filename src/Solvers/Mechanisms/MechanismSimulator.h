@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Solvers/Mechanisms/DrivesOnWay.h"
+#include "Solvers/Mechanisms/MechanismReactions.h"
 
 /// Moves the bodies of an island with joints by one step.
 ///
@@ -10,8 +10,8 @@
 /// speed.
 ///
 /// Each phase of the step is a class, which knows those before it: `JointedBodies` and `DeadCentres` what holds without
-/// bounds, `JointClosing`, `MechanismImpulses`, `MechanismReactions`, `DrivesOnWay`.
-class MechanismSimulator final : public DrivesOnWay {
+/// bounds, `JointClosing`, `MechanismImpulses`, `MechanismReactions`.
+class MechanismSimulator final : public MechanismReactions {
 public:
     /// Finds out what joints and weight ask of the bodies in a step. Motors have until the end of the host's step to
     /// get to their places, of which this one may be a part. And how exactly the impulses with bounds are wanted.
@@ -25,9 +25,13 @@ public:
 
 private:
     void CloseOpenJoints(double h);
+    bool HoldDrives(double h);
 
     void MoveBodies(VEQDynMSSimuIsland& island, double h);
+    bool GlideDriven(VEQDynMSSimuIsland& island, double h);
     void SetOut();
+    bool ForeseeSlips(double h);
+    bool IsDriven() const;
     void SetOutAgain(VEQDynMSSimuIsland& island, double h);
     void GoBack();
     /// A straight rope between posts goes its whole way at first.
@@ -50,7 +54,9 @@ private:
     void KeepPush(std::size_t contact, double impulse);
     void KeepMomenta() const;
 
-    bool isWhole_ = true;     // the way has not been gone in parts
-    bool isOfLoop_ = false;   // only joints hold the bodies on it, and some close loops
-    bool mayDivide_ = false;  // it may be gone in shorter parts
+    Values slips_;              // of all rows: what the way changes of what they drive, as foreseen
+    bool isWhole_ = true;       // the way has not been gone in parts
+    bool isOfLoop_ = false;     // only joints hold the bodies on it, and some close loops
+    bool mayDivide_ = false;    // it may be gone in shorter parts
+    double wantedParts_ = 1.0;  // of the whole step, motors included
 };
