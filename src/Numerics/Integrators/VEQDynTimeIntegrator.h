@@ -21,8 +21,6 @@ public:
     void BeginStep(int nbFunctions, bool isAnother);
     /// Gives this step up where it takes many times as long as another way to go.
     void GiveUpEarly() { mostParts_ = 40; }
-    /// Whether the last step that it has tried had no end in sight.
-    bool HasFailed() const { return memory_.nbFailures > 0; }
     /// Whether the step has taken so much, with all its trials and parts, that it should not be tried again for the
     /// sake of this mechanism.
     bool IsExhausted() const { return nbPartsBefore_ + nbParts_ > fewestParts; }

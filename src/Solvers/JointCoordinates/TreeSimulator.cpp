@@ -165,14 +165,12 @@ bool TreeSimulator::MayCutIn(const VEQDynMSSimuIsland& island, double h) {
     });
 }
 
-/// Whether a mechanism that could not be followed before is still touched, or held so taut that its links swing to and
-/// fro within a step, as the short rods of a rope bridge. Whether the next try arrives would depend on rounding.
+/// Whether joints hold links so taut that these swing to and fro within a step, as the short rods of a rope bridge.
+/// Whether it could be followed would depend on rounding.
 bool TreeSimulator::MayQuiver(const VEQDynMSSimuIsland& island, double h) {
     constexpr double wholeSwing = 2.0 * std::numbers::pi;
-    const bool isTouched = !island.GetContacts().empty();
     return std::ranges::any_of(island.GetBodies(), [=](const VEQDynPhysical* body) {
-        return body->tree && body->tree->GetIntegrator().HasFailed() &&
-               (isTouched || h * h * body->tautness.stiffness > wholeSwing * wholeSwing);
+        return body->tree && h * h * body->tautness.stiffness > wholeSwing * wholeSwing;
     });
 }
 
