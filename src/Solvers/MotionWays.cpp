@@ -69,7 +69,7 @@ bool VEQDynMotionSolverImp::WantsParts() const {
 /// loses touch for a moment has the load on him again in the next one: so parts only grow little by little.
 void VEQDynMotionSolverImp::MeasureLongestPart() {
     constexpr double mostParts = 20.0;
-    wantedPart_ = FindLongestPartOfModes(/*areDriven*/ true);
+    wantedPart_ = FindLongestPartOfModes();
     if (joints_.empty()) return;
     const double whole = solver_.GetOutputTimeStep();
     double shortest = whole * whole;  // its square
@@ -117,7 +117,7 @@ void VEQDynMotionSolverImp::WeighGroups() {
 
 /// Whether some body might press a jointed one so hard, once they touch, that the step has to be taken in parts.
 bool VEQDynMotionSolverImp::MayWantParts() const {
-    if (FindLongestPartOfModes(/*areDriven*/ false) < step_) return true;
+    if (HasModes()) return true;
     if (joints_.empty() || !world_) return false;
     double heaviest = 0.0, shortest = HUGE_VAL;
     for (const VEQDynPhysical* body : physicals_) {

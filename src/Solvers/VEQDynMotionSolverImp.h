@@ -142,9 +142,9 @@ protected:
     virtual void TieBodies() {}
     /// Whether the step has taken so much already that it should not be tried again.
     virtual bool TakesTooLong() const { return false; }
-    /// How long a step may be at most in which forces that are constant drive flexible bodies: those of the last trial
-    /// to which that happened, or any.
-    virtual double FindLongestPartOfModes([[maybe_unused]] bool areDriven) const { return HUGE_VAL; }
+    /// How long the step should have been at most, because forces that are constant in it have driven flexible bodies.
+    virtual double FindLongestPartOfModes() const { return HUGE_VAL; }
+    virtual bool HasModes() const { return false; }
     /// Whether bodies that have nearly come to rest may sleep.
     virtual bool MaySleep() const { return true; }
     /// By which free bodies move in this step.

@@ -207,13 +207,15 @@ int VEQDynMotionSolverImpSC::StepBodies(const std::function<void()>& pushByField
     return status;
 }
 
-/// Motors and the like whose forces are constant in a step swing up what vibrates in less than two of them.
-double VEQDynMotionSolverImpSC::FindLongestPartOfModes(bool areDriven) const {
+/// Motors and the like whose forces are constant in a step swing up what vibrates in less than two of them, and what
+/// turns on the way, as a thin rod does about itself once it is bent.
+double VEQDynMotionSolverImpSC::FindLongestPartOfModes() const {
     constexpr double mostParts = 1000.0;  // a host may give modes of any rate
     double longest = HUGE_VAL;
     for (const auto& tree : trees_) {
-        if (!areDriven || tree->GetStep().isDriven)
-            longest = std::min(longest, tree->GetDynamics().FindLongestStepOfModes());
+        const TreeStep& step = tree->GetStep();
+        if (!tree->HasModes() || !step.isDriven) continue;
+        longest = std::min({longest, tree->GetDynamics().FindLongestStepOfModes(), step_ / step.CountWantedParts()});
     }
     return std::max(longest, solver_.GetOutputTimeStep() / mostParts);
 }

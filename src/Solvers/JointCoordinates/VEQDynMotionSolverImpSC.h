@@ -67,7 +67,10 @@ private:
     bool CanFollowBeams(const TreeParts& parts) const override;
     bool CanFollow(VEQDynRRTree& tree) const;
     bool IsTouched(const VEQDynRRTree& tree) const;
-    double FindLongestPartOfModes(bool areDriven) const override;
+    double FindLongestPartOfModes() const override;
+    bool HasModes() const override {
+        return std::ranges::any_of(trees_, [](const auto& tree) { return tree->HasModes(); });
+    }
     bool MaySleep() const override { return !FollowsMotion(); }
     bool TakesTooLong() const override;
     TYVDynIntegratorType GetMethod() const override { return TreeSimulator::GetMethod(solver_); }
