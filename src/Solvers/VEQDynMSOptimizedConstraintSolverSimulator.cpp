@@ -118,7 +118,6 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
 void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
     const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
     bodies_.assign(bodies.size(), Body());
-    impulses_.GetLoads().assign(2 * bodies.size(), Four{});
     isHitHard_ = wasHitHard_ = isPressedHard_ = false;
     for (std::size_t i = 0; i < bodies.size(); ++i) {
         VEQDynPhysical& body = *bodies[i];
@@ -144,9 +143,6 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
             Set(b.toPrincipalAxes[k], axes.GetRow(k));
             b.toPrincipalAxes[k] *= root;
         }
-        const VEQDynWrench load = h * body.GetStepForce();
-        Set(impulses_.GetLoads()[2 * i], b.rootInverseMass * load.force);
-        b.ToPrincipalAxes(load.torque, impulses_.GetLoads()[2 * i + 1]);
     }
 }
 

@@ -112,6 +112,8 @@ public:
     VEQTYV3x3Matrix GetContactFrame() const;
     /// Velocity of A's point less that of B's, when the contact was made; world axes.
     const VEQTYV3Vector& GetSliding() const { return sliding_; }
+    /// Joints have led the bodies on since.
+    void SetSliding(const VEQTYV3Vector& sliding) { sliding_ = sliding; }
     /// Where the bodies push each other. Who arrives fast is found far inside the other one; this is where they have
     /// met on their way.
     const VEQTYV3Point& GetMeetingPoint() const { return meetingPoint_; }

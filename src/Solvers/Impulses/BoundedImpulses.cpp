@@ -66,8 +66,12 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
     const double fall = h * gravityOnEarth * (world ? world->GetMetre() : 1.0);
     motion_ = std::max(motion_, contact.GetSliding().Norm() + fall);
     const ContactResponse response = Secure(touch);
-    Contact& added = ::AddContact(*this, contact, response, touch.speed, h, pressure, touch.drift);
-    if (!(response.normal > 0.0)) added.speed = added.impulse = Four{};
+    VEQDynCollision::Pressure ofLoads = pressure;
+    ofLoads.gain += touch.bend[0];
+    Contact& added = ::AddContact(*this, contact, response, touch.speed, h, ofLoads, touch.drift);
+    // A blow is over before joints lead the bodies on.
+    (Rebounds(added.law.normal) ? added.speed : added.start) -= touch.bend;
+    if (!(response.normal > 0.0)) added.start = added.speed = added.impulse = Four{};
     RelieveJam(touch.response, added.law);
     if (!contact.isAtJoint) return;
     const VEQDynCollidable *a = contact.GetCollidableA(), *b = contact.GetCollidableB();
@@ -125,7 +129,7 @@ void BoundedImpulses::AskWhatJointsAllow(const JoinedPair& pair) {
 void BoundedImpulses::AddContact(const Touch& touch, double friction, const ContactNormalLaw& normal) {
     const ContactResponse response = Secure(touch);
     Contact& added = Impulses::AddContact({normal, friction, response}, response);
-    if (response.normal > 0.0) added.speed = touch.speed;
+    if (response.normal > 0.0) added.start = added.speed = touch.speed;
     motion_ = HUGE_VAL;  // a blow: only its speeds tell how much matters
     RelieveJam(touch.response, added.law);
 }
@@ -208,6 +212,14 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
     hasJammed_ = !contacts_.empty() && GetLastStir() > GetCalm();
     if (hasJammed_) return SolveAtOnce(wanted, jamWorkLeft);
     return isSolved ? eSettled : eContradicting;
+}
+
+BoundedImpulses::Outcome BoundedImpulses::SolveWithoutGain(const MotionSettings::Exactness& wanted,
+                                                           double& jamWorkLeft) {
+    Outcome outcome = Solve(wanted, jamWorkLeft);
+    const auto solve = [&] { outcome = Solve(wanted, jamWorkLeft); };
+    SlowRebounds(std::ref(solve));
+    return outcome;
 }
 
 /// Whether drives that know no bounds want different things, so that only their softness has brought them together.

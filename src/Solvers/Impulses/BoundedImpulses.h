@@ -30,6 +30,7 @@ public:
         Four speed{}, leastAnswer{};
         ContactResponse response{};
         VEQTYV3Vector drift{};  // speed that comes besides because the bodies turn together
+        Four bend{};            // of the speed: what joints add because they lead the bodies on along a bend
     };
     /// Forgets all, as `Impulses::Begin`.
     void Begin(std::size_t nbBlocks) {
@@ -65,6 +66,8 @@ public:
         double any = HUGE_VAL;
         return Solve(wanted, any);
     }
+    /// The same, and rebounds add no energy.
+    Outcome SolveWithoutGain(const MotionSettings::Exactness& wanted, double& jamWorkLeft);
     /// Whether sweeps were not enough for the last solution.
     bool HasJammed() const { return hasJammed_; }
     /// How far a row is from the speed that it asks for.

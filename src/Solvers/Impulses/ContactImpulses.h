@@ -27,6 +27,9 @@ inline Impulses::Contact& AddContact(Impulses& impulses, const VEQDynCollision& 
     Impulses::Contact& added = impulses.AddContact(
         {contact.ComputeNormalLaw(h, response.normal, pressure), contact.ComputeFrictionCoefficient(), response},
         response);
+    const VEQDynCollision::Directions directions = contact.GetDirections();
+    for (int k = 0; k < 3; ++k)
+        added.start[k] = Dot(contact.GetSliding(), directions.along[k]);
     const double* forces = contact.GetRowMultipliers();
     added.impulse = h * Four{forces[0], forces[1], forces[2]};
     if (own) {

@@ -3,22 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
-namespace {
-
-/// What does not rebound gives way a little.
-bool Rebounds(const ContactNormalLaw& normal) {
-    return normal.softness == 0.0;
-}
-
-}  // namespace
-
 Impulses::Impulses(VEQMemAllocator& allocator)
     : contacts_(allocator),
       rows_(allocator),
       drives_(allocator),
       blocks_(allocator),
       indices_(allocator),
-      loads_(allocator),
       fours_(allocator),
       singles_(allocator),
       changes_(allocator),
@@ -149,9 +139,8 @@ void Impulses::TakeUpContacts(std::size_t end) {
 void Impulses::SolveWithoutGain(const MotionSettings::Exactness& wanted, double energyShare) {
     Solve(wanted, energyShare);
     if (TakeBackGain()) Solve(wanted, energyShare);
-    if (std::ranges::none_of(contacts_, [](const Contact& contact) { return Rebounds(contact.law.normal); })) return;
-    const double gain = MeasureWork();
-    if (gain > 0.0) SlowRebounds(gain, wanted, energyShare);
+    const auto solve = [&] { Solve(wanted, energyShare); };
+    SlowRebounds(std::ref(solve));
 }
 
 void Impulses::ForgetBlows() {
@@ -159,15 +148,18 @@ void Impulses::ForgetBlows() {
     TakeBackGain();
 }
 
+/// Of what the impulses change, a part belongs to motors, stops and the like.
 Impulses::Gain Impulses::MeasureGain() const {
     Gain gain;
-    for (const Change& change : changes_)
-        gain.kinetic += 0.5 * Sum(change.y * change.y);
+    for (std::size_t i = 0; i < nbBodyChanges_; ++i)
+        gain.kinetic += 0.5 * Sum(changes_[i].y * changes_[i].y);
+    for (const Row& drive : drives_)
+        gain.kinetic -= 0.5 * drive.impulse * MeasureChange(drive.run);
     for (const Contact& contact : contacts_) {
         gain.work += Sum(contact.impulse * contact.speed);
         const double push = contact.impulse[0];
         const ContactNormalLaw& normal = contact.law.normal;
-        gain.given += push * (Rebounds(normal) ? 0.5 * std::max(normal.partingSpeed + contact.speed[0], 0.0)
+        gain.given += push * (Rebounds(normal) ? 0.5 * std::max(normal.partingSpeed + contact.start[0], 0.0)
                                                : std::max(normal.ComputeSpeed(push), 0.0));
     }
     return gain;
@@ -177,8 +169,8 @@ Impulses::Gain Impulses::MeasureGain() const {
 /// the mean of those before and after it: else weight could hide what a blow has added.
 double Impulses::MeasureWork() const {
     double ofLoads = 0.0;
-    for (std::size_t i = 0; i < loads_.size(); ++i)
-        ofLoads += 0.5 * Sum(changes_[i].y * loads_[i]);
+    for (const Contact& contact : contacts_)
+        ofLoads += 0.5 * Sum(contact.impulse * (contact.speed - contact.start));
     return MeasureGain().GetSum() - ofLoads;
 }
 
@@ -196,26 +188,38 @@ bool Impulses::TakeBackGain() {
 /// Who meets several others at once, or rubs on them, may get energy when he rebounds from each as if it were alone. So
 /// he rebounds more slowly: on the way from the impulses without any rebound to those with all of it, energy grows like
 /// a parabola, and he goes as far as adds none.
-void Impulses::SlowRebounds(double gain, const MotionSettings::Exactness& wanted, double energyShare) {
+void Impulses::SlowRebounds(const std::function<void()>& solve) {
+    if (std::ranges::none_of(contacts_, [](const Contact& contact) { return Rebounds(contact.law.normal); })) return;
+    const double gain = MeasureWork();
+    if (!(gain > 0.0)) return;
     rebounds_.Resize(contacts_.size());
     for (std::size_t i = 0; i < contacts_.size(); ++i) {
         rebounds_[i] = contacts_[i].impulse;
         ContactNormalLaw& normal = contacts_[i].law.normal;
         if (Rebounds(normal)) normal.drive = normal.partingSpeed = normal.leastSpeed = 0.0;
     }
+    reboundsOfDrives_.clear();
+    for (const Row& drive : drives_)
+        reboundsOfDrives_.push_back(drive.impulse);
     TakeBackGain();
-    Solve(wanted, energyShare);
+    solve();
     const double loss = std::max(-MeasureWork(), 0.0);
-    for (std::size_t i = 0; i < contacts_.size(); ++i) {
-        const Four without = contacts_[i].impulse;
-        contacts_[i].impulse = rebounds_[i] - without;
-        rebounds_[i] = without;
-    }
+    const auto turnToDifference = [](auto& impulse, auto& other) {
+        const auto without = impulse;
+        impulse = other - without;
+        other = without;
+    };
+    for (std::size_t i = 0; i < contacts_.size(); ++i)
+        turnToDifference(contacts_[i].impulse, rebounds_[i]);
+    for (std::size_t i = 0; i < drives_.size(); ++i)
+        turnToDifference(drives_[i].impulse, reboundsOfDrives_[i]);
     AddUp();
     const double square = MeasureGain().kinetic, slope = std::max(gain + loss - square, 0.0);
     const double share = loss > 0.0 ? 2.0 * loss / (slope + std::sqrt(slope * slope + 4.0 * square * loss)) : 0.0;
     for (std::size_t i = 0; i < contacts_.size(); ++i)
         contacts_[i].impulse = rebounds_[i] + share * contacts_[i].impulse;
+    for (std::size_t i = 0; i < drives_.size(); ++i)
+        drives_[i].impulse = reboundsOfDrives_[i] + share * drives_[i].impulse;
     AddUp();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cmath>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -30,7 +31,8 @@ public:
     };
     /// Contact with friction: the normal, then two tangents.
     struct alignas(32) Contact {
-        Four speed{};             // without any impulse
+        Four start{};             // speed before the step
+        Four speed{};             // after it, without any impulse
         Four impulse{};           // start and result
         Four change{}, course{};  // of the last sweep; the direction in which the impulse goes on
         ContactImpulseLaw law;
@@ -134,8 +136,6 @@ public:
     /// The same for contacts alone, which add no energy. Blows of the last step would, where the sweeps have not got
     /// rid of them, as between bodies of very different mass, and so would some rebounds.
     void SolveWithoutGain(const MotionSettings::Exactness& wanted, double energyShare = 1e-4);
-    /// What loads have changed of each block of y in the step. The speeds without impulses hold that, too.
-    ModelArray<Four>& GetLoads() { return loads_; }
     /// The impulses to begin with are not those of lasting loads.
     void ForgetBlows();
 
@@ -181,6 +181,9 @@ public:
     }
 
 protected:
+    /// What does not rebound gives way a little, or lets the bodies come nearer.
+    static bool Rebounds(const ContactNormalLaw& normal) { return normal.softness == 0.0 && normal.drive > 0.0; }
+
     /// Speeds and responses from here on reach to infinity, and must not spoil all others.
     static constexpr double absurd = 1e30;
 
@@ -191,6 +194,9 @@ protected:
     void DropBlocks() { nbBlocks_ = nbRunBlocks_; }
     /// Finds y for the impulses as they are.
     void AddUp();
+    double MeasureWork() const;
+    /// Slows rebounds down where they would add energy. `solve` finds all impulses anew.
+    void SlowRebounds(const std::function<void()>& solve);
 
     ModelArray<Contact> contacts_;
     ModelArray<Row> rows_, drives_;
@@ -234,7 +240,7 @@ private:
         double squares = 0.0;  // sum, along the normals
         double carried = 0.0;  // the same by the energy that they move
     };
-    /// Energy that the impulses add.
+    /// Energy that contacts add.
     struct Gain {
         double kinetic = 0.0;  // of what they change alone
         double work = 0.0;     // that they do at the speeds without them
@@ -243,9 +249,7 @@ private:
         double GetSum() const { return kinetic + work - given; }
     };
     Gain MeasureGain() const;
-    double MeasureWork() const;
     bool TakeBackGain();
-    void SlowRebounds(double gain, const MotionSettings::Exactness& wanted, double energyShare);
     void TakeUpContacts(std::size_t end);
     /// Adds what impulses do to y: three of a contact, or one along a row.
     void Push(const Run& run, const Four& impulse);
@@ -266,10 +270,10 @@ private:
     void PrepareDrives();
     const double* MeasureResponses(const DriveGroup& group, int drive);
 
-    ModelArray<Four> loads_;
     ModelArray<FourContacts> fours_;
     std::size_t nbFours_ = 0;  // in use
     Fours rebounds_;           // impulses, while these are slowed
+    std::vector<double> reboundsOfDrives_;
     std::size_t nbTaken_ = 0;  // contacts that stand there or among the singles
     Start start_;
     ModelArray<int> singles_;  // contacts that do not stand in them

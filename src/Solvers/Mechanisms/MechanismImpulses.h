@@ -49,6 +49,7 @@ private:
 
     void SolveBesideFarStops(VEQDynMSSimuIsland& island, double h);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
+    void FindBends(VEQDynMSSimuIsland& island, double h);
     void MeasureSpeedsAtStops();
     void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
     double MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const override;
@@ -60,5 +61,6 @@ private:
     void MeetStops(double h, bool isWayWhole);
 
     std::vector<FarStop> farStops_;
+    Values bends_;            // of the speeds: how joints lead the bodies on
     Values boundedImpulses_;  // of the joints' rows, then three a contact
 };

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
+#include <random>
 #include <vector>
 
 #include "tests/Host/Scene.h"
@@ -611,6 +613,52 @@ TEST(LoadedMechanisms, ABlowOnATautRopeKeepsTheMomentumOfAll) {
             EXPECT_LT((measure() - before).Norm(), 0.01 * before.Norm());
             EXPECT_LT(scene.MeasureEnergy(), 1.01 * energy);
         }
+    }
+}
+
+/// Arms on a post hit whatever lies about, and nothing else turns them about its axis.
+TEST(LoadedMechanisms, ArmsThatHitSomethingKeepTheirMomentumAboutThePost) {
+    constexpr double length = 0.3, spin = 40.0;
+    constexpr int nbBalls = 6;
+    for (int seed = 0; seed < 12; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        const auto choose = [&](double least, double most) {
+            return std::uniform_real_distribution<>(least, most)(random);
+        };
+        Scene scene({.gravity = {}, .friction = choose(0.0, 0.8), .restitution = 1.0, .step = 0.001});
+        std::vector<TYVDynRigidBody*> bodies;
+        const auto add = [&](TYVDynRigidBody* body) {
+            body->SetLinearDamping(0.0);
+            body->SetAngularDamping(0.0);
+            bodies.push_back(body);
+            return body;
+        };
+        TYVDynRigidBody* last = scene.Rod(1.0, {});
+        last->SetFixed(true);
+        const int nbArms = 2 + seed % 4;
+        for (int i = 0; i < nbArms; ++i) {
+            const double x = (i + 0.5) * length;
+            TYVDynRigidBody* arm = add(scene.Box({0.14, 0.03, 0.03}, choose(0.3, 3.0), {x, 0, 0}));
+            scene.SetVelocity(arm, {0, spin * x, 0}, {0, 0, spin});
+            scene.Hinge(last, arm, {i * length, 0, 0}, {0, 0, 1});
+            scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, last, arm));
+            last = arm;
+        }
+        for (int i = 0; i < nbBalls; ++i) {
+            const double angle = choose(0.5, 6.0), distance = choose(0.3, 1.0) * nbArms * length;
+            add(scene.Ball(0.05, choose(0.1, 2.0), {distance * std::cos(angle), distance * std::sin(angle), 0}));
+        }
+        const auto sum = [&](const auto& measure) {
+            return std::accumulate(bodies.begin(), bodies.end(), 0.0,
+                                   [&](double all, const TYVDynRigidBody* body) { return all + measure(body); });
+        };
+        const auto getMomentum = [&](const TYVDynRigidBody* body) { return scene.AngularMomentum(body).z; };
+        const auto getEnergy = [&](const TYVDynRigidBody* body) { return scene.Energy(body); };
+        const double momentum = sum(getMomentum), energy = sum(getEnergy);
+        scene.Run(0.5);
+        EXPECT_NEAR(sum(getMomentum), momentum, 0.02 * momentum);
+        EXPECT_LT(sum(getEnergy), 1.02 * energy);
     }
 }
 
