@@ -134,14 +134,28 @@ void MechanismImpulses::FindLead(double h) {
     }
     if (!isFree || bodies_.front().body->lead.time == 0.0) return;
     errors_.assign(hardBias_.size(), 0.0);
-    // Joints go on to lead the bodies along a bend. Beside a dead centre, the rows of a loop would ask for any speed.
-    for (const Link& link : links_) {
-        if (!tree_.HasLoops())
-            ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) { errors_[k] = row.swerve / h; });
-    }
+    // Joints have led the bodies along a bend. Beside a dead centre, the rows of a loop would ask for any speed.
+    if (!tree_.HasLoops()) LetSpeedsSuitPlaces();
     SolveWays(GetWhole(), displacements_);
     for (std::size_t i = 0; i < bodies_.size(); ++i)
         bodies_[i].body->lead.speed = ToTwist(i, displacements_);
+}
+
+/// Finds by how much the speeds in the middle of the step miss what the joints let pass where the bodies stand now.
+void MechanismImpulses::LetSpeedsSuitPlaces() {
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+    for (const Link& link : links_) {
+        if (IsKeyframe(link)) continue;
+        const int nbRows = BuildTies(link, true, rows);
+        int k = link.firstHard;
+        for (const VEQDynConstraintRow& row : std::span(rows, nbRows)) {
+            if (!row.IsTie() || k == link.firstHard + link.nbHard) continue;
+            MeasureRow(row.jacobian, link.a, link.b, &hardRows_[2 * width * k]);
+            if (hardSoftness_[k] == 0.0) errors_[k] = row.bias + MeasureSpeed(row, link.a, link.b);
+            ++k;
+        }
+    }
+    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
 }
 
 void MechanismImpulses::FindImpulses(VEQDynMSSimuIsland& island, double h) {

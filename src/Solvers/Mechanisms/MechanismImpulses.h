@@ -44,6 +44,7 @@ private:
     };
 
     static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
+    void LetSpeedsSuitPlaces();
     bool IsFarStop(const VEQDynConstraintRow& row, const Link& link) const;
     bool CallFarStops(double h);
 
