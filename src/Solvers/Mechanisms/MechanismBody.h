@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/Mechanisms/UnitMassBody.h"
 #include "Solvers/Momentum.h"
@@ -38,6 +40,7 @@ struct Mechanism {
     int firstJoint, endJoint;
     int nbSoftRows;
     double energy = 0.0;      // kinetic, twice, with which it goes its way; 0: not known
+    double kept = NAN;        // twice the energy that it has after the step, with that of its weight; NaN: not known
     bool isStraight = false;  // a rope between posts, or nearly so
     Momentum expected = {};   // after the step; without mass: it may change, or is kept anyway
 };

@@ -120,11 +120,15 @@ void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) 
     MeasureJoints(h);
 }
 
+bool MechanismImpulses::HaveSwungFreely() const {
+    const auto isPushed = [](const Impulses::Row& drive) { return drive.impulse != 0.0; };
+    return swingsFreely_ && std::ranges::none_of(impulses_.GetDrives(), isPushed);
+}
+
 /// Loads go on, and the joints let them change so much more. What drives or stops the mechanism, or touches it, gives
 /// it the speed that it has where it stands, and loads act for whole steps from then on.
 void MechanismImpulses::FindLead(double h) {
-    const auto isPushed = [](const Impulses::Row& drive) { return drive.impulse != 0.0; };
-    const bool isFree = swingsFreely_ && std::ranges::none_of(impulses_.GetDrives(), isPushed);
+    const bool isFree = HaveSwungFreely();
     displacements_.assign(changes_.size(), 0.0);
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         VEQDynPhysical& body = *bodies_[i].body;

@@ -20,6 +20,8 @@ protected:
     void AskJoints(double h, bool withForecast);
     /// Adds what loads do besides what the bodies have felt already.
     void LetLoadsAct(const VEQDynMSSimuIsland& island, double h);
+    /// Whether nothing but weight and joints has worked on the bodies.
+    bool HaveSwungFreely() const;
     /// Once the bodies have moved: by how much they are faster than in the middle of the step.
     void FindLead(double h);
     /// Leaves them in `hardImpulses_` and `impulses_`, and what they change in `changes_`.

@@ -53,6 +53,10 @@ private:
     void ExpectMomenta();
     void KeepPush(std::size_t contact, double impulse);
     void KeepMomenta() const;
+    void ExpectEnergies(double h);
+    double SumEnergies(const Mechanism& mechanism, double lag) const;
+    bool IsHit(const Mechanism& mechanism) const;
+    void KeepEnergies(double h) const;
 
     Values slips_;              // of all rows: what the way changes of what they drive, as foreseen
     bool isWhole_ = true;       // the way has not been gone in parts

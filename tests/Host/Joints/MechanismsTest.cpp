@@ -275,7 +275,8 @@ TEST(Mechanisms, AParallelogramTurnsOnThroughItsDeadCentres) {
 TEST(Mechanisms, CranksWithRoundedPinsKeepTheirEnergy) {
     std::mt19937 random(1);
     const auto draw = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };
-    for (int i = 0; i < 52; ++i) {
+    for (int i = 0; i < 54; ++i) {
+        if (i >= 52) random.seed(i == 52 ? 1106 : 1115);  // rare ones, which lost most of their energy
         SCOPED_TRACE(testing::Message() << "mechanism " << i);
         const double radius = draw(0.2, 0.5), speed = draw(5, 8), start = draw(0.3, 1.3);
         const bool inJointCoordinates = i < 40;
@@ -313,9 +314,7 @@ TEST(Mechanisms, CranksWithRoundedPinsKeepTheirEnergy) {
             mass += scene.Mass(rod);
         const double energy = measure();
         scene.Run(inJointCoordinates ? 10.0 : 5.0);
-        // In the default mode speeds lag behind places by half a step, and closing what does not quite fit shows.
-        const double fastest = std::sqrt(speed * speed + 4.0 * 9.81 / radius),
-                     error = inJointCoordinates ? 0.0 : 0.03 + step * fastest;
+        const double error = inJointCoordinates ? 0.0 : 0.01;  // of speeds that belong to the middle of a step
         EXPECT_NEAR(measure(), energy, (2e-3 + error) * 9.81 * mass * radius);
         const Vector apart = scene.Position(rods[2]) - scene.Position(rods[1]);
         EXPECT_LT((apart - Vector{feet[1], 0, 0}).Norm(), 0.01 * radius);
