@@ -128,6 +128,14 @@ bool JointedBodies::AreSwinging() const {
     });
 }
 
+bool JointedBodies::IsDriven() const {
+    return std::ranges::any_of(links_, [&](const Link& link) {
+        return !link.joint->isGrip && std::ranges::any_of(GetRows(link), [](const VEQDynConstraintRow& row) {
+            return row.role == VEQDynConstraintRow::Role::eDrives && row.strength > 0.0;
+        });
+    });
+}
+
 /// A coupling stands for two links, each with the bodies of one of the joints that it ties.
 bool JointedBodies::AddTie(VEQDynJoint& coupling) {
     DofRelation relation;

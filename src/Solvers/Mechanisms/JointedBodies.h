@@ -57,6 +57,8 @@ protected:
     void FindLinks(const VEQDynMSSimuIsland& island);
     /// Whether only springs hold the bodies, and go on as they have swung.
     bool AreSwinging() const;
+    /// By motors of its joints. What takes bodies to a place from outside lets go where it would be in the way.
+    bool IsDriven() const;
     /// What a joint asks of its bodies without bounds where these stand now.
     static int BuildTies(const Link& link, bool withMotions, VEQDynConstraintRow* rows);
     /// Tells the tree which rows without bounds there are. Returns how many.

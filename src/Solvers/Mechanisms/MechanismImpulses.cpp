@@ -342,7 +342,9 @@ void MechanismImpulses::PushAlongBoundedRows(Values& changes) const {
 bool MechanismImpulses::FollowTension(double h) {
     FindPulls();
     const auto hold = [this](const Mechanism& mechanism, Values& ways) { HoldWays(mechanism, ways); };
-    const bool isSteady = swingsFreely_ && tree_.HasLoops();  // ropes that go round notice any other length
+    // Ropes that go round notice any other length, and where motors whip links round, whole steps and parts of them
+    // follow each other.
+    const bool isSteady = IsDriven() || (swingsFreely_ && tree_.HasLoops());
     return tension_.Follow(bodies_, mechanisms_, pulls_, hold, h, isSteady);
 }
 

@@ -157,15 +157,6 @@ bool MechanismSimulator::ForeseeSlips(double h) {
     return isAny;
 }
 
-/// By motors of its joints. What takes bodies to a place from outside lets go where it would be in the way.
-bool MechanismSimulator::IsDriven() const {
-    return std::ranges::any_of(links_, [&](const Link& link) {
-        return !link.joint->isGrip && std::ranges::any_of(GetRows(link), [](const VEQDynConstraintRow& row) {
-            return row.role == Role::eDrives && row.strength > 0.0;
-        });
-    });
-}
-
 /// Takes the first way back, and finds the impulses again.
 void MechanismSimulator::SetOutAgain(VEQDynMSSimuIsland& island, double h) {
     GoBack();

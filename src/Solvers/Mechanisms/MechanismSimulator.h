@@ -31,7 +31,6 @@ private:
     bool GlideDriven(VEQDynMSSimuIsland& island, double h);
     void SetOut();
     bool ForeseeSlips(double h);
-    bool IsDriven() const;
     void SetOutAgain(VEQDynMSSimuIsland& island, double h);
     void GoBack();
     /// A straight rope between posts goes its whole way at first.
