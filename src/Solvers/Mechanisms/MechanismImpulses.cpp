@@ -413,12 +413,19 @@ bool MechanismImpulses::LeaveStops(double h, bool isWayWhole) {
     PushAlongBoundedRows(displacements_);
     HoldWays(GetWhole(), displacements_);
     PlanWays(displacements_);
-    double share = 1.0;  // that takes no joint beyond an end stop without a part in this
-    for (const FarStop& stop : farStops_) {
-        const Link& link = links_[stop.link];
-        const double way =
-            -stop.row.side * MeasureSpeed(stop.row, link.a, link.b, [&](int i) { return bodies_[i].way; });
-        if (way > stop.room) share = std::min(share, stop.room / way);
+    double share = 1.0;  // that takes no joint farther beyond an end stop
+    const auto keepWithin = [&](const VEQDynConstraintRow& row, int a, int b, double room) {
+        const double way = -row.side * MeasureSpeed(row, a, b, [&](int i) { return bodies_[i].way; });
+        if (way > room) share = std::min(share, room / way);
+    };
+    for (const FarStop& stop : farStops_)
+        keepWithin(stop.row, links_[stop.link].a, links_[stop.link].b, stop.room);
+    // The bodies have moved since their impulses were found, so contacts push them on other arms.
+    for (std::size_t i = 0; i < acting_.size(); ++i) {
+        const auto& [relation, row] = std::tie(acting_[i].relation, acting_[i].row);
+        const double room = std::max(row.side * ways->GetDrives()[i].speed, slightWay_);
+        if (row.IsHardStop())
+            keepWithin(row, GetIndex(relation->GetCollidableA()), GetIndex(relation->GetCollidableB()), room);
     }
     for (Body& body : bodies_)
         body.way = share * body.way;
