@@ -194,6 +194,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts(std::span<VEQDynC
 
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     OrderContacts();
+    haveBlows_ = island_->HasBlows(h);
     impulses_.Begin(2 * bodies_.size());
     const double lag = 0.5 - GetShareOfNewVelocity(settings_.integratorType);
     DoFast([&] {
@@ -232,7 +233,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch
     for (int k = 0; k < 3; ++k)
         speed[k] = Dot(sliding, directions.along[k]);
     Impulses::Contact& contact =
-        AddContact(impulses_, collision, response, speed, h, {0.0, lag, true}, ComputeDrift(collision, h));
+        AddContact(impulses_, collision, response, speed, h, {0.0, lag, true, haveBlows_}, ComputeDrift(collision, h));
     std::ranges::copy(roots, contact.roots);
     for (const VEQDynCollidable* collidable : {collision.GetCollidableA(), collision.GetCollidableB()}) {
         if (collidable->IsFixed()) continue;

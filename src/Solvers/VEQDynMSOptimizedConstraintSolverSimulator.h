@@ -62,6 +62,7 @@ private:
 
     const MotionOwner& solver_;
     VEQDynMSSimuIsland* island_ = nullptr;
+    bool haveBlows_ = false;
     /// Somebody meets others so fast that he would go farther than he is thick. What is left of the errors of rough
     /// impulses is a share of his energy, which may be far more than theirs.
     bool isHitHard_ = false;

@@ -1,5 +1,6 @@
 #include "Solvers/VEQDynMSSimuIsland.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "Joint/VEQDynJoint.h"
@@ -43,6 +44,11 @@ void VEQDynMSSimuIsland::Reset() {
     contacts_.clear();
     joints_.clear();
     messages_.Clear();
+}
+
+bool VEQDynMSSimuIsland::HasBlows(double h) const {
+    return std::ranges::any_of(
+        contacts_, [h](const VEQDynCollision* contact) { return contact->ComputeReboundSpeed(h, 0.0) > 0.0; });
 }
 
 void VEQDynMSSimuIsland::Advance(VEQDynConstraintSolverSimulator& simulator, double step) {

@@ -36,6 +36,8 @@ public:
     bool isDriven = false;  // loads may take some of its bodies far
 
     bool HasJoints() const { return !joints_.empty(); }
+    /// Whether some of its bodies rebound in the step.
+    bool HasBlows(double h) const;
 
     const std::vector<VEQDynPhysical*>& GetBodies() const { return bodies_; }
     const std::vector<VEQDynCollision*>& GetContacts() const { return contacts_; }

@@ -395,7 +395,7 @@ ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, co
         squarePeriod /= std::max(pressing / (mostWeights * gravityOnEarth * metre), 1.0);
     }
     const double deepest = GetDeepest(halfLength, h, metre);
-    if (law_.restitution > 0.0 && OnlyTouches(h, pressure.gain, restingDepth * size)) {
+    if (pressure.areBlowsNear && law_.restitution > 0.0 && OnlyTouches(h, pressure.gain, restingDepth * size)) {
         // A blow that reaches one of them comes to the other a step later, as from ball to ball in a row of them. All
         // at once, the first one would be thrown back, and the others would go on together.
         const double speed = -halfLength * perStep;

@@ -142,6 +142,7 @@ public:
         double lag = -0.5;  // in steps, of the speeds that the integrator tells of a free flight behind its places
         /// The solver finds only roughly what holds against it.
         bool isRough = false;
+        bool areBlowsNear = false;  // some of the bodies that hang together rebound in the step
     };
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
     ContactNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;

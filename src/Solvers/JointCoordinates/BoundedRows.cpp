@@ -50,7 +50,8 @@ void BoundedRows::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     }
     const auto rebounds = [h](const VEQDynCollision* contact) { return contact->ComputeReboundSpeed(h, 0.0) > 0.0; };
     contactPushes_.assign(island.GetContacts().size(), 0.0);
-    if (!acting_.empty() && std::ranges::any_of(island.GetContacts(), rebounds)) {
+    haveBlows_ = island.HasBlows(h);
+    if (!acting_.empty() && haveBlows_) {
         DriveAlone();
         std::ranges::transform(island.GetContacts(), contactPushes_.begin(), [&](const VEQDynCollision* contact) {
             return rebounds(contact) ? MeasurePush(*contact) : 0.0;
@@ -143,7 +144,7 @@ void BoundedRows::AddContact(VEQDynCollision& contact, double push, double h) {
     if (law) return AddSpringyContact(*law, touch, h);
     const TreeStep* ofA = GetTree(GetBody(contact, 0));
     const TreeStep* tree = ofA ? ofA : GetTree(GetBody(contact, 1));
-    VEQDynCollision::Pressure pressure{push};
+    VEQDynCollision::Pressure pressure{.gain = push, .areBlowsNear = haveBlows_};
     if (tree) pressure.lag = 0.5 - GetShareOfNewVelocity(tree->GetMethod());
     impulses_.AddContact(contact, touch, h, pressure);
 }

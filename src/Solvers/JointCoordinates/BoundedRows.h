@@ -40,5 +40,6 @@ private:
     const MotionSettings& settings_;
     std::vector<double> contactPushes_;  // of drives, where bodies rebound
     double returning_ = 1.0;             // share of the speed that stops give back
-    bool haveJointsBegun_ = false;       // in this step: asked again, they only tell
+    bool haveBlows_ = false;
+    bool haveJointsBegun_ = false;  // in this step: asked again, they only tell
 };

@@ -206,6 +206,7 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
         impulses_.NoteSpeed(stop.row.bias);
     MeasureSpeedsAtStops();
     ReboundFromStops(h, island.GetContacts().empty());
+    const VEQDynCollision::Pressure pressure{.areBlowsNear = island.HasBlows(h)};
     for (VEQDynCollision* contact : island.GetContacts()) {
         const bool isOfFixed = GetIndex(contact->GetCollidableA()) < 0 && GetIndex(contact->GetCollidableB()) < 0;
         if (isOfFixed) continue;
@@ -216,7 +217,7 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
                 touch.bend[k] += ComputePower(touching_.back().GetLoads(contact->GetDirections().along[k])[side],
                                               ToTwist(index, bends_));
         });
-        impulses_.AddContact(*contact, touch, h, {});
+        impulses_.AddContact(*contact, touch, h, pressure);
     }
 }
 
