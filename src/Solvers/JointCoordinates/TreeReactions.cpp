@@ -125,10 +125,9 @@ void TreeReactions::ListTies() {
         const TreeParts::Loop& loop = parts.loops[i];
         const VEQDynPhysical* body = loop.joint ? nullptr : parts.links[loop.b].body;
         const VEQDynPhysical &a = body ? *body : loop.joint->GetBodyA(), &b = body ? *body : loop.joint->GetBodyB();
-        const VEQTYVTransformation frameA =
-            a.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetHeldFrameA());
-        const VEQTYVTransformation frameB =
-            b.GetTransformationRef() * (body ? VEQTYVTransformation() : loop.joint->GetHeldFrameB());
+        const VEQTYVTransformation weld = body ? equations_.GetLinks()[loop.b].frame : VEQTYVTransformation(),
+                                   frameA = a.GetTransformationRef() * (body ? weld : loop.joint->GetHeldFrameA()),
+                                   frameB = b.GetTransformationRef() * (body ? weld : loop.joint->GetHeldFrameB());
         for (const JointCondition& condition : equations_.GetConditions(i)) {
             const VEQDynWrench load = GetLoadOfCondition(condition, frameA, frameB, b.GetTransformationRef());
             ties_.push_back({row++, static_cast<int>(i), loop.a, loop.b, ToOrigin(frameB.GetVector(), load)});

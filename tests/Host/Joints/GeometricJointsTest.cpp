@@ -743,4 +743,37 @@ TEST(SymmetryJoint, KeepsMirrorImages) {
     }
 }
 
+/// Two weights on arms lean towards each other, as their feet are tied: each arm bears its weight, and nothing turns
+/// it.
+TEST(DistanceJoint, LeavesTheOtherJointsOfItsLoopWhatTheyHaveToCarry) {
+    constexpr double mass = 3.0, slope = 0.2, step = 1e-4;
+    Scene scene({.step = step});
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody* ceiling = scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+    ceiling->SetFixed(true);
+    TYVDynRigidBody* weights[2];
+    TYVDynPointToPointJoint* arms[2];
+    for (const int i : {0, 1}) {
+        const double side = i == 0 ? -1.0 : 1.0;
+        weights[i] = scene.Body(nullptr, mass, {0.1, 0.2, 0.3}, {side * 0.1, 0, -1});
+        arms[i] = scene.Keep(scene.Factory()->CreatePointToPointJoint(ceiling, weights[i]));
+        arms[i]->SetAnchorPoint(side * (0.1 + slope), 0, 0);
+        arms[i]->SetReactionForceComputed(true);
+        scene.solver->AddJoint(arms[i]);
+    }
+    auto* tie = scene.Keep(scene.Factory()->CreatePointPointDistanceJoint(weights[0], weights[1], true));
+    tie->SetFirstPoint(-0.1, 0, -1);
+    tie->SetSecondPoint(0.1, 0, -1);
+    scene.solver->AddJoint(tie);
+    scene.Run(2.0 * step);
+    constexpr double weight = 9.81 * mass;
+    for (const int i : {0, 1}) {
+        double onCeiling[6], onWeight[6];
+        arms[i]->GetReactionForces(onCeiling, onWeight);
+        const double expected[] = {(i == 0 ? -1.0 : 1.0) * slope * weight, 0.0, weight};
+        for (int k = 0; k < 3; ++k)
+            EXPECT_NEAR(onWeight[k], expected[k], 0.001 * weight) << i << k;
+    }
+}
+
 }  // namespace
