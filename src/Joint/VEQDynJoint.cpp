@@ -182,7 +182,8 @@ int VEQDynJoint::BuildRows(double h, VEQDynConstraintRow* rows) const {
 }
 
 int VEQDynJoint::BuildTies(bool withMotions, VEQDynConstraintRow* rows) const {
-    if (!withMotions && freedom_.IsBall()) {  // most joints that are asked for errors, several times a step
+    // Most joints that are asked for errors, several times a step. One of constant velocity holds its twist, too.
+    if (!withMotions && freedom_.IsBall() && type_ != eConstantVelocity) {
         const VEQTYV3Vector offset = bodyB_->GetTransformationRef() * VEQTYV3Point(GetHeldFrameB().GetVector()) -
                                      bodyA_->GetTransformationRef() * VEQTYV3Point(GetHeldFrameA().GetVector());
         for (int i = 0; i < 3; ++i) {

@@ -135,6 +135,29 @@ TEST(ConstantVelocityJoint, LetsNoShaftTurnOnItsOwn) {
     }
 }
 
+/// However long it swings, also in long steps: the turn that leads from one shaft to the other is across both.
+TEST(ConstantVelocityJoint, LetsNoTwistAddUp) {
+    for (const double side : {-1.0, 1.0}) {
+        Scene scene({.gravity = {}, .step = 0.02});
+        TYVDynRigidBody *ground = scene.Rod(1.0, {}), *shaft = scene.Rod(1.0, {0.5, 0, 0});
+        ground->SetFixed(true);
+        auto* joint = scene.Keep(scene.Factory()->CreateConstantVelocityJoint(ground, shaft));
+        joint->SetAnchorPoint(0, 0, 0);
+        joint->SetFirstAxisDirection(1, 0, 0);
+        joint->SetSecondAxisDirection(1, 0, 0);
+        scene.solver->AddJoint(joint);
+        const Vector turn = {0, side, 2.0};
+        scene.SetVelocity(shaft, 0.5 * Cross(turn, {1, 0, 0}), turn);
+        TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(shaft));
+        push->SetForce(0, 2, -1);
+        scene.solver->AddForce(push);
+        scene.Run(10.0);
+        double r[3][3];
+        shaft->GetRotationMatrix(r);
+        EXPECT_NEAR(r[2][1], r[1][2], 1e-4) << side;
+    }
+}
+
 /// A shaft that nothing stops swings round through the place opposite to the other one, and keeps its energy there.
 TEST(ConstantVelocityJoint, SwingsRightRound) {
     for (const bool jointCoordinates : {false, true}) {
