@@ -7,7 +7,6 @@
 
 #include "Joint/VEQDynJoint.h"
 #include "Numerics/NumberLists.h"
-#include "Numerics/SixNumbers.h"
 
 void DeadCentres::FactorizeRows(double h) {
     // Taut joints make bodies heavier, which must not change what counts. But drives that hold may have joined the

@@ -490,6 +490,33 @@ TEST(Mechanisms, KeepToTheirEndStopsWhereTheyHitTheGroundFast) {
     EXPECT_LT(worst, 0.2);
 }
 
+/// A light rod whips round a heavy one, so they go their way in parts. The host sees speeds that their joint allows.
+TEST(Mechanisms, TellSpeedsThatSuitWhatWhipsRound) {
+    for (const double turn : {-5.0, 3.0, 6.0}) {
+        Scene scene({.step = 0.01});
+        TYVDynRigidBody *ground = scene.Rod(1.0, {}), *heavy = scene.Rod(4.0, {0.5, 0, 0}),
+                        *light = scene.Rod(0.1, {1.5, 0, 0});
+        ground->SetFixed(true);
+        scene.Hinge(ground, heavy, {0, 0, 0}, {0, 1, 0});
+        scene.Hinge(heavy, light, {1, 0, 0}, {0, 1, 0});
+        scene.SetVelocity(heavy, {0, 0, -0.5 * turn}, {0, turn, 0});
+        scene.SetVelocity(light, {0, 0, -1.5 * turn}, {0, turn, 0});
+        const auto measureSpeed = [&](const TYVDynRigidBody* rod, double end) {  // of the point at the joint
+            double r[3][3];
+            Vector w;
+            rod->GetRotationMatrix(r);
+            rod->GetAngularVelocity(w.x, w.y, w.z);
+            return scene.Velocity(rod) + Cross(w, end * Vector{r[0][0], r[1][0], r[2][0]});
+        };
+        double worst = 0.0;
+        for (int i = 0; i < 300; ++i) {
+            scene.Run(0.01);
+            worst = std::max(worst, (measureSpeed(heavy, 0.5) - measureSpeed(light, -0.5)).Norm());
+        }
+        EXPECT_LT(worst, 1e-6) << turn;
+    }
+}
+
 TEST(Mechanisms, ArePushedAsHardAsTheHostSays) {
     constexpr double step = 0.01, force = 10.0, mass = 2.0;
     Scene scene({.step = step});
