@@ -155,18 +155,25 @@ bool FollowedDrives::LetGo() {
     return isAny;
 }
 
-void FollowedDrives::BeginStep(double time) {
-    since_ = time;
-    for (Drive& drive : drives_)
-        drive.pushTime = drive.pushImpulse = 0.0;
+void FollowedDrives::BeginStep() {
+    timeTakenDown_ = 0.0;
+    for (Drive& drive : drives_) {
+        drive.impulse = drive.impulseToSpeed = drive.timeToSpeed = 0.0;
+        drive.startForce = drive.force;
+    }
 }
 
-void FollowedDrives::TakeDown(double time) {
-    const double duration = time - std::exchange(since_, time);
+void FollowedDrives::NoteEnd() {
+    for (Drive& drive : drives_)
+        drive.endForce = drive.force;
+}
+
+/// By Simpson's rule.
+void FollowedDrives::TakeDown(double duration) {
+    timeTakenDown_ += duration;
     for (Drive& drive : drives_) {
-        if (drive.role != VEQDynConstraintRow::Role::eDrives || drive.manner != Drive::ePushes) continue;
-        drive.pushTime += duration;
-        drive.pushImpulse += duration * drive.force;
+        drive.impulse += duration / 6.0 * (drive.startForce + 4.0 * drive.force + drive.endForce);
+        drive.startForce = drive.force = drive.endForce;
     }
 }
 
@@ -182,6 +189,7 @@ void FollowedDrives::Begin(const State& state) {
         const bool isFree = drive.IsStop() && !(IsAtStop(drive, state) && drive.GetSide() * speed > -exact);
         const double room = exact * (1.0 + std::abs(drive.target));
         drive.head = isFree ? std::max(past + little * room, 0.0) : std::max(past, 0.0) + room;
+        drive.startForce = drive.force;
     }
 }
 
@@ -266,13 +274,18 @@ void FollowedDrives::Measure(const State& state, Values& conditions) const {
 }
 
 bool FollowedDrives::TakeNote(const std::vector<int>& fallen) {
-    bool hasChanged = false;
+    bool hasChanged = false, isAnyAtSpeed = false;
     for (std::size_t i = 0; i < drives_.size(); ++i) {
         Drive& drive = drives_[i];
         hasChanged |= fallen[2 * i] != 0 || (fallen[2 * i + 1] != 0 && drive.manner != Drive::eIdle);
         drive.hasArrived = drive.manner == Drive::ePushes && fallen[2 * i] != 0;
+        isAnyAtSpeed |= drive.hasArrived && drive.IsMotor();
     }
-    for (Drive& drive : drives_)
+    for (Drive& drive : drives_) {
         drive.hasArrived |= hasChanged && drive.manner == Drive::eHolds;
+        if (!isAnyAtSpeed) continue;
+        drive.impulseToSpeed = drive.impulse;
+        drive.timeToSpeed = timeTakenDown_;
+    }
     return hasChanged;
 }

@@ -43,18 +43,24 @@ public:
 
         enum Manner { eIdle, eHolds, ePushes, eYields };
         Manner manner = eIdle;
-        double force = 0.0;     // or torque
-        double pushTime = 0.0;  // of the step, in which it has pushed with all its strength to get to its speed
-        double pushImpulse = 0.0;
-        bool hasArrived = false;  // at its speed, by the last event
-        double head = 0.0;        // how far it was past its target when it began to do what it does, and a little more
+        double force = 0.0;  // or torque
+        /// What it has given in the step, as force times time: so far, and until a motor last got to its speed. To do
+        /// so takes all its strength for a moment, and all that others need to hold against it.
+        double impulse = 0.0, impulseToSpeed = 0.0, timeToSpeed = 0.0;
+        double startForce = 0.0, endForce = 0.0;  // of the time that is to be added next
+        bool hasArrived = false;                  // at its speed, by the last event
+        double head = 0.0;  // how far it was past its target when it began to do what it does, and a little more
         // The last time that the mechanism has hit the stop, and how fast it then left it
         double hitTime = -1e300, rebound = 0.0;
 
-        /// The mean one in a step for a motor, which needs most of it in a moment; of the others at its end.
-        double GetForce(double step) const { return force + (pushImpulse - force * pushTime) / step; }
+        /// What it tells at the end of a step: a motor the mean of what it has given, all others what acts there.
+        double GetForce(double step) const { return IsMotor() ? impulse / step : GetEndForce(step); }
+        /// By which the bodies speed up there. What it took to get motors to their speeds has acted throughout, or they
+        /// would seem to go steadily whenever their targets change from step to step.
+        double GetEndForce(double step) const { return (impulseToSpeed + force * (step - timeToSpeed)) / step; }
         /// On which side the range of a stop ends.
         double GetSide() const { return -side; }
+        bool IsMotor() const { return role == VEQDynConstraintRow::Role::eDrives; }
         bool IsStop() const { return role == VEQDynConstraintRow::Role::eStops; }
         bool IsSpring() const { return role == VEQDynConstraintRow::Role::eSprings; }
         bool IsSoft() const { return stiffness != 0.0 || damping != 0.0; }
@@ -82,9 +88,7 @@ public:
     /// Lets those go that would have to hold more than they can, by the forces of the last `Act`. False: there are
     /// none.
     bool LetGo();
-    /// Takes down what motors have done until then since something began, or since the step did.
-    void TakeDown(double time);
-    void BeginStep(double time);
+    void BeginStep();
     /// What they do now has been chosen.
     void Begin(const State& state);
 
@@ -93,6 +97,10 @@ public:
     /// Adds what they do to the accelerations of a state.
     void Act(const State& state, Values& accelerations);
     bool IsAnyHolding() const;
+    /// A time is over at whose end they act as they do now.
+    void NoteEnd();
+    /// Adds up what they have given in it, by how they act now: as in its middle.
+    void TakeDown(double duration);
     /// Conditions that have to stay positive, two for each drive, with the forces of the last `Act`.
     void Measure(const State& state, Values& conditions) const;
     std::size_t GetNbConditions() const { return 2 * drives_.size(); }
@@ -108,7 +116,7 @@ private:
 
     TreeDynamics& dynamics_;
     std::vector<Drive>& drives_;
-    double since_ = 0.0;  // they do what they do
+    double timeTakenDown_ = 0.0;  // of the step
 
     // Work space
     BoundedImpulses impulses_;

@@ -110,7 +110,7 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, double timeLeft, const
     const bool isSame =
         memory_.isStarted && memory_.actions == actions && state.time == memory_.left.time && state.IsAt(memory_.left);
     const bool hasNewDrives = drives_.Replace(actions.drives);
-    drives_.BeginStep(begin_);
+    drives_.BeginStep();
     if (!isSame || hasNewDrives || HasLeftItsWay(state)) {
         memory_.actions = actions;
         Restart(state);
@@ -149,16 +149,22 @@ bool MechanismIntegration::HasLeftItsWay(const MechanismState& state) {
 
 /// Event by event, and over what the integrator stumbles at.
 TYVDynDAEFlagEnum MechanismIntegration::FollowTo(double end) {
+    double reached = begin_;
     for (;;) {
         const double shortest = 16.0 * std::numeric_limits<double>::epsilon() * (1.0 + std::abs(end));
         if (end - integrator_.GetData().t <= shortest && integrator_.GetData().nbSteps == 0)
             return TYVDynDAEFlagSUCCESS;
-        double reached;
-        const TYVDynDAEFlagEnum flag = integrator_.Solve(end, reached, solution_);
+        // Where drives act it comes back after each of its steps, the last one of which may reach beyond this
+        // beginning.
+        const double from = reached, known = integrator_.GetData().t;
+        const bool isKnown = !memory_.drives.empty() && known > from && known < end;
+        const TYVDynDAEFlagEnum flag = integrator_.Solve(isKnown ? known : end, reached, solution_);
         Load(reached, solution_);
+        if (!memory_.drives.empty()) TakeDownDrives(from);
+        const bool isEvent = flag == TYVDynDAEFlagRootFound, isSmooth = flag >= 0 && !isEvent;
+        if (isSmooth && reached < end && HasEndInSight(end)) continue;
         ++nbSolves_;
-        const bool isEvent = flag == TYVDynDAEFlagRootFound;
-        if (flag >= 0 && !isEvent) return flag;
+        if (isSmooth && reached >= end) return flag;
         if (!HasEndInSight(end)) {
             Report(TYVDynDAEFlagTOO_MUCH_WORK);
             return TYVDynDAEFlagTOO_MUCH_WORK;
@@ -176,6 +182,18 @@ TYVDynDAEFlagEnum MechanismIntegration::FollowTo(double end) {
         if (closeLoops) closeLoops(at_);
         Restart(at_);
     }
+}
+
+/// What has acted since then, within a step of the integrator.
+void MechanismIntegration::TakeDownDrives(double from) {
+    const double end = at_.time;
+    drives_.NoteEnd();
+    if (drives_.IsAnyHolding() && integrator_.GetSolution(0.5 * (from + end), middle_) >= 0) {
+        Load(0.5 * (from + end), middle_);
+        ComputeAccelerations(at_, moved_);
+        Load(end, solution_);
+    }
+    drives_.TakeDown(end - from);
 }
 
 /// By how far the steps so far have come: a mechanism that cannot go on must not keep the host waiting for ever. Where
@@ -208,7 +226,6 @@ bool MechanismIntegration::Recover(TYVDynDAEFlagEnum flag) {
 void MechanismIntegration::Restart(const MechanismState& state) {
     ++nbSteps_;  // or it could begin anew for ever
     if (&state != &at_) at_ = state;
-    drives_.TakeDown(at_.time);
     if (!memory_.drives.empty()) {
         dynamics_.SetState(at_);
         drives_.SolveBlows(std::span(absolute_).subspan(at_.velocities.size()), at_);
@@ -231,6 +248,7 @@ void MechanismIntegration::Restart(const MechanismState& state) {
 
 void MechanismIntegration::WatchDrives() {
     integrator_.SetRootFunctions(memory_.drives.empty() ? nullptr : this);
+    integrator_.returnsSteps = !memory_.drives.empty();
     integrator_.rootDirections.assign(drives_.GetNbConditions(), -1);
 }
 

@@ -131,6 +131,7 @@ private:
     void Restart(const MechanismState& state);
     void WatchDrives();
     TYVDynDAEFlagEnum FollowTo(double end);
+    void TakeDownDrives(double from);
     bool HasEndInSight(double end) const;
     bool Recover(TYVDynDAEFlagEnum flag);
     void Report(TYVDynDAEFlagEnum flag) const;
@@ -175,7 +176,7 @@ private:
 
     // Work space
     MechanismState at_, probe_;  // where the equations were evaluated
-    State solution_;
+    State solution_, middle_;
     Values excess_;  // of the positions, before quaternions were made unit ones
     Values accelerations_, rates_, velocities_, way_, moved_;
     std::vector<VEQDynWrench> allLoads_;

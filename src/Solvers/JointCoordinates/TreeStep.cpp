@@ -421,7 +421,7 @@ void TreeStep::StoreDriveForces() {
     for (const FollowedDrives::Drive& drive : drives) {
         VEQDynJoint& joint = *drive.joint;
         const bool isFriction = drive.isOfFormula;
-        const double force = drive.GetForce(step_);
+        const double force = drive.GetEndForce(step_);
         if (!drive.IsSpring() && !isFriction && (force == 0.0 || !reactions_.AreWanted())) continue;
         VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
         if (joint.BuildRows(0.0, rows) <= drive.row) continue;

@@ -247,4 +247,46 @@ TEST(DrivenChains, LetABallThatAMotorPressesComeToRest) {
     }
 }
 
+/// A turntable with a spindle on it, both of which are led through sines, by a new speed in each step. What each motor
+/// says to have given is the momentum about its axis, also while it holds against the other one.
+TEST(DrivenChains, TellAllThatTheirMotorsGive) {
+    for (int type = TYVDyn_Euler; type <= TYVDyn_DASSL; ++type) {
+        for (const double step : {0.002, 0.02}) {
+            SCOPED_TRACE(testing::Message() << "integrator " << type << ", step " << step);
+            Scene scene({.step = step});
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(static_cast<TYVDynIntegratorType>(type));
+            TYVDynRigidBody *ground = scene.Rod(1.0, {}), *table = scene.Body(nullptr, 8.0, {2, 2, 2}, {}),
+                            *spindle = scene.Body(nullptr, 1.5, {0.3, 0.3, 0.3}, {0.4, 0, 0});
+            ground->SetFixed(true);
+            TYVDynHingeJoint* hinges[] = {scene.Hinge(ground, table, {}, {0, 0, 1}),
+                                          scene.Hinge(table, spindle, {0.4, 0, 0}, {0, 0, 1})};
+            TYVDynDofMotorController* motors[2];
+            for (const int i : {0, 1}) {
+                motors[i] = scene.Keep(scene.Factory()->CreateDofMotorController());
+                motors[i]->SetJoint(hinges[i], 0);
+                scene.solver->AddDofController(motors[i]);
+            }
+            for (TYVDynRigidBody* body : {table, spindle}) {
+                body->SetLinearDamping(0.0);
+                body->SetAngularDamping(0.0);
+            }
+            double given[2] = {};
+            while (scene.solver->GetTime() < 1.0 - 1e-9) {
+                const double next = scene.solver->GetTime() + step;
+                motors[0]->SetTargetAndMaxForce(3.0 * std::sin(2.0 * next), 1e4);
+                motors[1]->SetTargetAndMaxForce(5.0 * std::sin(3.0 * next), 1e4);
+                scene.Run(step);
+                for (const int i : {0, 1})
+                    given[i] += step * motors[i]->GetForceUsed();
+                Vector ofTable, ofSpindle;
+                table->GetAngularVelocity(ofTable.x, ofTable.y, ofTable.z);
+                spindle->GetAngularVelocity(ofSpindle.x, ofSpindle.y, ofSpindle.z);
+                ASSERT_NEAR(given[1], 0.3 * ofSpindle.z, 1e-4);
+                ASSERT_NEAR(given[0], (2.0 + 1.5 * 0.16) * ofTable.z + 0.3 * ofSpindle.z, 1e-4);
+            }
+        }
+    }
+}
+
 }  // namespace
