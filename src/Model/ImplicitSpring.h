@@ -26,6 +26,13 @@ inline SpeedShares GetSpeedShares(bool usesMeanSpeed, double a) {
     return {std::lerp(slow.before, 0.0, stiff), std::lerp(slow.after, 1.0, stiff)};
 }
 
+/// For what must not brake a steady motion, only hold whatever would leave it: changes of the speed alone count. It
+/// takes no energy, either, so what is too fast for the step swings on slowly (N. Newmark's method, 1959).
+inline SpeedShares GetSharesOfChange(double a) {
+    const double share = std::lerp(1.0 / 12.0, 0.25, GetBraking(a));
+    return {-share, share};
+}
+
 /// Where bodies go by the mean speed, what is too stiff for the step has to change their speed at once. There it gives
 /// way by this softness: not at all where it hardly does so anyway, and far more where it is softer than the bodies'
 /// response. The power matters little: a higher one keeps more of the energy of slow swings.

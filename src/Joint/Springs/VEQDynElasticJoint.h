@@ -76,13 +76,18 @@ private:
     Values MeasureWay(const VEQDynElasticLaw& law, const JointPose& pose) const;
     VEQTYV3Vector MeasureTurn(const JointPose& pose) const;
     VEQTYV3Vector MeasureTilt(int freeAxis, const JointPose& pose) const;
-    void KeepCrossAxes(VEQDynElasticLaw& law, const JointPose& pose) const;
+    double MeasureResponse(const VEQDynConstraintRow& row, const VEQDynConstraintRow& other) const;
+
+    bool StaysTaut(const VEQDynElasticLaw& law) const;
+    void TakeAlongCrossAxes(VEQDynElasticLaw& law) const;
+    void RememberLine(const JointPose& pose, double h);
 
     struct Start {
         double step = 0.0;  // its length
         double displacement[6] = {};
-        VEQTYV3x3Matrix axes;        // of frame B in frame A
-        VEQTYV3Vector turn;          // that the speeds promise; like all that follows, in the axes of frame A
+        VEQTYV3x3Matrix axes;  // of frame B in frame A
+        VEQTYV3Vector turn;    // that the speeds promise; in the axes of frame A
+        // Likewise, but for a line, which does not turn with A, in those of the world:
         VEQTYV3Vector offset;        // of frame B
         VEQTYV3x3Matrix directions;  // of the law
     };

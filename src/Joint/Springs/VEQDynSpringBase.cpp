@@ -335,8 +335,8 @@ VEQDynElasticLaw VEQDynSpring::ComputeLaw() const {
     law.stiffness[0] = GetValue(stiffness);
     law.damping[0] = GetValue(damping);
     // What pulls holds its ends in line, too.
-    const double elastic =
-        IsElastic() ? Dot(GetElasticMemory().onA.force, line.direction) : law.stiffness[0] * law.displacement[0];
+    const double found = IsElastic() ? Dot(GetElasticMemory().onA.force, line.direction) : 0.0,
+                 elastic = found != 0.0 ? found : law.stiffness[0] * law.displacement[0];
     law.stiffness[7 * 1] = law.stiffness[7 * 2] = std::max(elastic + GetValue(actuator), 0.0) / line.length;
     return law;
 }

@@ -133,7 +133,7 @@ void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double tim
 /// equations are followed better there.
 bool TreeSimulator::IsBetterInWorld(const VEQDynMSSimuIsland& island) const {
     const auto hasSprings = [](const VEQDynRRTree* tree) {
-        return tree->followsBeams && !tree->GetEquations().GetParts().springs.empty();
+        return tree->followsSprings && !tree->GetEquations().GetParts().springs.empty();
     };
     if (std::ranges::any_of(trees_, hasSprings)) return false;
     constexpr double far = 0.2;  // radians in a step from which on no load acts throughout it as at its beginning
@@ -144,7 +144,7 @@ bool TreeSimulator::IsBetterInWorld(const VEQDynMSSimuIsland& island) const {
     return std::ranges::any_of(island.GetJoints(), IsSoftLoad) ||
            std::ranges::any_of(trees_, &VEQDynRRTree::IsPushed) ||
            std::ranges::any_of(trees_, &VEQDynRRTree::IsStretched) ||
-           !std::ranges::all_of(trees_, &VEQDynRRTree::followsBeams) || MayCutIn(island, h) || MayQuiver(island, h) ||
+           !std::ranges::all_of(trees_, &VEQDynRRTree::followsSprings) || MayCutIn(island, h) || MayQuiver(island, h) ||
            (!island.GetContacts().empty() && std::ranges::any_of(trees_, turnsFar));
 }
 

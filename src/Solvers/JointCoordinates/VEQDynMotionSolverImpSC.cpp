@@ -87,7 +87,7 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
 void VEQDynMotionSolverImpSC::TieSpringsTogether() {
     for (const auto& tree : trees_) {
         for (VEQDynSpringBase* spring : tree->GetEquations().GetParts().springs) {
-            if (!tree->followsBeams && !FollowsMotion()) spring->SetElastic(true);
+            if (!tree->followsSprings && !FollowsMotion()) spring->SetElastic(true);
         }
     }
 }
@@ -106,7 +106,12 @@ bool VEQDynMotionSolverImpSC::IsAlone(VEQDynRRTree& tree) {
                                          : !HasBoundedForces(tree) && std::ranges::none_of(parts.springs, isTooFast) &&
                                                !HasStrainedSprings(parts);
     livelyTrees_.push_back({&tree, isAlone});
-    if (!FollowsMotion() && !isAlone) tree.followsBeams &= !HasBeams(parts.springs, VEQDynSpringBase::mostChange);
+    if (FollowsMotion() || isAlone) return isAlone;
+    const auto isFastLine = [&](const VEQDynSpringBase* spring) {
+        return spring->GetSpringType() == eSpring && isTooFast(spring);
+    };
+    tree.followsSprings &=
+        !HasBeams(parts.springs, VEQDynSpringBase::mostChange) && std::ranges::none_of(parts.springs, isFastLine);
     return isAlone;
 }
 
@@ -178,8 +183,8 @@ int VEQDynMotionSolverImpSC::StepBodies(const std::function<void()>& pushByField
         tree->answersInStep = tree->HasModes() || tree->GetEquations().HasFormulas();
         tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions(), isAnother);
         const TreeParts& parts = tree->GetEquations().GetParts();
-        tree->followsBeams = parts.holdsBeams && CanFollowBeams(parts) &&
-                             (FollowsMotion() || !HasBeams(parts.springs, GetMostChangeOfBeams(*tree)));
+        tree->followsSprings = parts.holdsBeams && CanFollowBeams(parts) &&
+                               (FollowsMotion() || !HasBeams(parts.springs, GetMostChangeOfBeams(*tree)));
     }
     int status = VEQDynMotionSolverImp::StepBodies(pushByFields);
     hasFollowedAll_ = std::ranges::all_of(islands_, [](const auto& island) { return island->isFollowed; });

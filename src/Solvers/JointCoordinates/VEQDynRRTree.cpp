@@ -248,7 +248,7 @@ bool VEQDynRRTree::IsActive() const {
 }
 
 bool VEQDynRRTree::StandsInEquations(const VEQDynSpringBase& spring) const {
-    if (spring.GetSpringType() == eBeam) return followsBeams;
+    if (spring.GetSpringType() == eBeam) return followsSprings;
     const std::vector<VEQDynSpringBase*>& springs = equations_.GetSprings();
     return std::ranges::find(springs, &spring) != springs.end();
 }

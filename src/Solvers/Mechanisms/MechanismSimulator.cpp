@@ -5,6 +5,7 @@
 #include <functional>
 #include <span>
 
+#include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Numerics/SixNumbers.h"
@@ -421,6 +422,23 @@ void MechanismSimulator::ExpectMomenta() {
                 {mass, b.body->GetState().comPosition, mass * b.body->GetLinearDampingFactor() * velocity.linear,
                  b.body->GetAngularDampingFactor() * spin, VEQTYV3x3Matrix(0.0)};
         }
+        if (mechanism.nbSoftRows > 0) TakeOutCouples(mechanism);
+    }
+}
+
+/// Where the pull of a spring holds its ends in line, it pushes each of them where it stands. Such a pair of impulses
+/// steadies the spring, but must not turn the mechanism as a whole.
+void MechanismSimulator::TakeOutCouples(Mechanism& mechanism) {
+    for (const Link& link : GetLinks(mechanism)) {
+        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(link.joint);
+        if (!spring || !spring->IsLine()) continue;
+        const VEQTYV3Vector arm =
+            bodies_[link.a].body->GetState().comPosition - bodies_[link.b].body->GetState().comPosition;
+        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
+            const VEQDynWrench onA = GetLoad(row, 0), onB = GetLoad(row, 1);
+            mechanism.expected.angular -= hardImpulses_[k] * (onA.torque + onB.torque + Cross(arm, onA.force));
+        });
+        areMomentaKept_ = false;
     }
 }
 

@@ -50,6 +50,7 @@ private:
     double MeasureSwing(double h) const;
 
     void ExpectMomenta();
+    void TakeOutCouples(Mechanism& mechanism);
     void KeepPush(std::size_t contact, double impulse);
     void KeepMomenta() const;
     void ExpectEnergies(double h);
