@@ -3,6 +3,7 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "Model/Simulation.h"
 #include "Model/VEQDynWorld.h"
@@ -19,31 +20,31 @@ VEQTYV3Vector MeasureTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to
     return angle * axis;
 }
 
+/// Largest answer of a body to a torque of one, or nearly so. For one that cannot turn, a metre counts as a turn.
+double MeasureTurning(const VEQDynBodyState& state) {
+    const VEQTYV3x3Matrix& inverse = state.worldInverseInertia;
+    const double turning = std::max({inverse(0, 0), inverse(1, 1), inverse(2, 2)});
+    return turning > 0.0 ? turning : state.inverseMass;
+}
+
 }  // namespace
 
-/// The rows stand for motions of B relative to A, and B is at rest: what they ask for is the speed of A.
-int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) const {
-    int nbRows = 0;
+int VEQDynKeyframeConstraint::ListAims(Aim (&aims)[mostAims]) const {
+    int nbAims = 0;
     const VEQTYVTransformation& body = GetBodyA().GetTransformationRef();
+    const VEQDynBodyState& state = GetBodyA().GetState();
     const VEQTYV3Point point = body * target_.point;
-    const VEQTYV3Vector turn = target_.rotation ? MeasureTurn(body.GetMatrix(), *target_.rotation) : VEQTYV3Vector();
-    const auto add = [&](VEQDynDofKind kind, const VEQTYV3Vector& direction, double way, bool isDriven = true) {
-        const VEQDynBodyState& state = GetBodyA().GetState();
-        const bool turns = kind == DOF_ROTATE;
-        const VEQTYV3Vector angular = turns ? direction : Cross(point - pose.centerA, direction);
-        double rate = Dot(angular, pose.velocityA.angular),
-               response = Dot(angular, state.worldInverseInertia * angular);
-        if (!turns) {
-            rate += Dot(direction, pose.velocityA.linear);
-            response += state.inverseMass * direction.SquareNorm();
-        }
-        rows[nbRows++] = {kind, direction, way, rate, response, isDriven};
+    const VEQTYV3Vector arm = point - VEQTYV3Point(state.comPosition),
+                        turn = target_.rotation ? MeasureTurn(body.GetMatrix(), *target_.rotation) : VEQTYV3Vector();
+    const auto add = [&](VEQDynDofKind kind, const VEQTYV3Vector& direction, double way) {
+        const VEQDynWrench load =
+            kind == DOF_ROTATE ? VEQDynWrench{{}, direction} : VEQDynWrench{direction, Cross(arm, direction)};
+        aims[nbAims++] = {kind, direction, way, 1.0, load, arm};
     };
     if (target_.position) {
         VEQTYV3Vector way = *target_.position - point;
         if (target_.rotation && !GetSolver()->IsInJointCoordinates()) {
             // The centre of mass goes straight on while the point turns about it.
-            const VEQTYV3Vector arm = point - pose.centerA;
             way += arm + Cross(turn, arm) - *target_.rotation * body.GetMatrix().MultTranspose(arm);
         }
         if (target_.freeDirection) {
@@ -56,6 +57,9 @@ int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) co
                 add(DOF_TRANSLATE, VEQTYV3x3Matrix().GetColumn(i), way[i]);
         }
     }
+    const double turning = MeasureTurning(state);
+    for (int i = 0; i < nbAims && turning > 0.0; ++i)
+        aims[i].unit = std::sqrt(state.inverseMass / turning + arm.SquareNorm());
     if (target_.rotation) {
         VEQTYV3Vector axis = turn, u, w;
         if (!(axis.Normalize() > 0.0)) axis = body.GetMatrix().GetColumn(0);
@@ -63,16 +67,46 @@ int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) co
         add(DOF_ROTATE, axis, Dot(turn, axis));
         add(DOF_ROTATE, u, 0.0);
         add(DOF_ROTATE, w, 0.0);
-    } else if (target_.position) {
-        for (int i = 0; i < 3; ++i)
-            add(DOF_ROTATE, VEQTYV3x3Matrix().GetColumn(i), 0.0, false);
+    }
+    return nbAims;
+}
+
+/// The rows stand for motions of B relative to A, and B is at rest: what they ask for is the speed of A.
+int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) const {
+    Aim aims[mostAims];
+    int nbRows = 0;
+    const VEQDynBodyState& state = GetBodyA().GetState();
+    const double turning = std::sqrt(MeasureTurning(state));
+    const auto add = [&](const Aim& aim, double strength) {
+        const auto measure = [&](const VEQDynTwist& motion) {
+            return Dot(aim.load.force, motion.linear) + Dot(aim.load.torque, motion.angular);
+        };
+        rows[nbRows++] = {.kind = aim.kind,
+                          .direction = aim.direction,
+                          .way = wayInMechanism ? measure(wayInMechanism->motion) : aim.way,
+                          .rate = measure(pose.velocityA),
+                          .response = measure(GetBodyA().ComputeResponse(aim.load)),
+                          .unit = turning * aim.unit,
+                          .strength = strength};
+    };
+    for (const Aim& aim : std::span(aims, ListAims(aims)))
+        add(aim, aim.kind == DOF_ROTATE ? maximumTorque : maximumForce);
+    if (!target_.position || target_.rotation) return nbRows;
+    // Who holds a body by a point turns it no harder than he pulls.
+    const bool isForced = wayInMechanism && wayInMechanism->isForced;
+    const double strength = isForced ? std::min(maximumTorque, maximumForce * aims[0].unit) : 0.0;
+    for (int i = 0; i < 3; ++i) {
+        const VEQTYV3Vector axis = VEQTYV3x3Matrix().GetColumn(i);
+        add({DOF_ROTATE, axis, 0.0, 1.0, {{}, axis}, {}}, strength);
     }
     return nbRows;
 }
 
 void VEQDynKeyframeConstraint::Remember(const JointPose& pose, double /*h*/) {
     nbRows_ = ListRows(pose, rows_);
-    nbDriven_ = static_cast<int>(std::count_if(rows_, rows_ + nbRows_, [](const Row& row) { return row.isDriven; }));
+    nbDriven_ = nbRows_;
+    while (nbDriven_ > 0 && rows_[nbDriven_ - 1].strength == 0.0)
+        --nbDriven_;
 }
 
 void VEQDynKeyframeConstraint::AddActions(JointRows& rows) const {
@@ -83,7 +117,7 @@ void VEQDynKeyframeConstraint::AddActions(JointRows& rows) const {
         VEQDynConstraintRow& row = rows.Add(own[i].kind, own[i].direction);
         row.role = VEQDynConstraintRow::Role::eDrives;
         row.isForStep = true;
-        row.strength = !own[i].isDriven ? 0.0 : own[i].kind == DOF_ROTATE ? maximumTorque : maximumForce;
+        row.strength = own[i].strength;
     }
 }
 
@@ -94,24 +128,23 @@ class Reach {
 public:
     using Vector = Eigen::Matrix<double, Eigen::Dynamic, 1, Eigen::ColMajor, 6, 1>;
 
-    /// The responses stand in lines of so many; the units are those of the bodies alone.
-    Reach(const double* responses, int stride, const Vector& units) : units_(units) {
-        const auto n = units.size();
+    /// The rows come first among those whose responses stand in lines of so many.
+    template <class Row>
+    Reach(std::span<const Row> rows, const double* responses, int stride) : units_(rows.size()) {
+        const auto n = units_.size();
         Matrix matrix(n, n);
+        for (int i = 0; i < n; ++i)
+            units_(i) = rows[i].unit;
         for (int i = 0; i < n; ++i) {
             for (int k = 0; k < n; ++k)
-                matrix(i, k) = responses[i * stride + k] / (units(i) * units(k));
+                matrix(i, k) = responses[i * stride + k] / (units_(i) * units_(k));
         }
         modes_.compute(0.5 * (matrix + matrix.transpose()));
     }
 
-    /// Takes away from a motion what is out of reach. Returns how much that is, as a share of the rest.
-    double Project(Vector& motion) const {
-        const Vector wanted = motion.cwiseQuotient(units_);
-        const Vector reached = modes_.eigenvectors() * GetShares(wanted);
-        motion = reached.cwiseProduct(units_);
-        const double size = reached.norm();
-        return size > 0.0 ? (wanted - reached).norm() / size : 0.0;
+    /// Takes away from a motion what is out of reach.
+    void Project(Vector& motion) const {
+        motion = (modes_.eigenvectors() * GetShares(motion.cwiseQuotient(units_))).cwiseProduct(units_);
     }
     /// Impulses that make a motion within reach. With some damping they leave out what would take large ones.
     Vector ComputeImpulses(const Vector& motion, double damping = 0.0) const {
@@ -145,39 +178,35 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, d
     std::fill_n(speeds, nbRows_, 0.0);
     const int n = nbDriven_;
     if (n == 0) return;
-    Reach::Vector ways(n), units(n);
-    for (int i = 0; i < n; ++i) {
+    Reach::Vector ways(n), changes(n);
+    for (int i = 0; i < n; ++i)
         ways(i) = rows_[i].way;
-        units(i) = rows_[i].response > 0.0 ? std::sqrt(rows_[i].response) : 1.0;
-    }
-    const bool isSlow = GetSolver()->IsInJointCoordinates();
-    Reach::Vector changes(n);
-    const auto follow = [&] {
-        for (int i = 0; i < n; ++i)
-            changes(i) = h * FollowSlowly(rows_[i].kind, ways(i), rows_[i].rate, h);
-    };
-    if (!responses) {
-        if (isSlow) follow();
-        for (int i = 0; i < n; ++i)
-            speeds[i] = isSlow ? rows_[i].rate + changes(i) : ways(i) / h;
+    if (!GetSolver()->IsInJointCoordinates()) {
+        Eigen::Map<Reach::Vector>(speeds, n) = std::min(1.0 / h, GetHighestRate()) * ways;
         return;
     }
-    const Reach reach(responses, nbRows_, units);
-    const double forbidden = reach.Project(ways);
-    // A body that turns leaves its way, the sooner the farther off the target is.
-    const double turn = ComputeTurn(responses, reach.ComputeImpulses(ways).data());
-    ways /= 1.0 + turn * forbidden;
-    if (!isSlow) {
-        constexpr double widestTurn = 1.0;
-        ways /= std::max(turn / (1.0 + turn * forbidden) / widestTurn, 1.0);
-        for (int i = 0; i < n; ++i)
-            speeds[i] = ways(i) / h;
-        return;
-    }
-    follow();
-    reach.Project(changes);
+    const auto reach = responses
+                           ? std::optional<Reach>(std::in_place, std::span<const Row>(rows_, n), responses, nbRows_)
+                           : std::nullopt;
+    if (reach && !wayInMechanism) reach->Project(ways);
+    for (int i = 0; i < n; ++i)
+        changes(i) = h * FollowSlowly(rows_[i].kind, ways(i), rows_[i].rate, h);
+    if (reach) reach->Project(changes);
     for (int i = 0; i < n; ++i)
         speeds[i] = rows_[i].rate + changes(i);
+}
+
+/// Share of its way that the body may go in a unit of time, so that it can still stop there with half of its force; the
+/// other half is for what else pushes.
+double VEQDynKeyframeConstraint::GetHighestRate() const {
+    double work = 0.0, inertia = 0.0;
+    for (const Row& row : std::span(rows_, nbDriven_)) {
+        if (row.way == 0.0) continue;
+        work += row.strength * std::abs(row.way);
+        inertia += row.way * row.way / row.response;
+    }
+    if (wayInMechanism) inertia = wayInMechanism->inertia;
+    return inertia > 0.0 ? std::sqrt(work / inertia) : HUGE_VAL;
 }
 
 void VEQDynKeyframeConstraint::Calm(const double* responses, const Whirl& whirl, double* missing) const {
@@ -185,12 +214,9 @@ void VEQDynKeyframeConstraint::Calm(const double* responses, const Whirl& whirl,
     const double calm = GetSolver()->IsSpecialModeActive() ? 2000.0 : 200.0;  // rad/s²
     const int n = nbDriven_;
     if (n == 0) return;
-    Reach::Vector motion(n), units(n), impulses(nbRows_);
-    for (int i = 0; i < n; ++i) {
-        motion(i) = missing[i];
-        units(i) = rows_[i].response > 0.0 ? std::sqrt(rows_[i].response) : 1.0;
-    }
-    const Reach reach(responses, nbRows_, units);
+    Reach::Vector impulses(nbRows_);
+    const Reach::Vector motion = Eigen::Map<const Reach::Vector>(missing, n);
+    const Reach reach(std::span<const Row>(rows_, n), responses, nbRows_);
     impulses.setZero();
     for (double damping = 0.0; damping < 1.0; damping = std::max(growth * damping, leastDamping)) {
         impulses.head(n) = reach.ComputeImpulses(motion, damping);
@@ -201,19 +227,6 @@ void VEQDynKeyframeConstraint::Calm(const double* responses, const Whirl& whirl,
         for (int k = 0; k < n; ++k)
             missing[i] += responses[i * nbRows_ + k] * impulses(k);
     }
-}
-
-/// Angle by which impulses along the driven rows turn the body.
-double VEQDynKeyframeConstraint::ComputeTurn(const double* responses, const double* impulses) const {
-    double turn = 0.0;
-    for (int i = 0; i < nbRows_; ++i) {
-        if (rows_[i].kind != DOF_ROTATE) continue;
-        double angle = 0.0;
-        for (int k = 0; k < nbDriven_; ++k)
-            angle += responses[i * nbRows_ + k] * impulses[k];
-        turn = std::hypot(turn, angle);
-    }
-    return turn;
 }
 
 /// Acceleration of a critically damped drive that takes some steps, with bounds for acceleration and speed; it brakes

@@ -10,7 +10,7 @@
 /// has for itself.
 ///
 /// In the default mode the body is there at the end of the step. In joint coordinates it follows within some steps,
-/// without a jerk. Joints of the body hold all the same: it goes as far as they let it.
+/// without a jerk. Joints of the body hold all the same: it goes as near as they let it (`NearestPose`).
 class VEQDynKeyframeConstraint final : public VEQDynJoint {
 public:
     VEQDynKeyframeConstraint(VEQMemAllocator& allocator, VEQDynPhysical& body, VEQDynPhysical& ground)
@@ -30,6 +30,26 @@ public:
     void SetTarget(const Target& target) { target_ = target; }
     const Target& GetTarget() const { return target_; }
 
+    static constexpr int mostAims = 6;
+    /// A way or a turn that the body still lacks.
+    struct Aim {
+        VEQDynDofKind kind;
+        VEQTYV3Vector direction;
+        double way;
+        double unit;        // of the way: as far as the point goes while the body turns by one radian
+        VEQDynWrench load;  // on the body, by a push of one along it
+        VEQTYV3Vector arm;  // from its centre of mass
+    };
+    /// Lists them for where the body stands now.
+    int ListAims(Aim (&aims)[mostAims]) const;
+    /// How it sets out to get as near to its target as its joints let it, if these have been asked.
+    struct Way {
+        VEQDynTwist motion;
+        double inertia;  // that its mechanism has on it: twice the energy if it took a unit of time
+        bool isForced;   // the body has to be turned as well, or held
+    };
+    std::optional<Way> wayInMechanism;
+
     double maximumForce = std::numeric_limits<double>::infinity();
     double maximumTorque = std::numeric_limits<double>::infinity();
 
@@ -45,7 +65,7 @@ private:
     ~VEQDynKeyframeConstraint() override = default;
     void AddActions(JointRows& rows) const override;
     void Remember(const JointPose& pose, double h) override;
-    double ComputeTurn(const double* responses, const double* impulses) const;
+    double GetHighestRate() const;
     double FollowSlowly(VEQDynDofKind kind, double way, double rate, double h) const;
 
     Target target_;
@@ -55,7 +75,8 @@ private:
         double way;       // that is left
         double rate;      // before the step
         double response;  // of the body alone
-        bool isDriven;    // if not, it only tells how the body turns
+        double unit;      // root of the most that it may be: one for all ways, and one for all turns
+        double strength;  // 0: it only tells how the body turns
     };
     int ListRows(const JointPose& pose, Row (&rows)[6]) const;
     Row rows_[6] = {};  // of this step; those that are driven come first

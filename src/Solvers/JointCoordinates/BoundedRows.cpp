@@ -71,6 +71,8 @@ void BoundedRows::AddJoint(VEQDynJoint& joint, double h) {
     if (spring && tree) {
         spring->isInJointCoordinates = true;
     }
+    if (!haveJointsBegun_ && joint.GetConstraintKind() == VEQDynConstraint::eKeyframeKind)
+        nearestPose_.Find(static_cast<VEQDynKeyframeConstraint&>(joint));
     const int nbRows = !haveJointsBegun_ ? joint.BeginStep(h, rows) : joint.BuildRows(h, rows);
     const std::size_t first = acting_.size();
     for (int i = 0; i < nbRows; ++i) {

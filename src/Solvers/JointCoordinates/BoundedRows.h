@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Solvers/JointCoordinates/Blows.h"
+#include "Solvers/Mechanisms/NearestPose.h"
 
 /// Asks joints and contacts what they want in a step on mechanisms in joint coordinates, and solves that.
 ///
@@ -38,6 +39,7 @@ private:
     double MeasureWorkOfReturns() const;
 
     const MotionSettings& settings_;
+    NearestPose nearestPose_;
     std::vector<double> contactPushes_;  // of drives, where bodies rebound
     double returning_ = 1.0;             // share of the speed that stops give back
     bool haveBlows_ = false;

@@ -199,12 +199,15 @@ void JointedBodies::MeasureRows(double h) {
                 onB.Write(row.jacobian + width, &hardRows_[2 * width * k + width]);
                 hardBias_[k] = row.bias + MeasureSpeed(row, link.a, link.b) + row.swerve / h;
                 hardSoftness_[k] = row.softness / h;
-                const bool isTurn =
-                    ToVector(row.jacobian) == VEQTYV3Vector() && ToVector(row.jacobian + width) == VEQTYV3Vector();
-                errorUnits_[k] = isTurn ? 1.0 : metre_;
+                errorUnits_[k] = GetErrorUnit(row);
             });
         }
     });
+}
+
+double JointedBodies::GetErrorUnit(const VEQDynConstraintRow& row) const {
+    const bool isTurn = ToVector(row.jacobian) == VEQTYV3Vector() && ToVector(row.jacobian + width) == VEQTYV3Vector();
+    return isTurn ? 1.0 : metre_;
 }
 
 std::ranges::iota_view<int, int> JointedBodies::GetTies(const Mechanism& mechanism) const {

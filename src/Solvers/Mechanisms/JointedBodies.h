@@ -138,6 +138,8 @@ protected:
     /// The same for all of them where the tree has been factorised with caution.
     void SolveCautiously(Values& impulses);
 
+    /// What an error of a row is measured by: a metre, or 1 for a turn.
+    double GetErrorUnit(const VEQDynConstraintRow& row) const;
     /// Of an error of a row without bounds: metres or radians, whatever the unit of length is.
     double MeasureError(std::size_t hardRow, double error) const { return std::abs(error) / errorUnits_[hardRow]; }
 
@@ -152,7 +154,7 @@ protected:
     std::vector<BodyTree::Joint> joints_;
     BodyTree tree_;  // of the rows without bounds
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
-    Values errorUnits_;               // of the rows: a metre, or 1 for a turn
+    Values errorUnits_;               // of the rows
     std::vector<char> areLeftOut_;    // rows that others say, too
     Values changes_, displacements_;  // w, and likewise for the places
     Values unknowns_;                 // work space

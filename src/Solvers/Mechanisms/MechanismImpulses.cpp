@@ -26,6 +26,7 @@ void MechanismImpulses::AskJoints(double h, bool withForecast) {
     std::size_t nbRows = 0;
     farStops_.clear();
     for (Link& link : links_) {
+        if (link.yields) nearestPose_.Find(static_cast<VEQDynKeyframeConstraint&>(*link.joint));
         link.firstRow = nbRows;
         link.nbRows = link.half.tied ? BuildTies(link, true, &rows_[nbRows]) : link.joint->BeginStep(h, &rows_[nbRows]);
         if (IsKeyframe(link)) PrepareKeyframe(link, h, &rows_[nbRows]);

@@ -5,6 +5,7 @@
 
 #include "Model/MotionSettings.h"
 #include "Solvers/Mechanisms/JointClosing.h"
+#include "Solvers/Mechanisms/NearestPose.h"
 
 /// Finds the impulses of a step for how the bodies of an island stand when it begins.
 ///
@@ -63,6 +64,7 @@ private:
     void FindPulls();
     void MeetStops(double h, bool isWayWhole);
 
+    NearestPose nearestPose_;
     std::vector<FarStop> farStops_;
     Values bends_;            // of the speeds: how joints lead the bodies on
     Values boundedImpulses_;  // of the joints' rows, then three a contact

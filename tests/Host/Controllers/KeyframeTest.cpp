@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "tests/Host/Scene.h"
@@ -138,6 +139,21 @@ TEST(Keyframe, IsAsStrongAsTheHostSays) {
     }
 }
 
+/// A limited force brakes in time, too.
+TEST(Keyframe, ComesToRestAtItsPlaceByALimitedForce) {
+    Scene scene({.gravity = {}});
+    auto* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0});
+    Keyframes keyframes(scene);
+    double farthest = 0.0;
+    for (int i = 0; i < 400; ++i) {
+        keyframes.MoveCenter(box, {1, 0, 0}, 5.0);
+        scene.Run(0.01);
+        farthest = std::max(farthest, scene.Position(box).x);
+    }
+    EXPECT_LT(farthest, 1.01);
+    EXPECT_NEAR(scene.Position(box).x, 1.0, 1e-3);
+}
+
 TEST(Keyframe, LeavesADirectionFree) {
     Scene scene;
     auto* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0});
@@ -224,6 +240,86 @@ TEST(Keyframe, BendsAnOutstretchedArmCalmly) {
             EXPECT_NEAR((scene.Position(lower) - Vector{1, 0, 5.5}).Norm(), 0.0, 1e-4);
         }
     }
+}
+
+/// A hand that drags the end of two rods on pins, in the plane of x and z. It comes from where the arm is bent, and
+/// stays out of reach.
+TEST(Keyframe, LetsAnArmPointAtAHandBeyondItsReach) {
+    for (const double step : {0.001, 1.0 / 60}) {
+        for (const double force : {whateverItTakes, 200.0}) {
+            SCOPED_TRACE(testing::Message() << "steps of " << step << " s, " << force << " N");
+            Scene scene({.gravity = {}, .step = step});
+            TYVDynRigidBody *upper = scene.Rod(1.0, {0.5, 0, 0}), *lower = scene.Rod(1.0, {1.5, 0, 0});
+            scene.Hinge(scene.Floor(), upper, {0, 0, 0}, {0, 1, 0});
+            scene.Hinge(upper, lower, {1, 0, 0}, {0, 1, 0});
+            Keyframes keyframes(scene);
+            const Vector first = {0.8, 0, 0.5}, last = {1.2, 0, -1.2};
+            double fastest = 0.0;
+            for (double time = 0.0; time < 6.0; time += step) {
+                const double share = std::clamp((time - 1.0) / 2.0, 0.0, 1.0);
+                keyframes.MoveCenter(lower, first + share * (last - first), force);
+                scene.Run(step);
+                if (time > 1.5) fastest = std::max(fastest, scene.Velocity(lower).Norm());
+            }
+            EXPECT_LT(fastest, 10.0);
+            EXPECT_LT(scene.Velocity(lower).Norm(), 1e-3);
+            EXPECT_NEAR((scene.Position(lower) - 1.5 / last.Norm() * last).Norm(), 0.0, 1e-3);
+        }
+    }
+}
+
+/// Nothing but the hand bends it, however straight it is, and it does so without a leap.
+TEST(Keyframe, BendsAStraightArmThatIsPushedBack) {
+    for (const double angle : {0.0, 0.001, 0.5}) {
+        Scene scene({.gravity = {}});
+        TYVDynRigidBody *upper = scene.Rod(1.0, {0.5, 0, 0}), *lower = scene.Rod(1.0, {1.5, 0, 0});
+        scene.Hinge(scene.Floor(), upper, {0, 0, 0}, {0, 1, 0});
+        scene.Hinge(upper, lower, {1, 0, 0}, {0, 1, 0});
+        Keyframes keyframes(scene);
+        Vector hand;
+        for (int i = 0; i < 400; ++i) {
+            const Vector former = scene.Position(lower);
+            hand = Vector{1.5, 0, 0} - 0.002 * std::min(i, 200) * Vector{std::cos(angle), 0, std::sin(angle)};
+            keyframes.MoveCenter(lower, hand);
+            scene.Run(0.01);
+            ASSERT_LT((scene.Position(lower) - former).Norm(), 0.02);
+        }
+        EXPECT_NEAR((scene.Position(lower) - hand).Norm(), 0.0, 1e-3);
+    }
+}
+
+/// The corner of a door, whose circle does not pass through the hand.
+TEST(Keyframe, TurnsACrankTowardsTheHand) {
+    for (const double distance : {0.3, 3.0}) {
+        for (const double angle : {30.0, 75.0, 120.0}) {
+            Scene scene({.gravity = {}});
+            TYVDynRigidBody* crank = scene.Rod(1.0, {0.5, 0, 0});
+            scene.Hinge(scene.Floor(), crank, {0, 0, 0}, {0, 0, 1});
+            Keyframes keyframes(scene);
+            for (int i = 0; i < 400; ++i) {
+                const double now = GetAngleAboutZ(crank);
+                keyframes.MovePoint(crank, {std::cos(now), std::sin(now), 0},
+                                    {distance * std::cos(Degrees(angle)), distance * std::sin(Degrees(angle)), 0});
+                scene.Run(0.01);
+            }
+            EXPECT_NEAR(GetAngleAboutZ(crank), Degrees(angle), 1e-3);
+        }
+    }
+}
+
+/// A door that is dragged against its end stop rests there.
+TEST(Keyframe, KeepsWithinEndStops) {
+    Scene scene;
+    TYVDynRigidBody* door = scene.Rod(1.0, {0.5, 0, 0});
+    TYVDynHingeJoint* hinge = scene.Hinge(scene.Floor(), door, {0, 0, 0}, {0, 0, 1});
+    hinge->SetUpperLimit(Degrees(60), 0.0);
+    Keyframes keyframes(scene);
+    for (int i = 0; i < 400; ++i) {
+        keyframes.MoveCenter(door, {-0.2, 0.5, 0});
+        scene.Run(0.01);
+    }
+    EXPECT_NEAR(GetAngleAboutZ(door), Degrees(60), 1e-3);
+    EXPECT_LT(scene.Velocity(door).Norm(), 1e-3);
 }
 
 TEST(Keyframe, RefusesWhatItCannotDo) {

@@ -1,0 +1,433 @@
+#include "Solvers/Mechanisms/NearestPose.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "Joint/Springs/VEQDynElasticJoint.h"
+#include "Model/Simulation.h"
+#include "Model/VEQDynWorld.h"
+#include "Numerics/FourRows.h"
+#include "Numerics/Integrators/FreeRotation.h"
+#include "Solvers/BodyValues.h"
+#include "Solvers/Mechanisms/Tension.h"
+
+namespace {
+
+constexpr int mostAims = VEQDynKeyframeConstraint::mostAims;
+using Vector = Eigen::Matrix<double, Eigen::Dynamic, 1, Eigen::ColMajor, mostAims, 1>;
+using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::ColMajor, mostAims, mostAims>;
+
+/// Turn from one orientation to another.
+VEQTYV3Vector MeasureTurn(const VEQTYVQuaternion& from, const VEQTYVQuaternion& to) {
+    double angle;
+    VEQTYV3Vector axis;
+    (to * from.Conjugate()).GetAngleAxis(angle, axis, 0.0);
+    return angle * axis;
+}
+
+}  // namespace
+
+void NearestPose::Find(VEQDynKeyframeConstraint& keyframe) {
+    constexpr double there = 1e-4;
+    keyframe.wayInMechanism.reset();
+    keyframe_ = &keyframe;
+    if (Gather(keyframe.GetBodyA())) {
+        const std::vector<Place> starts = GetPlaces();
+        double distance = Descend();
+        if (distance > there && LeaveDeadCentre(distance)) distance = MeasureDistance();
+        const std::vector<Place> ends = GetPlaces();
+        GoTo(starts);
+        keyframe.wayInMechanism = SetOutFor(ends);
+        keyframe.wayInMechanism->isForced |= distance > there;
+    }
+    ForgetIndices();
+}
+
+// The mechanism
+
+/// False: only equations know what some of its joints hold.
+bool NearestPose::Gather(VEQDynPhysical& led) {
+    metre_ = led.GetWorld() ? led.GetWorld()->GetMetre() : 1.0;
+    mechanism_.Reset();
+    bodies_.clear();
+    formerIndices_.clear();
+    AddBody(led);
+    bool isKnown = true;
+    for (int i = 0; i < std::ssize(bodies_); ++i) {
+        for (VEQDynConstraint* constraint : bodies_[i].body->constraints) {
+            const auto isKnownBefore = [&](int side) {
+                const int index = GetIndex(GetBody(*constraint, side));
+                return index >= 0 && index < i;
+            };
+            if (constraint->GetConstraintKind() != VEQDynConstraint::eJointKind || isKnownBefore(0) || isKnownBefore(1))
+                continue;
+            isKnown &= AddJoint(static_cast<VEQDynJoint&>(*constraint));
+        }
+    }
+    mechanisms_.assign(1, {0, static_cast<int>(bodies_.size()), 0, 0, 0});
+    mechanismOf_.assign(bodies_.size(), 0);
+    FindLinks(mechanism_);
+    nbJoints_ = links_.size();
+    haveStops_.assign(nbJoints_, 1);
+    return isKnown;
+}
+
+void NearestPose::AddBody(VEQDynPhysical& body) {
+    formerIndices_.push_back(body.solverIndex);
+    body.solverIndex = bodies_.size();
+    bodies_.emplace_back().body = &body;
+}
+
+/// Springs give way, and what else leads bodies has no say here.
+bool NearestPose::AddJoint(VEQDynJoint& joint) {
+    if (joint.isGrip || dynamic_cast<const VEQDynElasticJoint*>(&joint)) return true;
+    mechanism_.AddConstraint(&joint);
+    joint.ForEachTiedBody([this](VEQDynPhysical& body) {
+        if (body.IsActive() && body.motionIndex >= 0 && GetIndex(&body) < 0) AddBody(body);
+    });
+    if (!joint.IsDecomposed() || !keyframe_->GetSolver()->IsInJointCoordinates()) return true;
+    return joint.ActsThroughParts() &&
+           std::ranges::all_of(joint.GetElementaryJoints(), [this](const auto& part) { return AddJoint(*part); });
+}
+
+void NearestPose::ForgetIndices() const {
+    for (std::size_t i = 0; i < bodies_.size(); ++i)
+        bodies_[i].body->solverIndex = formerIndices_[i];
+}
+
+// Passes
+
+/// Goes as near as passes lead, and returns how far the target still is: in radians that a push there would have to
+/// turn the body.
+double NearestPose::Descend() {
+    constexpr int mostPasses = 20;
+    constexpr double mostDamping = 1e6, there = 1e-9, still = 1e-7;
+    constexpr double poor = 0.25, good = 0.75;  // shares of the progress that the rows have promised
+    double distance = MeasureDistance(), damping = std::min(distance, 1.0);
+    bool isNearer = true;
+    for (int pass = 0; pass < mostPasses && distance > there && damping < mostDamping; ++pass) {
+        const std::vector<Place> start = GetPlaces();
+        if (isNearer) {
+            reached_.clear();
+            Stiffen(0.0);
+            LookAround();
+            FindTensions();
+        }
+        if (Stiffen(damping)) LookAround();
+        const double promised = distance * distance - PlanPass(damping), turn = Go(), reached = MeasureDistance();
+        const double kept = (distance * distance - reached * reached) / promised;
+        isNearer = reached < distance;
+        isNearer ? void(distance = reached) : GoTo(start);
+        if (turn < still) break;
+        damping *= kept > good ? 0.1 : kept > poor ? 1.0 : 10.0;
+    }
+    return distance;
+}
+
+/// An arm that is stretched has to bend to come nearer, and a push along it does not tell to which side. So what is
+/// pressed on the way there turns aside a little, as far as joints let it, and either goes on by itself or comes back.
+/// False: it does not help.
+bool NearestPose::LeaveDeadCentre(double distance) {
+    constexpr double aside = 0.01;  // radians
+    using Matrix3 = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
+    reached_.clear();
+    Stiffen(0.0);
+    LookAround();
+    FindTensions();
+    double most = 0.0;
+    for (int i = 0; i < std::ssize(bodies_); ++i) {
+        const Eigen::SelfAdjointEigenSolver<Matrix3> modes(Eigen::Map<const Matrix3>(tensions_[i].GetBuffer()));
+        for (int k = 0; k < 3 && modes.eigenvalues()(k) < 0.0; ++k) {
+            const VEQTYV3Vector axis = ToVector(modes.eigenvectors().col(k).data());
+            Values ways = Push({{}, axis}, i).changes;
+            const double turn = Dot(axis, ToTwist(i, ways).angular), gain = -modes.eigenvalues()(k) * turn;
+            if (!(gain > most)) continue;
+            most = gain;
+            ways_.swap(ways);
+            for (double& way : ways_)
+                way *= aside / turn;
+        }
+    }
+    if (most == 0.0) return false;
+    const std::vector<Place> start = GetPlaces();
+    Go();
+    if (Descend() < distance) return true;
+    GoTo(start);
+    return false;
+}
+
+/// Finds the ways that take the body nearest to its target within its end stops, as far as the rows tell, and returns
+/// the square of the distance that they leave.
+double NearestPose::PlanPass(double damping) {
+    constexpr int mostRounds = 8;
+    double left = FollowAims(damping);
+    for (int round = 0; round < mostRounds && !KeepWithinStops(); ++round) {
+        LookAround();
+        left = FollowAims(damping);
+    }
+    return left;
+}
+
+/// Damping spares what would take wild motions of the joints.
+double NearestPose::FollowAims(double damping) {
+    const int n = aims_.size();
+    ways_.assign(width * bodies_.size(), 0.0);
+    unknowns_.assign(hardSoftness_.size(), 0.0);
+    if (!reached_.empty()) {  // what goes as far as its end stop does so anyway
+        std::ranges::transform(reached_, unknowns_.end() - reached_.size(),
+                               [](const Reached& r) { return r.row.room; });
+        tree_.Solve(unknowns_.data(), ways_.data(), 0, static_cast<int>(bodies_.size()));
+    }
+    Vector missing(n);
+    Matrix response(n, n);
+    for (int i = 0; i < n; ++i) {
+        double own[width];
+        bodies_[led_].Respond(aims_[i].load, own);
+        missing(i) = (aims_[i].way - Dot6(own, &ways_[width * led_])) / aims_[i].unit;
+        for (int k = 0; k < n; ++k)
+            response(i, k) = Dot6(own, &answers_[k].changes[width * led_]) / (aims_[i].unit * aims_[k].unit);
+    }
+    const Vector pushes = (response + damping * alone_ * Matrix::Identity(n, n)).ldlt().solve(missing);
+    for (int k = 0; k < n; ++k) {
+        for (std::size_t i = 0; i < ways_.size(); ++i)
+            ways_[i] += pushes(k) / aims_[k].unit * answers_[k].changes[i];
+    }
+    return (missing - response * pushes).squaredNorm();
+}
+
+/// Lets joints stop where the ways would take them past their end stops. False: there are some.
+bool NearestPose::KeepWithinStops() {
+    const std::size_t former = reached_.size();
+    const double slight = closed * std::min(metre_, 1.0);
+    VEQDynConstraintRow stops[2 * VEQDynJoint::maxRows];
+    for (int i = 0; i < static_cast<int>(nbJoints_); ++i) {
+        const Link& link = links_[i];
+        if (!haveStops_[i] || link.half.tied) continue;
+        haveStops_[i] = 0;
+        for (VEQDynConstraintRow& stop : std::span(stops, link.joint->BuildRows(0.0, stops))) {
+            if (!stop.IsHardStop() || !std::isfinite(stop.room)) continue;
+            haveStops_[i] = 1;
+            const auto isSame = [&](const Reached& r) { return r.link == i && r.row.IsSameStop(stop); };
+            if (std::ranges::any_of(reached_, isSame)) continue;
+            if (stop.side * stop.room > 0.0) stop.room = 0.0;  // who is beyond it goes back calmly
+            double own[2 * width];
+            MeasureRow(stop.jacobian, link.a, link.b, own);
+            const double past = stop.side * (stop.room - MeasureChange(own, link.a, link.b, ways_));
+            if (past > slight) reached_.push_back({i, stop});
+        }
+    }
+    return reached_.size() == former;
+}
+
+/// The bodies go their ways, and their joints close there. Returns the widest turn; where joints stay open, the bodies
+/// go nowhere.
+double NearestPose::Go() {
+    constexpr double widestTurn = 0.5;  // radians: beyond that, the rows tell little of the way
+    double turn = 0.0;
+    for (std::size_t i = 0; i < bodies_.size(); ++i)
+        turn = std::max(turn, ToTwist(i, ways_).angular.Norm());
+    if (turn > widestTurn) {
+        for (double& way : ways_)
+            way *= widestTurn / turn;
+    }
+    const std::vector<Place> start = GetPlaces();
+    GoWays(ways_);
+    if (!(CloseJoints() <= 10.0 * closed)) GoTo(start);
+    return turn;
+}
+
+/// Returns the largest error that is left.
+double NearestPose::CloseJoints() {
+    constexpr int mostPasses = 8;
+    constexpr double leastProgress = 0.5;
+    double open = MeasureGap();
+    for (int pass = 0; pass < mostPasses && open > closed; ++pass) {
+        displacements_.assign(ways_.size(), 0.0);
+        std::ranges::transform(errors_, unknowns_.begin(), std::negate());
+        tree_.Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
+        GoWays(displacements_);
+        const double former = std::exchange(open, MeasureGap());
+        if (!(open < leastProgress * former)) break;
+    }
+    return open;
+}
+
+/// Largest error of the joints (`errors_`). What others say, too, need not fit exactly.
+double NearestPose::MeasureGap() {
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+    errors_.assign(hardSoftness_.size(), 0.0);
+    double largest = 0.0;
+    for (const Link& link : std::span(links_).first(nbJoints_)) {
+        const int nbRows = BuildTies(link, false, rows);
+        int k = link.firstHard;
+        for (const VEQDynConstraintRow& row : std::span(rows, nbRows)) {
+            if (!row.IsTie() || k == link.firstHard + link.nbHard) continue;
+            errors_[k] = row.error;
+            const double error = MeasureError(k, row.error);
+            if (!areLeftOut_[k] || error > mostMisfit) largest = std::max(largest, error);
+            ++k;
+        }
+    }
+    return largest;
+}
+
+// How the mechanism moves from where it stands
+
+void NearestPose::LookAround() {
+    AskJoints();
+    Aim aims[mostAims];
+    aims_.assign(aims, aims + keyframe_->ListAims(aims));
+    answers_.clear();
+    alone_ = 0.0;
+    for (const Aim& aim : aims_) {
+        answers_.push_back(Push(aim.load, led_));
+        const VEQDynTwist own = bodies_[led_].body->ComputeResponse(aim.load);
+        alone_ = std::max(alone_, ComputePower(aim.load, own) / (aim.unit * aim.unit));
+    }
+}
+
+void NearestPose::AskJoints() {
+    links_.resize(nbJoints_);
+    rows_.resize(nbJoints_ * VEQDynJoint::maxRows + reached_.size());
+    std::size_t nbRows = 0;
+    for (Link& link : links_) {
+        link.firstRow = nbRows;
+        link.nbRows = BuildTies(link, true, &rows_[nbRows]);
+        nbRows += link.nbRows;
+    }
+    for (const Reached& reached : reached_) {
+        Link link = links_[reached.link];
+        link.firstRow = nbRows;
+        link.nbRows = 1;
+        links_.push_back(link);
+        rows_[nbRows] = reached.row;
+        rows_[nbRows++].role = VEQDynConstraintRow::Role::eHolds;
+    }
+    const std::size_t nbHardRows = ListJoints();
+    hardRows_.resize(2 * width * nbHardRows);
+    errorUnits_.resize(nbHardRows);
+    hardSoftness_.assign(nbHardRows, 0.0);
+    for (Body& body : bodies_)
+        body.MeasureInertia();
+    for (const Link& link : links_) {
+        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
+            MeasureRow(row.jacobian, link.a, link.b, &hardRows_[2 * width * k]);
+            errorUnits_[k] = GetErrorUnit(row);
+        });
+    }
+    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
+    areLeftOut_.assign(nbHardRows, 0);
+    if (tree_.LeavesRowsOut()) tree_.FindRowsLeftOut(areLeftOut_);
+}
+
+NearestPose::Answer NearestPose::Push(const VEQDynWrench& load, int body) {
+    Answer answer{Values(width * bodies_.size()), Values(hardSoftness_.size())};
+    bodies_[body].Respond(load, &answer.changes[width * body]);
+    tree_.Solve(answer.impulses.data(), answer.changes.data(), 0, static_cast<int>(bodies_.size()));
+    return answer;
+}
+
+/// What pulls towards a target out of reach holds the mechanism against turns, as it does a taut rope: so bends its way
+/// there (`Tension.h`).
+void NearestPose::FindTensions() {
+    tensions_.assign(bodies_.size(), VEQTYV3x3Matrix(0.0));
+    errors_.assign(hardSoftness_.size(), 0.0);
+    Values& impulses = errors_;
+    for (std::size_t i = 0; i < aims_.size(); ++i) {
+        const double pull = aims_[i].way / (aims_[i].unit * aims_[i].unit);
+        for (std::size_t k = 0; k < impulses.size(); ++k)
+            impulses[k] += pull * answers_[i].impulses[k];
+        tensions_[led_] += ComputeTension(pull * aims_[i].load.force, aims_[i].arm);
+    }
+    for (const Link& link : std::span(links_).first(nbJoints_)) {
+        const JointPose pose(link.half.tied ? *link.half.tied : *link.joint);
+        const auto [onA, onB] = SumForces(link, impulses);
+        if (link.a >= 0) tensions_[link.a] += ComputeTension(onA, pose.anchorA - pose.centerA);
+        if (link.b >= 0) tensions_[link.b] += ComputeTension(onB, pose.anchorB - pose.centerB);
+    }
+}
+
+/// Makes the bodies heavier to turn by that, beside a damping; 0: as heavy as they are. False: it does not matter.
+bool NearestPose::Stiffen(double damping) {
+    constexpr double slight = 1e-3;
+    bool isAny = false;
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        Body& body = bodies_[i];
+        body.isTaut = false;
+        if (damping == 0.0) continue;
+        body.MeasureInertia();
+        const VEQTYV3x3Matrix tension =
+            1.0 / (damping * alone_) * (body.toPrincipalAxes * tensions_[i] * body.toPrincipalAxes.Transpose());
+        body.softening = ComputeSoftening(tension);
+        body.isTaut = true;
+        isAny |= std::max({tension(0, 0), tension(1, 1), tension(2, 2)}) > slight;
+    }
+    return isAny;
+}
+
+// Places
+
+double NearestPose::MeasureDistance() const {
+    Aim aims[mostAims];
+    double square = 0.0;
+    for (const Aim& aim : std::span(aims, keyframe_->ListAims(aims)))
+        square += aim.way * aim.way / (aim.unit * aim.unit);
+    return std::sqrt(square);
+}
+
+std::vector<NearestPose::Place> NearestPose::GetPlaces() const {
+    std::vector<Place> places;
+    for (const Body& body : bodies_)
+        places.push_back({body.body->GetState().comPosition, body.body->GetState().comOrientation});
+    return places;
+}
+
+void NearestPose::GoTo(const std::vector<Place>& places) {
+    for (std::size_t i = 0; i < bodies_.size(); ++i)
+        bodies_[i].body->GoFrom(places[i].position, places[i].orientation, {}, 0.0);
+}
+
+void NearestPose::GoWays(const Values& ways) {
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        const VEQDynTwist way = ToTwist(i, ways);
+        const VEQDynBodyState& state = bodies_[i].body->GetState();
+        bodies_[i].body->GoFrom(state.comPosition + way.linear, MakeTurn(way.angular) * state.comOrientation, {}, 0.0);
+    }
+}
+
+/// How the body begins its way to there. Where a push towards the target would not turn it likewise, as where an arm is
+/// stretched, it has to be turned as well.
+VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& places) {
+    constexpr double similar = 0.5, slight = 1e-6;
+    reached_.clear();
+    Stiffen(0.0);
+    LookAround();
+    std::vector<VEQDynTwist> ways;
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        const VEQDynBodyState& state = bodies_[i].body->GetState();
+        ways.push_back(
+            {places[i].position - state.comPosition, MeasureTurn(state.comOrientation, places[i].orientation)});
+    }
+    unknowns_.assign(hardSoftness_.size(), 0.0);
+    for (const Link& link : links_) {
+        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
+            unknowns_[k] = -MeasureSpeed(row, link.a, link.b, [&](int i) -> const VEQDynTwist& { return ways[i]; });
+        });
+    }
+    displacements_.assign(width * bodies_.size(), 0.0);
+    tree_.Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
+    double inertia = 0.0;
+    for (int i = 0; i < std::ssize(bodies_); ++i) {
+        ways[i] += ToTwist(i, displacements_);
+        inertia += bodies_[i].Multiply(ways[i], ways[i], bodies_[i].body->GetState().principalAxes);
+    }
+    const VEQDynTwist& way = ways[led_];
+
+    for (Aim& aim : aims_)
+        aim.way = ComputePower(aim.load, way);
+    FollowAims(slight);
+    const VEQTYV3Vector turn = ToTwist(led_, ways_).angular;
+    return {way, inertia, (turn - way.angular).Norm() > similar * way.angular.Norm() + slight};
+}

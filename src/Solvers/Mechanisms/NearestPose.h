@@ -1,0 +1,75 @@
+#pragma once
+
+#include <vector>
+
+#include "Joint/Controllers/VEQDynKeyframeConstraint.h"
+#include "Solvers/Mechanisms/JointedBodies.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
+
+/// Finds out how near joints and end stops let a body come to where the host leads it, and how it sets out for there.
+///
+/// For a moment it goes there, and all that joints tie to it goes along, by damped least squares (K. Levenberg, 1944;
+/// D. Marquardt, 1963; of arms that are led by hand C. W. Wampler, 1986). Each pass brings it nearer or is taken back,
+/// and the next one is more cautious. So an arm that is too short comes to point at the hand, and one that is nearly
+/// stretched neither leaps nor whips.
+class NearestPose : private JointedBodies {
+public:
+    /// Lets the keyframe know, whose body is about to begin a step.
+    void Find(VEQDynKeyframeConstraint& keyframe);
+
+private:
+    using Aim = VEQDynKeyframeConstraint::Aim;
+
+    struct Place {
+        VEQTYV3Vector position;  // of the centre of mass
+        VEQTYVQuaternion orientation;
+    };
+    /// End stop that a pass would take its joint past.
+    struct Reached {
+        int link;
+        VEQDynConstraintRow row;
+    };
+    /// How the mechanism answers a push of one along an aim, and what its joints carry.
+    struct Answer {
+        Values changes, impulses;
+    };
+
+    bool Gather(VEQDynPhysical& led);
+    void AddBody(VEQDynPhysical& body);
+    bool AddJoint(VEQDynJoint& joint);
+    void ForgetIndices() const;
+
+    double Descend();
+    bool LeaveDeadCentre(double distance);
+    double PlanPass(double damping);
+    double FollowAims(double damping);
+    bool KeepWithinStops();
+    double Go();
+    double CloseJoints();
+    double MeasureGap();
+
+    void LookAround();
+    void AskJoints();
+    Answer Push(const VEQDynWrench& load, int body);
+    void FindTensions();
+    bool Stiffen(double damping);
+
+    double MeasureDistance() const;
+    std::vector<Place> GetPlaces() const;
+    void GoTo(const std::vector<Place>& places);
+    void GoWays(const Values& ways);
+    VEQDynKeyframeConstraint::Way SetOutFor(const std::vector<Place>& places);
+
+    static constexpr int led_ = 0;  // index of the body
+    const VEQDynKeyframeConstraint* keyframe_ = nullptr;
+    VEQDynMSSimuIsland mechanism_;    // all that joints tie to the body
+    std::vector<int> formerIndices_;  // of its bodies
+    std::size_t nbJoints_ = 0;        // links; those for the end stops that are reached follow
+    std::vector<char> haveStops_;
+    std::vector<Reached> reached_;
+    std::vector<Aim> aims_;  // from where the bodies stand
+    std::vector<Answer> answers_;
+    double alone_ = 0.0;  // largest answer of the body along an aim if no joint held it
+    std::vector<VEQTYV3x3Matrix> tensions_;
+    Values ways_, errors_;
+};
