@@ -4,20 +4,22 @@ PACKAGES := g++ cmake ninja-build ccache mold libeigen3-dev libgtest-dev libgmoc
 EXAMPLE ?= FirstSteps
 BENCH ?= Scenes
 
-.PHONY: run test bench packages release
+.PHONY: run test bench packages configure
 
-run: release
+run: configure
+	cmake --build build/release --target $(EXAMPLE)
 	build/release/examples/$(EXAMPLE)
 
-test: release
+test: configure
+	cmake --build build/release
 	ctest --test-dir build/release --output-on-failure --parallel $$(nproc)
 
-bench: release
+bench: configure
+	cmake --build build/release --target $(BENCH)Benchmark
 	build/release/benchmarks/$(BENCH)Benchmark
 
-release: packages
+configure: packages
 	cmake --preset release
-	cmake --build build/release
 
 packages:
 	@missing=$$(for p in $(PACKAGES); do dpkg -s $$p >/dev/null 2>&1 || echo $$p; done); \
