@@ -1,13 +1,14 @@
-#include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <string>
+#include <vector>
 
 #include "Frame/HostMessages.h"
 #include "Joint/JointKind.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Simulation.h"
+#include "Support/DenseAlgebra.h"
 
 // The degrees of freedom of a joint: which there are, where they stand, and what moves one alone.
 
@@ -141,16 +142,6 @@ VEQDynDofMotion VEQDynJoint::GetOwnDofMotion(int i) const {
                           turns ? path.direction : VEQTYV3Vector(), path.unit);
 }
 
-namespace {
-
-using Wrench = Eigen::Matrix<double, 6, 1>;
-
-Wrench ToWrench(const VEQTYV3Vector& first, const VEQTYV3Vector& second) {
-    return Wrench(first.x, first.y, first.z, second.x, second.y, second.z);
-}
-
-}  // namespace
-
 VEQDynDofMotion VEQDynJoint::GetDofMotion(int i, const VEQTYV3Vector* slope) const {
     int own = i;
     const VEQDynJoint& owner = GetElementaryJointOfDof(own);
@@ -167,37 +158,42 @@ VEQDynDofMotion VEQDynJoint::FindLoneMotion(int i, const VEQTYV3Vector* slope) c
     if (slope) path.direction = *slope;
     const VEQDynDofKind kind = owner.freedom_.GetKind(own);
     const VEQTYV3Point center = path.point;
-    Eigen::Matrix<double, Eigen::Dynamic, 6> motions(GetNbDof(), 6);
-    Eigen::VectorXd works(GetNbDof());
+    std::vector<double> motions, works;  // six numbers for each degree of freedom; one
     double reach = 0.0;
-    int count = 0;
     const auto visit = [&](const VEQDynJoint& part, const auto& itself) -> void {
         for (const auto& inner : part.elementaryJoints_)
             itself(*inner, itself);
         if (part.IsDecomposed()) return;
         const JointPose pose(part);
-        for (int k = 0; k < part.nbDof_; ++k, ++count) {
+        for (int k = 0; k < part.nbDof_; ++k) {
             const VEQDynDofTwist twist = part.GetOwnDofTwist(pose, k);
             const VEQTYV3Vector arm = center - twist.point;
             reach = std::max(reach, arm.Norm());
-            motions.row(count) = ToWrench(twist.linear + Cross(twist.angular, arm), twist.angular);
-            works(count) = 0.0;
+            for (const VEQTYV3Vector& speed : {twist.linear + Cross(twist.angular, arm), twist.angular})
+                motions.insert(motions.end(), {speed.x, speed.y, speed.z});
+            double& work = works.emplace_back(0.0);
             if (&part != &owner) continue;
             if (owner.MixesDofs()) {
-                works(count) = k == own ? path.unit : 0.0;
+                work = k == own ? path.unit : 0.0;
             } else if (part.freedom_.GetKind(k) == kind) {
-                works(count) = Dot(kind == DOF_ROTATE ? twist.angular : twist.linear, path.direction);
+                work = Dot(kind == DOF_ROTATE ? twist.angular : twist.linear, path.direction);
             }
         }
     };
     visit(*this, visit);
     const double rounding = 1e-9 * (1.0 + VEQTYV3Vector(center).Norm());  // where all turn about one point
     const double size = reach > rounding ? reach : 1.0;
-    motions.rightCols(3) *= size;
-    Wrench load = motions.completeOrthogonalDecomposition().solve(works);
-    if (IsDecomposed() && elementaryJoints_.front()->bodyA_ == bodyB_) load = -load;  // the chain begins at B
-    return WriteDofMotion(center, {load(0), load(1), load(2)}, size * VEQTYV3Vector(load(3), load(4), load(5)),
-                          path.unit);
+    for (std::size_t k = 0; k < motions.size(); ++k)
+        motions[k] *= k % 6 < 3 ? 1.0 : size;
+    const int nbDofs = static_cast<int>(works.size());
+    std::vector<double> inverse(motions.size());
+    Dense::ComputePseudoInverse(6, nbDofs, motions.data(), 1e-12, inverse.data());
+    double load[6];
+    Dense::Multiply(6, 1, nbDofs, inverse.data(), true, works.data(), load);
+    const bool beginsAtB = IsDecomposed() && elementaryJoints_.front()->bodyA_ == bodyB_;
+    const double sign = beginsAtB ? -1.0 : 1.0;
+    return WriteDofMotion(center, sign * VEQTYV3Vector(load[0], load[1], load[2]),
+                          sign * size * VEQTYV3Vector(load[3], load[4], load[5]), path.unit);
 }
 
 VEQDynDofTwist VEQDynJoint::GetOwnDofTwist(const JointPose& pose, int i) const {

@@ -1,5 +1,6 @@
 #include "Support/DenseAlgebra.h"
 
+#include <Eigen/QR>
 #include <Eigen/SVD>
 #include <algorithm>
 #include <cmath>
@@ -156,6 +157,13 @@ bool DecomposeSingularValues(int rows, int columns, const double* a, bool econom
     Eigen::Map<Eigen::VectorXd>(s, smaller) = svd.singularValues();
     Eigen::Map<Eigen::MatrixXd>(vt, rowsOfVt, columns) = svd.matrixV().transpose();
     return true;
+}
+
+void ComputePseudoInverse(int rows, int columns, const double* a, double tolerance, double* inverse) {
+    Eigen::CompleteOrthogonalDecomposition<Eigen::MatrixXd> factors;
+    factors.setThreshold(tolerance);
+    factors.compute(Eigen::Map<const Eigen::MatrixXd>(a, rows, columns));
+    Eigen::Map<Eigen::MatrixXd>(inverse, columns, rows) = factors.pseudoInverse();
 }
 
 int Factorisation::Factorize(Kind kind, int rows, int columns, const double* a) {

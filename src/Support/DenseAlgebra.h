@@ -24,6 +24,10 @@ void MirrorUpperTriangle(int n, double* a, std::ptrdiff_t lda);
 /// False when the iteration fails, as it does for entries that are not finite.
 bool DecomposeSingularValues(int rows, int columns, const double* a, bool economy, double* u, double* s, double* vt);
 
+/// The matrix that gives the shortest x for which A x is as near as possible to what it is multiplied with. Parts of A
+/// up to the tolerance times the largest count as 0.
+void ComputePseudoInverse(int rows, int columns, const double* a, double tolerance, double* inverse);
+
 /// Triangular factors of a matrix, for any number of solves.
 class Factorisation {
 public:

@@ -1,12 +1,13 @@
 #include "Joint/Springs/VEQDynElasticJoint.h"
 
-#include <Eigen/Dense>
+#include <Eigen/Core>
 #include <algorithm>
 #include <cmath>
 #include <span>
 
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/ImplicitSpring.h"
+#include "Numerics/SmallMatrices.h"
 
 namespace {
 
@@ -34,12 +35,11 @@ double MeasureRate(const VEQDynConstraintRow& row, const JointPose& pose) {
 class Modes {
 public:
     Modes(const Matrix& matrix, const Matrix& responses) {
-        const Eigen::LLT<Matrix> root(responses);
-        if (root.info() != Eigen::Success) return;
-        const Matrix l = root.matrixL();
-        const Eigen::SelfAdjointEigenSolver<Matrix> modes(l.transpose() * matrix * l);
-        values_ = modes.eigenvalues().cwiseMax(0.0);  // squares of the angular frequencies, or rates of decay
-        toModes_ = l.transpose().triangularView<Eigen::Upper>().solve(modes.eigenvectors());
+        const int n = static_cast<int>(matrix.rows());
+        Vector values(n);
+        toModes_.resize(n, n);
+        if (!FindModes(n, matrix.data(), responses.data(), values.data(), toModes_.data())) return;
+        values_ = values.cwiseMax(0.0);  // squares of the angular frequencies, or rates of decay
     }
     /// False where nothing can move.
     bool AreKnown() const { return values_.size() > 0; }
@@ -434,7 +434,8 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     Matrix whole = atEnd + ofStiffness.after;
     Vector load = preload + stiffness * displacement + ofStiffness.former * formerRate +
                   ofStiffness.before * stretching + (damping - atEnd) * rate;
-    const Matrix spun = spin.isZero(0.0) || atEnd.isZero(0.0) ? Matrix::Zero(n, n) : Matrix(whole.ldlt().solve(atEnd));
+    Matrix spun = Matrix::Zero(n, n);
+    if (!spin.isZero(0.0) && !atEnd.isZero(0.0)) SolveSymmetric(n, whole.data(), n, (spun = atEnd).data());
     for (int i = 0; i < n; ++i) {
         for (int j = 0; j < n; ++j)
             spun_[directions_[i]][directions_[j]] = spun(i, j);

@@ -1,12 +1,11 @@
 #pragma once
 
-#include <Eigen/LU>
 #include <array>
-#include <complex>
 #include <vector>
 
 #include "Equations/TreeParts.h"
 #include "Numerics/Integrators/VEQDynTimeIntegrator.h"
+#include "Support/DenseAlgebra.h"
 
 class TreeDynamics;
 
@@ -32,23 +31,21 @@ public:
 
 private:
     static constexpr int nbStages = 3;
-    using Vector = Eigen::VectorXd;
-    using Matrix = Eigen::MatrixXd;
+    using Stages = std::array<Values, nbStages>;
 
     void TakeSprings(const TreeParts& parts, const State& state);
     void Differentiate(const Accelerations& accelerationsOf, const State& state);
-    void Factorize(double h);
+    void Factorize(double h, int nbVelocities);
     void Guess(double h, double former, const State& start);
     bool Solve(double h, const Accelerations& accelerationsOf, const State& start);
     double MeasureError(double h, const Accelerations& accelerationsOf, const State& start);
-    Vector FindAccelerations(const Accelerations& accelerationsOf, const State& start, const Vector& way,
-                             const Vector& change, double time);
+    Values FindAccelerations(const Accelerations& accelerationsOf, const State& start, const Values& way,
+                             const Values& change, double time);
 
     TreeDynamics& dynamics_;
-    Matrix byPosition_, byVelocity_;  // derivatives of the accelerations by what the springs do
-    Eigen::PartialPivLU<Matrix> real_;
-    Eigen::PartialPivLU<Eigen::MatrixXcd> complex_;
-    std::array<Vector, nbStages> ways_, changes_;  // of the velocities; since the part of the step has begun
+    // Derivatives of the accelerations by what the springs do, column by column
+    Values byPosition_, byVelocity_;
+    Dense::Factorisation real_, complex_;  // the latter with the imaginary part of each vector below the real one
+    Stages ways_, changes_;                // of the velocities; since the part of the step has begun
     State stage_;
-    Values values_;  // work space
 };
