@@ -35,6 +35,7 @@ void PlacedGround::TakeLoadsAlong(std::span<const VEQDynCollidable* const> place
                                   std::span<VEQDynPhysical* const> bodies, std::span<const VEQDynJoint* const> joints,
                                   const VEQTYV3Vector& gravity, double time) {
     FindWays(placed);
+    time_ = time;
     if (ways_.empty()) return;
     bodies_ = bodies;
     up_ = -gravity;
@@ -65,6 +66,19 @@ void PlacedGround::FindWays(std::span<const VEQDynCollidable* const> placed) {
                             turn = GetTurn(former.comOrientation, body.GetState().comOrientation);
         if (way != VEQTYV3Vector() || turn != VEQTYV3Vector()) ways_.push_back({ground, former.comPosition, way, turn});
     }
+}
+
+std::optional<std::array<VEQDynTwist, 2>> PlacedGround::FindVelocities(const VEQDynPhysical& a,
+                                                                       const VEQDynPhysical& b) const {
+    std::optional<std::array<VEQDynTwist, 2>> velocities;
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical* ground = side == 0 ? &a : &b;
+        const Way* way = FindWay(ways_, ground);
+        if (!way || !FindWay(formerWays_, ground)) continue;
+        if (!velocities) velocities.emplace();
+        (*velocities)[side] = {1.0 / time_ * way->linear, 1.0 / time_ * way->turn};
+    }
+    return velocities;
 }
 
 const PlacedGround::Way* PlacedGround::FindWay(const std::vector<Way>& ways, const VEQDynCollidable* ground) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -19,6 +21,8 @@ public:
     /// in the list.
     void TakeLoadsAlong(std::span<const VEQDynCollidable* const> placed, std::span<VEQDynPhysical* const> bodies,
                         std::span<const VEQDynJoint* const> joints, const VEQTYV3Vector& gravity, double time);
+    /// How fast two bodies go from place to place, where the host takes one of them there again and again.
+    std::optional<std::array<VEQDynTwist, 2>> FindVelocities(const VEQDynPhysical& a, const VEQDynPhysical& b) const;
     /// Nobody has been placed since the last step.
     void Stop() { ways_.clear(); }
 
@@ -51,6 +55,7 @@ private:
     double AddTouch(const Touch& touch);
 
     std::vector<Way> ways_, formerWays_;
+    double time_ = 0.0;  // that these have taken
     VEQTYV3Vector up_;
     std::span<VEQDynPhysical* const> bodies_;
     std::vector<char> areHeld_;   // by joints to ground

@@ -214,8 +214,8 @@ bool VEQDynMotionSolverImp::IsCalm(const VEQDynPhysical& body, const VEQDynSprin
     constexpr double widestTurn = 0.1;
     const bool mayTouch = IsMoved(body) && body.islandIndex >= 0 && !islands_[body.islandIndex]->GetContacts().empty();
     if (mayTouch) return false;
-    return spring.GetSpringType() == eBeam ? step_ * body.GetVelocity().angular.Norm() < widestTurn
-                                           : !solver_.IsInJointCoordinates();
+    if (spring.GetSpringType() == eBeam) return step_ * body.GetVelocity().angular.Norm() < widestTurn;
+    return spring.GetSpringType() == eSpring || !solver_.IsInJointCoordinates();
 }
 
 void VEQDynMotionSolverImp::TakeLead() {
@@ -269,6 +269,7 @@ void VEQDynMotionSolverImp::BeginForces() {
     for (const auto& spring : springs_) {
         VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!a.IsActive() && !b.IsActive()) continue;
+        spring->FollowGround(placedGround_.FindVelocities(a, b));
         spring->BeginStep(step_);
         if (VEQDynElasticJoint* joint = spring->GetElasticJoint())
             joint->LookBack(IsCalm(a, *spring) && IsCalm(b, *spring), step_);

@@ -139,6 +139,44 @@ TEST(Spring, ActsOnOneSideAlone) {
     }
 }
 
+/// A load on a spring and a damper follows a table that shakes too fast for the spring alone. A single move of the
+/// table is none of its speed.
+TEST(Spring, IsDampedAgainstATableThatItsHostShakes) {
+    constexpr double mass = 2.0, own = 20.0, ratio = 0.2, shake = 2.0, way = 0.01;  // in its own frequency
+    for (const bool isBushing : {false, true}) {
+        Scene scene({.gravity = {}, .step = 0.001});
+        TYVDynRigidBody *table = MakeAnchor(scene), *load = scene.Ball(0.05, mass, {0, 0, 1});
+        const double stiffness = mass * own * own, damping = 2.0 * ratio * mass * own;
+        if (isBushing) {
+            TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(table, load));
+            const double stiffnesses[] = {stiffness, stiffness, stiffness, 1e3, 1e3, 1e3},
+                         dampings[] = {damping, damping, damping, 10, 10, 10};
+            bushing->SetFramesPosition(0, 0, 1);
+            bushing->SetStiffnessValues(stiffnesses);
+            bushing->SetDampingValues(dampings);
+            scene.solver->AddSpring(bushing);
+        } else {
+            TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(table, load));
+            spring->SetRestLength(1);
+            spring->SetStiffness(stiffness);
+            spring->SetDamping(damping);
+            scene.solver->AddSpring(spring);
+        }
+        table->SetPosition(0, 0, way);
+        scene.Run(0.001);
+        EXPECT_NEAR(std::abs(scene.Velocity(load).z), 0.001 * way * own * own, 2e-4) << isBushing;
+
+        double farthest = 0.0;
+        while (scene.solver->GetTime() < 4.0) {
+            table->SetPosition(0, 0, way * std::cos(shake * own * scene.solver->GetTime()));
+            scene.Run(0.001);
+            if (scene.solver->GetTime() > 3.0) farthest = std::max(farthest, std::abs(scene.Position(load).z - 1.0));
+        }
+        const double bySpeed = std::pow(2.0 * ratio * shake, 2), bySpring = std::pow(1.0 - shake * shake, 2);
+        EXPECT_NEAR(farthest / way, std::sqrt((1.0 + bySpeed) / (bySpring + bySpeed)), 0.01) << isBushing;
+    }
+}
+
 /// They do work that is in no spring.
 TEST(Spring, DrivesByItsActuatorAsAForceDoes) {
     for (const bool turns : {false, true}) {

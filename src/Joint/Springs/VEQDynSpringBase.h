@@ -53,6 +53,11 @@ public:
 
     /// Writes the loads that a step of this length begins with.
     void BeginStep(double step);
+    using Velocities = std::array<VEQDynTwist, 2>;  // of A and B
+    /// Dampers feel how fast the host takes fixed bodies from place to place, which have no speed otherwise.
+    void FollowGround(const std::optional<Velocities>& velocities);
+    /// What that adds to the loads on A and B throughout the steps to come.
+    const std::optional<std::array<VEQDynWrench, 2>>& GetDrag() const { return drag_; }
     /// Writes the loads that belong to the present state of the bodies.
     virtual void ComputeForces() = 0;
     virtual double ComputePotentialEnergy() const { return 0.0; }
@@ -136,10 +141,17 @@ protected:
 
 private:
     void TellElasticForces(bool areOfNow);
-    /// How fast B moves relative to A, in the directions of the law.
-    std::array<double, 6> MeasureRates(const VEQDynElasticLaw& law) const;
+    void AddToForces(const std::array<VEQDynWrench, 2>& loads);
+    /// How fast B moves relative to A, in the directions of the law, if they have these velocities.
+    std::array<double, 6> MeasureRates(const VEQDynElasticLaw& law, const Velocities& velocities) const;
+    std::array<double, 6> MeasureRates(const VEQDynElasticLaw& law) const {
+        return MeasureRates(law, {bodyA_->GetVelocity(), bodyB_->GetVelocity()});
+    }
+    /// What pulls along the directions of the law do to one of the bodies, where it is held.
+    VEQDynWrench ComputeLoad(const VEQDynElasticLaw& law, const double (&pulls)[6], const VEQDynForce& end) const;
 
     double step_ = 0.0;
+    std::optional<std::array<VEQDynWrench, 2>> drag_;
     VEQDynPublicRef<VEQDynPhysical> bodyA_;
     VEQDynPublicRef<VEQDynPhysical> bodyB_;
     VEQDynRef<VEQDynForce> forceA_;

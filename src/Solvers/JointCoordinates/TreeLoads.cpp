@@ -42,19 +42,21 @@ void TreeLoads::Gather(double h, double timePassed) {
     if (tree_.HasModes()) TakeNodeForces();
     equations_.RefreshParameters(timePassed);
     for (const VEQDynSpringBase* spring : equations_.GetSprings()) {
-        for (const VEQDynForce* force : {&spring->GetForceA(), &spring->GetForceB()})
-            TakeOut(*force);
+        const auto drag = spring->GetDrag().value_or(std::array<VEQDynWrench, 2>());
+        TakeOut(spring->GetForceA(), drag[0]);
+        TakeOut(spring->GetForceB(), drag[1]);
     }
     for (const TreeEquations::DrivenForce& driven : equations_.GetDrivenForces())
         TakeOut(*driven.force);
 }
 
-/// The body has gathered a load that stands in the equations.
-void TreeLoads::TakeOut(const VEQDynForce& force) {
+/// The body has gathered a load that stands in the equations, but for what is to stay.
+void TreeLoads::TakeOut(const VEQDynForce& force, const VEQDynWrench& rest) {
     const VEQDynPhysical& body = *force.GetPhysical();
     if (body.tree != &tree_) return;  // the ground, or a body that takes no part
-    const VEQDynWrench own = VEQDynPhysicHelper::MoveForce(
-        force.GetApplicationPoint(), {force.GetForce(), force.GetTorque()}, body.GetState().comPosition);
+    const VEQDynWrench own = VEQDynPhysicHelper::MoveForce(force.GetApplicationPoint(),
+                                                           VEQDynWrench{force.GetForce(), force.GetTorque()} - rest,
+                                                           body.GetState().comPosition);
     if (tree_.HasModes())
         dynamics_.AddNodeLoad(body.link, force.GetApplicationNode(), VEQDynWrench() - own, dynamics_.dofForces);
     if (body.IsFixed()) return;

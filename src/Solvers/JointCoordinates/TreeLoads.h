@@ -56,7 +56,7 @@ public:
 private:
     const std::vector<VEQDynWrench>& FindAll();
     void TakeNodeForces();
-    void TakeOut(const VEQDynForce& force);
+    void TakeOut(const VEQDynForce& force, const VEQDynWrench& rest = {});
 
     VEQDynRRTree& tree_;
     const TreeEquations& equations_;

@@ -44,8 +44,10 @@ void ForEachPart(VEQDynJoint& joint, const Visit& visit) {
         ForEachPart(*part, visit);
 }
 
-/// A constant load of the host's, which does work that the energy of the spring does not tell.
+/// A constant load of the host's, or by ground that he moves, which does work that the energy of the spring does not
+/// tell.
 bool HasActuator(VEQDynSpringBase& spring) {
+    if (spring.GetDrag()) return true;
     return std::ranges::any_of(spring.GetParameters(), [](const VEQDynElementParameter& parameter) {
         const bool isActuator =
             parameter.id == P_Actuator || (parameter.id >= P_Actuator_TX && parameter.id <= P_Actuator_RZ);
