@@ -15,7 +15,10 @@ class VEQDynBeam;
 ///     beam->SetLength(2.0);
 ///     beam->SetSection(section, 2.1e11, 0.3, 0.02);
 ///
-/// A long beam that bends far is made of several, with bodies between them.
+/// A long beam that bends far is made of several, with bodies between them. What a piece bends by is less the more
+/// there are, and so is what its damping takes: a cantilever of n pieces, four or more, swings with 4.5 / n² of the
+/// ratio that each of them has, and faster vibration with as much more as it is faster. So eight pieces that are to be
+/// damped by a tenth need a ratio of 1.4.
 class TYVDynBeam final : public TYVDynSpringBase {
 public:
     using Implementation = VEQDynBeam;
@@ -43,7 +46,8 @@ public:
     virtual double GetLength() const;
 
     /// Six rows of six values: along x, y and z of frame A, then about them. The matrix times the way of frame B from
-    /// its place at rest is the load that pulls A.
+    /// its place at rest is the load that pulls A. The stretch of a beam with a length is that of the line between its
+    /// frames, whichever way this has turned, so that a pull lays it straight.
     virtual void SetStiffnessMatrix(const double stiffness[36]);
     virtual void GetStiffnessMatrix(double stiffness[36]) const;
     virtual void SetDampingMatrix(const double damping[36]);

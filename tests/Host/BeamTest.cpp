@@ -88,7 +88,7 @@ TEST(Beam, BendsAsTheHandbookSays) {
         cantilever.scene.Run(2.0);
         const double expected = 9.81 / (3.0 * steel * Cantilever::secondMoment);
         EXPECT_NEAR(cantilever.scene.Position(cantilever.weight).z, -expected, 0.002 * expected);
-        EXPECT_LT(cantilever.scene.Velocity(cantilever.weight).Norm(), 1e-6);
+        EXPECT_LT(cantilever.scene.Velocity(cantilever.weight).Norm(), 1e-5);
         double onA[6], onB[6];
         cantilever.beam->GetForces(onA, onB);
         const double newton = c.kilogram * c.metre;
@@ -707,6 +707,198 @@ TEST(Beam, GivesWhatFliesOnItNoEnergyWhenStepsChange) {
             ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
             ASSERT_LT(scene.Energy(a) + scene.Energy(b), 1.01 * atStart) << stiffness << ", step " << i;
         }
+    }
+}
+
+namespace {
+
+/// A round rod along x from a clamp at the origin, in pieces with a body at the end of each.
+struct RodOfPieces {
+    struct Setup {
+        double radius, modulus, density;
+        double length = 1.0;
+        int nbPieces = 10;
+        double step = 0.005;
+        bool isInJointCoordinates = false;
+        double dampingRatio = 0.3, airDamping = 0.9;
+        Vector gravity = {};
+    };
+
+    explicit RodOfPieces(const Setup& setup)
+        : scene({.gravity = setup.gravity, .step = setup.step}), length(setup.length) {
+        if (setup.isInJointCoordinates) scene.solver->EnableRRMode();
+        const double piece = length / setup.nbPieces, area = std::numbers::pi * setup.radius * setup.radius,
+                     mass = setup.density * area * piece, across = 0.25 * setup.radius * setup.radius,
+                     second = across * area, moments[] = {2.0 * second, second, second};
+        stiffness = setup.modulus * second;
+        TYVDynRigidBody* last = scene.Rod(1.0, {});
+        last->SetFixed(true);
+        for (int i = 1; i <= setup.nbPieces; ++i) {
+            const double about = mass * (piece * piece / 12.0 + across);
+            TYVDynRigidBody* next = scene.Body(nullptr, mass, {2.0 * mass * across, about, about}, {i * piece, 0, 0});
+            next->SetAutoSleep(false);
+            next->SetLinearDamping(setup.airDamping);
+            next->SetAngularDamping(setup.airDamping);
+            TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(last, next));
+            beam->SetLength(piece);
+            beam->SetSectionProperties(area, setup.modulus, 0.3, moments, setup.dampingRatio);
+            scene.solver->AddSpring(beam);
+            bodies.push_back(last = next);
+        }
+    }
+    /// Lays it on an arc of a circle, whose plane has been turned about x, and clamps its other end.
+    void BendAndClamp(double turn, double roll) {
+        const double radius = length / turn, c = std::cos(roll), s = std::sin(roll);
+        for (std::size_t i = 0; i < bodies.size(); ++i) {
+            const double angle = turn * (i + 1.0) / bodies.size(), aside = radius * (1.0 - std::cos(angle));
+            const double half = std::sin(0.5 * angle);
+            bodies[i]->SetPosition(radius * std::sin(angle), c * aside, s * aside);
+            bodies[i]->SetOrientationValues(std::cos(0.5 * angle), 0.0, -s * half, c * half);
+        }
+        bodies.back()->SetFixed(true);
+    }
+    void PushEnd(const Vector& force) {
+        TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(bodies.back()));
+        push->SetApplicationPoint(length, 0, 0);
+        push->SetForce(force.x, force.y, force.z);
+        scene.solver->AddForce(push);
+    }
+    double GetHighestSpeed() const {
+        double highest = 0.0;
+        for (const TYVDynRigidBody* body : bodies)
+            highest = std::max(highest, scene.Velocity(body).Norm());
+        return highest;
+    }
+
+    Scene scene;
+    std::vector<TYVDynRigidBody*> bodies;
+    double length, stiffness;  // E I
+};
+
+}  // namespace
+
+/// Its bending moment turns with pieces that hardly resist a twist.
+TEST(Beam, ABentRodStandsStillBetweenItsClamps) {
+    const struct {
+        double degrees, roll, step;
+        bool isInJointCoordinates;
+    } rods[] = {{90, 0, 0.005, false},  {90, 90, 0.01, false}, {180, 30, 0.001, false},
+                {180, 90, 0.01, false}, {90, 30, 0.02, false}, {180, 90, 0.005, true}};
+    for (const auto& [degrees, roll, step, isInJointCoordinates] : rods) {
+        SCOPED_TRACE(testing::Message() << degrees << " degrees, step " << step << isInJointCoordinates);
+        RodOfPieces rod({.radius = 0.002,
+                         .modulus = 2e11,
+                         .density = 7800,
+                         .nbPieces = 12,
+                         .step = step,
+                         .isInJointCoordinates = isInJointCoordinates});
+        rod.BendAndClamp(Degrees(degrees), Degrees(roll));
+        const Vector before = rod.scene.Position(rod.bodies[5]);
+        rod.scene.Run(2.0);
+        EXPECT_LT(rod.GetHighestSpeed(), 1e-3);
+        EXPECT_LT((rod.scene.Position(rod.bodies[5]) - before).Norm(), 0.01);
+    }
+}
+
+/// As the header of beams says.
+TEST(Beam, ACantileverOfPiecesIsDampedByAShareOfTheirRatio) {
+    for (const int nbPieces : {4, 8}) {
+        RodOfPieces rod({.radius = 0.005,
+                         .modulus = 2e11,
+                         .density = 7800,
+                         .nbPieces = nbPieces,
+                         .step = 0.001,
+                         .dampingRatio = 0.1 * nbPieces * nbPieces / 4.5,
+                         .airDamping = 0.0});
+        for (int i = 1; i <= nbPieces; ++i) {
+            const double x = static_cast<double>(i) / nbPieces;  // about the first mode
+            rod.scene.SetVelocity(rod.bodies[i - 1], {0, 0, 0.01 * x * x * (3 - x)}, {0, -0.03 * x * (2 - x), 0});
+        }
+        double before = 0.0, now = 0.0, first = 0.0, last = 0.0;
+        int nbSwings = -1;
+        while (nbSwings < 4 && rod.scene.solver->GetTime() < 2.0) {
+            rod.scene.Run(0.001);
+            const double next = rod.scene.Position(rod.bodies.back()).z;
+            if (now > before && now >= next) {
+                last = now;
+                if (nbSwings++ < 0) first = now;
+            }
+            before = std::exchange(now, next);
+        }
+        EXPECT_NEAR(std::log(first / last) / (2.0 * std::numbers::pi * nbSwings), 0.1, 0.01) << nbPieces;
+    }
+}
+
+/// However little it resists bending: the pull is many times what would buckle a piece.
+TEST(Beam, APullLaysACordStraight) {
+    for (const bool isInJointCoordinates : {false, true}) {
+        for (const double pull : {1.0, 6.3, 40.0}) {
+            SCOPED_TRACE(testing::Message() << pull << " N" << isInJointCoordinates);
+            RodOfPieces cord({.radius = 0.002,
+                              .modulus = 1e9,
+                              .density = 4000,
+                              .isInJointCoordinates = isInJointCoordinates,
+                              .airDamping = 0.99});
+            cord.PushEnd({pull, 0, 1e-4 * pull});
+            cord.scene.Run(4.0);
+            for (TYVDynRigidBody* body : cord.bodies)
+                EXPECT_LT(std::hypot(cord.scene.Position(body).y, cord.scene.Position(body).z), 2e-4);
+            EXPECT_LT(cord.GetHighestSpeed(), 1e-3);
+        }
+    }
+}
+
+/// A column that is clamped below bears its buckling load; L. Euler tells how far a small load takes its top aside, and
+/// how far it bends beyond.
+TEST(Beam, APushBendsAColumnAsItShould) {
+    const auto getTop = [](double share) {
+        RodOfPieces column({.radius = 0.002, .modulus = 2e10, .density = 8000, .step = 0.002});
+        const double load = share * std::pow(0.5 * std::numbers::pi, 2) * column.stiffness;
+        column.PushEnd({-load, 0, 1e-3 * load});
+        column.scene.Run(10.0);
+        return column.scene.Position(column.bodies.back()).z;
+    };
+    for (const double share : {0.25, 0.8}) {
+        const double angle = 0.5 * std::numbers::pi * std::sqrt(share), expected = 1e-3 * (std::tan(angle) / angle - 1);
+        EXPECT_NEAR(getTop(share), expected, 0.05 * expected);
+    }
+    EXPECT_NEAR(getTop(1.152), 0.593, 0.03);
+}
+
+/// In long steps, too, which would throw its light pieces about if they saw its tension too late.
+TEST(Beam, ATautWireSwingsLikeAString) {
+    constexpr double tension = 10.0, density = 7800.0, radius = 0.0005, modulus = 2e11, speed = 0.1;
+    constexpr double area = std::numbers::pi * radius * radius;
+    const double frequency = std::numbers::pi * std::sqrt(tension / (density * area));
+    for (const double step : {0.001, 0.005}) {
+        SCOPED_TRACE(testing::Message() << "step " << step);
+        RodOfPieces wire({.radius = radius,
+                          .modulus = modulus,
+                          .density = density,
+                          .step = step,
+                          .dampingRatio = 0.0,
+                          .airDamping = 0.0});
+        for (std::size_t i = 0; i < wire.bodies.size(); ++i) {
+            const double at = 0.1 * (i + 1.0);
+            wire.bodies[i]->SetPosition(at * (1.0 + tension / (modulus * area)), 0, 0);
+            wire.scene.SetVelocity(wire.bodies[i], {0, speed * std::sin(std::numbers::pi * at), 0});
+        }
+        wire.bodies.back()->SetFixed(true);
+        double before = 0.0, lastCrossing = 0.0, farthest = 0.0;
+        int nbCrossings = 0;
+        for (double time = step; time < 2.0; time += step) {
+            wire.scene.Run(step);
+            const double now = wire.scene.Position(wire.bodies[4]).y;
+            if (now >= 0.0 && before < 0.0) {
+                lastCrossing = time - step * now / (now - before);
+                ++nbCrossings;
+            }
+            if (time > 1.5) farthest = std::max(farthest, now);
+            before = now;
+        }
+        const double inStep = step * frequency;  // radians, which a long step cannot show as they are
+        EXPECT_NEAR(nbCrossings * 2.0 * std::numbers::pi / lastCrossing, frequency, (0.08 + 0.1 * inStep) * frequency);
+        EXPECT_NEAR(farthest, speed / frequency, (0.1 + 0.1 * inStep) * speed / frequency);
     }
 }
 

@@ -19,19 +19,24 @@ VEQDynElasticLaw VEQDynBeam::ComputeLaw() const {
     const VEQTYVTransformation b = GetForceB().GetApplicationNode()->GetTransformation();
     VEQDynElasticLaw law;
     law.point = b.GetVector();
-    law.axes = a.GetMatrix();
     std::copy_n(stiffness, 36, law.stiffness);
     std::copy_n(damping, 36, law.damping);
     const VEQTYVTransformation relative = a.Inverse() * b;
     const VEQTYV3Vector& offset = relative.GetVector();
     VEQTYVQuaternion turn;
     turn.ImportMatrix(relative.GetMatrix());
-    const BeamPull<double> pull(stiffness, {offset.x - length, offset.y, offset.z}, {turn.w, turn.x, turn.y, turn.z});
+    const BeamLine<double> line(length, {offset.x, offset.y, offset.z});
+    const BeamPull<double> pull(stiffness, line, {turn.w, turn.x, turn.y, turn.z});
+    const auto toVector = [](const std::array<double, 3>& v) { return VEQTYV3Vector(v[0], v[1], v[2]); };
+    law.axes = a.GetMatrix() * VEQTYV3x3Matrix::FromColumns(toVector(line.FromLine({1.0, 0.0, 0.0})),
+                                                            toVector(line.FromLine({0.0, 1.0, 0.0})),
+                                                            toVector(line.FromLine({0.0, 0.0, 1.0})));
+    const std::array<double, 3> force = line.ToLine(pull.force), torque = line.ToLine(pull.torque);
     for (int i = 0; i < 3; ++i) {
-        law.displacement[i] = offset[i] - (i == 0 ? length : 0.0);
+        law.displacement[i] = line.stretch[i];
         law.displacement[3 + i] = pull.turn[i];
-        law.preload[i] = pull.force[i];
-        law.preload[3 + i] = pull.torque[i];
+        law.preload[i] = force[i];
+        law.preload[3 + i] = torque[i];
     }
     for (int i = 0; i < 36; ++i)  // what the stiffness tells by itself
         law.preload[i / 6] -= stiffness[i] * law.displacement[i % 6];
@@ -59,29 +64,32 @@ void VEQDynBeam::GetReferenceBodyInertia(double (&values)[6]) const {
 /// Outputs stand in the order of the enumeration, from the length on.
 std::optional<VEQDynForceElement::Output> VEQDynBeam::ComputeOutput(TYVDynOutputParamEnum id) const {
     if (id < O_BeamLength || id > O_BeamTorqueInB_Z) return std::nullopt;
-    const VEQDynElasticLaw law = ComputeLaw();
-    if (id == O_BeamLength) return Output{law.displacement[0] + length, 1};
+    const VEQTYVTransformation a = GetForceA().GetApplicationNode()->GetTransformation(),
+                               b = GetForceB().GetApplicationNode()->GetTransformation(), relative = a.Inverse() * b;
+    const VEQTYV3Vector& offset = relative.GetVector();
+    if (id == O_BeamLength) return Output{offset.x, 1};
     const int group = (id - O_BeamTranslation_TX) / 6, i = (id - O_BeamTranslation_TX) % 6;
     const int lengths = i < 3 ? 1 : 0;
-    if (group == 0 && i < 3) return Output{law.displacement[i], lengths};
+    if (group == 0 && i < 3) return Output{offset[i] - (i == 0 ? length : 0.0), lengths};
     if (group == 0) {
         VEQTYVQuaternion turn;
-        turn.ImportMatrix(law.axes.Transpose() * GetForceB().GetApplicationNode()->GetTransformation().GetMatrix());
+        turn.ImportMatrix(relative.GetMatrix());
         double angles[3];
         turn.ExportAngles(angles);
         return Output{angles[i - 3], lengths};
     }
     if (group == 1) {
+        const VEQTYV3Point end = b.GetVector();
         const VEQTYV3Vector velocity =
-            i < 3 ? GetBodyB().GetPointVelocity(law.point) - GetBodyA().GetPointVelocity(law.point)
+            i < 3 ? GetBodyB().GetPointVelocity(end) - GetBodyA().GetPointVelocity(end)
                   : GetBodyB().GetState().angularVelocity - GetBodyA().GetState().angularVelocity;
-        return Output{Dot(velocity, law.axes.GetColumn(i % 3)), lengths};
+        return Output{Dot(velocity, a.GetMatrix().GetColumn(i % 3)), lengths};
     }
     // Of the load on A, which at frame B is the opposite of that on B.
     const bool isAtA = group == 3;
     const VEQDynForce& force = isAtA ? GetForceA() : GetForceB();
     VEQTYV3Vector load = i < 3 ? force.GetForce() : force.GetTorque();
     if (!isAtA) load = -load;
-    if (group == 2) load = law.axes.MultTranspose(load);
+    if (group == 2) load = a.GetMatrix().MultTranspose(load);
     return Output{load[i % 3], i < 3 ? 1 : 2, 1};
 }

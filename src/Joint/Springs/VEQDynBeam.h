@@ -4,7 +4,8 @@
 
 /// Elastic beam from frame A to frame B. At rest frame B lies at the beam's length along the x axis of frame A, with
 /// the same orientation. What B is displaced from there, times the stiffness, is the load that pulls A; damping
-/// likewise. Both are matrices, row by row: along x, y and z of frame A, then about them.
+/// likewise. Both are matrices, row by row: along x, y and z of frame A, then about them. Where the line from A to B
+/// has turned, so have these axes (`BeamLine`).
 class VEQDynBeam final : public VEQDynSpringBase {
 public:
     VEQDynBeam(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b)

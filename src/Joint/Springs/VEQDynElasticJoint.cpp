@@ -214,6 +214,7 @@ void VEQDynElasticJoint::VisitReferences(const ReferenceVisitor& visit) {
     std::ranges::for_each(ofWay_, visit);
     visit(lastStep_);
     visit(stepOfHost_);
+    visit(turningEnergy_);
     double nbCalmSteps = nbCalmSteps_;
     visit(nbCalmSteps);
     nbCalmSteps_ = static_cast<int>(std::fmax(0.0, std::fmin(nbCalmSteps, nbStepsKnown + 1)));
@@ -226,7 +227,7 @@ double VEQDynElasticJoint::MeasureEnergy(bool isOver) const {
     Values middle;
     for (int i = 0; i < 6; ++i)
         middle[i] = law.displacement[i] - 0.5 * way[i];
-    double energy = law.energy;
+    double energy = law.energy - turningEnergy_;
     for (int i = 0; i < 36; ++i)
         energy += 0.5 * (law.stiffness[i] * middle[i / 6] * middle[i % 6] + ofWay_[i] * way[i / 6] * way[i % 6]);
     return energy;

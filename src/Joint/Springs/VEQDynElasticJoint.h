@@ -49,6 +49,8 @@ public:
     /// What it stores at the end of a step, or before one. Of one that goes on, in the middle of the last step: since
     /// then its bodies are as fast as they are.
     double MeasureEnergy(bool isOver) const;
+    /// What it has stored less in the middle of the step than at both of its ends, as its load has turned.
+    void SetTurningEnergy(double energy) { turningEnergy_ = energy; }
 
     /// Whether it is solved in joint coordinates: these move bodies by the mean of their speeds before and after the
     /// step, instead of by the latter, and turn a line with its ends.
@@ -108,6 +110,7 @@ private:
     double lastStep_ = 0.0;    // its length; 0: not known
     double stepOfHost_ = 0.0;  // which may have been taken in parts; 0: none yet
     double ofWay_[36] = {};    // stiffness by which a way adds to the energy in its middle, as the load goes by speeds
+    double turningEnergy_ = 0.0;
     int nbCalmSteps_ = nbStepsKnown;
 
     const VEQDynSpringBase& element_;

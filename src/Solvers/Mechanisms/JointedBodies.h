@@ -86,6 +86,10 @@ protected:
     std::span<const Link> GetLinks(const Mechanism& mechanism) const {
         return std::span(links_).subspan(mechanism.firstJoint, mechanism.endJoint - mechanism.firstJoint);
     }
+    /// Whether none of its joints holds on to what does not move.
+    bool IsFree(const Mechanism& mechanism) const {
+        return std::ranges::none_of(GetLinks(mechanism), [](const Link& link) { return link.a < 0 || link.b < 0; });
+    }
     /// Numbers of its rows without bounds.
     std::ranges::iota_view<int, int> GetTies(const Mechanism& mechanism) const;
     /// All mechanisms together.

@@ -5,6 +5,8 @@
 #include <span>
 #include <tuple>
 
+#include "Joint/Springs/VEQDynElasticJoint.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynWorld.h"
 #include "Numerics/FourRows.h"
@@ -179,6 +181,52 @@ void MechanismImpulses::FindImpulses(VEQDynMSSimuIsland& island, double h) {
         MeasureJoints(h);
         if (areTouched_) FindBends(island, h);
         SolveImpulses(island, h);
+    }
+    if (LetBeamsTurn(h)) SolveImpulses(island, h);
+}
+
+/// What the loads of beams change as they turn with their bodies pushes these like any other load.
+bool MechanismImpulses::LetBeamsTurn(double h) {
+    turningBeams_.Clear();
+    if (!HasSoftRows()) return false;
+    for (const Link& link : links_) {
+        auto* joint = dynamic_cast<VEQDynElasticJoint*>(link.joint);
+        if (joint && joint->GetElement().GetSpringType() == eBeam) turningBeams_.Add(*joint, link.a, link.b);
+    }
+    const auto answer = [this](Values& ways) { HoldWays(GetWhole(), ways); };
+    if (!turningBeams_.FindPushes(bodies_, h, answer, changes_)) return false;
+    std::vector<VEQDynTwist> pushes;
+    for (std::size_t i = 0; i < bodies_.size(); ++i)
+        pushes.push_back(ToTwist(i, turningBeams_.GetPushes()));
+    for (const Mechanism& mechanism : mechanisms_) {
+        if (IsFree(mechanism)) LeaveTurn(mechanism, pushes);
+    }
+    const auto getPush = [&](int i) -> const VEQDynTwist& { return pushes[i]; };
+    for (const Link& link : links_) {
+        ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
+            hardBias_[k] += MeasureSpeed(row, link.a, link.b, getPush);
+        });
+    }
+    for (std::size_t i = 0; i < bodies_.size(); ++i)
+        bodies_[i].velocity += pushes[i];
+    return true;
+}
+
+/// Beams push their bodies against each other: what nothing holds turns as it did.
+void MechanismImpulses::LeaveTurn(const Mechanism& mechanism, std::vector<VEQDynTwist>& pushes) const {
+    Momentum given;
+    for (int i = mechanism.firstBody; i < mechanism.endBody; ++i) {
+        const VEQDynPhysical& body = *bodies_[i].body;
+        if (!body.GetInertia()) continue;
+        const VEQDynBodyState& state = body.GetState();
+        given += {body.GetMass(), state.comPosition, body.GetMass() * pushes[i].linear,
+                  body.ComputeSpin(pushes[i].angular, state.principalAxes), state.worldInverseInertia.Inverse()};
+    }
+    const VEQTYV3Vector turn = given.GetTurn();
+    if (!std::isfinite(turn.SquareNorm())) return;  // it has no inertia about some axis
+    for (int i = mechanism.firstBody; i < mechanism.endBody; ++i) {
+        const VEQTYV3Vector arm = bodies_[i].body->GetState().comPosition - given.center;
+        pushes[i] = pushes[i] - VEQDynTwist{Cross(turn, arm), turn};
     }
 }
 

@@ -6,6 +6,7 @@
 #include "Model/MotionSettings.h"
 #include "Solvers/Mechanisms/JointClosing.h"
 #include "Solvers/Mechanisms/NearestPose.h"
+#include "Solvers/Mechanisms/TurningBeams.h"
 
 /// Finds the impulses of a step for how the bodies of an island stand when it begins.
 ///
@@ -35,6 +36,7 @@ protected:
 
     MotionSettings::Exactness wanted_;
     MechanismTension tension_;
+    TurningBeams turningBeams_;
     double timeLeft_ = 0.0;     // that motors have to get to their places
     double timeOfLoads_ = 0.0;  // for which they act in the step
 
@@ -61,6 +63,8 @@ private:
     void PushAlongBoundedRows(Values& changes) const;
 
     bool FollowTension(double h);
+    bool LetBeamsTurn(double h);
+    void LeaveTurn(const Mechanism& mechanism, std::vector<VEQDynTwist>& pushes) const;
     void FindPulls();
     void MeetStops(double h, bool isWayWhole);
 

@@ -31,6 +31,7 @@ void MechanismSimulator::Begin(VEQDynMSSimuIsland& island, double h, double time
 void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
     FindImpulses(island, h);
     MoveBodies(island, h);
+    turningBeams_.TellEnergies(bodies_, h);
     LeaveStops(h, isWhole_);
     if (!areMomentaKept_) KeepMomenta();
     if (HaveSwungFreely()) KeepEnergies(h);
@@ -408,8 +409,7 @@ double MechanismSimulator::MeasureSwing(double h) const {
 void MechanismSimulator::ExpectMomenta() {
     for (Mechanism& mechanism : mechanisms_) {
         mechanism.expected = {};
-        const auto isHeld = [](const Link& link) { return link.a < 0 || link.b < 0; };
-        if (std::ranges::any_of(GetLinks(mechanism), isHeld)) continue;
+        if (!IsFree(mechanism)) continue;
         for (int i = mechanism.firstBody; i < mechanism.endBody; ++i) {
             const Body& b = bodies_[i];
             if (!b.body->GetInertia()) continue;
