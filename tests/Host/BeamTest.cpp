@@ -800,6 +800,50 @@ TEST(Beam, ABentRodStandsStillBetweenItsClamps) {
     }
 }
 
+/// A shaft in two bearings carries a disk in its middle that sits beside the axis. Below the critical speed that bends
+/// it outwards by what J. Jeffcott has found.
+TEST(Beam, AShaftRunsAsFarOffItsAxisAsItsDiskMakesIt) {
+    constexpr double mass = 2.0, off = 1e-3, share = 0.6, stiffness = 157.08;  // E I
+    const double spin = share * std::sqrt(192.0 * stiffness / mass), expected = off / (1.0 - share * share);
+    for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_RK4, TYVDyn_DASSL}) {
+        for (const double step : {0.001, 0.005}) {
+            SCOPED_TRACE(testing::Message() << "integrator " << type << ", step " << step);
+            Scene scene({.gravity = {}, .step = step});
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(type);
+            TYVDynRigidBody *ground = scene.Rod(1.0, {}),
+                            *left = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {}),
+                            *disk = scene.Body(nullptr, mass, {0.004, 0.002, 0.002}, {0.5, 0, off}),
+                            *right = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {1, 0, 0});
+            ground->SetFixed(true);
+            TYVDynHingeJoint* hinge = scene.Hinge(ground, left, {}, {1, 0, 0});
+            scene.Join(scene.Factory()->CreateCylindricalJoint(ground, right), {1, 0, 0}, {1, 0, 0});
+            const std::pair<TYVDynRigidBody*, TYVDynRigidBody*> halves[] = {{left, disk}, {disk, right}};
+            for (const int i : {0, 1}) {
+                TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(halves[i].first, halves[i].second));
+                beam->SetPointA(0.5 * i, 0, 0);
+                beam->SetPointB(0.5 * (i + 1), 0, 0);
+                beam->SetLength(0.5);
+                const double second = stiffness / 2e10, moments[] = {2.0 * second, second, second};
+                beam->SetSectionProperties(std::numbers::pi * 1e-4, 2e10, 0.3, moments, 0.05);
+                scene.solver->AddSpring(beam);
+            }
+            for (TYVDynRigidBody* body : {left, disk, right}) {
+                body->SetAngularDamping(0.0);
+                scene.SetVelocity(body, {0, body == disk ? -spin * off : 0.0, 0}, {spin, 0, 0});
+            }
+            hinge->SetMotor(spin, 1000.0);
+            while (scene.solver->GetTime() < 2.0) {
+                ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+                const Vector at = scene.Position(disk);
+                ASSERT_LT(std::hypot(at.y, at.z), 2.0 * expected);
+            }
+            const Vector at = scene.Position(disk);
+            EXPECT_NEAR(std::hypot(at.y, at.z), expected, 0.05 * expected);
+        }
+    }
+}
+
 /// As the header of beams says.
 TEST(Beam, ACantileverOfPiecesIsDampedByAShareOfTheirRatio) {
     for (const int nbPieces : {4, 8}) {

@@ -97,7 +97,7 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
         return AdvanceTrees();
     }
     island.isFollowed = false;
-    if (!FollowsMotion() && IsBetterInWorld(island) && HasPlainMechanisms(island)) return AdvanceInWorld(island, step);
+    if (IsBetterInWorld(island) && HasPlainMechanisms(island)) return AdvanceInWorld(island, step);
     const auto isFlexible = [](const VEQDynPhysical* body) { return FlexibleBody::IsFlexible(*body); };
     if (std::ranges::any_of(island.GetBodies(), isFlexible))
         return AdvanceMechanisms(island, step, solver_.GetTimeLeftInSubstep());
@@ -132,6 +132,8 @@ void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double tim
 /// Where joints or what touches them hold light links hard, beams are too stiff, or soft bodies push. Springs in the
 /// equations are followed better there.
 bool TreeSimulator::IsBetterInWorld(const VEQDynMSSimuIsland& island) const {
+    const bool areFollowed = std::ranges::all_of(trees_, &VEQDynRRTree::followsSprings);
+    if (FollowsMotion()) return !areFollowed;
     const auto hasSprings = [](const VEQDynRRTree* tree) {
         return tree->followsSprings && !tree->GetEquations().GetParts().springs.empty();
     };
@@ -143,9 +145,8 @@ bool TreeSimulator::IsBetterInWorld(const VEQDynMSSimuIsland& island) const {
     };
     return std::ranges::any_of(island.GetJoints(), IsSoftLoad) ||
            std::ranges::any_of(trees_, &VEQDynRRTree::IsPushed) ||
-           std::ranges::any_of(trees_, &VEQDynRRTree::IsStretched) ||
-           !std::ranges::all_of(trees_, &VEQDynRRTree::followsSprings) || MayCutIn(island, h) || MayQuiver(island, h) ||
-           (!island.GetContacts().empty() && std::ranges::any_of(trees_, turnsFar));
+           std::ranges::any_of(trees_, &VEQDynRRTree::IsStretched) || !areFollowed || MayCutIn(island, h) ||
+           MayQuiver(island, h) || (!island.GetContacts().empty() && std::ranges::any_of(trees_, turnsFar));
 }
 
 /// Whether a link between a load and what it touches, as of a rope over an edge or of a bridge, would cut into that by

@@ -86,9 +86,9 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
 /// are the same throughout it, would drive what whips about.
 void VEQDynMotionSolverImpSC::TieSpringsTogether() {
     for (const auto& tree : trees_) {
-        for (VEQDynSpringBase* spring : tree->GetEquations().GetParts().springs) {
-            if (!tree->followsSprings && !FollowsMotion()) spring->SetElastic(true);
-        }
+        if (tree->followsSprings || (FollowsMotion() && !TreeSimulator::IsPlain(*tree))) continue;
+        for (VEQDynSpringBase* spring : tree->GetEquations().GetParts().springs)
+            spring->SetElastic(true);
     }
 }
 
