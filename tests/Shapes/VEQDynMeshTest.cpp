@@ -348,6 +348,31 @@ TEST_F(Mesh, BoundsItselfUnderAnyPlacement) {
     }
 }
 
+/// Hulls of parts have vertices in rows along their edges, and triangles without area between these.
+TEST_F(Mesh, LiesOnItsFacesAlsoWhereVerticesStandOnTheirEdges) {
+    const std::vector<VEQTYV3Vector> axes = RandomDirections(200);
+    for (std::size_t i = 0; i < axes.size(); ++i) {
+        TestMesh box = TestMesh::Box(0.3, 0.2, 0.15);
+        // Two vertices stand on the edge between 4 and 5; the face on top does without them.
+        box.vertices.insert(box.vertices.end(), {{-0.1, -0.2, 0.15}, {0.1, -0.2, 0.15}});
+        std::erase(box.triangles, std::array{0, 5, 4});
+        box.triangles.insert(box.triangles.end(), {{0, 5, 9}, {0, 9, 8}, {0, 8, 4}, {4, 8, 5}, {8, 9, 5}});
+        VEQTYV3x3Matrix turn;
+        turn.SetRotation(axes[i], 1.0 + static_cast<double>(i));
+        for (VEQTYV3Vector& vertex : box.vertices)
+            vertex = turn * vertex;
+        const auto mesh = Make(box);
+        for (const VEQTYV3Vector& normal : {VEQTYV3Vector(0, 0, 1), VEQTYV3Vector(0, -1, 0)}) {
+            VEQDynSupportFace face;
+            mesh->GetSupportFace(turn * normal, face);
+            ASSERT_NEAR(Dot(face.normal, turn * normal), 1.0, 1e-12) << i;
+            ASSERT_EQ(face.corners.size(), 4);
+            for (const VEQDynSupportFace::Corner& corner : face.corners)
+                EXPECT_NE(corner.edgeId, 0);
+        }
+    }
+}
+
 TEST_F(Mesh, FindsTheFeatureThatHoldsAContact) {
     // The top of this block is cut into 2 x 8 x 8 triangles.
     TestMesh block = TestMesh::Terrain(4, 0, 128);

@@ -13,7 +13,7 @@ namespace {
 /// Triangles belong to one face while they leave its plane by less than this part of the mesh's size: more than the
 /// rounding of coordinates in single precision.
 constexpr double flatRatio = 1e-6;
-constexpr double flatCosine = 0.999;
+constexpr double flatCosine = 0.999, flatSine = 0.045;
 
 struct PlanePoint {
     double x, y;
@@ -40,6 +40,22 @@ void FindHull(std::vector<PlanePoint>& points, double tolerance, std::vector<Pla
     };
     walk(points.begin(), points.end());
     walk(points.rbegin(), points.rend());
+}
+
+/// Feature of the edge from a corner to the next one, or of its first piece where vertices stand on it: each edge of a
+/// face has a number of its own, by which contacts are known again in the next step.
+int FindEdge(const VEQDynMesh& mesh, int corner, int next) {
+    if (const int id = mesh.GetEdgeFeatureId(corner, next)) return id;
+    const VEQTYV3Vector start = mesh.GetPolyMesh().GetPosition(corner),
+                        edge = mesh.GetPolyMesh().GetPosition(next) - start;
+    int first = next;
+    double most = 0.0;
+    for (const int v : mesh.GetVertexNeighborsOfVertex(corner)) {
+        const VEQTYV3Vector way = mesh.GetPolyMesh().GetPosition(v) - start;
+        const double share = Dot(way, edge) / way.Norm();
+        if (share > most) most = share, first = v;
+    }
+    return mesh.GetEdgeFeatureId(corner, first);
 }
 
 }  // namespace
@@ -71,18 +87,28 @@ MeshFaces::MeshFaces(const VEQDynMesh& mesh)
     }
     std::stable_sort(triangles.begin(), triangles.end(), [&](int s, int t) { return areas[s] > areas[t]; });
 
-    std::vector<bool> isTaken(nbSlots);
+    // Where corners stand nearly in a row, rounding alone turns the normal. Such a triangle is a part of every face in
+    // whose plane it lies, so that each of them knows the vertices on its edges.
+    std::vector<bool> isNarrow(nbSlots);
+    for (const int t : triangles) {
+        VEQTYV3Vector p[3];
+        mesh.GetTriangleCorners(t, p);
+        const double longest = std::max({(p[1] - p[0]).Norm(), (p[2] - p[1]).Norm(), (p[0] - p[2]).Norm()});
+        isNarrow[t] = flatSine * areas[t] <= tolerance * longest;
+    }
+
+    std::vector<int> lastFace(nbSlots, -1);
     std::vector<int> region;
     Outline outline;
     for (const int seed : triangles) {
-        if (isTaken[seed]) continue;
+        if (lastFace[seed] >= 0) continue;
         VEQTYV3Vector seedNormal, seedCorners[3];
         mesh.GetTriangleNormal(seed, seedNormal);
         mesh.GetTriangleCorners(seed, seedCorners);
         const auto isInPlane = [&](int t) {
             VEQTYV3Vector normal, corners[3];
             if (mesh.GetTriangleNormal(t, normal) != TYVDynSuccess) return false;
-            if (normal.SquareNorm() > 0.5 && Dot(normal, seedNormal) < flatCosine) return false;
+            if (!isNarrow[t] && normal.SquareNorm() > 0.5 && Dot(normal, seedNormal) < flatCosine) return false;
             mesh.GetTriangleCorners(t, corners);
             return std::all_of(corners, corners + 3, [&](const VEQTYV3Vector& p) {
                 return std::abs(Dot(p - seedCorners[0], seedNormal)) <= tolerance;
@@ -90,15 +116,16 @@ MeshFaces::MeshFaces(const VEQDynMesh& mesh)
         };
         region.assign(1, seed);
         outline.vertices.clear();
-        isTaken[seed] = true;
+        lastFace[seed] = seed;
         for (std::size_t i = 0; i < region.size(); ++i) {
             int v[3];
             mesh.GetOrientedTriangle(region[i], v);
             outline.vertices.insert(outline.vertices.end(), v, v + 3);
             for (int k = 0; k < 3; ++k) {
                 places_.VisitTriangles(places_.GetPlace(v[k]), places_.GetPlace(v[(k + 1) % 3]), [&](int t) {
-                    if (isTaken[t] || !isInPlane(t)) return;
-                    isTaken[t] = true;
+                    const bool isTaken = isNarrow[t] ? lastFace[t] == seed : lastFace[t] >= 0;
+                    if (isTaken || !isInPlane(t)) return;
+                    lastFace[t] = seed;
                     region.push_back(t);
                 });
             }
@@ -134,8 +161,7 @@ void MeshFaces::AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vecto
     faces_.push_back({normal, mesh.GetTriangleFeatureId(triangle), corners_.size(), hull.size()});
     for (std::size_t i = 0; i < hull.size(); ++i) {
         const int v = hull[i].vertex, next = hull[(i + 1) % hull.size()].vertex;
-        corners_.push_back(
-            {mesh.GetPolyMesh().GetPosition(v), v, mesh.GetVertexFeatureId(v), mesh.GetEdgeFeatureId(v, next)});
+        corners_.push_back({mesh.GetPolyMesh().GetPosition(v), v, mesh.GetVertexFeatureId(v), FindEdge(mesh, v, next)});
     }
 }
 
