@@ -244,7 +244,7 @@ bool Cuts(const VEQTYV3Vector& from, const VEQTYV3Vector& to, const VEQTYV3Vecto
     const VEQTYV3Vector e1 = p[1] - p[0], e2 = p[2] - p[0], along = to - from;
     const VEQTYV3Vector across = Cross(along, e2);
     const double determinant = Dot(e1, across);
-    if (std::abs(determinant) <= 1e-12 * e1.Norm() * across.Norm()) return false;
+    if (std::abs(determinant) <= 1e-12 * e1.Norm() * e2.Norm() * along.Norm()) return false;
     const VEQTYV3Vector arm = from - p[0], turned = Cross(arm, e1);
     const double u = Dot(arm, across) / determinant, v = Dot(along, turned) / determinant;
     const double way = Dot(e2, turned) / determinant;
