@@ -68,24 +68,37 @@ double EdgeConstraints::GetLargestStretch(const VertexVectors& x) const {
 
 // Distances
 
-void DistanceConstraints::Add(const VertexVectors& x, int moved, int reference, double weight) {
+void DistanceConstraints::Add(const VertexVectors& x, int moved, int reference, bool isReferenceHeld, double weight) {
     const double length = (x[moved] - x[reference]).Norm();
     AddElement({moved}, weight, length, references_, lengths_);
-    references_.push_back(reference);
+    references_.push_back({reference, isReferenceHeld});
     lengths_.push_back(length);
 }
 
 void DistanceConstraints::AddTo(ProjectiveSystem& system) const {
-    for (std::size_t i = 0; i < vertices_.size(); ++i)
-        system.AddPull(vertices_[i][0], weights_[i]);
+    for (std::size_t i = 0; i < vertices_.size(); ++i) {
+        const int moved = vertices_[i][0];
+        const auto [reference, isHeld] = references_[i];
+        if (!isHeld) {
+            system.AddPull(moved, weights_[i]);
+            continue;
+        }
+        system.Add(moved, moved, weights_[i]);
+        system.Add(reference, reference, weights_[i]);
+        system.Add(moved, reference, -weights_[i]);
+    }
 }
 
 void DistanceConstraints::AddForces(const VertexVectors& x, VertexVectors& forces) const {
     for (std::size_t i = 0; i < vertices_.size(); ++i) {
-        const VEQTYV3Vector &moved = x[vertices_[i][0]], &reference = x[references_[i]];
-        const VEQTYV3Vector way = moved - reference;
+        const int moved = vertices_[i][0];
+        const auto [reference, isHeld] = references_[i];
+        const VEQTYV3Vector way = x[moved] - x[reference];
         const double length = way.Norm();
-        if (length > 0.0) forces[vertices_[i][0]] += weights_[i] * (lengths_[i] / length - 1.0) * way;
+        if (!(length > 0.0)) continue;
+        const VEQTYV3Vector push = weights_[i] * (lengths_[i] / length - 1.0) * way;
+        forces[moved] += push;
+        if (isHeld) forces[reference] -= push;
     }
 }
 

@@ -63,18 +63,22 @@ private:
     ModelArray<Spring> springs_;
 };
 
-/// Keeps a vertex at its distance from another one, which does not feel it.
+/// Keeps a vertex at its distance from another one, which feels it only where something holds that: it carries both.
 class DistanceConstraints : public ElementConstraints<1> {
 public:
     explicit DistanceConstraints(VEQMemAllocator& allocator)
         : ElementConstraints(allocator), references_(allocator), lengths_(allocator) {}
-    void Add(const VertexVectors& x, int moved, int reference, double weight);
-    int GetReference(int i) const { return references_[i]; }
+    void Add(const VertexVectors& x, int moved, int reference, bool isReferenceHeld, double weight);
+    int GetReference(int i) const { return references_[i].vertex; }
     void AddTo(ProjectiveSystem& system) const;
     void AddForces(const VertexVectors& x, VertexVectors& forces) const;
 
 private:
-    ModelArray<int> references_;
+    struct Reference {
+        int vertex;
+        bool isHeld;
+    };
+    ModelArray<Reference> references_;
     ModelArray<double> lengths_;
 };
 

@@ -108,7 +108,7 @@ void VEQDynSoftBody::AddEdgeConstraint(double weight, int a, int b) {
 
 void VEQDynSoftBody::AddDistanceConstraint(double weight, int moved, int reference) {
     if (!AreVertices({moved, reference})) return;
-    distances_.Add(x_, moved, reference, weight);
+    distances_.Add(x_, moved, reference, IsVertexFixed(reference), weight);
     ConstraintsChanged();
 }
 
@@ -209,8 +209,10 @@ void VEQDynSoftBody::AddCoGAlignConstraint(double weight, const VEQTYV3Vector& p
 // Constraints all over the mesh
 
 void VEQDynSoftBody::AddEdgeOrDistance(double weight, int a, int b) {
-    // Whatever holds a vertex feels the edge, too.
-    if (!IsVertexFixed(a) || !IsVertexFixed(b)) AddEdgeConstraint(weight, a, b);
+    const bool isHeldA = IsVertexFixed(a), isHeldB = IsVertexFixed(b);
+    if (isHeldA && isHeldB) return;
+    if (!isHeldA && !isHeldB) return AddEdgeConstraint(weight, a, b);
+    isHeldA ? AddDistanceConstraint(weight, b, a) : AddDistanceConstraint(weight, a, b);
 }
 
 void VEQDynSoftBody::AddEdgeConstraints(double weight) {

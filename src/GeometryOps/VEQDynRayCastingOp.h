@@ -25,6 +25,7 @@ public:
     /// At first 1e-5 of the shape's diameter and of the distance between the ray's origin and the shape's; it can only
     /// be raised.
     double GetTolerance() const { return tolerance_; }
+    double GetRequestedTolerance() const { return tolerance_; }
     void SetTolerance(double tolerance) { tolerance_ = std::max(tolerance_, tolerance); }
 
     bool HasHit() const { return hit_.has_value(); }

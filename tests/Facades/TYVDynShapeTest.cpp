@@ -220,8 +220,9 @@ TEST(TYVDynShape, CompoundKeepsItsPartsInTheirPlaces) {
     EXPECT_EQ(material, rubber);
     EXPECT_THAT(foundPosition, ElementsAre(1, 2, 3));
     EXPECT_THAT(foundQuaternion, ElementsAre(0, 0, DoubleNear(0.6, 1e-15), DoubleNear(0.8, 1e-15)));
-    EXPECT_EQ(compound->GetPart(1, shape, foundPosition, foundQuaternion, nullptr), TYVDynShape::outOfRange);
+    EXPECT_EQ(compound->GetPart(1, shape, foundPosition, foundQuaternion, &material), TYVDynShape::outOfRange);
     EXPECT_EQ(shape, nullptr);
+    EXPECT_EQ(material, nullptr);
     factory->Release(compound);
 }
 

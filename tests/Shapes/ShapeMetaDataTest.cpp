@@ -73,6 +73,9 @@ TEST(SubMesh, NamesTrianglesOfAMesh) {
     const VEQDynSubMesh part(allocator, *mesh, {4, 7});
     EXPECT_EQ(part.GetTriangleIndex(1), 7);
     EXPECT_EQ(part.GetTriangleIndex(2), -1);
+    mesh->GetPolyMesh().RemoveTriangle(0);
+    mesh->GetPolyMesh().RemoveTriangle(1);
+    EXPECT_EQ(part.GetMeshTriangle(1), 5);
     EXPECT_EQ(part.GetAnyPoint(), VEQTYV3Vector(-1, -2, -3));
     EXPECT_EQ(part.GetNbFeatures(), mesh->GetNbFeatures());
     for (const std::vector<int>& broken : {std::vector<int>{}, {-1}, {99}})

@@ -36,14 +36,13 @@ int TYVDynCompound::GetNbParts() const {
 TYVDynHRESULT TYVDynCompound::GetPart(int i, TYVDynShape*& shape, double position[3], double quaternion[4],
                                       TYVDynMaterial** material) const {
     shape = nullptr;
+    if (material) *material = nullptr;
     const VEQDynCompound::Part* part = GetTYVDynCompoundImpl()->GetPart(i);
     if (!part || !part->shape) return outOfRange;
     shape = static_cast<TYVDynShape*>(part->shape->GetPublicObject());
     WriteVector(part->placement.GetVector(), position);
     WriteOrientation(part->placement.GetMatrix(), quaternion);
-    if (material) {
-        *material = part->material ? static_cast<TYVDynMaterial*>(part->material->GetPublicObject()) : nullptr;
-    }
+    if (material && part->material) *material = static_cast<TYVDynMaterial*>(part->material->GetPublicObject());
     return TYVDynSuccess;
 }
 

@@ -147,9 +147,16 @@ VEQDynCanonicSetDecompositionOp::PlacedShape VEQDynCanonicSetDecompositionOp::Ma
 }
 
 TYVDynHRESULT VEQDynCanonicSetDecompositionOp::BuildTree(const std::vector<Fitting>& fittings) {
+    const auto rest = VEQDynRef<VEQDynSubMesh>::Adopt(new (allocator_) VEQDynSubMesh(allocator_, mesh_, {}));
+    if (!rest) return TYVDynFailure;
+    const auto makeElement = [&] {
+        auto element = std::make_unique<VEQDynBoundingTreeElement>();
+        element->SetBoundedShape(rest.Get());
+        return element;
+    };
     auto root = std::make_unique<VEQDynBoundingTreeElement>();
     for (std::size_t edge = 1; edge < fittings.size(); ++edge) {
-        auto element = std::make_unique<VEQDynBoundingTreeElement>();
+        auto element = makeElement();
         for (const auto& [shape, placement] : fittings[edge].shapes) {
             if (!shape) return TYVDynFailure;
             const VEQDynBVShape volume(*shape, placement);
@@ -157,7 +164,7 @@ TYVDynHRESULT VEQDynCanonicSetDecompositionOp::BuildTree(const std::vector<Fitti
                 element->SetBoundingVolume(volume);
                 continue;
             }
-            auto child = std::make_unique<VEQDynBoundingTreeElement>();
+            auto child = makeElement();
             child->SetBoundingVolume(volume);
             element->AddElement(std::move(child));
         }

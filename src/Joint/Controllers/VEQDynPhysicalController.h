@@ -14,7 +14,7 @@ public:
         VEQDynPublicRef<VEQDynPhysical> body, reference;
         int motions = 0;  // of `TYVDynDofTypeEnum`, as the host names them
         VEQTYV3Point point;
-        VEQTYV3Vector direction;
+        VEQTYV3Vector direction{1.0, 0.0, 0.0};
     };
     /// Point and direction are given in the world, as the bodies stand now. Places count from here on.
     void SetControl(const Control& control);

@@ -15,6 +15,8 @@ public:
     int GetNbTriangles() const { return triangles_.size(); }
     /// −1 behind the last one.
     int GetTriangleIndex(int i) const { return i >= 0 && i < GetNbTriangles() ? triangles_[i] : -1; }
+    /// The same, counted from the first triangle that the mesh still has.
+    int GetMeshTriangle(int i) const;
 
     VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const override {
         return mesh_.GetExtent(axis, reach);
