@@ -194,10 +194,41 @@ bool TreeDynamics::BeginCourse(const VEQDynRRDataForIntegrator& from, const VEQD
         choice_.time = HUGE_VAL;
         return false;
     }
+    if (!forces_.empty()) FindAnswerToLoads(from, slope_);
     for (const int row : misled_)
         choice_.roles[row] = eIsMisled;
     FactorizeRows();
-    return true;
+    // Who has only one way to go passes. But a rope that bears something is taut there, and would let go of its load.
+    const bool hasOneWay = GetNbDofs() - GetNbIndependentRows() <= 1;
+    if (hasOneWay || forces_.empty()) return true;
+    constexpr double negligible = 1e-6;  // share of the energy
+    FindAnswerToLoads(from, way_);
+    AddMultiple(-1.0, slope_, way_);
+    const double fallen = choice_.time * choice_.time * MeasureEnergy(way_);
+    if (fallen <= negligible * MeasureEnergy(from.velocities)) return true;
+    EndCourse();
+    choice_.time = HUGE_VAL;
+    return false;
+}
+
+/// How the mechanism answers what acts on it where it stands, without what its motion asks for.
+void TreeDynamics::FindAnswerToLoads(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations) {
+    accelerations = forces_;
+    const auto addBias = [&](double sign) {
+        for (std::size_t i = 0; i < accelerations.size(); ++i)
+            accelerations[i] += sign * *biasForces_[i];
+    };
+    addBias(1.0);
+    SetVelocities(std::vector<double>(accelerations.size()));
+    addBias(-1.0);
+    AnswerForces(accelerations, wanted_);
+    SetVelocities(state.velocities);
+}
+
+void TreeDynamics::EndCourse() {
+    std::ranges::replace(choice_.roles, eIsMisled, eCounts);
+    choice_.course.Clear();
+    FactorizeRows();
 }
 
 bool TreeDynamics::FollowCourse(const VEQDynRRDataForIntegrator& state) {
@@ -209,8 +240,6 @@ bool TreeDynamics::FollowCourse(const VEQDynRRDataForIntegrator& state) {
     const double rate = Dot(course.along, state.velocities), left = rate > 0.0 ? 1.0 - course.done : course.done;
     choice_.time = left / std::abs(rate);
     if (left > close) return true;
-    std::ranges::replace(choice_.roles, eIsMisled, eCounts);
-    course.Clear();
-    FactorizeRows();
+    EndCourse();
     return false;
 }

@@ -298,13 +298,19 @@ void TreeDynamics::ComputeAccelerations(const std::vector<VEQDynWrench>& loads, 
         accelerations[i] = -*biasForces_[i];
     AddLoads(loads, accelerations);
     AddMultiple(1.0, dofForces, accelerations);
-    tree_.FindChanges(accelerations.data());
+    if (!errors_.empty()) forces_ = accelerations;
+    AnswerForces(accelerations, multipliers_);
+}
+
+/// From forces to accelerations, in place.
+void TreeDynamics::AnswerForces(std::vector<double>& forces, std::vector<double>& multipliers) const {
+    tree_.FindChanges(forces.data());
     if (!errors_.empty()) {
         for (std::size_t j = 0; j < errors_.size(); ++j)
-            multipliers_[j] = choice_.roles[j] == eIsMisled ? 0.0 : -*rowBiases_[j];
-        rows_.Solve(multipliers_.data(), accelerations.data());
+            multipliers[j] = choice_.roles[j] == eIsMisled ? 0.0 : -*rowBiases_[j];
+        rows_.Solve(multipliers.data(), forces.data());
     }
-    tree_.FindRates(accelerations.data());
+    tree_.FindRates(forces.data());
 }
 
 void TreeDynamics::MakeUpForOthers(std::vector<double>& multipliers) {

@@ -192,6 +192,7 @@ private:
     double GetReach(const Entry& entry) const;
     double MeasureEntry(const Entry& entry) const;
     bool HaveRowsChanged();
+    void AnswerForces(std::vector<double>& forces, std::vector<double>& multipliers) const;
     void AddSmallestChange(std::vector<double>& rates);
 
     // Dead centres (TreeDeadCentres.cpp)
@@ -207,6 +208,8 @@ private:
     Bend MeasureBend(int row);
     void FindMotionAside(int row);
     void FindWay(const std::vector<double>& from, const VEQDynRRDataForIntegrator& to);
+    void FindAnswerToLoads(const VEQDynRRDataForIntegrator& state, std::vector<double>& accelerations);
+    void EndCourse();
 
     std::vector<int> misled_;                 // rows that the next one concerns
     std::vector<double> bends_, rowChanges_;  // while the mechanism goes on: of the rows, and of their derivatives
@@ -277,6 +280,7 @@ private:
     bool isRounded_ = false;  // the model, so that some rows nearly follow from the others
     std::vector<double> column_;
     std::vector<double> change_;
+    std::vector<double> forces_;  // for which accelerations were found last, without those of the rows
     std::vector<double> multipliers_;
     std::vector<double> wanted_;  // rates of the rows, work space
 };

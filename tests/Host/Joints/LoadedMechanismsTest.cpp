@@ -1194,6 +1194,52 @@ TEST(LoadedMechanisms, ARopeBridgeBearsItsLoadInJointCoordinates) {
     EXPECT_NEAR(scene.Position(scene.box).z, scene.size, 0.03);
 }
 
+/// Chains that hang straight are taut: they bear a swinging platform there, and let it neither drop nor climb.
+TEST(LoadedMechanisms, APlatformOnFourChainsKeepsItsEnergy) {
+    constexpr double mass = 800.0, speed = 0.6;
+    for (const auto& [nbLinks, step] : {std::pair{2, 0.005}, {3, 0.002}, {4, 0.005}}) {
+        Scene scene({.step = step});
+        scene.solver->EnableRRMode();
+        std::vector<TYVDynRigidBody*> bodies;
+        const auto add = [&](double weight, const Vector& moments, const Vector& at) {
+            bodies.push_back(scene.Body(nullptr, weight, moments, at));
+            bodies.back()->SetAngularDamping(0.0);
+            return bodies.back();
+        };
+        TYVDynRigidBody *ground = add(1.0, {1, 1, 1}, {}), *platform = add(mass, {150, 150, 200}, {0, 0, -1});
+        ground->SetFixed(true);
+        scene.SetVelocity(platform, {speed, 0, 0});
+        for (const Vector& top : {Vector{-0.6, -0.3, 0}, {-0.6, 0.3, 0}, {0.6, -0.3, 0}, {0.6, 0.3, 0}}) {
+            TYVDynRigidBody* last = ground;
+            const auto pin = [&](TYVDynRigidBody* next, double depth) {
+                TYVDynPointToPointJoint* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+                joint->SetAnchorPoint(top.x, top.y, -depth);
+                scene.solver->AddJoint(joint);
+                last = next;
+            };
+            for (int i = 0; i < nbLinks; ++i) {
+                const double middle = (i + 0.5) / nbLinks;
+                TYVDynRigidBody* link = add(0.4, {0.002, 0.002, 0.002}, top - Vector{0, 0, middle});
+                scene.SetVelocity(link, {speed * middle, 0, 0}, {0, -speed, 0});
+                pin(link, static_cast<double>(i) / nbLinks);
+            }
+            pin(platform, 1.0);
+        }
+        const auto measure = [&] {
+            double energy = 0.0;
+            for (const TYVDynRigidBody* body : bodies)
+                energy += body == ground ? 0.0 : scene.Energy(body);
+            return energy;
+        };
+        const double energy = measure();
+        while (scene.solver->GetTime() < 2.0) {
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+            ASSERT_NEAR(measure(), energy, 0.05 * 0.5 * mass * speed * speed)
+                << nbLinks << " links, step " << step << ", after " << scene.solver->GetTime();
+        }
+    }
+}
+
 /// Nearly straight ropes let a load sink by a hundred times as much as they get longer.
 TEST(LoadedMechanisms, ARopeBridgeBearsAHundredTimesItsWeight) {
     const struct {
