@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
 #include "Numerics/NumberLists.h"
 #include "Solvers/JointCoordinates/BoundedForces.h"
@@ -127,7 +128,24 @@ private:
         return stiffness <= most;
     }
 
-    bool HasStops() const { return !stops_.empty() || !softStops_.empty() || !unfollowed_.empty(); }
+    /// Whether there is something that may hold the mechanism once it has fallen there: a stop, a slack rope, a buffer.
+    bool MayLand() const {
+        const auto isOneSided = [](const VEQDynSpringBase* spring) {
+            return spring->GetSpringState() == eExtension || spring->GetSpringState() == eCompression;
+        };
+        return !stops_.empty() || !softStops_.empty() || !unfollowed_.empty() ||
+               std::ranges::any_of(tree_.GetEquations().GetParts().springs, isOneSided);
+    }
+
+    /// From end to end of each spring that pushes alone.
+    std::vector<VEQTYV3Vector> MeasureBuffers() const {
+        std::vector<VEQTYV3Vector> ways;
+        for (const VEQDynSpringBase* spring : tree_.GetEquations().GetParts().springs) {
+            if (spring->GetSpringState() == eCompression)
+                ways.push_back(spring->GetForceB().GetApplicationPoint() - spring->GetForceA().GetApplicationPoint());
+        }
+        return ways;
+    }
 
     bool Search() {
         constexpr int maxRounds = 700;  // for as long as stops grow stiffer
@@ -151,8 +169,8 @@ private:
     bool ChooseResistance() {
         constexpr double weak = 1e-3;
         creep_.resistance = 2.0 * derivatives_.cwiseAbs().rowwise().sum().maxCoeff();
-        if (!HasStops() && !(creep_.resistance > 0.0)) return false;
-        creep_.isFalling = HasStops() && creep_.resistance < weak;
+        if (!MayLand() && !(creep_.resistance > 0.0)) return false;
+        creep_.isFalling = MayLand() && creep_.resistance < weak;
         if (creep_.isFalling) creep_.resistance = 1.0;
         return true;
     }
@@ -163,15 +181,19 @@ private:
         const VEQDynRRDataForIntegrator here = tree_.GetState();
         const Values before = accelerations_;
         const std::vector<bool> wasHeld = isHeld_;
+        const std::vector<VEQTYV3Vector> buffers = MeasureBuffers();
         for (int attempt = 0; attempt < maxAttempts; ++attempt) {
             // Farther than that the equations cannot tell, but where a mechanism falls until something stops it.
             constexpr double farthest = 1.0;  // radians, or share of the size
-            if (ComputeWay(creep_.resistance) && (HasStops() || MeasureLength(way_) <= farthest)) {
+            if (ComputeWay(creep_.resistance) && (MayLand() || MeasureLength(way_) <= farthest)) {
                 Move(1.0);
                 Measure();
                 const double push = MeasureError(units_);
                 const bool isNearest = creep_.error <= rest_ && push >= creep_.push;  // that rounding lets it
-                if (!isNearest && Accept(push, attempt == 0 ? 0.8 : 1.0, isHeld_ != wasHeld)) return true;
+                // Whoever falls on a buffer must not fall through it at once.
+                const bool hasPassed = !std::ranges::equal(
+                    buffers, MeasureBuffers(), [](const auto& a, const auto& b) { return Dot(a, b) > 0.0; });
+                if (!isNearest && !hasPassed && Accept(push, attempt == 0 ? 0.8 : 1.0, isHeld_ != wasHeld)) return true;
                 tree_.Place(here);
                 if (isNearest) return false;
                 accelerations_ = before;
@@ -192,7 +214,7 @@ private:
         if (!(growth <= mostGrowth || hasLanded || creep_.isThere)) return false;
         const bool isSame = push == creep_.push;
         creep_.isNearing = growth < 0.5;
-        creep_.isFalling = HasStops() && isSame;
+        creep_.isFalling = MayLand() && isSame;
         creep_.resistance *= hasLanded ? 0.0 : creep_.isFalling ? 0.01 : std::min(growth, mostResistance);
         const bool isCreeping = !isSame || hasLanded || (creep_.isFalling && creep_.resistance > weakest);
         creep_.goesOn = isCreeping && !creep_.isThere;

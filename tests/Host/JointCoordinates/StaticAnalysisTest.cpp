@@ -206,6 +206,29 @@ TEST(StaticAnalysis, RestsOnACylinderThatIsPushedIn) {
     }
 }
 
+/// A weight on a rail falls until a rope gets taut above it, or on a buffer below.
+TEST(StaticAnalysis, FallsToWhereOneSidedSpringsHold) {
+    constexpr double mass = 20.0, stiffness = 4000.0, length = 0.6;
+    for (const bool isRope : {false, true}) {
+        for (const double gap : {0.001, 0.1, 3.0}) {
+            Scene scene;
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *post = scene.Rod(1.0, {}), *weight = scene.Rod(mass, {});
+            post->SetFixed(true);
+            scene.Join(scene.Factory()->CreateSliderJoint(post, weight), {}, {0, 0, 1});
+            TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(post, weight));
+            spring->SetPointA(0, 0, isRope ? length : -length - gap);
+            spring->SetPointB(0, 0, 0);
+            spring->SetRestLength(isRope ? length + gap : length);
+            spring->SetStiffness(stiffness);
+            spring->SetSpringState(isRope ? eExtension : eCompression);
+            scene.solver->AddSpring(spring);
+            ASSERT_EQ(scene.Keep(scene.Factory()->CreateStaticAnalysisSolver(scene.solver))->Run(), 0) << gap;
+            EXPECT_NEAR(scene.Position(weight).z, -gap - mass * 9.81 / stiffness, 1e-4) << gap;
+        }
+    }
+}
+
 /// A rod is pushed up by a stop that it begins far below, and another one hangs on it.
 TEST(StaticAnalysis, RestsOnStiffSprings) {
     for (const double stiffness : {1e3, 1e5, 1e8}) {
