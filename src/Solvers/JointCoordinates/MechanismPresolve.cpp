@@ -75,16 +75,12 @@ public:
         return sum;
     }
 
-    /// How many speeds cannot be had.
+    /// How many speeds cannot be had. Flexible bodies begin as they would be after a while, and do not ring, unless
+    /// their joints ask for it.
     int Fulfil() {
         if (wishes_.empty()) return 0;
-        TreeDynamics::WantedRates wanted;
-        for (const Wish& wish : wishes_)
-            wanted.emplace_back(wish.factors, wish.speed);
-        tree_.ImposeRates(wanted);
-        return static_cast<int>(std::ranges::count_if(wishes_, [&](const Wish& wish) {
-            return !(std::abs(MeasureGap(wish)) <= 1e-9 * (1.0 + std::abs(wish.speed)));
-        }));
+        if (!tree_.HasModes()) return Impose(false);
+        return Impose(true) == 0 ? 0 : Impose(false);
     }
 
 private:
@@ -97,6 +93,22 @@ private:
     /// Returns the factors, for the caller to set.
     std::vector<double>& AddWish(double speed, double strength = 0.0) {
         return wishes_.emplace_back(std::vector<double>(tree_.GetState().velocities.size()), speed, strength).factors;
+    }
+    int Impose(bool areModesStill) {
+        TreeDynamics::WantedRates wanted;
+        for (const Wish& wish : wishes_)
+            wanted.emplace_back(wish.factors, wish.speed);
+        for (const TreeEquations::Link& link : tree_.GetEquations().GetLinks()) {
+            const int end = link.firstVelocity + link.nbVelocities;
+            for (int mode = end - link.nbModes; areModesStill && mode < end; ++mode) {
+                wanted.emplace_back(std::vector<double>(tree_.GetState().velocities.size()), 0.0);
+                wanted.back().first[mode] = 1.0;
+            }
+        }
+        tree_.ImposeRates(wanted);
+        return static_cast<int>(std::ranges::count_if(wishes_, [&](const Wish& wish) {
+            return !(std::abs(MeasureGap(wish)) <= 1e-9 * (1.0 + std::abs(wish.speed)));
+        }));
     }
     double MeasureGap(const Wish& wish) const { return Dot(tree_.GetState().velocities, wish.factors) - wish.speed; }
 

@@ -232,6 +232,25 @@ TEST(FlexibleBody, IsSwungUpByNoMotor) {
     }
 }
 
+/// What begins to turn with all its parts stays straight.
+TEST(FlexibleBody, DoesNotRingWithTheSpeedThatItBeginsWith) {
+    constexpr double speed = 0.5;
+    Workshop scene({.gravity = {}, .step = 0.001});
+    FlexibleBeam flexible(scene, {}, {0, 0, 0}, 300.0);
+    TYVDynHingeJoint* base = scene.Keep(scene.Factory()->CreateHingeJoint(scene.Ground(), flexible.body));
+    base->SetFrameB(flexible.nodes[0]);
+    base->SetAxis(0, 0, 1);
+    scene.solver->AddJoint(base);
+    TYVDynInitialConditions* start = scene.Keep(scene.Factory()->CreateInitialConditions());
+    start->SetJointInitialValue(base, 0, speed);
+    ASSERT_EQ(scene.solver->RunInitialConditions(start), 0);
+    while (scene.solver->GetTime() < 0.2) {
+        ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+        const Vector tip = flexible.GetTip(scene);
+        ASSERT_NEAR(std::atan2(tip.y, tip.x), speed * scene.solver->GetTime(), 1e-4) << scene.solver->GetTime();
+    }
+}
+
 /// By its end.
 TEST(FlexibleBody, FallsOntoABlockAndStaysThere) {
     for (const double step : {0.005, 0.02}) {
