@@ -64,7 +64,9 @@ public:
     virtual VEQDynPlaneLineDistanceJoint& GetTYVDynPlaneLineDistanceJointImpl() const;
 };
 
-/// A line of A and a line of B keep their distance.
+/// A line of A and a line of B keep their distance. They turn and slide along the first, turn about what is common to
+/// both, and turn and slide along the second; while they are nearly parallel, the last slide goes across the first
+/// line. Lines that are parallel when they are set stay so.
 class TYVDynLineLineDistanceJoint final : public TYVDynTwoLineJoint<TYVDynDistanceJoint> {
 public:
     using Implementation = VEQDynLineLineDistanceJoint;

@@ -75,6 +75,7 @@ public:
 private:
     ~VEQDynLineLineDistanceJoint() override = default;
     JointChain PlanChain() const override { return PlanLineDistance(); }
+    JointChain PlanBentChain() const override { return PlanBentLines(); }
     Measures Measure() const override { return {.length = MeasureLineDistance()}; }
 };
 

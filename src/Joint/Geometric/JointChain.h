@@ -21,7 +21,7 @@ public:
         VEQTYV3Point anchor;
         VEQTYV3Vector axis;  // none for a ball joint
         VEQDynDofLimit upperLimit{};
-        bool isBend = false;
+        double mostBend = 0.0;  // of a turn, from where it is planned until it has to be planned anew; 0: any
 
         bool IsLike(const Step& other) const { return type == other.type && from == other.from && to == other.to; }
     };
@@ -29,9 +29,10 @@ public:
     explicit JointChain(int start) : last_(start) {}
 
     JointChain& Turn(const VEQTYV3Point& anchor, const VEQTYV3Vector& axis) { return Add(eHinge, anchor, axis); }
-    /// A turn between two others that would line up after a right angle, and then leave one freedom less.
-    JointChain& Bend(const VEQTYV3Point& anchor, const VEQTYV3Vector& axis) {
-        Turn(anchor, axis).steps.back().isBend = true;
+    /// A turn between two others that would line up after a right angle, and then leave one freedom less. It is planned
+    /// anew far from there, also after a long step.
+    JointChain& Bend(const VEQTYV3Point& anchor, const VEQTYV3Vector& axis, double most = 0.4) {
+        Turn(anchor, axis).steps.back().mostBend = most;
         return *this;
     }
     JointChain& Slide(const VEQTYV3Point& anchor, const VEQTYV3Vector& axis) { return Add(eSlider, anchor, axis); }
@@ -43,6 +44,11 @@ public:
     /// How far the last joint goes, from where it stands.
     JointChain& UpTo(double value) {
         steps.back().upperLimit.Set(value, 0.0);
+        return *this;
+    }
+    /// The last joint comes before the one before it, as the degrees of freedom count.
+    JointChain& CountLastFirst() {
+        std::swap(steps.back(), steps[steps.size() - 2]);
         return *this;
     }
     /// Goes on from a body that has been reached before.

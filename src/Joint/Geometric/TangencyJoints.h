@@ -33,6 +33,7 @@ public:
 private:
     ~VEQDynCylinderCylinderTangencyJoint() override = default;
     JointChain PlanChain() const override;
+    JointChain PlanBentChain() const override { return PlanBentLines(); }
     Measures Measure() const override;
 
     bool keepsAngle_ = false;

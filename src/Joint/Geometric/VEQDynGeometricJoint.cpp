@@ -126,14 +126,35 @@ JointChain VEQDynGeometricJoint::PlanLineDistance() const {
     const VEQTYV3Vector line = GetDirection(eDirectionOfA);
     const LinePair lines = GetLines();
     if (lines.areOne) return JointChain(eBodyA).Slide(q, line).Swivel(q).End(eBodyB);
-    JointChain chain = JointChain(eBodyA).TurnAndSlide(p, line);
+    if (!lines.areParallel) return PlanCrossingLines(lines.normal);
     // Parallel lines would gape if they went sideways.
-    if (lines.areParallel) return chain.Turn(q, lines.normal).Turn(q, line).End(eBodyB);
-    return chain.Turn(p, lines.normal).TurnAndSlide(q, GetDirection(eDirectionOfB)).End(eBodyB);
+    return JointChain(eBodyA).TurnAndSlide(p, line).Turn(q, lines.normal).Turn(q, line).End(eBodyB);
 }
 
+/// Where lines become parallel, they slide in one direction only, and the place where they cross is nowhere. So what
+/// slides along the second line goes across the first one there.
+JointChain VEQDynGeometricJoint::PlanCrossingLines(const VEQTYV3Vector& normal) const {
+    constexpr double nearlyParallel = 0.3, most = 0.8;  // radians
+    const VEQTYV3Point p = GetPoint(ePointOfA), q = GetPoint(ePointOfB);
+    const VEQTYV3Vector line = GetDirection(eDirectionOfA), other = GetDirection(eDirectionOfB),
+                        across = Cross(normal, line);
+    const double angle = std::atan2(std::abs(Dot(across, other)), std::abs(Dot(line, other)));
+    const bool areNearlyParallel = angle < nearlyParallel;
+    return JointChain(eBodyA)
+        .TurnAndSlide(p, line)
+        .Bend(p, normal, areNearlyParallel ? most : std::min(angle - 0.5 * nearlyParallel, most))
+        .Slide(q, areNearlyParallel ? across : other)
+        .Turn(q, other)
+        .End(eBodyB)
+        .CountLastFirst();
+}
+
+/// Nearly parallel lines cross far away. They keep any distance that is not less than the one between parallel lines.
 double VEQDynGeometricJoint::MeasureLineDistance() const {
-    return std::abs(Dot(GetPoint(ePointOfB) - GetPoint(ePointOfA), GetLines().normal));
+    const LinePair lines = GetLines();
+    const double distance = std::abs(Dot(GetPoint(ePointOfB) - GetPoint(ePointOfA), lines.normal));
+    const bool haveCrossed = !steps_.empty() && steps_.back().type == eSlider;
+    return lines.areParallel && haveCrossed ? std::min(distance, kept_.length) : distance;
 }
 
 // The chain
@@ -182,7 +203,11 @@ void VEQDynGeometricJoint::GoOnFrom(VEQDynJoint& joint, const VEQTYVTransformati
 void VEQDynGeometricJoint::PlaceChain(const JointChain& chain, bool goesOn) {
     const bool isSame =
         std::ranges::equal(chain.steps, steps_, [](const auto& a, const auto& b) { return a.IsLike(b); });
-    if (!isSame) MakeChain(chain);
+    if (isSame) {
+        steps_ = chain.steps;
+    } else {
+        MakeChain(chain);
+    }
     goesOn &= isSame;
     starts_.assign(steps_.size(), 0.0);
     if (isTorn_) return;
@@ -214,10 +239,7 @@ void VEQDynGeometricJoint::PlaceChain(const JointChain& chain, bool goesOn) {
             GoOnFrom(joint, former, formerValues);
             starts_[i] = formerValues[0].value;
         }
-        if (VEQDynDofLimit* limit = FindSlideLimit(i)) {
-            *limit = step.upperLimit;
-            limit->value += starts_[i];
-        }
+        if (VEQDynDofLimit* limit = goesOn ? nullptr : FindSlideLimit(i)) *limit = step.upperLimit;
         joint.UpdateDofValues(true);
     }
     for (std::size_t i = 0; i < chain.ties.size(); ++i) {
@@ -231,15 +253,15 @@ void VEQDynGeometricJoint::PlaceChain(const JointChain& chain, bool goesOn) {
 }
 
 void VEQDynGeometricJoint::RenewInternalJoints() {
-    constexpr double largestBend = 0.4;  // far from a right angle, also after a long step
     for (std::size_t i = 0; i < steps_.size(); ++i) {
         VEQDynDofValues bend;
-        if (steps_[i].isBend) GetElementaryJoints()[i]->GetDofValues(0, bend);
-        if (!steps_[i].isBend || std::abs(bend.value - starts_[i]) <= largestBend) continue;
+        const double most = steps_[i].mostBend;
+        if (most > 0.0) GetElementaryJoints()[i]->GetDofValues(0, bend);
+        if (most == 0.0 || std::abs(bend.value - starts_[i]) <= most) continue;
         // Bodies that the host has just moved come back first: the joint keeps its relation.
         double error[6];
         VEQDynGeometricJoint::GetRelativePosition(error);
-        if (std::abs(error[0]) <= 1e-9 * (1.0 + kept_.length)) PlaceChain(PlanChain(), true);
+        if (std::abs(error[0]) <= 1e-9 * (1.0 + kept_.length)) PlaceChain(PlanBentChain(), true);
         return;
     }
 }

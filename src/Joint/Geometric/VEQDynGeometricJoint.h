@@ -56,6 +56,8 @@ protected:
     /// The elementary joints, placed by the elements as they are at the moment. Constructors end with
     /// `UpdateInternalJoints`, which asks for it first.
     virtual JointChain PlanChain() const = 0;
+    /// The same for a chain that has bent far: its degrees of freedom go on.
+    virtual JointChain PlanBentChain() const { return PlanChain(); }
     /// For a chain that is to hold on to other bodies than before.
     void ForgetChain();
     /// Lets the element's body carry a world vector instead of the former one.
@@ -84,8 +86,12 @@ protected:
         VEQTYV3Vector across;  // to the line of A and to the normal
     };
     LinePair GetLines() const;
-    /// They keep their distance and turn about their common normal.
+    /// They keep their distance and turn about their common normal. Lines that are parallel when they are set stay so;
+    /// others may become parallel on their way, and cross again beyond.
     JointChain PlanLineDistance() const;
+    JointChain PlanCrossingLines(const VEQTYV3Vector& normal) const;
+    /// By the normal about which they have turned.
+    JointChain PlanBentLines() const { return PlanCrossingLines(GetElementaryJoints()[1]->GetAxis()); }
     double MeasureLineDistance() const;
     double MeasureAxisAngle() const { return GetDirection(eDirectionOfA).AngleTo(GetDirection(eDirectionOfB)); }
 

@@ -391,6 +391,38 @@ TEST(GeometricJoint, KeepsItsRelationWhileTheBodiesMove) {
     }
 }
 
+/// A body that spins beside the other line needs nobody to hold it: it turns on where the lines are parallel.
+TEST(GeometricJoint, LinesGoOnThroughThePlaceWhereTheyAreParallel) {
+    constexpr double spin = 3.0;
+    for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_RK4, TYVDyn_DASSL}) {
+        for (const bool areCylinders : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "integrator " << type << ", cylinders " << areCylinders);
+            Scene scene({.gravity = {}});
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(type);
+            const Vector place{0.2, 0.7, 0.5};
+            TYVDynRigidBody *ground = scene.Rod(1.0, {}), *body = scene.Rod(2.0, place);
+            ground->SetFixed(true);
+            const auto add = [&](auto* joint) {
+                SetLines(scene.Keep(joint), {}, place, {std::cos(1.0), std::sin(1.0), 0});
+                joint->SetFirstDirection(1, 0, 0);
+                scene.solver->AddJoint(joint);
+            };
+            TYVDynFactory& factory = scene.Factory();
+            areCylinders ? add(factory.CreateCylinderCylinderTangencyJoint(ground, body))
+                         : add(factory.CreateLineLineDistanceJoint(ground, body, true));
+            scene.SetVelocity(body, {}, {0, 0, -spin});
+            for (int i = 0; i < 200; ++i) {
+                ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+                ASSERT_LT((scene.Position(body) - place).Norm(), 1e-3) << scene.solver->GetTime();
+                Vector w;
+                body->GetAngularVelocity(w.x, w.y, w.z);
+                ASSERT_NEAR(w.z, -spin, 1e-3) << scene.solver->GetTime();
+            }
+        }
+    }
+}
+
 /// The host moves a body time and again while it swings: the joint brings it back and never takes the wrong place for
 /// the right one.
 TEST(GeometricJoint, BringsBackWhatTheHostMoves) {
