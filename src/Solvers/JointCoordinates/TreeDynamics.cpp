@@ -27,8 +27,10 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
     for (const TreeEquations::Link& link : equations.GetLinks()) {
         placements_.push_back(read(link.inWorld));
         int dof = axes_.size();
+        const bool isInner = equations.GetParts().links[placements_.size() - 1].isInner;
         for (const JointStep step : link.kind.steps) {
             if (step == JointStep::eOffSkin) placeDofs_.insert(placeDofs_.end(), {dof, dof + 1});
+            if (isInner && IsTurn(step)) placeDofs_.push_back(dof);
             dof += GetNbVelocities(step);
         }
         for (const SpatialPtr& axis : link.motion.axes)
@@ -195,7 +197,8 @@ void TreeDynamics::Weigh() {
         WriteModalInertia(flexible);
     // What moves no mass gets little enough to follow what holds it without a force that one would notice. Where a
     // plane touches a surface along a whole line, such as that of a roller, no body moves with the place that stands
-    // for it. It resists a little, or it would run away while the bodies turn.
+    // for it. It resists a little, or it would run away while the bodies turn. So does what stands at the tip of a
+    // cone, where a force may turn it about at once.
     constexpr double leastShare = 1e-9, shareOfPlaces = 1e-10;
     const double reach = equations_.GetReach();
     resistances_.resize(reaches_.size());

@@ -257,7 +257,7 @@ private:
     std::vector<const double*> biasForces_;
     std::vector<const VEQTYVTransformation*> placements_;
     std::vector<const VEQDynRRSpatialVector*> axes_;
-    std::vector<int> placeDofs_;  // of places on surfaces
+    std::vector<int> placeDofs_;  // of places on surfaces, and turns between the parts of a joint
     std::vector<const double*> errors_, rowBiases_;
     std::vector<Entry> jacobian_;
     std::vector<double> reaches_;  // of each degree of freedom: how far a rate of one moves masses, about

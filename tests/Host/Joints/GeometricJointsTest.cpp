@@ -423,6 +423,31 @@ TEST(GeometricJoint, LinesGoOnThroughThePlaceWhereTheyAreParallel) {
     }
 }
 
+/// A ring that lies straight in its cone has a generatrix for every direction. It slides along the one to which it is
+/// pushed.
+TEST(GeometricJoint, ARingLeavesTheAxisOfItsCone) {
+    for (const double step : {0.002, 0.01}) {
+        Scene scene({.gravity = {}, .step = step});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *cone = scene.Rod(1.0, {}), *ring = scene.Body(nullptr, 1.0, {0.1, 0.1, 0.2}, {0, 0, 1});
+        cone->SetFixed(true);
+        auto* joint = scene.Keep(scene.Factory()->CreateConeCircleTangencyJoint(cone, ring));
+        joint->SetConeParameters(0, 0, 0);
+        joint->SetSecondDirection(0, 0, 1);
+        joint->SetFirstPoint(0, 0, 1);
+        joint->SetFirstDirection(0, 0, 1);
+        joint->SetCircleParameters(0.3, 0, 1);
+        scene.solver->AddJoint(joint);
+        auto* push = scene.Keep(scene.Factory()->CreateForce(ring));
+        push->SetForce(0, 1, 0);
+        scene.solver->AddForce(push);
+        while (scene.solver->GetTime() < 1.0) {
+            ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done) << step;
+            EXPECT_LE(ring->GetKineticEnergy(), scene.Position(ring).y + 1e-3);
+        }
+    }
+}
+
 /// The host moves a body time and again while it swings: the joint brings it back and never takes the wrong place for
 /// the right one.
 TEST(GeometricJoint, BringsBackWhatTheHostMoves) {
