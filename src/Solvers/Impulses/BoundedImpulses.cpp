@@ -41,12 +41,13 @@ void BoundedImpulses::AddBlocksOf(std::span<const double> values) {
 }
 
 /// A contact gives way where it has no lever. Where joints let bodies only slide along each other, no push parts them,
-/// however hard it is: such a contact does nothing.
+/// however hard it is: such a contact does nothing, unless a force law tells how hard it pushes.
 ContactResponse BoundedImpulses::Secure(const Touch& touch) {
     constexpr double held = 1e-6;
     ContactResponse response = touch.response;
     const double sliding = response.t11 + response.t22;
-    if (response.normal < held * sliding || !(response.normal + sliding < absurd)) {
+    const bool isHeld = !touch.isSpring && response.normal < held * sliding;
+    if (isHeld || !(response.normal + sliding < absurd)) {
         DropBlocks();
         return {};
     }

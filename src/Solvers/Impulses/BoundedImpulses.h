@@ -31,6 +31,7 @@ public:
         ContactResponse response{};
         VEQTYV3Vector drift{};  // speed that comes besides because the bodies turn together
         Four bend{};            // of the speed: what joints add because they lead the bodies on along a bend
+        bool isSpring = false;  // pushes by a force law, also where no push can part the bodies
     };
     /// Forgets all, as `Impulses::Begin`.
     void Begin(std::size_t nbBlocks) {

@@ -185,11 +185,26 @@ BoundedImpulses::Touch BoundedRows::AddTurningTouch(VEQDynCollision& contact, bo
 void BoundedRows::AddSpringyContact(const ContactForceLaw& law, const BoundedImpulses::Touch& touch, double h) {
     Touching& touching = touching_.back();
     touching.law = law;
+    constexpr double little = 1e-6;  // share of how the spring itself gives way
     touching.parting = touch.speed[0];
-    impulses_.AddContact(*touching.contact, {.speed = touch.speed, .response = touch.response, .drift = touch.drift}, h,
-                         {});
+    const double leastAnswer = little * GetTangent(touching, touch.response.normal, h).softness;
+    impulses_.AddContact(*touching.contact,
+                         {.speed = touch.speed,
+                          .leastAnswer = Four{leastAnswer},
+                          .response = touch.response,
+                          .drift = touch.drift,
+                          .isSpring = true},
+                         h, {});
     Impulses::Contact& added = impulses_.GetContacts().back();
     added.isSpring = true;
+    const VEQTYV3Vector surface = touching.contact->GetSurfaceVelocity();
+    if (surface != VEQTYV3Vector()) {
+        // The load tells how strongly the surface pulls, and not its motor.
+        const VEQDynCollision::Directions directions = touching.contact->GetDirections();
+        for (const int k : {1, 2})
+            added.speed[k] = touch.speed[k] + touch.drift[k] + Dot(surface, directions.along[k]);
+        added.law.hasBounds = false;
+    }
     if (!added.law.hasBounds) {
         added.law.friction = law.friction.coefficient;
         added.law.creeping = law.friction;

@@ -245,4 +245,51 @@ TEST(ContactForces, DoNotFeelThatASurfaceMoves) {
     }
 }
 
+/// A belt with a strong motor pulls a box along by no more than its friction of 0.3.
+TEST(ContactForces, LetABeltPullByTheLoad) {
+    GroundDetector detector;
+    detector.area = 1e4;
+    ForceScene scene({.metre = 1000.0});
+    detector.ground = scene.Ball(0.1, 1.0, {0, 0, -10});
+    detector.ground->SetFixed(true);
+    detector.box = scene.Box({0.5, 0.5, 0.5}, 20.0, {0, 0, 0.5 - 20.0 * 9.81 / 4e4});
+    scene.solver->AddCollisionDetector(&detector);
+    TYVDynMaterial* belt = scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5));
+    const double velocity[] = {1000, 0, 0};
+    belt->SetMotor(velocity, nullptr, nullptr, 1e9, nullptr, true);
+    detector.ground->SetMaterial(belt);
+    TYVDynAreaCollisionModel* model = scene.Keep(scene.Factory()->CreateAreaCollisionModel());
+    model->SetStiffness(1e6 * 1e-6);  // kg s⁻² mm⁻²
+    model->SetDamping(1e5 * 1e-6);
+    model->SetFriction(0.3);
+    scene.MakeRule(detector.ground, detector.box, model)->SetUseModelParameters(true);
+    scene.Run(0.2);
+    EXPECT_NEAR(scene.Velocity(detector.box).x, 0.3 * 9.81 * 0.2, 0.01);
+}
+
+/// A pad reaches 1 mm into a wheel of 0.1 kg m², whose axle does not let it give way: 100 N press there, and 30 N rub.
+TEST(ContactForces, BrakeAWheelThatCannotGiveWay) {
+    for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        for (const double step : {0.002, 0.01}) {
+            ForceScene scene({.gravity = {}, .step = step});
+            scene.solver->SetIntegratorType(type);
+            TYVDynRigidBody *post = scene.Ball(0.1, 1.0, {0, 0, -10}), *pad = scene.Ball(0.1, 1.0, {0.199, 0, 0}),
+                            *wheel = scene.Body(scene.Factory()->CreateSphere(0.1), 1.0, {0.1, 0.1, 0.1}, {});
+            post->SetFixed(true);
+            pad->SetFixed(true);
+            wheel->SetAngularDamping(0.0);
+            TYVDynImpactCollisionModel* model = scene.MakeModel(1e5, 0.0);
+            model->SetFriction(0.3);
+            model->SetDynamicFriction(0.3);
+            scene.MakeRule(wheel, pad, model);
+            scene.Hinge(post, wheel, {}, {0, 0, 1});
+            scene.SetVelocity(wheel, {}, {0, 0, 10});
+            scene.Run(0.1);
+            Vector spin;
+            wheel->GetAngularVelocity(spin.x, spin.y, spin.z);
+            EXPECT_NEAR(spin.z, 7.0, 0.05) << "integrator " << type << ", step " << step;
+        }
+    }
+}
+
 }  // namespace
