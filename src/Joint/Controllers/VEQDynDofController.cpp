@@ -167,6 +167,13 @@ double VEQDynDofMotorController::GetDeltaTarget() const {
     return motor_.GetDeltaTarget(values.value, values.rate);
 }
 
+/// As the bodies move now: the host may have stopped them since the last step.
+double VEQDynDofMotorController::GetPower() const {
+    if (!IsEnabled() || !HasDof() || !GetJoint()->GetSolver()) return 0.0;
+    const VEQDynDofValues now = GetJoint()->MeasureDofValues(GetDofIndex());
+    return GetMaxForce() * motor_.GetDeltaTarget(now.value, now.rate);
+}
+
 void VEQDynDofMotorController::NoteResponse(double response) {
     const bool isStuck = !(response > 0.0);
     if (isStuck && !isStuck_) {

@@ -115,7 +115,7 @@ public:
     void SetMotorType(TYVDynExpressionType type);
 
     double GetDeltaTarget() const override;
-    double GetPower() const override { return IsEnabled() ? GetMaxForce() * GetDeltaTarget() : 0.0; }
+    double GetPower() const override;
     bool IsDriving() const override { return IsEnabled() && motor_.IsDriving(GetValues().value); }
     std::span<VEQDynElementParameter> GetParameters() override { return motor_.GetParameters(FollowKind()); }
     /// Tells the host when the mechanism no longer lets the motor move anything, as in a dead centre.

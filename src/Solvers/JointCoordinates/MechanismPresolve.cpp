@@ -24,11 +24,12 @@ class SpeedWishes {
 public:
     explicit SpeedWishes(VEQDynRRTree& tree) : tree_(tree) {}
 
-    void AddMotors(VEQDynJoint& joint) {
+    /// Those that are to stand still, too, or only those that run.
+    void AddMotors(VEQDynJoint& joint, bool withStanding) {
         VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
         const int nbRows = joint.BuildRows(1.0, rows);
         for (const VEQDynConstraintRow& row : std::span(rows, nbRows)) {
-            if (row.role != VEQDynConstraintRow::Role::eDrives || row.bias == 0.0) continue;
+            if (row.role != VEQDynConstraintRow::Role::eDrives || (row.bias == 0.0 && !withStanding)) continue;
             tree_.AddLoads(joint, {GetLoad(row, 0), GetLoad(row, 1)}, AddWish(-row.bias, row.strength));
         }
     }
@@ -125,7 +126,7 @@ std::vector<SpeedWishes> AskMotors(const Trees& trees, const Joints& joints, boo
         for (const auto& joint : joints) {
             if (joint->isOff || (!withControllers && !joint->dofControllers.empty())) continue;
             if (joint->GetBodyA().tree == tree.get() || joint->GetBodyB().tree == tree.get())
-                wishes.back().AddMotors(*joint);
+                wishes.back().AddMotors(*joint, !withControllers);
         }
     }
     return wishes;
