@@ -80,7 +80,13 @@ public:
     /// locked at first.
     virtual void SetDofLocked(int i, bool locked);
     virtual bool IsDofLocked(int i) const;
-    /// Force or torque along the degree of freedom that would hold it, as `TYVDynSolver::UpdateMatrices` has found.
+    /// Force or torque along the degree of freedom that is missing to hold it, as `TYVDynSolver::UpdateMatrices` has
+    /// found: it comes on top of all that acts, such as loads, motors, and the force of `SetDofActiveForce`. So an arm
+    /// is held by adding it to that, before each step:
+    ///
+    ///     solver->UpdateMatrices();
+    ///     joint->SetDofActiveForce(0, joint->GetDofActiveForce(0) + joint->GetDofLockValue(0));
+    ///
     /// Where several could do the work, some of them get all of it.
     virtual double GetDofLockValue(int i) const;
     virtual void EnableActiveForces();

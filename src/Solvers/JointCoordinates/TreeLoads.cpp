@@ -14,11 +14,17 @@ TreeLoads::TreeLoads(VEQDynRRTree& tree)
       springs(tree.GetEquations()),
       tree_(tree),
       equations_(tree.GetEquations()),
-      dynamics_(tree.GetDynamics()) {}
+      dynamics_(tree.GetDynamics()) {
+    ForgetPushes();
+}
 
-void TreeLoads::Begin(double h, double timePassed) {
+void TreeLoads::ForgetPushes() {
     pushes_.assign(onLinks.size(), VEQDynWrench());
     nodePushes_.assign(tree_.HasModes() ? equations_.GetNbVelocities() : 0, 0.0);
+}
+
+void TreeLoads::Begin(double h, double timePassed) {
+    ForgetPushes();
     lasting.Clear();
     springs.Clear();
     actions_.carriedLoads.clear();
@@ -27,6 +33,9 @@ void TreeLoads::Begin(double h, double timePassed) {
         if (!link.isPart) link.body->BeginStep();
     }
     Gather(h, timePassed);
+    for (const TreeParts::Link& link : equations_.GetParts().links) {
+        if (!link.isPart) link.body->SetStepForce(link.body->GetAppliedForce(true));
+    }
 }
 
 void TreeLoads::Gather(double h, double timePassed) {
@@ -35,7 +44,6 @@ void TreeLoads::Gather(double h, double timePassed) {
         if (equations_.GetParts().links[i].isPart) continue;
         VEQDynPhysical& body = *equations_.GetParts().links[i].body;
         body.ComputeResultantForce(h);
-        body.SetStepForce(body.GetAppliedForce(true));
         onLinks[i] = body.GetAppliedForce(false);
     }
     dynamics_.dofForces.clear();

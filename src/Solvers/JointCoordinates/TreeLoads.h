@@ -48,6 +48,7 @@ public:
     /// Counts a load within bounds, as if it acted throughout: on a link's body, or one of its flexible nodes.
     void NotePush(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load);
     const std::vector<VEQDynWrench>& GetPushes() const { return pushes_; }
+    void ForgetPushes();
     /// At the end of the step these are loads like all others.
     void AddPushes();
     /// And so is what has turned.

@@ -142,6 +142,22 @@ void TreeStep::SolveAgain(std::vector<double>& accelerations) {
 }
 
 void TreeStep::MeasureAccelerations(std::vector<double>& accelerations) {
+    GatherLoads();
+    SolveAgain(accelerations);
+}
+
+void TreeStep::MeasureDrivenAccelerations(std::vector<double>& accelerations) {
+    GatherLoads();
+    loads_.AddPushes();
+    dynamics_.dofForces.resize(state_.velocities.size());
+    for (const FollowedDrives::Drive& drive : exactIntegration_.GetDrives()) {
+        if (method_ == TYVDyn_DASSL && !drive.IsSpring()) drive.Push(drive.GetEndForce(step_), dynamics_.dofForces);
+    }
+    SolveAgain(accelerations);
+}
+
+/// That depend on where the bodies are.
+void TreeStep::GatherLoads() {
     for (VEQDynSpringBase* spring : equations_.GetParts().springs)
         spring->ComputeForces();
     loads_.Gather(0.0);
@@ -159,8 +175,6 @@ void TreeStep::MeasureAccelerations(std::vector<double>& accelerations) {
             }
         }
     }
-    dynamics_.SetState(state_);
-    dynamics_.ComputeAccelerations(loads_.onLinks, accelerations);
 }
 
 VEQDynTimeIntegrator::Accelerations TreeStep::GetAccelerations() {

@@ -36,6 +36,8 @@ public:
 
     /// What the mechanism would do if it were let go, with all forces that depend on where its bodies are.
     void MeasureAccelerations(std::vector<double>& accelerations);
+    /// The same while motors, contacts and the like push on as in the last step.
+    void MeasureDrivenAccelerations(std::vector<double>& accelerations);
     /// What it does at the end of a step under the forces of that step, which also tells the multipliers.
     void SolveAgain(std::vector<double>& accelerations);
 
@@ -101,6 +103,7 @@ private:
     bool ChangesAtOnce(TYVDynIntegratorType type) const;
     bool IsStiff() const;
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
+    void GatherLoads();
     void TakeKicks();
     void StayInBounds();
     void LookAhead();

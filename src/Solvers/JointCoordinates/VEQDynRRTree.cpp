@@ -92,6 +92,7 @@ void VEQDynRRTree::TakeOverStep(double h) {
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
         state_.accelerations[i] = (state_.velocities[i] - previous_.state.velocities[i]) / h;
     exactIntegration_.Skip();
+    step_->GetLoads().ForgetPushes();
     dynamics_.SetState(state_);
     for (std::size_t i = 0; i < motions.size(); ++i)
         equations_.GetParts().links[i].body->SetMotion(motions[i]);
@@ -225,7 +226,7 @@ void VEQDynRRTree::FindHoldingForces() {
         if (dof.joint->IsDofLocked(dof.number)) locked.push_back(dof);
     }
     std::vector<double> accelerations, forces(locked.size());
-    step_->SolveAgain(accelerations);
+    step_->MeasureDrivenAccelerations(accelerations);
     LoopRows holds;
     holds.Clear(equations_.GetNbVelocities());
     for (std::size_t k = 0; k < locked.size(); ++k) {

@@ -126,4 +126,32 @@ TEST(Mobility, TellsWhatHoldsAJoint) {
     }
 }
 
+/// The rod of 2 kg is held level, with 100 N at its end, and a torque of the host lifts it besides.
+TEST(Mobility, CountsAllThatActsInWhatHoldsAJoint) {
+    for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        Scene scene({.step = 1e-5});
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(type);
+        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *rod = scene.Rod(2.0, {0.5, 0, 0});
+        ground->SetFixed(true);
+        TYVDynHingeJoint* hinge = scene.Hinge(ground, rod, {}, {0, -1, 0});
+        TYVDynForce* load = scene.Keep(scene.Factory()->CreateForce(rod));
+        load->SetApplicationPoint(1, 0, 0);
+        load->SetForce(0, 0, -100);
+        scene.solver->AddForce(load);
+        const auto ask = [&] {
+            EXPECT_EQ(scene.solver->UpdateMatrices(), 0);
+            return hinge->GetDofLockValue(0);
+        };
+        EXPECT_NEAR(ask(), 9.81 + 100.0, 1e-6);
+        scene.Run(1e-5);
+        load->SetForce(0, 0, -200);
+        EXPECT_NEAR(ask(), 9.81 + 200.0, 1e-3);
+        hinge->SetDofActiveForce(0, 7.0);
+        EXPECT_NEAR(ask(), 9.81 + 193.0, 1e-3);
+        scene.Run(1e-5);
+        EXPECT_NEAR(ask(), 9.81 + 193.0, 1e-3);
+    }
+}
+
 }  // namespace
