@@ -21,7 +21,7 @@ public:
     virtual void GetJoint(TYVDynJoint** joint, int* dof) const;
     virtual void SetEnabled(bool enabled);
     virtual bool IsEnabled() const;
-    /// Force or torque of the last step, on B along the degree of freedom.
+    /// Mean force or torque of the last step, on B along the degree of freedom.
     virtual double GetForceUsed() const;
     /// Where it acted; in the world.
     virtual void GetDofAxis(double point[3], double direction[3]) const;

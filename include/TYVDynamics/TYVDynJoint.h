@@ -47,7 +47,8 @@ public:
     /// Has to be set before the steps whose reactions are wanted.
     virtual void SetReactionForceComputed(bool computed);
     virtual bool IsReactionForceComputed() const;
-    /// What the joint did to A and to B in the last step, at the origins of its frames; world axes.
+    /// What the joint did to A and to B in the last step, or in joint coordinates at its end, at the origins of its
+    /// frames; world axes. Where a step was taken in parts, it is the mean.
     virtual void GetReactionForces(double onA[6], double onB[6]) const;
     virtual void ComputeReactionForces(double onA[6], double onB[6]) const;
     /// The same in the axes of frame A (1), on A, or of frame B (2), on B. Anything else writes nothing.
@@ -71,8 +72,8 @@ public:
     /// known anyway.
     virtual void UpdateDofValues();
     virtual int GetNbDof(bool freeOnly = false) const;
-    /// The acceleration is told in joint coordinates. A wrong number leaves the values alone; a joint without degrees
-    /// of freedom tells 0.
+    /// The acceleration is told in joint coordinates: by how much the rate has changed in the last step. A wrong number
+    /// leaves the values alone; a joint without degrees of freedom tells 0.
     virtual void GetDofValues(int i, double& value, double& rate, double& acceleration) const;
     /// In the frame of body A.
     virtual void GetDofInfo(int i, double origin[3], double direction[3], VEQDynDofKind* kind) const;

@@ -28,7 +28,7 @@ public:
     /// A switch of the host's; on at first. The library does not read it.
     virtual void SetOptionFlag(bool option);
     virtual bool GetOptionFlag() const;
-    /// Force or torque of the last step, on the body along the direction.
+    /// Mean force or torque of the last step, on the body along the direction.
     virtual double GetForceUsed() const;
     virtual VEQDynPhysicalController& GetTYVDynPhysicalControllerImpl() const;
 

@@ -12,6 +12,7 @@
 #include "Driver/Steps/StateEvents.h"
 #include "Frame/VEQDynMeasuredBody.h"
 #include "Frame/VEQDynPublicRef.h"
+#include "Joint/DriveForces.h"
 #include "Model/Contacts/MaterialPairTable.h"
 #include "Model/Contacts/VEQDynCollisionLayer.h"
 #include "Model/Contacts/VEQDynCollisionRule.h"
@@ -288,6 +289,7 @@ private:
     HostDetectors hostDetectors_;
     VEQDynPublicRef<VEQDynEventManager> events_;
     LoadsOfParts loadsOfRun_;     // where it takes several substeps
+    DriveForces drivesOfRun_;     // likewise
     VEQDynCollisionList parted_;  // contacts of those who have touched within the last substep, but not at its end
     bool detectionEnabled_ = true;
     std::vector<VEQDynCollidable*> modified_;  // since the last substep

@@ -117,6 +117,7 @@ unsigned VEQDynSolver::SimulateOn() {
     }
     timesBeforeRun_ = times_;
     loadsOfRun_.Begin();
+    drivesOfRun_.Clear();
     TakeOverChanges();
     events_->ResetEvents();
     stateEvents_.BeginRun();
@@ -133,6 +134,7 @@ unsigned VEQDynSolver::SimulateOn() {
         }
     }
     if (!loadsOfRun_.IsEmpty()) parted_ = loadsOfRun_.Tell();
+    if (!drivesOfRun_.IsEmpty()) drivesOfRun_.Tell(motionSolver_->ListJointsAndGrips());
 
     events_->AddCollisionEvents(parted_);
     events_->AddCollisionEvents(detector_.GetCollisions());
@@ -269,6 +271,7 @@ bool VEQDynSolver::Substep() {
 
 /// Whoever meets contacts makes events of blows by himself.
 void VEQDynSolver::KeepLoads() {
+    drivesOfRun_.Add(stepping_.substep, motionSolver_->ListJointsAndGrips());
     if (!MeetsContacts()) loadsOfRun_.Add(stepping_.substep, motionSolver_->GetJoints(), FindContacts(), parted_);
 }
 

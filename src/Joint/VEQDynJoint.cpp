@@ -283,6 +283,12 @@ void VEQDynJoint::ForEachController(Visit visit) const {
     }
 }
 
+void VEQDynJoint::VisitRowOwners(const std::function<void(VEQDynRowOwner&)>& visit) const {
+    for (VEQDynDofController* controller : dofControllers) {
+        if (controller->GetSolver()) visit(*controller);
+    }
+}
+
 void VEQDynJoint::StoreControllerLoad(const VEQTYV3x3Matrix& axes) {
     VEQDynWrench load;
     bool isControlled = false;

@@ -302,6 +302,8 @@ public:
 
     /// Controllers of single degrees of freedom; they enter themselves.
     std::vector<VEQDynDofController*> dofControllers;
+    /// Visits whoever has rows of the joint for himself.
+    virtual void VisitRowOwners(const std::function<void(VEQDynRowOwner&)>& visit) const;
     /// Takes down what those controllers did to body B together in the step, in these axes.
     void StoreControllerLoad(const VEQTYV3x3Matrix& axes);
 

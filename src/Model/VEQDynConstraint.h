@@ -34,6 +34,7 @@ public:
     virtual void NoteResponse(double /*response*/) {}
     /// What the row has done in the step: a force or a torque.
     virtual void StoreForce(double force) = 0;
+    virtual double GetForce() const = 0;
 
 protected:
     ~VEQDynRowOwner() = default;
@@ -79,20 +80,21 @@ struct VEQDynConstraintRow {
     bool IsHardStop() const { return IsStop() && stiffness == 0.0 && damping == 0.0; }
     /// How far a joint that is beyond its end stop still is when it has gone back as far as the row asks.
     double GetWayLeft() const { return std::max(side * room, 0.0) - std::abs(error); }
-    /// Whether another row stands for the same end stop of the joint, after the bodies have moved.
-    bool IsSameStop(const VEQDynConstraintRow& moved) const;
+    /// Whether another row of the joint is there for the same, after the bodies have moved.
+    bool IsSame(const VEQDynConstraintRow& moved) const;
     double GetExcessSpeed(double response, double h) const;
 };
 
-inline bool VEQDynConstraintRow::IsSameStop(const VEQDynConstraintRow& moved) const {
+inline bool VEQDynConstraintRow::IsSame(const VEQDynConstraintRow& moved) const {
     constexpr double similar = 0.5;
-    if (!moved.IsStop() || side != moved.side) return false;
-    const auto getPart = [](const VEQDynConstraintRow& row, int first) {
-        return VEQTYV3Vector(row.jacobian[first], row.jacobian[first + 1], row.jacobian[first + 2]);
+    if (role != moved.role || side != moved.side || owner != moved.owner) return false;
+    const auto getPart = [](const VEQDynConstraintRow& row, int first) {  // one of the bodies may not move
+        const double *onA = row.jacobian + first, *onB = onA + 6;
+        return VEQTYV3Vector(onB[0] - onA[0], onB[1] - onA[1], onB[2] - onA[2]);
     };
-    const bool slides = getPart(*this, 6) != VEQTYV3Vector();
-    if (slides != (getPart(moved, 6) != VEQTYV3Vector())) return false;
-    const VEQTYV3Vector former = getPart(*this, slides ? 6 : 9), now = getPart(moved, slides ? 6 : 9);
+    const bool slides = getPart(*this, 0) != VEQTYV3Vector();
+    if (slides != (getPart(moved, 0) != VEQTYV3Vector())) return false;
+    const VEQTYV3Vector former = getPart(*this, slides ? 0 : 3), now = getPart(moved, slides ? 0 : 3);
     return Dot(former, now) > similar * former.Norm() * now.Norm();
 }
 

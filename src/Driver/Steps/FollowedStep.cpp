@@ -171,11 +171,13 @@ bool FollowedStep::Take() {
         const Happening met = FindEvent(step);
         isSolved &= step.GetStatus() == 0;
         Accept(std::move(step));
+        if (part_ < whole_) ofDrives_.Add(part_, solver_.GetMotionSolver().ListJointsAndGrips());
         solver_.SetTime(part_ == left ? end : solver_.GetTime() + part_);
         if (met.isContact && isExact_) Rebound();
         if (met.Is() && end - solver_.GetTime() <= shortest) KeepContactForces();
         events_.MeetExactly();
     }
+    if (!ofDrives_.IsEmpty()) ofDrives_.Tell(solver_.GetMotionSolver().ListJointsAndGrips());
     part_ = solver_.GetTime() - begin;
     solver_.CompleteSubstep();
     part_ = planned;

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "Driver/Steps/MechanismStep.h"
+#include "Joint/DriveForces.h"
 
 /// A step in joint coordinates that is taken in as many parts as there are events on the way: a smooth motion ends
 /// where bodies meet and where something happens that depends on the state. Where mechanisms are followed to a
@@ -35,6 +36,7 @@ private:
     const bool isExact_;  // mechanisms are followed to a tolerance; if not, contacts alone are met
     double& part_;        // of the step, that is tried
     double whole_ = 0.0;
+    DriveForces ofDrives_;                                       // in its parts
     std::vector<Pair> touchingPairs_, partingPairs_;             // where a part begins
     std::vector<std::pair<Pair, VEQTYV3Vector>> springyPlaces_;  // there, of contacts that give way
 };

@@ -6,6 +6,7 @@
 
 #include "Driver/Steps/LoadsOfParts.h"
 #include "Driver/VEQDynSolver.h"
+#include "Joint/DriveForces.h"
 
 /// Also after a step that has ended with an exception.
 StepInParts::~StepInParts() {
@@ -34,18 +35,26 @@ bool StepInParts::TakeInParts(TakenStep step) {
     bool isSolved = true;
     solver_.GetStepping().whole = whole;
     LoadsOfParts loads;
+    DriveForces ofDrives;
     while (true) {
         step = EndWhereBodiesMeet(FollowLoads(std::move(step)), solver_.GetTime() - begin);
         isSolved &= step.GetStatus() == 0;
         Accept(std::move(step));
-        if (part < whole) loads.Add(part, solver_.GetMotionSolver().ListJointsAndGrips(), solver_.FindContacts());
+        if (part < whole) {
+            const auto joints = solver_.GetMotionSolver().ListJointsAndGrips();
+            loads.Add(part, joints, solver_.FindContacts());
+            ofDrives.Add(part, joints);
+        }
         const double left = begin + whole - (solver_.GetTime() + part);
         if (part == whole || !(left > rounding * whole)) break;
         solver_.SetTime(solver_.GetTime() + part);
         BeginPart(left);
         step = solver_.TryStep(false);
     }
-    if (part < whole) solver_.TellLoads(loads);
+    if (part < whole) {
+        ofDrives.Tell(solver_.GetMotionSolver().ListJointsAndGrips());
+        solver_.TellLoads(loads);
+    }
     part = whole;
     solver_.GetStepping().whole = 0.0;
     solver_.SetTime(begin + whole);

@@ -65,8 +65,8 @@ bool TYVDynPhysicalController::GetOptionFlag() const {
 
 double TYVDynPhysicalController::GetForceUsed() const {
     const VEQDynPhysicalController& controller = GetTYVDynPhysicalControllerImpl();
-    return controller.GetDofKind() == DOF_ROTATE ? FromImplTorque(*GetTYVDynFactory(), controller.GetForceUsed())
-                                                 : FromImplForce(*GetTYVDynFactory(), controller.GetForceUsed());
+    return controller.GetDofKind() == DOF_ROTATE ? FromImplTorque(*GetTYVDynFactory(), controller.GetForce())
+                                                 : FromImplForce(*GetTYVDynFactory(), controller.GetForce());
 }
 
 // Motors

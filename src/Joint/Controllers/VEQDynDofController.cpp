@@ -186,20 +186,10 @@ void VEQDynDofMotorController::NoteResponse(double response) {
 void VEQDynDofMotorController::BeginStep() {
     VEQDynDofController::BeginStep();
     wasAtMaximum_ = std::exchange(isAtMaximum_, false);
-    impulse_ = latestImpulse_ = 0.0;
-    begin_ = latestPart_ = GetSolver() ? GetSolver()->GetTime() : 0.0;
-}
-
-/// On the way to a place the first part of a step takes it all: what counts is the mean. A part may be tried again.
-double VEQDynDofMotorController::ComputeMeanForce(double force) {
-    const double time = GetSolver()->GetTime(), step = GetSolver()->GetStep();
-    if (std::exchange(latestPart_, time) != time) impulse_ += latestImpulse_;
-    latestImpulse_ = force * step;
-    return (impulse_ + latestImpulse_) / (time + step - begin_);
 }
 
 void VEQDynDofMotorController::StoreForce(double force) {
-    VEQDynDofController::StoreForce(GetMotorType() == TYVDyn_PositionMotor ? ComputeMeanForce(force) : force);
+    VEQDynDofController::StoreForce(force);
     const double maximum = GetMaxForce();
     // Who follows the motion meets this as an event.
     const bool isFollowed = GetSolver()->GetMotionSettings().integratorType == TYVDyn_DASSL;

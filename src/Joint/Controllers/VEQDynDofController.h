@@ -48,6 +48,7 @@ public:
     /// Adds what the controller asks of the degree of freedom, as far as there is room.
     void AddRows(const VEQDynJoint& owner, int dof, JointRows& rows) const;
     void StoreForce(double force) override { action_.force = force; }
+    double GetForce() const override { return action_.force; }
 
 protected:
     VEQDynDofController(VEQMemAllocator& allocator, TYVDynControllerType type) : VEQDynController(allocator, type) {}
@@ -125,7 +126,6 @@ public:
 
 private:
     ~VEQDynDofMotorController() override = default;
-    double ComputeMeanForce(double force);
     void Tell(TYVDynMessageLevel level, TYVDynMessageID id, const char* text) const;
     void AddRows(const Dof& dof, JointRows& rows) const override {
         motor_.AddRow(rows, dof.kind, dof.axis, dof.value, dof.unit);
@@ -134,6 +134,4 @@ private:
     ControllerMotor motor_;
     bool isStuck_ = false;
     bool isAtMaximum_ = false, wasAtMaximum_ = false;  // in this step and in the one before: the host is told once
-    // Of the host's step, and of its latest part
-    double begin_ = 0.0, latestPart_ = 0.0, impulse_ = 0.0, latestImpulse_ = 0.0;
 };

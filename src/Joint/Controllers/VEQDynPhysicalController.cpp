@@ -25,6 +25,7 @@ public:
         if (kind == DOF_TRANSLATE) return Dot(pose.GetOffset(), direction);
         return ContinueAngle(::MeasureTwist(pose, direction), turn_ + Dot(direction, GetFarTurn()));
     }
+    void VisitRowOwners(const std::function<void(VEQDynRowOwner&)>& visit) const override { visit(controller_); }
     double GetTurn() const { return turn_; }
     void SetTurn(double turn) {
         turn_ = turn;

@@ -33,7 +33,7 @@ public:
     void SetTurn(double turn);
 
     /// Force or torque of the last step, on the body.
-    double GetForceUsed() const { return forceUsed_; }
+    double GetForce() const override { return forceUsed_; }
 
     void SetSolver(Simulation* solver) override;
     void BeginStep() override;

@@ -111,6 +111,51 @@ void FollowedDrives::SolveBlows(std::span<const double> tolerances, State& state
         drive.hasArrived &= std::abs(drive.GetRate(change_)) <= exact;
 }
 
+/// To follow that would take many short steps. What holds meanwhile, or rests, has its share in the blow. One that is
+/// too weak is followed, and so are all others with it.
+void FollowedDrives::GetToSpeed(double shortTime, std::span<const double> tolerances, State& state) {
+    bool isAnyOff = false;
+    for (const Drive& drive : drives_) {
+        const double missing = std::abs(drive.GetRate(state.velocities) - drive.target);
+        if (!drive.IsMotor() || missing <= exact * (1.0 + std::abs(drive.target))) continue;
+        isAnyOff = true;
+        shortTime = std::min(shortTime, 2.0 * tolerances[drive.terms.front().position] / missing);
+    }
+    if (!isAnyOff) return;
+    impulses_.Begin((state.velocities.size() + 3) / 4);
+    std::vector<Drive*> taking;
+    for (Drive& drive : drives_) {
+        const double speed = drive.GetRate(state.velocities);
+        const bool rests = drive.IsStop() ? IsAtStop(drive, state) : IsNear(speed, drive.target);
+        if (drive.IsSpring() || drive.IsSoft() || (!drive.IsMotor() && !rests)) continue;
+        AddRow(drive, drive.IsStop() ? speed : speed - drive.target);
+        impulses_.GetDrives().back().lower *= shortTime;
+        impulses_.GetDrives().back().upper *= shortTime;
+        taking.push_back(&drive);
+    }
+    impulses_.Solve();
+    const auto& found = impulses_.GetDrives();
+    for (std::size_t i = 0; i < taking.size(); ++i) {
+        if (taking[i]->IsMotor() && !(found[i].lower < found[i].impulse && found[i].impulse < found[i].upper)) return;
+    }
+    change_.assign(impulses_.GetChanges(), impulses_.GetChanges() + state.velocities.size());
+    dynamics_.GetTree().FindRates(change_.data());
+    state.AddVelocities(1.0, change_);
+    for (std::size_t i = 0; i < taking.size(); ++i) {
+        taking[i]->hasArrived = taking[i]->IsMotor();
+        taking[i]->impulse += found[i].impulse;
+    }
+    NoteSpeeds();
+}
+
+/// Motors have got to their speeds.
+void FollowedDrives::NoteSpeeds() {
+    for (Drive& drive : drives_) {
+        drive.impulseToSpeed = drive.impulse;
+        drive.timeToSpeed = timeTakenDown_;
+    }
+}
+
 /// Where it is, and as it moves; what may hold is still to be asked whether it has to.
 FollowedDrives::Drive::Manner FollowedDrives::FindManner(const Drive& drive, const State& state) const {
     const double speed = drive.GetRate(state.velocities), approach = drive.GetSide() * speed;
@@ -163,9 +208,11 @@ void FollowedDrives::BeginStep() {
     }
 }
 
-void FollowedDrives::NoteEnd() {
-    for (Drive& drive : drives_)
+void FollowedDrives::NoteEnd(bool isShort) {
+    for (Drive& drive : drives_) {
         drive.endForce = drive.force;
+        if (isShort) drive.force = 0.5 * (drive.startForce + drive.endForce);
+    }
 }
 
 /// By Simpson's rule.
@@ -281,11 +328,8 @@ bool FollowedDrives::TakeNote(const std::vector<int>& fallen) {
         drive.hasArrived = drive.manner == Drive::ePushes && fallen[2 * i] != 0;
         isAnyAtSpeed |= drive.hasArrived && drive.IsMotor();
     }
-    for (Drive& drive : drives_) {
+    for (Drive& drive : drives_)
         drive.hasArrived |= hasChanged && drive.manner == Drive::eHolds;
-        if (!isAnyAtSpeed) continue;
-        drive.impulseToSpeed = drive.impulse;
-        drive.timeToSpeed = timeTakenDown_;
-    }
+    if (isAnyAtSpeed) NoteSpeeds();
     return hasChanged;
 }

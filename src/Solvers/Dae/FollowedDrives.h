@@ -83,6 +83,9 @@ public:
     /// Lets the stops answer that the mechanism has run into. What would rebound no farther than errors of its
     /// coordinate that nobody sees, by these tolerances, stays.
     void SolveBlows(std::span<const double> tolerances, State& state);
+    /// Lets strong motors get to their speeds at once, if the time which they need is shorter than this, and what they
+    /// would go meanwhile is not seen by these tolerances.
+    void GetToSpeed(double shortTime, std::span<const double> tolerances, State& state);
     /// Finds out what each drive does from now on, given the accelerations without them.
     void Choose(Values accelerations, const State& state);
     /// Lets those go that would have to hold more than they can, by the forces of the last `Act`. False: there are
@@ -97,9 +100,9 @@ public:
     /// Adds what they do to the accelerations of a state.
     void Act(const State& state, Values& accelerations);
     bool IsAnyHolding() const;
-    /// A time is over at whose end they act as they do now.
-    void NoteEnd();
-    /// Adds up what they have given in it, by how they act now: as in its middle.
+    /// A time is over at whose end they act as they do now. If it is short, they have come to that evenly.
+    void NoteEnd(bool isShort);
+    /// Adds up what they have given in it, by how they act in its middle, which is asked last.
     void TakeDown(double duration);
     /// Conditions that have to stay positive, two for each drive, with the forces of the last `Act`.
     void Measure(const State& state, Values& conditions) const;
@@ -108,6 +111,7 @@ public:
     bool TakeNote(const std::vector<int>& fallen);
 
 private:
+    void NoteSpeeds();
     Drive::Manner FindManner(const Drive& drive, const State& state) const;
     const Values& Respond(const Drive& drive);
     void AddRow(const Drive& drive, double speed);

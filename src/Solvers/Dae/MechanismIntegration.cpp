@@ -104,6 +104,7 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, double timeLeft, const
     const double end = state.time + h;
     if (state.time < deadEnd_.until && end > deadEnd_.time) return flag_ = deadEnd_.flag;
     begin_ = state.time;
+    end_ = end;
     nbResiduals_ = nbJacobians_ = 0;
     nbFailures_ = nbSteps_ = 0;
     at_.layout = state.layout;
@@ -126,10 +127,14 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, double timeLeft, const
         deadEnd_ = {at_.time, begin_ + (1.0 - rounding) * timeLeft, flag_};
     } else {
         Load(end, solution_);
-        if (!memory_.drives.empty()) ComputeAccelerations(at_, accelerations_);  // for what they do there
+        // For what drives do there, unless events have been looked for by that.
+        if (drives_.IsAnyHolding()) {
+            dynamics_.SetState(at_);
+        } else if (!memory_.drives.empty()) {
+            ComputeAccelerations(at_, accelerations_);
+        }
     }
     state = at_;
-    state.accelerations.assign(solution_.yp.begin(), solution_.yp.begin() + equations_.GetNbVelocities());
     return flag_;
 }
 
@@ -184,11 +189,14 @@ TYVDynDAEFlagEnum MechanismIntegration::FollowTo(double end) {
     }
 }
 
-/// What has acted since then, within a step of the integrator.
+/// What has acted since then, within a step of the integrator. In a small share of the host's step the middle would
+/// tell nothing new.
 void MechanismIntegration::TakeDownDrives(double from) {
+    constexpr double small = 0.1;
     const double end = at_.time;
-    drives_.NoteEnd();
-    if (drives_.IsAnyHolding() && integrator_.GetSolution(0.5 * (from + end), middle_) >= 0) {
+    const bool isShort = !drives_.IsAnyHolding() || end - from <= small * (end_ - begin_);
+    drives_.NoteEnd(isShort);
+    if (!isShort && integrator_.GetSolution(0.5 * (from + end), middle_) >= 0) {
         Load(0.5 * (from + end), middle_);
         ComputeAccelerations(at_, moved_);
         Load(end, solution_);
@@ -228,7 +236,10 @@ void MechanismIntegration::Restart(const MechanismState& state) {
     if (&state != &at_) at_ = state;
     if (!memory_.drives.empty()) {
         dynamics_.SetState(at_);
-        drives_.SolveBlows(std::span(absolute_).subspan(at_.velocities.size()), at_);
+        constexpr double little = 1e-3;  // of the step
+        const std::span tolerances = std::span(absolute_).subspan(at_.velocities.size());
+        drives_.SolveBlows(tolerances, at_);
+        drives_.GetToSpeed(little * (end_ - begin_), tolerances, at_);
         ComputeFreeAccelerations(at_, accelerations_);
         drives_.Choose(accelerations_, at_);
     }

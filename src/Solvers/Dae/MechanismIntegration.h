@@ -153,7 +153,7 @@ private:
     FollowedDrives drives_;
 
     // This step
-    double begin_ = 0.0;  // own time
+    double begin_ = 0.0, end_ = 0.0;  // own time
     TYVDynDAEFlagEnum flag_ = TYVDynDAEFlagSUCCESS;
     unsigned nbResiduals_ = 0, nbJacobians_ = 0;
     int nbSteps_ = 0;  // of the integrator

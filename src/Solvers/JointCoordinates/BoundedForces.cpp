@@ -208,6 +208,11 @@ void BoundedForces::ApplyJoints(double h) {
                 GetTree(joint)->GetLoads().springs.SetPull(acting.springRow, (found.impulse - acting.blow) / h);
             if (acting.row.IsHardStop() && found.impulse != 0.0 && GetTree(joint)) GetTree(joint)->isStopped = true;
             TellJoint(joint, acting.row, found, found.impulse / h);
+            if (GetTree(joint) && !isSpring && joint.GetConstraintKind() == VEQDynConstraint::eJointKind) {
+                const bool leads = found.softness == 0.0 && found.lower < found.impulse && found.impulse < found.upper;
+                GetTree(joint)->GetReactions().AddDrive(
+                    {&joint, acting.row, found.impulse / h, acting.motion.start, leads});
+            }
             AddLoads(acting.row, found.impulse / h, loads);
             AddLoads(acting.row, acting.blow / h, blows);
         }
@@ -218,9 +223,6 @@ void BoundedForces::ApplyJoints(double h) {
             TreeStep* tree = isSpring ? GetTree(GetBody(joint, side)) : nullptr;
             if (tree) tree->AddSpringLoad(GetBody(joint, side)->link, loads[side]);
         }
-        TreeStep* tree = GetTree(joint);
-        if (!tree || isSpring) continue;
-        tree->GetReactions().AddDrive(joint, loads);
     }
 }
 

@@ -13,6 +13,10 @@ namespace {
 /// Of directions, and of factors and ways that are about one.
 constexpr double rounding = 1e-9;
 
+bool IsPlain(const CoordinateRun& run, double factor) {
+    return !run.isQuaternion && std::abs(std::abs(factor) - 1.0) <= rounding;
+}
+
 }  // namespace
 
 TreeDrives::TreeDrives(VEQDynRRTree& tree)
@@ -36,13 +40,20 @@ bool TreeDrives::FindTerms(const VEQDynJoint& joint, const VEQDynConstraintRow& 
             const std::size_t velocity = run.velocity + i;
             const double factor = forces_[velocity];
             if (std::abs(factor) <= rounding) continue;
-            const bool isPlain = !run.isQuaternion && std::abs(std::abs(factor) - 1.0) <= rounding;
+            const bool isPlain = IsPlain(run, factor);
             isSum &= isPlain;
             terms.push_back(
                 {static_cast<std::size_t>(run.position + i), velocity, isPlain ? std::copysign(1.0, factor) : factor});
         }
     }
     return isSum;
+}
+
+bool TreeDrives::IsSum(const std::vector<double>& forces, const CoordinateLayout& layout) {
+    return std::ranges::all_of(layout, [&](const CoordinateRun& run) {
+        return std::all_of(forces.begin() + run.velocity, forces.begin() + run.velocity + run.count,
+                           [&](double factor) { return std::abs(factor) <= rounding || IsPlain(run, factor); });
+    });
 }
 
 FollowedDrives::Drive TreeDrives::Linearize(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row,

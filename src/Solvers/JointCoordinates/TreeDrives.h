@@ -30,6 +30,9 @@ public:
     /// coordinates, wherever that is.
     Drive Linearize(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row, bool* isSum = nullptr);
 
+    /// Whether the motion along a row is a sum of coordinates, given the forces of a load of one along it.
+    static bool IsSum(const std::vector<double>& forces, const CoordinateLayout& layout);
+
     /// A motor keeps its speed in this step, and so gets as far as that takes it.
     void KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor);
     /// At the end: takes the motors that have done so to where they should be.

@@ -1,6 +1,7 @@
 #include "Solvers/JointCoordinates/TreeReactions.h"
 
 #include <algorithm>
+#include <numeric>
 #include <span>
 #include <utility>
 
@@ -10,6 +11,7 @@
 #include "Model/VEQDynWorld.h"
 #include "Numerics/NumberLists.h"
 #include "Solvers/BodyValues.h"
+#include "Solvers/JointCoordinates/TreeDrives.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 namespace {
@@ -58,6 +60,7 @@ bool TreeReactions::AreWanted() const {
 void TreeReactions::Clear() {
     drives_.assign(equations_.GetLinks().size(), VEQDynWrench());
     loopDrives_.assign(equations_.GetParts().loops.size(), VEQDynWrench());
+    drivesOfStep_.clear();
 }
 
 void TreeReactions::AddDrive(const VEQDynJoint& joint, const std::array<VEQDynWrench, 2>& loads) {
@@ -69,6 +72,59 @@ void TreeReactions::AddDrive(const VEQDynJoint& joint, const std::array<VEQDynWr
     for (std::size_t i = 0; i < loops.size(); ++i) {
         if (loops[i].joint == &joint) loopDrives_[i] += loads[1];
     }
+}
+
+/// Where the bodies have got to, their joints point elsewhere. And what leads a motion to a speed by a constant force
+/// would need another one there, to go on as it has done on average. Bearings feel that; along the motion itself the
+/// joint tells the mean, as its motor does.
+void TreeReactions::EndDrives(const VEQDynRRDataForIntegrator& state, double step, std::vector<VEQDynWrench>& loads) {
+    constexpr double leastNews = 1e-18;  // several may lead the same motion
+    const auto push = [&](const Drive& drive, double force) {
+        const std::array onBodies{GetLoad(drive.row, 0, force), GetLoad(drive.row, 1, force)};
+        for (const int side : {0, 1}) {
+            const VEQDynPhysical& body = side == 0 ? drive.joint->GetBodyA() : drive.joint->GetBodyB();
+            if (body.tree == &tree_) loads[body.link] += onBodies[side];
+        }
+        return onBodies;
+    };
+    dynamics_.SetState(state);
+    auto& [rows, leaders, along, forces] = ending_;
+    rows.Clear(dynamics_.GetNbDofs());
+    leaders.clear();
+    along.clear();
+    for (Drive& drive : drivesOfStep_) {
+        if (tree_.HasModes()) {  // which feel the loads where they have been found
+            AddDrive(*drive.joint, {GetLoad(drive.row, 0, drive.force), GetLoad(drive.row, 1, drive.force)});
+            continue;
+        }
+        VEQDynConstraintRow asked[2 * VEQDynJoint::maxRows] = {};
+        const std::span now(asked, drive.joint->BuildRows(0.0, asked));
+        const auto same = std::ranges::find_if(now, [&](const auto& row) { return drive.row.IsSame(row); });
+        push(drive, -drive.force);
+        if (same != now.end()) drive.row = *same;
+        AddDrive(*drive.joint, push(drive, drive.force));
+        if (!drive.leads) continue;
+        forces.assign(state.velocities.size(), 0.0);
+        tree_.AddLoads(*drive.joint, {GetLoad(drive.row, 0), GetLoad(drive.row, 1)}, forces);
+        if (!TreeDrives::IsSum(forces, *state.layout)) continue;
+        leaders.push_back(&drive);
+        along.insert(along.end(), forces.begin(), forces.end());
+        dynamics_.ComputeResponse(forces);
+        rows.Add(forces);
+    }
+    if (leaders.empty()) return;
+    dynamics_.ComputeAccelerations(loads, accelerations_);
+    forces.clear();
+    for (std::size_t i = 0; i < leaders.size(); ++i) {
+        const auto measure = [&, n = accelerations_.size()](const std::vector<double>& rates) {
+            return std::inner_product(rates.begin(), rates.end(), along.begin() + i * n, 0.0);
+        };
+        forces.push_back((measure(state.velocities) - leaders[i]->startSpeed) / step - measure(accelerations_));
+    }
+    rows.Factorize(leastNews);
+    rows.Solve(forces.data());
+    for (std::size_t i = 0; i < leaders.size(); ++i)
+        push(*leaders[i], forces[i]);
 }
 
 void TreeReactions::Find(const VEQDynRRDataForIntegrator& state, const std::vector<VEQDynWrench>& loads) {

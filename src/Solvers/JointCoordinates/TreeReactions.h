@@ -4,7 +4,9 @@
 #include <cstddef>
 #include <vector>
 
+#include "Model/VEQDynConstraint.h"
 #include "Model/VEQDynWrench.h"
+#include "Numerics/Trees/LoopRows.h"
 
 class TreeDynamics;
 class TreeEquations;
@@ -24,6 +26,17 @@ public:
     /// What a motor, an end stop or friction of a joint does to its bodies, about their centres of mass: the joint
     /// carries that, too.
     void AddDrive(const VEQDynJoint& joint, const std::array<VEQDynWrench, 2>& loads);
+    /// The same, by a force that has been found for the whole of a step.
+    struct Drive {
+        VEQDynJoint* joint;
+        VEQDynConstraintRow row;  // as the step has begun
+        double force;
+        double startSpeed;
+        bool leads;  // its motion to a speed, and does not just push as hard as it can
+    };
+    void AddDrive(const Drive& drive) { drivesOfStep_.push_back(drive); }
+    /// Takes these to the end of the step, and the loads on the bodies with them.
+    void EndDrives(const VEQDynRRDataForIntegrator& state, double step, std::vector<VEQDynWrench>& loads);
     /// For these loads on the bodies, drives included.
     void Find(const VEQDynRRDataForIntegrator& state, const std::vector<VEQDynWrench>& loads);
     /// Joints that hold the same then share the load, so that the sum of its squares is the least one (M. Hestenes,
@@ -55,6 +68,13 @@ private:
     TreeDynamics& dynamics_;
     std::vector<VEQDynWrench> drives_;      // of the tree's joints, on the links
     std::vector<VEQDynWrench> loopDrives_;  // of the others, on body B
+    std::vector<Drive> drivesOfStep_;
+    struct Ending {
+        LoopRows rows;
+        std::vector<const Drive*> leaders;
+        std::vector<double> along;  // what each of them moves
+        std::vector<double> forces;
+    } ending_;
     std::vector<double> accelerations_;
     std::vector<Tie> ties_;
     std::vector<double> multipliers_;

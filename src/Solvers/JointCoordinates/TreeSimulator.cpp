@@ -262,7 +262,7 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     };
     const bool areSlowed = balance_.Keep(island, others, step, advance, takeBack);
     for (std::size_t i = 0; i < beginnings.size(); ++i)
-        trees_[i]->SetBeginning(beginnings[i]);
+        trees_[i]->EndParts(beginnings[i], step);
     for (VEQDynRRTree* tree : trees_) {
         if (areSlowed && tree->IsActive()) tree->FollowSpeeds();
     }

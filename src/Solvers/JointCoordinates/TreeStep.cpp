@@ -415,6 +415,7 @@ int TreeStep::Advance() {
         state_.time = end;
         return -1;
     }
+    tree_.FindMeanAccelerations(step_);
     tree_.Write(step_);
     StoreDriveForces();
     tree_.StoreControllerLoads();
@@ -457,6 +458,7 @@ void TreeStep::StoreDriveForces() {
 
 void TreeStep::StoreReactions() {
     if (!reactions_.AreWanted()) return;
+    reactions_.EndDrives(state_, step_, loads_.onLinks);
     reactions_.Find(state_, loads_.onLinks);
     reactions_.Share();
     reactions_.Store();

@@ -88,9 +88,7 @@ void VEQDynRRTree::TakeOverStep(double h) {
     CountOn();
     ReadBodies(false);
     state_.time += h;
-    state_.accelerations.resize(state_.velocities.size());
-    for (std::size_t i = 0; i < state_.velocities.size(); ++i)
-        state_.accelerations[i] = (state_.velocities[i] - previous_.state.velocities[i]) / h;
+    FindMeanAccelerations(h);
     exactIntegration_.Skip();
     step_->GetLoads().ForgetPushes();
     dynamics_.SetState(state_);
@@ -99,6 +97,18 @@ void VEQDynRRTree::TakeOverStep(double h) {
     NoteBodies();
     WriteJoints(h);
     StoreControllerLoads();
+}
+
+void VEQDynRRTree::FindMeanAccelerations(double h) {
+    state_.accelerations.resize(state_.velocities.size());
+    for (std::size_t i = 0; i < state_.velocities.size(); ++i)
+        state_.accelerations[i] = (state_.velocities[i] - previous_.state.velocities[i]) / h;
+}
+
+void VEQDynRRTree::EndParts(const Beginning& beginning, double h) {
+    SetBeginning(beginning);
+    FindMeanAccelerations(h);
+    WriteDofs();
 }
 
 bool VEQDynRRTree::IsStretched() {
@@ -185,6 +195,10 @@ void VEQDynRRTree::WriteJoints(double h) {
             joint->SetDofValues(i, values);
         }
     }
+    WriteDofs();
+}
+
+void VEQDynRRTree::WriteDofs() {
     for (const JointDof& dof : jointDofs_) {
         dof.joint->SetDofValues(dof.number, {state_.positions[dof.position], state_.velocities[dof.velocity],
                                              state_.accelerations[dof.velocity]});

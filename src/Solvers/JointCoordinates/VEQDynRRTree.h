@@ -99,6 +99,8 @@ public:
         previous_ = beginning;
         integrator_.ForgetHistory();  // parts are shorter than steps
     }
+    /// The last part of a step of this length is over, which has begun there.
+    void EndParts(const Beginning& beginning, double h);
     /// Its bodies have taken a step by themselves, on which their joints have held.
     void TakeOverStep(double h);
     /// Whether its loops cannot close where it has got to, as of a rope that is just as long as its posts are apart.
@@ -135,6 +137,9 @@ private:
     void WriteBodies(double h = 0.0);
     void CountTurns(double h);
     void WriteJoints(double h);
+    void WriteDofs();
+    /// By how the velocities have changed in a step, as those of bodies.
+    void FindMeanAccelerations(double h);
     /// What the controllers have done to their joints, at the end of a step.
     void StoreControllerLoads() const;
 

@@ -164,7 +164,7 @@ void ActingRows::FindStops(IsWanted isWanted) {
         for (const VEQDynConstraintRow& stop : std::span(stops, nbStops)) {
             if (!stop.IsHardStop() || !std::isfinite(stop.room)) continue;
             int asked = first;
-            while (asked < end && !(acting_[asked].row.IsHardStop() && acting_[asked].row.IsSameStop(stop)))
+            while (asked < end && !(acting_[asked].row.IsHardStop() && acting_[asked].row.IsSame(stop)))
                 ++asked;
             const bool isAsked = asked < end;  // who was beyond it goes back slowly
             const double former = isAsked ? acting_[asked].row.GetWayLeft() : 0.0;

@@ -410,6 +410,7 @@ void EnergyBalance::BeginAgain(double h, int nbParts) {
         body.ComputeDampingFactors(h / nbParts);
     }
     carried_.clear();
+    ofDrives_.Clear();
     for (VEQDynJoint* joint : island_->GetJoints()) {
         joint->Mend();
         if (auto* spring = dynamic_cast<VEQDynElasticJoint*>(joint)) {
@@ -428,6 +429,7 @@ void EnergyBalance::EndPart(double share) {
     for (VEQDynJoint* joint : island_->GetJoints()) {
         if (auto* spring = dynamic_cast<VEQDynElasticJoint*>(joint)) spring->EndStep();
     }
+    ofDrives_.Add(share, island_->GetJoints());
     for (Carried& carried : carried_) {
         VEQDynWrench onA, onB;
         carried.joint->GetReactionWrenches(onA, onB);
@@ -549,6 +551,7 @@ void EnergyBalance::Calm() const {
 /// The parts count as one step. Joints tell the mean of what they have carried: a tug in one of them counts as little
 /// as that lasts, but it counts.
 void EnergyBalance::End(double h) const {
+    ofDrives_.Tell(island_->GetJoints());
     for (const Carried& carried : carried_)
         carried.joint->SetReactionWrenches(carried.onA, carried.onB);
     for (std::size_t i = 0; i < bodies_.size(); ++i) {

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "Joint/DriveForces.h"
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/Momentum.h"
 
@@ -109,6 +110,7 @@ private:
         VEQDynWrench onA, onB;
     };
     std::vector<Carried> carried_;
+    DriveForces ofDrives_;  // likewise
     int nbPartsAsked_ = 1;
     bool isKnown_ = false, mayDivide_ = false;
     bool knowsAllSprings_ = false;          // those that push by plain forces, too

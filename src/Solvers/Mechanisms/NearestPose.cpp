@@ -209,7 +209,7 @@ bool NearestPose::KeepWithinStops() {
         for (VEQDynConstraintRow& stop : std::span(stops, link.joint->BuildRows(0.0, stops))) {
             if (!stop.IsHardStop() || !std::isfinite(stop.room)) continue;
             haveStops_[i] = 1;
-            const auto isSame = [&](const Reached& r) { return r.link == i && r.row.IsSameStop(stop); };
+            const auto isSame = [&](const Reached& r) { return r.link == i && r.row.IsSame(stop); };
             if (std::ranges::any_of(reached_, isSame)) continue;
             if (stop.side * stop.room > 0.0) stop.room = 0.0;  // who is beyond it goes back calmly
             double own[2 * width];

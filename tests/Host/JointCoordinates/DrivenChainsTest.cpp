@@ -289,4 +289,48 @@ TEST(DrivenChains, TellAllThatTheirMotorsGive) {
     }
 }
 
+/// A crank turns steadily and moves a ram of 5 kg by a light rod, whose pin carries just what speeds the ram up.
+TEST(DrivenChains, TellWhatTheirJointsCarryAtTheEndOfAStep) {
+    constexpr double r = 0.1, l = 0.4, speed = 10.0, mass = 5.0;
+    for (int type = TYVDyn_Euler; type <= TYVDyn_DASSL; ++type) {
+        for (const double step : {0.001, 0.01}) {
+            SCOPED_TRACE(testing::Message() << "integrator " << type << ", step " << step);
+            Scene scene({.gravity = {}, .step = step});
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(static_cast<TYVDynIntegratorType>(type));
+            const auto add = [&](double weight, double x) {
+                TYVDynRigidBody* body =
+                    scene.Body(nullptr, weight, {0.01 * weight, 0.01 * weight, 0.01 * weight}, {x, 0, 0});
+                body->SetLinearDamping(0.0);
+                body->SetAngularDamping(0.0);
+                return body;
+            };
+            TYVDynRigidBody *ground = add(1.0, 0.0), *crank = add(1.0, 0.0), *rod = add(1e-3, r + 0.5 * l),
+                            *ram = add(mass, r + l);
+            ground->SetFixed(true);
+            const Vector axis = {0, -1, 0};
+            TYVDynHingeJoint* main = scene.Hinge(ground, crank, {}, axis);
+            scene.Hinge(crank, rod, {r, 0, 0}, axis);
+            TYVDynHingeJoint* pin = scene.Hinge(rod, ram, {r + l, 0, 0}, axis);
+            scene.Join(scene.Factory()->CreateSliderJoint(ground, ram), {r + l, 0, 0}, {1, 0, 0});
+            main->SetMotor(speed, 1e6);
+            pin->SetReactionForceComputed(true);
+            scene.Run(0.1);
+            while (scene.solver->GetTime() < 0.8) {
+                scene.Run(step);
+                double angle, rate, turning, onA[6], onB[6];
+                main->GetDofValues(0, angle, rate, turning);
+                pin->GetReactionForces(onA, onB);
+                const double sine = r * std::sin(angle), cosine = r * std::cos(angle),
+                             along = std::sqrt(l * l - sine * sine);
+                const double acceleration = -speed * speed *
+                                            (cosine + (cosine * cosine - sine * sine) / along +
+                                             sine * sine * cosine * cosine / std::pow(along, 3));
+                ASSERT_NEAR(onB[0], mass * acceleration, 1.0);  // up to 62 N
+                ASSERT_NEAR(turning, 0.0, 0.5);
+            }
+        }
+    }
+}
+
 }  // namespace
