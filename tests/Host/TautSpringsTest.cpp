@@ -99,23 +99,48 @@ TEST(TautSprings, HoldMassesOnAWire) {
     }
 }
 
+/// Four springs pull at each knot, which swings that much faster.
 TEST(TautSprings, HoldANetStill) {
-    constexpr double step = 0.01, tension = 40.0, mass = 0.01, piece = 0.05;
+    constexpr double tension = 40.0, mass = 0.01, piece = 0.05;
     constexpr int n = 6;  // and a frame round them
-    Scene scene({.step = step});
-    Knots knots(scene);
-    TYVDynRigidBody* bodies[n + 2][n + 2] = {};
-    const auto isInner = [](int i) { return i > 0 && i <= n; };
-    for (int i = 0; i < n + 2; ++i) {
-        for (int k = 0; k < n + 2; ++k) {
-            const Vector at{piece * i, piece * k, 0};
-            bodies[i][k] = isInner(i) && isInner(k) ? knots.Add(mass, at) : knots.AddPost(at);
-            if (i > 0 && isInner(k)) knots.Tie(bodies[i - 1][k], bodies[i][k], 4000.0, tension);
-            if (k > 0 && isInner(i)) knots.Tie(bodies[i][k - 1], bodies[i][k], 4000.0, tension);
+    for (const double step : {0.005, 0.01, 0.02}) {
+        Scene scene({.step = step});
+        Knots knots(scene);
+        TYVDynRigidBody* bodies[n + 2][n + 2] = {};
+        const auto isInner = [](int i) { return i > 0 && i <= n; };
+        for (int i = 0; i < n + 2; ++i) {
+            for (int k = 0; k < n + 2; ++k) {
+                const Vector at{piece * i, piece * k, 0};
+                bodies[i][k] = isInner(i) && isInner(k) ? knots.Add(mass, at) : knots.AddPost(at);
+                if (i > 0 && isInner(k)) knots.Tie(bodies[i - 1][k], bodies[i][k], 4000.0, tension);
+                if (k > 0 && isInner(i)) knots.Tie(bodies[i][k - 1], bodies[i][k], 4000.0, tension);
+            }
         }
+        scene.Run(1.0);
+        EXPECT_LT(knots.MeasureHighestSpeed(), 0.12) << step;
     }
-    scene.Run(1.0);
-    EXPECT_LT(knots.MeasureHighestSpeed(), 0.1);
+}
+
+/// However much faster than the step they swing.
+TEST(TautSprings, SwingNoFasterThanTheyHaveBeenPushed) {
+    for (const double step : {0.005, 0.01, 0.02}) {
+        Scene scene({.gravity = {}, .step = step});
+        Knots knots(scene);
+        constexpr double push = 0.05;
+        std::vector<TYVDynRigidBody*> bodies{knots.AddPost({})};
+        for (int i = 1; i <= 6; ++i) {
+            const Vector at{0.1 * i, 0, 0};
+            bodies.push_back(i == 6 ? knots.AddPost(at) : knots.Add(0.001, at));
+            knots.Tie(bodies[i - 1], bodies[i], 2e5, 900.0);
+        }
+        double highest = 0.0;
+        for (int i = 0; i < 200; ++i) {
+            if (i % 50 == 10) scene.SetVelocity(bodies[2], {0, push, -push});
+            scene.Run(step);
+            highest = std::max(highest, knots.MeasureHighestSpeed());
+        }
+        EXPECT_LT(highest, 2.0 * push) << step;
+    }
 }
 
 /// It is tied at its centre, whichever end has been named first.
@@ -174,6 +199,6 @@ TEST(TautSprings, KeepTheMomentumOfWhatWhirlsOnThem) {
         scene.Run(3.0);
         EXPECT_LT((measure() - before).Norm(), 1e-6 * before.Norm()) << step;
         for (const TYVDynRigidBody* body : bodies)
-            EXPECT_LT(knots.MeasureSpin(body), 0.01) << step;
+            EXPECT_LT(knots.MeasureSpin(body), 0.01 * turn) << step;
     }
 }

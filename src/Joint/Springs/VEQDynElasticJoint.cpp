@@ -340,10 +340,12 @@ void VEQDynElasticJoint::TakeAlongCrossAxes(VEQDynElasticLaw& law) const {
 }
 
 /// Each direction by itself, by the formula below. Across the line the pull turns with it, which holds its ends in
-/// line. That counts against changes of their speed only, or it would brake whatever whirls on the spring.
+/// line. That counts against changes of their speed only, or it would brake whatever whirls on the spring. It goes by
+/// the speed that the line itself has seen, so that a blow meets the bodies as heavy as they are.
 void VEQDynElasticJoint::RememberLine(const JointPose& pose, double h) {
+    const bool hasPast = lastStep_ > 0.0;
     VEQDynElasticLaw law = ComputeLaw();
-    if (GoesOn()) TakeAlongCrossAxes(law);
+    if (hasPast) TakeAlongCrossAxes(law);
     start_.step = h;
     std::copy_n(law.displacement, 6, start_.displacement);
     start_.offset = pose.GetOffset();
@@ -356,13 +358,23 @@ void VEQDynElasticJoint::RememberLine(const JointPose& pose, double h) {
     std::fill_n(ofWay_, 36, 0.0);
     for (int k = 0; k < nbRows_; ++k) {
         const int i = directions_[k];
-        const double stiffness = law.stiffness[7 * i], damping = law.damping[7 * i], rate = MeasureRate(own[k], pose),
-                     response = MeasureResponse(own[k], own[k]), a = h * h * stiffness * response;
-        // The way tells more than speeds do: it has followed the turn of the line.
-        rates_[i] = i == 0 && GoesOn() ? wayToHere_[i] / lastStep_ : rate;
-        const SpeedShares shares = GoesOn() ? GetLastingSpeedShares(isInJointCoordinates, a)
-                                   : i == 0 ? GetSpeedShares(isInJointCoordinates, a)
-                                            : GetSharesOfChange(a);
+        const double stiffness = law.stiffness[7 * i], damping = law.damping[7 * i], rate = MeasureRate(own[k], pose);
+        double response = 0.0, ofAll = 0.0;  // the latter if all that pull at its bodies do so as hard, as in a net
+        for (const int side : {0, 1}) {
+            const VEQDynPhysical& body = side == 0 ? GetBodyA() : GetBodyB();
+            if (!body.IsActive()) continue;
+            const double* load = own[k].jacobian + 6 * side;
+            const double ofBody = body.GetState().ComputeResponse(load, load);
+            response += ofBody;
+            ofAll += static_cast<double>(body.GetForceElements().size()) * ofBody;
+        }
+        const double a = h * h * stiffness * ofAll;
+        SpeedShares shares = GoesOn() ? GetLastingSpeedShares(isInJointCoordinates, a)
+                             : i == 0 ? GetSpeedShares(isInJointCoordinates, a)
+                                      : GetSharesOfChange(a);
+        if (i > 0 && !hasPast) shares.before = 0.0;
+        rates_[i] = hasPast && (i > 0 || GoesOn()) ? lastWay_[i] / lastStep_ : rate;
+
         const double atEnd = isInJointCoordinates ? damping * GetShareOfEndSpeed(h * damping * response) : damping,
                      whole = atEnd + h * stiffness * shares.after,
                      load = stiffness * (law.displacement[i] +
