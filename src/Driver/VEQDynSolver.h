@@ -122,6 +122,7 @@ public:
 
     double GetStep() const override { return motionSolver_->GetStep(); }
     double GetWholeStep() const override { return std::max(stepping_.whole, GetStep()); }
+    double GetTimeLeftInCall() const override { return std::max(callEnd_ - GetTime(), GetStep()); }
     unsigned GetNbRuns() const override { return counters_.runs; }
     double GetTime() const override { return motionSolver_->GetTime(); }
     double GetTimeLeftInSubstep() const override { return substepEnd_ - GetTime(); }
@@ -301,6 +302,7 @@ private:
     VEQDynStepping stepping_;
     double keyframeTime_ = 0.0;  // when bodies get there
     double substepEnd_ = 0.0;    // time; the substep may be a part of what is left until then
+    double callEnd_ = 0.0;
     StateEvents stateEvents_{*this};
     JointErrors jointErrors_{*this};
 

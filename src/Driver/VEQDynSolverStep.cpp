@@ -127,6 +127,7 @@ unsigned VEQDynSolver::SimulateOn() {
         isSolved = SimulateSample();
     } else {
         const int nbSubsteps = PlanSubsteps();
+        callEnd_ = GetTime() + stepping_.outputStep;
         for (int n = nbSubsteps; n > 0 && !stateEvents_.HaveStopped(); --n) {
             PrepareControllers(mechanisms_ ? 1.0 : 1.0 / n);
             isSolved &= Substep();
@@ -160,6 +161,7 @@ bool VEQDynSolver::SamplesMotion() const {
 bool VEQDynSolver::SimulateSample() {
     constexpr double rounding = 1e-9;  // of a step
     const double end = GetTime() + std::min(configuration_->samplingStep, GetTimeLeftInRun());
+    callEnd_ = end;
     bool isSolved = true;
     for (double left = end - GetTime(); left > 0.0 && !stateEvents_.HaveStopped(); left = end - GetTime()) {
         PlanSubsteps();

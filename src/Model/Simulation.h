@@ -25,6 +25,8 @@ public:
     virtual double GetStep() const = 0;
     /// The same of the steps before and after it: this one may be a part of such a step.
     virtual double GetWholeStep() const = 0;
+    /// Seconds until the host can set anything anew, which may take several steps.
+    virtual double GetTimeLeftInCall() const = 0;
     /// Calls of the host that have moved the model.
     virtual unsigned GetNbRuns() const = 0;
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <span>
 
 #include "Joint/JointRows.h"
@@ -21,14 +22,33 @@ public:
     /// Whether it sets bodies in motion by itself, so that they must not sleep.
     bool IsDriving(double value) const;
 
+    /// Called before each step, once the target is known.
+    void BeginStep(const Simulation& solver);
     /// Adds what the motor asks of this step, by a row for the motion. The unit is the speed of the row where that of
     /// the motion is 1.
     void AddRow(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& axis, double value, double unit = 1.0) const;
+    /// See `DriveOwner`. A motor that keeps up with its place is there at the end of each step. One that does not
+    /// comes after it, and never so fast that it would shoot past.
+    double ChooseSpeed(const VEQDynConstraintRow& drive, double response, double timeLeft, double unit);
 
-    TYVDynExpressionType type = TYVDyn_VelocityMotor;
+    double GetLag() const { return lag_; }
+
+    TYVDynExpressionType GetType() const { return type_; }
+    void SetType(TYVDynExpressionType type);
 
 private:
-    bool HoldsSpeed() const { return type == TYVDyn_VelocityMotor; }
+    bool HoldsSpeed() const { return type_ == TYVDyn_VelocityMotor; }
+
+    TYVDynExpressionType type_ = TYVDyn_VelocityMotor;
 
     std::array<VEQDynElementParameter, 2> parameters_{{{P_Target, 1, 0}, {P_ForceMax, 1, 1}}};
+
+    // In the step
+    double step_ = 0.0;
+    double last_ = NAN;      // what the target is at its end; not a number: there has been none
+    double rest_ = 0.0;      // by how much what the motor asks for stays behind the target
+    double lag_ = 0.0;       // see `DriveOwner`
+    double pace_ = 0.0;      // with which a place moves
+    double surePace_ = 0.0;  // on which the motor counts, in this step and the one before
+    double formerSurePace_ = 0.0;
 };

@@ -102,17 +102,21 @@ void VEQDynDofController::BeginStep() {
     action_ = {0.0, body * info.origin, body * info.axis, info.kind};
 }
 
+VEQDynDofKind VEQDynDofController::MeasureMotion(const VEQDynJoint& owner, int dof, VEQDynDofMotion& motion) {
+    const VEQDynDofKind kind = owner.MixesDofs() ? DOF_UNKNOW : owner.GetDofKind(dof);
+    motion.unit = 1.0;
+    if (kind == DOF_UNKNOW) motion = owner.GetOwnDofMotion(dof);
+    return kind;
+}
+
 void VEQDynDofController::AddRows(const VEQDynJoint& owner, int dof, JointRows& rows) const {
     if (!IsEnabled()) return;
     constexpr int mostRows = 1;
     if (rows.GetNbRows() + mostRows > VEQDynJoint::maxRows) return;
-    const VEQDynDofKind kind = owner.MixesDofs() ? DOF_UNKNOW : owner.GetDofKind(dof);
-    VEQDynDofMotion motion{{}, 1.0};
-    if (kind == DOF_UNKNOW) {
-        motion = owner.GetOwnDofMotion(dof);
-        if (!(motion.unit > 0.0)) return;
-        rows.SetOtherMotion(motion.jacobian);
-    }
+    VEQDynDofMotion motion;
+    const VEQDynDofKind kind = MeasureMotion(owner, dof, motion);
+    if (!(motion.unit > 0.0)) return;
+    if (kind == DOF_UNKNOW) rows.SetOtherMotion(motion.jacobian);
     AddRows({owner.MeasureDofValues(dof).value, kind, owner.GetOwnDofPath(rows.GetPose(), dof).direction, motion.unit},
             rows);
 }
@@ -158,7 +162,8 @@ void VEQDynDofMotorController::SetTargetAndMaxForce(double target, double maximu
 }
 
 void VEQDynDofMotorController::SetMotorType(TYVDynExpressionType type) {
-    Change(*this, motor_.type, type);
+    if (type != GetMotorType()) WakeBodies();
+    motor_.SetType(type);
 }
 
 double VEQDynDofMotorController::GetDeltaTarget() const {
@@ -183,8 +188,17 @@ void VEQDynDofMotorController::NoteResponse(double response) {
     isStuck_ = isStuck;
 }
 
+double VEQDynDofMotorController::ChooseSpeed(const VEQDynConstraintRow& drive, double response, double timeLeft) {
+    int dof = GetDofIndex();
+    const VEQDynJoint& owner = GetJoint()->GetElementaryJointOfDof(dof);
+    VEQDynDofMotion motion;
+    MeasureMotion(owner, dof, motion);
+    return motor_.ChooseSpeed(drive, response, timeLeft, motion.unit);
+}
+
 void VEQDynDofMotorController::BeginStep() {
     VEQDynDofController::BeginStep();
+    if (GetSolver()) motor_.BeginStep(*GetSolver());
     wasAtMaximum_ = std::exchange(isAtMaximum_, false);
 }
 

@@ -3,11 +3,12 @@
 #include <array>
 
 #include "Joint/Controllers/ControllerMotor.h"
+#include "Joint/Controllers/DriveOwner.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Controllers/VEQDynController.h"
 
 /// Acts on one degree of freedom of a joint, in joint coordinates, while both are in a solver.
-class VEQDynDofController : public VEQDynController, public VEQDynRowOwner {
+class VEQDynDofController : public VEQDynController, public DriveOwner {
 public:
     /// Null: none. The joint lets go of its controllers when it is destroyed.
     void SetJoint(VEQDynJoint* joint, int dof);
@@ -63,6 +64,8 @@ protected:
     };
     virtual void AddRows(const Dof& dof, JointRows& rows) const = 0;
     std::optional<Output> ComputeOutput(TYVDynOutputParamEnum id) const override;
+    /// How a joint's own degree of freedom moves its bodies, as far as its kind does not tell.
+    static VEQDynDofKind MeasureMotion(const VEQDynJoint& owner, int dof, VEQDynDofMotion& motion);
     bool HasDof() const { return joint_ && dof_ >= 0 && dof_ < joint_->GetNbDof(); }
     VEQDynDofValues GetValues() const;
     bool IsTurning() const { return GetDofKind() == DOF_ROTATE; }
@@ -112,7 +115,7 @@ public:
     double GetTarget() const { return motor_.GetTarget(); }
     double GetMaxForce() const { return motor_.GetMaximum(); }
     void SetTargetAndMaxForce(double target, double maximum);
-    TYVDynExpressionType GetMotorType() const { return motor_.type; }
+    TYVDynExpressionType GetMotorType() const { return motor_.GetType(); }
     void SetMotorType(TYVDynExpressionType type);
 
     double GetDeltaTarget() const override;
@@ -121,6 +124,8 @@ public:
     std::span<VEQDynElementParameter> GetParameters() override { return motor_.GetParameters(FollowKind()); }
     /// Tells the host when the mechanism no longer lets the motor move anything, as in a dead centre.
     void NoteResponse(double response) override;
+    double ChooseSpeed(const VEQDynConstraintRow& drive, double response, double timeLeft) override;
+    double GetLag() const override { return motor_.GetLag(); }
     void StoreForce(double force) override;
     void BeginStep() override;
 

@@ -156,5 +156,11 @@ void VEQDynPhysicalController::TranslateOrigin(const VEQTYV3Vector& shift) {
 // Motors
 
 void VEQDynPhysicalMotorController::SetMotorType(TYVDynExpressionType type) {
-    Change(*this, motor_.type, type);
+    if (type != GetMotorType()) WakeBodies();
+    motor_.SetType(type);
+}
+
+void VEQDynPhysicalMotorController::BeginStep() {
+    VEQDynPhysicalController::BeginStep();
+    motor_.BeginStep(*GetSolver());
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Joint/Controllers/ControllerMotor.h"
+#include "Joint/Controllers/DriveOwner.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Controllers/VEQDynController.h"
 
@@ -8,7 +9,7 @@ class PhysicalGrip;
 
 /// Acts on how a body moves relative to another one: along a direction, at a point of the body, or about it. It does
 /// nothing while one of the bodies is missing or in another solver.
-class VEQDynPhysicalController : public VEQDynController, public VEQDynRowOwner {
+class VEQDynPhysicalController : public VEQDynController, public DriveOwner {
 public:
     struct Control {
         VEQDynPublicRef<VEQDynPhysical> body, reference;
@@ -71,11 +72,16 @@ public:
     explicit VEQDynPhysicalMotorController(VEQMemAllocator& allocator)
         : VEQDynPhysicalController(allocator, eTYVDynPhysicalMotorController) {}
 
-    TYVDynExpressionType GetMotorType() const { return motor_.type; }
+    TYVDynExpressionType GetMotorType() const { return motor_.GetType(); }
     void SetMotorType(TYVDynExpressionType type);
 
     std::span<VEQDynElementParameter> GetParameters() override { return motor_.GetParameters(GetDofKind()); }
     bool IsDriving() const override { return motor_.IsDriving(MeasureValue()); }
+    void BeginStep() override;
+    double GetLag() const override { return motor_.GetLag(); }
+    double ChooseSpeed(const VEQDynConstraintRow& drive, double response, double timeLeft) override {
+        return motor_.ChooseSpeed(drive, response, timeLeft, 1.0);
+    }
 
 private:
     ~VEQDynPhysicalMotorController() override = default;

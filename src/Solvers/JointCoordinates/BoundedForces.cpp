@@ -230,8 +230,7 @@ void BoundedForces::ApplyJoints(double h) {
 void BoundedForces::TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& asked, const Impulses::Row& found,
                               double force) {
     if (asked.owner) asked.owner->StoreForce(force);
-    const bool isKept =
-        asked.role == Role::eDrives && !asked.isToPlace && found.lower < found.impulse && found.impulse < found.upper;
+    const bool isKept = asked.role == Role::eDrives && found.lower < found.impulse && found.impulse < found.upper;
     TreeStep* tree = GetTree(joint);
     if (isKept && tree && joint.GetConstraintKind() == VEQDynConstraint::eJointKind)
         tree->GetDrives().KeepPace(joint, asked);

@@ -41,12 +41,12 @@ void BoundedRows::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     if (std::ranges::any_of(acting_, [](const Acting& acting) { return acting.row.isToPlace; }))
         impulses_.GatherSprings();
     for (std::size_t i = 0; i < acting_.size(); ++i) {
-        Impulses::Row& row = impulses_.GetDrives()[i];
         const VEQDynConstraintRow& asked = acting_[i].row;
         if (!asked.isToPlace) continue;
-        const double response = impulses_.ComputeResponseOnWay(row, std::abs(asked.room), asked.strength, h);
+        const double response =
+            impulses_.ComputeResponseOnWay(impulses_.GetDrives()[i], std::abs(asked.room), asked.strength, h);
         const TreeStep* tree = GetTree(*acting_[i].relation);
-        row.speed += GetExcessSpeed(asked, response, h, tree ? tree->GetTimeLeft() : h);
+        GoToPlace(i, response, tree ? tree->GetTimeLeft() : h);
     }
     const auto rebounds = [h](const VEQDynCollision* contact) { return contact->ComputeReboundSpeed(h, 0.0) > 0.0; };
     contactPushes_.assign(island.GetContacts().size(), 0.0);

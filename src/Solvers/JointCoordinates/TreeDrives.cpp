@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Joint/Controllers/DriveOwner.h"
 #include "Joint/VEQDynJoint.h"
 #include "Numerics/NumberLists.h"
 #include "Solvers/BodyValues.h"
@@ -91,7 +92,7 @@ bool TreeDrives::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRo
         const double response = SquareNorm(response_);
         if (row.owner) row.owner->NoteResponse(response);
         if (row.isToPlace) {
-            const double speed = row.room / timeLeft_ - row.GetExcessSpeed(response, timeLeft_);
+            const double speed = static_cast<DriveOwner*>(row.owner)->ChooseSpeed(row, response, timeLeft_);
             drive.target = std::abs(row.room) > rounding ? speed : 0.0;
         }
     }
@@ -100,6 +101,12 @@ bool TreeDrives::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRo
     const bool isTurn = onB[0] == 0.0 && onB[1] == 0.0 && onB[2] == 0.0;
     const bool isSteady = drive.terms.size() == 1 || (isTurn && TurnsAbout({onB[3], onB[4], onB[5]}));
     if (!isSum || drive.terms.empty() || !isSteady) return false;
+    const double lag = row.owner ? static_cast<const DriveOwner*>(row.owner)->GetLag() : 0.0;
+    if (lag != 0.0 || (row.isToPlace && drive.target != 0.0)) {  // others go on as they do
+        paces_.push_back({paceTerms_.size(), paceTerms_.size() + drive.terms.size(), step_ * (drive.target - lag),
+                          static_cast<int>(followed_.size())});
+        paceTerms_.insert(paceTerms_.end(), drive.terms.begin(), drive.terms.end());
+    }
     followed_.push_back(drive);
     return true;
 }
@@ -118,10 +125,17 @@ bool TreeDrives::TurnsAbout(const VEQTYV3Vector& direction) const {
 void TreeDrives::KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor) {
     const std::size_t first = paceTerms_.size();
     if (FindTerms(joint, motor, paceTerms_) && paceTerms_.size() > first) {
-        paces_.push_back({first, paceTerms_.size(), -step_ * motor.bias});
+        const double lag = motor.owner ? static_cast<const DriveOwner*>(motor.owner)->GetLag() : 0.0;
+        paces_.push_back({first, paceTerms_.size(), -step_ * (motor.bias + lag)});
     } else {
         paceTerms_.resize(first);
     }
+}
+
+void TreeDrives::LetWeakOnesGo(const std::vector<Drive>& drives) {
+    std::erase_if(paces_, [&](const Pace& pace) {
+        return pace.followed >= 0 && drives[pace.followed].manner != FollowedDrives::Drive::eHolds;
+    });
 }
 
 /// The force of a motor is constant in a step, so that the speed is only right at its ends. Returns how far it still

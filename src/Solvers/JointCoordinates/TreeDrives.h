@@ -35,6 +35,8 @@ public:
 
     /// A motor keeps its speed in this step, and so gets as far as that takes it.
     void KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor);
+    /// Forgets those that have been followed and have not got to their speeds.
+    void LetWeakOnesGo(const std::vector<Drive>& drives);
     /// At the end: takes the motors that have done so to where they should be.
     void ReturnToPace(VEQDynRRDataForIntegrator& state);
 
@@ -44,6 +46,7 @@ private:
     struct Pace {
         std::size_t firstTerm, endTerm;  // in `paceTerms_`
         double way;                      // in the step
+        int followed = -1;               // its number among these; −1: it is not
     };
 
     bool FindTerms(const VEQDynJoint& joint, const VEQDynConstraintRow& row, Terms& terms);

@@ -1,5 +1,6 @@
 #include "Solvers/Mechanisms/ActingRows.h"
 
+#include "Joint/Controllers/DriveOwner.h"
 #include "Solvers/Mechanisms/EnergyBalance.h"
 
 void ActingRows::TellWork(EnergyBalance& balance) const {
@@ -21,6 +22,13 @@ Impulses::Row& ActingRows::AddDrive(const VEQDynConstraintRow& asked, VEQDynCons
     Impulses::Row& row = impulses_.AddDrive();
     row.Ask(asked, acting.motion.end, h);
     return row;
+}
+
+void ActingRows::GoToPlace(std::size_t drive, double response, double timeLeft) {
+    VEQDynConstraintRow& asked = acting_[drive].row;
+    const double speed = static_cast<DriveOwner*>(asked.owner)->ChooseSpeed(asked, response, timeLeft);
+    impulses_.GetDrives()[drive].speed -= asked.bias + speed;
+    asked.bias = -speed;
 }
 
 /// Next to a hinge bodies have no lever, and nothing would limit what holds them apart. So a contact answers with at

@@ -81,11 +81,9 @@ protected:
     void Begin(std::size_t nbBlocks);
     /// A row of a joint. It stands in `acting_`, too.
     Impulses::Row& AddDrive(const VEQDynConstraintRow& asked, VEQDynConstraint& relation, double h);
-    /// How much too fast a drive to a place would go there in the step, which may be a part of the time that it has.
-    static double GetExcessSpeed(const VEQDynConstraintRow& drive, double response, double h, double timeLeft) {
-        const double early = drive.room / h - drive.room / timeLeft, excess = drive.GetExcessSpeed(response, h);
-        return std::abs(early) > std::abs(excess) ? early : excess;
-    }
+    /// Lets a drive to a place go as fast as it chooses, given the speed that an impulse of one makes of its motion.
+    /// The step may be a part of the time that it has.
+    void GoToPlace(std::size_t drive, double response, double timeLeft);
     /// Lets elastic end stops throw joints back that get there in the step, once all drives have been added. What they
     /// throw at others may get past these where the step can be taken in parts; or else it stops there.
     void ReboundFromStops(double h, bool mayDivide);

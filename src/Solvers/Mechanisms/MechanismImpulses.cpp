@@ -254,7 +254,7 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
             if (row.IsTie()) continue;
             Impulses::Row& drive = AddDrive(row, *link.joint, timeOfLoads_);
             drive.speed += row.swerve / h;
-            if (row.isToPlace) drive.speed += GetExcessSpeed(row, drive.response, h, timeLeft_);
+            if (row.isToPlace) GoToPlace(acting_.size() - 1, drive.response, timeLeft_);
         }
         if (link.yields) AimKeyframe(*link.joint, impulses_, first, h);
     }
