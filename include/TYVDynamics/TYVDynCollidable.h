@@ -56,7 +56,7 @@ public:
 
     // State of motion
 
-    /// A fixed object stands still, whatever hits it.
+    /// Stands still, whatever hits it. Moved by the host, it lifts and pushes others; keyframes also drag them.
     virtual void SetFixed(bool fixed);
     virtual bool IsFixed() const;
     /// Whether the object moves or may begin to at any time: neither fixed, nor at rest, nor outside the world's box.

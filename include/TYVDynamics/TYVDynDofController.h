@@ -49,7 +49,7 @@ public:
     virtual VEQDynDofLimitController& GetTYVDynDofLimitControllerImpl() const;
 };
 
-/// Drives a degree of freedom to a target as fast as its strength allows: a speed at first, or a value.
+/// Drives a degree of freedom to a speed, or to a value: there a motor that is strong enough is when each call ends.
 class TYVDynDofMotorController final : public TYVDynDofController {
 public:
     using Implementation = VEQDynDofMotorController;

@@ -20,7 +20,7 @@ enum TYVDynCollisionModelType : int {
 enum TYVDynCollisionRuleType : int {
     DefaultCollision = 0,
     CollisionReaction,
-    CollisionNoReaction,
+    CollisionNoReaction,  ///< contacts are only told; two fixed bodies are never tested against each other
     NoCollisionNoReaction,
     CollisionReactionOnlyOnSpecifiedFaces,
     CollisionReactionExceptOnSpecifiedFaces,

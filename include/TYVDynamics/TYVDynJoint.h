@@ -12,8 +12,8 @@ class VEQDynRigidJoint;
 
 /// Joins two bodies, A and B, from `TYVDynSolver::AddJoint` until it is removed. It holds the bodies alive.
 ///
-/// A joint holds on to each body by a frame. Setters of points and directions take an optional body, in whose frame the
-/// values are; without it they are in the world. Getters answer in the world.
+/// A joint holds on to each body by a frame, whose x axis is the joint's. Setters of points and directions take an
+/// optional body, in whose frame the values are; without it they are in the world. Getters answer in the world.
 ///
 /// A joint leaves its bodies some degrees of freedom. They are numbered from 0; their values are those of B relative to
 /// A, and positive forces push B forward along them and A backward.

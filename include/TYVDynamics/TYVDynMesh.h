@@ -9,7 +9,7 @@ class VEQDynMesh;
 ///
 /// A new mesh is taken for convex, which is fast: call `SetConvex(false)` for any other. Triangles run
 /// counter-clockwise seen from outside, which is where normals point. Operations that return a code give `outOfRange`
-/// when they fail.
+/// when they fail. Depths in one that is not convex are those of the way out, along a hole: take convex parts for them.
 class TYVDynMesh final : public TYVDynShape {
 public:
     using Implementation = VEQDynMesh;

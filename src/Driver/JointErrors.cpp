@@ -61,10 +61,31 @@ bool JointErrors::AreTooLarge() const {
 void JointErrors::NoteStep() {
     const bool isChecked = solver_.GetConfiguration() && solver_.GetConfiguration()->daeOptionFlag;
     for (const auto& joint : solver_.GetMotionSolver().GetJoints()) {
-        const auto [offset, turn] = MeasureError(*joint);
-        largestOffset_ = std::max(largestOffset_, offset.Norm());
-        largestTurn_ = std::max(largestTurn_, turn.Norm());
+        NoteErrors(*joint);
         if (isChecked) Report(*joint);
+    }
+}
+
+void JointErrors::NoteErrors(const VEQDynJoint& joint) {
+    const auto [offset, turn] = MeasureError(joint);
+    largestOffset_ = std::max(largestOffset_, offset.Norm());
+    largestTurn_ = std::max(largestTurn_, turn.Norm());
+}
+
+void JointErrors::NoteOpen(const std::vector<const VEQDynJoint*>& joints, bool isNewModel) {
+    constexpr double nearer = 0.99;  // share of the error that a step leaves where a joint still closes
+    std::vector<OpenJoint> former = std::exchange(open_, {});
+    for (const VEQDynJoint* joint : joints) {
+        NoteErrors(*joint);
+        const auto [offset, turn] = MeasureError(*joint);
+        OpenJoint& open = open_.emplace_back(joint, offset.Norm(), turn.Norm(), false);
+        const auto before = std::ranges::find(former, joint, &OpenJoint::joint);
+        if (before == former.end()) continue;
+        open.isTold = before->isTold && !isNewModel;
+        const bool isNearing = open.offset < nearer * before->offset || open.turn < nearer * before->turn;
+        if (open.isTold || isNearing) continue;
+        Report(*joint);
+        open.isTold = true;
     }
 }
 

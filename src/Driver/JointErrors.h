@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 class VEQDynJoint;
 class VEQDynSolver;
 
@@ -17,12 +19,23 @@ public:
     bool AreTooLarge() const;
     /// After a step that holds.
     void NoteStep();
+    /// After one in the default mode: joints that could not be closed. The host hears once of those that come no nearer,
+    /// and again in another model.
+    void NoteOpen(const std::vector<const VEQDynJoint*>& joints, bool isNewModel);
     /// That any step has left.
     double GetLargestOffset() const { return largestOffset_; }
     double GetLargestTurn() const { return largestTurn_; }
 
 private:
+    void NoteErrors(const VEQDynJoint& joint);
+
     VEQDynSolver& solver_;
     double largestOffset_ = 0.0;
     double largestTurn_ = 0.0;
+    struct OpenJoint {
+        const VEQDynJoint* joint;
+        double offset, turn;
+        bool isTold;
+    };
+    std::vector<OpenJoint> open_;  // after the last step
 };

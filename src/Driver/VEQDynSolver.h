@@ -112,6 +112,9 @@ public:
     /// The same, but bodies on their way to a keyframe go on afterwards.
     unsigned SimulateOn();
     void ReportTolerances(const VEQDynJoint& joint) override { jointErrors_.Report(joint); }
+    void NoteOpenJoints(const std::vector<const VEQDynJoint*>& joints, bool isNewModel) override {
+        jointErrors_.NoteOpen(joints, isNewModel);
+    }
     bool IsBroken(const VEQDynJoint& joint, double size) const override { return jointErrors_.IsBroken(joint, size); }
     /// Starts the motors; false when they do not get to their speeds.
     bool PreSolve(bool settle, bool velocities);

@@ -52,6 +52,24 @@ double GetSoftness(const FrictionLaw& law, double load) {
     return law.staticCoefficient > 0.0 ? law.lowSpeed / (law.staticCoefficient * load) : 0.0;
 }
 
+/// Whether an axis of B points so far from that of A that the cosines of the others would lead it upside down, or
+/// nowhere.
+bool IsAstray(const JointPose& pose, int axis) {
+    return Dot(pose.GetAxisA(axis), pose.GetAxisB(axis)) < std::numbers::sqrt2 / 2.0;
+}
+
+/// The shortest way, in two rows across the axis.
+void TurnBack(int axis, JointRows& rows) {
+    const JointPose& pose = rows.GetPose();
+    const VEQTYV3Vector ofA = pose.GetAxisA(axis), ofB = pose.GetAxisB(axis);
+    const VEQTYV3Vector across[] = {pose.GetAxisA((axis + 1) % 3), pose.GetAxisA((axis + 2) % 3)};
+    VEQTYV3Vector turn = Cross(ofA, ofB);
+    const double sine = turn.Norm(), angle = std::atan2(sine, Dot(ofA, ofB));
+    turn = sine > 0.0 ? angle / sine * turn : angle * across[0];
+    rows.HoldTurn(across[1], Dot(turn, across[1]));
+    rows.HoldTurn(-across[0], -Dot(turn, across[0]));
+}
+
 }  // namespace
 
 bool IsWide(const VEQTYV3Vector& turn) {
@@ -107,6 +125,8 @@ void JointRows::HoldAllBut(const JointFreedom& freedom) {
             if (!freedom.Slides(axis)) HoldOnRail(pose_->GetAxisA(axis));
         }
         if (freedom.GetTurns().empty()) return HoldAxes();
+        if (freedom.GetTurns().size() == 1 && IsAstray(*pose_, freedom.GetTurns()[0]))
+            return TurnBack(freedom.GetTurns()[0], *this);
         for (const auto& [a, b] : freedom.GetSquares()) {
             const VEQTYV3Vector ofA = pose_->GetAxisA(a), ofB = pose_->GetAxisB(b);
             HoldTurn(Cross(ofB, ofA), Dot(ofA, ofB));

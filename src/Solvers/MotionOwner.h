@@ -43,6 +43,8 @@ public:
 
     /// Tells the host when a joint gapes or has turned more than the configuration allows.
     virtual void ReportTolerances(const VEQDynJoint& joint) = 0;
+    /// After a step: joints that could not be closed. Tells the host of those that do not come nearer.
+    virtual void NoteOpenJoints(const std::vector<const VEQDynJoint*>& joints, bool isNewModel) = 0;
     /// Whether it has come apart so far that no mechanism of this size can have it.
     virtual bool IsBroken(const VEQDynJoint& joint, double size) const = 0;
     virtual void CountSolverCalls(unsigned jacobianCalls, unsigned residualCalls) = 0;

@@ -44,6 +44,7 @@ void VEQDynMSSimuIsland::Reset() {
     contacts_.clear();
     joints_.clear();
     messages_.Clear();
+    isChanged = false;
 }
 
 bool VEQDynMSSimuIsland::HasBlows(double h) const {
@@ -54,6 +55,7 @@ bool VEQDynMSSimuIsland::HasBlows(double h) const {
 void VEQDynMSSimuIsland::Advance(VEQDynConstraintSolverSimulator& simulator, double step) {
     const WaitingMessages::Scope scope(messages_);
     isFollowed = hasSolution = true;
+    openJoints.clear();
     status_ = simulator.Advance(*this, step);
     for (VEQDynPhysical* body : bodies_) {
         if (IsSomewhere(*body)) continue;

@@ -34,6 +34,10 @@ public:
     /// of its parts and trials may have some.
     double jamWorkLeft = 0.0;
     bool isDriven = false;  // loads may take some of its bodies far
+    /// Whether the host has changed the model, or moved one of its bodies, since the last step.
+    bool isChanged = false;
+    /// Joints that could not be closed when the step began.
+    std::vector<const VEQDynJoint*> openJoints;
 
     bool HasJoints() const { return !joints_.empty(); }
     /// Whether some of its bodies rebound in the step.

@@ -127,6 +127,7 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint) {
     }
     joint.motionIndex = joints_.size();
     joints_.emplace_back(&joint);
+    unseen_.push_back(&joint);
     NoteChange(joint);
     if (joint.GetJointType() != eEquationParameter)
         joint.CoupleAnew();  // that one has values of the host to count from
@@ -137,6 +138,7 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint) {
 void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint) {
     if (joint.motionIndex < 0 || joint.GetBodyA().GetSolver() != &solver_) return;
     NoteChange(joint);
+    std::erase(unseen_, &joint);
     Forget(joint);
     if (joint.ActsThroughParts()) {
         for (const auto& part : joint.GetElementaryJoints())
@@ -250,12 +252,33 @@ void VEQDynMotionSolverImp::ReturnLead() {
 }
 
 int VEQDynMotionSolverImp::StepBodies(const std::function<void()>& pushByFields) {
+    TellWhatIsIdle();
     GatherIslands();
     ReturnLead();
     BeginForces();
     pushByFields();
     MoveFreeBodies();
-    return StepIslands();
+    const int status = StepIslands();
+    TellWhatIsOpen();
+    return status;
+}
+
+/// Joints that wait for joint coordinates.
+void VEQDynMotionSolverImp::TellWhatIsIdle() {
+    for (const VEQDynJoint* joint : unseen_) {
+        if (joint->ActsInMode()) continue;
+        Complain(*joint, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
+                 AddName("This joint acts in joint coordinates only, and does nothing before `EnableRRMode`", *joint));
+    }
+    unseen_.clear();
+}
+
+void VEQDynMotionSolverImp::TellWhatIsOpen() {
+    if (solver_.IsInJointCoordinates()) return;  // there it is found out before the step
+    std::vector<const VEQDynJoint*> joints;
+    for (const auto& island : islands_)
+        joints.insert(joints.end(), island->openJoints.begin(), island->openJoints.end());
+    solver_.NoteOpenJoints(joints, isNewModel_);
 }
 
 /// Bodies with inner forces and springs find out what they do in the step.
@@ -404,7 +427,7 @@ void VEQDynMotionSolverImp::BuildIslands() {
     TieJoints();
     TieBodies();
     FillIslands();
-    modified_ = false;
+    isNewModel_ = std::exchange(modified_, false);
 }
 
 bool VEQDynMotionSolverImp::PushesByForce(const VEQDynCollision& contact) const {
@@ -436,6 +459,7 @@ void VEQDynMotionSolverImp::FillIslands() {
         }
         body->islandIndex = first.islandIndex;
         islands_[body->islandIndex]->AddBody(*body);
+        islands_[body->islandIndex]->isChanged |= modified_ || std::ranges::binary_search(placed_, body);
     }
     for (const TouchingPair& pair : pairs_) {
         const VEQDynPhysical& body = pair.a->IsActive() ? *pair.a : *pair.b;

@@ -240,6 +240,8 @@ private:
     TYVDynIntegratorType GetMethodOf(const VEQDynPhysical& body) const;
     void MoveFreeBodies();
     int StepIslands();
+    void TellWhatIsIdle();
+    void TellWhatIsOpen();
     static double MeasureSwing(const VEQDynPhysical& link, double force);
     void WeighGroups();
     /// What is found out about groups of bodies for the moment.
@@ -272,6 +274,8 @@ private:
     VEQDynCollisionList silentContacts_;                // of rules that only observe, and of pairs that sleep
     std::vector<VEQDynPhysical*> awake_;                // in this step, in the order of their indices
     std::vector<const VEQDynPhysical*> heldOtherwise_;  // by joints that have come or gone since the last step
+    std::vector<const VEQDynJoint*> unseen_;            // that have come since then
+    bool isNewModel_ = true;                            // since the step before
     bool hasWoken_ = false;                             // one of those asleep: it has to go
     FarGone farGone_;
     std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies

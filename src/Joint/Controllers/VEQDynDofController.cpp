@@ -33,6 +33,11 @@ VEQDynDofKind VEQDynDofController::FollowKind() {
     return kind;
 }
 
+void VEQDynDofController::SetSolver(Simulation* solver) {
+    hasToldIdleness_ = false;
+    VEQDynController::SetSolver(solver);
+}
+
 void VEQDynDofController::WakeBodies() {
     if (joint_) joint_->WakeBodies();
 }
@@ -93,6 +98,11 @@ std::optional<VEQDynForceElement::Output> VEQDynDofController::ComputeOutput(TYV
 /// A controller that is off still tells what it did last, and one whose bodies sleep goes on holding them so.
 void VEQDynDofController::BeginStep() {
     FollowKind();
+    if (!GetSolver()->IsInJointCoordinates() && !std::exchange(hasToldIdleness_, true)) {
+        Complain(
+            *this, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
+            AddName("This controller acts in joint coordinates only, and does nothing before `EnableRRMode`", *this));
+    }
     const auto sleeps = [](const VEQDynPhysical& body) { return body.proximityIsland != nullptr; };
     if (!IsEnabled() || (joint_ && (sleeps(joint_->GetBodyA()) || sleeps(joint_->GetBodyB())))) return;
     action_ = {};

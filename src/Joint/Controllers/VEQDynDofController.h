@@ -38,6 +38,7 @@ public:
     /// Whether it sets its bodies in motion by itself, so that they must not sleep.
     virtual bool IsDriving() const { return false; }
 
+    void SetSolver(Simulation* solver) override;
     void BeginStep() override;
     void WakeBodies() override;
     bool CheckMembers(const Simulation& solver) const override;
@@ -78,6 +79,7 @@ private:
     int dof_ = 0;
     VEQDynDofKind kindOfUnits_ = DOF_UNKNOW;
     bool isConverting_ = false;
+    bool hasToldIdleness_ = false;
     VEQDynExpressionParameterHolder<bool> enabled_{true};
     Action action_;
 };

@@ -65,14 +65,20 @@ void BodyTree::Plan() {
                 std::ranges::any_of(joints_, [](const Joint& joint) { return joint.part != Joint::eWhole; });
 }
 
-void BodyTree::Factorize(const double* rows, const double* softness, double caution) {
+void BodyTree::Factorize(const double* rows, const double* softness, double caution, const double* units) {
     rows_ = rows;
     const std::size_t nbRows = joints_.empty() ? 0 : joints_.back().firstRow + joints_.back().nbRows;
     softness_.assign(softness, softness + nbRows);
     isCautious_ = caution > 0.0;
     if (isCautious_) {
+        const auto measure = [rows](std::size_t k) {
+            return Dot6(rows + 12 * k, rows + 12 * k) + Dot6(rows + 12 * k + 6, rows + 12 * k + 6);
+        };
+        double largest = 0.0;
+        for (std::size_t k = 0; units && k < nbRows; ++k)
+            largest = std::max(largest, measure(k) / (units[k] * units[k]));
         for (std::size_t k = 0; k < nbRows; ++k)
-            softness_[k] += caution * (Dot6(rows + 12 * k, rows + 12 * k) + Dot6(rows + 12 * k + 6, rows + 12 * k + 6));
+            softness_[k] += caution * (units ? units[k] * units[k] * largest : measure(k));
     }
     while (!FactorizeLinks())
         Plan();

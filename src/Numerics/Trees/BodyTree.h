@@ -28,8 +28,9 @@ public:
 
     /// Takes the rows of the joints, twelve values each, and the speeds with which they give way to an impulse of one.
     /// What joints hold twice, or nearly so, is left to the first of them, so that they need not fit exactly. Caution
-    /// lets every row give way by this share of what its bodies would do alone.
-    void Factorize(const double* rows, const double* softness, double caution = 0.0);
+    /// lets every row give way by this share of what its bodies would do alone; or, given the units of their errors,
+    /// all alike by that of the liveliest one: then the squares of what rows that contradict each other miss are least.
+    void Factorize(const double* rows, const double* softness, double caution = 0.0, const double* units = nullptr);
     bool HasLoops() const { return hasLoops_; }
     /// Whether some row says nothing new, so that the others carry its load. Caution hides that, and changes nothing
     /// here.

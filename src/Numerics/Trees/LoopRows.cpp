@@ -68,7 +68,7 @@ void LoopRows::Add(const std::vector<ImpulseBlock>& blocks, double alone, double
     rows_.push_back({first, static_cast<int>(parts_.size()), softness, alone});
 }
 
-void LoopRows::Add(std::span<const double> values, double weight) {
+void LoopRows::Add(std::span<const double> values, double weight, double softness) {
     const int first = parts_.size();
     double square = 0.0;
     const auto get = [&](std::size_t i) { return i < values.size() ? values[i] : 0.0; };
@@ -78,7 +78,7 @@ void LoopRows::Add(std::span<const double> values, double weight) {
         square += size;
         if (size > 0.0) parts_.push_back({static_cast<int>(i / 4), part});
     }
-    rows_.push_back({first, static_cast<int>(parts_.size()), 0.0, square / (weight * weight)});
+    rows_.push_back({first, static_cast<int>(parts_.size()), softness, square / (weight * weight)});
 }
 
 /// Where some are left out, weak ones count only for what no other tells clearly: in a dead centre a row that says

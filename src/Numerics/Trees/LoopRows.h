@@ -22,7 +22,7 @@ public:
     /// joints, by which is measured what it says besides the others.
     void Add(const std::vector<ImpulseBlock>& blocks, double alone, double softness = 0.0);
     /// The same for one that stands in all coordinates. The weight is the size that it counts for.
-    void Add(std::span<const double> values, double weight = 1.0);
+    void Add(std::span<const double> values, double weight = 1.0, double softness = 0.0);
     /// The first of those come first that say the same. News are squares.
     void Factorize(double leastNews);
     /// The most independent ones come first. If there are more than a given number, they have to be more independent.

@@ -1,10 +1,12 @@
 #include <algorithm>
 #include <string>
+#include <utility>
 
 #include "Frame/HostMessages.h"
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "Solvers/MotionOwner.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
 
 // What the host hears of mechanisms that do not move as they should.
 
@@ -66,9 +68,15 @@ void TreeSimulator::ReportFailure(const VEQDynRRTree& tree) const {
     }
 }
 
-/// How badly the forces of a step could be found.
-void TreeSimulator::Report(BoundedImpulses::Outcome outcome) const {
+/// How badly the forces of a step could be found: once as long as the mechanism stays as it is. What takes a body to a
+/// place from outside lets go where a stop is in the way, which is no contradiction.
+void TreeSimulator::Report(BoundedImpulses::Outcome outcome, const VEQDynMSSimuIsland& island) const {
+    const auto isKeyframe = [](const VEQDynJoint* joint) {
+        return joint->GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
+    };
+    if (outcome == BoundedImpulses::eContradicting && std::ranges::any_of(island.GetJoints(), isKeyframe)) return;
     const auto tell = [&](TYVDynMessageLevel level, TYVDynMessageID id, const char* text) {
+        if (!steps_.empty() && !std::exchange(steps_.front()->GetTree().mayTell[outcome], false)) return;
         const std::string named = steps_.empty() ? text : AddName(text, steps_.front()->GetTree());
         solver_.SendMessage(level, id, named.c_str(), nullptr);
     };
@@ -84,6 +92,20 @@ void TreeSimulator::Report(BoundedImpulses::Outcome outcome) const {
             return tell(TYVDynMessageLevel_WARNING,
                         TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_WITH_FRICTION,
                         "Cannot find a solution with friction");
+    }
+}
+
+/// They may be many where all is well.
+void VEQDynMotionSolverImpSC::ReportCrowds() {
+    constexpr int tooMany = 1000;
+    int nbContacts = 0;
+    for (const auto& island : islands_) {
+        if (!island->hasSolution) nbContacts = std::max(nbContacts, static_cast<int>(island->GetContacts().size()));
+    }
+    const bool isTooMuch = nbContacts >= tooMany;
+    if (!std::exchange(hasToldOfCrowd_, isTooMuch) && isTooMuch) {
+        SendData(solver_, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_TOO_MUCH_COLLISION, "Too much collision",
+                 std::make_shared<int>(nbContacts));
     }
 }
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numbers>
 #include <utility>
 
 #include "Joint/Curves/PointGuide.h"
@@ -279,45 +280,88 @@ double VEQDynRRTree::GetShareNearby(const std::vector<double>& way) const {
     return 1.0 / std::max(1.0, state_.FindFastest(way));
 }
 
-/// Closes loops that the host has left open, as far as they can be closed: Newton's method with steps that are
-/// shortened until they help. Where many of them have hardly helped, no more will.
+/// Closes loops that the host has left open, as far as they can be closed. The way there may end where no small
+/// displacement helps, as for a flange that lies the wrong way round beside its bolts, or with a joint upside down.
+/// Then it sets out again, each time from farther away.
 void VEQDynRRTree::PutTogether() {
-    constexpr int maxRounds = 200, many = 20;
-    const double closed = dynamics_.GetRounding(), open = dynamics_.GetLeastGap();
-    double error = dynamics_.GetLargestError();
+    constexpr int mostStarts = 30;
     hasFailedToClose_ = false;
-    if (!(error > open)) return;
+    if (!(dynamics_.GetLargestError() > dynamics_.GetLeastGap())) return;
     found_.clear();
     for (const TreeParts::Link& link : equations_.GetParts().links)
         found_.push_back(link.body->GetMotion());
-    double formerError = HUGE_VAL;
-    for (int round = 0; round < maxRounds && error > closed; ++round) {
-        if (round % many == 0 && error > 0.9 * std::exchange(formerError, error)) break;
-        dynamics_.ChooseRows();
-        dynamics_.ComputeClosing(work_);
-        const VEQDynRRDataForIntegrator start = state_;
-        double share = GetShareNearby(work_), next;
-        const double least = 1e-3 * share;
-        for (;; share *= 0.5) {
-            state_ = start;
-            state_.Move(share, work_);
-            dynamics_.SetState(state_);
-            next = dynamics_.GetLargestError();
-            if (next < (1.0 - 0.1 * share) * error || share <= least) break;
-        }
-        if (!(next < error)) {
-            state_ = start;
-            dynamics_.SetState(state_);
-            break;
-        }
-        error = next;
+    const VEQDynRRDataForIntegrator start = state_;
+    const double farthest = MeasureSize() + 2.0 * static_cast<double>(found_.size()) * equations_.GetReach();
+    double error = ComeTogether();
+    if (!(MeasureSize() < farthest)) {  // it has lost its way
+        state_ = start;
+        dynamics_.SetState(state_);
+        error = dynamics_.GetLargestError();
     }
+    VEQDynRRDataForIntegrator nearest = state_;
+    bool isTogether = error < TreeDynamics::mostMisfit && !IsAnyUpsideDown();
+    for (int i = 1; i < mostStarts && !isTogether; ++i) {
+        state_ = start;
+        state_.Move(static_cast<double>(i) / mostStarts, FindWayAside(i, std::numbers::pi, 0.0));
+        dynamics_.SetState(state_);
+        const double left = ComeTogether();
+        isTogether = left < TreeDynamics::mostMisfit && MeasureSize() < farthest && !IsAnyUpsideDown();
+        if (!isTogether) continue;
+        error = left;
+        nearest = state_;
+    }
+    state_ = nearest;
+    dynamics_.SetState(state_);
     WriteBodies(0.0);
-    hasFailedToClose_ = error > open;
+    hasFailedToClose_ = error > dynamics_.GetLeastGap();
+}
+
+/// Loops hold axes at right angles, which they also are where a joint has been turned round.
+bool VEQDynRRTree::IsAnyUpsideDown() {
+    constexpr double far = 1.0;  // radians
+    WriteBodies(0.0);
+    return std::ranges::any_of(equations_.GetParts().loops, [this](const TreeParts::Loop& loop) {
+        if (!loop.joint) {
+            const VEQTYVTransformation a = equations_.GetBodyMotion(loop.a).placement,
+                                       b = equations_.GetBodyMotion(loop.b).placement;
+            return ComputeWay(a.Inverse() * b).GetW().Norm() > far;
+        }
+        if (!loop.joint->HoldsPlaces()) return false;
+        double position[6];
+        loop.joint->GetRelativePosition(position);
+        return VEQTYV3Vector(position[3], position[4], position[5]).Norm() > far;
+    });
+}
+
+/// By Newton's method, with steps that are more cautious wherever they have not helped (D. Marquardt, 1963). Where many
+/// of them have hardly helped, no more will. Returns the largest error left.
+double VEQDynRRTree::ComeTogether() {
+    constexpr int maxRounds = 200, many = 20;
+    constexpr double firstCaution = 1e-6, mostCaution = 1e6;
+    double error = dynamics_.MeasureErrors(), formerError = HUGE_VAL, caution = firstCaution;
+    for (int round = 0; round < maxRounds && dynamics_.GetLargestError() > dynamics_.GetRounding(); ++round) {
+        if (round % many == 0 && error > 0.9 * std::exchange(formerError, error)) break;
+        const VEQDynRRDataForIntegrator start = state_;
+        dynamics_.ComputeApproach(caution, work_);
+        state_.Move(GetShareNearby(work_), work_);
+        dynamics_.SetState(state_);
+        const double next = dynamics_.MeasureErrors();
+        if (next < error) {
+            error = next;
+            caution *= 0.1;
+            continue;
+        }
+        state_ = start;
+        dynamics_.SetState(state_);
+        caution *= 10.0;
+        if (caution > mostCaution) break;
+    }
+    return dynamics_.GetLargestError();
 }
 
 void VEQDynRRTree::GiveUp() {
     hasGivenUp_ = true;
+    hasFailed = false;
     written_.resize(found_.size());
     for (std::size_t i = 0; i < found_.size(); ++i) {
         VEQDynPhysical& body = *equations_.GetParts().links[i].body;

@@ -392,10 +392,40 @@ double TreeDynamics::GetLargestError(bool ofIndependentRows) const {
     double largest = 0.0;
     for (std::size_t j = 0; j < errors_.size(); ++j) {
         if (ofIndependentRows && choice_.roles[j] != eCounts) continue;
-        if (isIdle_.empty() || !isIdle_[j]) largest = std::max(largest, std::abs(*errors_[j]) / GetUnit(j));
+        largest = std::max(largest, std::abs(GetError(j)));
         if (std::isnan(*errors_[j])) return HUGE_VAL;  // no state at all closes no loop
     }
     return largest;
+}
+
+double TreeDynamics::MeasureErrors() const {
+    double sum = 0.0;
+    for (std::size_t j = 0; j < errors_.size(); ++j)
+        sum += GetError(j) * GetError(j);
+    return std::isnan(sum) ? HUGE_VAL : std::sqrt(sum);
+}
+
+/// With C the rows in the changes of the tree: Cᵀ (C Cᵀ + ε)⁻¹ times what is missing (K. Levenberg, 1944).
+void TreeDynamics::ComputeApproach(double caution, std::vector<double>& displacement) {
+    displacement.assign(biasForces_.size(), 0.0);
+    std::vector<std::vector<double>> rows(errors_.size(), displacement);
+    for (const Entry& entry : jacobian_)
+        rows[entry.row][entry.dof] = *entry.value / GetUnit(entry.row);
+    double largest = 0.0;
+    for (std::vector<double>& row : rows) {
+        tree_.FindChanges(row.data());
+        largest = std::max(largest, SquareNorm(row));
+    }
+    if (largest == 0.0) return;
+    LoopRows approach;
+    approach.Clear(GetNbDofs());
+    for (std::size_t j = 0; j < rows.size(); ++j) {
+        approach.Add(rows[j], 1.0, caution * largest);
+        wanted_[j] = -GetError(j);
+    }
+    approach.Factorize(leastNews * leastNews);
+    approach.Solve(wanted_.data(), displacement.data());
+    tree_.FindRates(displacement.data());
 }
 
 void TreeDynamics::ComputeClosing(std::vector<double>& displacement) {

@@ -21,6 +21,9 @@
 /// M is never written down: the bodies are a `LinkTree`, in plain numbers about a point of the mechanism.
 class TreeDynamics {
 public:
+    /// Models come with rounded lengths: share of their size by which they may not fit.
+    static constexpr double mostMisfit = 1e-3;
+
     explicit TreeDynamics(const TreeEquations& equations);
 
     /// What every degree of freedom moves when inertia is ignored: a mass, or its moment at the distance of a metre.
@@ -127,6 +130,11 @@ public:
     double GetRounding() const { return rounding_; }
     /// Errors of rows from which on a loop is open.
     double GetLeastGap() const { return 1e3 * rounding_; }
+    /// Root of the sum of their squares.
+    double MeasureErrors() const;
+    /// Displacement that makes these errors least, to first order, however the rows contradict each other. The more
+    /// cautious, the shorter it is.
+    void ComputeApproach(double caution, std::vector<double>& displacement);
     /// Smallest displacement, measured by the masses that it moves, that takes the errors away to first order.
     void ComputeClosing(std::vector<double>& displacement);
     /// The same on top of a displacement that is made anyway, from where the errors were measured.
@@ -156,9 +164,6 @@ public:
     double FindLongestStepOfModes() const;
 
 private:
-    /// Models come with rounded lengths: share of their size by which they may not fit.
-    static constexpr double mostMisfit = 1e-3;
-
     using Twist = FlexibleBody::Twist;  // linear: of the point of reference
     /// Mass, first moment and moments of inertia about the point of reference.
     struct Inertia {
@@ -184,6 +189,9 @@ private:
     };
     void WeighRows();
     void FactorizeRows();
+    double GetError(std::size_t row) const {
+        return !isIdle_.empty() && isIdle_[row] ? 0.0 : *errors_[row] / GetUnit(row);
+    }
     std::ptrdiff_t GetNbCountingRows() const { return std::ranges::count(choice_.roles, eCounts); }
     /// In which the error of a row counts.
     double GetUnit(std::size_t row) const {

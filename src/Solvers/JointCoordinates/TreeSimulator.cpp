@@ -81,11 +81,6 @@ void TreeSimulator::GatherTrees(const VEQDynMSSimuIsland& island) {
 }
 
 int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
-    constexpr int tooMany = 1000;
-    if (const int nbContacts = island.GetContacts().size(); nbContacts >= tooMany) {
-        SendData(solver_, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_TOO_MUCH_COLLISION, "Too much collision",
-                 std::make_shared<int>(nbContacts));
-    }
     GatherTrees(island);
     if (trees_.empty() && !BoundedForces::HasForceLaws(island)) return loose_.Advance(island, step);
     for (VEQDynRRTree* tree : trees_) {
@@ -293,7 +288,7 @@ int TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, doubl
     BeginSteps(!isAlone && VEQDynTimeIntegrator::UsesEndSpeed(method) ? TYVDyn_DOPRI45 : method, h, timeLeft);
     const BoundedImpulses::Outcome outcome = boundedForces_.Solve(island, steps_, h);
     island.hasSolution &= outcome <= BoundedImpulses::eApproximate;
-    Report(outcome);
+    Report(outcome, island);
     const int status = AdvanceTrees();
     island.hasSolution &=
         std::ranges::none_of(trees_, [](VEQDynRRTree* tree) { return tree->GetIntegrator().IsExhausted(); });
@@ -321,7 +316,7 @@ int TreeSimulator::AdvanceTrees() {
             tree.GetExactIntegration().observe = GetObserver(tree);
         }
         const int result = step->Advance();
-        if (result == -1) ReportFailure(tree);
+        if (!std::exchange(tree.hasFailed, result == -1) && result == -1) ReportFailure(tree);
         ReportSingularity(tree);
         status = GetGraver(status, result);
     }

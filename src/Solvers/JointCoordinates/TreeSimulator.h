@@ -51,7 +51,7 @@ private:
     int AdvanceTrees();
     MechanismIntegration::Observer GetObserver(VEQDynRRTree& tree) const;
 
-    void Report(BoundedImpulses::Outcome outcome) const;
+    void Report(BoundedImpulses::Outcome outcome, const VEQDynMSSimuIsland& island) const;
     void ReportSingularity(VEQDynRRTree& tree) const;
 
     MotionOwner& solver_;

@@ -187,13 +187,14 @@ int VEQDynMotionSolverImpSC::StepBodies(const std::function<void()>& pushByField
                                (FollowsMotion() || !HasBeams(parts.springs, GetMostChangeOfBeams(*tree)));
     }
     int status = VEQDynMotionSolverImp::StepBodies(pushByFields);
+    ReportCrowds();
     hasFollowedAll_ = std::ranges::all_of(islands_, [](const auto& island) { return island->isFollowed; });
     // Islands are made of bodies that can move: those that only bend go on by themselves.
     const auto isHeld = [](const TreeParts::Link& link) { return link.body->IsFixed(); };
     for (const auto& tree : trees_) {
         if (tree->HasGivenUp()) {
             tree->Rest(GetStep());
-            GetSimulator().ReportFailure(*tree);
+            if (!std::exchange(tree->hasFailed, true)) GetSimulator().ReportFailure(*tree);
             status = -1;
         } else if (std::ranges::all_of(tree->GetEquations().GetParts().links, isHeld)) {
             status = TreeSimulator::GetGraver(status, GetSimulator().Advance(*tree, GetStep()));

@@ -60,6 +60,7 @@ private:
     void TieBodies() override;
     bool IsElastic(const VEQDynSpringBase& spring, double change) override;
     void TieSpringsTogether() override;
+    void ReportCrowds();
     bool HasBoundedForces(const VEQDynRRTree& tree) const;
     bool IsAlone(VEQDynRRTree& tree);
     bool HasStrainedSprings(const TreeParts& parts) const;
@@ -91,5 +92,6 @@ private:
     };
     std::vector<LivelyTree> livelyTrees_;  // whose springs change their loads within the step
     bool hasFollowedAll_ = true;
+    bool hasToldOfCrowd_ = false;
     std::vector<std::pair<const VEQDynDofLimitController*, double>> keptExcesses_;
 };

@@ -158,16 +158,21 @@ void VEQDynRRTree::CountTurns(double h) {
         write(i, state_.velocities[i]);
 }
 
-void VEQDynRRTree::MoveAside() {
-    constexpr double angle = 0.1, share = 0.05;  // radians, and of the mechanism's size
-    constexpr double closed = 1e-9;
-    Keep();
+std::vector<double> VEQDynRRTree::FindWayAside(int number, double angle, double share) const {
     std::vector<double> way(state_.velocities.size(), share * MeasureSize());
     for (const CoordinateRun& run : layout_) {
         if (run.turns) std::fill_n(way.begin() + run.velocity, run.count, angle);
     }
     for (std::size_t i = 0; i < way.size(); ++i)
-        way[i] *= std::sin(1.0 + 2.0 * static_cast<double>(i));
+        way[i] *= std::sin(number * (1.0 + 2.0 * static_cast<double>(i)));
+    return way;
+}
+
+void VEQDynRRTree::MoveAside() {
+    constexpr double angle = 0.1, share = 0.05;
+    constexpr double closed = 1e-9;
+    Keep();
+    std::vector<double> way = FindWayAside(1, angle, share);
     dynamics_.SetState(state_);
     dynamics_.ProjectVelocities(way);
     for (double length = 1.0; length > 0.01; length *= 0.5) {

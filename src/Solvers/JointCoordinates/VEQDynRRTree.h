@@ -118,6 +118,11 @@ public:
     /// The bodies have been put in their places before.
     void Restore(const VEQDynIslandDataModel& island);
 
+    /// What the host may still hear of it: how its forces were found (`BoundedImpulses::Outcome`), and whether the last
+    /// step has failed.
+    bool mayTell[4] = {true, true, true, true};
+    bool hasFailed = false;
+
     bool HasModes() const { return hasModes_; }
     /// Whether springs and formulas in the equations, or modes, answer within a step what bounded forces do.
     bool answersInStep = false;
@@ -155,6 +160,10 @@ private:
     void ReadJoint(std::size_t first, std::size_t last);
     double GetShareNearby(const std::vector<double>& way) const;
     void PutTogether();
+    double ComeTogether();
+    bool IsAnyUpsideDown();
+    /// Any displacement, by its number: turns up to an angle, and slides up to a share of the mechanism's size.
+    std::vector<double> FindWayAside(int number, double angle, double share) const;
     std::vector<VEQDynTwist> GetBodyVelocities() const;
     void ShareMomentum(const std::vector<VEQDynTwist>& velocities);
     void FindSharedRates(const std::vector<VEQDynTwist>& motions);

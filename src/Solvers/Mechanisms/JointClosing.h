@@ -24,11 +24,12 @@ protected:
     void FactorizeJoints(double h);
     /// Largest error of the joints before the step.
     double MeasureGap() const;
-    bool IsOpen(const Link& link) const;
+    double MeasureGap(const Link& link) const;
 
     /// Closes joints that are open before the step, such as one whose body the host has moved. They do so first, or the
-    /// bodies would have to swing about each other while they are apart. Returns the largest error left.
-    double CloseGaps(double h);
+    /// bodies would have to swing about each other while they are apart. Where the host has just left them so, they may
+    /// lie the wrong way round. Returns the largest error left.
+    double CloseGaps(double h, bool areNews = false);
     /// The bodies go a way besides (`way`), without speed, and their joints close there. What that has taken apart
     /// comes no nearer than it was. Where joints would stay open, nobody goes.
     void GoBesides(double h);
@@ -76,8 +77,11 @@ private:
     /// Whether an error of a row is only that with which joints fit each other. Others hold what the row would.
     bool Misfits(std::size_t hardRow, double error) const { return std::abs(error) < misfits_[hardRow]; }
 
+    double CloseFromBeside(double h, double left);
     void ForeseeWays(double h);
-    double CloseJoints(double h, double tolerance, bool mayEndEarly);
+    static constexpr double firstCaution = 1e-6;
+    /// The rows have been factorised with this caution.
+    double CloseJoints(double h, double tolerance, bool mayEndEarly, double caution = 0.0);
     void BeginClosing();
     double MeasureErrorsAnew();
     void TakeBackErrors(double h);
@@ -91,6 +95,7 @@ private:
     void FindPushesApart();
 
     bool isHolding_ = false;   // closing joints counts for the velocities
+    bool isBeside_ = false;    // they close from beside where they could not
     Values formerErrors_;      // before the step
     Values formerPassErrors_;  // before the last pass
     Values misfits_;           // errors of rows below that say nothing; 0: the row counts

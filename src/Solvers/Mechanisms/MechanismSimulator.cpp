@@ -24,7 +24,13 @@ void MechanismSimulator::Begin(VEQDynMSSimuIsland& island, double h, double time
     areTouched_ = !island.GetContacts().empty();
     AskJoints(h, true);
     if (tree_.HasLoops()) ExpectEnergies(h);
-    if (MeasureGap() > closed) CloseOpenJoints(h);
+    island.openJoints.clear();
+    if (MeasureGap() > closed) {
+        CloseOpenJoints(h, island.isChanged);
+        for (const Link& link : links_) {
+            if (!link.joint->isGrip && MeasureGap(link) > mostMisfit) island.openJoints.push_back(link.joint);
+        }
+    }
     LetLoadsAct(island, h);
 }
 
@@ -43,12 +49,12 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
 }
 
 /// Such as those whose body the host has moved.
-void MechanismSimulator::CloseOpenJoints(double h) {
+void MechanismSimulator::CloseOpenJoints(double h, bool areNews) {
     const bool areHeld = HoldDrives(h);
-    double left = CloseGaps(h);
+    double left = CloseGaps(h, areNews && !areHeld);
     if (areHeld && left > closed) {
         AskJoints(h, true);
-        left = CloseGaps(h);
+        left = CloseGaps(h, areNews);
     }
     AskJoints(h, left < mostMisfit);
 }
@@ -56,7 +62,7 @@ void MechanismSimulator::CloseOpenJoints(double h) {
 /// Where the host has moved what a mechanism stands on, motors and end stops hold while the joints close: its arms go
 /// along. False: there is nothing that would.
 bool MechanismSimulator::HoldDrives(double h) {
-    const auto isMoved = [&](const Link& link) { return (link.a < 0 || link.b < 0) && IsOpen(link); };
+    const auto isMoved = [&](const Link& link) { return (link.a < 0 || link.b < 0) && MeasureGap(link) > closed; };
     if (std::ranges::none_of(links_, isMoved)) return false;
     bool areAny = false;
     for (const Link& link : links_) {

@@ -341,16 +341,9 @@ TEST(Mechanism, MayLoseItsSolverWhereTheHostHearsOfABody) {
     }
 }
 
-/// A plate on hundreds of balls is one large problem: the host hears how large, and the balls carry the plate.
-TEST(ManyContacts, AreReportedAndHold) {
-    struct : MessageLog {
-        void ReceiveMessage(const TYVDynMessage* message) override {
-            if (message->id == TYVDynMessageID_SOLVER_TOO_MUCH_COLLISION)
-                nbContacts = *static_cast<const int*>(message->sender);
-            MessageLog::ReceiveMessage(message);
-        }
-        int nbContacts = 0;
-    } log;
+/// A plate on hundreds of balls is one large problem. The balls carry the plate, so the host hears nothing.
+TEST(ManyContacts, HoldWithoutAWord) {
+    MessageLog log;
     Scene scene;
     scene.Factory()->SetTYVDynMessageReceiver(&log);
     scene.solver = scene.Keep(scene.Factory()->CreateSolver(scene.Keep(scene.Factory()->CreateSolverConfig())));
@@ -361,13 +354,10 @@ TEST(ManyContacts, AreReportedAndHold) {
     for (int i = 0; i < nb * nb; ++i)
         scene.Ball(0.05, 1.0, {0.11 * (i % nb), 0.11 * (i / nb), 0.0495});
     TYVDynRigidBody* plate = scene.Box({2, 2, 0.1}, 1.0, {1.2, 1.2, 0.198});
-    EXPECT_EQ(scene.solver->Simulate(), done);
-    EXPECT_GE(log.nbContacts, 1000);
-    ASSERT_FALSE(log.entries.empty());
-    EXPECT_EQ(log.entries[0].text, "Too much collision");
-    for (int i = 0; i < 30; ++i)
+    for (int i = 0; i < 31; ++i)
         EXPECT_EQ(scene.solver->Simulate(), done);
     EXPECT_NEAR(scene.Position(plate).z, 0.2, 0.003);
+    EXPECT_TRUE(log.entries.empty());
 }
 
 }  // namespace
