@@ -12,6 +12,8 @@ namespace {
 
 /// Nearer than this, a coordinate is at its stop or a speed at its target: rounding, and the width of an event.
 constexpr double exact = 1e-9;
+/// Rate at which errors go that gather: slow beside every motion, as they are tiny.
+constexpr double pull = 10.0;
 
 bool IsNear(double a, double b) {
     return std::abs(a - b) <= exact * (1.0 + std::abs(b));
@@ -86,6 +88,7 @@ void FollowedDrives::SolveBlows(std::span<const double> tolerances, State& state
     impulses_.Begin((state.velocities.size() + 3) / 4);
     bool isHit = false;
     for (Drive& drive : drives_) {
+        drive.slow = pull * tolerances[drive.terms.front().position];
         if (!drive.IsStop() || drive.IsSoft() || !IsAtStop(drive, state)) continue;
         const double speed = drive.GetRate(state.velocities), approach = drive.GetSide() * speed;
         if (!(approach > 0.0)) {
@@ -163,7 +166,7 @@ FollowedDrives::Drive::Manner FollowedDrives::FindManner(const Drive& drive, con
     if (!drive.IsStop()) return drive.hasArrived || IsNear(speed, drive.target) ? Drive::eHolds : Drive::ePushes;
     if (!IsAtStop(drive, state)) return Drive::eIdle;
     if (drive.IsSoft()) return drive.GetDepth(state) > 0.0 || approach > 0.0 ? Drive::eYields : Drive::eIdle;
-    return approach > -exact ? Drive::eHolds : Drive::eIdle;
+    return approach > -std::max(exact, drive.slow) ? Drive::eHolds : Drive::eIdle;
 }
 
 void FollowedDrives::Choose(Values accelerations, const State& state) {
@@ -269,7 +272,6 @@ void FollowedDrives::Push(const State& state, Values& accelerations) {
 }
 
 void FollowedDrives::Act(const State& state, Values& accelerations) {
-    constexpr double pull = 10.0;  // rate at which errors go that gather: slow beside every motion, as they are tiny
     constexpr double leastNews = 1e-18;  // several may hold the same
     Push(state, accelerations);
     if (!IsAnyHolding()) return;

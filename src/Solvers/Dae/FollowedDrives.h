@@ -40,6 +40,9 @@ public:
         double restitution;         // of a stop
         double stiffness, damping;  // of a stop that gives way; 0: hard
         double lower, upper;        // force
+        /// What leaves a stop no faster than that, but is pressed against it, stays there, and gets no farther than
+        /// errors that nobody sees. A light link between two stops would be thrown to and fro without end.
+        double slow = 0.0;
 
         enum Manner { eIdle, eHolds, ePushes, eYields };
         Manner manner = eIdle;
