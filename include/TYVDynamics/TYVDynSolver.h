@@ -173,8 +173,8 @@ public:
     /// - The variable step is on, between bounds that are both the output step: `SetMaxTimeStep` cuts nothing any more.
     /// - Bodies lose no angular velocity by damping unless the host has set that.
     /// - Bodies go to keyframes gently, not at once (`TYVDynKeyframedController`).
-    /// - What acts in joint coordinates only begins to act: controllers and locks of single degrees of freedom, forces
-    ///   along joints, geometric joints, flexible bodies, state controllers and machines.
+    /// - What acts in joint coordinates only begins to act: controllers of single degrees of freedom, forces along
+    ///   joints, geometric joints, flexible bodies, state controllers and machines.
     virtual int EnableRRMode();
     virtual bool IsRRModeEnabled() const;
     /// Moves free bodies; bodies that touch are always moved by the symplectic Euler method, which is also the default.
