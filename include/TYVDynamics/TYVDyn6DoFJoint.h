@@ -5,7 +5,8 @@
 class VEQDyn6DoFJoint;
 
 /// Any combination of six degrees of freedom: slides of B along the x, y and z axes of a frame of A (0 to 2) and turns
-/// about them (3 to 5). All are free at first. Operations answer −1 for a wrong number.
+/// (3 to 5). These are hinges in a row: the first one, about x, is fixed to A, the last one, about z, to B. All are
+/// free at first. Operations answer −1 for a wrong number.
 class TYVDyn6DoFJoint final : public TYVDynJoint {
 public:
     using Implementation = VEQDyn6DoFJoint;

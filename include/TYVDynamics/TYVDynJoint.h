@@ -75,7 +75,7 @@ public:
     /// The acceleration is told in joint coordinates: by how much the rate has changed in the last step. A wrong number
     /// leaves the values alone; a joint without degrees of freedom tells 0.
     virtual void GetDofValues(int i, double& value, double& rate, double& acceleration) const;
-    /// In the frame of body A.
+    /// A point of its axis and the direction of that, as it stands now; in the frame of body A.
     virtual void GetDofInfo(int i, double origin[3], double direction[3], VEQDynDofKind* kind) const;
     /// Locks hold nothing that moves. They say whose holding forces `TYVDynSolver::UpdateMatrices` is to find; all are
     /// locked at first.
@@ -91,8 +91,8 @@ public:
     /// Where several could do the work, some of them get all of it.
     virtual double GetDofLockValue(int i) const;
     virtual void EnableActiveForces();
-    /// Force or torque along the degree of freedom, in joint coordinates. It takes the place of any force that was set
-    /// before, or of any torque: use `SetActiveForces` or formulas for several.
+    /// Force or torque along the axis of the degree of freedom, in joint coordinates. It takes the place of any force
+    /// that was set before, or of any torque: use `SetActiveForces` or formulas for several.
     virtual void SetDofActiveForce(int i, double force);
     virtual double GetDofActiveForce(int i) const;
 

@@ -4,7 +4,8 @@
 
 class VEQDynPointToPointJoint;
 
-/// Ball joint: B turns freely about a point of A.
+/// Ball joint: B turns freely about a point of A. Its degrees of freedom are the turns of three hinges in a row, about
+/// x, y and z: that about z is fixed to A, and that about x to B.
 class TYVDynPointToPointJoint final : public TYVDynJoint {
 public:
     using Implementation = VEQDynPointToPointJoint;

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <array>
+#include <list>
 #include <optional>
 
 #include "Equations/InnerFormulas.h"
 #include "Equations/TreeEquations.h"
 #include "FunctionGraph/Values/VEQDynVector3Function.h"
+#include "Joint/Gimbal.h"
 #include "Joint/Springs/VEQDynTorsionSpring.h"
 
 class VEQDynBeam;
@@ -95,14 +97,13 @@ private:
     std::optional<Motion> FindMotion(const VEQDynJoint& joint, int dof, const RealPtr& rest, const Hold& a,
                                      const Hold& b);
     static RealPtr CountOn(const VariablePtr& before, const RealPtr& angle);
-    struct Stretch {
-        RealPtr value;
-        Vector slope, atRest;
+    using FunctionGimbal = Gimbal<RealPtr, Vector>;
+    struct TurningGimbal {
+        const VEQDynJoint* joint;
+        std::array<VariablePtr, 3> former;  // its turns before the step, from which they count on by up to half a turn
+        FunctionGimbal gimbal;              // world axes
     };
-    Stretch MeasureStretch(const RealPtr& square, const Vector& moment, const Vector& outward,
-                           const RealPtr& way) const;
-    Motion FindTurn(const VEQDynJoint& joint, int dof, std::size_t link, const RealPtr& rest, const Hold& a,
-                    const Hold& b);
+    const TurningGimbal& FindGimbal(const VEQDynJoint& joint, const Hold& a, const Hold& b);
 
     VEQDynFunctionFactory& factory_;
     const TreeEquations& equations_;
@@ -112,12 +113,7 @@ private:
     std::vector<std::pair<int, RealPtr>> modalLoads_;
     std::vector<std::pair<VariablePtr, const VEQDynElementParameter*>> parameters_;
     std::vector<std::pair<VariablePtr, const VEQDynSpringBase*>> elasticShares_;
-    struct CountedTurn {
-        VariablePtr start;  // its value before the step, from which it counts on by up to half a turn
-        const VEQDynJoint* joint;
-        int dof;
-    };
-    std::vector<CountedTurn> countedTurns_;
+    std::list<TurningGimbal> gimbals_;
     struct CountedTwist {
         VariablePtr start;  // likewise, but it goes on with the bodies
         const VEQDynTorsionSpring* spring;

@@ -26,6 +26,14 @@ inline bool IsTurn(JointStep step) {
     return step >= JointStep::eTurnX && step <= JointStep::eTurnFreely;
 }
 
+/// Which axes three free turns are about, one after the other; see `Gimbal`.
+struct GimbalOrder {
+    int first = 2, second = 1, third = 0;
+
+    bool IsRightHanded() const { return (first + 1) % 3 == second; }
+    friend bool operator==(const GimbalOrder&, const GimbalOrder&) = default;
+};
+
 /// How a joint lets frame B move in frame A: its degrees of freedom in their order, as single motions. Each may be
 /// locked.
 ///
@@ -33,7 +41,7 @@ inline bool IsTurn(JointStep step) {
 /// freedom stands and points follow from this.
 ///
 /// Slides go along the axes of frame A. Of two turns that are free, the second one is about an axis of frame B, which
-/// the first one takes along. Three are one turn in any direction.
+/// the first one takes along. Three are one turn in any direction, and told as a gimbal has them.
 class JointFreedom {
 public:
     /// Of a joint that is made of others, or only ties their motions.
@@ -96,9 +104,7 @@ public:
     /// Whether a turn is the second one of two.
     bool IsCarried(int dof) const { return nbTurns_ == 2 && GetKind(dof) == DOF_ROTATE && GetAxis(dof) == turns_[1]; }
 
-    /// How three turns are told: by where an axis of B stands across each axis of A, or by the part of B's turn that is
-    /// about it.
-    bool areTurnsAngles = false;
+    GimbalOrder gimbalOrder;
 
     friend bool operator==(const JointFreedom&, const JointFreedom&) = default;
 

@@ -6,7 +6,7 @@ namespace {
 
 JointFreedom MakeFreedom() {
     JointFreedom freedom = JointFreedom::Whole();
-    freedom.areTurnsAngles = true;
+    freedom.gimbalOrder = {0, 1, 2};
     return freedom;
 }
 
@@ -51,7 +51,7 @@ double VEQDyn6DoFJoint::ComputeFriction(const JointPose& pose, int i) const {
     const FrictionLaw& law = GetLaw(i).friction;
     const double coefficient =
         ComputeSpeedDependentFriction(GetBodyA(), GetBodyB(), law, pose.anchorA, i < 3 ? eSliding : eTurning);
-    const VEQTYV3Vector axis = pose.GetAxisA(i % 3);
+    const VEQTYV3Vector axis = GetOwnDofAxis(pose, i);
     if (i >= 3) return ComputeTangentialMomentBound(GetBodyA(), GetBodyB(), coefficient, axis, pose.anchorA);
     const VEQTYV3x3Matrix rows =
         VEQTYV3x3Matrix::FromColumns(axis, pose.GetAxisA((i + 1) % 3), pose.GetAxisA((i + 2) % 3)).Transpose();

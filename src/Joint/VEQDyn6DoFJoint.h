@@ -3,9 +3,8 @@
 #include "Joint/VEQDynJoint.h"
 
 /// Any combination of six degrees of freedom: slides of frame B along the x, y and z axes of frame A (0 to 2) and turns
-/// about them (3 to 5). Each is constrained, or free with end stops, a motor and friction. Two free turns follow each
-/// other, in the order x, y, z: the second one is about the axis that the first one has turned. Three are measured each
-/// for itself, by where an axis of B stands across its own axis of A.
+/// about them (3 to 5). Each is constrained, or free with end stops, a motor and friction. Free turns follow each
+/// other, in the order x, y, z: the next one is about the axis that the former ones have turned.
 class VEQDyn6DoFJoint final : public VEQDynJoint {
 public:
     VEQDyn6DoFJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b);

@@ -295,7 +295,7 @@ void VEQDynJoint::StoreControllerLoad(const VEQTYV3x3Matrix& axes) {
     ForEachController([&](const VEQDynDofController& controller, int dof) {
         if (!controller.IsEnabled()) return;
         isControlled = true;
-        const VEQDynWrench along = RotateForceTransposed(axes, GetLoadAlong(JointPose(*this), dof));
+        const VEQDynWrench along = RotateForceTransposed(axes, GetLoadAlong(JointPose(*this), dof, false));
         const double force = controller.GetLastAction().force;
         load += {force * along.force, force * along.torque};
     });

@@ -32,6 +32,10 @@ struct VEQDynDofInfo {
     VEQDynDofKind kind = DOF_UNKNOW;
 };
 
+template <class Real, class Vector>
+class Gimbal;
+using TurnGimbal = Gimbal<double, VEQTYV3Vector>;
+
 /// Along which line or about which axis a load works on one degree of freedom alone, as it stands now: on B, and
 /// backwards on A.
 struct VEQDynDofPath {
@@ -130,6 +134,12 @@ public:
     virtual VEQDynDofMotion GetOwnDofMotion(int i) const;
     virtual VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const;
     virtual VEQDynDofTwist GetOwnDofTwist(const JointPose& pose, int i) const;
+    /// Along or about which axis it goes, as that stands now; in the world.
+    VEQTYV3Vector GetOwnDofAxis(const JointPose& pose, int i) const;
+    /// Of the joint's own turns, if it leaves three free.
+    TurnGimbal FindGimbal(const JointPose& pose) const;
+    /// Its turns as it remembers them, by their axes.
+    std::array<double, 3> GetCountedTurns() const;
     /// Whether the joint's own degrees of freedom move B along each other, so that a plain force or torque would work
     /// on several. Then only `GetOwnDofMotion` tells of them.
     virtual bool MixesDofs() const { return false; }
@@ -388,10 +398,11 @@ private:
     void ForEachController(Visit visit) const;
     VEQTYV3Vector GetTurned() const { return bodyB_->GetTurned() - bodyA_->GetTurned(); }
     double CountTurn(const JointPose& pose, int dof) const;
+    TurnGimbal FollowGimbal(const JointPose& pose, std::array<double, 3>& turns) const;
     int BuildRows(const JointPose& pose, double h, VEQDynConstraintRow* buffer) const;
     void DetachFrame(int side);
     VEQDynWrench GetHostLoad() const;
-    VEQDynWrench GetLoadAlong(const JointPose& pose, int i) const;
+    VEQDynWrench GetLoadAlong(const JointPose& pose, int i, bool isOfHost) const;
     void AddFriction(JointRows& rows) const;
     void ReportBadDof(const char* operation) const;
 

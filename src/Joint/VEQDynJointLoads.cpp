@@ -18,15 +18,16 @@ void VEQDynJoint::SetActiveForces(const VEQDynWrench& load) {
     if (load.force != former.force || load.torque != former.torque) WakeBodies();
 }
 
-/// On B at its anchor, for a force or torque of one along one of the joint's own degrees of freedom; world axes.
-VEQDynWrench VEQDynJoint::GetLoadAlong(const JointPose& pose, int i) const {
+/// On B at its anchor, for a force or torque of one along one of the joint's own degrees of freedom; world axes. What
+/// the host applies goes along the axis, and what controllers do works on this degree of freedom alone.
+VEQDynWrench VEQDynJoint::GetLoadAlong(const JointPose& pose, int i, bool isOfHost) const {
     if (MixesDofs()) {
         const VEQDynDofMotion motion = GetOwnDofMotion(i);
         const double* onB = motion.jacobian + 6;
         return VEQDynPhysicHelper::MoveForce(pose.centerB, {{onB[0], onB[1], onB[2]}, {onB[3], onB[4], onB[5]}},
                                              pose.anchorB);
     }
-    const VEQTYV3Vector direction = GetOwnDofPath(pose, i).direction;
+    const VEQTYV3Vector direction = isOfHost ? GetOwnDofAxis(pose, i) : GetOwnDofPath(pose, i).direction;
     if (freedom_.GetKind(i) == DOF_ROTATE) return {{}, direction};
     return {direction, {}};
 }
@@ -39,7 +40,7 @@ VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
     if (dofTorque_.dof >= 0) load.torque = {};
     for (const DofLoad& own : {dofForce_, dofTorque_}) {
         if (own.dof < 0) continue;
-        const VEQDynWrench along = GetLoadAlong(pose, own.dof);
+        const VEQDynWrench along = GetLoadAlong(pose, own.dof, true);
         load += {own.size * toFrameA(along.force), own.size * toFrameA(along.torque)};
     }
     for (int i = 0; i < std::min(GetNbDof(), 6); ++i) {
@@ -47,14 +48,15 @@ VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
         const VEQDynDofInfo info = GetDofInfo(i);
         // Joints that are made of others have no path of their own.
         const VEQTYV3Vector axis = IsDecomposed() ? GetFrameAPlacement().GetMatrix().MultTranspose(info.axis)
-                                                  : toFrameA(GetOwnDofPath(pose, i).direction);
+                                                  : toFrameA(GetOwnDofAxis(pose, i)),
+                            slope = IsDecomposed() ? axis : toFrameA(GetOwnDofPath(pose, i).direction);
         const bool turns = info.kind == DOF_ROTATE;
         VEQTYV3Vector& ofHost = turns ? load.torque : load.force;
-        ofHost -= Dot(ofHost, axis) / std::max(axis.SquareNorm(), 1e-300) * axis;
+        ofHost -= Dot(ofHost, slope) / std::max(Dot(axis, slope), 1e-300) * axis;
         if ((withoutFormulas & 1u << i) != 0) continue;
         const double size = activeForces_[i].holder.GetValue();
         if (MixesDofs()) {
-            const VEQDynWrench along = GetLoadAlong(pose, i);
+            const VEQDynWrench along = GetLoadAlong(pose, i, true);
             byFormulas += {size * toFrameA(along.force), size * toFrameA(along.torque)};
         } else {
             (turns ? byFormulas.torque : byFormulas.force) += size * axis;
@@ -101,7 +103,7 @@ double VEQDynJoint::GetDofActiveForce(int i) const {
     if (i == load.dof && (drivenDofs_ & 1u << i) == 0) return load.size;
     const JointPose pose(*this);
     const VEQDynWrench all = GetActiveForces();
-    return Dot(pose.axesA.MultTranspose(GetOwnDofPath(pose, i).direction), turns ? all.torque : all.force);
+    return Dot(pose.axesA.MultTranspose(GetOwnDofAxis(pose, i)), turns ? all.torque : all.force);
 }
 
 /// Friction of the degrees of freedom which this very joint owns. It only brakes: what counts of a force is how large

@@ -29,3 +29,12 @@ VEQDynFunctionPtr<VEQDynVector3Function> Vector3(const VEQDynFunctionPtr<VEQDynR
                                                  const VEQDynFunctionPtr<VEQDynRealFunction>& z);
 /// h / |h|; h itself where |h| = 0.
 VEQDynFunctionPtr<VEQDynVector3Function> Normalized(const VEQDynFunctionPtr<VEQDynVector3Function>& h);
+/// The products as plain vectors have them, for laws that are written for both.
+inline VEQDynFunctionPtr<VEQDynRealFunction> Dot(const VEQDynFunctionPtr<VEQDynVector3Function>& a,
+                                                 const VEQDynFunctionPtr<VEQDynVector3Function>& b) {
+    return a * b;
+}
+inline VEQDynFunctionPtr<VEQDynVector3Function> Cross(const VEQDynFunctionPtr<VEQDynVector3Function>& a,
+                                                      const VEQDynFunctionPtr<VEQDynVector3Function>& b) {
+    return a ^ b;
+}

@@ -24,6 +24,7 @@ struct Term {
     friend Term operator*(double s, const Term& a) { return Term{a.Make().CreateRealConstant(s)} * a; }
     friend Term Abs(const Term& a) { return {a.Make().CreateAbs(a.formula)}; }
     friend Term Root(const Term& a) { return {a.Make().CreateSqrt(a.formula)}; }
+    friend Term Sine(const Term& a) { return {a.Make().CreateSin(a.formula)}; }
     friend Term Length(const Term& a, const Term& b) { return Root(a * a + b * b); }
 };
 
@@ -98,7 +99,9 @@ void BuildPointToPointJointFriction(VEQDynJoint& joint, const HostFrictionLaw& l
     if (!CanHaveFriction(joint)) return;
     const FrictionBuilder f(joint);
     const Term rates[] = {f.Read(O_dDof0, "dDof_"), f.Read(O_dDof1, "dDof_"), f.Read(O_dDof2, "dDof_")};
-    const Term rate = Root(rates[0] * rates[0] + rates[1] * rates[1] + rates[2] * rates[2]);
+    // The hinges about x and z are square to that about y, but not to each other.
+    const Term rate = Root(rates[0] * rates[0] + rates[1] * rates[1] + rates[2] * rates[2] -
+                           2.0 * Sine(f.Read(O_Dof1, "Dof_")) * rates[0] * rates[2]);
     const Term load = radius * Root(f.Fx() * f.Fx() + f.Fy() * f.Fy() + f.Fz() * f.Fz());
     const Term friction = Term{FrictionCoefficientExpression(law, rate.formula)} * load;
     FrictionLaw own;

@@ -7,13 +7,22 @@
 #include "Frame/HostMessages.h"
 #include "Joint/JointKind.h"
 
-/// Shafts without a cross bend in any direction, and cannot turn besides: hosts hear of two turns out of three.
+namespace {
+
+/// Shafts without a cross bend in any direction, and cannot turn besides: hosts hear of two turns out of three, those
+/// about the arms of either body.
+JointFreedom MakeFreedom(TYVDynJointTypeEnum type) {
+    if (type == eUniversal) return {JointStep::eTurnY, JointStep::eTurnZ};
+    JointFreedom freedom{JointStep::eTurnY, JointStep::eTurnZ, JointStep::eTurnX};
+    freedom.gimbalOrder = {1, 0, 2};
+    return freedom;
+}
+
+}  // namespace
+
 VEQDynUniversalJoint::VEQDynUniversalJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b,
                                            TYVDynJointTypeEnum type)
-    : VEQDynDualAxisJoint(allocator, a, b, type,
-                          type == eUniversal ? JointFreedom{JointStep::eTurnY, JointStep::eTurnZ}
-                                             : JointFreedom{JointStep::eTurnY, JointStep::eTurnZ, JointStep::eTurnX},
-                          2) {}
+    : VEQDynDualAxisJoint(allocator, a, b, type, MakeFreedom(type), 2) {}
 
 bool VEQDynUniversalJoint::SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                                  double highSpeed) {

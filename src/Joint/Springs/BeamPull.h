@@ -5,8 +5,8 @@
 #include <cmath>
 #include <span>
 
-#include "Joint/JointPose.h"
 #include "Joint/Springs/BushingTurn.h"
+#include "Joint/TurnStretch.h"
 
 /// What two parts of a displacement do to each other fades away where one of them has turned by nearly half a turn, and
 /// so has no direction: by the square of the cosine of half its angle.

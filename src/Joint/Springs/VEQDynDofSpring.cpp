@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "Joint/Gimbal.h"
+
 VEQDynDofSpring::VEQDynDofSpring(VEQMemAllocator& allocator, VEQDynJoint& joint, int dof)
     : VEQDynSpringBase(allocator, joint.GetBodyA(), joint.GetBodyB(), true), joint_(&joint), dof_(dof) {
     if (!IsComplete()) return;
@@ -52,7 +54,7 @@ VEQDynDofSpring::Stretch VEQDynDofSpring::MeasureStretch() const {
     int dof = dof_;
     const VEQDynJoint& owner = std::as_const(*joint_).GetElementaryJointOfDof(dof);
     const JointPose pose(owner);
-    const auto [value, slope, atRest] = MeasureTurnStretch(pose, owner.GetFreedom(), dof, way);
+    const auto [value, slope, atRest] = owner.FindGimbal(pose).GetStretch(owner.GetFreedom().GetAxis(dof), way);
     Stretch stretch;
     stretch.value = value;
     stretch.rate = Dot(atRest, pose.velocityB.angular - pose.velocityA.angular);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Joint/JointPose.h"
+#include "Joint/TurnStretch.h"
 #include "Joint/VEQDynJoint.h"
 
 namespace {

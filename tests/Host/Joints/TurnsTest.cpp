@@ -84,6 +84,105 @@ TEST(Turns, AreDrivenAboutTheAxisThatTheFormerOneHasTurned) {
     }
 }
 
+// Three free turns are those of three hinges in a row: of a 6-DoF joint about x, y and z, of a ball joint about z, y
+// and x.
+
+constexpr bool kinds[] = {false, true};  // whether it is a ball joint
+
+struct FreeTurns : Weightless {
+    explicit FreeTurns(bool isBall, double step = 0.005) : Weightless(step), isBall(isBall) {
+        solver->EnableRRMode();
+        TYVDynRigidBody* ground = Floor();
+        body = Lump({});
+        if (isBall) {
+            joint = Keep(Factory()->CreatePointToPointJoint(ground, body));
+            solver->AddJoint(joint);
+        } else {
+            joint = Turns(ground, body, {3, 4, 5});
+        }
+    }
+
+    int GetDof(int axis) const { return isBall ? axis : 3 + axis; }
+    double GetTurn(int axis) const {
+        double value, rate, acceleration;
+        joint->GetDofValues(GetDof(axis), value, rate, acceleration);
+        return value;
+    }
+    void Place(const Vector& angles) {
+        const double turns[] = {angles.x, angles.y, angles.z};
+        for (const int i : {0, 1, 2}) {
+            const int axis = isBall ? i : 2 - i;
+            body->RotateAroundAxis(0, 0, 0, turns[axis], axis == 0, axis == 1, axis == 2);
+            joint->UpdateDofValues();
+        }
+    }
+    TYVDynDofMotorController* Lead(int axis) {
+        TYVDynDofMotorController* motor = Keep(Factory()->CreateDofMotorController());
+        motor->SetJoint(joint, GetDof(axis));
+        motor->SetMotorType(TYVDyn_PositionMotor);
+        motor->SetTargetAndMaxForce(0.0, 1000.0);
+        solver->AddDofController(motor);
+        return motor;
+    }
+    Vector GetSpin() const {
+        Vector spin;
+        body->GetAngularVelocity(spin.x, spin.y, spin.z);
+        return spin;
+    }
+
+    const bool isBall;
+    TYVDynRigidBody* body;
+    TYVDynJoint* joint;
+};
+
+TEST(FreeTurns, AreToldAndPushedAsThoseOfHinges) {
+    const Vector poses[] = {{0.3, 0.4, -0.5}, {-0.6, 0.0, 1.4}, {2.5, -1.3, 1.0}};
+    for (const bool isBall : kinds) {
+        for (const Vector& pose : poses) {
+            const double wanted[] = {pose.x, pose.y, pose.z};
+            for (const int axis : {0, 1, 2}) {
+                SCOPED_TRACE(testing::Message()
+                             << (isBall ? "ball joint, " : "6-DoF joint, ") << axis << ", " << pose.x);
+                FreeTurns scene(isBall, 0.001);
+                scene.Place(pose);
+                EXPECT_NEAR(scene.GetTurn(axis), wanted[axis], 1e-9);
+                double origin[3], direction[3];
+                scene.joint->GetDofInfo(scene.GetDof(axis), origin, direction, nullptr);
+                // To turn a little more about the hinge changes its own angle alone.
+                scene.body->RotateAroundAxis(0, 0, 0, 0.01, direction[0], direction[1], direction[2]);
+                scene.joint->UpdateDofValues();
+                for (const int other : {0, 1, 2})
+                    EXPECT_NEAR(scene.GetTurn(other), wanted[other] + (other == axis ? 0.01 : 0.0), 1e-3) << other;
+                scene.joint->EnableActiveForces();
+                scene.joint->SetDofActiveForce(scene.GetDof(axis), 1.0);
+                scene.Run(0.01);
+                const Vector torque = moment / 0.01 * scene.GetSpin();
+                EXPECT_LT((torque - Vector{direction[0], direction[1], direction[2]}).Norm(), 0.02);
+            }
+        }
+    }
+}
+
+/// Where the middle turn is a right angle, the two others are the same.
+TEST(FreeTurns, AreLedPastARightAngleWhileMotorsHoldTheOthers) {
+    constexpr double seconds = 2.0, step = 0.005;
+    for (const bool isBall : kinds) {
+        for (const auto& [axis, degrees] : {std::pair(0, 500.0), {1, -150.0}, {2, 100.0}}) {
+            SCOPED_TRACE(testing::Message() << (isBall ? "ball joint, " : "6-DoF joint, ") << axis);
+            FreeTurns scene(isBall, step);
+            TYVDynDofMotorController* motors[] = {scene.Lead(0), scene.Lead(1), scene.Lead(2)};
+            for (double time = step; time < seconds + 0.5; time += step) {
+                const double wanted = Degrees(degrees) * std::min(time / seconds, 1.0);
+                motors[axis]->SetTargetAndMaxForce(wanted, 1000.0);
+                scene.Run(step);
+                for (const int i : {0, 1, 2})
+                    ASSERT_NEAR(scene.GetTurn(i), i == axis ? wanted : 0.0, 0.01) << i << ", " << time;
+            }
+            EXPECT_LT(scene.GetSpin().Norm(), 0.01);
+        }
+    }
+}
+
 /// Two lumps fly and turn about each other, pulled back by a spring on one turn.
 TEST(Turns, KeepTheEnergyOfTheirSprings) {
     constexpr double stiffness = 5.0, rest = 0.2;
