@@ -5,8 +5,8 @@
 class VEQDynEquationParameterJoint;
 
 /// Ties a degree of freedom of one joint to one of another: from where they stand when they are coupled, the first one
-/// goes `coefficient` times as far as the second one. In joint coordinates the turns of joints that turn freely cannot
-/// be tied; a message says so.
+/// goes `coefficient` times as far as the second one. A message says so where joint coordinates know no equation for
+/// one of them, as for the parameters of a surface.
 class TYVDynEquationParameterJoint final : public TYVDynJoint {
 public:
     using Implementation = VEQDynEquationParameterJoint;

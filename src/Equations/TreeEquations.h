@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <array>
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
 #include "Equations/JointMotion.h"
 #include "Equations/TreeParts.h"
 #include "FunctionGraph/Values/VEQDynInertiaFunction.h"
+#include "FunctionGraph/Values/VEQDynMatrix3x3Function.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/VEQDynWrench.h"
 
@@ -151,6 +153,18 @@ private:
     void BuildForces(bool withAccelerations, std::vector<RealPtr>& result);
     void MeasureReach();
     void AddLoop(const TreeParts::Loop& loop);
+    /// A degree of freedom as a relation sees it.
+    struct DofFunctions {
+        RealPtr value, acceleration;
+        RealPtr bias;  // the acceleration while all a are 0
+    };
+    /// Angular motion of a joint's frame B relative to frame A; in the axes of B, but for the rotation to those of A.
+    struct RelativeTurn {
+        VEQDynFunctionPtr<VEQDynMatrix3x3Function> rotation;
+        VEQDynFunctionPtr<VEQDynVector3Function> spin, acceleration, bias;
+    };
+    DofFunctions FindTurn(const VEQDynJoint& joint, int dof, const RelativeTurn& turn);
+    std::optional<DofFunctions> FindDofFunctions(const VEQDynJoint& joint, int dof);
     void AddRelation(const DofRelation& relation);
     void AddRow(const RealPtr& position, const RealPtr& acceleration, const RealPtr& bias);
     void DifferentiateRows();
@@ -171,4 +185,18 @@ private:
     std::vector<Row> rows_;
     std::vector<std::vector<JointCondition>> conditions_;  // of each loop
     std::vector<LoopFrames> loopFrames_;
+    /// Of joints that close loops.
+    struct TiedDof {
+        const VEQDynJoint* joint;
+        int dof;
+        DofFunctions functions;
+    };
+    std::vector<TiedDof> tiedDofs_;
+    /// Free turns that a relation ties count on from where they were last.
+    struct CountedTurns {
+        const VEQDynJoint* joint;
+        std::array<VariablePtr, 3> former;
+        std::array<RealPtr, 3> turns;
+    };
+    std::vector<CountedTurns> countedTurns_;
 };

@@ -68,3 +68,9 @@ bool JointKind::HasSteadyAxis(int dof) const {
         return former < eTurnX || (former < eTurnFreely && getAxis(former) == getAxis(steps[index]));
     });
 }
+
+bool JointKind::IsPlaceOnCurve(const JointFreedom& freedom, int dof) const {
+    return freedom.GetKind(dof) == DOF_UNKNOW && std::ranges::any_of(conditions, [](const JointCondition& held) {
+               return held.guide && held.guide->GetNbConditions() == PointGuide::maxConditions;
+           });
+}

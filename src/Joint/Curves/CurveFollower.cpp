@@ -193,7 +193,7 @@ VEQTYV3Vector CurveFollower::ComputeDerivative(double parameter, int order) cons
     return order == 0 ? VEQTYV3Vector(q.point) : order == 1 ? q.d1 : order == 2 ? q.d2 : q.d3;
 }
 
-// The equations: the offset's two components across the axis that the curve follows most.
+// The equations: the offset's two components across the axis that the curve follows most, and the parameter.
 
 int CurveFollower::FindMainAxis() const {
     const VEQTYV3Vector& d1 = last_.curve.d1;
@@ -201,26 +201,28 @@ int CurveFollower::FindMainAxis() const {
     return std::abs(d1.z) > std::abs(d1[along]) ? 2 : along;
 }
 
-VEQTYV3x3Matrix CurveFollower::PickRows(const VEQTYV3x3Matrix& ofOffset) const {
+VEQTYV3x3Matrix CurveFollower::PickRows(const VEQTYV3x3Matrix& ofOffset, const VEQTYV3Vector& ofParameter) const {
     const int along = FindMainAxis();
     VEQTYV3x3Matrix rows(0.0);
-    for (int i = 0; i < 2; ++i) {
-        for (int j = 0; j < 3; ++j)
-            rows(i, j) = ofOffset((along + 1 + i) % 3, j);
+    for (int j = 0; j < 3; ++j) {
+        rows(0, j) = ofOffset((along + 1) % 3, j);
+        rows(1, j) = ofOffset((along + 2) % 3, j);
+        rows(2, j) = ofParameter[j];
     }
     return rows;
 }
 
 VEQTYV3Vector CurveFollower::ComputeErrors(const VEQTYV3Point& point) const {
     Follow(point);
-    return isPlaced_ ? PickRows(VEQTYV3x3Matrix::FromColumns(last_.offset, {}, {})).GetColumn(0) : VEQTYV3Vector();
+    if (!isPlaced_) return {};
+    return PickRows(VEQTYV3x3Matrix::FromColumns(last_.offset, {}, {}), {last_.parameter, 0.0, 0.0}).GetColumn(0);
 }
 
 VEQTYV3x3Matrix CurveFollower::ComputeSlopes(const VEQTYV3Point& point) const {
     Follow(point);
     if (!isPlaced_) return VEQTYV3x3Matrix(0.0);
-    const VEQTYV3Vector& d1 = last_.curve.d1;
-    return PickRows(VEQTYV3x3Matrix() - VEQTYV3x3Matrix::OuterProduct(d1, d1 / last_.slope));
+    const VEQTYV3Vector &d1 = last_.curve.d1, byPoint = d1 / last_.slope;  // derivative of the parameter
+    return PickRows(VEQTYV3x3Matrix() - VEQTYV3x3Matrix::OuterProduct(d1, byPoint), byPoint);
 }
 
 VEQTYV3x3Matrix CurveFollower::ComputeSlopeRates(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const {
@@ -231,6 +233,6 @@ VEQTYV3x3Matrix CurveFollower::ComputeSlopeRates(const VEQTYV3Point& point, cons
     const double rate = Dot(velocity, byPoint);
     const double bend = Dot(velocity, d2) - rate * (3.0 * Dot(d1, d2) - Dot(last_.offset, d3));
     const VEQTYV3Vector byPointRate = (rate * d2 + bend * byPoint) / last_.slope;
-    return PickRows(VEQTYV3x3Matrix::OuterProduct(d2, -rate * byPoint) -
-                    VEQTYV3x3Matrix::OuterProduct(d1, byPointRate));
+    return PickRows(VEQTYV3x3Matrix::OuterProduct(d2, -rate * byPoint) - VEQTYV3x3Matrix::OuterProduct(d1, byPointRate),
+                    byPointRate);
 }

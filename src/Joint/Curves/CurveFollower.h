@@ -69,7 +69,7 @@ private:
     bool Refine(const VEQTYV3Point& point, Projection& place) const;
     double FindAnew(const VEQTYV3Point& point) const;
     int FindMainAxis() const;
-    VEQTYV3x3Matrix PickRows(const VEQTYV3x3Matrix& ofOffset) const;
+    VEQTYV3x3Matrix PickRows(const VEQTYV3x3Matrix& ofOffset, const VEQTYV3Vector& ofParameter) const;
 
     VEQDynRef<VEQDynCurve> curve_;
     const VEQDynPhysical* carrier_ = nullptr;

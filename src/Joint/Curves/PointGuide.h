@@ -14,7 +14,7 @@ public:
 
     /// How many numbers have to be 0 for the point to be on it.
     virtual int GetNbConditions() const = 0;
-    /// These numbers; the rest is 0.
+    /// These numbers. A curve tells its parameter there, too, as the last one; the rest is 0.
     virtual VEQTYV3Vector ComputeErrors(const VEQTYV3Point& point) const = 0;
     /// Their derivatives by the point's coordinates, one row each.
     virtual VEQTYV3x3Matrix ComputeSlopes(const VEQTYV3Point& point) const = 0;

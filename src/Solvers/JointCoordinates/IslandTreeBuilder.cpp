@@ -128,7 +128,7 @@ private:
 
     void CloseLoop(VEQDynJoint& joint) {
         const std::optional<JointKind> kind = joint.Describe();
-        if (kind && !kind->HasGuidedSteps() && !coupled_.contains(&joint)) {
+        if (kind && (kind->onlyCloses || (!kind->HasGuidedSteps() && !coupled_.contains(&joint)))) {
             tree.loops.push_back({&joint, linkOf_[&joint.GetBodyA()], linkOf_[&joint.GetBodyB()]});
             return;
         }
@@ -193,14 +193,18 @@ private:
     }
 
     void AddRelations() {
-        const auto hasCoordinate = [&](const VEQDynJoint* joint, int dof) {
+        const auto hasNumber = [&](const VEQDynJoint* joint, int dof) {
             const std::optional<JointKind> kind = joint->Describe();
-            return kind && kind->FindDof(dof).position >= 0 &&
-                   std::ranges::any_of(tree.links, [&](const TreeParts::Link& link) { return link.joint == joint; });
+            if (!kind) return false;
+            if (std::ranges::find(tree.links, joint, &TreeParts::Link::joint) != tree.links.end())
+                return kind->FindDof(dof).velocity >= 0;
+            const bool closes = std::ranges::find(tree.loops, joint, &TreeParts::Loop::joint) != tree.loops.end();
+            const JointFreedom& freedom = joint->GetFreedom();
+            return closes && (freedom.IsPartOfTurn(dof) || kind->IsPlaceOnCurve(freedom, dof));
         };
         for (const DofRelation& relation : relations_) {
-            if (!hasCoordinate(relation.joints[0], relation.dofs[0])) continue;
-            if (!hasCoordinate(relation.joints[1], relation.dofs[1])) continue;
+            if (!hasNumber(relation.joints[0], relation.dofs[0])) continue;
+            if (!hasNumber(relation.joints[1], relation.dofs[1])) continue;
             relation.coupling->isHeldByTree = true;
             tree.relations.push_back(relation);
         }

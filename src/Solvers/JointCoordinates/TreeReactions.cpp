@@ -194,10 +194,14 @@ void TreeReactions::ListTies() {
         for (const int end : {0, 1}) {
             const VEQDynJoint* joint = relation.joints[end];
             if (relation.joints[0] == relation.coupling) continue;  // what a joint ties in itself, it carries
+            const double force = end == 0 ? -relation.ratio : 1.0;
+            if (equations_.FindDof(*joint, relation.dofs[end], true) < 0) {
+                ties_.push_back(TieBodies(row, *joint, relation.dofs[end], force));
+                continue;
+            }
             const int link = std::ranges::find(parts.links, joint, &TreeParts::Link::joint) - parts.links.begin();
             const int velocity = equations_.FindDof(*joint, relation.dofs[end], false);
-            ties_.push_back({row, -1, parts.links[link].parent, link,
-                             GetDofLoad(link, velocity, end == 0 ? -relation.ratio : 1.0)});
+            ties_.push_back({row, -1, parts.links[link].parent, link, GetDofLoad(link, velocity, force)});
         }
         ++row;
     }
@@ -299,6 +303,21 @@ void TreeReactions::StoreOfCouplings() const {
         }
         coupling.StoreReactions(onA, onB);
     }
+}
+
+/// What pushes the bodies of a joint along a degree of freedom that is no coordinate. The first of them may be the
+/// ground.
+TreeReactions::Tie TreeReactions::TieBodies(std::size_t row, const VEQDynJoint& joint, int dof, double force) const {
+    const auto getLink = [&](const VEQDynPhysical& body) { return body.tree ? body.link : TreeParts::ground; };
+    const VEQDynDofMotion motion = joint.GetDofMotion(dof);
+    const int a = getLink(joint.GetBodyA()), b = getLink(joint.GetBodyB());
+    const bool isBOnGround = b == TreeParts::ground;
+    const double* onLink = motion.jacobian + (isBOnGround ? 0 : 6);
+    const VEQDynPhysical& body = isBOnGround ? joint.GetBodyA() : joint.GetBodyB();
+    const double size = motion.unit > 0.0 ? force / motion.unit : 0.0;
+    const VEQDynWrench load = {{size * onLink[0], size * onLink[1], size * onLink[2]},
+                               {size * onLink[3], size * onLink[4], size * onLink[5]}};
+    return {row, -1, isBOnGround ? b : a, isBOnGround ? a : b, ToOrigin(body.GetState().comPosition, load)};
 }
 
 /// Load on a link, about the world's origin, that pushes it along one of its degrees of freedom.

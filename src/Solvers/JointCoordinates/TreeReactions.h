@@ -62,6 +62,7 @@ private:
     void FindSlopes();
     void StoreOfCouplings() const;
     VEQDynWrench GetDofLoad(std::size_t link, int velocity, double force) const;
+    Tie TieBodies(std::size_t row, const VEQDynJoint& joint, int dof, double force) const;
 
     const VEQDynRRTree& tree_;
     const TreeEquations& equations_;

@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
+#include <vector>
 
+#include "tests/Host/HostCurve.h"
+#include "tests/Host/HostSkin.h"
 #include "tests/Host/Scene.h"
 
 namespace {
@@ -31,27 +35,94 @@ TEST(EquationParameterJoint, TiesASlideToATurn) {
     }
 }
 
-/// A ball turns freely, so none of its turns is a coordinate.
+/// Whatever the degree of freedom is: a wheel takes it along by half a radian for each of its own.
+TEST(EquationParameterJoint, TiesWhatHasANumber) {
+    HostCurve wire;
+    wire.along = {1, 0, 0};
+    wire.begin = -50.0;
+    wire.end = 50.0;
+    using Make = std::function<TYVDynJoint*(Scene&, TYVDynRigidBody*, TYVDynRigidBody*)>;
+    const Make makeBall = [](Scene& scene, auto* ground, auto* body) {
+        auto* joint = scene.Factory()->CreatePointToPointJoint(ground, body);
+        joint->SetAnchorPoint(0, 0, 2);
+        return joint;
+    };
+    const Make makeFree = [](Scene& scene, auto* ground, auto* body) {
+        return scene.Factory()->Create6DoFJoint(ground, body);
+    };
+    const Make makeShaft = [](Scene& scene, auto* ground, auto* body) {
+        auto* joint = scene.Factory()->CreateConstantVelocityJoint(ground, body);
+        joint->SetAnchorPoint(0, 0, 2);
+        joint->SetFirstAxisDirection(1, 0, 0);
+        joint->SetSecondAxisDirection(1, 0, 0);
+        return joint;
+    };
+    const Make makeBead = [&](Scene& scene, auto* ground, auto* body) {
+        auto* joint = scene.Factory()->CreatePointCurveJoint(body, ground);
+        joint->SetAnchorPoint(0, 0, 2);
+        joint->SetCurve(&wire);
+        return joint;
+    };
+    const struct {
+        const char* name;
+        Make make;
+        std::vector<int> dofs;
+    } cases[] = {{"ball joint", makeBall, {0, 1, 2}},
+                 {"6-DoF joint", makeFree, {0, 3, 4, 5}},
+                 {"constant-velocity joint", makeShaft, {0, 1}},
+                 {"point on a curve", makeBead, {0, 2}}};
+    for (const TYVDynIntegratorType integrator : {TYVDyn_RK4, TYVDyn_DASSL}) {
+        for (const auto& [name, make, dofs] : cases) {
+            for (const int dof : dofs) {
+                SCOPED_TRACE(testing::Message() << name << ", " << dof << ", integrator " << integrator);
+                Scene scene({.gravity = {}});
+                scene.solver->EnableRRMode();
+                scene.solver->SetIntegratorType(integrator);
+                wire.start = {0, 0, 2};
+                TYVDynRigidBody *ground = scene.Floor(), *wheel = scene.Rod(1.0, {0, 5, 2}),
+                                *body = scene.Body(nullptr, 1.0, {1, 1, 1}, {0, 0, 2});
+                TYVDynHingeJoint* hinge = scene.Hinge(ground, wheel, {0, 5, 2}, {0, 0, 1});
+                TYVDynJoint* joint = scene.Keep(make(scene, ground, body));
+                scene.solver->AddJoint(joint);
+                const auto measure = [&, dof = dof](TYVDynJoint* of) {
+                    double value, rate, acceleration;
+                    of->GetDofValues(of == hinge ? 0 : dof, value, rate, acceleration);
+                    return value;
+                };
+                scene.Run(0.01);
+                const double start = measure(joint);
+                auto* equation = scene.Keep(scene.Factory()->CreateEquationParameterJoint(body, wheel));
+                equation->SetCoupledDofs(joint, hinge, dof, 0);
+                equation->SetCoefficient(0.5);
+                scene.solver->AddJoint(equation);
+                hinge->SetMotor(2.0, 1000.0);
+                scene.Run(0.5);
+                EXPECT_NEAR(measure(hinge), 1.0, 0.05);
+                EXPECT_NEAR(measure(joint) - start, 0.5 * measure(hinge), 1e-4);
+            }
+        }
+    }
+}
+
+/// The places on a surface are numbers that no equation follows.
 TEST(EquationParameterJoint, TellsWhatItCannotTie) {
-    for (const bool isBall : {false, true}) {
+    HostSphere globe(0.5);
+    for (const int dof : {0, 3}) {
         Scene scene({.gravity = {}});
         scene.solver->EnableRRMode();
-        TYVDynRigidBody *ground = scene.Floor(), *wheel = scene.Rod(1.0, {0, 0, 2}), *slide = scene.Rod(1.0, {2, 0, 2});
-        TYVDynJoint* turn = nullptr;
-        if (isBall) {
-            TYVDynPointToPointJoint* ball = scene.Keep(scene.Factory()->CreatePointToPointJoint(ground, wheel));
-            scene.solver->AddJoint(ball);
-            turn = ball;
-        } else {
-            turn = scene.Hinge(ground, wheel, {0, 0, 2}, {0, 0, 1});
-        }
+        TYVDynRigidBody *ground = scene.Floor(), *bead = scene.Rod(1.0, {0.5, 0, 0}),
+                        *slide = scene.Rod(1.0, {2, 0, 2});
+        auto* joint = scene.Keep(scene.Factory()->CreatePointSkinJoint(bead, ground));
+        joint->SetAnchorPoint(0.5, 0, 0);
+        joint->SetSkin(&globe, nullptr);
+        scene.solver->AddJoint(joint);
         TYVDynSliderJoint* slider = scene.Join(scene.Factory()->CreateSliderJoint(ground, slide), {2, 0, 2}, {1, 0, 0});
-        auto* equation = scene.Keep(scene.Factory()->CreateEquationParameterJoint(wheel, slide));
-        equation->SetCoupledDofs(turn, slider, 0, 0);
+        auto* equation = scene.Keep(scene.Factory()->CreateEquationParameterJoint(bead, slide));
+        equation->SetCoupledDofs(joint, slider, dof, 0);
         scene.solver->AddJoint(equation);
         scene.Run(0.01);
         const auto isAboutIt = [](const auto& message) { return message.id == TYVDynMessageID_BAD_INPUT_DOF_INDEX; };
-        EXPECT_EQ(std::ranges::any_of(scene.messages.entries, isAboutIt), isBall);
+        EXPECT_EQ(std::ranges::any_of(scene.messages.entries, isAboutIt), dof == 3);
     }
 }
 
