@@ -66,7 +66,10 @@ public:
     /// Of a spring on a turn that is so far from where it rests.
     Stretch GetStretch(int turn, const Real& way) const {
         if (turn == order_.second) return {way, slopes_[turn], slopes_[turn]};
-        return Stretch::Fade(square_, moments_[turn], outward_, way);
+        // Hinges would do the same up to the lock, and what is near it would rest where springs fade. Narrower, they
+        // would throw bodies about.
+        constexpr double narrower = 30.0;
+        return Stretch::Fade(narrower * square_, narrower * moments_[turn], narrower * outward_, way);
     }
 
 private:

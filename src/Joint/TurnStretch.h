@@ -27,7 +27,7 @@ struct TurnStretchOf {
     Vector atRest;
 
     /// Such an angle is that of a point in a plane. The nearer that is to the origin, the less it tells: given are the
-    /// square of its distance, which is 1 at most, the slope of the angle times that, and the slope of the square.
+    /// square of its distance, the slope of the angle times that, and the slope of the square.
     static TurnStretchOf Fade(const Real& square, const Vector& moment, const Vector& outward, const Real& way) {
         using std::max;
         const Real one = 1.0 + 0.0 * square, known = max(square, lost * one), left = known - lost * one,

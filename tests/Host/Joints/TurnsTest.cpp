@@ -183,6 +183,25 @@ TEST(FreeTurns, AreLedPastARightAngleWhileMotorsHoldTheOthers) {
     }
 }
 
+/// The hinge that is fixed to the ground turns the body against a spring, whatever the angle between it and the others.
+TEST(FreeTurns, SwingOnSpringsNextToARightAngle) {
+    constexpr double stiffness = 10.0, swing = 0.3;
+    for (const bool isBall : kinds) {
+        for (const double middle : {0.0, 1.0, 1.45}) {
+            FreeTurns scene(isBall, 0.001);
+            const int outer = isBall ? 2 : 0;
+            scene.Place({isBall ? 0.0 : swing, middle, isBall ? swing : 0.0});
+            scene.Lead(1)->SetTargetAndMaxForce(middle, 1000.0);
+            scene.Lead(2 - outer);
+            TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(scene.joint, scene.GetDof(outer)));
+            spring->SetStiffness(stiffness);
+            scene.solver->AddSpring(spring);
+            scene.Run(std::numbers::pi * std::sqrt(moment / stiffness));  // half a period
+            EXPECT_NEAR(scene.GetTurn(outer), -swing, 0.01) << isBall << ", " << middle;
+        }
+    }
+}
+
 /// Two lumps fly and turn about each other, pulled back by a spring on one turn.
 TEST(Turns, KeepTheEnergyOfTheirSprings) {
     constexpr double stiffness = 5.0, rest = 0.2;
