@@ -800,6 +800,34 @@ TEST(Beam, ABentRodStandsStillBetweenItsClamps) {
     }
 }
 
+/// A motor drives a ram into it, at 2 mm a step.
+TEST(Beam, TellsTheLoadThatBelongsToWhereItsEndsStand) {
+    for (const double stiffness : {2e4, 2e6}) {
+        Scene scene({.gravity = {}, .step = 0.02});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {}), *ram = scene.Body(nullptr, 2.0, {1, 1, 1}, {1, 0, 0});
+        ground->SetFixed(true);
+        TYVDynSliderJoint* slider = scene.Join(scene.Factory()->CreateSliderJoint(ground, ram), {1, 0, 0}, {1, 0, 0});
+        slider->SetMotor(0.1, 1e6);
+        TYVDynBeam* beam = scene.Keep(scene.Factory()->CreateBeam(ground, ram));
+        beam->SetPointA(0, 0, 0);
+        beam->SetPointB(1, 0, 0);
+        beam->SetLength(1);
+        double values[36] = {};
+        for (int i = 0; i < 6; ++i)
+            values[7 * i] = i < 3 ? stiffness : 100.0;
+        beam->SetStiffnessMatrix(values);
+        scene.solver->AddSpring(beam);
+        scene.SetVelocity(ram, {0.1, 0, 0});
+        scene.Run(0.1);
+        double onA[6], onB[6];
+        beam->GetForces(onA, onB);
+        const double expected = stiffness * (scene.Position(ram).x - 1.0);
+        EXPECT_NEAR(-onB[0], expected, 0.01 * expected);
+        EXPECT_NEAR(onA[0], expected, 0.01 * expected);
+    }
+}
+
 /// A shaft in two bearings carries a disk in its middle that sits beside the axis. Below the critical speed that bends
 /// it outwards by what J. Jeffcott has found.
 TEST(Beam, AShaftRunsAsFarOffItsAxisAsItsDiskMakesIt) {
@@ -811,8 +839,7 @@ TEST(Beam, AShaftRunsAsFarOffItsAxisAsItsDiskMakesIt) {
             Scene scene({.gravity = {}, .step = step});
             scene.solver->EnableRRMode();
             scene.solver->SetIntegratorType(type);
-            TYVDynRigidBody *ground = scene.Rod(1.0, {}),
-                            *left = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {}),
+            TYVDynRigidBody *ground = scene.Rod(1.0, {}), *left = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {}),
                             *disk = scene.Body(nullptr, mass, {0.004, 0.002, 0.002}, {0.5, 0, off}),
                             *right = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {1, 0, 0});
             ground->SetFixed(true);

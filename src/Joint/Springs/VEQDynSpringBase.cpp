@@ -5,6 +5,7 @@
 
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Model/ImplicitSpring.h"
+#include "Model/VEQDynWorld.h"
 
 VEQDynSpringBase::VEQDynSpringBase(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b,
                                    bool isAlwaysElastic)
@@ -101,6 +102,7 @@ void VEQDynSpringBase::TellElasticForces(bool areOfNow) {
     }
     if (!areOfNow) return;
     const VEQDynElasticLaw law = ComputeLaw();
+    if (elasticJoint_->KnowsEnergy()) return TellBeamForces(law, found[1]);
     const double change = MeasureLiveliness(step_).change, share = GetBraking(change * change);
     for (const int side : {0, 1}) {
         VEQDynForce& force = side == 0 ? *forceA_ : *forceB_;
@@ -108,6 +110,31 @@ void VEQDynSpringBase::TellElasticForces(bool areOfNow) {
         force.SetForce(force.GetForce() + atEnd.force + share * (found[side].force - atEnd.force));
         force.SetTorque(force.GetTorque() + atEnd.torque + share * (found[side].torque - atEnd.torque));
     }
+}
+
+/// A beam goes on as it has swung, by a load that belongs to the beginning of the step. Its ends stand where the law
+/// wants them, as exactly as joints close: only what that leaves open is known from the step alone.
+void VEQDynSpringBase::TellBeamForces(const VEQDynElasticLaw& law, const VEQDynWrench& found) {
+    constexpr double open = 1e-5;  // metres or radians
+    const VEQDynWorld* world = bodyB_->GetWorld();
+    const double metre = world ? world->GetMetre() : 1.0;
+    const VEQDynWrench atEnd = ComputeElasticLoad(law, *forceB_);
+    VEQDynWrench told;
+    for (int i = 0; i < 3; ++i) {
+        const VEQTYV3Vector axis = law.axes.GetColumn(i);
+        const auto choose = [&](const VEQTYV3Vector& byLaw, const VEQTYV3Vector& byStep, double error) {
+            const double load = Dot(byLaw, axis), mean = Dot(byStep, axis);
+            return (std::abs(load - mean) > error ? load : mean) * axis;
+        };
+        told.force += choose(atEnd.force, found.force, open * metre * law.stiffness[7 * i]);
+        told.torque += choose(atEnd.torque, found.torque, open * law.stiffness[7 * (3 + i)]);
+    }
+    forceB_->SetForce(told.force);
+    forceB_->SetTorque(told.torque);
+    const VEQDynWrench onA =
+        VEQDynPhysicHelper::MoveForce(law.point, VEQDynWrench() - told, forceA_->GetApplicationPoint());
+    forceA_->SetForce(onA.force);
+    forceA_->SetTorque(onA.torque);
 }
 
 std::array<double, 6> VEQDynSpringBase::MeasureRates(const VEQDynElasticLaw& law, const Velocities& velocities) const {

@@ -141,6 +141,7 @@ protected:
 
 private:
     void TellElasticForces(bool areOfNow);
+    void TellBeamForces(const VEQDynElasticLaw& law, const VEQDynWrench& found);
     void AddToForces(const std::array<VEQDynWrench, 2>& loads);
     /// How fast B moves relative to A, in the directions of the law, if they have these velocities.
     std::array<double, 6> MeasureRates(const VEQDynElasticLaw& law, const Velocities& velocities) const;
