@@ -800,6 +800,36 @@ TEST(Beam, ABentRodStandsStillBetweenItsClamps) {
     }
 }
 
+/// Whichever the integrator: lengthwise it vibrates too fast for those that go by a tolerance.
+TEST(Beam, ASteelBarSwingsOnInLongSteps) {
+    for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        SCOPED_TRACE(type);
+        constexpr double step = 0.01;
+        RodOfPieces bar({.radius = 0.01,
+                         .modulus = 2.1e11,
+                         .density = 7800,
+                         .nbPieces = 4,
+                         .step = step,
+                         .isInJointCoordinates = true,
+                         .dampingRatio = 0.0,
+                         .airDamping = 0.0});
+        bar.scene.solver->SetIntegratorType(type);
+        for (int i = 1; i <= 4; ++i) {
+            const double x = 0.25 * i;  // about the first mode
+            bar.scene.SetVelocity(bar.bodies[i - 1], {0, 0, 0.05 * x * x * (3 - x)}, {0, -0.15 * x * (2 - x), 0});
+        }
+        double early = 0.0, late = 0.0;
+        while (bar.scene.solver->GetTime() < 1.0) {
+            ASSERT_EQ(bar.scene.solver->Simulate(), TYVDynSolver::done);
+            const double time = bar.scene.solver->GetTime(), aside = bar.scene.Position(bar.bodies[3]).z;
+            if (time < 0.3) early = std::max(early, aside);
+            if (time > 0.7) late = std::max(late, aside);
+        }
+        EXPECT_GT(early, 5e-4);
+        EXPECT_NEAR(late, early, 0.1 * early);
+    }
+}
+
 /// A motor drives a ram into it, at 2 mm a step.
 TEST(Beam, TellsTheLoadThatBelongsToWhereItsEndsStand) {
     for (const double stiffness : {2e4, 2e6}) {

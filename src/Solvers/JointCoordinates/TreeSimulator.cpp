@@ -58,6 +58,11 @@ bool TreeSimulator::FollowsMotion() const {
     return settings_.integratorType == TYVDyn_DASSL;
 }
 
+/// Those of the island. The others take their steps as by any other integrator.
+bool TreeSimulator::FollowsTrees() const {
+    return FollowsMotion() && std::ranges::all_of(trees_, &VEQDynRRTree::mayBeFollowed);
+}
+
 /// By Euler's methods whatever falls arrives too fast or too slow for its height. Force laws give back just the energy
 /// that it brings, so it would climb with every bounce, or lose height.
 TYVDynIntegratorType TreeSimulator::GetMethod(const MotionOwner& solver) {
@@ -103,7 +108,8 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
 /// friction act on what vibrates: forces that are constant in a step would swing flexible bodies up.
 bool TreeSimulator::CanFollow(const VEQDynMSSimuIsland& island) const {
     if (!island.GetContacts().empty()) return false;
-    if (!FollowsMotion() && std::ranges::none_of(trees_, &VEQDynRRTree::HasModes)) return false;
+    const bool followsMotion = FollowsTrees();
+    if (!followsMotion && std::ranges::none_of(trees_, &VEQDynRRTree::HasModes)) return false;
     bool hasDrives = false;
     const bool canFollow = BoundedForces::Follow(island);
     for (VEQDynRRTree* tree : trees_) {
@@ -111,7 +117,7 @@ bool TreeSimulator::CanFollow(const VEQDynMSSimuIsland& island) const {
         hasDrives |= !drives.GetFollowed().empty();
         drives.ForgetFollowed();
     }
-    return canFollow && (hasDrives || FollowsMotion());
+    return canFollow && (hasDrives || followsMotion);
 }
 
 void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double timeLeft) {
@@ -127,8 +133,7 @@ void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double tim
 /// Where joints or what touches them hold light links hard, beams are too stiff, or soft bodies push. Springs in the
 /// equations are followed better there.
 bool TreeSimulator::IsBetterInWorld(const VEQDynMSSimuIsland& island) const {
-    const bool areFollowed = std::ranges::all_of(trees_, &VEQDynRRTree::followsSprings);
-    if (FollowsMotion()) return !areFollowed;
+    if (FollowsTrees()) return false;
     const auto hasSprings = [](const VEQDynRRTree* tree) {
         return tree->followsSprings && !tree->GetEquations().GetParts().springs.empty();
     };
@@ -140,8 +145,9 @@ bool TreeSimulator::IsBetterInWorld(const VEQDynMSSimuIsland& island) const {
     };
     return std::ranges::any_of(island.GetJoints(), IsSoftLoad) ||
            std::ranges::any_of(trees_, &VEQDynRRTree::IsPushed) ||
-           std::ranges::any_of(trees_, &VEQDynRRTree::IsStretched) || !areFollowed || MayCutIn(island, h) ||
-           MayQuiver(island, h) || (!island.GetContacts().empty() && std::ranges::any_of(trees_, turnsFar));
+           std::ranges::any_of(trees_, &VEQDynRRTree::IsStretched) ||
+           !std::ranges::all_of(trees_, &VEQDynRRTree::followsSprings) || MayCutIn(island, h) || MayQuiver(island, h) ||
+           (!island.GetContacts().empty() && std::ranges::any_of(trees_, turnsFar));
 }
 
 /// Whether a link between a load and what it touches, as of a rope over an edge or of a bridge, would cut into that by
@@ -233,7 +239,7 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     }
     // What stays where it is has no beginning to go back to.
     std::erase_if(trees_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
-    const bool mayGoInWorld = !FollowsMotion() && HasPlainMechanisms(island), isTouched = !island.GetContacts().empty();
+    const bool mayGoInWorld = !FollowsTrees() && HasPlainMechanisms(island), isTouched = !island.GetContacts().empty();
     others.mayGoBack = mayGoInWorld;
     for (VEQDynRRTree* tree : trees_) {
         if (mayGoInWorld && (isTouched || tree->GetDynamics().IsNearlyStraight())) tree->GetIntegrator().GiveUpEarly();

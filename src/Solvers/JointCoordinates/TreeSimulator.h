@@ -36,6 +36,7 @@ public:
 
 private:
     bool FollowsMotion() const;
+    bool FollowsTrees() const;
     void GatherTrees(const VEQDynMSSimuIsland& island);
     bool CanFollow(const VEQDynMSSimuIsland& island) const;
     void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);

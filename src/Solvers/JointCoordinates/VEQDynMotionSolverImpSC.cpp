@@ -76,7 +76,7 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
     const bool isBeam = spring.GetSpringType() == eBeam, isLively = change >= noticeableChange;
     const bool isAlone = (isBeam || isLively) && IsAlone(*tree);
     if (spring.IsAlwaysElastic() && !tree->StandsInEquations(spring)) return true;
-    if (!isLively || (FollowsMotion() && isAlone)) return false;
+    if (!isLively || (Follows(*tree) && isAlone)) return false;
     const bool isElastic = !isAlone && change > VEQDynSpringBase::mostChange && !isBeam;
     tree->answersInStep |= !isElastic;
     return isElastic;
@@ -86,7 +86,7 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
 /// are the same throughout it, would drive what whips about.
 void VEQDynMotionSolverImpSC::TieSpringsTogether() {
     for (const auto& tree : trees_) {
-        if (tree->followsSprings || (FollowsMotion() && !TreeSimulator::IsPlain(*tree))) continue;
+        if (tree->followsSprings) continue;
         for (VEQDynSpringBase* spring : tree->GetEquations().GetParts().springs)
             spring->SetElastic(true);
     }
@@ -102,11 +102,11 @@ bool VEQDynMotionSolverImpSC::IsAlone(VEQDynRRTree& tree) {
         return spring->MeasureLiveliness(GetStep()).change >
                (spring->GetSpringType() == eBeam ? GetMostChangeOfBeams(tree) : GetMostChange(tree));
     };
-    const bool isAlone = FollowsMotion() ? CanFollow(tree)
-                                         : !HasBoundedForces(tree) && std::ranges::none_of(parts.springs, isTooFast) &&
-                                               !HasStrainedSprings(parts);
+    const bool isAlone = Follows(tree) ? CanFollow(tree)
+                                       : !HasBoundedForces(tree) && std::ranges::none_of(parts.springs, isTooFast) &&
+                                             !HasStrainedSprings(parts);
     livelyTrees_.push_back({&tree, isAlone});
-    if (FollowsMotion() || isAlone) return isAlone;
+    if (Follows(tree) || isAlone) return isAlone;
     const auto isFastLine = [&](const VEQDynSpringBase* spring) {
         return spring->GetSpringType() == eSpring && isTooFast(spring);
     };
@@ -136,11 +136,19 @@ bool VEQDynMotionSolverImpSC::HasBeams(const std::vector<VEQDynSpringBase*>& spr
     });
 }
 
-/// Whether equations can hold the beams of a mechanism. What vibrates too fast would take an integrator thousands of
-/// steps.
-bool VEQDynMotionSolverImpSC::CanFollowBeams(const TreeParts& parts) const {
+bool VEQDynMotionSolverImpSC::Follows(const VEQDynRRTree& tree) const {
+    return FollowsMotion() && tree.mayBeFollowed;
+}
+
+/// What vibrates too fast would take an integrator thousands of steps.
+bool VEQDynMotionSolverImpSC::MayBeFollowed(const TreeParts& parts) const {
     constexpr double fastest = 2000.0;  // radians a second
-    return !HasBeams(parts.springs, FollowsMotion() ? fastest * GetStep() : GetMostChangeOfBeams(parts));
+    return !HasBeams(parts.springs, fastest * GetStep());
+}
+
+/// Whether equations can hold the beams of a mechanism.
+bool VEQDynMotionSolverImpSC::CanFollowBeams(const TreeParts& parts) const {
+    return (FollowsMotion() && MayBeFollowed(parts)) || !HasBeams(parts.springs, GetMostChangeOfBeams(parts));
 }
 
 /// Whether all that acts on a mechanism can be followed exactly.
@@ -183,8 +191,9 @@ int VEQDynMotionSolverImpSC::StepBodies(const std::function<void()>& pushByField
         tree->answersInStep = tree->HasModes() || tree->GetEquations().HasFormulas();
         tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions(), isAnother);
         const TreeParts& parts = tree->GetEquations().GetParts();
+        tree->mayBeFollowed = !FollowsMotion() || MayBeFollowed(parts);
         tree->followsSprings = parts.holdsBeams && CanFollowBeams(parts) &&
-                               (FollowsMotion() || !HasBeams(parts.springs, GetMostChangeOfBeams(*tree)));
+                               (Follows(*tree) || !HasBeams(parts.springs, GetMostChangeOfBeams(*tree)));
     }
     int status = VEQDynMotionSolverImp::StepBodies(pushByFields);
     ReportCrowds();

@@ -65,6 +65,9 @@ private:
     bool IsAlone(VEQDynRRTree& tree);
     bool HasStrainedSprings(const TreeParts& parts) const;
     bool HasBeams(const std::vector<VEQDynSpringBase*>& springs, double most) const;
+    bool MayBeFollowed(const TreeParts& parts) const;
+    /// To a tolerance.
+    bool Follows(const VEQDynRRTree& tree) const;
     bool CanFollowBeams(const TreeParts& parts) const override;
     bool CanFollow(VEQDynRRTree& tree) const;
     bool IsTouched(const VEQDynRRTree& tree) const;

@@ -129,6 +129,8 @@ public:
     /// A soft body looks out for it, and may push it by an impulse for the whole of its next step.
     void NotePush() { timeOfPush_ = state_.time; }
     bool IsPushed() const { return timeOfPush_ == state_.time; }
+    /// Whether no beam vibrates too fast for who follows the motion to a tolerance.
+    bool mayBeFollowed = true;
     /// Whether the equations hold its beams in this step, and all lines that light bodies are strung on.
     bool followsSprings = false;
     /// Whether they can take a spring that is a joint everywhere else.
