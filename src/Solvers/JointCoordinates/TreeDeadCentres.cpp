@@ -219,7 +219,8 @@ void TreeDynamics::FindAnswerToLoads(const VEQDynRRDataForIntegrator& state, std
             accelerations[i] += sign * *biasForces_[i];
     };
     addBias(1.0);
-    SetVelocities(std::vector<double>(accelerations.size()));
+    difference_.assign(accelerations.size(), 0.0);
+    SetVelocities(difference_);
     addBias(-1.0);
     AnswerForces(accelerations, wanted_);
     SetVelocities(state.velocities);
