@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
+#include <string>
+#include <vector>
 
 #include "tests/Host/Scene.h"
 
@@ -51,6 +54,25 @@ TEST(JointCoordinates, EveryIntegratorConvergesWithItsOrder) {
     // These choose their own steps, the second one by the tolerances of the solver's configuration.
     EXPECT_LT((SwingTop(TYVDyn_DOPRI45, 0.1) - exact).Norm(), 1e-5);
     EXPECT_LT((SwingTop(TYVDyn_DASSL, 0.1) - exact).Norm(), 1e-4);
+}
+
+/// A body that spins about no axis of its own keeps its momentum, which tells where it gets: however long the steps.
+TEST(JointCoordinates, ALooseBodyIsFollowedToATolerance) {
+    const auto spin = [](double step) {
+        Scene scene({.gravity = {}, .step = step});
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(TYVDyn_DASSL);
+        TYVDynRigidBody* body = scene.Body(nullptr, 1.0, {0.01, 0.02, 0.03}, {});
+        body->SetAngularDamping(0.0);
+        scene.SetVelocity(body, {}, {1, 1, 12});
+        scene.Run(2.0);
+        double r[3][3];
+        body->GetRotationMatrix(r);
+        return Vector{r[0][0], r[1][0], r[2][0]};
+    };
+    const Vector exact = spin(1e-4);
+    for (const double step : {0.01, 0.1})
+        EXPECT_LT((spin(step) - exact).Norm(), 1e-4) << step;
 }
 
 /// Whatever the host wants to be held of a loop on the way of a long step, a linkage falls as it does by short ones.
