@@ -175,8 +175,13 @@ void VEQDynMotionSolverImp::SetWaysByLoads(const VEQTYV3Vector& fall) {
         body->ComputeResultantForce(h);
         const VEQDynTwist change = body->ComputeAcceleration(true);
         body->wayByLoads = h * h * change.linear;
-        const double way = (body->wayByLoads - fall).Norm() + h * h * body->GetRadius() * change.angular.Norm();
-        body->isDriven |= body->HasLoads() && way > GetFarWay(*body);
+        if (!body->HasLoads()) continue;
+        // What only is kicked is as fast from the beginning as if the host had set its speed.
+        const bool isLoose = body->constraints.empty() && !body->tree;
+        const VEQDynTwist byKick = isLoose ? body->ComputeResponse(body->GetKick()) : VEQDynTwist();
+        const double way = (body->wayByLoads - fall - h * byKick.linear).Norm() +
+                           h * body->GetRadius() * (h * change.angular - byKick.angular).Norm();
+        body->isDriven |= way > GetFarWay(*body);
     }
     for (const auto& spring : springs_) {
         for (const VEQDynForce* end : {&spring->GetForceA(), &spring->GetForceB()})

@@ -366,6 +366,11 @@ void VEQDynMotionSolverImp::FinishStep() {
     }
     if (MaySleep()) PutRestingGroupsToSleep();
     for (VEQDynPhysical* body : awake_) {
+        const VEQDynWrench kick = body->GetKick();
+        if (kick.force != VEQTYV3Vector() && body->GetObjectType() == eRigidBody) {  // that has not taken any time
+            body->SetStepForce(body->GetStepForce() - VEQDynWrench{1.0 / step_ * kick.force, 1.0 / step_ * kick.torque});
+            body->wayByLoads -= step_ * body->ComputeResponse(kick).linear;
+        }
         body->ResetForces();
         if (body->IsActive()) AddLead(1.0, *body);
         if (!body->GetForceElements().empty()) body->ComputeResultantForce(step_);

@@ -58,6 +58,30 @@ TEST(Stack, AHighWallStandsWithoutSleep) {
     EXPECT_NEAR(scene.Position(bricks.back()).z, 0.07 * (nbRows - 0.5), 0.03);
 }
 
+/// A single push changes its speed at once, so nothing goes on to press it into its neighbours.
+TEST(Stack, ABlowOnOneCrateTakesHardlyMoreSearchesForContacts) {
+    Scene scene({.step = 1.0 / 60.0});
+    scene.Floor();
+    std::vector<TYVDynRigidBody*> crates;
+    for (int i = 0; i < 64; ++i)
+        crates.push_back(
+            scene.Box({0.25, 0.25, 0.25}, 20.0, {0.52 * (i % 4), 0.52 * (i / 4 % 4), 0.25 + 0.5 * (i / 16)}));
+    scene.Run(0.5);
+    const auto countSearches = [&] {
+        unsigned ofDerivatives, ofResiduals, searches, withContacts;
+        scene.solver->GetCounters(ofDerivatives, ofResiduals, searches, withContacts);
+        return searches;
+    };
+    for (const int hit : {37, 42, 26}) {
+        const unsigned before = countSearches();
+        const Vector at = scene.Position(crates[hit]);
+        const double impulse[] = {200.0, 0.0, 0.0};
+        scene.solver->AddForceAtPoint(crates[hit], &at.x, impulse, true);
+        scene.Run(1.0 / 60.0);
+        EXPECT_LE(countSearches() - before, 3u) << "crate " << hit;
+    }
+}
+
 /// In steps of 20 ms small bricks fall by a tenth of their height.
 TEST(Stack, AWallOfSmallBricksStandsInLongSteps) {
     for (const double half : {0.03, 0.05}) {  // of their length
