@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr double stepsToFollow = 5.0;  // in joint coordinates
+
 /// Turn from one orientation to another: its axis times its angle, which is at most half a turn.
 VEQTYV3Vector MeasureTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to) {
     VEQTYVQuaternion turn;
@@ -77,6 +79,8 @@ int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) co
     int nbRows = 0;
     const VEQDynBodyState& state = GetBodyA().GetState();
     const double turning = std::sqrt(MeasureTurning(state));
+    const int nbAims = ListAims(aims);
+    const double reach = aims[0].unit, softness = wayInMechanism ? wayInMechanism->softness : 0.0;
     const auto add = [&](const Aim& aim, double strength) {
         const auto measure = [&](const VEQDynTwist& motion) {
             return Dot(aim.load.force, motion.linear) + Dot(aim.load.torque, motion.angular);
@@ -87,14 +91,15 @@ int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) co
                           .rate = measure(pose.velocityA),
                           .response = measure(GetBodyA().ComputeResponse(aim.load)),
                           .unit = turning * aim.unit,
-                          .strength = strength};
+                          .strength = strength,
+                          .softness = softness / (aim.kind == DOF_ROTATE ? reach * reach : 1.0)};
     };
-    for (const Aim& aim : std::span(aims, ListAims(aims)))
+    for (const Aim& aim : std::span(aims, nbAims))
         add(aim, aim.kind == DOF_ROTATE ? maximumTorque : maximumForce);
     if (!target_.position || target_.rotation) return nbRows;
     // Who holds a body by a point turns it no harder than he pulls.
     const bool isForced = wayInMechanism && wayInMechanism->isForced;
-    const double strength = isForced ? std::min(maximumTorque, maximumForce * aims[0].unit) : 0.0;
+    const double strength = isForced ? std::min(maximumTorque, maximumForce * reach) : 0.0;
     for (int i = 0; i < 3; ++i) {
         const VEQTYV3Vector axis = VEQTYV3x3Matrix().GetColumn(i);
         add({DOF_ROTATE, axis, 0.0, 1.0, {{}, axis}, {}}, strength);
@@ -118,6 +123,8 @@ void VEQDynKeyframeConstraint::AddActions(JointRows& rows) const {
         row.role = VEQDynConstraintRow::Role::eDrives;
         row.isForStep = true;
         row.strength = own[i].strength;
+        row.softness = own[i].softness * rows.GetStep();
+        if (GetSolver()->IsInJointCoordinates()) row.softness /= stepsToFollow * stepsToFollow;
     }
 }
 
@@ -185,10 +192,11 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, d
         Eigen::Map<Reach::Vector>(speeds, n) = std::min(1.0 / h, GetHighestRate()) * ways;
         return;
     }
+    if (wayInMechanism) return FollowWay(h, speeds);
     const auto reach = responses
                            ? std::optional<Reach>(std::in_place, std::span<const Row>(rows_, n), responses, nbRows_)
                            : std::nullopt;
-    if (reach && !wayInMechanism) reach->Project(ways);
+    if (reach) reach->Project(ways);
     for (int i = 0; i < n; ++i)
         changes(i) = h * FollowSlowly(rows_[i].kind, ways(i), rows_[i].rate, h);
     if (reach) reach->Project(changes);
@@ -229,21 +237,42 @@ void VEQDynKeyframeConstraint::Calm(const double* responses, const Whirl& whirl,
     }
 }
 
+VEQDynKeyframeConstraint::Pace VEQDynKeyframeConstraint::GetPace(VEQDynDofKind kind) const {
+    const Simulation& solver = *GetSolver();
+    const double metre = solver.GetWorld()->GetMetre(), factor = solver.IsSpecialModeActive() ? 10.0 : 1.0;
+    return kind == DOF_TRANSLATE ? Pace{factor * metre, 150.0 * factor * metre} : Pace{100.0 * factor, 15.0 * factor};
+}
+
+/// The same drive for a body that joints lead: all that they tie to it goes its way together, at one pace. Whatever it
+/// does besides comes to rest.
+void VEQDynKeyframeConstraint::FollowWay(double h, double* speeds) const {
+    constexpr double nearer = 2.0 / stepsToFollow;  // share of what the speeds lack, in a step
+    double ways[2] = {}, square = 0.0, along = 0.0;
+    const std::span rows(rows_, nbDriven_);
+    for (const Row& row : rows) {
+        double& way = ways[row.kind == DOF_ROTATE];
+        way = std::hypot(way, row.way);
+        square += row.way * row.way / (row.unit * row.unit);
+        along += row.way * row.rate / (row.unit * row.unit);
+    }
+    const double present = square > 0.0 ? std::max(along / square, 0.0) : 0.0;
+    double pace = std::min(0.5 / (stepsToFollow * h), GetHighestRate());  // share of the way in a unit of time
+    for (const VEQDynDofKind kind : {DOF_TRANSLATE, DOF_ROTATE}) {
+        const double way = ways[kind == DOF_ROTATE];
+        if (way == 0.0) continue;
+        const auto [strongest, fastest] = GetPace(kind);
+        pace =
+            std::min({pace, std::sqrt(2.0 * strongest / way), fastest / way, present + h * strongest / (nearer * way)});
+    }
+    for (std::size_t i = 0; i < rows.size(); ++i)
+        speeds[i] = rows[i].rate + nearer * (pace * rows[i].way - rows[i].rate);
+}
+
 /// Acceleration of a critically damped drive that takes some steps, with bounds for acceleration and speed; it brakes
 /// in time.
 double VEQDynKeyframeConstraint::FollowSlowly(VEQDynDofKind kind, double way, double rate, double h) const {
-    constexpr double stepsToFollow = 5.0;
     const double frequency = 1.0 / (stepsToFollow * h);
-    const Simulation& solver = *GetSolver();
-    double strongest = 100.0, fastest = 15.0;
-    if (kind == DOF_TRANSLATE) {
-        strongest = solver.GetWorld()->GetMetre();
-        fastest = 150.0 * strongest;
-    }
-    if (solver.IsSpecialModeActive()) {
-        strongest *= 10.0;
-        fastest *= 10.0;
-    }
+    const auto [strongest, fastest] = GetPace(kind);
     const double wanted = frequency * frequency * way - 2.0 * frequency * rate;
     double acceleration = std::clamp(wanted, -strongest, strongest);
     if (rate * rate > 2.0 * strongest * std::abs(way)) {

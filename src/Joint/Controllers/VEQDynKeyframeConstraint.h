@@ -46,7 +46,9 @@ public:
     struct Way {
         VEQDynTwist motion;
         double inertia;  // that its mechanism has on it: twice the energy if it took a unit of time
-        bool isForced;   // the body has to be turned as well, or held
+        /// Speed with which the point gives way to an impulse of one, so that the hand leads nothing wildly.
+        double softness;
+        bool isForced;  // the body has to be turned as well, or held
     };
     std::optional<Way> wayInMechanism;
 
@@ -66,6 +68,12 @@ private:
     void AddActions(JointRows& rows) const override;
     void Remember(const JointPose& pose, double h) override;
     double GetHighestRate() const;
+    /// In joint coordinates, for who follows slowly.
+    struct Pace {
+        double strongest, fastest;  // acceleration and speed
+    };
+    Pace GetPace(VEQDynDofKind kind) const;
+    void FollowWay(double h, double* speeds) const;
     double FollowSlowly(VEQDynDofKind kind, double way, double rate, double h) const;
 
     Target target_;
@@ -77,6 +85,7 @@ private:
         double response;  // of the body alone
         double unit;      // root of the most that it may be: one for all ways, and one for all turns
         double strength;  // 0: it only tells how the body turns
+        double softness;
     };
     int ListRows(const JointPose& pose, Row (&rows)[6]) const;
     Row rows_[6] = {};  // of this step; those that are driven come first

@@ -41,9 +41,14 @@ bool IsSoftLoad(const VEQDynJoint* joint) {
     return joint->GetConstraintKind() == VEQDynConstraint::eContactKind;
 }
 
+/// The host takes a body of a mechanism to a place.
+bool IsLeading(const VEQDynJoint* joint) {
+    return joint->GetConstraintKind() == VEQDynConstraint::eKeyframeKind && joint->GetBodyA().tree;
+}
+
 bool IsPlainJoint(const VEQDynJoint* joint) {
-    return (!joint->isGrip || IsSoftLoad(joint)) && !joint->IsDecomposed() && !joint->HasActiveForces() &&
-           !joint->GetFreedom().IsGuided();
+    return (!joint->isGrip || IsSoftLoad(joint) || IsLeading(joint)) && !joint->IsDecomposed() &&
+           !joint->HasActiveForces() && !joint->GetFreedom().IsGuided();
 }
 
 }  // namespace
@@ -143,7 +148,7 @@ bool TreeSimulator::IsBetterInWorld(const VEQDynMSSimuIsland& island) const {
     const auto turnsFar = [&](const VEQDynRRTree* tree) {
         return tree->GetState().MeasureTurn(h, tree->GetState()) > far;
     };
-    return std::ranges::any_of(island.GetJoints(), IsSoftLoad) ||
+    return std::ranges::any_of(island.GetJoints(), IsSoftLoad) || std::ranges::any_of(island.GetJoints(), IsLeading) ||
            std::ranges::any_of(trees_, &VEQDynRRTree::IsPushed) ||
            std::ranges::any_of(trees_, &VEQDynRRTree::IsStretched) ||
            !std::ranges::all_of(trees_, &VEQDynRRTree::followsSprings) || MayCutIn(island, h) || MayQuiver(island, h) ||

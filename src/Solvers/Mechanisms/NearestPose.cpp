@@ -10,6 +10,7 @@
 #include "Model/VEQDynWorld.h"
 #include "Numerics/FourRows.h"
 #include "Numerics/Integrators/FreeRotation.h"
+#include "Numerics/NumberLists.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/Mechanisms/Tension.h"
 
@@ -425,9 +426,29 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
     }
     const VEQDynTwist& way = ways[led_];
 
+    const double softness = FindSoftness();
     for (Aim& aim : aims_)
         aim.way = ComputePower(aim.load, way);
     FollowAims(slight);
     const VEQTYV3Vector turn = ToTwist(led_, ways_).angular;
-    return {way, inertia, (turn - way.angular).Norm() > similar * way.angular.Norm() + slight};
+    return {way, inertia, softness, (turn - way.angular).Norm() > similar * way.angular.Norm() + slight};
+}
+
+/// Near a dead centre, and where an arm is nearly stretched, a small way of the body takes a wild one of others, and so
+/// does stopping it there. The hand yields to that as damped least squares do: it lacks the square of this share of its
+/// speed where nothing moves faster than the body, and the more, the faster others would.
+double NearestPose::FindSoftness() const {
+    constexpr double damping = 0.1;
+    const double reach = aims_.front().unit;
+    double most = 0.0;
+    for (const Answer& answer : answers_) {
+        const double energy = SquareNorm(answer.changes);
+        double fastest = 0.0;
+        for (std::size_t i = 0; i < bodies_.size(); ++i) {
+            const VEQDynTwist motion = ToTwist(i, answer.changes);
+            fastest = std::max({fastest, motion.linear.Norm(), reach * motion.angular.Norm()});
+        }
+        if (energy > 0.0) most = std::max(most, fastest * fastest / energy);
+    }
+    return damping * damping * most;
 }

@@ -59,6 +59,7 @@ private:
     void GoTo(const std::vector<Place>& places);
     void GoWays(const Values& ways);
     VEQDynKeyframeConstraint::Way SetOutFor(const std::vector<Place>& places);
+    double FindSoftness() const;
 
     static constexpr int led_ = 0;  // index of the body
     const VEQDynKeyframeConstraint* keyframe_ = nullptr;
