@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "Joint/Springs/VEQDynElasticJoint.h"
+#include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynWorld.h"
 #include "Numerics/FourRows.h"
@@ -198,28 +199,58 @@ double NearestPose::FollowAims(double damping) {
     return (missing - response * pushes).squaredNorm();
 }
 
-/// Lets joints stop where the ways would take them past their end stops. False: there are some.
+/// Lets joints stop where the ways would take them past their end stops, and bodies at walls. False: there are some.
 bool NearestPose::KeepWithinStops() {
     const std::size_t former = reached_.size();
-    const double slight = closed * std::min(metre_, 1.0);
     VEQDynConstraintRow stops[2 * VEQDynJoint::maxRows];
-    for (int i = 0; i < static_cast<int>(nbJoints_); ++i) {
+    for (std::size_t i = 0; i < nbJoints_; ++i) {
         const Link& link = links_[i];
         if (!haveStops_[i] || link.half.tied) continue;
         haveStops_[i] = 0;
-        for (VEQDynConstraintRow& stop : std::span(stops, link.joint->BuildRows(0.0, stops))) {
+        for (const VEQDynConstraintRow& stop : std::span(stops, link.joint->BuildRows(0.0, stops))) {
             if (!stop.IsHardStop() || !std::isfinite(stop.room)) continue;
             haveStops_[i] = 1;
-            const auto isSame = [&](const Reached& r) { return r.link == i && r.row.IsSame(stop); };
-            if (std::ranges::any_of(reached_, isSame)) continue;
-            if (stop.side * stop.room > 0.0) stop.room = 0.0;  // who is beyond it goes back calmly
-            double own[2 * width];
-            MeasureRow(stop.jacobian, link.a, link.b, own);
-            const double past = stop.side * (stop.room - MeasureChange(own, link.a, link.b, ways_));
-            if (past > slight) reached_.push_back({i, stop});
+            KeepBefore({link.joint, link.a, link.b, stop});
         }
     }
+    for (const Body& body : bodies_)
+        MeetWalls(*body.body);
     return reached_.size() == former;
+}
+
+/// Those that have pushed it in the last step. Loose things can be pushed away.
+void NearestPose::MeetWalls(const VEQDynPhysical& body) {
+    for (const VEQDynCollisionMapItem& item : body.GetCollisionMap()) {
+        const VEQDynPhysical* other = item.GetOther()->AsPhysical();
+        const bool isLoose = other && other->IsActive() && GetIndex(other) < 0;
+        if (item.GetAge() < -1 || isLoose) continue;
+        for (const auto& contact : item.GetCollisions()) {
+            if (!(contact->GetRowMultipliers()[0] > 0.0)) continue;
+            Reached wall{contact.Get(), GetIndex(contact->GetCollidableA()), GetIndex(contact->GetCollidableB()), {}};
+            const VEQTYV3Vector& normal = contact->GetContactInfo().normal;
+            ForEachMoved(*contact, [&](int side, int index) {
+                const VEQTYV3Vector force = side == 0 ? normal : -normal;
+                const VEQTYV3Vector arm = contact->GetMeetingPoint() - bodies_[index].body->GetState().comPosition;
+                Write(force, Cross(arm, force), wall.row.jacobian + width * side);
+            });
+            wall.row.role = VEQDynConstraintRow::Role::eStops;
+            wall.row.side = 1;
+            KeepBefore(wall);
+        }
+    }
+}
+
+/// Whoever is beyond it goes back calmly.
+void NearestPose::KeepBefore(const Reached& stop) {
+    const double slight = closed * std::min(metre_, 1.0), side = stop.row.side,
+                 room = side * std::min(side * stop.row.room, 0.0);
+    const auto isSame = [&](const Reached& r) { return r.relation == stop.relation && r.row.IsSame(stop.row); };
+    if (std::ranges::any_of(reached_, isSame)) return;
+    double own[2 * width];
+    MeasureRow(stop.row.jacobian, stop.a, stop.b, own);
+    if (side * (room - MeasureChange(own, stop.a, stop.b, ways_)) <= slight) return;
+    reached_.push_back(stop);
+    reached_.back().row.room = room;
 }
 
 /// The bodies go their ways, and their joints close there. Returns the widest turn; where joints stay open, the bodies
@@ -299,10 +330,11 @@ void NearestPose::AskJoints() {
         nbRows += link.nbRows;
     }
     for (const Reached& reached : reached_) {
-        Link link = links_[reached.link];
+        Link& link = links_.emplace_back();
+        link.a = reached.a;
+        link.b = reached.b;
         link.firstRow = nbRows;
         link.nbRows = 1;
-        links_.push_back(link);
         rows_[nbRows] = reached.row;
         rows_[nbRows++].role = VEQDynConstraintRow::Role::eHolds;
     }

@@ -24,9 +24,10 @@ private:
         VEQTYV3Vector position;  // of the centre of mass
         VEQTYVQuaternion orientation;
     };
-    /// End stop that a pass would take its joint past.
+    /// End stop that a pass would take its joint past, or contact with what gives no way.
     struct Reached {
-        int link;
+        const VEQDynConstraint* relation;
+        int a, b;  // bodies
         VEQDynConstraintRow row;
     };
     /// How the mechanism answers a push of one along an aim, and what its joints carry.
@@ -44,6 +45,8 @@ private:
     double PlanPass(double damping);
     double FollowAims(double damping);
     bool KeepWithinStops();
+    void MeetWalls(const VEQDynPhysical& body);
+    void KeepBefore(const Reached& stop);
     double Go();
     double CloseJoints();
     double MeasureGap();
