@@ -478,7 +478,8 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
     const std::size_t nbTurns = model.turns.size();  // older files know none of springs, or none at all
     if (nbTurns != 0 && nbTurns != motors.size() && nbTurns != motors.size() + springs.size()) return false;
     TakeOverChanges();
-    const ModelObjects objects(*this, motionSolver_->GetJoints());
+    ModelObjects objects(*this, motionSolver_->GetJoints());
+    if (!objects.ArrangeAs(model, static_cast<const MotionOwner*>(this))) return false;
     VEQDynKeyframedController* moves = model.moves.empty() ? keyframedController_.Get() : GetKeyframedController();
     if (!DoPartsFit(objects, model) || (!moves && !model.moves.empty())) return false;
     if (!mechanisms_->RebuildFromGraphDataModel(model)) return false;

@@ -62,15 +62,20 @@ VEQDynJointDataModel DescribeJoint(VEQDynJoint& joint, const ModelObjects& objec
     return record;
 }
 
-Model::Parameter DescribeCoupling(const VEQDynEquationParameterJoint& joint, TYVDynFactory* factory) {
+Model::Parameter DescribeCoupling(const VEQDynEquationParameterJoint& joint, const ModelObjects& objects,
+                                  TYVDynFactory* factory) {
     Model::Parameter record;
     record.name = joint.GetUniqueStringId();
     record.coefficient = joint.GetCoefficient();
     if (factory) joint.ConvertCoefficient(factory->GetScaleDistance(), record.coefficient, true);
     VEQDynJoint *first = nullptr, *second = nullptr;
     joint.GetCoupledDofs(first, second, record.dofA, record.dofB);
-    record.jointA = first ? first->motionIndex : -1;
-    record.jointB = second ? second->motionIndex : -1;
+    const auto find = [&](const VEQDynJoint* tied) {
+        const auto place = std::ranges::find(objects.ofHost, tied);
+        return place == objects.ofHost.end() ? -1 : static_cast<int>(place - objects.ofHost.begin());
+    };
+    record.jointA = find(first);
+    record.jointB = find(second);
     return record;
 }
 
@@ -242,7 +247,7 @@ std::shared_ptr<Model> VEQDynMotionSolverImpSC::BuildGraphDataModel(bool inHostU
         model->joints.push_back(DescribeJoint(*joint, objects, factory));
         if (joint->GetJointType() != eEquationParameter) continue;
         model->parameters.push_back(
-            DescribeCoupling(static_cast<const VEQDynEquationParameterJoint&>(*joint), factory));
+            DescribeCoupling(static_cast<const VEQDynEquationParameterJoint&>(*joint), objects, factory));
     }
     model->islands.resize(std::max<std::size_t>(trees_.size(), 1));
     for (std::size_t i = 0; i < trees_.size(); ++i) {
@@ -252,6 +257,9 @@ std::shared_ptr<Model> VEQDynMotionSolverImpSC::BuildGraphDataModel(bool inHostU
         trees_[i]->Store(objects, model->islands[i]);
     }
     StoreMotion(objects, *model);
+    model->solver = &solver_;
+    model->bodiesOfSolver.assign(objects.bodies.begin(), objects.bodies.end());
+    model->jointsOfSolver.assign(objects.ofHost.begin(), objects.ofHost.end());
     return model;
 }
 
@@ -292,13 +300,14 @@ void VEQDynMotionSolverImpSC::StoreMotion(const ModelObjects& objects, Model& mo
 }
 
 bool VEQDynMotionSolverImpSC::RebuildFromGraphDataModel(const Model& model) {
-    const ModelObjects objects(solver_, joints_);
+    ModelObjects objects(solver_, joints_);
+    if (!objects.ArrangeAs(model, &solver_)) return false;
     if (model.units != GetUnits(solver_.GetFactory()) || !AreObjectsThere(model, objects)) return false;
     if (!model.springs.empty() && model.springs.size() != springs_.size()) return false;
     const auto isSameKind = [](const VEQDynJointDataModel& record, const auto& joint) {
         return record.jointType == joint->GetJointType();
     };
-    if (!std::ranges::equal(model.joints, joints_, isSameKind)) return false;
+    if (!std::ranges::equal(model.joints, objects.ofHost, isSameKind)) return false;
     Model former;
     for (const VEQDynPhysical* body : objects.bodies)
         former.bodyMemories.push_back(StoreBody(*body));

@@ -1,16 +1,73 @@
 #include "Solvers/Snapshots/ModelObjects.h"
 
+#include <algorithm>
+#include <string>
+#include <utility>
+
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/MotionOwner.h"
+#include "Solvers/Snapshots/VEQDynGraphDataModel.h"
 
 ModelObjects::ModelObjects(const MotionOwner& solver, const std::vector<VEQDynPublicRef<VEQDynJoint>>& hostJoints) {
     for (const auto& collidable : solver.GetCollidables()) {
-        VEQDynPhysical* body = collidable->AsPhysical();
-        if (!body) continue;
-        numbers_[body] = bodies.size();
-        bodies.push_back(body);
+        if (VEQDynPhysical* body = collidable->AsPhysical()) bodies.push_back(body);
     }
     for (const auto& joint : hostJoints)
+        ofHost.push_back(joint.Get());
+    NumberAll();
+}
+
+namespace {
+
+/// Brings objects into the order of others that are the same by some mark. False: only some of them are.
+template <class Object, class Mark, class GetMark>
+bool ArrangeAs(const std::vector<Mark>& marks, std::vector<Object*>& objects, GetMark getMark) {
+    std::unordered_map<Mark, Object*> byMark;
+    for (Object* object : objects)
+        byMark[getMark(*object)] = object;
+    const auto isKnown = [&](const Mark& mark) { return byMark.contains(mark); };
+    if (std::ranges::none_of(marks, isKnown)) return true;  // the host has built the same model again
+    std::vector<Object*> arranged;
+    for (const Mark& mark : marks) {
+        const auto found = byMark.extract(mark);
+        if (!found) return false;
+        arranged.push_back(found.mapped());
+    }
+    if (arranged.size() != objects.size()) return false;
+    objects = std::move(arranged);
+    return true;
+}
+
+}  // namespace
+
+bool ModelObjects::ArrangeAs(const VEQDynGraphDataModel& model, const void* solver) {
+    const auto getAddress = [](const VEQDynImplClass& object) -> const void* { return &object; };
+    const auto getName = [](const VEQDynImplClass& object) { return object.GetUniqueStringId().GetText(); };
+    const auto getNames = [](const auto& records) {
+        std::vector<std::string> names;
+        for (const auto& record : records)
+            names.push_back(record.name.GetText());
+        return names;
+    };
+    bool isSame = true;
+    if (model.solver == solver) {
+        isSame = ::ArrangeAs(model.bodiesOfSolver, bodies, getAddress);
+        ::ArrangeAs(model.jointsOfSolver, ofHost, getAddress);  // hosts make joints anew
+    } else {
+        // Names that are not unique tell nothing.
+        ::ArrangeAs(getNames(model.nodes), bodies, getName);
+        ::ArrangeAs(getNames(model.joints), ofHost, getName);
+    }
+    NumberAll();
+    return isSame;
+}
+
+void ModelObjects::NumberAll() {
+    numbers_.clear();
+    joints.clear();
+    for (int i = 0; i < std::ssize(bodies); ++i)
+        numbers_[bodies[i]] = i;
+    for (VEQDynJoint* joint : ofHost)
         AddJoint(*joint);
 }
 

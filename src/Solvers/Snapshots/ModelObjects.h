@@ -10,18 +10,25 @@ class VEQDynImplClass;
 class VEQDynJoint;
 class VEQDynPhysical;
 class MotionOwner;
+struct VEQDynGraphDataModel;
 
 /// Bodies and joints of a simulation by numbers that depend only on the order in which the host has added them.
 struct ModelObjects {
     ModelObjects(const MotionOwner& solver, const std::vector<VEQDynPublicRef<VEQDynJoint>>& hostJoints);
 
+    /// Brings them into the order in which a snapshot knows them: hosts take things out and in again. Within one solver
+    /// they are told by themselves, elsewhere by their names, if they have any. False: some bodies have been exchanged.
+    bool ArrangeAs(const VEQDynGraphDataModel& model, const void* solver);
+
     /// −1: a stranger.
     int Find(const VEQDynImplClass* object) const;
 
     std::vector<VEQDynPhysical*> bodies;
-    std::vector<VEQDynJoint*> joints;  // after each joint those that it is made of
+    std::vector<VEQDynJoint*> ofHost;  // joints
+    std::vector<VEQDynJoint*> joints;  // after each of these those that it is made of
 
 private:
+    void NumberAll();
     void AddJoint(VEQDynJoint& joint);
 
     std::unordered_map<const VEQDynImplClass*, int> numbers_;

@@ -157,4 +157,8 @@ struct VEQDynGraphDataModel {
     std::vector<VEQDynSpringBase::ElasticMemory> springs;
     std::vector<std::vector<double>> springReferences;  // by which those that are solved with the joints go on
     std::vector<double> turns;  // that the motors between bodies have counted, and then the springs
+
+    // Whose state it is. Never followed, only compared; files do not tell.
+    const void* solver = nullptr;
+    std::vector<const void*> bodiesOfSolver, jointsOfSolver;
 };

@@ -559,6 +559,43 @@ TEST(Snapshots, KnowHowJointsHoldOn) {
     }
 }
 
+/// Things that the host uses anew get back what was theirs, not what was in their place of some list.
+TEST(Snapshots, KnowWhoseStateTheyHold) {
+    for (const bool isExchanged : {false, true}) {
+        Scene scene({.gravity = {}});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *arm = scene.Rod(1.0, {0.5, 0, 5}), *door = scene.Rod(2.0, {0.5, 0, 8});
+        TYVDynJoint* hinges[] = {scene.Hinge(Ground(scene), arm, {0, 0, 5}, across),
+                                 scene.Hinge(Ground(scene), door, {0, 0, 8}, across)};
+        std::vector<TYVDynRigidBody*> bodies{arm, door};
+        for (int i = 0; i < 4; ++i) {
+            bodies.push_back(scene.Ball(0.1, 1.0 + i, {0, 2.0 + i, 0}));
+            scene.SetVelocity(bodies.back(), {0.1 * (i + 1), 0, 0});
+        }
+        scene.SetVelocity(arm, {0, 0, 0.5}, {0, -1, 0});
+        scene.Run(1.0);
+        const auto snapshot = scene.solver->BuildGraphDataModel();
+        std::vector<Vector> places;
+        for (const TYVDynRigidBody* body : bodies)
+            places.push_back(scene.Position(body));
+        for (TYVDynJoint* hinge : hinges)
+            scene.solver->RemoveJoint(hinge);
+        for (const int i : {4, 0, 2})
+            scene.solver->RemovePhysical(bodies[i]);
+        scene.Run(0.1);
+        for (const int i : {2, 4, 0}) {
+            if (i != 4 || !isExchanged) scene.solver->AddPhysical(bodies[i]);
+        }
+        if (isExchanged) scene.Ball(0.1, 3.0, {0, 0, -5});
+        for (const int i : {1, 0})
+            scene.solver->AddJoint(hinges[i]);
+        scene.Run(0.1);
+        EXPECT_EQ(scene.solver->RebuildFromGraphDataModel(snapshot), !isExchanged);
+        for (std::size_t i = 0; i < bodies.size() && !isExchanged; ++i)
+            EXPECT_NEAR((scene.Position(bodies[i]) - places[i]).Norm(), 0.0, 1e-12) << "body " << i;
+    }
+}
+
 TEST(Snapshots, RefuseWhatDoesNotFit) {
     const File file;
     Scene source, target, larger, other({.scaleDistance = 10.0});
