@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <random>
 
 #include "tests/Host/Scene.h"
 
@@ -200,5 +201,38 @@ TEST(TautSprings, KeepTheMomentumOfWhatWhirlsOnThem) {
         EXPECT_LT((measure() - before).Norm(), 1e-6 * before.Norm()) << step;
         for (const TYVDynRigidBody* body : bodies)
             EXPECT_LT(knots.MeasureSpin(body), 0.01 * turn) << step;
+    }
+}
+
+/// What flies on slack cords gets no energy from them when they snap taut, however stiff they are.
+TEST(TautSprings, AddNoEnergyWhereCordsSnapTaut) {
+    for (const double step : {0.005, 0.01, 0.02}) {
+        double before = 0.0, most = 0.0;
+        for (int trial = 0; trial < 10; ++trial) {
+            Scene scene({.gravity = {}, .step = step});
+            Knots knots(scene);
+            std::mt19937 random(trial);
+            std::uniform_real_distribution<double> draw(-1.0, 1.0);
+            std::vector<TYVDynRigidBody*> bodies;
+            for (int i = 0; i < 10; ++i) {
+                const double x = draw(random), y = draw(random);
+                bodies.push_back(knots.Add(i % 3 == 0 ? 0.5 : 0.02, {0.1 * i, 0, 0}, {x, y, draw(random)}));
+                if (i > 0) knots.Tie(bodies[i - 1], bodies[i], 1e6, -1000.0)->SetSpringState(eExtension);
+            }
+            const auto measure = [&] {
+                double energy = 0.0;
+                for (const TYVDynRigidBody* body : bodies)
+                    energy += scene.Energy(body);
+                return energy;
+            };
+            before += measure();
+            double highest = 0.0;
+            while (scene.solver->GetTime() < 2.0) {
+                scene.Run(step);
+                highest = std::max(highest, measure());
+            }
+            most += highest;
+        }
+        EXPECT_LT(most, 1.2 * before) << step;
     }
 }

@@ -190,7 +190,7 @@ void VEQDynElasticJoint::LookBack(bool isCalm, double step) {
 /// What acts on one side only may let go, and then pushes nobody. So it goes on only where it is sure to last.
 bool VEQDynElasticJoint::StaysTaut(const VEQDynElasticLaw& law) const {
     const double displacement = law.displacement[0], way = displacement - start_.displacement[0];
-    return element_.GetSpringState() == eUnknown || std::abs(displacement) > 2.0 * std::abs(way);
+    return element_.GetSpringState() == eUnknown || (law.side == 0.0 && std::abs(displacement) > 2.0 * std::abs(way));
 }
 
 void VEQDynElasticJoint::EndStep() {
@@ -350,6 +350,7 @@ void VEQDynElasticJoint::RememberLine(const JointPose& pose, double h) {
     std::copy_n(law.displacement, 6, start_.displacement);
     start_.offset = pose.GetOffset();
     start_.directions = law.axes;
+    start_.side = law.side;
 
     VEQDynConstraintRow own[3];
     JointRows rows(*this, pose, h, own);
@@ -487,6 +488,7 @@ void VEQDynElasticJoint::AddTies(JointRows& rows) const {
     if (!element_.IsElastic()) return;
     VEQDynElasticLaw law = ComputeLaw();
     if (IsLine()) {
+        law.side = start_.side;
         law.axes = VEQTYV3x3Matrix::FromColumns(law.axes.GetColumn(0), start_.directions.GetColumn(1),
                                                 start_.directions.GetColumn(2));
     }

@@ -92,6 +92,7 @@ private:
         // Likewise, but for a line, which does not turn with A, in those of the world:
         VEQTYV3Vector offset;        // of frame B
         VEQTYV3x3Matrix directions;  // of the law
+        double side = 0.0;           // of a line, as its law told it
     };
     Start start_;
 
