@@ -22,7 +22,7 @@
 
 namespace {
 
-constexpr int nbFirstSteps = 2000;  // are always tried
+constexpr int nbSteps = 100;  // after which somebody asks what they have cost
 
 }  // namespace
 
@@ -33,7 +33,7 @@ MechanismIntegration::MechanismIntegration(TreeDynamics& dynamics, const TreeEqu
       drives_(dynamics, memory_.drives) {
     integrator_.SetProblem(*this);
     integrator_.SetSolverInterface(this);
-    integrator_.maxNbSteps = nbFirstSteps;
+    integrator_.maxNbSteps = nbSteps;
 }
 
 int MechanismIntegration::GetSize() const {
@@ -124,7 +124,10 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, double timeLeft, const
         memory_.isStarted = false;
     }
     if (flag_ < 0) {
-        deadEnd_ = {at_.time, begin_ + (1.0 - rounding) * timeLeft, flag_};
+        // Whoever fails again at the next attempt hardly gets on in the steps after it: they try ever more rarely.
+        const double former = deadEnd_.until - deadEnd_.time, since = begin_ - deadEnd_.until;
+        const double pause = since <= former ? 2.0 * former : 0.0;
+        deadEnd_ = {at_.time, begin_ + (1.0 - rounding) * std::max(timeLeft, pause), flag_};
     } else {
         Load(end, solution_);
         // For what drives do there, unless events have been looked for by that.
@@ -204,11 +207,13 @@ void MechanismIntegration::TakeDownDrives(double from) {
     drives_.TakeDown(end - from);
 }
 
-/// By how far the steps so far have come: a mechanism that cannot go on must not keep the host waiting for ever. Where
-/// it is hard to get through, steps take many residuals.
+/// By what it has cost to come so far: a mechanism that hardly gets on must not keep the host waiting.
 bool MechanismIntegration::HasEndInSight(double end) const {
-    const double mostSteps = std::clamp(2.0 * (end - begin_) / integrator_.maxStep, 2e4, 1e6);
-    return nbSteps_ < nbFirstSteps || (at_.time - begin_) * mostSteps >= nbSteps_ * (end - begin_);
+    constexpr double mostWork = 2e7, usualStep = 0.01;  // functions, in a step of that length: a tenth of a second
+    const double most = std::max(mostWork / dynamics_.GetNbFunctions(), 1000.0),
+                 nbEvaluations = nbResiduals_ + 2.0 * nbJacobians_ * static_cast<double>(at_.velocities.size()),
+                 length = std::max(end - begin_, usualStep);
+    return nbEvaluations <= most || nbEvaluations * usualStep * (end - begin_) <= most * length * (at_.time - begin_);
 }
 
 /// Begins anew from where the solution has got to: at first as before, then with loops that are closed in a simpler

@@ -97,9 +97,12 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
         if (tree->IsActive()) tree->FollowBodies();
     }
     if (CanFollow(island)) {
-        BeginSteps(TYVDyn_DASSL, step, solver_.GetTimeLeftInSubstep());
-        BoundedForces::Follow(island);
-        return AdvanceTrees();
+        const int status = FollowTrees(island, step);
+        if (island.isFollowed) return status;
+        if (HasPlainMechanisms(island)) {
+            TieSprings(island, step);
+            return AdvanceInWorld(island, step);
+        }
     }
     island.isFollowed = false;
     if (IsBetterInWorld(island) && HasPlainMechanisms(island)) return AdvanceInWorld(island, step);
@@ -107,6 +110,39 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     if (std::ranges::any_of(island.GetBodies(), isFlexible))
         return AdvanceMechanisms(island, step, solver_.GetTimeLeftInSubstep());
     return AdvanceInBalance(island, step);
+}
+
+/// What cannot be followed at a reasonable price, as a slack chain that whips about, is back where it was then, and
+/// takes the step the ordinary way.
+int TreeSimulator::FollowTrees(VEQDynMSSimuIsland& island, double step) {
+    std::vector<VEQDynPhysical::Motion> starts;
+    for (const VEQDynPhysical* body : island.GetBodies())
+        starts.push_back(body->GetMotion());
+    BeginSteps(TYVDyn_DASSL, step, solver_.GetTimeLeftInSubstep());
+    BoundedForces::Follow(island);
+    const int status = AdvanceTrees(!FollowsMotion());
+    if (status != -1 || !FollowsMotion()) return status;
+    // What knows no bounds has no other way.
+    const auto isLost = [](const TreeStep* begun) {
+        const TYVDynDAEFlagEnum flag = begun->GetTree().GetExactIntegration().GetFlag();
+        return flag < 0 && flag != TYVDynDAEFlagTOO_MUCH_WORK && flag != TYVDynDAEFlagERR_FAIL &&
+               flag != TYVDynDAEFlagCONV_FAIL;
+    };
+    if (std::ranges::any_of(steps_, isLost)) {
+        for (const TreeStep* begun : steps_) {
+            VEQDynRRTree& tree = begun->GetTree();
+            if (isLost(begun) && !std::exchange(tree.hasFailed, true)) ReportFailure(tree);
+        }
+        return status;
+    }
+    island.isFollowed = false;
+    for (const TreeStep* begun : steps_) {
+        begun->GetTree().TakeBack();
+        begun->GetTree().GetStep().GetDrives().ForgetFollowed();
+    }
+    for (std::size_t i = 0; i < starts.size(); ++i)
+        island.GetBodies()[i]->SetMotion(starts[i]);
+    return status;
 }
 
 /// Whether the step can follow exactly all that acts. So it has to, whichever the method, where motors, stops or
@@ -316,7 +352,7 @@ int TreeSimulator::Advance(VEQDynRRTree& tree, double step) {
     return AdvanceTrees();
 }
 
-int TreeSimulator::AdvanceTrees() {
+int TreeSimulator::AdvanceTrees(bool isLastWay) {
     int status = 0;
     for (TreeStep* step : steps_) {
         VEQDynRRTree& tree = step->GetTree();
@@ -327,7 +363,8 @@ int TreeSimulator::AdvanceTrees() {
             tree.GetExactIntegration().observe = GetObserver(tree);
         }
         const int result = step->Advance();
-        if (!std::exchange(tree.hasFailed, result == -1) && result == -1) ReportFailure(tree);
+        const bool hasFailed = result == -1;
+        if ((isLastWay || !hasFailed) && !std::exchange(tree.hasFailed, hasFailed) && hasFailed) ReportFailure(tree);
         ReportSingularity(tree);
         status = GetGraver(status, result);
     }

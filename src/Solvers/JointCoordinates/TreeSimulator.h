@@ -49,7 +49,9 @@ private:
     int AdvanceInBalance(VEQDynMSSimuIsland& island, double step);
     /// By a step or a part of it. What has to get somewhere has the time that is left.
     int AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, double timeLeft);
-    int AdvanceTrees();
+    /// Who tries another way after a failure tells nobody of it.
+    int AdvanceTrees(bool isLastWay = true);
+    int FollowTrees(VEQDynMSSimuIsland& island, double step);
     MechanismIntegration::Observer GetObserver(VEQDynRRTree& tree) const;
 
     void Report(BoundedImpulses::Outcome outcome, const VEQDynMSSimuIsland& island) const;

@@ -75,6 +75,39 @@ TEST(JointCoordinates, ALooseBodyIsFollowedToATolerance) {
         EXPECT_LT((spin(step) - exact).Norm(), 1e-4) << step;
 }
 
+/// Rods between two posts whip about once the chain gets taut. Where it would cost too much to follow them, they take
+/// ordinary steps.
+TEST(JointCoordinates, ASlackChainGoesOnWhereItCannotBeFollowed) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    scene.solver->SetIntegratorType(TYVDyn_DASSL);
+    constexpr int nbRods = 20;
+    const auto place = [](int i) {
+        const double angle = std::numbers::pi * i / nbRods;
+        return Vector{0.4 * (1.0 - std::cos(angle)), 0, 0.6 * std::sin(angle)};
+    };
+    std::vector<TYVDynRigidBody*> bodies{scene.Rod(1.0, {})};
+    bodies[0]->SetFixed(true);
+    for (int i = 0; i < nbRods; ++i) {
+        const Vector way = place(i + 1) - place(i);
+        const double across = 0.2 * way.Norm() * way.Norm() / 12.0;
+        bodies.push_back(scene.Body(nullptr, 0.2, {across, across, across}, place(i) + 0.5 * way));
+        bodies.back()->SetAngularDamping(0.0);
+        scene.Hinge(bodies[static_cast<std::size_t>(i)], bodies.back(), place(i), {0, 1, 0});
+    }
+    scene.Hinge(bodies.back(), bodies[0], place(nbRods), {0, 1, 0});
+    const auto measure = [&] {
+        double energy = 0.0;
+        for (std::size_t i = 1; i < bodies.size(); ++i)
+            energy += scene.Energy(bodies[i]);
+        return energy;
+    };
+    const double energy = measure();
+    while (scene.solver->GetTime() < 2.0)
+        ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done) << scene.solver->GetTime();
+    EXPECT_NEAR(measure(), energy, 0.5);
+}
+
 /// Whatever the host wants to be held of a loop on the way of a long step, a linkage falls as it does by short ones.
 TEST(JointCoordinates, EveryFormulationOfALoopLeadsTheSameWay) {
     const auto fall = [](TYVDynIntegratorType type, double step, int formulation) {
