@@ -3,6 +3,7 @@
 #include <TYVDynamics/TYVDynEnumerationTexts.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <functional>
 #include <limits>
@@ -52,6 +53,8 @@ void MechanismIntegration::Configure(MotionOwner& solver, double maxStep) {
     integrator_.SetTolerances(relative_, absolute_);
     integrator_.maxOrder = configuration ? configuration->daeMaxOrder : VEQDynDAEIntegratorData::maxOrder;
     integrator_.maxStep = maxStep;
+    const VEQDynVTSEngine& bounds = solver.GetVariableStep();  // of one length until the host sets them apart
+    integrator_.minStep = bounds.GetMinimum() < bounds.GetMaximum() ? std::min(bounds.GetMinimum(), maxStep) : 0.0;
 
     static const char* const text = std::getenv(Listed("VEQDynDAEFormulation"));
     static const int wanted = text ? std::atoi(text) : -1;  // -1: as configured
@@ -299,8 +302,17 @@ void MechanismIntegration::Tell(const char* what, TYVDynDAEFlagEnum flag) const 
 }
 
 void MechanismIntegration::Report(TYVDynDAEFlagEnum flag) const {
-    const std::string text = std::string("DASSL [ ERROR]  Solve ") + VEQDynDAEIntegrator::GetText(flag);
-    solver_->SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_INTEGRATOR, text.c_str(), nullptr);
+    const auto send = [this](const std::string& text) {
+        solver_->SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_INTEGRATOR, text.c_str(), nullptr);
+    };
+    const double h = integrator_.GetData().h;
+    if (h <= integrator_.minStep) {
+        char text[128];
+        std::snprintf(text, sizeof text, "DASSL [ ERROR]  MinTSReached  h=%g < hmin=%g  ", 0.25 * h,
+                      integrator_.minStep);
+        send(text);
+    }
+    send(std::string("DASSL [ ERROR]  Solve ") + VEQDynDAEIntegrator::GetText(flag));
 }
 
 // Between steps

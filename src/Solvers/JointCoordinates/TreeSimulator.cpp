@@ -358,6 +358,7 @@ int TreeSimulator::AdvanceTrees(bool isLastWay) {
         VEQDynRRTree& tree = step->GetTree();
         tree.GetIntegrator().newmarkBeta = settings_.newmarkBeta;
         tree.GetIntegrator().newmarkGamma = settings_.newmarkGamma;
+        tree.GetIntegrator().tolerance = GetTolerance(tree);
         if (step->GetMethod() == TYVDyn_DASSL) {
             tree.GetExactIntegration().Configure(solver_, GetLongestStep());
             tree.GetExactIntegration().observe = GetObserver(tree);
@@ -369,6 +370,16 @@ int TreeSimulator::AdvanceTrees(bool isLastWay) {
         status = GetGraver(status, result);
     }
     return status;
+}
+
+/// Of a position in a step. Only who chooses the method that keeps to it may ask for less, never for more.
+double TreeSimulator::GetTolerance(const VEQDynRRTree& tree) const {
+    static const double usual = VEQDynTimeIntegrator().tolerance;
+    constexpr double finest = 1e-14;
+    const VEQDynSolverConfig* configuration = solver_.GetConfiguration();
+    if (settings_.integratorType != TYVDyn_DOPRI45 || !configuration || configuration->linearTolerance == 0.0)
+        return usual;
+    return std::clamp(configuration->linearTolerance / tree.GetEquations().GetReach(), finest, usual);
 }
 
 /// Shows each step of the integrator to the host's object, if there is one.

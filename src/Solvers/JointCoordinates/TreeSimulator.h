@@ -52,6 +52,7 @@ private:
     /// Who tries another way after a failure tells nobody of it.
     int AdvanceTrees(bool isLastWay = true);
     int FollowTrees(VEQDynMSSimuIsland& island, double step);
+    double GetTolerance(const VEQDynRRTree& tree) const;
     MechanismIntegration::Observer GetObserver(VEQDynRRTree& tree) const;
 
     void Report(BoundedImpulses::Outcome outcome, const VEQDynMSSimuIsland& island) const;

@@ -108,6 +108,44 @@ TEST(JointCoordinates, ASlackChainGoesOnWhereItCannotBeFollowed) {
     EXPECT_NEAR(measure(), energy, 0.5);
 }
 
+/// Two rods that swing from the horizontal.
+struct Swing : Scene {
+    Swing(TYVDynIntegratorType type, double tolerance) : Scene({.step = 0.1}) {
+        solver->EnableRRMode();
+        solver->SetIntegratorType(type);
+        solver->GetConfiguration()->SetLinearTolerance(tolerance);
+        TYVDynRigidBody *ground = Rod(1.0, {-0.5, 0, 0}), *upper = Rod(1.0, {0.5, 0, 0});
+        ground->SetFixed(true);
+        end = Rod(1.0, {1.5, 0, 0});
+        Hinge(ground, upper, {}, {0, 1, 0});
+        Hinge(upper, end, {1, 0, 0}, {0, 1, 0});
+    }
+    TYVDynRigidBody* end;
+};
+
+/// The usual one is finer than what joints may gape by, so it only ever gets smaller.
+TEST(JointCoordinates, AHostMayAskForASmallerErrorThanUsual) {
+    const auto swing = [](double tolerance) {
+        Swing scene(TYVDyn_DOPRI45, tolerance);
+        scene.Run(2.0);
+        return scene.Position(scene.end);
+    };
+    const Vector exact = swing(1e-14);
+    EXPECT_LT((swing(1e-12) - exact).Norm(), 1e-9);
+    const double usual = (swing(1e-3) - exact).Norm();
+    EXPECT_GT(usual, 1e-9);
+    EXPECT_LT(usual, 1e-5);
+}
+
+TEST(JointCoordinates, TellsWhenTheSmallestStepIsTooLong) {
+    Swing scene(TYVDyn_DASSL, 1e-3);
+    scene.solver->SetMinVariableTimeStep(0.05);
+    scene.Run(0.5);
+    EXPECT_TRUE(std::ranges::any_of(scene.messages.entries, [](const auto& message) {
+        return message.text.find("MinTSReached") != std::string::npos;
+    }));
+}
+
 /// Whatever the host wants to be held of a loop on the way of a long step, a linkage falls as it does by short ones.
 TEST(JointCoordinates, EveryFormulationOfALoopLeadsTheSameWay) {
     const auto fall = [](TYVDynIntegratorType type, double step, int formulation) {
