@@ -77,8 +77,17 @@ void VEQDynExpressionParameterHolder<T>::SetMassUnitPower(int power) requires st
 }
 
 template <class T>
+T VEQDynExpressionParameterHolder<T>::GetPresentValue() const {
+    return parameter_ && expression_ ? ConvertFromHost(expression_->Evaluate()) : GetValue();
+}
+
+template <class T>
 T VEQDynExpressionParameterHolder<T>::ReadFormula() const {
-    const double value = parameter_->GetValue();
+    return ConvertFromHost(parameter_->GetValue());
+}
+
+template <class T>
+T VEQDynExpressionParameterHolder<T>::ConvertFromHost(double value) const {
     if constexpr (std::same_as<T, bool>) {
         return value != 0.0;
     } else {

@@ -72,6 +72,8 @@ public:
     /// Whether a formula drives it.
     bool IsDriven() const { return parameter_; }
     T GetValue() const { return parameter_ ? ReadFormula() : Base::GetValue(); }
+    /// What the formula gives for this very moment: of a motor's target, `GetValue` tells the end of the step.
+    T GetPresentValue() const;
     void BuildFunction(VEQDynFunctionFactory& factory, const VEQTYVString& name);
 
     // The parameter over time, as functions of the graph that it has its function in. Integrals are 0 at time 0.
@@ -84,6 +86,7 @@ public:
 
 private:
     T ReadFormula() const;
+    T ConvertFromHost(double value) const;
     void RebuildFunction();
     /// The formula's function, in implementation units.
     Real Evaluate(VEQDynFunctionFactory& factory, VEQKJExpression* formula) const;

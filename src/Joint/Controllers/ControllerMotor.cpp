@@ -42,7 +42,8 @@ void ControllerMotor::BeginStep(const Simulation& solver) {
         rest_ = target - last_;
         pace_ = (last_ - former) / step_;
     } else if (isDriven) {
-        (solver.IsInJointCoordinates() ? lag_ : rest_) = 0.5 * (target - former);
+        // It may have changed at once since the last step, as that of another state does.
+        (solver.IsInJointCoordinates() ? lag_ : rest_) = 0.5 * (target - parameters_[0].holder.GetPresentValue());
     }
 }
 

@@ -90,6 +90,17 @@ TEST(StateMachine, TakesAPressThroughItsCycleAndStops) {
     }
 }
 
+/// A motor whose state is over stands still from the end of that step on.
+TEST(StateMachine, StopsAMotorAtOnce) {
+    Press press(TYVDyn_Symplectic_Euler, 0.02);
+    ASSERT_EQ(press.machine->BuildController(press.scene.solver), 0);
+    while (press.GetState() == eClosing)
+        press.scene.solver->Simulate();
+    const double there = press.GetWay();
+    press.scene.Run(0.2);
+    EXPECT_NEAR(press.GetWay(), there, 1e-6);
+}
+
 TEST(StateMachine, GivesParametersTheirValueWithoutTransitions) {
     Press press(TYVDyn_Symplectic_Euler);
     TYVDynStateMachine* machine = press.scene.Keep(press.scene.Factory()->CreateStateMachine());
