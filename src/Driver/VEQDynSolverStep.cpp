@@ -330,6 +330,8 @@ VEQDynCollisionList VEQDynSolver::FindContacts() const {
 
 void VEQDynSolver::DetectCollisions() {
     if (!DetectsCollisions()) {
+        for (VEQDynPhysical* body : motionSolver_->GetAwake())
+            body->LeaveWorldIfOutside();
         detector_.ForgetPairs();
         return detector_.ClearCollisions();
     }

@@ -36,6 +36,9 @@ struct WorldBox {
         center = world->GetBoxCenter();
         half = 0.5 * world->GetBoxSize();
     }
+    /// How far from the origin unbounded shapes have to go to fill it. The origin may be anywhere.
+    double GetReach() const { return center.Norm() + 2.0 * half.Norm(); }
+
     VEQTYV3Vector center;
     VEQTYV3Vector half = 0.5 * VEQTYV3Vector(defaultWorldSize, defaultWorldSize, defaultWorldSize);
 };
@@ -192,7 +195,7 @@ void VEQDynCollidable::ComputeBoundingVolume() {
         // Unbounded shapes end at the world's box.
         static constexpr VEQTYV3Vector axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
         VEQDynKDOP extent(3);
-        if (shape->ComputeKDOP(placement, axes, 2.0 * world.half.Norm() / scale, extent) != TYVDynSuccess) return;
+        if (shape->ComputeKDOP(placement, axes, world.GetReach() / scale, extent) != TYVDynSuccess) return;
         for (int i = 0; i < 3; ++i) {
             bounds_.min[i] = std::clamp(scale * extent[i].lower, worldMin[i], worldMax[i]);
             bounds_.max[i] = std::clamp(scale * extent[i].upper, worldMin[i], worldMax[i]);
@@ -231,7 +234,7 @@ void VEQDynCollidable::UpdateKDOP(const std::vector<VEQTYV3Vector>& axes) {
     }
     const double scale = GetScaleDistance();
     const VEQTYVTransformation placement(transformation_.GetVector() / scale, transformation_.GetMatrix());
-    const double farthest = 2.0 * WorldBox(GetWorld()).half.Norm() / scale;
+    const double farthest = WorldBox(GetWorld()).GetReach() / scale;
     const double margin = (std::max(contactTolerance_, GetVertexRadius()) + reach) / scale;
     if (shape_->ComputeKDOP(placement, axes, farthest, kdop_) != TYVDynSuccess) return;
     for (int i = 0; i < kdop_.GetNbAxes(); ++i) {

@@ -194,6 +194,8 @@ public:
         isPushed_ = true;
     }
     virtual void ResetForces();
+    /// What it has been pushed by since the last step is over without a step that it took part in.
+    void ForgetPushes();
     /// Whether anything pushes it besides its weight and what it touches.
     bool HasLoads() const { return isPushed_ || !forceElements_.empty(); }
     /// Sums torques and impulses (as mean forces over the step) into the force of the step.

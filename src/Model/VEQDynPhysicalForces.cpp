@@ -41,6 +41,7 @@ void VEQDynPhysical::SetPushAges(const PushAges& ages) {
 }
 
 void VEQDynPhysical::PushAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake) {
+    if (IsOutsideWorld() && !tree) return;  // nothing moves there, and it would come back with all its pushes
     const int now = CountRuns();
     if (latestPush_ + 1 < now) firstPush_ = now;
     latestPush_ = now;
@@ -50,6 +51,12 @@ void VEQDynPhysical::PushAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector&
 
 void VEQDynPhysical::EndKick() {
     appliedImpulse_ = appliedImpulse_ - std::exchange(kick_, {});
+}
+
+void VEQDynPhysical::ForgetPushes() {
+    if (!isPushed_) return;
+    appliedImpulse_ = kick_ = VEQDynWrench();
+    appliedTorque_ = VEQTYV3Vector();
 }
 
 void VEQDynPhysical::ResetForces() {

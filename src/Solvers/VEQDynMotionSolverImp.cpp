@@ -247,8 +247,10 @@ void VEQDynMotionSolverImp::ReturnLead() {
             body->lead.time = 0.0;
         }
     }
-    for (VEQDynPhysical* body : physicals_)
+    for (VEQDynPhysical* body : physicals_) {
         body->lead.speed = {};
+        if (body->proximityIsland) body->ForgetPushes();  // who sleeps on never feels them
+    }
 }
 
 int VEQDynMotionSolverImp::StepBodies(const std::function<void()>& pushByFields) {
@@ -368,7 +370,8 @@ void VEQDynMotionSolverImp::FinishStep() {
     for (VEQDynPhysical* body : awake_) {
         const VEQDynWrench kick = body->GetKick();
         if (kick.force != VEQTYV3Vector() && body->GetObjectType() == eRigidBody) {  // that has not taken any time
-            body->SetStepForce(body->GetStepForce() - VEQDynWrench{1.0 / step_ * kick.force, 1.0 / step_ * kick.torque});
+            body->SetStepForce(body->GetStepForce() -
+                               VEQDynWrench{1.0 / step_ * kick.force, 1.0 / step_ * kick.torque});
             body->wayByLoads -= step_ * body->ComputeResponse(kick).linear;
         }
         body->ResetForces();

@@ -195,6 +195,48 @@ TEST(Resting, EndsWhenWhatHoldsTheBodyChanges) {
     }
 }
 
+/// Whoever is pushed without being woken, or outside the world, never feels it.
+TEST(Resting, KeepsNoPushForLater) {
+    for (const bool isAway : {false, true}) {
+        Scene scene;
+        scene.Floor();
+        TYVDynRigidBody* crate = scene.Box({0.1, 0.1, 0.1}, 1.0, {isAway ? 5000.0 : 0.0, 0, 0.1});
+        scene.Run(3.0);
+        const double metre = scene.GetMetre(), centre[] = {0, 0, 0.1 * metre}, push[] = {0.01 * metre, 0, 0};
+        for (int i = 0; i < 500; ++i) {
+            scene.solver->AddForceAtPoint(crate, centre, push, false);
+            scene.Run(0.01);
+        }
+        crate->SetPosition(0, 0, 0.1 * metre);
+        scene.Run(0.1);
+        EXPECT_LT(scene.Velocity(crate).Norm(), 0.02) << isAway;
+    }
+}
+
+TEST(World, HasAFloorEverywhereHoweverFarAwayOthersStand) {
+    for (const double far : {1e3, 1e4}) {
+        Scene scene;
+        scene.Floor();
+        TYVDynRigidBody* crate = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.1});
+        scene.Ball(0.1, 1.0, {far, far, 0.1});
+        scene.Run(0.5);
+        EXPECT_NEAR(scene.Position(crate).z, 0.1, 1e-3) << far;
+    }
+}
+
+TEST(World, EndsAtItsBorderAlsoWithoutCollisions) {
+    for (const bool collide : {true, false}) {
+        Scene scene({.gravity = {}});
+        const double metre = scene.GetMetre();
+        scene.world->SetBoxSize(20 * metre, 20 * metre, 20 * metre);
+        scene.solver->SetCollisionDetectionEnabled(collide);
+        TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {8, 0, 0});
+        ball->SetLinearVelocity(2 * metre, 0, 0);
+        scene.Run(5.0);
+        EXPECT_NEAR(scene.Position(ball).x, 10.0, 0.2) << collide;
+    }
+}
+
 /// It goes up and to the side at once, so that it is nowhere below the box any more.
 TEST(Resting, FallsFromWhereItIsWhenTheTableIsTakenElsewhere) {
     Scene scene({.step = 0.001});
