@@ -29,9 +29,12 @@ bool ControllerMotor::IsDriving(double value) const {
 
 /// What the host sets is to be reached when its call ends; a formula tells its value at the end of each step. Where a
 /// body goes a whole step with its new speed, a speed that changes with time has to be the mean one.
-void ControllerMotor::BeginStep(const Simulation& solver) {
-    const double target = GetTarget(), former = std::isfinite(last_) ? last_ : target;
+void ControllerMotor::BeginStep(const Simulation& solver, double value) {
+    const double target = GetTarget();
     const bool isDriven = parameters_[0].holder.IsDriven();
+    double former = std::isfinite(last_) ? last_ : target;
+    // Values may count anew since then. Nobody begins his way farther from its end than he is.
+    if (!HoldsSpeed() && !isDriven && std::abs(former - target) > std::abs(value - target)) former = value;
     step_ = solver.GetStep();
     formerSurePace_ = std::exchange(surePace_, 0.0);
     rest_ = lag_ = pace_ = 0.0;

@@ -22,8 +22,8 @@ public:
     /// Whether it sets bodies in motion by itself, so that they must not sleep.
     bool IsDriving(double value) const;
 
-    /// Called before each step, once the target is known.
-    void BeginStep(const Simulation& solver);
+    /// Called before each step, once the target is known, with how far the motion is.
+    void BeginStep(const Simulation& solver, double value);
     /// Adds what the motor asks of this step, by a row for the motion. The unit is the speed of the row where that of
     /// the motion is 1.
     void AddRow(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& axis, double value, double unit = 1.0) const;
@@ -32,6 +32,12 @@ public:
     double ChooseSpeed(const VEQDynConstraintRow& drive, double response, double timeLeft, double unit);
 
     double GetLag() const { return lag_; }
+    template <class Visit>
+    void VisitAim(const Visit& visit) {
+        visit(last_);
+        visit(surePace_);
+        if (!std::isfinite(surePace_)) surePace_ = 0.0;
+    }
 
     TYVDynExpressionType GetType() const { return type_; }
     void SetType(TYVDynExpressionType type);

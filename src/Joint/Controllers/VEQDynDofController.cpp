@@ -208,7 +208,7 @@ double VEQDynDofMotorController::ChooseSpeed(const VEQDynConstraintRow& drive, d
 
 void VEQDynDofMotorController::BeginStep() {
     VEQDynDofController::BeginStep();
-    if (GetSolver()) motor_.BeginStep(*GetSolver());
+    if (GetSolver() && HasDof()) motor_.BeginStep(*GetSolver(), GetValues().value);
     wasAtMaximum_ = std::exchange(isAtMaximum_, false);
 }
 

@@ -128,6 +128,7 @@ public:
     void NoteResponse(double response) override;
     double ChooseSpeed(const VEQDynConstraintRow& drive, double response, double timeLeft) override;
     double GetLag() const override { return motor_.GetLag(); }
+    void VisitAim(const std::function<void(double&)>& visit) override { motor_.VisitAim(visit); }
     void StoreForce(double force) override;
     void BeginStep() override;
 

@@ -162,5 +162,5 @@ void VEQDynPhysicalMotorController::SetMotorType(TYVDynExpressionType type) {
 
 void VEQDynPhysicalMotorController::BeginStep() {
     VEQDynPhysicalController::BeginStep();
-    motor_.BeginStep(*GetSolver());
+    motor_.BeginStep(*GetSolver(), MeasureValue());
 }

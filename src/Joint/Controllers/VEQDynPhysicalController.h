@@ -79,6 +79,7 @@ public:
     bool IsDriving() const override { return motor_.IsDriving(MeasureValue()); }
     void BeginStep() override;
     double GetLag() const override { return motor_.GetLag(); }
+    void VisitAim(const std::function<void(double&)>& visit) override { motor_.VisitAim(visit); }
     double ChooseSpeed(const VEQDynConstraintRow& drive, double response, double timeLeft) override {
         return motor_.ChooseSpeed(drive, response, timeLeft, 1.0);
     }

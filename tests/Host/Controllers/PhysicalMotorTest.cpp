@@ -99,6 +99,21 @@ TEST(PhysicalMotor, GoesToItsPlaceAndStaysThere) {
     });
 }
 
+/// Places count anew for whoever is given to it, also while a call takes several steps.
+TEST(PhysicalMotor, LeavesWhoeverIsToStayWhereHeIs) {
+    Trolley t({.gravity = {}}, false);
+    t.solver->SetOutputTimeStep(1.0 / 60.0);
+    t.motor->SetMotorType(TYVDyn_PositionMotor);
+    t.Aim(0.8, 1e5);
+    t.waggon->SetFixed(true);
+    t.Run(1.0);
+    t.Give(t.body, t.waggon);
+    t.Aim(0.0, 1e5);
+    t.solver->Simulate();
+    EXPECT_NEAR(t.Position(t.body).x, 1.3, 1e-6);
+    EXPECT_NEAR(t.Rate(t.body), 0.0, 1e-6);
+}
+
 /// On the way it goes round more than once in a step.
 TEST(PhysicalMotor, GoesToAnAngleManyTurnsAway) {
     constexpr double target = 1000.0;
