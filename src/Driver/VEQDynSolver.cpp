@@ -467,8 +467,16 @@ std::shared_ptr<VEQDynGraphDataModel> VEQDynSolver::BuildGraphDataModel(bool inH
         const bool isWoundUp = CountsTurns(*spring) && std::abs(spring->GetCountedTurn()) > std::numbers::pi;
         model->turns.push_back(isWoundUp ? spring->GetCountedTurn() : 0.0);
     }
+    VisitAims([&](double& value) { model->aims.push_back(value); });
     StoreParts(ModelObjects(*this, motionSolver_->GetJoints()), keyframedController_.Get(), *model);
     return model;
+}
+
+void VEQDynSolver::VisitAims(const std::function<void(double&)>& visit) {
+    for (const ControllerGroup group : {eDofControllers, ePhysicalControllers}) {
+        for (const auto& controller : controllers_[group])
+            controller->VisitAim(visit);
+    }
 }
 
 bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) {
@@ -480,7 +488,7 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
     if (nbTurns != 0 && nbTurns != motors.size() && nbTurns != motors.size() + springs.size()) return false;
     TakeOverChanges();
     ModelObjects objects(*this, motionSolver_->GetJoints());
-    if (!objects.ArrangeAs(model, static_cast<const MotionOwner*>(this))) return false;
+    if (!objects.ArrangeAs(model)) return false;
     VEQDynKeyframedController* moves = model.moves.empty() ? keyframedController_.Get() : GetKeyframedController();
     if (!DoPartsFit(objects, model) || (!moves && !model.moves.empty())) return false;
     if (!mechanisms_->RebuildFromGraphDataModel(model)) return false;
@@ -493,6 +501,8 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
         static_cast<VEQDynStateController&>(*stateControllers[i]).SetState(model.states[i]);
     for (std::size_t i = 0; i < motors.size(); ++i)
         static_cast<VEQDynPhysicalController&>(*motors[i]).SetTurn(nbTurns == 0 ? 0.0 : model.turns[i]);
+    std::size_t nbAims = 0;  // older files know none
+    VisitAims([&](double& value) { value = nbAims < model.aims.size() ? model.aims[nbAims++] : NAN; });
     for (std::size_t i = 0; i < springs.size(); ++i) {
         const double turn = nbTurns > motors.size() ? model.turns[motors.size() + i] : 0.0;
         if (CountsTurns(*springs[i])) springs[i]->SetCountedTurn(turn);

@@ -261,6 +261,7 @@ private:
     static ControllerGroup GetGroup(const VEQDynController& controller);
     void ForgetContactsOfThoseWhoLeft();
     void PrepareControllers(double share);
+    void VisitAims(const std::function<void(double&)>& visit);
     void TakeOverChanges();
     void LookForChanges();
     void WakeWhereItWas(const VEQDynCollidable& field);

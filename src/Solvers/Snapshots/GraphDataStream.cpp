@@ -147,6 +147,7 @@ public:
                 Fields(lead.speed.linear, lead.speed.angular, lead.time, lead.gravity);
             }
         }
+        if (bytes_.HasMore()) Field(m.aims);
     }
 
 private:

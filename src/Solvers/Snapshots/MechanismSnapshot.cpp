@@ -257,9 +257,8 @@ std::shared_ptr<Model> VEQDynMotionSolverImpSC::BuildGraphDataModel(bool inHostU
         trees_[i]->Store(objects, model->islands[i]);
     }
     StoreMotion(objects, *model);
-    model->solver = &solver_;
-    model->bodiesOfSolver.assign(objects.bodies.begin(), objects.bodies.end());
-    model->jointsOfSolver.assign(objects.ofHost.begin(), objects.ofHost.end());
+    std::ranges::transform(objects.bodies, std::back_inserter(model->bodyMarks), &ModelObjects::GetMark);
+    std::ranges::transform(objects.ofHost, std::back_inserter(model->jointMarks), &ModelObjects::GetMark);
     return model;
 }
 
@@ -301,7 +300,7 @@ void VEQDynMotionSolverImpSC::StoreMotion(const ModelObjects& objects, Model& mo
 
 bool VEQDynMotionSolverImpSC::RebuildFromGraphDataModel(const Model& model) {
     ModelObjects objects(solver_, joints_);
-    if (!objects.ArrangeAs(model, &solver_)) return false;
+    if (!objects.ArrangeAs(model)) return false;
     if (model.units != GetUnits(solver_.GetFactory()) || !AreObjectsThere(model, objects)) return false;
     if (!model.springs.empty() && model.springs.size() != springs_.size()) return false;
     const auto isSameKind = [](const VEQDynJointDataModel& record, const auto& joint) {

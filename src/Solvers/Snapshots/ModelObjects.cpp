@@ -1,9 +1,11 @@
 #include "Solvers/Snapshots/ModelObjects.h"
 
 #include <algorithm>
+#include <map>
 #include <string>
 #include <utility>
 
+#include "Frame/HostMessages.h"
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
@@ -22,9 +24,9 @@ namespace {
 /// Brings objects into the order of others that are the same by some mark. False: only some of them are.
 template <class Object, class Mark, class GetMark>
 bool ArrangeAs(const std::vector<Mark>& marks, std::vector<Object*>& objects, GetMark getMark) {
-    std::unordered_map<Mark, Object*> byMark;
+    std::map<Mark, Object*> byMark;
     for (Object* object : objects)
-        byMark[getMark(*object)] = object;
+        byMark[getMark(object)] = object;
     const auto isKnown = [&](const Mark& mark) { return byMark.contains(mark); };
     if (std::ranges::none_of(marks, isKnown)) return true;  // the host has built the same model again
     std::vector<Object*> arranged;
@@ -40,19 +42,27 @@ bool ArrangeAs(const std::vector<Mark>& marks, std::vector<Object*>& objects, Ge
 
 }  // namespace
 
-bool ModelObjects::ArrangeAs(const VEQDynGraphDataModel& model, const void* solver) {
-    const auto getAddress = [](const VEQDynImplClass& object) -> const void* { return &object; };
-    const auto getName = [](const VEQDynImplClass& object) { return object.GetUniqueStringId().GetText(); };
-    const auto getNames = [](const auto& records) {
+std::pair<const void*, int> ModelObjects::GetMark(const VEQDynImplClass* object) {
+    return {object, object->GetTag()};
+}
+
+bool ModelObjects::ArrangeAs(const VEQDynGraphDataModel& model) {
+    // Objects without a name of the host's are called by their address.
+    const auto tell = [](const std::string& name) { return name.starts_with(ownNamePrefix) ? std::string() : name; };
+    const auto getName = [&](const VEQDynImplClass* object) { return tell(object->GetUniqueStringId().GetText()); };
+    const auto getNames = [&](const auto& records) {
         std::vector<std::string> names;
         for (const auto& record : records)
-            names.push_back(record.name.GetText());
+            names.push_back(tell(record.name.GetText()));
         return names;
     };
+    const auto isKnown = [&](const VEQDynPhysical* body) {
+        return std::ranges::find(model.bodyMarks, GetMark(body)) != model.bodyMarks.end();
+    };
     bool isSame = true;
-    if (model.solver == solver) {
-        isSame = ::ArrangeAs(model.bodiesOfSolver, bodies, getAddress);
-        ::ArrangeAs(model.jointsOfSolver, ofHost, getAddress);  // hosts make joints anew
+    if (std::ranges::any_of(bodies, isKnown)) {
+        isSame = ::ArrangeAs(model.bodyMarks, bodies, GetMark);
+        ::ArrangeAs(model.jointMarks, ofHost, GetMark);  // hosts make joints anew
     } else {
         // Names that are not unique tell nothing.
         ::ArrangeAs(getNames(model.nodes), bodies, getName);

@@ -12,13 +12,16 @@ class VEQDynPhysical;
 class MotionOwner;
 struct VEQDynGraphDataModel;
 
-/// Bodies and joints of a simulation by numbers that depend only on the order in which the host has added them.
+/// Bodies and joints of a simulation by numbers: in the order in which the host has added them, or in that of a
+/// snapshot.
 struct ModelObjects {
     ModelObjects(const MotionOwner& solver, const std::vector<VEQDynPublicRef<VEQDynJoint>>& hostJoints);
 
-    /// Brings them into the order in which a snapshot knows them: hosts take things out and in again. Within one solver
-    /// they are told by themselves, elsewhere by their names, if they have any. False: some bodies have been exchanged.
-    bool ArrangeAs(const VEQDynGraphDataModel& model, const void* solver);
+    /// Brings them into the order in which a snapshot knows them: hosts take things out and in again. Where the
+    /// snapshot is of the same objects, they are told by themselves, otherwise by the names that the host has given
+    /// them. False: some bodies have been exchanged.
+    bool ArrangeAs(const VEQDynGraphDataModel& model);
+    static std::pair<const void*, int> GetMark(const VEQDynImplClass* object);
 
     /// −1: a stranger.
     int Find(const VEQDynImplClass* object) const;

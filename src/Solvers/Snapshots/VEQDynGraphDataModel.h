@@ -157,8 +157,9 @@ struct VEQDynGraphDataModel {
     std::vector<VEQDynSpringBase::ElasticMemory> springs;
     std::vector<std::vector<double>> springReferences;  // by which those that are solved with the joints go on
     std::vector<double> turns;  // that the motors between bodies have counted, and then the springs
+    std::vector<double> aims;   // what motors remember of their targets
 
-    // Whose state it is. Never followed, only compared; files do not tell.
-    const void* solver = nullptr;
-    std::vector<const void*> bodiesOfSolver, jointsOfSolver;
+    /// An object by its address and, since addresses are given again, its tag. Never followed, only compared.
+    using Mark = std::pair<const void*, int>;
+    std::vector<Mark> bodyMarks, jointMarks;  // whose state it is; files do not tell
 };
