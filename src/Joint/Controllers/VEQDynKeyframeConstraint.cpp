@@ -75,7 +75,7 @@ int VEQDynKeyframeConstraint::ListAims(Aim (&aims)[mostAims]) const {
 
 /// The rows stand for motions of B relative to A, and B is at rest: what they ask for is the speed of A.
 int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) const {
-    Aim aims[mostAims];
+    Aim aims[mostAims] = {};
     int nbRows = 0;
     const VEQDynBodyState& state = GetBodyA().GetState();
     const double turning = std::sqrt(MeasureTurning(state));

@@ -28,7 +28,11 @@ void MechanismImpulses::AskJoints(double h, bool withForecast) {
     std::size_t nbRows = 0;
     farStops_.clear();
     for (Link& link : links_) {
-        if (link.yields) nearestPose_.Find(static_cast<VEQDynKeyframeConstraint&>(*link.joint));
+        if (IsKeyframe(link)) {
+            auto& keyframe = static_cast<VEQDynKeyframeConstraint&>(*link.joint);
+            keyframe.wayInMechanism.reset();
+            if (link.yields) nearestPose_.Find(keyframe);
+        }
         link.firstRow = nbRows;
         link.nbRows = link.half.tied ? BuildTies(link, true, &rows_[nbRows]) : link.joint->BeginStep(h, &rows_[nbRows]);
         if (IsKeyframe(link)) PrepareKeyframe(link, h, &rows_[nbRows]);
@@ -207,8 +211,11 @@ bool MechanismImpulses::LetBeamsTurn(double h) {
             hardBias_[k] += MeasureSpeed(row, link.a, link.b, getPush);
         });
     }
-    for (std::size_t i = 0; i < bodies_.size(); ++i)
-        bodies_[i].velocity += pushes[i];
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        Body& b = bodies_[i];
+        b.velocity += pushes[i];
+        if (b.isTaut) b.spin += b.body->ComputeSpin(pushes[i].angular, b.body->GetState().principalAxes);
+    }
     return true;
 }
 

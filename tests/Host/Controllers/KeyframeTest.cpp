@@ -118,6 +118,19 @@ TEST(Keyframe, GoesAsFarAsJointsLetIt) {
     }
 }
 
+TEST(Keyframe, IsReachedOnceNoJointForbidsIt) {
+    Scene scene({.gravity = {}});
+    auto* door = scene.Rod(1.0, {0.5, 0, 3});
+    auto* hinge = scene.Hinge(scene.Floor(), door, {0, 0, 3}, {0, 0, 1});
+    Keyframes keyframes(scene);
+    for (int i = 0; i < 600; ++i) {
+        if (i == 100) scene.solver->RemoveJoint(hinge);
+        keyframes.MoveCenter(door, {3, 3, 5});
+        scene.Run(0.01);
+    }
+    EXPECT_LT((scene.Position(door) - Vector{3, 3, 5}).Norm(), 1e-3);
+}
+
 /// 1 kg is lifted with 15 N, less its weight, and not with 5 N.
 TEST(Keyframe, IsAsStrongAsTheHostSays) {
     for (const double metre : {1.0, 1000.0}) {
