@@ -184,7 +184,7 @@ void VEQDynElasticJoint::LookBack(bool isCalm, double step) {
         return isEven && (law.freeAxis < 0 || isOnGround) && !IsAskew(law, pose);
     };
     nbCalmSteps_ = isCalm && (IsBeam() || lasts()) ? nbCalmSteps_ + 1 : 0;
-    if (lastStep_ > 0.0) wayToHere_ = MeasureWay(ComputeLaw(), pose);
+    if (lastStep_ > 0.0 && !IsLine()) wayToHere_ = MeasureWay(ComputeLaw(), pose);
 }
 
 /// What acts on one side only may let go, and then pushes nobody. So it goes on only where it is sure to last.
@@ -499,7 +499,7 @@ void VEQDynElasticJoint::AddTies(JointRows& rows) const {
     if (n == 0) return;
     ListRows(law, n, rows);
     const std::span<VEQDynConstraintRow> own = rows.GetRowsFrom(first);
-    own[0].side = static_cast<signed char>(-law.side);
+    if (!IsLine() || directions_[0] == 0) own[0].side = static_cast<signed char>(-law.side);
     Values way = MeasureWay(law, rows.GetPose());
     if (law.freeAxis >= 0) {
         const VEQTYV3Vector spin = MeasureTurn(rows.GetPose()) - MeasureTilt(law.freeAxis, rows.GetPose());

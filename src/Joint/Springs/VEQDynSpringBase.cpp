@@ -77,6 +77,7 @@ void VEQDynSpringBase::EndStep() {
 bool VEQDynSpringBase::ComputeWholeForces(double most) {
     if (HoldsSoftBody() || (isElastic_ && most < HUGE_VAL && MeasureLiveliness(step_).change > most)) return false;
     ComputeForces();
+    if (drag_) AddToForces(*drag_);
     if (!isElastic_) return true;
     const VEQDynElasticLaw law = ComputeLaw();
     for (VEQDynForce* end : {forceA_.Get(), forceB_.Get()}) {
@@ -129,12 +130,8 @@ void VEQDynSpringBase::TellBeamForces(const VEQDynElasticLaw& law, const VEQDynW
         told.force += choose(atEnd.force, found.force, open * metre * law.stiffness[7 * i]);
         told.torque += choose(atEnd.torque, found.torque, open * law.stiffness[7 * (3 + i)]);
     }
-    forceB_->SetForce(told.force);
-    forceB_->SetTorque(told.torque);
-    const VEQDynWrench onA =
-        VEQDynPhysicHelper::MoveForce(law.point, VEQDynWrench() - told, forceA_->GetApplicationPoint());
-    forceA_->SetForce(onA.force);
-    forceA_->SetTorque(onA.torque);
+    AddToForces(
+        {VEQDynPhysicHelper::MoveForce(law.point, VEQDynWrench() - told, forceA_->GetApplicationPoint()), told});
 }
 
 std::array<double, 6> VEQDynSpringBase::MeasureRates(const VEQDynElasticLaw& law, const Velocities& velocities) const {
