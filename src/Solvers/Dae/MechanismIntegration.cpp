@@ -133,6 +133,7 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, double timeLeft, const
         deadEnd_ = {at_.time, begin_ + (1.0 - rounding) * std::max(timeLeft, pause), flag_};
     } else {
         Load(end, solution_);
+        equations_.SetElapsedTime(h);
         // For what drives do there, unless events have been looked for by that.
         if (drives_.IsAnyHolding()) {
             dynamics_.SetState(at_);

@@ -313,7 +313,7 @@ void VEQDynRRTree::PutTogether() {
     state_ = nearest;
     dynamics_.SetState(state_);
     WriteBodies(0.0);
-    hasFailedToClose_ = error > dynamics_.GetLeastGap();
+    hasFailedToClose_ = !isTogether || error > dynamics_.GetLeastGap();
 }
 
 /// Loops hold axes at right angles, which they also are where a joint has been turned round.

@@ -116,8 +116,8 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
 /// takes the step the ordinary way.
 int TreeSimulator::FollowTrees(VEQDynMSSimuIsland& island, double step) {
     std::vector<VEQDynPhysical::Motion> starts;
-    for (const VEQDynPhysical* body : island.GetBodies())
-        starts.push_back(body->GetMotion());
+    if (FollowsMotion())
+        std::ranges::transform(island.GetBodies(), std::back_inserter(starts), &VEQDynPhysical::GetMotion);
     BeginSteps(TYVDyn_DASSL, step, solver_.GetTimeLeftInSubstep());
     BoundedForces::Follow(island);
     const int status = AdvanceTrees(!FollowsMotion());
@@ -131,7 +131,7 @@ int TreeSimulator::FollowTrees(VEQDynMSSimuIsland& island, double step) {
     if (std::ranges::any_of(steps_, isLost)) {
         for (const TreeStep* begun : steps_) {
             VEQDynRRTree& tree = begun->GetTree();
-            if (isLost(begun) && !std::exchange(tree.hasFailed, true)) ReportFailure(tree);
+            if (tree.GetExactIntegration().GetFlag() < 0 && !std::exchange(tree.hasFailed, true)) ReportFailure(tree);
         }
         return status;
     }

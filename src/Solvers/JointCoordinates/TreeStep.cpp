@@ -388,7 +388,7 @@ int TreeStep::Advance() {
     if (method_ == TYVDyn_DASSL) {
         const MechanismIntegration::Actions& actions = loads_.GetActions(drives_.GetFollowed());
         hasArrived = exactIntegration_.Advance(step_, timeLeft_, actions, state_) >= 0;
-        drives_.LetWeakOnesGo(exactIntegration_.GetDrives());
+        if (hasArrived) drives_.LetWeakOnesGo(exactIntegration_.GetDrives());
     } else {
         start_ = state_;
         const bool isStiff = IsStiff();

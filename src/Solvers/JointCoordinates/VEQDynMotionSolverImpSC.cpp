@@ -82,7 +82,7 @@ bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double c
     return isElastic;
 }
 
-/// Where the equations do not follow beams, the mechanism takes the step as in the default mode. Plain forces, which
+/// Where the equations do not follow springs, the mechanism takes the step as in the default mode. Plain forces, which
 /// are the same throughout it, would drive what whips about.
 void VEQDynMotionSolverImpSC::TieSpringsTogether() {
     for (const auto& tree : trees_) {

@@ -100,14 +100,9 @@ double JointClosing::CloseGaps(double h, bool areNews) {
 double JointClosing::CloseFromBeside(double h, double left) {
     constexpr int mostStarts = 10;
     constexpr double widestTurn = 3.0;
-    struct Start {
-        VEQTYV3Vector position;
-        VEQTYVQuaternion orientation;
-        VEQDynTwist velocity;
-    };
-    std::vector<Start> starts;
+    std::vector<VEQDynPhysical::Motion> starts;
     for (const Body& b : bodies_)
-        starts.push_back({b.body->GetState().comPosition, b.body->GetState().comOrientation, b.body->GetVelocity()});
+        starts.push_back(b.body->GetMotion());
     isBeside_ = true;
     double leftBeside = left;
     for (int round = 1; round <= mostStarts && leftBeside > mostMisfit; ++round) {
@@ -122,11 +117,8 @@ double JointClosing::CloseFromBeside(double h, double left) {
         tree_.Factorize(hardRows_.data(), hardSoftness_.data(), firstCaution, errorUnits_.data());
         leftBeside = CloseJoints(h, closed, false, firstCaution);
         if (leftBeside <= mostMisfit) break;
-        for (std::size_t i = 0; i < starts.size(); ++i) {
-            const auto& [position, orientation, velocity] = starts[i];
-            bodies_[i].body->GoFrom(position, orientation, {}, 0.0);
-            bodies_[i].body->SetVelocity(velocity.linear, velocity.angular);
-        }
+        for (std::size_t i = 0; i < starts.size(); ++i)
+            bodies_[i].body->SetMotion(starts[i]);
     }
     isBeside_ = false;
     return leftBeside <= mostMisfit ? leftBeside : left;
