@@ -35,34 +35,41 @@ VEQDynWrench VEQDynJoint::GetLoadAlong(const JointPose& pose, int i, bool isOfHo
 VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
     const JointPose pose(*this);
     const auto toFrameA = [&](const VEQTYV3Vector& v) { return pose.axesA.MultTranspose(v); };
-    VEQDynWrench load = GetHostLoad(), byFormulas;
-    if (dofForce_.dof >= 0) load.force = {};
-    if (dofTorque_.dof >= 0) load.torque = {};
+    VEQDynWrench ofHost = GetHostLoad(), load;
+    if (dofForce_.dof >= 0) ofHost.force = {};
+    if (dofTorque_.dof >= 0) ofHost.torque = {};
     for (const DofLoad& own : {dofForce_, dofTorque_}) {
-        if (own.dof < 0) continue;
+        if (own.dof < 0 || (drivenDofs_ & 1u << own.dof) != 0) continue;
         const VEQDynWrench along = GetLoadAlong(pose, own.dof, true);
         load += {own.size * toFrameA(along.force), own.size * toFrameA(along.torque)};
     }
+    std::vector<VEQTYV3Vector> taken[2];  // directions in which formulas push, at right angles to each other
     for (int i = 0; i < std::min(GetNbDof(), 6); ++i) {
         if ((drivenDofs_ & 1u << i) == 0) continue;
         const VEQDynDofInfo info = GetDofInfo(i);
         // Joints that are made of others have no path of their own.
         const VEQTYV3Vector axis = IsDecomposed() ? GetFrameAPlacement().GetMatrix().MultTranspose(info.axis)
-                                                  : toFrameA(GetOwnDofAxis(pose, i)),
-                            slope = IsDecomposed() ? axis : toFrameA(GetOwnDofPath(pose, i).direction);
+                                                  : toFrameA(GetOwnDofAxis(pose, i));
         const bool turns = info.kind == DOF_ROTATE;
-        VEQTYV3Vector& ofHost = turns ? load.torque : load.force;
-        ofHost -= Dot(ofHost, slope) / std::max(Dot(axis, slope), 1e-300) * axis;
+        constexpr double same = 1e-6;
+        VEQTYV3Vector across = axis;
+        for (const VEQTYV3Vector& other : taken[turns])
+            across -= Dot(across, other) * other;
+        if (across.Normalize() > same) {
+            VEQTYV3Vector& part = turns ? ofHost.torque : ofHost.force;
+            part -= Dot(part, across) * across;
+            taken[turns].push_back(across);
+        }
         if ((withoutFormulas & 1u << i) != 0) continue;
         const double size = activeForces_[i].holder.GetValue();
         if (MixesDofs()) {
             const VEQDynWrench along = GetLoadAlong(pose, i, true);
-            byFormulas += {size * toFrameA(along.force), size * toFrameA(along.torque)};
+            load += {size * toFrameA(along.force), size * toFrameA(along.torque)};
         } else {
-            (turns ? byFormulas.torque : byFormulas.force) += size * axis;
+            (turns ? load.torque : load.force) += size * axis;
         }
     }
-    load += byFormulas;
+    load += ofHost;
     return load;
 }
 
