@@ -6,8 +6,8 @@
 
 #include "Equations/InnerFormulas.h"
 #include "Equations/TreeEquations.h"
+#include "Equations/TurningGimbal.h"
 #include "FunctionGraph/Values/VEQDynVector3Function.h"
-#include "Joint/Gimbal.h"
 #include "Joint/Springs/VEQDynTorsionSpring.h"
 
 class VEQDynBeam;
@@ -96,13 +96,6 @@ private:
     /// Nothing for those that are no coordinates with a steady axis, nor turns of a joint that turns in all directions.
     std::optional<Motion> FindMotion(const VEQDynJoint& joint, int dof, const RealPtr& rest, const Hold& a,
                                      const Hold& b);
-    static RealPtr CountOn(const VariablePtr& before, const RealPtr& angle);
-    using FunctionGimbal = Gimbal<RealPtr, Vector>;
-    struct TurningGimbal {
-        const VEQDynJoint* joint;
-        std::array<VariablePtr, 3> former;  // its turns before the step, from which they count on by up to half a turn
-        FunctionGimbal gimbal;              // world axes
-    };
     const TurningGimbal& FindGimbal(const VEQDynJoint& joint, const Hold& a, const Hold& b);
 
     VEQDynFunctionFactory& factory_;
@@ -113,7 +106,7 @@ private:
     std::vector<std::pair<int, RealPtr>> modalLoads_;
     std::vector<std::pair<VariablePtr, const VEQDynElementParameter*>> parameters_;
     std::vector<std::pair<VariablePtr, const VEQDynSpringBase*>> elasticShares_;
-    std::list<TurningGimbal> gimbals_;
+    std::list<TurningGimbal> gimbals_;  // by the axes of the world
     struct CountedTwist {
         VariablePtr start;  // likewise, but it goes on with the bodies
         const VEQDynTorsionSpring* spring;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <list>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -9,6 +10,7 @@
 
 #include "Equations/JointMotion.h"
 #include "Equations/TreeParts.h"
+#include "Equations/TurningGimbal.h"
 #include "FunctionGraph/Values/VEQDynInertiaFunction.h"
 #include "FunctionGraph/Values/VEQDynMatrix3x3Function.h"
 #include "Model/Forces/VEQDynForce.h"
@@ -192,11 +194,5 @@ private:
         DofFunctions functions;
     };
     std::vector<TiedDof> tiedDofs_;
-    /// Free turns that a relation ties count on from where they were last.
-    struct CountedTurns {
-        const VEQDynJoint* joint;
-        std::array<VariablePtr, 3> former;
-        std::array<RealPtr, 3> turns;
-    };
-    std::vector<CountedTurns> countedTurns_;
+    std::list<TurningGimbal> gimbals_;  // with turns that a relation ties, by the axes of frame B
 };
