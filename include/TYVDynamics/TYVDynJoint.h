@@ -72,8 +72,8 @@ public:
     /// known anyway.
     virtual void UpdateDofValues();
     virtual int GetNbDof(bool freeOnly = false) const;
-    /// The acceleration is told in joint coordinates: by how much the rate has changed in the last step. A wrong number
-    /// leaves the values alone; a joint without degrees of freedom tells 0.
+    /// The acceleration is told in joint coordinates: the mean one of the last step, from how the rate has changed. A
+    /// wrong number leaves the values alone; a joint without degrees of freedom tells 0.
     virtual void GetDofValues(int i, double& value, double& rate, double& acceleration) const;
     /// A point of its axis and the direction of that, as it stands now; in the frame of body A.
     virtual void GetDofInfo(int i, double origin[3], double direction[3], VEQDynDofKind* kind) const;
