@@ -209,22 +209,29 @@ TEST(ContactForces, CountByTheAreaOfContactAndRubAsTheMaterialsDo) {
     }
 }
 
-TEST(ContactForces, CarryWhatLiesOnABeltWhereTheyCountByArea) {
-    GroundDetector detector;
+/// A belt runs at 1 m/s under a box of 20 kg, and pushes it by the area in which they touch.
+TYVDynAreaCollisionModel* MakeBelt(ForceScene& scene, GroundDetector& detector, double height, double strength,
+                                   bool usesModel) {
+    const double metre = scene.GetMetre(), velocity[] = {metre, 0, 0};
     detector.area = 1e4;
-    ForceScene scene({.metre = 1000.0});
     detector.ground = scene.Ball(0.1, 1.0, {0, 0, -10});
     detector.ground->SetFixed(true);
-    detector.box = scene.Box({0.5, 0.5, 0.5}, 20.0, {0, 0, 0.5});
+    detector.box = scene.Box({0.5, 0.5, 0.5}, 20.0, {0, 0, height});
     scene.solver->AddCollisionDetector(&detector);
     TYVDynMaterial* belt = scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5));
-    const double velocity[] = {1000, 0, 0};
-    belt->SetMotor(velocity, nullptr, nullptr, 1e6, nullptr, true);
+    belt->SetMotor(velocity, nullptr, nullptr, strength, nullptr, true);
     detector.ground->SetMaterial(belt);
     TYVDynAreaCollisionModel* model = scene.Keep(scene.Factory()->CreateAreaCollisionModel());
-    model->SetStiffness(1e6 * 1e-6);  // kg s⁻² mm⁻²
-    model->SetDamping(1e5 * 1e-6);
-    scene.MakeRule(detector.ground, detector.box, model)->SetUseModelParameters(false);
+    model->SetStiffness(1e6 / (metre * metre));
+    model->SetDamping(1e5 / (metre * metre));
+    scene.MakeRule(detector.ground, detector.box, model)->SetUseModelParameters(usesModel);
+    return model;
+}
+
+TEST(ContactForces, CarryWhatLiesOnABeltWhereTheyCountByArea) {
+    GroundDetector detector;
+    ForceScene scene({.metre = 1000.0});
+    MakeBelt(scene, detector, 0.5, 1e6, false);
     scene.Run(2.0);
     EXPECT_NEAR(scene.Velocity(detector.box).x, 1.0, 1e-3);
     EXPECT_NEAR(scene.Position(detector.box).z, 0.5 - 20.0 * 9.81 / 4e4, 1e-6);
@@ -248,21 +255,8 @@ TEST(ContactForces, DoNotFeelThatASurfaceMoves) {
 /// A belt with a strong motor pulls a box along by no more than its friction of 0.3.
 TEST(ContactForces, LetABeltPullByTheLoad) {
     GroundDetector detector;
-    detector.area = 1e4;
     ForceScene scene({.metre = 1000.0});
-    detector.ground = scene.Ball(0.1, 1.0, {0, 0, -10});
-    detector.ground->SetFixed(true);
-    detector.box = scene.Box({0.5, 0.5, 0.5}, 20.0, {0, 0, 0.5 - 20.0 * 9.81 / 4e4});
-    scene.solver->AddCollisionDetector(&detector);
-    TYVDynMaterial* belt = scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5));
-    const double velocity[] = {1000, 0, 0};
-    belt->SetMotor(velocity, nullptr, nullptr, 1e9, nullptr, true);
-    detector.ground->SetMaterial(belt);
-    TYVDynAreaCollisionModel* model = scene.Keep(scene.Factory()->CreateAreaCollisionModel());
-    model->SetStiffness(1e6 * 1e-6);  // kg s⁻² mm⁻²
-    model->SetDamping(1e5 * 1e-6);
-    model->SetFriction(0.3);
-    scene.MakeRule(detector.ground, detector.box, model)->SetUseModelParameters(true);
+    MakeBelt(scene, detector, 0.5 - 20.0 * 9.81 / 4e4, 1e9, true)->SetFriction(0.3);
     scene.Run(0.2);
     EXPECT_NEAR(scene.Velocity(detector.box).x, 0.3 * 9.81 * 0.2, 0.01);
 }
