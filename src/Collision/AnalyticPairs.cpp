@@ -171,34 +171,43 @@ void VEQDynCDOpCapsuleCapsule::ComputeProximity() {
             }
         }
     }
-    // An end shows on the surface only where it looks away from the other end, a capsule at rest leaning a little.
-    const auto isOnEnd = [](const VEQDynCapsule& capsule, int end, const VEQTYV3Vector& outward) {
-        constexpr double resting = 0.01;
-        return (end == 2 ? outward.z - capsule.GetSine() : capsule.GetSine() - outward.z) >= -resting;
-    };
     for (int end = 1; end <= 2; ++end) {
         VEQDynCapsuleContact contact;
-        if (ComputeCapsuleSphereContact(b, toB * getEnd(a, end), getRadius(a, end) + grown, contact) &&
-            isOnEnd(a, end, -(toA * contact.normal))) {
+        if (ComputeCapsuleSphereContact(b, toB * getEnd(a, end), getRadius(a, end) + grown, contact))
             found[nbFound++] = {contact.point, contact.normal, contact.depth, end, contact.region};
-        }
         // Ends that touch each other have just been found.
         if (ComputeCapsuleSphereContact(a, toA * getEnd(b, end), getRadius(b, end) + grown, contact) &&
-            contact.region == 0 && isOnEnd(b, end, -(toB * contact.normal))) {
+            contact.region == 0) {
             found[nbFound++] = {toB * (contact.point - (contact.depth - grown) * contact.normal),
                                 -(toB * contact.normal), contact.depth, 0, end};
         }
     }
     if (nbFound == 0) return;
 
-    // Capsules that lie along each other touch at both ends of the stretch. Ends deep inside the other capsule, which
-    // look elsewhere, say nothing new.
-    constexpr double sameWay = 0.99;
+    // Capsules that lie along each other touch at both ends of the stretch, also where they lean and cross a little:
+    // else they would seesaw. Ends deep inside the other capsule, which look elsewhere, say nothing new.
+    constexpr double sameWay = 0.7;
     const Found deepest =
         *std::max_element(found, found + nbFound, [](const Found& p, const Found& q) { return p.depth < q.depth; });
+    // An end that looks towards the other one lies within the side: by how much, if the side reaches far enough.
+    const auto measureCover = [&](const VEQDynCapsule& capsule, int end, const VEQTYV3Vector& outward) {
+        const double c = capsule.GetCosine(), s = capsule.GetSine(), beyond = outward.z - s;
+        if (end == 0 || (end == 2 ? beyond >= 0.0 : beyond <= 0.0)) return 0.0;
+        const double radius = getRadius(capsule, end),
+                     toSide = radius / (c * std::hypot(outward.x, outward.y) + s * outward.z);
+        const bool isSide = std::abs(toSide * outward.z - radius * s) < c * c * capsule.GetHalfLength();
+        return isSide ? toSide - radius : HUGE_VAL;
+    };
     for (int i = 0; i < nbFound; ++i) {
-        const auto& [point, normal, depth, elementA, elementB] = found[i];
-        if (Dot(normal, deepest.normal) > sameWay && !TouchInB(point, normal, depth, elementA, elementB)) return;
+        auto [point, normal, depth, elementA, elementB] = found[i];
+        if (!(Dot(normal, deepest.normal) > sameWay)) continue;
+        if (depth < deepest.depth) {
+            const double coverOfB = measureCover(b, elementB, normal);
+            depth += measureCover(a, elementA, -(toA * normal)) + coverOfB;
+            if (depth > deepest.depth) continue;
+            point += coverOfB * normal;
+        }
+        if (!TouchInB(point, normal, depth, elementA, elementB)) return;
     }
 }
 

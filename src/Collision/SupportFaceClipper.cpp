@@ -52,7 +52,12 @@ double SupportFaceClipper::FlatFace::GetHeight(double x, double y) const {
     const Corner& last = corners.back();
     const double dx = last.x - first.x, dy = last.y - first.y, square = dx * dx + dy * dy;
     const double t = square > 0.0 ? ((x - first.x) * dx + (y - first.y) * dy) / square : 0.0;
-    return first.z + std::clamp(t, 0.0, 1.0) * (last.z - first.z);
+    const double height = first.z + std::clamp(t, 0.0, 1.0) * (last.z - first.z);
+    if (rounding == 0.0 || !(square > 0.0)) return height;
+    // Beside the line, a round side bends away.
+    const double beside = ((x - first.x) * dy - (y - first.y) * dx) / std::sqrt(square), slope = last.z - first.z;
+    const double left = std::sqrt(std::max(rounding * rounding - beside * beside, 0.0));
+    return height + (rounding - std::copysign(left, rounding)) * std::sqrt(1.0 + slope * slope / square);
 }
 
 /// Leaves of a polygon seen from its side the edge that reaches farthest.
@@ -121,6 +126,21 @@ void SupportFaceClipper::Flatten(FlatFace& flat, const VEQTYVTransformation* pla
     flat.slopeY = -Dot(n, ey_) / along;
 }
 
+/// Of the side of a cylinder, along which it is the same.
+void SupportFaceClipper::MeasureRounding(const VEQDynShape& shape, const VEQTYV3Vector& outward, double up,
+                                         FlatFace& flat) const {
+    flat.rounding = 0.0;
+    if (flat.face.corners.size() != 2) return;
+    const VEQTYV3Vector &from = flat.face.corners[0].point, &to = flat.face.corners[1].point;
+    VEQTYV3Vector beside = Cross(to - from, outward);
+    if (!(beside.Normalize() > tolerance_)) return;
+    const auto measure = [&](const VEQTYV3Vector& point) {
+        return Dot(shape.FollowSupportPoint(point, outward, beside) - point, beside);
+    };
+    const double rounding = measure(from);
+    if (std::abs(measure(to) - rounding) <= tolerance_) flat.rounding = -up * rounding;
+}
+
 const std::vector<VEQDynCDContact>& SupportFaceClipper::Run(const Pair& pair, const VEQDynCDContact& deepest,
                                                             double tolerance) {
     tolerance_ = tolerance;
@@ -140,6 +160,8 @@ const std::vector<VEQDynCDContact>& SupportFaceClipper::Run(const Pair& pair, co
     isLeaning_ =
         (isFlatOn(b_.face, normalInB) && LieOnBothEnds(pair.a, -normal_, deepest.depth + tolerance, a_.face)) ||
         (isFlatOn(a_.face, -normal_) && LieOnBothEnds(pair.b, normalInB, deepest.depth + tolerance, b_.face));
+    MeasureRounding(pair.a, -normal_, -1.0, a_);
+    MeasureRounding(pair.b, normalInB, 1.0, b_);
     Flatten(a_, nullptr, -1.0);
     Flatten(b_, &pair.placementOfB, 1.0);
     const std::size_t nbA = a_.corners.size(), nbB = b_.corners.size();
@@ -150,7 +172,7 @@ const std::vector<VEQDynCDContact>& SupportFaceClipper::Run(const Pair& pair, co
     } else if (a_.IsPolygon() && nbB > 1) {
         OverlapPolygon(b_, a_, -1.0);
     } else if (nbA == 2 && nbB == 2) {
-        OverlapLines();
+        OverlapLines(std::max(deepest.depth, 0.0));
     }
     for (const Point& point : points_)
         AddContact(deepest, point, isSubjectA || !a_.IsPolygon());
@@ -207,26 +229,42 @@ void SupportFaceClipper::OverlapPolygon(const FlatFace& subject, const FlatFace&
     }
 }
 
-/// Lines touch along a stretch when they are parallel; others cross in the deepest contact.
-void SupportFaceClipper::OverlapLines() {
+/// Lines touch along a stretch when they are parallel; others cross in the deepest contact. Round sides that cross at a
+/// small angle touch as far as they have not drawn apart.
+void SupportFaceClipper::OverlapLines(double deepest) {
     const auto &a0 = a_.corners[0], &a1 = a_.corners[1], &b0 = b_.corners[0], &b1 = b_.corners[1];
     const double dx = b1.x - b0.x, dy = b1.y - b0.y, length = GetLength(dx, dy);
     if (!(length > tolerance_)) return;
-    const auto getAlong = [&](const FlatFace::Corner& p) { return ((p.x - b0.x) * dx + (p.y - b0.y) * dy) / length; };
+    const auto getAlong = [&](double x, double y) { return ((x - b0.x) * dx + (y - b0.y) * dy) / length; };
     const auto getBeside = [&](const FlatFace::Corner& p) { return (dx * (p.y - b0.y) - dy * (p.x - b0.x)) / length; };
-    const double s0 = getAlong(a0), s1 = getAlong(a1);
+    const double s0 = getAlong(a0.x, a0.y), s1 = getAlong(a1.x, a1.y);
     const double from = std::max(std::min(s0, s1), 0.0), to = std::min(std::max(s0, s1), length);
     if (!(to - from > tolerance_)) return;
 
-    // That far beside each other, round surfaces have drawn apart by about the tolerance.
-    const double beside = 0.5 * std::sqrt(tolerance_ * length);
+    const double ofA = std::abs(a_.rounding), ofB = std::abs(b_.rounding), ofBoth = ofA + ofB;
     const double slope = (getBeside(a1) - getBeside(a0)) / (s1 - s0);
-    for (const double s : {from, to}) {
-        if (std::abs(getBeside(a0) + slope * (s - s0)) > beside) {
-            points_.clear();
-            return;
+    const auto measureBeside = [&](double s) { return getBeside(a0) + slope * (s - s0); };
+    // Where round sides are nearest, between their lines.
+    const auto place = [&](double s) {
+        const double t = s / length, beside = ofBoth > 0.0 ? measureBeside(s) / length * ofB / ofBoth : 0.0;
+        return Point{b0.x + t * dx - beside * dy, b0.y + t * dy + beside * dx, Point::eCrossing, 0, 0, 0};
+    };
+    const double middle = std::clamp(getAlong(0.0, 0.0), from, to);  // the deepest contact
+    for (double s : {from, to}) {
+        const double beside = std::abs(measureBeside(s));
+        // Edges that far beside each other count as parallel.
+        if (beside > 0.5 * std::sqrt(tolerance_ * length)) {
+            if (ofBoth == 0.0) {
+                points_.clear();
+                return;
+            }
+            constexpr double sameWay = 0.7;  // sine
+            s = middle + std::min(sameWay * ofBoth / beside, 1.0) * (s - middle);
+            const Point end = place(s);
+            const double gap = a_.GetHeight(end.x, end.y) - b_.GetHeight(end.x, end.y);
+            if (gap > 0.0) s = middle + std::sqrt(deepest / (deepest + gap)) * (s - middle);
         }
-        points_.push_back({b0.x + s / length * dx, b0.y + s / length * dy, Point::eCrossing, 0, 0, 0});
+        points_.push_back(place(s));
     }
 }
 

@@ -31,6 +31,7 @@ private:
         VEQDynSupportFace face;
         std::vector<Corner> corners;
         double slopeX, slopeY;  // of a polygon
+        double rounding;        // radius of the side that touches along a line, negative where it looks up; 0: an edge
 
         bool IsPolygon() const { return corners.size() > 2; }
         std::size_t Next(std::size_t i) const { return i + 1 < corners.size() ? i + 1 : 0; }
@@ -52,8 +53,9 @@ private:
     /// Names the corner, edge or face that holds the deepest contact.
     void NameDeepest(const FlatFace& flat, unsigned& element, unsigned (&vertices)[3]) const;
     void Flatten(FlatFace& flat, const VEQTYVTransformation* placement, double up);
+    void MeasureRounding(const VEQDynShape& shape, const VEQTYV3Vector& outward, double up, FlatFace& flat) const;
     void OverlapPolygon(const FlatFace& subject, const FlatFace& clip, double turn);
-    void OverlapLines();
+    void OverlapLines(double deepest);
     void AddContact(const VEQDynCDContact& deepest, const Point& point, bool isSubjectA);
 
     double tolerance_ = 0.0;

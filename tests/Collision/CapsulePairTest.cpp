@@ -57,7 +57,8 @@ TEST(CapsulePair, AgreesWithTheGeneralConvexPairInAnyPose) {
             ASSERT_EQ(each->Run(), TYVDynSuccess);
         }
         SCOPED_TRACE(i);
-        const double precision = 1.1e-5 * std::max(a->GetDiameter(), b->GetDiameter());
+        // Here depths include the gap that counts as touching; there an end may stand for the deepest place.
+        const double precision = 2.1e-5 * std::max(a->GetDiameter(), b->GetDiameter());
         if (!op.IsIntersecting()) {
             ASSERT_LE(GetDeepest(general), precision);
             continue;

@@ -53,6 +53,26 @@ TEST_F(ContactSets, ACapsuleDeepInAFloorIsHeldAtBothEnds) {
     }
 }
 
+/// One that lies on another one would seesaw on a single contact.
+TEST_F(ContactSets, RodsThatCrossALittleAreHeldOnBothSidesOfTheirCrossing) {
+    const auto rod = Make<VEQDynCylinder>(0.5, 0.04);
+    const auto op = MakeOperator(*rod, *rod);
+    ASSERT_TRUE(op);
+    for (const double turn : {0.0, 0.01, 0.05}) {
+        VEQTYVTransformation crossing({0, 0.0799, 0}, {});
+        crossing.SetOrientation(std::cos(turn / 2), 0, std::sin(turn / 2), 0);
+        op->SetPlacements(crossing, {});
+        op->Run();
+        double lowest = 0.0, highest = 0.0;
+        for (const VEQDynCDContact& contact : op->GetContacts()) {
+            lowest = std::min(lowest, contact.point.z);
+            highest = std::max(highest, contact.point.z);
+        }
+        EXPECT_LT(lowest, -0.05) << turn;
+        EXPECT_GT(highest, 0.05) << turn;
+    }
+}
+
 TEST_F(ContactSets, ALeaningCylinderKeepsItsThreeContactsHoweverItIsTurned) {
     const auto cylinder = Make<VEQDynCylinder>(0.5, 1.0);
     const auto plane = Make<VEQDynPlane>();

@@ -312,6 +312,44 @@ TEST(Contact, LongBodiesOfAHeapSinkInNoDeeperThanShortOnes) {
     EXPECT_LT(deepest, 0.002);
 }
 
+/// Bars of 4 cm slide along a tray until they hit its end. On the way some cross others a little.
+TEST(Contact, BarsThatSlideInAHeapDoNotSinkIntoEachOther) {
+    constexpr double radius = 0.02, half = 0.26, high = 0.01;
+    for (const bool hasRoundEnds : {false, true}) {
+        Scene scene({.friction = 0.2, .step = 1.0 / 60.0});
+        const auto fix = [&](const Vector& size, const Vector& at) { scene.Box(size, 1.0, at)->SetFixed(true); };
+        fix({0.6, 0.12, high}, {});
+        fix({0.005, 0.12, 0.08}, {0.595, 0, 0.09});
+        for (const double x : {-0.2, 0.2, 0.5}) {
+            for (const double y : {-0.115, 0.115})
+                fix({0.005, 0.005, 0.05}, {x, y, 0.06});
+        }
+        std::vector<TYVDynRigidBody*> bars;
+        for (int row = 0; row < 3; ++row) {
+            for (int i = 0; i < 5 - row; ++i) {
+                const Vector at{0, 0.04004 * (i - 0.5 * (4 - row)), high + radius * (1.0 + std::sqrt(3.0) * row)};
+                TYVDynRigidBody* bar = hasRoundEnds ? scene.Capsule(half - radius, radius, 0.15, at)
+                                                    : scene.Cylinder(radius, half, 0.15, at);
+                bar->RotateAroundAxis(at.x, at.y, at.z, Degrees(90), 0, 1, 0);
+                bars.push_back(bar);
+            }
+        }
+        scene.Run(1.0);
+        for (TYVDynRigidBody* bar : bars)
+            scene.SetVelocity(bar, {0.95, 0, 0});
+        scene.Run(4.0);
+        double deepest = 0.0;
+        for (TYVDynRigidBody* a : bars) {
+            for (TYVDynRigidBody* b : bars) {
+                const Vector apart = scene.Position(a) - scene.Position(b);
+                if (a != b) deepest = std::max(deepest, 2.0 * radius - std::hypot(apart.y, apart.z));
+            }
+            EXPECT_LT(scene.Velocity(a).Norm(), 0.01);
+        }
+        EXPECT_LT(deepest, 0.1 * radius);
+    }
+}
+
 /// The host moves the ground from one place to the next: up, and then down on them, farther than there is room.
 TEST(Stack, GoesAlongWithGroundThatTheHostMoves) {
     constexpr double half = 0.1, speed = 0.5, tooFar = 0.03;
