@@ -138,10 +138,13 @@ double SelfCollisions::Separate(const Sweep& sweep, const FindPair& findPair) {
     for (const Pair::End& end : pair.ends)
         give += end.share * end.share * sweep.inverseMasses[end.vertex];
     if (!(missing > 0.0) || !(give > 0.0)) return 0.0;
+    const Pair atStart = findPair(sweep.start);
+    const double missed = std::clamp(wanted - (atStart.first - atStart.second).Norm(), 0.0, missing);  // before
     VEQTYV3Vector moves[2];
     for (const Pair::End& end : pair.ends) {
         const VEQTYV3Vector move = missing / length * sweep.inverseMasses[end.vertex] * end.share / give * way;
         sweep.x[end.vertex] += move;
+        sweep.start[end.vertex] += missed / missing * move;
         moves[end.share < 0.0] += std::abs(end.share) * move;
     }
     AddRecord({pair.first, pair.second}, {pair.first + moves[0], pair.second + moves[1]});
@@ -174,6 +177,8 @@ double SelfCollisions::SeparateVertices(const Sweep& sweep) {
             const VEQTYV3Vector way = 2.0 / (a + b) * (q - p);
             p += a * way;
             q -= b * way;
+            sweep.start[i] += a * way;
+            sweep.start[j] -= b * way;
         }
         isDone_[i] = 1;
     }

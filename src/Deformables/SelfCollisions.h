@@ -13,7 +13,7 @@ class VEQDynMesh;
 /// Keeps the layers of a soft body apart: moves vertices, edges and triangles that are nearer to each other than a
 /// distance, pair by pair, until little changes. What hangs together and is nearer at rest, as neighbours in a fine
 /// mesh are, may stay so. Pairs come from the spatial hash of the mesh. Each moves by its masses, so that no momentum
-/// comes from it.
+/// comes from it. Who comes nearer in a step is stopped; who has been too near before gets apart without any speed.
 class SelfCollisions {
 public:
     SelfCollisions(VEQDynMesh& mesh, const VertexVectors& atRest) : mesh_(mesh), atRest_(atRest) {}
@@ -37,9 +37,13 @@ public:
     void SetDirection(VEQTYV3Vector direction);
     bool IsGroupOrdered(int vertex, int other) const;
 
+    struct Places {
+        VertexVectors& now;
+        VertexVectors& start;  // of the step; go along with ways that give no speed
+    };
     /// Vertices whose inverse mass is 0 stay where they are. `showPositions` writes the positions into the mesh.
     template <class Show>
-    void Resolve(VertexVectors& x, const std::vector<double>& inverseMasses, int& stamp, const Show& showPositions);
+    void Resolve(const Places& places, const std::vector<double>& inverseMasses, int& stamp, const Show& showPositions);
     /// Whether triangles cut each other where the mesh stands now.
     bool Detect(int& stamp);
 
@@ -51,7 +55,7 @@ public:
 
 private:
     struct Sweep {
-        VertexVectors& x;
+        VertexVectors &x, &start;
         const std::vector<double>& inverseMasses;
     };
     /// Two places, each between some vertices.
@@ -93,7 +97,7 @@ private:
 };
 
 template <class Show>
-void SelfCollisions::Resolve(VertexVectors& x, const std::vector<double>& inverseMasses, int& stamp,
+void SelfCollisions::Resolve(const Places& places, const std::vector<double>& inverseMasses, int& stamp,
                              const Show& showPositions) {
     if (!IsOn()) return;
     showPositions();
@@ -102,7 +106,7 @@ void SelfCollisions::Resolve(VertexVectors& x, const std::vector<double>& invers
     records_.clear();
     double previous = -1.0;
     for (int pass = 0; pass < nbPasses; ++pass) {
-        const double total = SeparateAll({x, inverseMasses}, ++stamp);
+        const double total = SeparateAll({places.now, places.start, inverseMasses}, ++stamp);
         showPositions();
         const double gain = previous - total;
         if (total < passTolerance || (gain >= 0.0 && gain < passTolerance)) break;

@@ -1,6 +1,7 @@
 #include "Deformables/SoftBodyGroup.h"
 
 #include <algorithm>
+#include <span>
 #include <unordered_map>
 
 #include "Deformables/VEQDynSoftBody.h"
@@ -18,6 +19,7 @@ void SoftBodyGroup::Advance(VEQDynSoftBody& first, double h) {
     KeepNearPairs(bodies, pairs);
     for (SoftBodyGroup& group : MakeGroups(bodies, pairs, h)) {
         group.FindPositions();
+        group.GetApart();
         for (const Member& member : group.members_)
             member.body->EndStep(h);
         group.touches_.Tell();
@@ -115,13 +117,13 @@ std::vector<SoftBodyGroup> SoftBodyGroup::MakeGroups(const std::vector<VEQDynSof
 void SoftBodyGroup::FindPositions() {
     for (Member& member : members_)
         member.body->FindSupports(member.view, h_);
-    touches_.Find(h_);
+    touches_.Find();
     Prepare();
     Iterate();
     // Inner forces may take vertices to others that they would not have met without.
     constexpr int mostLooks = 4;
     for (int i = 0; i < mostLooks; ++i) {
-        bool isNew = touches_.Find(h_);
+        bool isNew = touches_.Find();
         for (Member& member : members_)
             isNew |= member.body->FindContacts(member.view, h_);
         if (!isNew) break;
@@ -374,4 +376,106 @@ double SoftBodyGroup::Balance() {
         }
     }
     return largest;
+}
+
+namespace {
+
+/// Contact of two wholes that are within each other.
+struct Overlap {
+    Eigen::Index one, other;  // −1: what nobody moves
+    VEQTYV3Vector normal;     // from the other one to the first one, in world axes
+    double& depth;
+    double& missing;  // of the way apart
+
+    double Measure(const std::vector<VEQTYV3Vector>& ways) const {
+        return Dot(other < 0 ? ways[one] : ways[one] - ways[other], normal);
+    }
+};
+
+/// Each goes the mean way of all that it still has to go: so who is squeezed stays in the middle. The lighter ones go
+/// farther.
+std::vector<VEQTYV3Vector> FindWaysApart(const std::vector<Overlap>& overlaps, const std::vector<double>& give) {
+    double longest = 0.0;
+    for (const Overlap& overlap : overlaps)
+        longest = std::max(longest, overlap.missing);
+    const double little = 0.01 * longest;
+    std::vector<VEQTYV3Vector> ways(give.size()), additions(give.size());
+    std::vector<int> counts(give.size());
+    constexpr int mostRounds = 30;
+    bool isMissing = longest > 0.0;
+    for (int round = 0; isMissing && round < mostRounds; ++round) {
+        isMissing = false;
+        std::ranges::fill(additions, VEQTYV3Vector());
+        std::ranges::fill(counts, 0);
+        for (const Overlap& overlap : overlaps) {
+            const double missing = overlap.missing - overlap.Measure(ways);
+            const double ofOne = give[overlap.one], ofOther = overlap.other < 0 ? 0.0 : give[overlap.other];
+            if (!(missing > little) || !(ofOne + ofOther > 0.0)) continue;
+            isMissing = true;
+            const VEQTYV3Vector way = missing / (ofOne + ofOther) * overlap.normal;
+            additions[overlap.one] += ofOne * way;
+            ++counts[overlap.one];
+            if (overlap.other < 0) continue;
+            additions[overlap.other] -= ofOther * way;
+            ++counts[overlap.other];
+        }
+        for (std::size_t i = 0; i < ways.size(); ++i)
+            ways[i] += additions[i] / std::max(counts[i], 1);
+    }
+    return ways;
+}
+
+}  // namespace
+
+/// Those that have begun within each other get apart slowly and without any speed: every whole is put elsewhere. What
+/// that does not reach, such as what is held somewhere and rigid bodies, is pushed in the next step.
+void SoftBodyGroup::GetApart() {
+    std::vector<Overlap> overlaps;
+    std::vector<double> give(nbWholes_, 0.0);  // inverse masses
+    for (const Member& member : members_) {
+        const VEQDynSoftBody& body = *member.body;
+        if (!body.isDynamic_) return;
+        for (int i = 0; i < body.wholes_.GetNb(); ++i)
+            give[member.firstWhole + i] = body.inertia_ / body.wholes_.GetMass(i);
+        const auto& carriers = body.supports_.GetCarriers();
+        for (std::size_t c = 0; c < carriers.size(); ++c)
+            give[member.wholeOfCarrier[c]] = 1.0 / carriers[c].mass;
+    }
+    const auto add = [&](Eigen::Index one, Eigen::Index other, const VEQTYV3Vector& normal, auto& contact) {
+        contact.missing = contact.keptDepth - KeepDepth(contact.keptDepth, h_);
+        overlaps.push_back({one, other, normal, contact.keptDepth, contact.missing});
+    };
+    for (const Member& member : members_) {
+        VEQDynSoftBody& body = *member.body;
+        const auto getWhole = [&](int vertex) { return member.firstWhole + body.wholes_.GetWhole(vertex); };
+        for (int i = 0; i < body.cylinders_.GetNb(); ++i)
+            give[getWhole(body.cylinders_.GetVertices(i)[0])] = 0.0;
+        for (SoftBodySupports::Support& support : body.supports_.GetAll()) {
+            const int whole = getWhole(support.vertex);
+            if (support.isContact) {
+                add(whole, support.carrier < 0 ? -1 : member.wholeOfCarrier[support.carrier],
+                    member.view.placement.GetMatrix() * support.normal, support);
+            } else {
+                give[whole] = 0.0;
+            }
+        }
+    }
+    for (Touch& touch : touches_.GetAll()) {
+        const auto getWhole = [&](const Touch::Vertex& vertex) {
+            return members_[vertex.body].firstWhole + members_[vertex.body].body->wholes_.GetWhole(vertex.number);
+        };
+        add(getWhole(touch.vertices.front()), getWhole(touch.vertices.back()), touch.normal, touch);
+    }
+
+    std::vector<VEQTYV3Vector> ways = FindWaysApart(overlaps, give);
+    for (const Member& member : members_) {
+        for (const Eigen::Index carrier : member.wholeOfCarrier)
+            ways[carrier] = {};
+        member.body->Put(std::span(ways).subspan(member.firstWhole, member.body->wholes_.GetNb()));
+    }
+    for (const Overlap& overlap : overlaps) {
+        const double way = overlap.Measure(ways);
+        overlap.depth = std::max(overlap.depth - way, 0.0);
+        overlap.missing = std::max(overlap.missing - way, 0.0);
+    }
 }

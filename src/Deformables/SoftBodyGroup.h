@@ -47,6 +47,7 @@ private:
     void ForEachCarrier(Visit visit);
     void Iterate();
     double Balance();
+    void GetApart();
     SparseMatrixView GetResistance() const {
         return {static_cast<int>(resistance_.rows()), resistance_.outerIndexPtr(), resistance_.innerIndexPtr(),
                 resistance_.valuePtr()};

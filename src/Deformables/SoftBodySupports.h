@@ -82,6 +82,7 @@ public:
         double friction = 0.0;
         VEQTYV3Vector normal = {};  // of a contact: to the free side
         double keptDepth = 0.0;     // by which the vertex is left within
+        double missing = 0.0;       // of the way out that it should have gone since
         VEQTYV3Vector load = {};    // that a contact has come to carry
         VEQTYV3Vector force = {};   // on the vertex, as last computed
     };
@@ -92,6 +93,7 @@ public:
     /// Without a body for null, and for one that feels nothing.
     SoftBodyCarrier MakeCarrier(VEQDynPhysical* body, const DeformableView& view, double h) const;
     void Add(Support support, const SoftBodyCarrier& carrier);
+    std::vector<Support>& GetAll() { return supports_; }
     const std::vector<Support>& GetAll() const { return supports_; }
     bool HasContacts() const { return !supports_.empty() && supports_.back().isContact; }
     std::vector<SoftBodyCarrier>& GetCarriers() { return carriers_; }

@@ -51,17 +51,17 @@ int SoftBodyTouches::AddBody(VEQDynSoftBody& body) {
     return static_cast<int>(bodies_.size()) - 1;
 }
 
-bool SoftBodyTouches::Find(double h) {
+bool SoftBodyTouches::Find() {
     if (pairs_.empty()) return false;
     const std::size_t nbKnown = touches_.size();
     for (Body& body : bodies_)
         Look(body);
     for (const Pair& pair : pairs_) {
-        if (pair.sideOfOne != Side::eAny) FindThoseOfVertices(pair.one, pair.other, pair.sideOfOne, h);
-        if (pair.sideOfOther != Side::eAny) FindThoseOfVertices(pair.other, pair.one, pair.sideOfOther, h);
+        if (pair.sideOfOne != Side::eAny) FindThoseOfVertices(pair.one, pair.other, pair.sideOfOne);
+        if (pair.sideOfOther != Side::eAny) FindThoseOfVertices(pair.other, pair.one, pair.sideOfOther);
         // From inside nobody gets to an edge that sticks out.
         if (pair.sideOfOne != Side::eInside && pair.sideOfOther != Side::eInside)
-            FindThoseOfEdges(pair.one, pair.other, h);
+            FindThoseOfEdges(pair.one, pair.other);
     }
     return touches_.size() > nbKnown;
 }
@@ -86,7 +86,7 @@ void SoftBodyTouches::Look(Body& seen) const {
 }
 
 /// On a surface that goes along with its body as a whole.
-void SoftBodyTouches::FindThoseOfVertices(int of, int on, Side side, double h) {
+void SoftBodyTouches::FindThoseOfVertices(int of, int on, Side side) {
     const Body &seen = bodies_[of], &ground = bodies_[on];
     const VEQDynSoftBody& body = *seen.body;
     VEQDynMesh& mesh = ground.body->mesh_;
@@ -125,12 +125,12 @@ void SoftBodyTouches::FindThoseOfVertices(int of, int on, Side side, double h) {
              {{{of, i, 1.0}, {on, v[0], -a}, {on, v[1], -b}, {on, v[2], -c}}},
              body.friction_,
              ground.turn * (axes * found->normal)},
-            body.thickness_, h);
+            body.thickness_);
     }
 }
 
 /// Where sharp edges cross, with no vertex near.
-void SoftBodyTouches::FindThoseOfEdges(int one, int other, double h) {
+void SoftBodyTouches::FindThoseOfEdges(int one, int other) {
     const Body &first = bodies_[one], &second = bodies_[other];
     const auto &edges = first.body->GetSharpEdges(), &others = second.body->GetSharpEdges();
     // Who does not look out for others has no thickness of his own.
@@ -165,7 +165,7 @@ void SoftBodyTouches::FindThoseOfEdges(int one, int other, double h) {
             const double before = Dot(Measure(touch, &Body::start) - lift, normal);
             const double now = Dot(Measure(touch, &Body::now), normal);
             if (!(now < reach) || before < -reach || IsKnown(one, other, {e, f})) continue;
-            Add(touch, distance, h);
+            Add(touch, distance);
         }
     }
 }
@@ -177,7 +177,7 @@ bool SoftBodyTouches::IsKnown(int one, int other, const std::array<int, 2>& feat
 }
 
 /// It pulls the places to where they would be if they stuck to each other, but at a distance.
-void SoftBodyTouches::Add(Touch touch, double distance, double h) {
+void SoftBodyTouches::Add(Touch touch, double distance) {
     const VEQDynSoftBody &one = *bodies_[touch.one].body, &other = *bodies_[touch.other].body;
     double give = 0.0;  // of its vertices, while all others stand
     for (const auto& [body, vertex, share] : touch.vertices)
@@ -190,8 +190,10 @@ void SoftBodyTouches::Add(Touch touch, double distance, double h) {
         if (former.other != &other || former.features != touch.features) continue;
         touch.load = former.force;
         before += std::min(Dot(one.lift_ - other.lift_, touch.normal), 0.0);  // the host presses them together
+        before -= former.missing;
     }
-    touch.apart += (gap - KeepDepth(before, h)) * touch.normal;
+    touch.keptDepth = std::max(before, 0.0);
+    touch.apart += (gap - touch.keptDepth) * touch.normal;
     touches_.push_back(touch);
 }
 
@@ -225,7 +227,7 @@ void SoftBodyTouches::Tell() const {
     for (const Touch& touch : touches_) {
         if (!std::isfinite(touch.load.SquareNorm())) continue;  // one of the two has got lost
         VEQDynSoftBody& body = *bodies_[touch.one].body;
-        body.touchLoads_.push_back({bodies_[touch.other].body, touch.features, touch.load});
+        body.touchLoads_.push_back({bodies_[touch.other].body, touch.features, touch.load, touch.missing});
         const auto [v, edge] = touch.features;
         if (edge >= 0 || body.contacts_[v].touches || !(Dot(touch.load, touch.normal) > 0.0)) continue;
         const VEQTYV3Vector normal = bodies_[touch.one].view.TurnFromWorld(touch.normal),

@@ -35,6 +35,8 @@ public:
         VEQTYV3Vector normal = {};  // from the other one to the first one
         double stiffness = 0.0;
         VEQTYV3Vector apart = {};  // way that it pulls the places to
+        double keptDepth = 0.0;    // by which they are left within each other
+        double missing = 0.0;      // of the way apart that they should have gone since
         VEQTYV3Vector load = {}, force = {};
     };
 
@@ -42,8 +44,8 @@ public:
     int AddBody(VEQDynSoftBody& body);
     void AddPair(const Pair& pair) { pairs_.push_back(pair); }
     /// Looks where the vertices are now. Returns whether there are new ones.
-    bool Find(double h);
-    const std::vector<Touch>& GetAll() const { return touches_; }
+    bool Find();
+    std::vector<Touch>& GetAll() { return touches_; }
     void ComputeForces();
     /// Takes over the forces as loads.
     void Settle();
@@ -61,10 +63,10 @@ private:
         VEQTYV3x3Matrix turn{1.0};
     };
     void Look(Body& body) const;
-    void FindThoseOfVertices(int of, int on, Side side, double h);
-    void FindThoseOfEdges(int one, int other, double h);
+    void FindThoseOfVertices(int of, int on, Side side);
+    void FindThoseOfEdges(int one, int other);
     bool IsKnown(int one, int other, const std::array<int, 2>& features) const;
-    void Add(Touch touch, double distance, double h);
+    void Add(Touch touch, double distance);
     VEQTYV3Vector Measure(const Touch& touch, std::vector<VEQTYV3Vector> Body::*places) const;
 
     std::vector<Body> bodies_;

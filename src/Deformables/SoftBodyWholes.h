@@ -30,6 +30,8 @@ public:
     int GetNb() const { return wholes_.size(); }
     int GetWhole(int vertex) const { return wholeOfVertex_[vertex]; }
     int CountVertices(int whole) const;
+    /// Force that it takes for each unit of displacement.
+    double GetMass(int whole) const { return wholes_[whole].mass; }
     const VEQTYV3Vector& GetCentreOfMass(int whole) const { return wholes_[whole].free; }
     /// Where it is now.
     const VEQTYV3Vector& GetCentre(int whole) const { return wholes_[whole].centre; }

@@ -226,6 +226,8 @@ private:
     VEQTYV3Vector FindLift() const;
     /// Where it is, without any speed.
     void Lift(const VEQTYV3Vector& way);
+    /// The same at the end of a step, with a way for each piece.
+    void Put(std::span<const VEQTYV3Vector> ways);
     void FindSupports(const DeformableView& view, double h);
     /// Touches of other soft bodies make vertices stiffer by this much.
     void PrepareSupports(const DeformableView& view, const std::vector<double>& ofTouches);
@@ -313,7 +315,7 @@ private:
         std::size_t obstacle;
         VEQTYV3Vector force;
         VEQTYV3Point place;  // of its surface, in the obstacle's frame
-        double depth;        // by which the vertex was still within
+        double depth;        // by which the vertex may still be within
         std::pair<int, std::size_t> GetPair() const { return {vertex, obstacle}; }
     };
     std::vector<Load> loads_;                           // in the order of vertices and obstacles
@@ -327,9 +329,11 @@ private:
         const VEQDynSoftBody* other;  // only to compare
         std::array<int, 2> features;
         VEQTYV3Vector force;
+        double missing;  // by which they have to be pushed apart
     };
     std::vector<TouchLoad> touchLoads_;
-    VEQTYV3Vector lift_;  // by the host, in the step under way; in world axes
+    VEQTYV3Vector lift_;    // by the host, in the step under way; in world axes
+    VEQTYV3Vector wasPut_;  // way of the centre of mass that gave no speed, since frames have last gone along
     std::optional<std::vector<SharpEdge>> sharpEdges_;
     bool hasAdvanced_ = false;     // with another soft body, before its turn
     double movedSinceForm_ = 0.0;  // since the form that a pressure acts on was measured

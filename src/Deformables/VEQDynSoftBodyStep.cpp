@@ -161,7 +161,8 @@ void VEQDynSoftBody::CarryFrames(double h) {
     VEQTYV3Vector way;
     for (std::size_t i = 0; i < x_.size(); ++i)
         way += masses_[i] * (x_[i] - start_[i]);
-    const VEQTYV3Vector centre = view.scale * whole.centre, before = centre - view.scale / whole.mass * way;
+    way = way / whole.mass + std::exchange(wasPut_, {});
+    const VEQTYV3Vector centre = view.scale * whole.centre, before = centre - view.scale * way;
     for (int i = 0; i < GetNbChildren(); ++i) {
         if (dynamic_cast<const JointFrame*>(GetChild(i))) continue;
         const VEQTYVTransformation& frame = GetChild(i)->GetRelativeTransformation();
@@ -249,11 +250,31 @@ void VEQDynSoftBody::Lift(const VEQTYV3Vector& way) {
     lift_ = way;
     if (way.SquareNorm() == 0.0) return;
     const VEQTYV3Vector own = GetView().TurnFromWorld(way);
+    wasPut_ += own;
     for (VertexVectors* places : {&x_, &former_}) {
         for (VEQTYV3Vector& x : *places)
             x += own;
     }
     UpdateMesh();
+}
+
+void VEQDynSoftBody::Put(std::span<const VEQTYV3Vector> ways) {
+    const DeformableView view = GetView();
+    const auto getWay = [&](std::size_t vertex) { return view.TurnFromWorld(ways[wholes_.GetWhole(vertex)]); };
+    for (SoftBodySupports::Support& support : supports_.GetAll()) {
+        if (support.isContact) support.place += getWay(support.vertex);
+    }
+    double mass = 0.0;
+    VEQTYV3Vector sum;
+    for (std::size_t i = 0; i < x_.size(); ++i) {
+        const VEQTYV3Vector way = getWay(i);
+        for (VertexVectors* places : {&x_, &start_, &free_})
+            (*places)[i] += way;
+        if (hasFormerState_) former_[i] += way;
+        sum += masses_[i] * way;
+        mass += masses_[i];
+    }
+    if (mass > 0.0) wasPut_ += sum / mass;
 }
 
 void VEQDynSoftBody::EndStep(double h) {
@@ -289,7 +310,15 @@ void VEQDynSoftBody::ResolveSelfCollisions() {
         const double mass = isDynamic_ && masses_[i] > 0.0 ? masses_[i] : 1.0;
         inverseMasses[i] = isHeld_[i] ? 0.0 : 1.0 / mass;
     }
-    selfCollisions_.Resolve(x_, inverseMasses, hashStamp_, [this] { UpdateMesh(); });
+    const VertexVectors x = x_, start = start_;
+    selfCollisions_.Resolve({x_, start_}, inverseMasses, hashStamp_, [this] { UpdateMesh(); });
+    if (!hasFormerState_) return;
+    // The second order takes a blow for a change of velocity, as if the body had always had the new one.
+    for (std::size_t i = 0; i < x_.size(); ++i) {
+        const VEQTYV3Vector shift = start_[i] - start[i], blow = x_[i] - x[i] - shift;
+        former_[i] += shift - blow;
+        formerVelocities_[i] += 1.0 / step_ * blow;
+    }
 }
 
 void VEQDynSoftBody::BuildGlobalMatrix(double h) {
@@ -564,7 +593,7 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
     // So deep was it before the step, wherever the other one has gone since.
     const double before =
         touch->depth - slack + Dot(to - (isFormer ? from : start), touch->normal) + (isFormer ? former->depth : 0.0);
-    const double kept = isDynamic_ ? KeepDepth(std::min(before, depth), h) : 0.0;
+    const double kept = isDynamic_ ? std::max(std::min(before, depth), 0.0) : 0.0;
     return SoftBodySupports::Support{.vertex = i,
                                      .stiffness = system_.GetStiffness(i),
                                      .place = stuck + (depth - kept) * touch->normal,
@@ -611,7 +640,8 @@ void VEQDynSoftBody::TellContacts() {
                                         : supports_.GetWayAhead(support, x_[v]);
         const VEQTYV3Vector place = x_[v] + (depth + support.keptDepth) * support.normal - ahead;
         loads_.push_back({support.vertex, o, support.load,
-                          collidable.GetTransformationRef().Inverse() * view.ToWorld(place), support.keptDepth});
+                          collidable.GetTransformationRef().Inverse() * view.ToWorld(place),
+                          std::max(support.keptDepth - support.missing, 0.0)});
         if (!(Dot(support.load, support.normal) > 0.0)) continue;
         if (contacts_[v].touches) continue;
         const VEQTYV3Vector back = x_[v] - free_[v];
