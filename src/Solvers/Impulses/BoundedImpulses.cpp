@@ -23,11 +23,12 @@ bool IsJammed(const ContactResponse& response, double friction) {
     return f1 * f1 + f2 * f2 <= friction * friction && normal - f1 * a - f2 * b <= rounding * normal;
 }
 
-/// Nothing drives jammed bodies apart. The response is that of the bodies alone: what gives way besides hides a jam.
+/// Nothing drives jammed bodies apart; those that have not met yet come together until they jam. The response is that
+/// of the bodies alone: what gives way besides hides a jam.
 void RelieveJam(const ContactResponse& response, ContactImpulseLaw& law) {
     if (law.hasBounds || !IsJammed(response, law.friction)) return;
-    law.normal.drive = law.normal.partingSpeed = 0.0;
-    law.normal.leastSpeed = std::min(law.normal.leastSpeed, 0.0);
+    for (double* speed : {&law.normal.drive, &law.normal.partingSpeed, &law.normal.leastSpeed})
+        *speed = std::min(*speed, 0.0);
 }
 
 }  // namespace
