@@ -23,6 +23,9 @@ public:
 };
 
 /// Computes the mass properties of a solid shape with the same density everywhere, in the shape's frame.
+///
+/// A mesh that is open counts as filled nearly to its rim when it is a bowl, and as a thin plate when it is flat or
+/// hardly bent. What stands in between weighs the more, the hollower it is.
 class TYVDynInertiaComputer : public TYVDynToolsOp {
 public:
     /// The shape may be null and follow later.

@@ -22,12 +22,27 @@ struct Solid {
     double volume = 0.0;
     VEQTYV3Point centre;
     VEQTYV3x3Matrix inertia{0.0};  // about the centre
+
+    void Dilute(double share) {
+        volume *= share;
+        inertia *= share;
+    }
 };
 
 /// ∫ (|x|²E − x xᵀ) from ∫ x xᵀ.
 VEQTYV3x3Matrix ToInertia(const VEQTYV3x3Matrix& secondMoment) {
     const double trace = secondMoment(0, 0) + secondMoment(1, 1) + secondMoment(2, 2);
     return VEQTYV3x3Matrix::Diagonal(trace, trace, trace) - secondMoment;
+}
+
+/// Whether no direction has a negative ∫ x².
+bool IsPossible(const Solid& solid) {
+    const VEQTYV3x3Matrix& inertia = solid.inertia;
+    const double half = 0.5 * (inertia(0, 0) + inertia(1, 1) + inertia(2, 2)), rounding = 1e-9 * half;
+    const VEQTYV3x3Matrix moment =
+        VEQTYV3x3Matrix::Diagonal(half + rounding, half + rounding, half + rounding) - inertia;
+    return moment(0, 0) >= 0.0 && moment(0, 0) * moment(1, 1) >= moment(0, 1) * moment(0, 1) &&
+           moment.Determinant() >= 0.0;
 }
 
 Solid Join(const std::vector<Solid>& solids) {
@@ -126,12 +141,15 @@ public:
         const VEQTYV3Vector p = a - apex_, q = b - apex_, r = c - apex_, sum = p + q + r;
         const double sixVolumes = Dot(p, Cross(q, r));
         volume_ += sixVolumes / 6.0;
+        sumOfVolumes_ += std::abs(sixVolumes) / 6.0;
         firstMoment_ += sum * (sixVolumes / 24.0);
         secondMoment_ += (VEQTYV3x3Matrix::OuterProduct(sum, sum) + VEQTYV3x3Matrix::OuterProduct(p, p) +
                           VEQTYV3x3Matrix::OuterProduct(q, q) + VEQTYV3x3Matrix::OuterProduct(r, r)) *
                          (sixVolumes / 120.0);
     }
 
+    /// How much of what lies on one side is not taken away on the other one.
+    double GetShareOfOneSide() const { return sumOfVolumes_ > 0.0 ? std::abs(volume_) / sumOfVolumes_ : 0.0; }
     /// A surface that is stored inside out gives the same solid.
     Solid Get() const {
         if (std::abs(volume_) <= 1e-30) return {0.0, apex_};
@@ -143,7 +161,7 @@ public:
 
 private:
     VEQTYV3Point apex_;
-    double volume_ = 0.0;
+    double volume_ = 0.0, sumOfVolumes_ = 0.0;
     VEQTYV3Vector firstMoment_;          // these two from the apex
     VEQTYV3x3Matrix secondMoment_{0.0};  // ∫ x xᵀ
 };
@@ -195,6 +213,14 @@ private:
     VEQTYV3x3Matrix secondMoment_{0.0};       // ∫ x xᵀ
 };
 
+/// How much of the room within an open surface counts as solid. A bowl is full, and a plate stays one when it is bent a
+/// little. In between lies a factor of a thousand in mass: a high power lets that come about without a leap.
+double GetShareOfRoom(double hollow, double opening) {
+    constexpr double bowl = 1.0 / 8.0;
+    const double share = hollow / (bowl * opening);
+    return share < 1.0 ? std::pow(share, 7) : 1.0;
+}
+
 Solid Measure(const VEQDynMesh& mesh, const VEQDynSubMesh* restriction) {
     VEQDynAABB box;
     mesh.ComputeAABB({}, box);
@@ -214,16 +240,24 @@ Solid Measure(const VEQDynMesh& mesh, const VEQDynSubMesh* restriction) {
         for (const VEQTYV3Point* corner : {&a, &b, &c})
             radius = std::max(radius, (*corner - apex).Norm());
     });
-    const Solid solid = tetrahedra.Get();
-
-    // A surface that is hardly hollow for what its rim spans encloses nothing: it is a thin plate.
-    constexpr double hollow = 1.0 / 6.0;
-    double least = 1e-14 * radius * radius * (radius + apex.Norm());
-    if (!restriction) least = std::max(least, hollow * radius * sheet.GetOpening());
+    Solid solid = tetrahedra.Get();
+    Solid plate = sheet.GetPlate(2e-4 * radius);
+    const double rounding = 1e-14 * radius * radius * (radius + apex.Norm());
     VEQDynAABB grown = box;
     grown.Add(solid.centre);
-    if (solid.volume > least && grown.min == box.min && grown.max == box.max) return solid;
-    return sheet.GetPlate(2e-4 * radius);
+    if (!(solid.volume > rounding) || grown.min != box.min || grown.max != box.max) return plate;
+    const double share =
+        restriction ? 1.0 : GetShareOfRoom(tetrahedra.GetShareOfOneSide() * solid.volume / radius, sheet.GetOpening());
+    if (share < 1.0) {
+        Solid rest = plate;
+        rest.Dilute(1.0 - share);
+        solid.Dilute(share);
+        solid = Join({rest, solid});
+    }
+    if (restriction || IsPossible(solid)) return solid;
+    // Where the surface folds to both sides, one takes away from the other: what is left turns as the surface does.
+    plate.Dilute(solid.volume / plate.volume);
+    return plate;
 }
 
 std::optional<Solid> Measure(const VEQDynShape& shape, const VEQDynSubMesh* restriction);

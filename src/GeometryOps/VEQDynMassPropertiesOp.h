@@ -9,6 +9,7 @@ class VEQDynSubMesh;
 /// Mass, centre of mass and principal moments of inertia of a solid of uniform density.
 ///
 /// Works for spheres, boxes, cylinders, capsules, sphere sets (overlaps count twice), meshes and compounds of these.
+/// Open meshes are something between a thin plate and a full bowl.
 class VEQDynMassPropertiesOp final : public VEQDynPolyMeshOp {
 public:
     VEQDynMassPropertiesOp(VEQMemAllocator& allocator, const VEQDynShape* shape, double density)

@@ -184,6 +184,39 @@ TEST_F(MassProperties, TakeASheetForAThinShell) {
     }
 }
 
+/// A square sheet whose middle is raised farther and farther, or that folds to both sides.
+TEST_F(MassProperties, GrowSteadilyFromAPlateToABowl) {
+    constexpr int n = 12;
+    for (const bool isBowl : {true, false}) {
+        double former = 0.0;
+        for (double height = 0.01; height < 3.0; height *= 1.05) {
+            SCOPED_TRACE(testing::Message() << (isBowl ? "bowl " : "waves ") << height);
+            TestMesh sheet;
+            for (int i = 0; i <= n; ++i) {
+                for (int j = 0; j <= n; ++j) {
+                    const double x = 2.0 * i / n - 1.0, y = 2.0 * j / n - 1.0;
+                    sheet.vertices.push_back(
+                        {x, y, height * (isBowl ? (1.0 - x * x) * (1.0 - y * y) : std::sin(6.0 * x + 1.0))});
+                    const int a = i * (n + 1) + j, b = a + n + 1;
+                    if (i == n || j == n) continue;
+                    sheet.triangles.push_back({a, b, b + 1});
+                    sheet.triangles.push_back({a, b + 1, a + 1});
+                }
+            }
+            const Body body = Measure(*sheet.Make(allocator));
+            EXPECT_LT(former / body.volume, 1.6);
+            EXPECT_GT(former / body.volume, former > 0.0 ? 1.0 / 1.6 : -1.0);
+            former = body.volume;
+            const VEQTYV3x3Matrix& inertia = body.inertia;
+            for (int axis = 0; axis < 3; ++axis)  // as of any solid
+                EXPECT_LT(inertia(axis, axis), 0.501 * (inertia(0, 0) + inertia(1, 1) + inertia(2, 2)));
+            if (isBowl && height > 0.7) {
+                EXPECT_NEAR(body.volume / (16.0 / 9.0 * height), 0.75, 0.25);
+            }
+        }
+    }
+}
+
 TEST_F(MassProperties, OfSomeTrianglesOnly) {
     TestMesh two = TestMesh::Box(1, 1, 1);
     two.Append(TestMesh::Box(0.5, 0.5, 0.5), {3, 0, 0});
