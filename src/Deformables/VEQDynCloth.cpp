@@ -129,6 +129,7 @@ void VEQDynCloth::SetPosition(int i, const VEQTYV3Vector& position) {
     Hold& hold = At(i);
     if (!hold.isFixed) {
         positions_[i] = position;
+        mayBeFlat_ = true;
         for (Inner& inner : inner_)
             inner.isWithin[i] = IsWithin(At(inner.holder).body.Get(), position);
     } else {
@@ -203,6 +204,7 @@ void VEQDynCloth::Advance(double step) {
         return solver_->StandStill();
     }
     if (!std::exchange(areInnerKnown_, true)) FindInnerVertices();
+    if (std::exchange(mayBeFlat_, false)) BendIfFlat();
     FindSoftNeighbours();
     FindContacts(step);
     nbIterations_ = solver_->Step(step);
@@ -215,6 +217,31 @@ void VEQDynCloth::Advance(double step) {
         square = std::max(square, solver_->GetVelocity(i).SquareNorm());
     reach_ = step * std::sqrt(square);
     UpdateMeshVertices();
+}
+
+/// A perfect plane along its weight would balance on its edge for ever. No real one does: this one is bent by a
+/// millionth of its size.
+void VEQDynCloth::BendIfFlat() {
+    constexpr double little = 1e-6, rounding = 1e-3 * little;
+    if (positions_.empty()) return;
+    const VEQTYV3Vector& corner = positions_[0];
+    VEQTYV3Vector longest, normal;
+    for (const VEQTYV3Vector& x : positions_) {
+        if ((x - corner).SquareNorm() > longest.SquareNorm()) longest = x - corner;
+    }
+    for (const VEQTYV3Vector& x : positions_) {
+        const VEQTYV3Vector across = Cross(longest, x - corner);
+        if (across.SquareNorm() > normal.SquareNorm()) normal = across;
+    }
+    const double size = longest.Norm();
+    if (!(normal.Normalize() > 0.0)) return;
+    const auto isInPlane = [&](const VEQTYV3Vector& x) { return std::abs(Dot(x - corner, normal)) < rounding * size; };
+    const double weight = std::abs(Dot(GetView().TurnFromWorld(gravity_), normal));
+    if (!(weight < little * gravity_.Norm()) || !std::ranges::all_of(positions_, isInPlane)) return;
+    for (int i = 1; i < GetNbVertices(); ++i) {
+        const double distance = (positions_[i] - corner).Norm() / size;
+        if (!IsVertexFixed(i)) positions_[i] += little * size * distance * distance * normal;
+    }
 }
 
 double VEQDynCloth::GetVertexRadius() const {

@@ -122,6 +122,7 @@ private:
         areInnerKnown_ = false;
     }
     bool IsWithin(const VEQDynCollidable* body, const VEQTYV3Vector& position) const;
+    void BendIfFlat();
     /// Whether the host's rules allow it.
     bool MayTouch(const VEQDynCollidable& other) const;
     void FindSoftNeighbours();
@@ -157,6 +158,7 @@ private:
     const Inner* FindInner(const VEQDynCollidable& body) const;
     std::vector<Inner> inner_;
     bool areInnerKnown_ = false;
+    bool mayBeFlat_ = true;                       // the host has put vertices somewhere
     std::vector<const VEQDynShape*> slowMeshes_;  // that the host has been told of; not held
     ModelArray<Contact> contacts_;
     double reach_ = 0.0;  // of the fastest vertex in a step

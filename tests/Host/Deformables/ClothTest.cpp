@@ -88,6 +88,28 @@ TEST(Cloth, HangsByTwoCornersAndSagsTheSameInAnyMesh) {
     EXPECT_NEAR(lowest[0], lowest[1], 0.05);
 }
 
+/// Its mesh is perfectly flat, and upright.
+TEST(Cloth, DroopsFromAPoleAndHangsFlatFromARail) {
+    for (const double metre : {1.0, 1000.0}) {
+        for (const bool isFlag : {true, false}) {
+            Scene scene({.gravity = {-9.81, 0, 0}, .metre = metre});
+            constexpr int n = 10;
+            Sheet sheet(scene, n, 0.0);
+            for (int i = 0; i <= n; ++i)
+                sheet.cloth->FixVertex(isFlag ? i * (n + 1) : n * (n + 1) + i);
+            scene.Run(5.0);
+            double out = 0.0;
+            for (int i = 0; i < sheet.cloth->GetNbVertices(); ++i)
+                out = std::max(out, std::abs(sheet.GetVertex(i).z));
+            if (isFlag) {
+                EXPECT_LT(sheet.GetVertex(sheet.GetCorner(3)).x, 0.1) << "metre " << metre;
+            } else {
+                EXPECT_LT(out, 1e-5) << "metre " << metre;
+            }
+        }
+    }
+}
+
 /// It comes to rest on whatever it falls on, without passing through it.
 TEST(Cloth, CoversWhatItFallsOn) {
     struct Case {
