@@ -153,12 +153,41 @@ bool VEQDynNarrowPhase::PassesBoundingShapes(const Operand& a, const Operand& b)
     return !hasB || mayTouch(a, bounding(b));
 }
 
+void VEQDynNarrowPhase::FindNearParts(const Operand& compound, const Operand& other, double reach) {
+    constexpr double touching = 1e-4;  // of its size: farther than any tolerance reaches
+    const auto& shape = static_cast<const VEQDynCompound&>(*compound.shape);
+    VEQDynAABB own;
+    if (other.shape->GetKind() == eCompound) {
+        own = static_cast<const VEQDynCompound&>(*other.shape).GetPartBoxes().GetWhole();
+    } else if (other.shape->GetMetaData().GetNbRays() == 0) {
+        other.shape->GetLocalAABB(own.min, own.max);
+    }
+    const VEQTYV3Vector size = own.max - own.min;
+    if (own.IsEmpty() || !std::isfinite(size.SquareNorm())) {
+        for (int i = 0; i < shape.GetNbParts(); ++i)
+            nearParts_.push_back(i);
+        return;
+    }
+    const VEQTYVTransformation placement = compound.placement.Inverse() * other.placement;
+    const VEQTYV3Vector middle = placement * VEQTYV3Point(0.5 * (own.min + own.max));
+    VEQTYV3Vector half;
+    for (int axis = 0; axis < 3; ++axis) {
+        const VEQTYV3Vector row = placement.GetMatrix().GetRow(axis);
+        half[axis] = 0.5 * (std::abs(row.x) * size.x + std::abs(row.y) * size.y + std::abs(row.z) * size.z) + reach +
+                     touching * size.Norm();
+    }
+    shape.GetPartBoxes().FindNear({middle - half, middle + half}, nearParts_);
+}
+
 bool VEQDynNarrowPhase::DispatchParts(const Operand& compound, const Operand& other, bool swapped,
                                       std::vector<VEQDynCDContact>* contacts) {
     const auto& shape = static_cast<const VEQDynCompound&>(*compound.shape);
-    const std::size_t firstTouching = touchingParts_.size();
+    const std::size_t firstTouching = touchingParts_.size(), firstNear = nearParts_.size();
     bool touches = false;
-    for (int i = 0; i < shape.GetNbParts(); ++i) {
+    FindNearParts(compound, other, reach_);
+    const std::size_t endOfNear = nearParts_.size();
+    for (std::size_t n = firstNear; n < endOfNear; ++n) {
+        const int i = nearParts_[n];
         const VEQDynCompound::Part& part = *shape.GetPart(i);
         if (!part.shape) continue;
         const std::size_t first = contacts ? contacts->size() : 0;
@@ -166,7 +195,7 @@ bool VEQDynNarrowPhase::DispatchParts(const Operand& compound, const Operand& ot
                               compound.leaf + shape.GetLeafOffset(i)};
         touches |= swapped ? ComputePair(other, operand, contacts) : ComputePair(operand, other, contacts);
         if (!contacts) {
-            if (touches) return true;
+            if (touches) break;
             continue;
         }
         // Operators may number elements beyond the part's own features; they must not run into the next part's.
@@ -186,6 +215,7 @@ bool VEQDynNarrowPhase::DispatchParts(const Operand& compound, const Operand& ot
     }
     if (contacts) LeaveOutSeams(compound, swapped, firstTouching, *contacts);
     touchingParts_.resize(firstTouching);
+    nearParts_.resize(firstNear);
     return touches;
 }
 
@@ -441,10 +471,13 @@ VEQDynNarrowPhase::Gap VEQDynNarrowPhase::MeasureGap(const Operand& a, const Ope
     const auto measureParts = [&](const Operand& whole, const Operand& other, bool swapped) {
         if (whole.shape->GetKind() == eCompound) {
             const auto& compound = static_cast<const VEQDynCompound&>(*whole.shape);
-            for (int i = 0; i < compound.GetNbParts(); ++i) {
-                const VEQDynCompound::Part& part = *compound.GetPart(i);
+            const std::size_t first = nearParts_.size();
+            FindNearParts(whole, other, reach);
+            for (std::size_t i = first, end = nearParts_.size(); i < end; ++i) {
+                const VEQDynCompound::Part& part = *compound.GetPart(nearParts_[i]);
                 if (part.shape) measure({part.shape.Get(), whole.placement * part.placement}, other, swapped);
             }
+            nearParts_.resize(first);
             return;
         }
         for (const auto& ball : static_cast<const VEQDynSphereSet&>(*whole.shape).GetSpheres()) {

@@ -81,6 +81,8 @@ public:
     bool PassesBoundingShapes(const Operand& a, const Operand& b);
 
 private:
+    /// Appends the parts of a compound that may come within the reach of the other one.
+    void FindNearParts(const Operand& compound, const Operand& other, double reach);
     bool DispatchParts(const Operand& compound, const Operand& other, bool swapped,
                        std::vector<VEQDynCDContact>* contacts);
     void LeaveOutSeams(const Operand& compound, bool swapped, std::size_t firstTouching,
@@ -109,6 +111,7 @@ private:
         double depth;
         bool isLeftOut = false;  // all its contacts are
     };
+    std::vector<int> nearParts_;               // likewise, by their numbers
     std::vector<TouchingPart> touchingParts_;  // of the compounds in hand, the innermost last
     VEQDynSupportFace face_;
     VEQDynRef<VEQDynSphere> spheres_[2];  // stand for each sphere of a set in turn: of A, of B

@@ -66,6 +66,7 @@ void VEQDynCompound::Leave(VEQDynShape* former) {
 
 /// Counts features and leaves again from a part on and tells the compounds that hold this one.
 void VEQDynCompound::CountFrom(int part) {
+    boxes_.Reset();
     featureOffsets_.resize(parts_.size() + 1);
     leafOffsets_.resize(parts_.size() + 1);
     for (std::size_t i = part; i < parts_.size(); ++i) {
@@ -89,6 +90,25 @@ Revision VEQDynCompound::GetSurfaceRevision() const {
         if (part.shape) latest = std::max(latest, part.shape->GetSurfaceRevision());
     }
     return latest;
+}
+
+const PartBoxes& VEQDynCompound::GetPartBoxes() const {
+    return boxes_.Get([this] {
+        std::vector<VEQDynAABB> boxes(parts_.size());
+        for (std::size_t i = 0; i < parts_.size(); ++i) {
+            const auto& [shape, placement, material] = parts_[i];
+            if (!shape) continue;
+            shape->ComputeAABB(placement, boxes[i]);
+            for (int axis = 0; axis < 3 && !boxes[i].IsEmpty(); ++axis) {
+                const VEQDynInterval rays =
+                    shape->GetRayExtent(placement.GetMatrix().GetRow(axis)) + placement.GetVector()[axis];
+                if (rays.IsEmpty()) continue;
+                boxes[i].min[axis] = std::min(boxes[i].min[axis], rays.lower);
+                boxes[i].max[axis] = std::max(boxes[i].max[axis], rays.upper);
+            }
+        }
+        return std::make_unique<const PartBoxes>(boxes);
+    });
 }
 
 int VEQDynCompound::GetPartOfFeature(int featureId) const {

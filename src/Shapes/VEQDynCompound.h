@@ -1,6 +1,8 @@
 #pragma once
 
+#include "Shapes/Queries/PartBoxes.h"
 #include "Shapes/VEQDynShape.h"
+#include "Support/OnDemand.h"
 
 class VEQDynMaterial;
 
@@ -34,6 +36,8 @@ public:
     int GetNbParts() const { return parts_.size(); }
     /// Null for a part that does not exist.
     const Part* GetPart(int i) const { return HasPart(i) ? &parts_[i] : nullptr; }
+    /// Around the parts and their rays.
+    const PartBoxes& GetPartBoxes() const;
     VEQDynMaterial* GetPartMaterial(int i) const { return HasPart(i) ? GetPart(i)->material.Get() : nullptr; }
 
     /// For i from 0 to the number of parts.
@@ -62,4 +66,5 @@ private:
     std::vector<Part> parts_;
     std::vector<int> featureOffsets_{0};  // one more than there are parts
     std::vector<int> leafOffsets_{0};
+    mutable OnDemand<PartBoxes> boxes_;
 };

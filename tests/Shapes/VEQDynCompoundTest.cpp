@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+#include <vector>
+
 #include "Shapes/Meshes/VEQDynTriangle.h"
 #include "Shapes/VEQDynBox.h"
+#include "Shapes/VEQDynPlane.h"
 #include "Shapes/VEQDynSphere.h"
 #include "Shapes/VEQDynSphereSet.h"
 #include "tests/CountingAllocator.h"
@@ -108,6 +112,36 @@ TEST_F(Compound, HoldsASphereBackOnlyWhereAllContainersEnd) {
     EXPECT_EQ(normal, VEQTYV3Vector(1, 0, 0));
     EXPECT_TRUE(compound->IsPointInside(2.4, 0, 0, 0));
     EXPECT_FALSE(compound->IsPointInside(2.6, 0, 0, 0));
+}
+
+/// One without bounds may be anywhere.
+TEST_F(Compound, FindsThePartsNearABox) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> any(-10.0, 10.0);
+    std::vector<VEQTYV3Vector> places;
+    for (int i = 0; i < 200; ++i) {
+        places.emplace_back(any(random), any(random), any(random));
+        compound->AddPart(sphere.Get(), VEQTYVTransformation(places.back(), {}), nullptr);
+    }
+    compound->AddPart(Make<VEQDynPlane>().Get(), {}, nullptr);
+    for (int trial = 0; trial < 100; ++trial) {
+        const VEQTYV3Vector from(any(random), any(random), any(random)), to = from + VEQTYV3Vector(1, 2, 3);
+        std::vector<int> near, expected;
+        compound->GetPartBoxes().FindNear({from, to}, near);
+        for (int i = 0; i < 200; ++i) {
+            const VEQTYV3Vector& p = places[i];
+            if (p.x > from.x - 1 && p.x < to.x + 1 && p.y > from.y - 1 && p.y < to.y + 1 && p.z > from.z - 1 &&
+                p.z < to.z + 1)
+                expected.push_back(i);
+        }
+        expected.push_back(200);
+        EXPECT_EQ(near, expected);
+    }
+    compound->RemovePart(200);
+    compound->SetPart(7, sphere.Get(), VEQTYVTransformation(VEQTYV3Vector(100, 0, 0), {}), nullptr);
+    std::vector<int> near;
+    compound->GetPartBoxes().FindNear({{99, -1, -1}, {101, 1, 1}}, near);
+    EXPECT_EQ(near, std::vector{7});
 }
 
 }  // namespace
