@@ -190,8 +190,10 @@ public:
     double GetMaxPenetrationDepth() const;
     /// Of any step in joint coordinates.
     JointErrors& GetJointErrors() { return jointErrors_; }
-    /// Seconds of computing since the solver was made.
+    /// Seconds of computing since the solver was made. Together they are all that calls have taken.
     struct Times {
+        double GetSum() const { return preparation + collision + motion + advance; }
+
         double preparation = 0.0;
         double collision = 0.0;
         double motion = 0.0;
@@ -236,6 +238,8 @@ public:
     /// Hosts hear of what has been carried in all parts of a substep, and joints break by that.
     void TellLoads(LoadsOfParts& loads);
     void DetectCollisions();
+    /// See the detector; 1 for none.
+    double FindMeeting(const FarGone& bodies, bool areSteady);
     bool DetectsCollisions() const { return detectionEnabled_ || !rules_.empty(); }
     /// Whether collidables have come, gone or been restored since collisions were last looked for.
     bool HasModelChanged() const { return modelChanged_; }

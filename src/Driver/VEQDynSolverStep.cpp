@@ -25,19 +25,24 @@ namespace {
 /// In joint coordinates. In a shorter one, what numbers can hold is not enough for the forces that impulses stand for.
 constexpr double shortestStep = 1e-30;
 
-/// Adds the time from its making to its end to a sum.
+/// Adds the time from its making to its end to one of the sums, but for what others have added to theirs meanwhile.
 class Stopwatch {
 public:
-    explicit Stopwatch(double& sum) : sum_(sum) { timer_.Start(); }
+    Stopwatch(VEQDynSolver::Times& times, double VEQDynSolver::Times::*sum)
+        : times_(times), sum_(sum), before_(times.GetSum()) {
+        timer_.Start();
+    }
     ~Stopwatch() {
         timer_.Stop();
-        sum_ += timer_.GetWallTime();
+        times_.*sum_ += timer_.GetWallTime() - (times_.GetSum() - before_);
     }
     Stopwatch(const Stopwatch&) = delete;
     Stopwatch& operator=(const Stopwatch&) = delete;
 
 private:
-    double& sum_;
+    VEQDynSolver::Times& times_;
+    double VEQDynSolver::Times::*const sum_;
+    const double before_;
     TYVDynTimeMeasure timer_;
 };
 
@@ -116,6 +121,7 @@ unsigned VEQDynSolver::SimulateOn() {
         return eMotionFailed;
     }
     timesBeforeRun_ = times_;
+    const Stopwatch watch(times_, &Times::preparation);
     loadsOfRun_.Begin();
     drivesOfRun_.Clear();
     TakeOverChanges();
@@ -206,7 +212,7 @@ bool VEQDynSolver::PreSolve(bool settle, bool velocities) {
 
 /// Lets the bodies and the host's detectors know what the host has changed since the last step.
 void VEQDynSolver::TakeOverChanges() {
-    const Stopwatch watch(times_.preparation);
+    const Stopwatch watch(times_, &Times::preparation);
     ForgetContactsOfThoseWhoLeft();
     const Revision latest = Revision::GetLatest();
     if (std::exchange(seen_, latest) != latest) LookForChanges();
@@ -264,6 +270,7 @@ void VEQDynSolver::AimAtKeyframesInPart() {
 
 /// In the way that suits what the host has set. False when something could not be moved.
 bool VEQDynSolver::Substep() {
+    const Stopwatch watch(times_, &Times::motion);
     substepEnd_ = GetTime();  // most steps know only their own length
     parted_.clear();
     motionSolver_->BeginWholeStep();
@@ -308,8 +315,6 @@ TakenStep VEQDynSolver::TryStep(bool mayGoBack) {
     BegunStep step(*motionSolver_, stepping_.substep, mayGoBack, DetectsCollisions());
     ResetSpecialModeVelocities();
     DetectCollisions();
-
-    const Stopwatch watch(times_.motion);
     TakenStep taken = std::move(step).Solve(detector_.GetCollisions(), detector_.GetContactsAhead(), modified_, [this] {
         ApplyForceFields(detector_.GetCollisions(), *motionSolver_, stepping_.substep);
     });
@@ -335,7 +340,7 @@ void VEQDynSolver::DetectCollisions() {
         detector_.ForgetPairs();
         return detector_.ClearCollisions();
     }
-    const Stopwatch watch(times_.collision);
+    const Stopwatch watch(times_, &Times::collision);
     ++counters_.collisionPasses;
     detector_.ComputeCollisions(false);
     modelChanged_ = false;
@@ -348,14 +353,21 @@ void VEQDynSolver::ResetSpecialModeVelocities() {
         body->SetVelocity({}, {});
 }
 
+double VEQDynSolver::FindMeeting(const FarGone& bodies, bool areSteady) {
+    if (bodies.IsEmpty()) return 1.0;
+    const Stopwatch watch(times_, &Times::collision);
+    return detector_.FindMeeting(bodies, areSteady);
+}
+
 void VEQDynSolver::Accept(TakenStep step) {
-    const Stopwatch watch(times_.motion);
     std::move(step).Accept();
-    if (DetectsCollisions()) detector_.StopThrown(motionSolver_->GetAwake());
+    if (!DetectsCollisions()) return;
+    const Stopwatch watch(times_, &Times::collision);
+    detector_.StopThrown(motionSolver_->GetAwake());
 }
 
 void VEQDynSolver::CompleteSubstep() {
-    const Stopwatch watch(times_.advance);
+    const Stopwatch watch(times_, &Times::advance);
     for (const auto& collidable : collidables_)
         collidable->Advance(stepping_.substep);
     areEnergiesOld_ = true;

@@ -87,9 +87,7 @@ TakenStep StepInParts::EndWhereBodiesMeet(TakenStep step, double done) {
 }
 
 double StepInParts::FindMeeting(const TakenStep& step, bool areSteady) const {
-    if (!solver_.DetectsCollisions()) return 1.0;
-    const FarGone& bodies = step.FindFarGone();
-    return bodies.IsEmpty() ? 1.0 : solver_.GetCollisionDetection().FindMeeting(bodies, areSteady);
+    return solver_.DetectsCollisions() ? solver_.FindMeeting(step.FindFarGone(), areSteady) : 1.0;
 }
 
 void StepInParts::Accept(TakenStep step) {
