@@ -136,10 +136,11 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
     contactsAcrossGaps_.clear();
     if (GetIntegratorType() == TYVDyn_DASSL) return;  // meets others where they touch
     KeepContactsAcrossGaps();
-    const VEQDynCollisionList kept = contactsAcrossGaps_;
+    VEQDynCollisionList kept = contactsAcrossGaps_;
+    std::ranges::sort(kept, IsBefore);
     std::ranges::copy_if(contactsAhead_, std::back_inserter(contactsAcrossGaps_), [&](const auto& contact) {
-        const auto isSame = [&](const auto& other) { return VEQDynCollision::Compare(*contact, *other) == 0; };
-        return contact->IsReaction() && contact->WillMeet(step_) && std::ranges::none_of(kept, isSame);
+        return contact->IsReaction() && contact->WillMeet(step_) &&
+               !std::ranges::binary_search(kept, contact, IsBefore);
     });
     std::erase_if(contactsAcrossGaps_, [&](const auto& contact) { return PushesByForce(*contact); });
     if (contactsAcrossGaps_.empty()) return;
