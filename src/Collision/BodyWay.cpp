@@ -93,14 +93,16 @@ VEQTYVTransformation BodyWay::GetPlacement(double time) const {
     if (time == 0.0) return start_;
     const double share = GetShare(time);
     const VEQTYV3x3Matrix rotation = FindRotation(share).GetMatrix();
-    VEQTYV3Vector way = share * way_;
-    if (isFree_) {
-        way = time * firstWay_ + time * time * (way_ - firstWay_);
-    } else if (toAxis_ != VEQTYV3Vector()) {
-        const VEQTYV3Vector along = Dot(way_, turn_) / turn_.SquareNorm() * turn_;
-        way = share * along + toAxis_ - rotation * toAxis_;
-    }
-    return {centre_ + way + rotation * (start_.GetVector() - centre_), rotation * start_.GetMatrix()};
+    return {centre_ + FindWay(time, rotation) + rotation * (start_.GetVector() - centre_),
+            rotation * start_.GetMatrix()};
+}
+
+/// Of the centre of mass, when the body has turned so far.
+VEQTYV3Vector BodyWay::FindWay(double time, const VEQTYV3x3Matrix& rotation) const {
+    if (isFree_) return time * firstWay_ + time * time * (way_ - firstWay_);
+    if (toAxis_ == VEQTYV3Vector()) return GetShare(time) * way_;
+    const VEQTYV3Vector along = Dot(way_, turn_) / turn_.SquareNorm() * turn_;
+    return GetShare(time) * along + toAxis_ - rotation * toAxis_;
 }
 
 VEQTYVQuaternion BodyWay::FindRotation(double share) const {
@@ -124,6 +126,32 @@ double BodyWay::GetFastest() const {
     const double turning = GetRate(1.0) * radius_ * mostTurn_;
     if (isFree_) return std::max(firstWay_.Norm(), (2.0 * way_ - firstWay_).Norm()) + turning;
     return GetRate(1.0) * (way_.Norm() + GetBend()) + turning;
+}
+
+/// While it goes on, and does not tumble.
+BodyWay::Motion BodyWay::GetMotion(double time) const {
+    const double rate = GetRate(time);
+    const VEQTYV3x3Matrix rotation = FindRotation(GetShare(time)).GetMatrix();
+    const VEQTYV3Vector centre = centre_ + FindWay(time, rotation);
+    if (isFree_) return {centre, firstWay_ + 2.0 * time * (way_ - firstWay_), rate * turn_};
+    if (toAxis_ == VEQTYV3Vector()) return {centre, rate * way_, rate * turn_};
+    const VEQTYV3Vector along = Dot(way_, turn_) / turn_.SquareNorm() * turn_;
+    return {centre, rate * (along - Cross(turn_, rotation * toAxis_)), rate * turn_};
+}
+
+double BodyWay::GetFastest(const BodyWay& a, const BodyWay& b) {
+    const double apart = a.GetFastest() + b.GetFastest(), turning = a.mostTurn_ + b.mostTurn_;
+    if (a.end_ < 1.0 || b.end_ < 1.0 || a.tumble_ || b.tumble_ || !(turning < 1.0)) return apart;
+    // Nobody has asked how far those reach who stay where they are.
+    double besideA = b.GetFastest() > 0.0 ? 0.0 : HUGE_VAL, besideB = a.GetFastest() > 0.0 ? 0.0 : HUGE_VAL;
+    for (const double time : {0.0, 1.0}) {
+        const Motion ofA = a.GetMotion(time), ofB = b.GetMotion(time);
+        const VEQTYV3Vector way = ofA.linear - ofB.linear, arm = ofA.centre - ofB.centre;
+        const double turn = (ofA.angular - ofB.angular).Norm();
+        besideB = std::max(besideB, (way - Cross(ofB.angular, arm)).Norm() + turn * a.radius_);
+        besideA = std::max(besideA, (way - Cross(ofA.angular, arm)).Norm() + turn * b.radius_);
+    }
+    return std::min(apart, std::min(besideA, besideB) + 0.5 * turning * apart);  // between the ends it bends
 }
 
 /// By how much the speed along an arc differs from the mean one, at most.

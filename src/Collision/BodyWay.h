@@ -26,6 +26,8 @@ public:
     double GetFastest(const VEQTYV3Vector& direction, double from, double to) const;
     /// The same in any direction, at any time.
     double GetFastest() const;
+    /// The same as seen by who goes along with another body, and turns with it; in any order.
+    static double GetFastest(const BodyWay& a, const BodyWay& b);
     /// Of a ball about the centre of mass that holds the whole body; 0: of none that is known.
     double GetReach() const { return reach_; }
     /// It goes no farther.
@@ -33,7 +35,12 @@ public:
     double GetEnd() const { return end_; }
 
 private:
+    struct Motion {
+        VEQTYV3Vector centre, linear, angular;  // velocities per step
+    };
+    Motion GetMotion(double time) const;
     double GetBend() const;
+    VEQTYV3Vector FindWay(double time, const VEQTYV3x3Matrix& rotation) const;
     VEQTYVQuaternion FindRotation(double share) const;
     double GetShare(double time) const { return time * (steadiness_ + (1.0 - steadiness_) * time); }
     double GetRate(double time) const { return steadiness_ + 2.0 * (1.0 - steadiness_) * time; }

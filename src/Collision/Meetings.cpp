@@ -11,6 +11,7 @@
 #include "Model/LastWay.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
+#include "Model/VEQDynWorld.h"
 #include "Numerics/Integrators/FreeRotation.h"
 #include "Solvers/Mechanisms/PairJoints.h"
 
@@ -86,7 +87,7 @@ public:
           b_(*b.collidable),
           wayOfA_(*a.way),
           wayOfB_(*b.way),
-          fastest_(FromImplDistance(factory_, wayOfA_.GetFastest() + wayOfB_.GetFastest())),
+          fastest_(FromImplDistance(factory_, BodyWay::GetFastest(wayOfA_, wayOfB_))),
           areThrown_(areThrown),
           areDriven_(a.isDriven || b.isDriven),
           found_(found) {
@@ -100,6 +101,7 @@ public:
     /// When the two have met, if one has then gone on into the other; else the latest time.
     double FindTime(double latest) {
         if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_) || AreHarmless()) return latest;
+        if (AreStillBeside()) return latest;
         slack_ = meeting * size_;
         if (thickness_ > 0.0) slack_ = std::min(slack_, shallow * thickness_);  // a point sinks in as deep as it wants
         const double touch = FindTouch(latest);
@@ -119,7 +121,7 @@ public:
             const double after = std::min(before + step, latest);
             if (MayBeDeeper(after, most) && MeasureDepth(after) > most) {
                 const double met = Divide(before, after, most - slack_);
-                return !areThrown_ && !areDriven_ && StayInEachOther(met) ? latest : met;
+                return !areThrown_ && StayInEachOther(met) ? latest : met;
             }
             before = after;
         }
@@ -160,6 +162,14 @@ private:
         const double reachOfA = wayOfA_.GetReach(), reachOfB = wayOfB_.GetReach();
         const double nearest = std::clamp(-Dot(start, way) / way.SquareNorm(), 0.0, 1.0);
         return reachOfA > 0.0 && reachOfB > 0.0 && (start + nearest * way).Norm() > reachOfA + reachOfB;
+    }
+
+    /// Whether they have not come so much nearer that one could be through the other, nor deeper than the next step may
+    /// find them.
+    bool AreStillBeside() {
+        if (areThrown_ || fastest_ > thickness_) return false;
+        const double deepest = areDriven_ ? GetShallow() : 0.5 * thickness_;
+        return deepest > 0.0 && (fastest_ <= deepest || MeasureDepth(1.0) <= deepest);
     }
 
     /// When they first touch. While a plane lies between them, only what goes across it brings them together.
@@ -224,8 +234,19 @@ private:
         const double first = MeasureDepth(met);
         if (!(MeasureDepth(1.0) > 0.0)) return false;
         const VEQDynCDContact& last = *std::ranges::max_element(found_, {}, &VEQDynCDContact::depth);
+        if (areDriven_ && last.depth > GetShallow()) return false;
         const double come = FromImplDistance(factory_, MeasureParting(last, 1.0, met));
         return last.depth - first - come < 0.5 * last.depth;
+    }
+
+    /// Loads may press bodies so deep into each other where one of them yields in the next step: as whoever falls to
+    /// the ground sinks in.
+    double GetShallow() const {
+        const auto yields = [](const VEQDynPhysical* body) { return body && body->IsActive() && !body->isDriven; };
+        const VEQDynWorld* world = a_.GetWorld();
+        if (!world || !(yields(&a_) || yields(b_.AsPhysical()))) return 0.0;
+        const double h = detector_.solver_.GetWholeStep(), deepest = 2.0 * h * h * world->GetGravity().Norm();
+        return std::min(FromImplDistance(factory_, deepest), 0.5 * thickness_);
     }
 
     /// Thrown ones may be so deep in each other at the end of the step: the next one finds them, as it finds slower
