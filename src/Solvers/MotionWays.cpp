@@ -91,14 +91,23 @@ void VEQDynMotionSolverImp::MeasureLongestPart() {
     if (shortest < whole * whole) wantedPart_ = std::min(wantedPart_, std::max(std::sqrt(shortest), whole / mostParts));
 }
 
-/// Square of the longest step that follows how a link swings where this force presses it.
-double VEQDynMotionSolverImp::MeasureSwing(const VEQDynPhysical& link, double force) {
+/// Square of the longest step that follows how a link swings where this force presses it. What cannot turn against
+/// another body, such as a finger that slides in a hand, only swings with that.
+double VEQDynMotionSolverImp::MeasureSwing(const VEQDynPhysical& link, double force) const {
     // Radians. Who hangs on a single joint only turns about that; others are pushed out of a taut line as well.
     constexpr double widestOfLink = 0.5, widestOfEnd = 0.75;
     const double widestSwing = link.constraints.size() == 1 ? widestOfEnd : widestOfLink;
-    const double inverseMass = link.GetState().inverseMass;
-    return force > 0.0 && inverseMass > 0.0 ? widestSwing * widestSwing * link.GetHalfLength() / (force * inverseMass)
-                                            : HUGE_VAL;  // a host may give negative masses
+    double mass = link.GetMass();
+    for (const VEQDynConstraint* constraint : link.constraints) {
+        if (!constraint->IsJoint()) continue;
+        const auto& joint = static_cast<const VEQDynJoint&>(*constraint);
+        if (!joint.GetFreedom().IsKnown() || !joint.GetFreedom().GetTurns().empty()) continue;
+        const VEQDynPhysical& other = &joint.GetBodyA() == &link ? joint.GetBodyB() : joint.GetBodyA();
+        if (!IsMoved(other)) return HUGE_VAL;
+        mass += other.GetMass();
+    }
+    return force > 0.0 && mass > 0.0 ? widestSwing * widestSwing * mass * link.GetHalfLength() / force
+                                     : HUGE_VAL;  // a host may give negative masses
 }
 
 /// Mechanisms with all that lies loose on them. Where several lie in a heap, each mostly rests on others as well.
@@ -147,10 +156,9 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
         return std::ranges::any_of(physicals_, [](const auto* b) { return GoesFar(*b); });
     };
     SetWaysByLoads(fall);
-    const bool areLed = areAnyFar();
+    if (areAnyFar()) LeadByJoints(fall);
     for (const auto& joint : joints_) {
         if (joint->isOff) continue;
-        if (areLed) LeadByJoint(*joint, fall);
         for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()})
             body->isDriven |= joint->IsDriven();
     }
@@ -186,6 +194,26 @@ void VEQDynMotionSolverImp::SetWaysByLoads(const VEQTYV3Vector& fall) {
     for (const auto& spring : springs_) {
         for (const VEQDynForce* end : {&spring->GetForceA(), &spring->GetForceB()})
             end->GetPhysical()->springForces += end->GetForce().Norm();
+    }
+}
+
+void VEQDynMotionSolverImp::GroupByJoints() {
+    ofGroups_.Begin(physicals_.size());
+    for (const auto& joint : joints_) {
+        const VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
+        if (!joint->isOff && IsMoved(a) && IsMoved(b)) ofGroups_.groups.Join(a.motionIndex, b.motionIndex);
+    }
+}
+
+/// Mechanisms without any shape pass through nobody, wherever they are led.
+void VEQDynMotionSolverImp::LeadByJoints(const VEQTYV3Vector& fall) {
+    GroupByJoints();
+    for (const VEQDynPhysical* body : physicals_) {
+        if (IsMoved(*body) && body->GetShape()) ofGroups_[*body] = 1.0;
+    }
+    const auto hasShapes = [&](const VEQDynPhysical& body) { return IsMoved(body) && ofGroups_[body] > 0.0; };
+    for (const auto& joint : joints_) {
+        if (!joint->isOff && (hasShapes(joint->GetBodyA()) || hasShapes(joint->GetBodyB()))) LeadByJoint(*joint, fall);
     }
 }
 
@@ -228,11 +256,7 @@ void VEQDynMotionSolverImp::SetReaches(const VEQTYV3Vector& fall) {
     const auto measureDriven = [&](const VEQDynPhysical& body) {
         return body.wayByOthers + (body.wayByLoads - fall).Norm();
     };
-    ofGroups_.Begin(physicals_.size());
-    for (const auto& joint : joints_) {
-        const VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
-        if (!joint->isOff && IsMoved(a) && IsMoved(b)) ofGroups_.groups.Join(a.motionIndex, b.motionIndex);
-    }
+    GroupByJoints();
     for (const VEQDynPhysical* body : physicals_) {
         const double way = measureDriven(*body);
         double& farthest = ofGroups_[*body];

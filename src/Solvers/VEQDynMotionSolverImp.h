@@ -211,6 +211,8 @@ private:
     // Ways (MotionWays.cpp)
     double GetFarWay(const VEQDynPhysical& body) const;
     void SetWaysByLoads(const VEQTYV3Vector& fall);
+    void GroupByJoints();
+    void LeadByJoints(const VEQTYV3Vector& fall);
     void LeadByJoint(const VEQDynJoint& joint, const VEQTYV3Vector& fall) const;
     void SetReaches(const VEQTYV3Vector& fall);
 
@@ -242,7 +244,7 @@ private:
     int StepIslands();
     void TellWhatIsIdle();
     void TellWhatIsOpen();
-    static double MeasureSwing(const VEQDynPhysical& link, double force);
+    double MeasureSwing(const VEQDynPhysical& link, double force) const;
     void WeighGroups();
     /// What is found out about groups of bodies for the moment.
     struct GroupValues {
