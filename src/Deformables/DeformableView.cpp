@@ -51,8 +51,23 @@ void DeformableView::Place(VEQDynPositionable& other, const VEQTYVTransformation
 
 namespace {
 
+/// Whether a mesh without a distance field pushes out what is deep in it. The search by a spatial hash, where the host
+/// has chosen it, does not reach that far.
+bool HasInside(const VEQDynShape& shape) {
+    if (shape.GetKind() != eMesh) return false;
+    const auto& mesh = static_cast<const VEQDynMesh&>(shape);
+    return !mesh.HasTriangleSpatialHash() && mesh.IsSolid();
+}
+
+bool IsInBox(const VEQDynShape& shape, const VEQTYV3Vector& point) {
+    VEQTYV3Vector min, max;
+    shape.GetLocalAABB(min, max);
+    return point.x > min.x && point.y > min.y && point.z > min.z && point.x < max.x && point.y < max.y &&
+           point.z < max.z;
+}
+
 /// Free room of a point in the frame of a shape, or of what a compound is made of; nothing where it is wider than the
-/// radius. A mesh without a distance field is only a surface: what lies deeper than this is behind it, and free.
+/// radius. An open mesh without a distance field is only a surface: what lies deeper than this is behind it, and free.
 std::optional<VEQDynClearance> FindClearance(const VEQDynShape& shape, const VEQTYV3Vector& point, double radius,
                                              double deepest, bool outside) {
     if (shape.GetKind() == eCompound) {
@@ -72,8 +87,11 @@ std::optional<VEQDynClearance> FindClearance(const VEQDynShape& shape, const VEQ
     const bool isQuadMesh = shape.GetKind() == eQuadMesh, isSheet = isQuadMesh || shape.GetKind() == eClothMesh;
     if ((!isSheet && shape.GetKind() != eMesh) || shape.GetDistanceField()) return shape.GetClearance(point, outside);
     const double reach = std::max(radius, deepest);
-    const auto place = isQuadMesh ? static_cast<const VEQDynQuadMesh&>(shape).FindNearestPlace(point, reach)
-                                  : static_cast<const VEQDynMesh&>(shape).FindNearestPlace(point, reach);
+    const bool hasInside = outside && HasInside(shape);
+    auto place = isQuadMesh ? static_cast<const VEQDynQuadMesh&>(shape).FindNearestPlace(point, reach)
+                            : static_cast<const VEQDynMesh&>(shape).FindNearestPlace(point, reach);
+    if (!place && hasInside && IsInBox(shape, point))
+        place = static_cast<const VEQDynMesh&>(shape).FindNearestPlace(point);
     if (!place) return {};
     // A cloth has no inside.
     if (isSheet) {
@@ -81,7 +99,7 @@ std::optional<VEQDynClearance> FindClearance(const VEQDynShape& shape, const VEQ
         return VEQDynClearance{side * place->distance, side * place->normal};
     }
     const VEQDynClearance clearance{place->distance, place->normal};
-    if (!(place->distance * (outside ? 1.0 : -1.0) > -deepest)) return {};
+    if (!hasInside && !(place->distance * (outside ? 1.0 : -1.0) > -deepest)) return {};
     return outside ? clearance : -clearance;
 }
 
@@ -119,9 +137,7 @@ std::optional<DeformableView::Touch> DeformableView::FindTouchOnWay(const VEQDyn
             if (!near) break;
             const double room = reach - near->depth;
             if (room <= arrived) {
-                if (!(Dot(near->normal, touch->normal) > 0.5)) {
-                    touch = Touch{near->normal, near->depth - Dot(to - place, near->normal)};
-                }
+                touch = Touch{near->normal, near->depth - Dot(to - place, near->normal)};
                 break;
             }
             gone += room - 0.5 * arrived;  // on the surface an edge would no longer tell the side

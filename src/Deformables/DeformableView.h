@@ -36,7 +36,7 @@ struct DeformableView {
         VEQTYV3Vector normal;  // to the free side
         double depth;
     };
-    /// A mesh without a distance field is only a surface: what lies deeper than this is behind it, and free.
+    /// An open mesh without a distance field is only a surface: what lies deeper than this is behind it, and free.
     std::optional<Touch> FindTouch(const VEQDynCollidable& other, const VEQTYV3Vector& x, double radius, double deepest,
                                    bool outside) const;
     /// The same for a vertex that has come straight from another place: it stays on the side of a solid that it has met

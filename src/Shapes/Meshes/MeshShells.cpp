@@ -81,7 +81,8 @@ MeshShells::MeshShells(const VEQDynMesh& mesh) {
         }
         found[number].Add(t, corners, mesh.GetBoxCentre());
     }
-    std::erase_if(found, [](const Piece& piece) { return !piece.IsClosed(); });
+    const auto nbOpen = std::erase_if(found, [](const Piece& piece) { return !piece.IsClosed(); });
+    areAll_ = nbOpen == 0 && std::ranges::any_of(found, [](const Piece& piece) { return piece.volume > 0.0; });
     const auto isStuck = [&](const Piece& piece) {
         return std::any_of(found.begin(), found.end(),
                            [&](const Piece& other) { return &other != &piece && piece.Meets(other); });

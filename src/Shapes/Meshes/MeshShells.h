@@ -13,6 +13,8 @@ public:
     explicit MeshShells(const VEQDynMesh& mesh);
 
     bool IsEmpty() const { return shells_.empty(); }
+    /// Whether the mesh is made of nothing but closed shells, apart or not.
+    bool AreAll() const { return areAll_; }
     /// Depth of a point below the surface of the solid that holds it deepest, with the place nearest to it there, which
     /// may be on the wall of a cavity; −1 for a point outside, also in a cavity.
     double FindDepth(const VEQTYV3Vector& p, double tolerance, VEQTYV3Vector& closest) const;
@@ -30,4 +32,5 @@ private:
     Shell* FindSolid(const VEQTYV3Vector& p);
 
     std::vector<Shell> shells_;  // of solids
+    bool areAll_ = false;
 };

@@ -202,6 +202,9 @@ public:
     /// point in any of them is inside.
     std::optional<SurfacePlace> FindNearestPlace(const VEQTYV3Vector& p,
                                                  double reach = std::numeric_limits<double>::infinity()) const;
+    /// Whether its triangles enclose a room, also where they have vertices of their own: behind others is no inside. No
+    /// deforming mesh counts as solid.
+    bool IsSolid() const;
     /// Triangle that comes nearest to a point; −1 without any.
     int FindNearestTriangle(const VEQTYV3Vector& p) const;
     /// Its distance, negative behind the surface; writes the closest point unless null. A very large distance, and no

@@ -45,6 +45,10 @@ const MeshShells& VEQDynMesh::GetShells() const {
     return shells_.Get([&] { return std::make_unique<const MeshShells>(*this); });
 }
 
+bool VEQDynMesh::IsSolid() const {
+    return !isDeforming_ && GetShells().AreAll();
+}
+
 void VEQDynMesh::PrepareSearches() const {
     GetBoxes();
     if (!isDeforming_) GetShells();

@@ -10,7 +10,7 @@ namespace {
 
 /// Level square of cloth, 1 m wide and of 0.5 kg, with its middle at a height.
 struct Sheet {
-    Sheet(Scene& scene, int n, double height, double stiffness = 500.0) : scene(scene), n(n) {
+    Sheet(Scene& scene, int n, double height, double stiffness = 500.0, double bending = 0.2) : scene(scene), n(n) {
         std::vector<double> vertices;
         std::vector<int> triangles;
         for (int i = 0; i <= n; ++i) {
@@ -26,7 +26,7 @@ struct Sheet {
                                                                   vertices.data(), triangles.data()));
         const double unit = scene.GetMetre() * scene.GetMetre();
         properties =
-            scene.Keep(scene.Factory()->CreateClothProperties(0.5 / unit, stiffness, 2.0, 200.0, 0.0, 0.2, 0.0));
+            scene.Keep(scene.Factory()->CreateClothProperties(0.5 / unit, stiffness, 2.0, 200.0, 0.0, bending, 0.0));
         cloth = scene.Keep(scene.Factory()->CreateCloth(mesh, properties));
         cloth->SetThickness(0.01 * scene.GetMetre());
         cloth->SetPosition(0, 0, height * scene.GetMetre());
@@ -150,20 +150,27 @@ TEST(Cloth, CoversWhatItFallsOn) {
     }
 }
 
+/// Of 25°, a coefficient of 0.466 just holds it, however exactly the solution is wanted.
 TEST(Cloth, StaysOnASlopeOrSlidesDownByItsFriction) {
     const double angle = Degrees(25), g = 9.81;
     for (const int scheme : {1, 2}) {
-        for (const double friction : {0.2, 0.6}) {
-            Scene scene({.gravity = {g * std::sin(angle), 0, -g * std::cos(angle)}, .step = 0.01});
-            scene.Box({20, 20, 0.5}, 1.0, {0, 0, -0.5})->SetFixed(true);
-            Sheet sheet(scene, 8, 0.0101);
-            sheet.properties->SetFriction(friction);
-            sheet.properties->SetIntegrationScheme(scheme);
-            scene.Run(0.5);
-            const double start = sheet.GetVertex(40).x;
-            scene.Run(1.0);
-            const double pull = std::max(0.0, g * (std::sin(angle) - friction * std::cos(angle)));
-            EXPECT_NEAR(sheet.GetVertex(40).x - start, pull, 0.05 * pull + 1e-3) << friction;
+        for (const double friction : {0.2, 0.43, 0.5}) {
+            for (const double tolerance : {1e-2, 1e-8}) {
+                Scene scene({.gravity = {g * std::sin(angle), 0, -g * std::cos(angle)}, .step = 0.01});
+                scene.Box({20, 20, 0.5}, 1.0, {0, 0, -0.5})->SetFixed(true);
+                Sheet sheet(scene, 8, 0.0101);
+                sheet.properties->SetFriction(friction);
+                sheet.properties->SetIntegrationScheme(scheme);
+                sheet.properties->SetConjugateGradientControl(2000, tolerance, 0);
+                scene.Run(0.5);
+                const double start = sheet.GetVertex(40).x;
+                scene.Run(0.5);
+                const double middle = sheet.GetVertex(40).x;
+                scene.Run(0.5);
+                const double more = sheet.GetVertex(40).x - middle - (middle - start);
+                const double pull = std::max(0.0, g * (std::sin(angle) - friction * std::cos(angle)));
+                EXPECT_NEAR(more, 0.25 * pull, 0.02 * pull + 1e-4) << friction << ' ' << scheme << ' ' << tolerance;
+            }
         }
     }
 }
@@ -490,6 +497,15 @@ TEST(Cloth, FallsThroughGroundThatIsLiftedOnceItMay) {
         ASSERT_TRUE(i >= 50 || sheet.GetVertex(12).z > 0.02 * i);
     }
     EXPECT_NEAR(sheet.GetVertex(12).z, 0.99 - 9.81 / 8.0, 0.1);
+}
+
+TEST(Cloth, ComesOutOfAMeshHoweverDeepItBegins) {
+    Scene scene({.gravity = {}});
+    scene.Prism(12, 0.5, 2.0, 1.0, {})->SetFixed(true);
+    Sheet sheet(scene, 8, 0.2);  // up to 30 cm deep
+    scene.Run(1.0);
+    for (int i = 0; i < 81; ++i)
+        EXPECT_GT(sheet.GetVertex(i).z, 0.5);
 }
 
 TEST(Cloth, IsPulledDownHoweverItIsTurned) {
