@@ -137,7 +137,10 @@ std::optional<DeformableView::Touch> DeformableView::FindTouchOnWay(const VEQDyn
             if (!near) break;
             const double room = reach - near->depth;
             if (room <= arrived) {
-                touch = Touch{near->normal, near->depth - Dot(to - place, near->normal)};
+                // Somewhere else on the same face the nearest way out is as good.
+                constexpr double sameFace = 0.7;  // cosine
+                if (Dot(near->normal, touch->normal) < sameFace)
+                    touch = Touch{near->normal, near->depth - Dot(to - place, near->normal)};
                 break;
             }
             gone += room - 0.5 * arrived;  // on the surface an edge would no longer tell the side

@@ -32,7 +32,10 @@ VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynShape& mesh, VEQDynCl
       forces_(positions_.size(), allocator),
       atRest_(allocator),
       springs_(allocator),
-      contacts_(positions_.size(), allocator) {
+      contacts_(positions_.size(), allocator),
+      places_(positions_.size(), allocator),
+      starts_(allocator),
+      held_(positions_.size(), nullptr, allocator) {
     objectType_ = eCloth;
 }
 
@@ -130,6 +133,7 @@ void VEQDynCloth::SetPosition(int i, const VEQTYV3Vector& position) {
     if (!hold.isFixed) {
         positions_[i] = position;
         mayBeFlat_ = true;
+        if (!starts_.empty()) starts_[i] = position;
         for (Inner& inner : inner_)
             inner.isWithin[i] = IsWithin(At(inner.holder).body.Get(), position);
     } else {
@@ -182,6 +186,11 @@ void VEQDynCloth::SetSolver(Simulation* solver) {
     VEQDynPhysical::SetSolver(solver);
 }
 
+void VEQDynCloth::ConvertUnits(double factor, const VEQTYV3Vector& shift) {
+    VEQDynPhysical::ConvertUnits(factor, shift);
+    neighbours_.clear();  // whose placements have changed although nobody has moved
+}
+
 void VEQDynCloth::MakeSolver() {
     if (std::getenv(Listed("VEQDynClothFSM"))) {
         solver_ = std::make_unique<VEQDynClothSolverFSM>(*this);
@@ -193,14 +202,12 @@ void VEQDynCloth::MakeSolver() {
 void VEQDynCloth::RemoveSolver() {
     solver_.reset();
     neighbours_.clear();
-    grounds_.clear();
 }
 
 void VEQDynCloth::Advance(double step) {
     if (!solver_ || !(step > 0.0)) return;
     if (IsFixed()) {
         neighbours_.clear();
-        grounds_.clear();
         return solver_->StandStill();
     }
     if (!std::exchange(areInnerKnown_, true)) FindInnerVertices();
@@ -249,11 +256,12 @@ double VEQDynCloth::GetVertexRadius() const {
     return std::max(GetScaleDistance() * (thickness_ + reach_), least);
 }
 
-/// The detector only says who is near.
+/// The detector only says who is near, before the bodies set out.
 bool VEQDynCloth::AcceptContact(const VEQDynCollision& contact) {
     VEQDynCollidable* other = contact.GetCollidableA() == this ? contact.GetCollidableB() : contact.GetCollidableA();
     const bool isHard = VEQDynCollidable::FilterPair(*this, *other) != CollisionNoReaction;
-    if (solver_ && isHard && other->GetVertexRadius() == 0.0) neighbours_.emplace_back(other);
+    if (solver_ && isHard && other->GetVertexRadius() == 0.0)
+        neighbours_.push_back({VEQDynPublicRef<VEQDynCollidable>(other), other->GetTransformationRef(), true});
     return false;
 }
 
@@ -267,23 +275,38 @@ void VEQDynCloth::FindSoftNeighbours() {
     for (const auto& other : static_cast<const MotionOwner*>(GetSolver())->GetCollidables()) {
         if (other->GetObjectType() != eSoft) continue;
         if (static_cast<VEQDynSoftBody&>(*other).GetSideOf(*this) != SoftBodyTouches::Side::eAny) continue;
-        if (MayTouch(*other)) neighbours_.emplace_back(other.Get());
+        if (MayTouch(*other)) neighbours_.push_back({other, other->GetTransformationRef(), true});
     }
 }
 
 namespace {
 
-/// In which a vertex may touch the other object; everywhere for a shape without bounds.
-VEQDynAABB FindRoom(const VEQDynCollidable& other, double radius) {
-    const VEQTYVTransformation& placement = other.GetTransformationRef();
-    const double scale = other.GetScaleDistance();
+/// In which the shape of another object is when it stands there; nothing for a shape without bounds.
+VEQDynAABB FindBox(const VEQDynCollidable& other, const VEQTYVTransformation& placement) {
     VEQDynAABB box;
+    const double scale = other.GetScaleDistance();
     if (const VEQDynShape* shape = other.GetShape()) {
         shape->ComputeAABB({placement.GetVector() / scale, placement.GetMatrix()}, box);
     }
+    return box.IsEmpty() ? box : VEQDynAABB{scale * box.min, scale * box.max};
+}
+
+/// In which a vertex may touch the other object on its way from one placement to the next; everywhere for a shape
+/// without bounds.
+VEQDynAABB FindRoom(const VEQDynCollidable& other, const VEQTYVTransformation& former, double radius) {
+    const VEQTYVTransformation& placement = other.GetTransformationRef();
+    VEQDynAABB box = FindBox(other, placement);
     if (box.IsEmpty()) return {{-HUGE_VAL, -HUGE_VAL, -HUGE_VAL}, {HUGE_VAL, HUGE_VAL, HUGE_VAL}};
+    if (!(placement == former)) {
+        box.Add(FindBox(other, former));
+        // Its ends go along arcs.
+        const VEQTYV3x3Matrix turn = placement.GetMatrix() * former.GetMatrix().Transpose();
+        const double cosineOfHalf = 0.5 * std::sqrt(std::max(1.0 + turn(0, 0) + turn(1, 1) + turn(2, 2), 0.0));
+        const double size = (box.max - box.min).Norm();
+        radius += std::isfinite(size) ? std::max(1.0 - cosineOfHalf, 0.0) * size : HUGE_VAL;
+    }
     const VEQTYV3Vector margin(radius, radius, radius);
-    return {scale * box.min - margin, scale * box.max + margin};
+    return {box.min - margin, box.max + margin};
 }
 
 bool Contains(const VEQDynAABB& box, const VEQTYV3Vector& p) {
@@ -332,69 +355,98 @@ bool VEQDynCloth::IsWithin(const VEQDynCollidable* body, const VEQTYV3Vector& po
     return body && GetView().FindTouch(*body, position, -surface, HUGE_VAL, /*outside*/ true);
 }
 
-/// It may have passed the cloth.
-void VEQDynCloth::FindPlacedGround() {
-    std::erase_if(grounds_, [&](const Ground& ground) {
-        return ground.body->GetSolver() != GetSolver() || ground.body->GetTransformationRef() == ground.placement ||
-               !GetSolver()->IsCollisionDetectionEnabled() || !MayTouch(*ground.body);
+/// The detector may have named some several times, in a step that has been taken in parts. Of those from the last step
+/// that it has not named, only who has moved may have passed the cloth.
+void VEQDynCloth::ChooseNeighbours() {
+    std::erase_if(neighbours_, [&](const Neighbour& one) {
+        return one.body->GetSolver() != GetSolver() ||
+               (!one.isNear &&
+                (!one.HasMoved() || !GetSolver()->IsCollisionDetectionEnabled() || !MayTouch(*one.body)));
     });
-    for (const Ground& ground : grounds_) {
-        const auto isKnown = [&](const auto& other) { return other.Get() == ground.body.Get(); };
-        if (std::ranges::none_of(neighbours_, isKnown)) neighbours_.push_back(ground.body);
-    }
-}
-
-/// Of several contacts of one vertex the deepest counts. Fast vertices have a contact before they arrive, or they would
-/// pass through thin things.
-void VEQDynCloth::FindContacts(double step) {
-    const std::size_t nbNear = neighbours_.size();
-    FindPlacedGround();
-    std::fill(contacts_.begin(), contacts_.end(), Contact());
-    const DeformableView view = GetView();
-    for (const auto& other : neighbours_) {
-        ReportSlowMesh(*other);
-        const auto placed =
-            std::ranges::find(grounds_, other.Get(), [](const Ground& ground) { return ground.body.Get(); });
-        const VEQTYVTransformation* former = placed == grounds_.end() ? nullptr : &placed->placement;
-        const VEQDynAABB room = FindRoom(*other, former ? HUGE_VAL : GetVertexRadius());
-        const Inner* inner = FindInner(*other);
-        for (std::size_t i = 0; i < positions_.size(); ++i) {
-            if (!Contains(room, view.ToWorld(positions_[i])) || (inner && inner->isWithin[i])) continue;
-            const auto touch = FindTouch(*other, former, positions_[i]);
-            if (!touch) continue;
-            const Contact contact = {true, touch->depth - reach_, touch->normal,
-                                     view.SeeSurfaceVelocity(other->AsPhysical(), positions_[i], touch->normal),
-                                     other->AsPhysical()};
-            const VEQTYV3Vector way = step * (solver_->GetVelocity(i) - contact.velocity);
-            const bool arrives = contact.depth > 0.0 || Dot(way, contact.normal) < contact.depth;
-            if (arrives && (!contacts_[i].exists || contact.depth > contacts_[i].depth)) contacts_[i] = contact;
+    const auto getIndex = [](const Neighbour& one) { return one.body->memberIndex; };
+    std::ranges::stable_sort(neighbours_, {}, getIndex);
+    std::size_t nb = 0;
+    for (Neighbour& next : neighbours_) {
+        if (nb > 0 && neighbours_[nb - 1].body.Get() == next.body.Get()) {
+            neighbours_[nb - 1].isNear |= next.isNear;
+        } else if (&next != &neighbours_[nb++]) {
+            neighbours_[nb - 1] = std::move(next);
         }
     }
-    grounds_.clear();
-    for (std::size_t i = 0; i < neighbours_.size(); ++i) {
-        const auto& other = neighbours_[i];
-        const auto isAtIt = [&](const Contact& contact) {
-            return contact.exists && contact.body == other->AsPhysical();
-        };
-        if (!DeformableView::IsMoving(other->AsPhysical()) && (i < nbNear || std::ranges::any_of(contacts_, isAtIt)))
-            grounds_.push_back({other, other->GetTransformationRef()});
-    }
-    neighbours_.clear();
+    neighbours_.erase(neighbours_.begin() + static_cast<std::ptrdiff_t>(nb), neighbours_.end());
 }
 
-/// A vertex stays on its side of ground that the host has put from one place to the next, however thin that is.
-std::optional<DeformableView::Touch> VEQDynCloth::FindTouch(const VEQDynCollidable& other,
-                                                            const VEQTYVTransformation* former,
-                                                            const VEQTYV3Vector& x) const {
+/// For the next step, with the placements of now.
+void VEQDynCloth::KeepNeighbours() {
+    std::erase_if(neighbours_, [&](const Neighbour& one) {
+        return !one.isNear && std::ranges::none_of(contacts_, [&](const Contact& contact) {
+            return contact.exists && contact.body == one.body->AsPhysical();
+        });
+    });
+    for (Neighbour& one : neighbours_) {
+        one.former = one.body->GetTransformationRef();
+        one.isNear = false;
+    }
+}
+
+/// Of several contacts of one vertex the deepest counts.
+void VEQDynCloth::FindContacts(double step) {
+    ChooseNeighbours();
+    if (starts_.empty()) starts_ = positions_;
+    for (std::size_t i = 0; i < positions_.size(); ++i)
+        held_[i] = contacts_[i].exists ? contacts_[i].body : nullptr;
+    std::fill(contacts_.begin(), contacts_.end(), Contact());
+    const DeformableView view = GetView();
+    for (std::size_t i = 0; i < positions_.size(); ++i)
+        places_[i] = view.ToWorld(positions_[i]);
+    for (const Neighbour& neighbour : neighbours_) {
+        ReportSlowMesh(*neighbour.body);
+        FindContacts(neighbour, step);
+    }
+    KeepNeighbours();
+    starts_ = positions_;
+}
+
+/// The other one has made its step already. Fast vertices have a contact before they arrive, or they would pass through
+/// thin things.
+void VEQDynCloth::FindContacts(const Neighbour& neighbour, double step) {
+    const VEQDynCollidable& other = *neighbour.body;
+    const DeformableView view = GetView();
+    const VEQDynAABB room = FindRoom(other, neighbour.former, GetVertexRadius());
+    const Inner* inner = FindInner(other);
+    for (std::size_t i = 0; i < positions_.size(); ++i) {
+        if (!Contains(room, places_[i]) || (inner && inner->isWithin[i])) continue;
+        const auto touch = FindTouch(neighbour, i, step);
+        if (!touch) continue;
+        const double depth = touch->depth - reach_;
+        const VEQTYV3Vector velocity =
+            view.SeeSurfaceVelocity(other.AsPhysical(), positions_[i] + depth * touch->normal, touch->normal);
+        // Its speed takes the vertex as far as the surface has come by the same speed.
+        const Contact contact = {true, depth - step * Dot(velocity, touch->normal), touch->normal, velocity,
+                                 other.AsPhysical()};
+        const VEQTYV3Vector way = step * (solver_->GetVelocity(i) - velocity);
+        const bool arrives = contact.depth > 0.0 || Dot(way, contact.normal) < contact.depth;
+        if (arrives && (!contacts_[i].exists || contact.depth > contacts_[i].depth)) contacts_[i] = contact;
+    }
+}
+
+/// A vertex stays on its side of whoever comes its way, however thin and fast that is.
+std::optional<DeformableView::Touch> VEQDynCloth::FindTouch(const Neighbour& neighbour, std::size_t i,
+                                                            double step) const {
+    const VEQDynCollidable& other = *neighbour.body;
     const DeformableView view = GetView();
     const double radius = thickness_ + reach_, deepest = 10.0 * thickness_;
-    if (former) {
-        const VEQTYV3Point local = former->Inverse() * view.ToWorld(x);
-        const VEQTYV3Vector from = view.FromWorld(other.GetTransformationRef() * local);
-        // What is put farther away in one go leaves the cloth behind.
-        if ((x - from).SquareNorm() < area_) return view.FindTouchOnWay(other, from, x, radius, deepest);
+    const VEQTYV3Vector &x = positions_[i], &start = held_[i] && held_[i] == other.AsPhysical() ? x : starts_[i];
+    VEQTYV3Vector from = start;
+    if (neighbour.HasMoved()) {
+        const VEQTYV3Point local = neighbour.former.Inverse() * view.ToWorld(start);
+        from = view.FromWorld(other.GetTransformationRef() * local);
+        // Who is put farther away in one go leaves the cloth behind.
+        const VEQTYV3Vector leap = from - start - step * view.SeeVelocity(other.AsPhysical(), from);
+        if (!(leap.SquareNorm() < area_)) from = x;
     }
-    return view.FindTouch(other, x, radius, deepest, /*outside*/ true);
+    if (from == x) return view.FindTouch(other, x, radius, deepest, /*outside*/ true);
+    return view.FindTouchOnWay(other, from, x, radius, deepest);
 }
 
 void VEQDynCloth::FindSelfCollisions() {

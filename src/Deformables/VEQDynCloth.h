@@ -36,8 +36,9 @@ public:
     void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
     void UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) override;
 
-    /// Of the kind that the environment asks for; it goes on from where the vertices are.
     void SetSolver(Simulation* solver) override;
+    void ConvertUnits(double factor, const VEQTYV3Vector& shift) override;
+    /// Of the kind that the environment asks for; it goes on from where the vertices are.
     void MakeSolver();
     void RemoveSolver();
 
@@ -125,11 +126,13 @@ private:
     void BendIfFlat();
     /// Whether the host's rules allow it.
     bool MayTouch(const VEQDynCollidable& other) const;
+    struct Neighbour;
     void FindSoftNeighbours();
-    void FindPlacedGround();
+    void ChooseNeighbours();
+    void KeepNeighbours();
     void FindContacts(double step);
-    std::optional<DeformableView::Touch> FindTouch(const VEQDynCollidable& other, const VEQTYVTransformation* former,
-                                                   const VEQTYV3Vector& x) const;
+    void FindContacts(const Neighbour& neighbour, double step);
+    std::optional<DeformableView::Touch> FindTouch(const Neighbour& neighbour, std::size_t i, double step) const;
     void ReportSlowMesh(const VEQDynCollidable& other);
 
     VEQDynPublicRef<VEQDynClothProperties> properties_;
@@ -143,13 +146,14 @@ private:
     double area_ = 0.0;
     double thickness_ = 0.01f;
 
-    std::vector<VEQDynPublicRef<VEQDynCollidable>> neighbours_;  // that may touch the cloth in this step
-    /// What stood near in the last step, or touched the cloth.
-    struct Ground {
+    /// Who may touch the cloth in this step, and has done so, or stood near, in the last one.
+    struct Neighbour {
         VEQDynPublicRef<VEQDynCollidable> body;
-        VEQTYVTransformation placement;  // then
+        VEQTYVTransformation former;  // placement when the step began, before the host has put it elsewhere
+        bool isNear;                  // now
+        bool HasMoved() const { return !(body->GetTransformationRef() == former); }
     };
-    std::vector<Ground> grounds_;
+    std::vector<Neighbour> neighbours_;
     /// Vertices that were within a body when the cloth was fixed to it, or when the host has put them there.
     struct Inner {
         int holder;  // one that is fixed to the body
@@ -161,7 +165,10 @@ private:
     bool mayBeFlat_ = true;                       // the host has put vertices somewhere
     std::vector<const VEQDynShape*> slowMeshes_;  // that the host has been told of; not held
     ModelArray<Contact> contacts_;
-    double reach_ = 0.0;  // of the fastest vertex in a step
+    VertexVectors places_;                    // of the vertices in the world when the step begins
+    VertexVectors starts_;                    // from where they have come freely in the last step
+    ModelArray<const VEQDynPhysical*> held_;  // by whom they have been held meanwhile; not to be read
+    double reach_ = 0.0;                      // of the fastest vertex in a step
     std::unique_ptr<VEQDynSpatialHashTable> hash_;
     int hashStamp_ = 0;
     VEQTYVArray<int> near_;  // work space of the search for self-collisions

@@ -26,6 +26,7 @@ VEQDynClothSolverImplicit::VEQDynClothSolverImplicit(VEQDynCloth& cloth)
       rightHandSide_(velocities_),
       constraintForces_(velocities_),
       friction_(velocities_),
+      arrivals_(velocities_.size(), 0.0, cloth.GetMemAllocator()),
       holds_(velocities_.size(), eFree, cloth.GetMemAllocator()),
       carriers_(cloth.GetMemAllocator()),
       passengers_(cloth.GetMemAllocator()),
@@ -223,8 +224,9 @@ void VEQDynClothSolverImplicit::TakeOverContacts(double h) {
         const double push = share * std::max(contact.depth - slack, 0.0);
         cloth_.GetPositions()[i] += push * contact.normal;
         // A free vertex that comes away by itself stays free, or it would be caught and let go in turns.
-        const double allowed = std::min(contact.depth, 0.0) / h;  // on the way to the surface
-        const double approach = Dot(velocities_[i] - contact.velocity, contact.normal) - allowed;
+        const double allowed = std::min(contact.depth - slack, 0.0) / h;  // on the way to the surface
+        const double speed = Dot(velocities_[i] - contact.velocity, contact.normal), approach = speed - allowed;
+        arrivals_[i] = approach < 0.0 ? allowed / speed * h : 0.0;
         const bool presses = holds_[i] == eFree || contact.depth < 0.0
                                  ? approach <= 0.0
                                  : Dot(constraintForces_[i], contact.normal) > 0.0;
@@ -533,6 +535,7 @@ void VEQDynClothSolverImplicit::LimitFriction() {
             share = std::clamp(friction * load / mass / speed, 0.0, 1.0);
         }
         changes_[i] -= share * sliding;
+        cloth_.GetPositions()[i] += arrivals_[i] * share * sliding;  // which it has gone before
         if (share == 1.0) holds_[i] = eStuck;
     }
     for (Passenger& p : touching)

@@ -100,6 +100,7 @@ private:
     VertexVectors rightHandSide_;
     VertexVectors constraintForces_;  // what holds vertices on others, times the step
     VertexVectors friction_;          // forces on vertices that slide
+    ModelArray<double> arrivals_;     // when vertices meet what they touch, from the beginning of the step
     ModelArray<Hold> holds_;
     ModelArray<Carrier> carriers_;
     ModelArray<Passenger> passengers_;

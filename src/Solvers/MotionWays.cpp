@@ -150,6 +150,7 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
         body->drift = {};
         body->isDriven &= IsPartOfStep();
     }
+    LetClothsLookAround();
     if (GetIntegratorType() == TYVDyn_DASSL) return false;  // meets others where they touch
     const VEQTYV3Vector fall = world_ ? step_ * step_ * world_->GetGravity() : VEQTYV3Vector();
     const auto areAnyFar = [this] {
@@ -170,6 +171,21 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
                (body->IsActive() && (areAnyTied || body->tree) && IsFast(*body, step_));
     };
     return IsPartOfStep() || MayWantParts() || std::ranges::any_of(physicals_, mayPass);
+}
+
+/// A cloth meets bodies on their ways through the step, so it has to hear of all that may come to it.
+void VEQDynMotionSolverImp::LetClothsLookAround() {
+    const auto isCloth = [](const VEQDynPhysical* body) { return body->GetObjectType() == eCloth; };
+    if (std::ranges::none_of(physicals_, isCloth)) return;
+    double fastest = 0.0;
+    for (const VEQDynPhysical* body : physicals_) {
+        if (!body->IsActive() || isCloth(body)) continue;
+        const VEQDynTwist velocity = body->GetVelocity();
+        fastest = std::max(fastest, velocity.linear.Norm() + body->GetRadius() * velocity.angular.Norm());
+    }
+    for (VEQDynPhysical* body : physicals_) {
+        if (isCloth(body)) body->reach = step_ * fastest;
+    }
 }
 
 void VEQDynMotionSolverImp::SetWaysByLoads(const VEQTYV3Vector& fall) {

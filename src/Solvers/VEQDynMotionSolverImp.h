@@ -215,6 +215,7 @@ private:
     void LeadByJoints(const VEQTYV3Vector& fall);
     void LeadByJoint(const VEQDynJoint& joint, const VEQTYV3Vector& fall) const;
     void SetReaches(const VEQTYV3Vector& fall);
+    void LetClothsLookAround();
 
     // Contacts (MotionContacts.cpp)
     std::span<const VEQDynRef<VEQDynCollision>> GetContacts(const TouchingPair& pair) const;

@@ -499,6 +499,32 @@ TEST(Cloth, FallsThroughGroundThatIsLiftedOnceItMay) {
     EXPECT_NEAR(sheet.GetVertex(12).z, 0.99 - 9.81 / 8.0, 0.1);
 }
 
+/// With its border held, it is in the way of those who go farther in a step than they are thick.
+TEST(Cloth, LetsNobodyThroughHoweverFast) {
+    enum Kind { eBall, eBox, eMesh };
+    for (const Kind kind : {eBall, eBox, eMesh}) {
+        for (const double speed : {2.0, 10.0, 30.0}) {
+            for (const double distance : {0.5, 0.6, 0.7}) {
+                SCOPED_TRACE(testing::Message() << kind << ' ' << speed << ' ' << distance);
+                Scene scene({.gravity = {}, .metre = 1000.0});
+                Sheet sheet(scene, 20, 0.0);
+                for (int i = 0; i <= 20; ++i) {
+                    for (const int v : {i, 420 + i, 21 * i, 21 * i + 20})
+                        sheet.cloth->FixVertex(v);
+                }
+                const Vector from = {0.01, 0.02, -distance};
+                TYVDynRigidBody* thrown = kind == eBall  ? scene.Ball(0.12, 1.0, from)
+                                          : kind == eBox ? scene.Box({0.12, 0.12, 0.1}, 1.0, from)
+                                                         : scene.Prism(12, 0.1, 0.12, 1.0, from);
+                thrown->SetLinearVelocity(0, 0, speed * scene.GetMetre());
+                while (scene.Position(thrown).z < 0.1)
+                    scene.Run(0.01);
+                EXPECT_NEAR(sheet.GetVertex(220).z, scene.Position(thrown).z + 0.12, 0.05);
+            }
+        }
+    }
+}
+
 TEST(Cloth, ComesOutOfAMeshHoweverDeepItBegins) {
     Scene scene({.gravity = {}});
     scene.Prism(12, 0.5, 2.0, 1.0, {})->SetFixed(true);
