@@ -11,19 +11,14 @@
 
 namespace {
 
-constexpr double lineBegins = 0.95f, slopeOfLine = 62.184017181396484;
+constexpr double lineBegins = 0.95f;
 
 }  // namespace
 
 double VEQDynClothSpring::ComputeBuckling(double r) {
-    if (r >= lineBegins) return (r - 1.0) * slopeOfLine;
+    if (r >= lineBegins) return (r - 1.0) * slopeAtRest;
     return (((34.19300079345703 - 11.541000366210938 * r) * r - 39.08300018310547) * r + 23.115999221801758) * r -
            9.713000297546387;
-}
-
-double VEQDynClothSpring::ComputeBucklingSlope(double r) {
-    if (r >= lineBegins) return slopeOfLine;
-    return ((102.5790023803711 - 46.16400146484375 * r) * r - 78.16600036621094) * r + 23.115999221801758;
 }
 
 void VEQDynClothSpring::Update(const VertexVectors& x, const VertexVectors& v, bool isFree, bool touches,

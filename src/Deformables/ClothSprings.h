@@ -32,7 +32,7 @@ struct VEQDynClothSpring {
     void Update(const VertexVectors& x, const VertexVectors& v, bool isFree, bool touches, const Behaviour& behaviour);
     /// On A; B feels the opposite.
     VEQTYV3Vector ComputeForce() const;
-    /// Derivatives of the force on A by the position and the velocity of B: along · way wayᵀ + across · I.
+    /// How the force on A changes with the position and the velocity of B: along · way wayᵀ + across · I.
     struct Jacobian {
         double along, across;
     };
@@ -42,10 +42,9 @@ struct VEQDynClothSpring {
 private:
     double GetRatio() const { return now / length; }
     /// How a thin sheet answers when its ends come together (Choi and Ko, Stable but Responsive Cloth, 2002): force
-    /// over stiffness by the ratio of the lengths, and its derivative. Near the length at rest the curve goes on as a
-    /// line.
+    /// over stiffness by the ratio of the lengths. Near the length at rest the curve goes on as a line.
     static double ComputeBuckling(double ratio);
-    static double ComputeBucklingSlope(double ratio);
+    static constexpr double slopeAtRest = 62.184017181396484;
 };
 
 inline VEQTYV3Vector VEQDynClothSpring::ComputeForce() const {
@@ -62,7 +61,9 @@ inline VEQDynClothSpring::Jacobian VEQDynClothSpring::ComputePositionJacobian() 
         // Under pressure the ends would be driven aside.
         return {shrunk * inverse * inverse, now >= length ? stiffness - shrunk : 0.0};
     }
-    return {ComputeBucklingSlope(GetRatio()) * stiffness / length * inverse * inverse, 0.0};
+    // A fold gives way all at once: by the slope of its force there it would not stop at its length at rest, but leap.
+    const double strain = GetRatio() - 1.0, slope = strain != 0.0 ? ComputeBuckling(GetRatio()) / strain : slopeAtRest;
+    return {slope * stiffness / length * inverse * inverse, 0.0};
 }
 
 inline VEQDynClothSpring::Jacobian VEQDynClothSpring::ComputeVelocityJacobian() const {

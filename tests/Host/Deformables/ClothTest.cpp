@@ -534,6 +534,18 @@ TEST(Cloth, ComesOutOfAMeshHoweverDeepItBegins) {
         EXPECT_GT(sheet.GetVertex(i).z, 0.5);
 }
 
+/// Folds that give way under pressure come to rest, also where springs only pull.
+TEST(Cloth, RestsWithFoldsThatBuckle) {
+    Scene scene({.step = 0.02});
+    scene.Ball(0.3, 1.0, {0, 0, -0.35})->SetFixed(true);
+    Sheet sheet(scene, 14, 0.0, 500.0, /*bending*/ 20.0);
+    sheet.properties->SetBucklingBending(true);
+    sheet.properties->SetUnilateralSprings(true);
+    scene.Run(4.0);
+    for (int i = 0; i < 25; ++i)
+        EXPECT_LT(sheet.MeasureSpeed(0.02), 1.5);
+}
+
 TEST(Cloth, IsPulledDownHoweverItIsTurned) {
     Scene scene;
     Sheet sheet(scene, 4, 0.0);
