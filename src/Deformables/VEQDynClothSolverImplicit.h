@@ -74,6 +74,8 @@ private:
     };
 
     void FindCarriers(double share);
+    double GetSlack() const;
+    double GetAllowedSpeed(std::size_t i, double h) const;
     void TakeOverContacts(double h);
     void FindTouchingPassengers();
     void AddSprings(double h);
@@ -90,8 +92,13 @@ private:
     void TakeAnswers(double h);
     void Expect(const Carrier& carrier, std::size_t number, double h);
     VEQTYV3Vector GetSliding(std::size_t i, const VEQTYV3Vector& velocity) const;
-    void LimitFriction();
-    void FindFriction(double effective);
+    void MeasureConstraints();
+    double GetMostFriction(std::size_t i, bool withBlow = true) const;
+    VEQTYV3Vector RubMore(std::size_t i) const;
+    bool AdjustFriction(double goal);
+    void CatchFalling(double h);
+    void EndSliding();
+    void ExpectFriction(double effective);
 
     VertexVectors changes_;        // of the velocities in the last step, but for those that contacts demanded
     VertexVectors displacements_;  // of the last step
@@ -99,7 +106,7 @@ private:
     VertexVectors prescribed_;     // changes of velocity that contacts demand
     VertexVectors rightHandSide_;
     VertexVectors constraintForces_;  // what holds vertices on others, times the step
-    VertexVectors friction_;          // forces on vertices that slide
+    VertexVectors friction_;          // on vertices that slide: impulses in a step, forces between two
     ModelArray<double> arrivals_;     // when vertices meet what they touch, from the beginning of the step
     ModelArray<Hold> holds_;
     ModelArray<Carrier> carriers_;

@@ -534,6 +534,27 @@ TEST(Cloth, ComesOutOfAMeshHoweverDeepItBegins) {
         EXPECT_GT(sheet.GetVertex(i).z, 0.5);
 }
 
+/// The sledge of 1 m/s stops at once: by friction the cloth slides on, by v²/2µg.
+TEST(Cloth, SlidesOnWhenGroundStopsAtOnce) {
+    for (const int scheme : {1, 2}) {
+        for (const bool isFixed : {false, true}) {
+            Scene scene({.friction = 0.0});
+            scene.Floor();
+            TYVDynRigidBody* sledge = scene.Box({3, 3, 0.1}, 1000.0, {0, 0, 0.1});
+            sledge->SetLinearVelocity(1, 0, 0);
+            Sheet sheet(scene, 8, 0.21);
+            sheet.properties->SetIntegrationScheme(scheme);
+            sheet.properties->SetFriction(0.4);
+            scene.Run(1.0);
+            const double start = sheet.GetVertex(40).x;
+            sledge->SetLinearVelocity(0, 0, 0);
+            sledge->SetFixed(isFixed);
+            scene.Run(1.0);
+            EXPECT_NEAR(sheet.GetVertex(40).x - start, 1.0 / (2 * 0.4 * 9.81), 0.015) << scheme << ' ' << isFixed;
+        }
+    }
+}
+
 /// Folds that give way under pressure come to rest, also where springs only pull.
 TEST(Cloth, RestsWithFoldsThatBuckle) {
     Scene scene({.step = 0.02});
