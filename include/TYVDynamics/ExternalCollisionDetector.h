@@ -16,10 +16,11 @@ public:
 
     /// Called when a compound, a mesh or a custom shape joins the solver.
     virtual void AddCollidableObject(TYVDynCollidable* collidable) = 0;
-    /// Finds all contacts; those less deep than the limit may be left out. False ends the detection of this step.
+    /// Finds all contacts; those less deep than the limit may be left out. False refuses what it has found: no other
+    /// detector is asked, and where joint coordinates let steps vary, bodies get there in a shorter one.
     virtual bool ComputeCollisions(double depthLimit) = 0;
     virtual int GetNbCollisionData() const = 0;
-    /// Anything but 0 ends the detection of this step.
+    /// Of the last run. Anything but 0 refuses what it has found, too.
     virtual unsigned GetStatus() const = 0;
     virtual void GetCollisionData(int i, VEQTYVCollisionData& data) const = 0;
     /// Of the last run.

@@ -100,8 +100,9 @@ bool HostDetectors::AddContacts(VEQDynSolver& solver) {
                collidable.GetSolver() == &solver;
     };
     bool hasContacts = false;
+    haveRefused_ = false;
     for (const auto& detector : detectors_) {
-        const bool isComplete = detector->ComputeCollisions(0.0) && detector->GetStatus() == 0;
+        haveRefused_ = !detector->ComputeCollisions(0.0) || detector->GetStatus() != 0;
         const int nbContacts = detector->GetNbCollisionData();
         hasContacts |= nbContacts > 0;
         for (int i = 0; i < nbContacts; ++i) {
@@ -112,7 +113,7 @@ bool HostDetectors::AddContacts(VEQDynSolver& solver) {
             VEQDynCollidable &ca = a->GetTYVDynCollidableImpl(), &cb = b->GetTYVDynCollidableImpl();
             if (canReact(ca) && canReact(cb)) AddContact(found, ca, cb, solver);
         }
-        if (!isComplete) break;
+        if (haveRefused_) break;
     }
     return hasContacts;
 }

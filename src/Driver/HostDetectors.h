@@ -22,9 +22,12 @@ public:
     /// Lets them look for contacts and adds these to the solver's own; false when there are none. Only its rigid bodies
     /// react.
     bool AddContacts(VEQDynSolver& solver);
+    /// Whether one of them has not accepted what it found in its last run.
+    bool HaveRefused() const { return haveRefused_; }
     /// Deepest contact, in the host's units; −1 without any detector.
     double GetMaxPenetration() const;
 
 private:
     std::vector<VEQDynRef<ExternalCollisionDetector>> detectors_;
+    bool haveRefused_ = false;
 };

@@ -243,6 +243,7 @@ public:
     bool DetectsCollisions() const { return detectionEnabled_ || !rules_.empty(); }
     /// Whether collidables have come, gone or been restored since collisions were last looked for.
     bool HasModelChanged() const { return modelChanged_; }
+    const HostDetectors& GetHostDetectors() const { return hostDetectors_; }
     bool MovesToKeyframes() const;
     /// Where the host lets the solver choose the length of steps, until they are as short as they may be.
     bool CanShortenStep() const;

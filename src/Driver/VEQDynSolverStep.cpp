@@ -220,7 +220,7 @@ void VEQDynSolver::TakeOverChanges() {
         if (modified_[i]->hasMoved && modified_[i]->GetForceField()) WakeWhereItWas(*modified_[i]);
     }
     motionSolver_->FollowChanges(modified_);
-    if (modelChanged_) hostDetectors_.FollowChangedModel(*this);
+    if (modelChanged_ || motionSolver_->IsModified()) hostDetectors_.FollowChangedModel(*this);
 }
 
 /// Whoever takes part looks at what he depends on; those for whom something is new queue up.

@@ -63,6 +63,7 @@ public:
 
     /// From any change of the model until the islands have been rebuilt.
     void SetModified();
+    bool IsModified() const { return modified_; }
 
     // Settings
 

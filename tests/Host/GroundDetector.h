@@ -14,10 +14,10 @@ public:
     void AddCollidableObject(TYVDynCollidable* collidable) override { joined.push_back(collidable); }
     bool ComputeCollisions(double) override {
         ++nbRuns;
-        return true;
+        return refusesByStatus || !IsTooDeep();
     }
     int GetNbCollisionData() const override { return GetHeight() < 0.0 ? 4 : 0; }
-    unsigned GetStatus() const override { return 0; }
+    unsigned GetStatus() const override { return refusesByStatus && IsTooDeep() ? 1 : 0; }
     void GetCollisionData(int i, VEQTYVCollisionData& data) const override {
         double x, y, z;
         box->GetPosition(x, y, z);
@@ -42,8 +42,11 @@ public:
     TYVDynRigidBody* box = nullptr;
     double area = 0.0;        // of each contact
     double leastDepth = 0.0;  // likewise, from the first touch on
+    double mostDepth = 1e9;   // it refuses what is deeper, by its answer or by a status
+    bool refusesByStatus = false;
 
 private:
+    bool IsTooDeep() const { return -GetHeight() > mostDepth; }
     double GetHeight() const {
         double x, y, z;
         box->GetPosition(x, y, z);

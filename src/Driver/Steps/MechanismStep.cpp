@@ -19,6 +19,7 @@ TakenStep MechanismStep::Begin(bool mayGoBack) {
     events_.Await();
     const bool isNewModel = solver_.HasModelChanged();
     TakenStep step = solver_.TryStep(mayGoBack);
+    wasRefused_ = solver_.GetHostDetectors().HaveRefused();
     if (configuration_) {
         startPenetrationRatio_ = detector_.GetMaxPenetrationRatio(configuration_->maxPenetrationDepth);
         if (startPenetrationRatio_ > 1.0) ReportPenetration(isNewModel);

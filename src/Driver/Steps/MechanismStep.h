@@ -31,7 +31,9 @@ protected:
     VEQDynCollisionDetection& detector_;
     StateEvents& events_;
     std::vector<VEQDynRef<VEQDynCollision>> formerContacts_;
-    double startPenetrationRatio_ = 0.0;  // of the largest depth to what is permitted, where the step began
+    // Where the step began
+    double startPenetrationRatio_ = 0.0;  // of the largest depth to what is permitted
+    bool wasRefused_ = false;             // by a detector of the host
 
 private:
     void ReportPenetration(bool isNewModel) const;

@@ -41,12 +41,14 @@ double ShortenedStep::FindShare(const TakenStep& step) {
 }
 
 /// Forces let bodies sink in as much as they need; what counts is that they do not sink much more in one step. Those
-/// that were too deep before do not leave any sooner in shorter steps.
+/// that were too deep before, or where a detector of the host would not have them, do not leave any sooner in shorter
+/// steps.
 bool ShortenedStep::IsSunkTooDeep() const {
     const double ratio = detector_.GetMaxPenetrationRatio(configuration_->maxPenetrationDepth);
     const TYVDynCollisionModelType type = solver_.GetDefaultCollisionModel()->GetType();
-    const bool isForce = type == CollisionModelImpact || type == CollisionModelArea;
-    return ratio > (isForce ? startPenetrationRatio_ + 0.5 : std::max(startPenetrationRatio_, 1.0));
+    if (type == CollisionModelImpact || type == CollisionModelArea) return ratio > startPenetrationRatio_ + 0.5;
+    return ratio > std::max(startPenetrationRatio_, 1.0) ||
+           (!wasRefused_ && solver_.GetHostDetectors().HaveRefused());
 }
 
 /// Contacts that answer by forces have to be met and left gently.
