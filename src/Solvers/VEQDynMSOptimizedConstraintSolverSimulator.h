@@ -24,6 +24,8 @@ public:
     VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator, const MotionOwner& solver);
 
     int Advance(VEQDynMSSimuIsland& island, double step) override;
+    /// Knows the last island that had joints.
+    const MechanismSimulator& GetMechanisms() const { return mechanisms_; }
 
 private:
     /// A body in the solve. Its changes are two blocks of coordinates: linear, then angular.

@@ -243,6 +243,13 @@ int TreeSimulator::AdvanceInWorld(VEQDynMSSimuIsland& island, double h) {
     const int status = loose_.Advance(island, h);
     for (VEQDynRRTree* tree : trees_)
         tree->TakeOverStep(h);
+    if (!island.HasJoints()) return status;
+    loose_.GetMechanisms().ForEachPush([](const VEQDynConstraint& relation, const std::array<VEQDynWrench, 2>& loads) {
+        for (const int side : {0, 1}) {
+            const VEQDynPhysical* body = GetBody(relation, side);
+            if (body && body->tree) body->tree->GetStep().GetLoads().NotePush(body->link, nullptr, loads[side]);
+        }
+    });
     return status;
 }
 

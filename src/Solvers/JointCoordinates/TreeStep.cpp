@@ -70,6 +70,12 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft, 
     return *this;
 }
 
+void TreeStep::Skip() {
+    method_ = TYVDyn_Symplectic_Euler;
+    exactIntegration_.Skip();
+    loads_.ForgetPushes();
+}
+
 /// Of the host: they change the speeds at once, as other blows do. One without bounds stays a load, by which the step
 /// fails.
 void TreeStep::TakeKicks() {

@@ -23,6 +23,8 @@ public:
     /// Takes the forces that the bodies have gathered for a step. Motors have until the end of the host's step to get
     /// to their places, of which this one may be a part; formulas of the host go on from what has passed of it.
     TreeStep& Begin(TYVDynIntegratorType type, double h, double timeLeft = 0.0, double timePassed = 0.0);
+    /// The bodies have taken the step by themselves.
+    void Skip();
     /// For a blow, which takes no time: velocities change, and nothing else. Rows are measured as in a step.
     TreeStep& Begin();
 

@@ -89,8 +89,7 @@ void VEQDynRRTree::TakeOverStep(double h) {
     ReadBodies(false);
     state_.time += h;
     FindMeanAccelerations(h);
-    exactIntegration_.Skip();
-    step_->GetLoads().ForgetPushes();
+    step_->Skip();
     dynamics_.SetState(state_);
     for (std::size_t i = 0; i < motions.size(); ++i)
         equations_.GetParts().links[i].body->SetMotion(motions[i]);

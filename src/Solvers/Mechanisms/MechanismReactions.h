@@ -4,6 +4,19 @@
 
 /// What the joints and contacts of an island have carried in a step, which may have several parts.
 class MechanismReactions : public MechanismImpulses {
+public:
+    /// Visits what has pushed within bounds in the last step, or in the last part of it: a joint or a contact, and its
+    /// loads on both bodies, about their centres of mass.
+    template <class Visit>
+    void ForEachPush(Visit visit) const {
+        for (std::size_t i = 0; i < acting_.size(); ++i)
+            visit(*acting_[i].relation, GetLoads(acting_[i].row, impulses_.GetDrives()[i].impulse / timeOfLoads_));
+        for (std::size_t i = 0; i < touching_.size(); ++i) {
+            const Four force = 1.0 / timeOfLoads_ * impulses_.GetContacts()[i].impulse;
+            visit(*touching_[i].contact, touching_[i].GetLoads(touching_[i].contact->ComputePush(force)));
+        }
+    }
+
 protected:
     ~MechanismReactions() = default;
 

@@ -126,6 +126,27 @@ TEST(Mobility, TellsWhatHoldsAJoint) {
     }
 }
 
+/// A motor holds an arm level, with a heavy box on it: nothing is missing.
+TEST(Mobility, CountsMotorsThatWorkAgainstWhatLiesOnTheirBodies) {
+    for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        Scene scene;
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(type);
+        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *arm = scene.Box({0.5, 0.05, 0.05}, 2.0, {0.5, 0, 0});
+        ground->SetFixed(true);
+        TYVDynHingeJoint* hinge = scene.Hinge(ground, arm, {}, {0, -1, 0});
+        TYVDynDofMotorController* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+        motor->SetJoint(hinge, 0);
+        motor->SetMotorType(TYVDyn_VelocityMotor);
+        motor->SetTargetAndMaxForce(0.0, 1e5);
+        scene.solver->AddDofController(motor);
+        scene.Box({0.1, 0.1, 0.1}, 300.0, {0.8, 0, 0.15});
+        scene.Run(0.1);
+        ASSERT_EQ(scene.solver->UpdateMatrices(), 0);
+        EXPECT_NEAR(hinge->GetDofLockValue(0), 0.0, 0.01);
+    }
+}
+
 /// The rod of 2 kg is held level, with 100 N at its end, and a torque of the host lifts it besides.
 TEST(Mobility, CountsAllThatActsInWhatHoldsAJoint) {
     for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
