@@ -44,7 +44,7 @@ public:
     virtual void GetBreakingForceAndTorque(double& force, double& torque) const;
     virtual VEQDynJoint& GetTYVDynJointImpl() const;
 
-    /// Has to be set before the steps whose reactions are wanted.
+    /// Has to be set before the steps whose reactions are wanted. Bodies that sleep wake for the first one.
     virtual void SetReactionForceComputed(bool computed);
     virtual bool IsReactionForceComputed() const;
     /// What the joint did to A and to B in the last step, or in joint coordinates at its end, at the origins of its

@@ -396,7 +396,10 @@ void VEQDynJoint::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* va
     if (!GetExpressionManager()) return;
     const bool isDof = IsBetween(id, O_Dof0, O_Dof0 + 17) && (id - O_Dof0) / 3 < GetNbDof();
     if (isDof || IsBetween(id, O_JointError0, O_JointError5) || IsBetween(id, O_Fx_FromB_InA, O_Fx_FromB_InA + 5)) {
-        isReactionRead_ |= !isDof && id >= O_Fx_FromB_InA;
+        if (!isDof && id >= O_Fx_FromB_InA) {
+            if (!AreReactionsWanted()) WakeBodies();
+            isReactionRead_ = true;
+        }
         MapInputForExpression(id, variable);
     } else if (IsBetween(id, P_ActiveForce_Dof0, P_Enabled)) {
         MapParameterForExpression(id, variable);

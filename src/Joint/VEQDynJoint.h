@@ -203,6 +203,8 @@ public:
         return IsReactionForceComputed() || IsBreakable() || isReactionRead_ ||
                (parentJoint_ && parentJoint_->AreReactionsWanted());
     }
+    /// Somebody does from now on. Bodies that sleep wake for it: only steps tell.
+    void AskForReactions();
     /// Takes over what the joint did to its bodies in a step, about their centres of mass.
     void StoreReactions(const VEQDynWrench& onA, const VEQDynWrench& onB);
     /// Loads at the joint: it breaks if they are too much.

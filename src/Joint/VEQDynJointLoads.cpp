@@ -174,6 +174,11 @@ void VEQDynJoint::SetBreakingForceAndTorque(double force, double torque) {
     Change(*this, breakingTorque_, torque);
 }
 
+void VEQDynJoint::AskForReactions() {
+    if (!AreReactionsWanted()) WakeBodies();
+    SetReactionForceComputed(true);
+}
+
 void VEQDynJoint::StoreReactions(const VEQDynWrench& onA, const VEQDynWrench& onB) {
     if (!AreReactionsWanted()) return;
     const auto moveToFrame = [](const VEQDynPhysical& body, const VEQTYVTransformation& frame,

@@ -80,7 +80,8 @@ void TYVDynJoint::GetBreakingForceAndTorque(double& force, double& torque) const
 }
 
 void TYVDynJoint::SetReactionForceComputed(bool computed) {
-    GetTYVDynJointImpl().SetReactionForceComputed(computed);
+    VEQDynJoint& joint = GetTYVDynJointImpl();
+    computed ? joint.AskForReactions() : joint.SetReactionForceComputed(false);
 }
 
 bool TYVDynJoint::IsReactionForceComputed() const {

@@ -71,4 +71,21 @@ TEST(Hinge, SharesADoorWithTheOneBelow) {
     }
 }
 
+TEST(Hinge, TellsWhatItHasCarriedSinceItsBodiesSleep) {
+    Scene scene;
+    TYVDynRigidBody *ground = scene.Box({0.05, 0.05, 0.05}, 1.0, {0, 0, 2}), *bob = scene.Ball(0.1, 2.0, {0, 0, -1});
+    ground->SetFixed(true);
+    TYVDynHingeJoint* hinge = scene.Hinge(ground, bob, {}, {0, 1, 0});
+    scene.Run(1.0);
+    ASSERT_FALSE(bob->IsAwakeDynamic());
+    hinge->SetReactionForceComputed(true);
+    for (const double seconds : {0.01, 1.0}) {
+        scene.Run(seconds);
+        double onGround[6], onBob[6];
+        hinge->GetReactionForces(onGround, onBob);
+        EXPECT_NEAR(onBob[2], 2.0 * 9.81, 1e-6);
+    }
+    EXPECT_FALSE(bob->IsAwakeDynamic());
+}
+
 }  // namespace
