@@ -7,7 +7,9 @@ class TYVDynSolver;
 /// TYVDynTStopInternalFrames to "1" or "true", in any letter case, before it makes the first step. Without the variable
 /// that pointer may be anything.
 ///
-/// The last two operations are called for each mechanism by itself. The first twenty belong to the host.
+/// All bodies take a step together: up to the end of the host's step, or to where bodies meet or something else
+/// happens. Between its beginning and its end, mechanisms that are followed show the steps that they take by themselves,
+/// one mechanism after the other. The first twenty operations belong to the host.
 class TYVDynInternalFrameObserver {
 public:
     virtual void Operation1() {}
@@ -31,9 +33,10 @@ public:
     virtual void Operation19() {}
     virtual void Operation20() {}
 
-    /// A step is tried from this time on; it may turn out to be too long, and is then tried again.
+    /// A step begins.
     virtual void BeginInternalFrame(double time, TYVDynSolver* solver) = 0;
-    /// A step has led to this time. The mechanism's bodies stand and move as they do then; nothing may be changed.
+    /// A step has led to this time. Its bodies stand and move as they do then, its joints and motors tell what they carry
+    /// and give then, and the solver's events are the contacts of that moment. Nothing may be changed.
     virtual void EndInternalFrame(double time, TYVDynSolver* solver) = 0;
 
 protected:

@@ -8,6 +8,7 @@
 #include "Collision/VEQDynCollisionDetection.h"
 #include "Driver/HostDetectors.h"
 #include "Driver/JointErrors.h"
+#include "Driver/Steps/InnerSteps.h"
 #include "Driver/Steps/LoadsOfParts.h"
 #include "Driver/Steps/StateEvents.h"
 #include "Frame/VEQDynMeasuredBody.h"
@@ -212,6 +213,9 @@ public:
         unsigned lastResidualCalls = 0;
     };
     const Counters& GetCounters() const { return counters_; }
+    bool ShowsInnerSteps() const override { return innerSteps_.AreShown(); }
+    void BeginInnerStep(double time) override { innerSteps_.BeginOwn(time); }
+    void EndInnerStep(double time) override { innerSteps_.EndOwn(time); }
     void CountSolverCalls(unsigned jacobianCalls, unsigned residualCalls) override;
 
     /// Shows everything that takes part to the host's writer.
@@ -227,6 +231,7 @@ public:
 
     VEQDynStepping& GetStepping() { return stepping_; }
     StateEvents& GetStateEvents() { return stateEvents_; }
+    InnerSteps& GetInnerSteps() { return innerSteps_; }
     /// Tells those who look ahead until when to go on.
     void AimAt(double time) { substepEnd_ = std::max(substepEnd_, time); }
     /// Until the end of the run that the host has configured, where motions are followed; the others know of none.
@@ -313,6 +318,7 @@ private:
     double substepEnd_ = 0.0;    // time; the substep may be a part of what is left until then
     double callEnd_ = 0.0;
     StateEvents stateEvents_{*this};
+    InnerSteps innerSteps_{*this};
     JointErrors jointErrors_{*this};
 
     mutable Energies energies_;

@@ -37,6 +37,14 @@ void VEQDynEventManager::AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCo
     }
 }
 
+void VEQDynEventManager::ShowMoment(const std::vector<VEQDynRef<VEQDynCollision>>& contacts,
+                                    const std::function<void()>& look) {
+    std::vector<VEQDynCollisionEvent> ofStep = std::exchange(events_, {});
+    AddCollisionEvents(contacts);
+    look();
+    events_ = std::move(ofStep);
+}
+
 /// Always beats never, and never beats the manager's own mode.
 bool VEQDynEventManager::IsWanted(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
     const TYVDynEventGenerationMode modes[] = {a.GetEventGenerationMode(), b.GetEventGenerationMode()};

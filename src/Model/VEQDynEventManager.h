@@ -3,6 +3,7 @@
 #include <TYVDynamics/TYVDynEnumerations.h>
 
 #include <cstddef>
+#include <functional>
 #include <utility>
 #include <vector>
 
@@ -38,6 +39,9 @@ public:
     void KeepAlive(VEQDynCollidable& collidable) { left_.emplace_back(&collidable); }
     /// Reports the watched pairs that no longer touch, and stops watching them.
     void MergePendingEvents();
+
+    /// Shows these contacts alone, as those of a moment within the step, while somebody looks.
+    void ShowMoment(const std::vector<VEQDynRef<VEQDynCollision>>& contacts, const std::function<void()>& look);
 
     const std::vector<VEQDynCollisionEvent>& GetCollisionEvents() const { return events_; }
     const std::vector<VEQDynCollisionEvent>& GetPreviousCollisionEvents() const { return previousEvents_; }

@@ -47,6 +47,11 @@ public:
     virtual void NoteOpenJoints(const std::vector<const VEQDynJoint*>& joints, bool isNewModel) = 0;
     /// Whether it has come apart so far that no mechanism of this size can have it.
     virtual bool IsBroken(const VEQDynJoint& joint, double size) const = 0;
+    /// Whether the host watches the steps that followed mechanisms take within this one. It hears when one of them
+    /// begins, and when bodies and joints are shown as they are at its end.
+    virtual bool ShowsInnerSteps() const = 0;
+    virtual void BeginInnerStep(double time) = 0;
+    virtual void EndInnerStep(double time) = 0;
     virtual void CountSolverCalls(unsigned jacobianCalls, unsigned residualCalls) = 0;
 
 protected:

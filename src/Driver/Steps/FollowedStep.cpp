@@ -1,6 +1,7 @@
 #include "Driver/Steps/FollowedStep.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -169,12 +170,16 @@ bool FollowedStep::Take() {
         }
         if (!isExact_) step = EndWhereBodiesMeet(std::move(step), solver_.GetTime() - begin);
         const Happening met = FindEvent(step);
+        const bool isWatched = isExact_ && solver_.GetInnerSteps().AreWatched();
+        if (isWatched) step = Show(std::move(step), met);
         isSolved &= step.GetStatus() == 0;
         Accept(std::move(step));
         if (part_ < whole_) ofDrives_.Add(part_, solver_.GetMotionSolver().ListJointsAndGrips());
         solver_.SetTime(part_ == left ? end : solver_.GetTime() + part_);
         if (met.isContact && isExact_) Rebound();
-        if (met.Is() && end - solver_.GetTime() <= shortest) KeepContactForces();
+        const bool isLast = end - solver_.GetTime() <= shortest;
+        if (met.Is() && isLast) KeepContactForces();
+        if (isWatched) ShowEnd(met.Is() && !isLast);
         events_.MeetExactly();
     }
     if (!ofDrives_.IsEmpty()) ofDrives_.Tell(solver_.GetMotionSolver().ListJointsAndGrips());
@@ -182,6 +187,28 @@ bool FollowedStep::Take() {
     solver_.CompleteSubstep();
     part_ = planned;
     return isSolved;
+}
+
+/// Now that it holds, bodies take it again before the eyes of the host.
+TakenStep FollowedStep::Show(TakenStep step, const Happening& met) {
+    const VEQDynCollisionList contacts = met.Is() ? formerContacts_ : solver_.FindContacts();
+    std::move(step).TakeBack();
+    solver_.GetInnerSteps().Begin(contacts);
+    step = solver_.TryStep(true);
+    if (met.Is()) LookForContacts();
+    return step;
+}
+
+/// `areNew`: contacts know of blows alone, and go on so for whoever sums them up.
+void FollowedStep::ShowEnd(bool areNew) {
+    const VEQDynCollisionList contacts = solver_.FindContacts();
+    std::vector<std::array<VEQDynWrench, 2>> blows(contacts.size());
+    for (std::size_t i = 0; i < contacts.size(); ++i)
+        contacts[i]->GetReactionWrenches(blows[i][0], blows[i][1]);
+    if (areNew) KeepContactForces();
+    solver_.GetInnerSteps().End(solver_.GetTime(), contacts);
+    for (std::size_t i = 0; i < contacts.size(); ++i)
+        contacts[i]->SetReactionWrenches(blows[i][0], blows[i][1]);
 }
 
 double FollowedStep::GetLongestStep() const {

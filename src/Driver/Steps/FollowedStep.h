@@ -17,6 +17,8 @@ public:
 private:
     struct Happening;
     using Pair = std::pair<const VEQDynCollidable*, const VEQDynCollidable*>;
+    TakenStep Show(TakenStep step, const Happening& met);
+    void ShowEnd(bool areNew);
     double GetLongestStep() const;
     double GetLongestWay(double left) const;
     double GetLongestPartOfBlows() const;

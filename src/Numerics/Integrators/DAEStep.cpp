@@ -16,7 +16,6 @@ VEQDynDAEIntegrator::Flag VEQDynDAEIntegrator::Step() {
     VEQDynDAEIntegratorData& d = data_;
     int nbCorrectorFailures = 0, nbErrorTestFailures = 0;
     for (;;) {
-        if (follower_) follower_->BeginStep(d.t);
         const Flag flag = Try();
         if (flag == TYVDynDAEFlagSUCCESS) break;
         if (flag == TYVDynDAEFlagRES_FAIL || flag == TYVDynDAEFlagLSETUP_FAIL) return flag;
@@ -33,7 +32,6 @@ VEQDynDAEIntegrator::Flag VEQDynDAEIntegrator::Step() {
         d.h = std::max(factor * d.h, smallest);
     }
     Accept();
-    if (follower_) follower_->UpdateAfterStep(d.t, d.hUsed, current_);
     return TYVDynDAEFlagSUCCESS;
 }
 

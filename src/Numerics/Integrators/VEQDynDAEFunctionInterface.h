@@ -55,12 +55,3 @@ public:
     /// False: cannot be evaluated.
     virtual bool EvaluateRootFunctions(double t, const VEQDynDAEStateVectors& state, std::vector<double>& values) = 0;
 };
-
-/// What else wants to follow the steps.
-class VEQDynDAESolverInterface {
-public:
-    virtual ~VEQDynDAESolverInterface() = default;
-    /// A step is tried from this time on.
-    virtual void BeginStep(double t) = 0;
-    virtual void UpdateAfterStep(double t, double h, const VEQDynDAEStateVectors& state) = 0;
-};

@@ -56,7 +56,6 @@ public:
     void SetTolerances(const Values& relative, const Values& absolute);
     /// Null: none.
     void SetRootFunctions(VEQDynDAERootFunctionInterface* functions) { rootFunctions_ = functions; }
-    void SetSolverInterface(VEQDynDAESolverInterface* follower) { follower_ = follower; }
     /// Variables that may not leave a range; empty lists: none.
     void SetConstraints(const Values& lower, const Values& upper, const std::vector<TYVDynDAEConstraintType>& types);
 
@@ -118,7 +117,6 @@ private:
 
     VEQDynDAEFunctionInterface* problem_ = nullptr;
     VEQDynDAERootFunctionInterface* rootFunctions_ = nullptr;
-    VEQDynDAESolverInterface* follower_ = nullptr;
     Values relative_, absolute_;
     Values lower_, upper_;  // ±∞ where there is none
     VEQDynDAEIntegratorData data_;

@@ -33,7 +33,6 @@ MechanismIntegration::MechanismIntegration(TreeDynamics& dynamics, const TreeEqu
       hasLoops_(!equations.GetRows().empty()),
       drives_(dynamics, memory_.drives) {
     integrator_.SetProblem(*this);
-    integrator_.SetSolverInterface(this);
     integrator_.maxNbSteps = nbSteps;
 }
 
@@ -109,7 +108,8 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, double timeLeft, const
     begin_ = state.time;
     end_ = end;
     nbResiduals_ = nbJacobians_ = 0;
-    nbFailures_ = nbSteps_ = 0;
+    nbFailures_ = 0;
+    shown_ = begin_;
     at_.layout = state.layout;
     const bool isSame =
         memory_.isStarted && memory_.actions == actions && state.time == memory_.left.time && state.IsAt(memory_.left);
@@ -162,17 +162,20 @@ bool MechanismIntegration::HasLeftItsWay(const MechanismState& state) {
 /// Event by event, and over what the integrator stumbles at.
 TYVDynDAEFlagEnum MechanismIntegration::FollowTo(double end) {
     double reached = begin_;
+    const bool isWatched = solver_->ShowsInnerSteps();
+    integrator_.returnsSteps = isWatched || !memory_.drives.empty();
     for (;;) {
         const double shortest = 16.0 * std::numeric_limits<double>::epsilon() * (1.0 + std::abs(end));
         if (end - integrator_.GetData().t <= shortest && integrator_.GetData().nbSteps == 0)
             return TYVDynDAEFlagSUCCESS;
-        // Where drives act it comes back after each of its steps, the last one of which may reach beyond this
-        // beginning.
+        // Where drives act or somebody watches it comes back after each of its steps, the last one of which may reach
+        // beyond this beginning.
         const double from = reached, known = integrator_.GetData().t;
-        const bool isKnown = !memory_.drives.empty() && known > from && known < end;
+        const bool isKnown = integrator_.returnsSteps && known > from && known < end;
         const TYVDynDAEFlagEnum flag = integrator_.Solve(isKnown ? known : end, reached, solution_);
         Load(reached, solution_);
         if (!memory_.drives.empty()) TakeDownDrives(from);
+        if (isWatched && flag >= 0 && reached < end && reached - shown_ >= integrator_.minStep) ShowStep();
         const bool isEvent = flag == TYVDynDAEFlagRootFound, isSmooth = flag >= 0 && !isEvent;
         if (isSmooth && reached < end && HasEndInSight(end)) continue;
         ++nbSolves_;
@@ -241,7 +244,6 @@ bool MechanismIntegration::Recover(TYVDynDAEFlagEnum flag) {
 
 /// Drives know what to do after a blow, and not before it.
 void MechanismIntegration::Restart(const MechanismState& state) {
-    ++nbSteps_;  // or it could begin anew for ever
     if (&state != &at_) at_ = state;
     if (!memory_.drives.empty()) {
         dynamics_.SetState(at_);
@@ -268,7 +270,6 @@ void MechanismIntegration::Restart(const MechanismState& state) {
 
 void MechanismIntegration::WatchDrives() {
     integrator_.SetRootFunctions(memory_.drives.empty() ? nullptr : this);
-    integrator_.returnsSteps = !memory_.drives.empty();
     integrator_.rootDirections.assign(drives_.GetNbConditions(), -1);
 }
 
@@ -285,16 +286,20 @@ double MechanismIntegration::GetSolverTime(double t) const {
     return solver_->GetTime() + t - begin_;
 }
 
-void MechanismIntegration::BeginStep(double t) {
-    if (observe) observe(GetSolverTime(t), nullptr);
-}
-
-void MechanismIntegration::UpdateAfterStep(double t, double, const State& state) {
-    ++nbSteps_;
-    if (!observe) return;
-    Load(t, state);
-    dynamics_.SetState(at_);
-    observe(GetSolverTime(t), &at_);
+/// What drives do at this moment, they tell as if they had done so throughout. To look on changes nothing.
+void MechanismIntegration::ShowStep() {
+    const std::vector<FollowedDrives::Drive> drives = memory_.drives;
+    MechanismState state = at_;
+    ComputeAccelerations(at_, state.accelerations);
+    for (FollowedDrives::Drive& drive : memory_.drives) {
+        drive.impulse = (end_ - begin_) * drive.force;
+        drive.impulseToSpeed = drive.timeToSpeed = 0.0;
+    }
+    solver_->BeginInnerStep(GetSolverTime(shown_));
+    owner_->UpdateAfterStep(state);
+    solver_->EndInnerStep(GetSolverTime(at_.time));
+    shown_ = at_.time;
+    memory_.drives = drives;
 }
 
 void MechanismIntegration::Tell(const char* what, TYVDynDAEFlagEnum flag) const {

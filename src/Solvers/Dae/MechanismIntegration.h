@@ -16,6 +16,14 @@ inline bool operator==(const VEQDynWrench& a, const VEQDynWrench& b) {
     return a.force == b.force && a.torque == b.torque;
 }
 
+/// Who has the bodies and joints of an integrated mechanism.
+class VEQDynDAESolverInterface {
+public:
+    virtual ~VEQDynDAESolverInterface() = default;
+    /// Shows them as they are within the host's step, for whoever watches every step of the integrator.
+    virtual void UpdateAfterStep(const VEQDynRRDataForIntegrator& state) = 0;
+};
+
 /// Moves a mechanism as exactly as the host has asked. The variables are its velocities and then its positions. The
 /// solution goes on from step to step as long as nobody else changes the state or what acts.
 ///
@@ -24,8 +32,7 @@ inline bool operator==(const VEQDynWrench& a, const VEQDynWrench& b) {
 ///
 /// A mechanism that is not stiff needs no matrix: its accelerations already hold the masses and the loops.
 class MechanismIntegration final : private VEQDynDAEFunctionInterface,
-                                   private VEQDynDAERootFunctionInterface,
-                                   private VEQDynDAESolverInterface {
+                                   private VEQDynDAERootFunctionInterface {
 public:
     using MechanismState = VEQDynRRDataForIntegrator;
 
@@ -33,10 +40,7 @@ public:
 
     /// Takes away what errors loops have gathered; null: there are no loops.
     std::function<void(MechanismState& state)> closeLoops;
-    /// Hears of the integrator's steps, by the solver's time: that one begins (without a state), and what it has
-    /// reached.
-    using Observer = std::function<void(double time, const MechanismState* end)>;
-    Observer observe;  // null: nobody does
+    void SetSolverInterface(VEQDynDAESolverInterface& owner) { owner_ = &owner; }
 
     /// Takes the settings of who moves the mechanism, and tells him about failures.
     void Configure(MotionOwner& solver, double maxStep);
@@ -122,8 +126,6 @@ private:
     void Solve(double c, Values& residual) override;
     int GetNbRootFunctions() const override { return drives_.GetNbConditions(); }
     bool EvaluateRootFunctions(double t, const State& state, Values& values) override;
-    void BeginStep(double t) override;
-    void UpdateAfterStep(double t, double h, const State& state) override;
 
     void FindTolerances(double coarsest, Values& relative, Values& absolute) const;
     bool HasLeftItsWay(const MechanismState& state);
@@ -137,6 +139,7 @@ private:
     void Report(TYVDynDAEFlagEnum flag) const;
     void Tell(const char* what, TYVDynDAEFlagEnum flag) const;
     double GetSolverTime(double t) const;
+    void ShowStep();
     void Load(double t, const State& state);
     void ComputeFreeAccelerations(const MechanismState& state, Values& accelerations);
     void ComputeAccelerations(const MechanismState& state, Values& accelerations);
@@ -145,6 +148,7 @@ private:
     TreeDynamics& dynamics_;
     const TreeEquations& equations_;
     MotionOwner* solver_ = nullptr;
+    VEQDynDAESolverInterface* owner_ = nullptr;
     const bool hasLoops_;
     VEQDynDAEIntegrator integrator_;
     Values relative_, absolute_;  // tolerances
@@ -156,7 +160,7 @@ private:
     double begin_ = 0.0, end_ = 0.0;  // own time
     TYVDynDAEFlagEnum flag_ = TYVDynDAEFlagSUCCESS;
     unsigned nbResiduals_ = 0, nbJacobians_ = 0;
-    int nbSteps_ = 0;  // of the integrator
+    double shown_ = 0.0;  // when the last step has ended that somebody has seen
     // A step that has been given up got there; nobody tries it again before the host's step is over.
     struct {
         double time = 0.0, until = -HUGE_VAL;

@@ -1,15 +1,9 @@
 #include "Solvers/JointCoordinates/TreeSimulator.h"
 
-#include <TYVDynamics/TYVDynInternalFrameObserver.h>
-#include <TYVDynamics/TYVDynSolver.h>
-
 #include <algorithm>
 #include <array>
-#include <cctype>
 #include <cmath>
-#include <cstdlib>
 #include <numbers>
-#include <string>
 
 #include "Equations/FlexibleBody.h"
 #include "Frame/HostMessages.h"
@@ -21,20 +15,8 @@
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynSolverConfig.h"
 #include "Solvers/VEQDynVTSEngine.h"
-#include "Support/EnvironmentVariables.h"
 
 namespace {
-
-/// Whether the host's own object wants to see every step of the integrator.
-bool AreInternalFramesWanted() {
-    static const bool areWanted = [] {
-        const char* value = std::getenv(Listed("TYVDynTStopInternalFrames"));
-        std::string text = value ? value : "";
-        std::ranges::transform(text, text.begin(), [](unsigned char c) { return std::tolower(c); });
-        return text == "1" || text == "true";
-    }();
-    return areWanted;
-}
 
 /// A soft body weighs on the joint's body A, like a contact that answers to how that moves.
 bool IsSoftLoad(const VEQDynJoint* joint) {
@@ -78,7 +60,7 @@ TYVDynIntegratorType TreeSimulator::GetMethod(const MotionOwner& solver) {
 
 bool TreeSimulator::AsksHost(const VEQDynMSSimuIsland& island) const {
     const auto asks = [](const VEQDynPhysical* body) { return body->tree && body->tree->GetEquations().HasFormulas(); };
-    const bool isWatched = FollowsMotion() && (AreInternalFramesWanted() || IntegrationTrace::IsOn());
+    const bool isWatched = FollowsMotion() && (solver_.ShowsInnerSteps() || IntegrationTrace::IsOn());
     return isWatched || VEQDynConstraintSolverSimulator::AsksHost(island) ||
            std::ranges::any_of(island.GetBodies(), asks);
 }
@@ -366,10 +348,7 @@ int TreeSimulator::AdvanceTrees(bool isLastWay) {
         tree.GetIntegrator().newmarkBeta = settings_.newmarkBeta;
         tree.GetIntegrator().newmarkGamma = settings_.newmarkGamma;
         tree.GetIntegrator().tolerance = GetTolerance(tree);
-        if (step->GetMethod() == TYVDyn_DASSL) {
-            tree.GetExactIntegration().Configure(solver_, GetLongestStep());
-            tree.GetExactIntegration().observe = GetObserver(tree);
-        }
+        if (step->GetMethod() == TYVDyn_DASSL) tree.GetExactIntegration().Configure(solver_, GetLongestStep());
         const int result = step->Advance();
         const bool hasFailed = result == -1;
         if ((isLastWay || !hasFailed) && !std::exchange(tree.hasFailed, hasFailed) && hasFailed) ReportFailure(tree);
@@ -387,18 +366,6 @@ double TreeSimulator::GetTolerance(const VEQDynRRTree& tree) const {
     if (settings_.integratorType != TYVDyn_DOPRI45 || !configuration || configuration->linearTolerance == 0.0)
         return usual;
     return std::clamp(configuration->linearTolerance / tree.GetEquations().GetReach(), finest, usual);
-}
-
-/// Shows each step of the integrator to the host's object, if there is one.
-MechanismIntegration::Observer TreeSimulator::GetObserver(VEQDynRRTree& tree) const {
-    auto* solver = static_cast<TYVDynSolver*>(solver_.GetPublicObject());
-    if (!AreInternalFramesWanted() || !solver || !solver->GetUserPointer()) return nullptr;
-    return [solver, &tree](double time, const VEQDynRRDataForIntegrator* end) {
-        auto& host = *static_cast<TYVDynInternalFrameObserver*>(solver->GetUserPointer());
-        if (!end) return host.BeginInternalFrame(time, solver);
-        tree.Show(*end);
-        host.EndInternalFrame(time, solver);
-    };
 }
 
 /// As the host has set it for one or the other.

@@ -53,7 +53,6 @@ private:
     int AdvanceTrees(bool isLastWay = true);
     int FollowTrees(VEQDynMSSimuIsland& island, double step);
     double GetTolerance(const VEQDynRRTree& tree) const;
-    MechanismIntegration::Observer GetObserver(VEQDynRRTree& tree) const;
 
     void Report(BoundedImpulses::Outcome outcome, const VEQDynMSSimuIsland& island) const;
     void ReportSingularity(VEQDynRRTree& tree) const;

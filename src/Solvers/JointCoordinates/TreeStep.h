@@ -11,10 +11,10 @@ class StiffSteps;
 
 /// A mechanism while it takes a step, or a blow: what acts on it, how fast it would be, and where it gets. It belongs
 /// to the mechanism, because its work space lives on from step to step.
-class TreeStep {
+class TreeStep final : private VEQDynDAESolverInterface {
 public:
     explicit TreeStep(VEQDynRRTree& tree);
-    ~TreeStep();
+    ~TreeStep() override;
 
     VEQDynRRTree& GetTree() const { return tree_; }
     const TreeEquations& GetEquations() const { return equations_; }
@@ -123,6 +123,7 @@ private:
     void RestoreMomentum(const Momentum& before);
     void KeepMomentum();
 
+    void UpdateAfterStep(const VEQDynRRDataForIntegrator& state) override;
     void StoreDriveForces();
     void StoreReactions();
 
@@ -149,6 +150,7 @@ private:
     VEQDynRRDataForIntegrator start_;      // once blows have ended
     std::vector<double> promised_;         // after the step; empty: nobody knows
     double misfit_ = 0.0;                  // of the step and these, as a way
+    bool wasShown_ = false;                // on its way
     std::vector<double> work_, response_;  // work space
     std::vector<VEQDynTwist> velocities_;  // of the bodies, that the mechanism is to have; work space
     std::vector<double> correction_;       // in this step, without speed; empty: none
