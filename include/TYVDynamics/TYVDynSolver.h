@@ -207,7 +207,7 @@ public:
     virtual void SetNbThreads(int nbThreads);
 
     // Who collides with whom, and how. A rule that is created belongs to the host, who releases it as usual, and to the
-    // solver until it is removed. Only members of this solver enter it.
+    // solver until it is removed or the bodies are no more for which it is. Only members of this solver enter it.
 
     /// Rule for a pair. Null for the two types that need faces.
     virtual TYVDynCollisionRule* CreateCollisionRule(TYVDynCollisionRuleType type, TYVDynCollidable* a,

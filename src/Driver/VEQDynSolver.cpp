@@ -64,11 +64,8 @@ VEQDynSolver::~VEQDynSolver() {
         if (type == eSoft || type == eCloth) collidable->SetSolver(nullptr);  // it holds on to others
     }
     motionSolver_.reset();
-    for (const auto& rule : rules_) {
-        rule->DetachCollidables();
-        rule->ClearResponses(VEQDynCollisionRule::eHandedOver);
-        rule->ClearResponses(VEQDynCollisionRule::eCurrent);
-    }
+    for (const auto& rule : rules_)
+        rule->End();
     for (const auto& collidable : collidables_) {
         if (VEQDynPhysical* body = collidable->AsPhysical()) body->ClearCollisionMap();
         collidable->SetSolver(nullptr);
@@ -135,6 +132,11 @@ void VEQDynSolver::ForgetContactsOfThoseWhoLeft() {
     for (const auto& collidable : left_)
         collidable->hasLeft = false;
     left_.clear();
+    std::erase_if(rules_, [](const VEQDynPublicRef<VEQDynCollisionRule>& rule) {
+        const bool isOver = rule->IsOver();
+        if (isOver) rule->End();
+        return isOver;
+    });
 }
 
 void VEQDynSolver::AddModifiedCollidable(VEQDynCollidable& collidable) {
@@ -205,7 +207,7 @@ VEQDynCollisionRule* VEQDynSolver::CreateCollisionRule(TYVDynCollisionRuleType t
                                                        const std::vector<int>& indicesB, CollisionFilterType kind) {
     VEQDynCollisionRule* rule = NewRule(type);
     if (!rule) return nullptr;
-    rule->SetReferenceCollidable(&a);
+    if (a.GetSolver() == this) rule->SetReferenceCollidable(a);
     const auto enter = [&](VEQDynCollidable& member, int group, const std::vector<int>& indices) {
         if (member.GetSolver() != this) return;
         member.AddCollisionRule(*rule, group, indices.size(), indices.data(), kind);
@@ -232,9 +234,7 @@ VEQDynCollisionRule* VEQDynSolver::CreateCollisionRuleForSet(
 void VEQDynSolver::RemoveCollisionRule(VEQDynCollisionRule* rule) {
     const auto found = std::find_if(rules_.begin(), rules_.end(), [&](const auto& r) { return r == rule; });
     if (found == rules_.end()) return;
-    rule->DetachCollidables();
-    rule->ClearResponses(VEQDynCollisionRule::eHandedOver);  // they hold the rule
-    rule->ClearResponses(VEQDynCollisionRule::eCurrent);
+    rule->End();
     rules_.erase(found);
 }
 

@@ -112,6 +112,37 @@ TEST(Lifetime, AnythingMayGoAtAnyTime) {
     }
 }
 
+/// The host has let go of the bodies, and the rules are for nobody any more.
+TEST(Lifetime, RulesGoWithTheirBodies) {
+    Scene scene;
+    TYVDynFactory& factory = scene.Factory();
+    TYVDynRigidBody *floor = scene.Floor(), *stays = scene.Box({0.5, 0.5, 0.5}, 1.0, {9, 0, 0.5});
+    TYVDynCollisionRule* held = nullptr;
+    factory.Release(scene.solver->CreateCollisionRule(NoCollisionNoReaction, floor, stays));
+    for (int i = 0; i < 20; ++i) {
+        TYVDynSphere* shape = factory.CreateSphere(0.5);
+        TYVDynRigidBody* pair[] = {factory.CreateRigidBody(shape, scene.material),
+                                   factory.CreateRigidBody(shape, scene.material)};
+        factory.Release(shape);
+        for (TYVDynRigidBody* body : pair)
+            scene.solver->AddPhysical(body);
+        factory.Release(scene.solver->CreateCollisionRule(CollisionReaction, pair[0], pair[1]));
+        TYVDynCollisionRule* withFloor = scene.solver->CreateCollisionRule(CollisionReaction, floor, pair[0]);
+        if (held) factory.Release(held);
+        held = withFloor;
+        scene.Run(0.02);
+        for (TYVDynRigidBody* body : pair) {
+            scene.solver->RemovePhysical(body);
+            factory.Release(body);
+        }
+    }
+    scene.Run(0.02);
+    EXPECT_LE(scene.solver->GetNbCollisionRules(), 3);
+    EXPECT_LT(scene.Position(stays).z, 0.499) << "its rule goes on";
+    EXPECT_LE(held->GetNbCollidables(), 2);
+    factory.Release(held);
+}
+
 /// Joints that hold on to third bodies, to other joints, and to curves and surfaces of the host.
 TEST(Lifetime, JointsAndWhatTheyNeedMayGoInAnyOrder) {
     for (unsigned seed = 0; seed < 40; ++seed) {

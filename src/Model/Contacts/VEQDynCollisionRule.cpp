@@ -23,7 +23,7 @@ VEQDynCollisionRule::VEQDynCollisionRule(VEQMemAllocator& allocator, TYVDynColli
       modelRevision_(model ? model->revision : Revision()) {}
 
 VEQDynCollisionRule::~VEQDynCollisionRule() {
-    DetachCollidables();
+    End();
 }
 
 // Members
@@ -34,6 +34,8 @@ VEQDynCollidable* VEQDynCollisionRule::GetCollidable(int i) const {
 
 void VEQDynCollisionRule::ForgetCollidable(const VEQDynCollidable& collidable) {
     std::erase(collidables_, &collidable);
+    if (reference_ == &collidable) reference_ = nullptr;
+    hasLostMember_ = true;
 }
 
 void VEQDynCollisionRule::SetCollisionModel(VEQDynCollisionModel* model) {
@@ -51,9 +53,19 @@ void VEQDynCollisionRule::TakeOverModelChanges() {
     if (model_ && std::exchange(modelRevision_, model_->revision) != model_->revision) ContactsChanged();
 }
 
-void VEQDynCollisionRule::DetachCollidables() {
+void VEQDynCollisionRule::End() {
+    reference_ = nullptr;
     for (VEQDynCollidable* member : std::exchange(collidables_, {}))
         member->RemoveRuleEntries(*this);
+    ClearResponses(eHandedOver);  // they hold the rule
+    ClearResponses(eCurrent);
+}
+
+bool VEQDynCollisionRule::IsOver() const {
+    const auto getGroup = [this](const VEQDynCollidable* member) { return member->GetCollisionRuleIndex(*this); };
+    return hasLostMember_ && std::ranges::all_of(collidables_, [&](const VEQDynCollidable* member) {
+               return getGroup(member) == getGroup(collidables_.front());
+           });
 }
 
 // Responses

@@ -38,8 +38,12 @@ public:
     int GetNbCollidables() const { return collidables_.size(); }
     VEQDynCollidable* GetCollidable(int i) const;
     void AppendCollidable(VEQDynCollidable& collidable) { collidables_.push_back(&collidable); }
+    /// The collidable is no more.
     void ForgetCollidable(const VEQDynCollidable& collidable);
-    void DetachCollidables();
+    /// Takes the rule away from all who follow it.
+    void End();
+    /// Whether members are no more and those who are left never meet by this rule.
+    bool IsOver() const;
 
     VEQDynCollisionModel* GetCollisionModel() const { return model_.Get(); }
     void SetCollisionModel(VEQDynCollisionModel* model);
@@ -48,8 +52,9 @@ public:
     /// The same if the host has changed the model since the last call.
     void TakeOverModelChanges();
     /// The collidable to which lists of faces and parts refer.
-    VEQDynCollidable* GetReferenceCollidable() const { return reference_.Get(); }
-    void SetReferenceCollidable(VEQDynCollidable* c) { reference_ = VEQDynPublicRef<VEQDynCollidable>(c); }
+    VEQDynCollidable* GetReferenceCollidable() const { return reference_; }
+    /// One of the members.
+    void SetReferenceCollidable(VEQDynCollidable& member) { reference_ = &member; }
 
     /// Permitted penetration; negative: the solver configuration's. See `GetEffectiveTolerance`.
     double GetTolerance() const { return tolerance_; }
@@ -100,10 +105,11 @@ private:
 
     TYVDynCollisionRuleType type_;
     std::vector<VEQDynCollidable*> collidables_;  // not owned
+    VEQDynCollidable* reference_ = nullptr;       // likewise
+    bool hasLostMember_ = false;
     VEQDynPublicRef<VEQDynCollisionModel> model_;
     Revision modelRevision_;
     double tolerance_ = -1.0;
-    VEQDynPublicRef<VEQDynCollidable> reference_;
     std::vector<VEQDynRef<VEQDynCollision>> responses_[2];
     std::vector<VEQDynContactRecord> records_[2];
 };
