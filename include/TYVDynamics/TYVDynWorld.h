@@ -6,7 +6,7 @@
 class VEQDynWorld;
 
 /// Surroundings of a simulation: gravity, and a box that bounds it. What leaves the box no longer moves or collides;
-/// planes end there.
+/// planes end there. A message says so when that happens to the first one.
 ///
 /// A new world has gravity 9.81 m/s² along −z and a box of 200 m a side around the origin, in the length unit that it
 /// was created with. Without a unit it counts in metres: a host in millimetres then gets a box of 20 cm, and whatever

@@ -275,6 +275,7 @@ private:
     void TakeOverChanges();
     void LookForChanges();
     void WakeWhereItWas(const VEQDynCollidable& field);
+    void TellOfBorder();
 
     bool SamplesMotion() const;
     bool SimulateSample();
@@ -308,6 +309,7 @@ private:
     VEQDynCollisionList parted_;  // contacts of those who have touched within the last substep, but not at its end
     bool detectionEnabled_ = true;
     std::vector<VEQDynCollidable*> modified_;  // since the last substep
+    bool hasToldOfBorder_ = false;
     bool modelChanged_ = false;
 
     Controllers controllers_[4];  // by group

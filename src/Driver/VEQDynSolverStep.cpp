@@ -223,6 +223,19 @@ void VEQDynSolver::TakeOverChanges() {
     if (modelChanged_ || motionSolver_->IsModified()) hostDetectors_.FollowChangedModel(*this);
 }
 
+/// Says once why something hangs in the air.
+void VEQDynSolver::TellOfBorder() {
+    for (const VEQDynCollidable* collidable : modified_) {
+        const VEQDynPhysical* body = collidable->AsPhysical();
+        if (!body || !body->IsOutsideWorld() || body->IsFixed() || body->tree) continue;
+        Complain(*this, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
+                 AddName("A body outside the world's box stands still; `TYVDynWorld::SetBoxSize` gives it more room",
+                         *body));
+        hasToldOfBorder_ = true;
+        return;
+    }
+}
+
 /// Whoever takes part looks at what he depends on; those for whom something is new queue up.
 void VEQDynSolver::LookForChanges() {
     for (const auto& rule : rules_)
@@ -338,13 +351,15 @@ void VEQDynSolver::DetectCollisions() {
         for (VEQDynPhysical* body : motionSolver_->GetAwake())
             body->LeaveWorldIfOutside();
         detector_.ForgetPairs();
-        return detector_.ClearCollisions();
+        detector_.ClearCollisions();
+    } else {
+        const Stopwatch watch(times_, &Times::collision);
+        ++counters_.collisionPasses;
+        detector_.ComputeCollisions(false);
+        modelChanged_ = false;
+        counters_.passesWithContacts += hostDetectors_.AddContacts(*this);
     }
-    const Stopwatch watch(times_, &Times::collision);
-    ++counters_.collisionPasses;
-    detector_.ComputeCollisions(false);
-    modelChanged_ = false;
-    counters_.passesWithContacts += hostDetectors_.AddContacts(*this);
+    if (!hasToldOfBorder_) TellOfBorder();
 }
 
 void VEQDynSolver::ResetSpecialModeVelocities() {

@@ -230,10 +230,15 @@ TEST(World, EndsAtItsBorderAlsoWithoutCollisions) {
         const double metre = scene.GetMetre();
         scene.world->SetBoxSize(20 * metre, 20 * metre, 20 * metre);
         scene.solver->SetCollisionDetectionEnabled(collide);
-        TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {8, 0, 0});
+        TYVDynRigidBody *ball = scene.Ball(0.1, 1.0, {8, 0, 0}), *later = scene.Ball(0.1, 1.0, {0, 0, 0});
         ball->SetLinearVelocity(2 * metre, 0, 0);
-        scene.Run(5.0);
+        later->SetLinearVelocity(0, 3 * metre, 0);
+        scene.Run(0.5);
+        EXPECT_TRUE(scene.messages.entries.empty());
+        scene.Run(4.5);
         EXPECT_NEAR(scene.Position(ball).x, 10.0, 0.2) << collide;
+        EXPECT_NEAR(scene.Position(later).y, 10.0, 0.2) << collide;
+        EXPECT_EQ(scene.messages.entries.size(), 1u) << "who stands still, and why";
     }
 }
 
