@@ -40,7 +40,8 @@ int main() {
         return object;
     };
 
-    // Motors that go to an angle work in joint coordinates.
+    // Motors of single joints work in joint coordinates. `TYVDynPhysicalMotorController` turns one body against another
+    // to an angle in the default mode, too.
     TYVDynSolver* solver = keep(factory->CreateSolver(keep(factory->CreateSolverConfig())));
     solver->SetWorld(keep(factory->CreateWorld()));
     solver->EnableRRMode();

@@ -277,7 +277,7 @@ public:
 
     virtual TYVDynHingeJoint* CreateHingeJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynRigidJoint* CreateRigidJoint(TYVDynPhysical* a, TYVDynPhysical* b);
-    virtual TYVDynSliderJoint* CreateSliderJoint(TYVDynPhysical* a, TYVDynPhysical* b);
+    virtual TYVDynSliderJoint* CreateSliderJoint(TYVDynPhysical* a, TYVDynPhysical* b);  // end stops: see the class
     virtual TYVDynCylindricalJoint* CreateCylindricalJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPointToPointJoint* CreatePointToPointJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynPlanarJoint* CreatePlanarJoint(TYVDynPhysical* a, TYVDynPhysical* b);

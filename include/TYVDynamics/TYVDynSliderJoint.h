@@ -4,7 +4,7 @@
 
 class VEQDynSliderJoint;
 
-/// B slides along an axis of A and does not turn.
+/// B slides along an axis of A, and does not turn. For end stops take a cylindrical joint that may turn from 0 to 0.
 class TYVDynSliderJoint final : public TYVDynAxisJoint {
 public:
     using Implementation = VEQDynSliderJoint;

@@ -49,7 +49,7 @@ protected:
     double GetParameter(TYVDynOutputParamEnum id) const;
 };
 
-/// Spring and damper along the line between two points, at first the origins of the bodies.
+/// Spring and damper between two points, at first the origins of the bodies. With a changing rest length it is a winch.
 class TYVDynSpring final : public TYVDynSpringBase {
 public:
     using Implementation = VEQDynSpring;
