@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <initializer_list>
 #include <utility>
 
 #include "Deformables/VEQDynSoftBodyServices.h"
@@ -36,6 +37,17 @@ std::pair<double, double> FindNearest(const VEQTYV3Vector& a, const VEQTYV3Vecto
     const double t = share(ab * s + br, bb);
     s = share(ab * t - ar, aa);
     return {s, t};
+}
+
+/// Whether their boxes are farther apart than a distance.
+bool AreFar(std::initializer_list<VEQTYV3Vector> one, std::initializer_list<VEQTYV3Vector> other, double distance) {
+    const auto lieApart = [&](int axis) {
+        const auto get = [axis](const VEQTYV3Vector& x) { return x[axis]; };
+        const auto [low, high] = std::ranges::minmax(one, {}, get);
+        const auto [otherLow, otherHigh] = std::ranges::minmax(other, {}, get);
+        return low[axis] > otherHigh[axis] + distance || otherLow[axis] > high[axis] + distance;
+    };
+    return lieApart(0) || lieApart(1) || lieApart(2);
 }
 
 }  // namespace
@@ -112,47 +124,59 @@ void SelfCollisions::AddRecord(const VEQTYV3Vector (&before)[2], const VEQTYV3Ve
     if (KeepsRecords()) records_.push_back({{before[0], before[1]}, {after[0], after[1]}});
 }
 
-double SelfCollisions::SeparateAll(const Sweep& sweep, int stamp) {
-    const int nbBuckets = static_cast<int>(std::min(10.0 * static_cast<double>(sweep.x.size()), 1e9));
+double SelfCollisions::SeparateAll(const Vertices& vertices, int stamp) {
+    const int nbBuckets = static_cast<int>(std::min(10.0 * static_cast<double>(vertices.now.size()), 1e9));
     mesh_.UpdateSpatialHash(vertexVertex, vertexTriangle, edgeEdge, distance, nbBuckets, stamp);
     double total = 0.0;
-    if (vertexVertex) total += SeparateVertices(sweep);
-    if (edgeEdge) total += SeparateEdges(sweep);
-    if (vertexTriangle) total += SeparateVerticesFromTriangles(sweep);
+    if (vertexVertex) total += SeparateVertices(vertices);
+    if (edgeEdge) total += SeparateEdges(vertices);
+    if (vertexTriangle) total += SeparateVerticesFromTriangles(vertices);
     return total;
 }
 
 template <class FindPair>
-double SelfCollisions::Separate(const Sweep& sweep, const FindPair& findPair) {
-    const Pair pair = findPair(sweep.x);
+double SelfCollisions::Separate(const Vertices& vertices, const FindPair& findPair) {
+    const Pair pair = findPair(vertices.now);
     const VEQTYV3Vector way = pair.first - pair.second;
     const double length = way.Norm();
-    if (!(length < distance) || length == 0.0) return 0.0;
+    if (!(length < distance)) return 0.0;
+    const Pair atStart = findPair(vertices.start);
+    const VEQTYV3Vector before = atStart.first - atStart.second;
+    // Who has passed through goes back.
+    const bool hasPassed = pair.haveSides && atStart.haveSides && Dot(way, before) < 0.0;
+    VEQTYV3Vector direction = length > 0.0 ? (hasPassed ? -way : way) : before;
+    if (!(direction.Normalize() > 0.0)) return 0.0;
     double wanted = distance;
     if (pieces_[pair.ends[0].vertex] == pieces_[pair.ends[2].vertex]) {
         const Pair atRest = findPair(atRest_);
         wanted = std::min(wanted, (atRest.first - atRest.second).Norm());
     }
-    const double missing = wanted - length;
+    const double missing = wanted - (hasPassed ? -length : length);
+    if (!(missing > 0.0)) return 0.0;
+    VEQTYV3Vector moves[4];
     double give = 0.0;
-    for (const Pair::End& end : pair.ends)
-        give += end.share * end.share * sweep.inverseMasses[end.vertex];
-    if (!(missing > 0.0) || !(give > 0.0)) return 0.0;
-    const Pair atStart = findPair(sweep.start);
-    const double missed = std::clamp(wanted - (atStart.first - atStart.second).Norm(), 0.0, missing);  // before
-    VEQTYV3Vector moves[2];
-    for (const Pair::End& end : pair.ends) {
-        const VEQTYV3Vector move = missing / length * sweep.inverseMasses[end.vertex] * end.share / give * way;
-        sweep.x[end.vertex] += move;
-        sweep.start[end.vertex] += missed / missing * move;
-        moves[end.share < 0.0] += std::abs(end.share) * move;
+    for (int i = 0; i < 4; ++i) {
+        const auto [vertex, share] = pair.ends[i];
+        const VEQTYV3Vector push = share * direction, &normal = vertices.normals[vertex];
+        moves[i] = vertices.inverseMasses[vertex] * (push - std::min(Dot(push, normal), 0.0) * normal);
+        give += Dot(moves[i], push);
     }
-    AddRecord({pair.first, pair.second}, {pair.first + moves[0], pair.second + moves[1]});
+    if (!(give > 0.0)) return 0.0;
+    const double missed = std::clamp(wanted - before.Norm(), 0.0, missing);  // before the step
+    VEQTYV3Vector sums[2];
+    for (int i = 0; i < 4; ++i) {
+        const auto [vertex, share] = pair.ends[i];
+        const VEQTYV3Vector move = missing / give * moves[i];
+        vertices.now[vertex] += move;
+        vertices.start[vertex] += missed / missing * move;
+        sums[share < 0.0] += std::abs(share) * move;
+    }
+    AddRecord({pair.first, pair.second}, {pair.first + sums[0], pair.second + sums[1]});
     return missing;
 }
 
-double SelfCollisions::SeparateVertices(const Sweep& sweep) {
-    VertexVectors& x = sweep.x;
+double SelfCollisions::SeparateVertices(const Vertices& vertices) {
+    VertexVectors& x = vertices.now;
     isDone_.assign(x.size(), 0);
     double total = 0.0;
     for (int i = 0; i < std::ssize(x); ++i) {
@@ -164,8 +188,8 @@ double SelfCollisions::SeparateVertices(const Sweep& sweep) {
             const int j = v[0];
             if (mesh_.AreNeighborVertices(i, j)) continue;
             if (IsWithinOneSidedCell({i, j})) continue;
-            const double missing = Separate(sweep, [&](const VertexVectors& places) {
-                return Pair{{{{i, 1.0}, {i, 0.0}, {j, -1.0}, {j, 0.0}}}, places[i], places[j]};
+            const double missing = Separate(vertices, [&](const VertexVectors& places) {
+                return Pair{{{{i, 1.0}, {i, 0.0}, {j, -1.0}, {j, 0.0}}}, places[i], places[j], /*haveSides*/ false};
             });
             if (missing == 0.0) continue;
             total += missing;
@@ -173,20 +197,20 @@ double SelfCollisions::SeparateVertices(const Sweep& sweep) {
             const double side = Dot(q - p, direction_);
             if (!(IsGroupOrdered(j, i) && side < 0.0) && !(IsGroupOrdered(i, j) && side > 0.0)) continue;
             // They change sides, the lighter one by more, and one that is held not at all.
-            const double a = sweep.inverseMasses[i], b = sweep.inverseMasses[j];
+            const double a = vertices.inverseMasses[i], b = vertices.inverseMasses[j];
             const VEQTYV3Vector way = 2.0 / (a + b) * (q - p);
             p += a * way;
             q -= b * way;
-            sweep.start[i] += a * way;
-            sweep.start[j] -= b * way;
+            vertices.start[i] += a * way;
+            vertices.start[j] -= b * way;
         }
         isDone_[i] = 1;
     }
     return total;
 }
 
-double SelfCollisions::SeparateEdges(const Sweep& sweep) {
-    const VertexVectors& x = sweep.x;
+double SelfCollisions::SeparateEdges(const Vertices& vertices) {
+    const VertexVectors& x = vertices.now;
     isDone_.assign(mesh_.GetNbEdges(), 0);
     double total = 0.0;
     for (int e = 0; e < mesh_.GetNbEdges(); ++e) {
@@ -199,13 +223,15 @@ double SelfCollisions::SeparateEdges(const Sweep& sweep) {
         for (const int id : candidates_) {
             int v[3];
             if (mesh_.GetVerticesById(id, v) != 2 || Share(ends, 2, v, 2)) continue;
+            if (AreFar({x[a], x[b]}, {x[v[0]], x[v[1]]}, distance)) continue;
             if (isDone_[mesh_.GetEdgeIdx(v[0], v[1])] || IsWithinOneSidedCell({a, b, v[0], v[1]})) continue;
-            total += Separate(sweep, [&](const VertexVectors& places) {
+            total += Separate(vertices, [&](const VertexVectors& places) {
                 const VEQTYV3Vector alongA = places[b] - places[a], alongB = places[v[1]] - places[v[0]];
                 const auto [s, t] = FindNearest(places[a], alongA, places[v[0]], alongB);
                 return Pair{{{{a, 1.0 - s}, {b, s}, {v[0], t - 1.0}, {v[1], -t}}},
                             places[a] + s * alongA,
-                            places[v[0]] + t * alongB};
+                            places[v[0]] + t * alongB,
+                            s > 0.0 && s < 1.0 && t > 0.0 && t < 1.0};
             });
         }
         isDone_[e] = 1;
@@ -213,16 +239,18 @@ double SelfCollisions::SeparateEdges(const Sweep& sweep) {
     return total;
 }
 
-double SelfCollisions::SeparateVerticesFromTriangles(const Sweep& sweep) {
+double SelfCollisions::SeparateVerticesFromTriangles(const Vertices& vertices) {
+    const VertexVectors& x = vertices.now;
     double total = 0.0;
-    for (int i = 0; i < std::ssize(sweep.x); ++i) {
+    for (int i = 0; i < std::ssize(x); ++i) {
         candidates_.RemoveAll();
-        mesh_.GetSpatialHashNeighbors(sweep.x[i], candidates_);
+        mesh_.GetSpatialHashNeighbors(x[i], candidates_);
         for (const int id : candidates_) {
             int v[3];
             if (mesh_.GetVerticesById(id, v) != 3 || Share(v, 3, &i, 1)) continue;
+            if (AreFar({x[i]}, {x[v[0]], x[v[1]], x[v[2]]}, distance)) continue;
             if (IsWithinOneSidedCell({i, v[0], v[1], v[2]})) continue;
-            total += Separate(sweep, [&](const VertexVectors& places) {
+            total += Separate(vertices, [&](const VertexVectors& places) {
                 const VEQTYV3Vector corners[] = {places[v[0]], places[v[1]], places[v[2]]};
                 ClosestPlace place(places[i]);
                 place.Try(corners);
@@ -233,7 +261,8 @@ double SelfCollisions::SeparateVerticesFromTriangles(const Sweep& sweep) {
                 const double gamma = square > 0.0 ? Dot(Cross(ab, foot), normal) / square : 0.0;
                 return Pair{{{{i, 1.0}, {v[0], beta + gamma - 1.0}, {v[1], -beta}, {v[2], -gamma}}},
                             places[i],
-                            place.GetPoint()};
+                            place.GetPoint(),
+                            beta > 0.0 && gamma > 0.0 && beta + gamma < 1.0};
             });
         }
     }

@@ -13,7 +13,8 @@ class VEQDynMesh;
 /// Keeps the layers of a soft body apart: moves vertices, edges and triangles that are nearer to each other than a
 /// distance, pair by pair, until little changes. What hangs together and is nearer at rest, as neighbours in a fine
 /// mesh are, may stay so. Pairs come from the spatial hash of the mesh. Each moves by its masses, so that no momentum
-/// comes from it. Who comes nearer in a step is stopped; who has been too near before gets apart without any speed.
+/// comes from it. Who comes nearer in a step is stopped, and sent back if he has passed through; who has been too near
+/// before gets apart without any speed.
 class SelfCollisions {
 public:
     SelfCollisions(VEQDynMesh& mesh, const VertexVectors& atRest) : mesh_(mesh), atRest_(atRest) {}
@@ -37,13 +38,15 @@ public:
     void SetDirection(VEQTYV3Vector direction);
     bool IsGroupOrdered(int vertex, int other) const;
 
-    struct Places {
+    struct Vertices {
         VertexVectors& now;
-        VertexVectors& start;  // of the step; go along with ways that give no speed
+        VertexVectors& start;                // of the step; go along with ways that give no speed
+        std::vector<double> inverseMasses;   // 0: it stays where it is
+        std::vector<VEQTYV3Vector> normals;  // of what it lies on: it does not go in there; 0 without
     };
-    /// Vertices whose inverse mass is 0 stay where they are. `showPositions` writes the positions into the mesh.
+    /// `showPositions` writes the positions into the mesh.
     template <class Show>
-    void Resolve(const Places& places, const std::vector<double>& inverseMasses, int& stamp, const Show& showPositions);
+    void Resolve(const Vertices& vertices, int& stamp, const Show& showPositions);
     /// Whether triangles cut each other where the mesh stands now.
     bool Detect(int& stamp);
 
@@ -54,10 +57,6 @@ public:
     const std::vector<Record>& GetRecords() const { return records_; }
 
 private:
-    struct Sweep {
-        VertexVectors &x, &start;
-        const std::vector<double>& inverseMasses;
-    };
     /// Two places, each between some vertices.
     struct Pair {
         struct End {
@@ -66,16 +65,17 @@ private:
         };
         std::array<End, 4> ends;
         VEQTYV3Vector first, second;
+        bool haveSides;  // one can only be on the other side by having passed through
     };
     void FindPieces();
     void PrepareCells();
-    double SeparateAll(const Sweep& sweep, int stamp);
-    double SeparateVertices(const Sweep& sweep);
-    double SeparateEdges(const Sweep& sweep);
-    double SeparateVerticesFromTriangles(const Sweep& sweep);
+    double SeparateAll(const Vertices& vertices, int stamp);
+    double SeparateVertices(const Vertices& vertices);
+    double SeparateEdges(const Vertices& vertices);
+    double SeparateVerticesFromTriangles(const Vertices& vertices);
     /// Returns by how much the pair was too near. `findPair` finds the two places among given positions.
     template <class FindPair>
-    double Separate(const Sweep& sweep, const FindPair& findPair);
+    double Separate(const Vertices& vertices, const FindPair& findPair);
     bool IsWithinOneSidedCell(std::initializer_list<int> vertices) const;
     void AddRecord(const VEQTYV3Vector (&before)[2], const VEQTYV3Vector (&after)[2]);
 
@@ -97,8 +97,7 @@ private:
 };
 
 template <class Show>
-void SelfCollisions::Resolve(const Places& places, const std::vector<double>& inverseMasses, int& stamp,
-                             const Show& showPositions) {
+void SelfCollisions::Resolve(const Vertices& vertices, int& stamp, const Show& showPositions) {
     if (!IsOn()) return;
     showPositions();
     if (pieces_.empty()) FindPieces();
@@ -106,7 +105,7 @@ void SelfCollisions::Resolve(const Places& places, const std::vector<double>& in
     records_.clear();
     double previous = -1.0;
     for (int pass = 0; pass < nbPasses; ++pass) {
-        const double total = SeparateAll({places.now, places.start, inverseMasses}, ++stamp);
+        const double total = SeparateAll(vertices, ++stamp);
         showPositions();
         const double gain = previous - total;
         if (total < passTolerance || (gain >= 0.0 && gain < passTolerance)) break;

@@ -305,13 +305,15 @@ void VEQDynSoftBody::EndStep(double h) {
 
 void VEQDynSoftBody::ResolveSelfCollisions() {
     std::vector<double> inverseMasses(x_.size());
+    std::vector<VEQTYV3Vector> normals(x_.size());
     for (std::size_t i = 0; i < x_.size(); ++i) {
         // A body without masses moves all its vertices alike.
         const double mass = isDynamic_ && masses_[i] > 0.0 ? masses_[i] : 1.0;
         inverseMasses[i] = isHeld_[i] ? 0.0 : 1.0 / mass;
+        if (contacts_[i].touches) normals[i] = contacts_[i].normal;
     }
     const VertexVectors x = x_, start = start_;
-    selfCollisions_.Resolve({x_, start_}, inverseMasses, hashStamp_, [this] { UpdateMesh(); });
+    selfCollisions_.Resolve({x_, start_, inverseMasses, normals}, hashStamp_, [this] { UpdateMesh(); });
     if (!hasFormerState_) return;
     // The second order takes a blow for a change of velocity, as if the body had always had the new one.
     for (std::size_t i = 0; i < x_.size(); ++i) {
