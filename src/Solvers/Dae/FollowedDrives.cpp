@@ -84,31 +84,53 @@ void FollowedDrives::AddRow(const Drive& drive, double speed) {
 }
 
 void FollowedDrives::SolveBlows(std::span<const double> tolerances, State& state) {
-    constexpr double negligible = 1e-2;
-    impulses_.Begin((state.velocities.size() + 3) / 4);
     bool isHit = false;
+    std::vector<Drive*> met;
     for (Drive& drive : drives_) {
         drive.slow = pull * tolerances[drive.terms.front().position];
         if (!drive.IsStop() || drive.IsSoft() || !IsAtStop(drive, state)) continue;
-        const double speed = drive.GetRate(state.velocities), approach = drive.GetSide() * speed;
-        if (!(approach > 0.0)) {
-            AddRow(drive, speed);
-            continue;
-        }
+        met.push_back(&drive);
+        const double approach = drive.GetSide() * drive.GetRate(state.velocities);
+        if (!(approach > 0.0)) continue;
         isHit = true;
         drive.joint->NoteStop(drive.GetSide() > 0.0 ? 1 : -1);
         // How soon it has come back tells what presses it against the stop.
-        const double pressure = (drive.rebound + approach) / std::max(state.time - drive.hitTime, 1e-300);
-        drive.hitTime = state.time;
-        drive.rebound = drive.restitution * approach;
-        const double least = negligible * tolerances[drive.terms.front().position];
-        if (drive.rebound * drive.rebound <= 2.0 * pressure * least) drive.rebound = 0.0;
-        AddRow(drive, speed + drive.GetSide() * drive.rebound);
+        if (drive.rebound > exact)
+            drive.pressure = (drive.rebound + approach) / std::max(state.time - drive.hitTime, 1e-300);
     }
     if (!isHit) return;
-    impulses_.Solve();
-    change_.assign(impulses_.GetChanges(), impulses_.GetChanges() + state.velocities.size());
-    dynamics_.GetTree().FindRates(change_.data());
+    const auto staysNear = [&](const Drive& drive, double rebound) {
+        constexpr double negligible = 1e-2;
+        const double least = negligible * tolerances[drive.terms.front().position];
+        return rebound * rebound <= 2.0 * drive.pressure * least;
+    };
+    // Two stops that throw each other's links off would do so ever more often, and never end.
+    std::vector<char> stays(met.size());
+    for (bool isSettled = false; !isSettled;) {
+        impulses_.Begin((state.velocities.size() + 3) / 4);
+        for (std::size_t i = 0; i < met.size(); ++i) {
+            const Drive& drive = *met[i];
+            const double speed = drive.GetRate(state.velocities),
+                         rebound = drive.restitution * std::max(drive.GetSide() * speed, 0.0);
+            AddRow(drive, speed + (staysNear(drive, rebound) ? 0.0 : drive.GetSide() * rebound));
+            if (stays[i]) impulses_.GetDrives().back().LetPush(Impulses::Row::Role::eDrives, 0);
+        }
+        impulses_.Solve();
+        change_.assign(impulses_.GetChanges(), impulses_.GetChanges() + state.velocities.size());
+        dynamics_.GetTree().FindRates(change_.data());
+        isSettled = true;
+        for (std::size_t i = 0; i < met.size(); ++i) {
+            Drive& drive = *met[i];
+            drive.rebound = -drive.GetSide() * (drive.GetRate(state.velocities) + drive.GetRate(change_));
+            if (stays[i] || !(drive.rebound > exact) || !staysNear(drive, drive.rebound)) continue;
+            stays[i] = true;
+            isSettled = false;
+        }
+    }
+    for (Drive* drive : met) {
+        drive->rebound = std::max(drive->rebound, 0.0);
+        drive->hitTime = state.time;
+    }
     state.AddVelocities(1.0, change_);
     for (Drive& drive : drives_)
         drive.hasArrived &= std::abs(drive.GetRate(change_)) <= exact;

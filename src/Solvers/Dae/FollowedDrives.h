@@ -53,8 +53,9 @@ public:
         double startForce = 0.0, endForce = 0.0;  // of the time that is to be added next
         bool hasArrived = false;                  // at its speed, by the last event
         double head = 0.0;  // how far it was past its target when it began to do what it does, and a little more
-        // The last time that the mechanism has hit the stop, and how fast it then left it
-        double hitTime = -1e300, rebound = 0.0;
+        // The last time that a blow has met the mechanism at the stop, how fast it then left it, and the acceleration
+        // that has brought it back
+        double hitTime = -1e300, rebound = 0.0, pressure = 0.0;
 
         /// What it tells at the end of a step: a motor the mean of what it has given, all others what acts there.
         double GetForce(double step) const { return IsMotor() ? impulse / step : GetEndForce(step); }

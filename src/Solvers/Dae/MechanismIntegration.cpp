@@ -127,9 +127,11 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, double timeLeft, const
         memory_.isStarted = false;
     }
     if (flag_ < 0) {
-        // Whoever fails again at the next attempt hardly gets on in the steps after it: they try ever more rarely.
+        // Whoever fails again at the next attempt hardly gets on in the steps after it: they try ever more rarely. Once
+        // a second is rare enough, as an attempt takes a tenth of it at most (see `HasEndInSight`).
+        constexpr double longest = 1.0;
         const double former = deadEnd_.until - deadEnd_.time, since = begin_ - deadEnd_.until;
-        const double pause = since <= former ? 2.0 * former : 0.0;
+        const double pause = since <= former ? std::min(2.0 * former, longest) : 0.0;
         deadEnd_ = {at_.time, begin_ + (1.0 - rounding) * std::max(timeLeft, pause), flag_};
     } else {
         Load(end, solution_);
