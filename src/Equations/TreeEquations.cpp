@@ -137,6 +137,9 @@ std::vector<TreeEquations::DrivenForce> TreeEquations::FindDrivenForces() const 
 void TreeEquations::RefreshParameters(double timePassed) const {
     loads_->RefreshParameters(timePassed);
     std::ranges::for_each(gimbals_, &TurningGimbal::Refresh);
+    for (const TiedDof& tied : tiedDofs_) {
+        if (tied.guide) tied.guide->CountFromBodies();
+    }
 }
 
 void TreeEquations::SetElapsedTime(double time) const {
@@ -509,8 +512,9 @@ void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
                 const RelativeTurn turn{motion.placement->GetRotation(), motion.velocity->GetW(),
                                         motion.acceleration->GetW(), motion.bias->GetW()};
                 tiedDofs_.push_back({joint, dof, FindTurn(*joint, dof, turn)});
-            } else if (kind.IsPlaceOnCurve(joint->GetFreedom(), dof)) {
-                tiedDofs_.push_back({joint, dof, {point.errors[2], point.accelerations[2], point.biases[2]}});
+            } else if (const int i = kind.FindPlaceNumber(joint->GetFreedom(), dof); i >= 0) {
+                tiedDofs_.push_back(
+                    {joint, dof, {point.errors[i], point.accelerations[i], point.biases[i]}, kind.conditions[0].guide});
             }
         }
     }

@@ -192,6 +192,7 @@ private:
         const VEQDynJoint* joint;
         int dof;
         DofFunctions functions;
+        const PointGuide* guide = nullptr;  // whose parameter it is
     };
     std::vector<TiedDof> tiedDofs_;
     std::list<TurningGimbal> gimbals_;  // with turns that a relation ties, by the axes of frame B

@@ -69,8 +69,11 @@ bool JointKind::HasSteadyAxis(int dof) const {
     });
 }
 
-bool JointKind::IsPlaceOnCurve(const JointFreedom& freedom, int dof) const {
-    return freedom.GetKind(dof) == DOF_UNKNOW && std::ranges::any_of(conditions, [](const JointCondition& held) {
-               return held.guide && held.guide->GetNbConditions() == PointGuide::maxConditions;
-           });
+int JointKind::FindPlaceNumber(const JointFreedom& freedom, int dof) const {
+    const auto held = std::ranges::find_if(conditions, [](const JointCondition& c) { return c.guide != nullptr; });
+    if (held == conditions.end() || freedom.GetKind(dof) != DOF_UNKNOW) return -1;
+    int number = held->guide->GetNbConditions();
+    for (int i = 0; i < dof; ++i)
+        number += freedom.GetKind(i) == DOF_UNKNOW;
+    return number < 3 ? number : -1;
 }

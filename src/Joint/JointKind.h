@@ -70,6 +70,7 @@ struct JointKind {
     /// Whether a degree of freedom moves along or about an axis that stands still in frame A. Turns take along all axes
     /// but their own, and so do curves and surfaces.
     bool HasSteadyAxis(int dof) const;
-    /// Whether its conditions hold frame A's origin on a curve, whose parameter this degree of freedom is.
-    bool IsPlaceOnCurve(const JointFreedom& freedom, int dof) const;
+    /// If its conditions hold frame A's origin on a guide, and this degree of freedom is a parameter of that: which of
+    /// the guide's numbers it is. −1: it is none.
+    int FindPlaceNumber(const JointFreedom& freedom, int dof) const;
 };

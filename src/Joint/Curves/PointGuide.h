@@ -14,7 +14,7 @@ public:
 
     /// How many numbers have to be 0 for the point to be on it.
     virtual int GetNbConditions() const = 0;
-    /// These numbers. A curve tells its parameter there, too, as the last one; the rest is 0.
+    /// These numbers, and after them the parameters of the place.
     virtual VEQTYV3Vector ComputeErrors(const VEQTYV3Point& point) const = 0;
     /// Their derivatives by the point's coordinates, one row each.
     virtual VEQTYV3x3Matrix ComputeSlopes(const VEQTYV3Point& point) const = 0;
@@ -24,6 +24,8 @@ public:
     virtual int GetComponents() const { return 0; }
     /// The next point may be far from the last one, or that one meant nothing: looks at all places for the nearest.
     void LookAround() const { looksAround_ = true; }
+    /// Where parameters only tell how they change, they count on from where the bodies are.
+    virtual void CountFromBodies() const {}
     /// Another number after each change of the guide.
     int GetVersion() const { return version_; }
     void IncrementVersion() { ++version_; }

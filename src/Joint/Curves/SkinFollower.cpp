@@ -55,6 +55,14 @@ void SkinFollower::Projection::ComputeRates(const VEQTYV3Vector& velocity, doubl
     if (!GetDistanceBends().Solve(u, v)) u = v = 0.0;
 }
 
+std::pair<VEQTYV3Vector, VEQTYV3Vector> SkinFollower::Projection::Solve(VEQTYV3Vector ofU, VEQTYV3Vector ofV) const {
+    const Form form = GetDistanceBends();
+    for (int i = 0; i < 3; ++i) {
+        if (!form.Solve(ofU[i], ofV[i])) return {};
+    }
+    return {ofU, ofV};
+}
+
 SkinFollower::Projection SkinFollower::Project(const VEQTYV3Point& point,
                                                VEQDynClonablePtr<TYVDynSkinParam> place) const {
     Projection projection;
@@ -147,17 +155,39 @@ void SkinFollower::ComputeParameterRates(const VEQTYV3Vector& worldVelocity, dou
     ofBodies_.place.ComputeRates(carrier_->GetTransformationRef().GetMatrix().MultTranspose(worldVelocity), u, v);
 }
 
-// The equation: the distance from the surface.
+// The equations: the distance from the surface, and then how far the parameters have gone.
 
 VEQTYV3Vector SkinFollower::ComputeErrors(const VEQTYV3Point& point) const {
     Follow(point, ofEquations_);
-    return {ofEquations_.isPlaced ? Dot(ofEquations_.place.offset, ofEquations_.place.normal) : 0.0, 0.0, 0.0};
+    const Projection& place = ofEquations_.place;
+    if (!ofEquations_.isPlaced) return {};
+    return {Dot(place.offset, place.normal), place.u, place.v};
 }
 
 VEQTYV3x3Matrix SkinFollower::ComputeSlopes(const VEQTYV3Point& point) const {
     Follow(point, ofEquations_);
     if (!ofEquations_.isPlaced) return VEQTYV3x3Matrix(0.0);
-    return VEQTYV3x3Matrix::OuterProduct({1.0, 0.0, 0.0}, ofEquations_.place.normal);
+    const auto [ofU, ofV] = ofEquations_.place.GetSlopes();
+    return VEQTYV3x3Matrix::FromColumns(ofEquations_.place.normal, ofU, ofV).Transpose();
+}
+
+/// How the bends along the offset change while the place moves on. Surfaces give no third derivatives, which count only
+/// for points that are off them.
+SkinFollower::Form SkinFollower::MeasureBendRates(const Projection& place, double u, double v) const {
+    constexpr double little = 1e-4, slight = 1e-6;  // seconds; share of the lengths
+    const Form lengths = place.GetLengths(), bends = place.GetBends(place.offset);
+    if (std::abs(bends.uu) <= slight * lengths.uu && std::abs(bends.vv) <= slight * lengths.vv) return {};
+    Form rates{};
+    for (const double time : {little, -little}) {
+        const VEQDynClonablePtr<TYVDynSkinParam> other =
+            skin_->GetClosePoint(*place.place, time * u, time * v, eStopAtBoundary);
+        if (!other) return {};
+        const VEQDynSkin::Point skin = skin_->Evaluate(*other, 2);
+        rates.uu += 0.5 / time * Dot(skin.duu, place.offset);
+        rates.uv += 0.5 / time * Dot(skin.duv, place.offset);
+        rates.vv += 0.5 / time * Dot(skin.dvv, place.offset);
+    }
+    return rates;
 }
 
 VEQTYV3x3Matrix SkinFollower::ComputeSlopeRates(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const {
@@ -166,9 +196,18 @@ VEQTYV3x3Matrix SkinFollower::ComputeSlopeRates(const VEQTYV3Point& point, const
     const Projection& place = ofEquations_.place;
     double u, v;
     place.ComputeRates(velocity, u, v);
+    const VEQDynSkin::Point& skin = place.skin;
     // The normal stays across the tangents, which turn.
     const Form bends = place.GetBends(place.normal);
     double du = -(bends.uu * u + bends.uv * v), dv = -(bends.uv * u + bends.vv * v);
     if (!place.GetLengths().Solve(du, dv)) return VEQTYV3x3Matrix(0.0);
-    return VEQTYV3x3Matrix::OuterProduct({1.0, 0.0, 0.0}, du * place.skin.du + dv * place.skin.dv);
+    // With g the derivatives of the parameters and M the bends of the distance, M g is (du, dv) at any place.
+    const VEQTYV3Vector turnU = u * skin.duu + v * skin.duv, turnV = u * skin.duv + v * skin.dvv;
+    const Form ofLift = place.GetBends(velocity - u * skin.du - v * skin.dv), ofWay = MeasureBendRates(place, u, v);
+    const double uu = 2.0 * Dot(skin.du, turnU) - ofLift.uu - ofWay.uu,
+                 vv = 2.0 * Dot(skin.dv, turnV) - ofLift.vv - ofWay.vv,
+                 uv = Dot(turnU, skin.dv) + Dot(skin.du, turnV) - ofLift.uv - ofWay.uv;
+    const auto [ofU, ofV] = place.GetSlopes();
+    const auto [rateU, rateV] = place.Solve(turnU - uu * ofU - uv * ofV, turnV - uv * ofU - vv * ofV);
+    return VEQTYV3x3Matrix::FromColumns(du * skin.du + dv * skin.dv, rateU, rateV).Transpose();
 }

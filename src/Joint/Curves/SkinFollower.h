@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "Frame/VEQDynRef.h"
 #include "Joint/Curves/PointGuide.h"
 #include "Shapes/Curves/VEQDynSkin.h"
@@ -50,6 +52,8 @@ public:
         ofBodies_.place.v = v;
     }
 
+    void CountFromBodies() const override { ofEquations_ = ofBodies_; }
+
     int GetNbConditions() const override { return 1; }
     VEQTYV3Vector ComputeErrors(const VEQTYV3Point& point) const override;
     VEQTYV3x3Matrix ComputeSlopes(const VEQTYV3Point& point) const override;
@@ -80,6 +84,10 @@ private:
         bool IsNearest() const;
         /// Of the parameters of the nearest place, while the point moves.
         void ComputeRates(const VEQTYV3Vector& velocity, double& u, double& v) const;
+        /// Derivatives of these by the point's coordinates.
+        std::pair<VEQTYV3Vector, VEQTYV3Vector> GetSlopes() const { return Solve(skin.du, skin.dv); }
+        /// Where the distance bends by these along the parameters; 0 where it has no lowest place.
+        std::pair<VEQTYV3Vector, VEQTYV3Vector> Solve(VEQTYV3Vector ofU, VEQTYV3Vector ofV) const;
     };
     /// One goes with the bodies; the equations are asked for places where these never are.
     struct Track {
@@ -91,6 +99,7 @@ private:
     void Follow(const VEQTYV3Point& point, Track& track) const;
     Projection Project(const VEQTYV3Point& point, VEQDynClonablePtr<TYVDynSkinParam> place) const;
     bool Refine(const VEQTYV3Point& point, Projection& place) const;
+    Form MeasureBendRates(const Projection& place, double u, double v) const;
 
     VEQDynRef<VEQDynSkin> skin_;
     const VEQDynPhysical* carrier_ = nullptr;

@@ -63,6 +63,16 @@ TEST(EquationParameterJoint, TiesWhatHasANumber) {
         joint->SetCurve(&wire);
         return joint;
     };
+    HostCylinder pipe(0.5);
+    HostSphere globe(2.5);
+    const auto makeMagnet = [](HostSkin& skin, double x) -> Make {
+        return [&skin, x](Scene& scene, auto* ground, auto* body) {
+            auto* joint = scene.Factory()->CreatePointSkinJoint(body, ground);
+            joint->SetAnchorPoint(x, 0, 2);
+            joint->SetSkin(&skin, nullptr);
+            return joint;
+        };
+    };
     const struct {
         const char* name;
         Make make;
@@ -70,7 +80,9 @@ TEST(EquationParameterJoint, TiesWhatHasANumber) {
     } cases[] = {{"ball joint", makeBall, {0, 1, 2}},
                  {"6-DoF joint", makeFree, {0, 3, 4, 5}},
                  {"constant-velocity joint", makeShaft, {0, 1}},
-                 {"point on a curve", makeBead, {0, 2}}};
+                 {"point on a curve", makeBead, {0, 2}},
+                 {"point on a cylinder", makeMagnet(pipe, 0.5), {0, 3, 4}},
+                 {"point on a sphere", makeMagnet(globe, 1.5), {1, 3, 4}}};
     for (const TYVDynIntegratorType integrator : {TYVDyn_RK4, TYVDyn_DASSL}) {
         for (const auto& [name, make, dofs] : cases) {
             for (const int dof : dofs) {
@@ -104,22 +116,18 @@ TEST(EquationParameterJoint, TiesWhatHasANumber) {
     }
 }
 
-/// The places on a surface are numbers that no equation follows.
 TEST(EquationParameterJoint, TellsWhatItCannotTie) {
-    HostSphere globe(0.5);
-    for (const int dof : {0, 3}) {
+    for (const int dof : {0, 3}) {  // a hinge has one
         Scene scene({.gravity = {}});
         scene.solver->EnableRRMode();
-        TYVDynRigidBody *ground = scene.Floor(), *bead = scene.Rod(1.0, {0.5, 0, 0}),
+        TYVDynRigidBody *ground = scene.Floor(), *door = scene.Rod(1.0, {0.5, 0, 0}),
                         *slide = scene.Rod(1.0, {2, 0, 2});
-        auto* joint = scene.Keep(scene.Factory()->CreatePointSkinJoint(bead, ground));
-        joint->SetAnchorPoint(0.5, 0, 0);
-        joint->SetSkin(&globe, nullptr);
-        scene.solver->AddJoint(joint);
+        TYVDynHingeJoint* hinge = scene.Hinge(ground, door, {}, {0, 0, 1});
         TYVDynSliderJoint* slider = scene.Join(scene.Factory()->CreateSliderJoint(ground, slide), {2, 0, 2}, {1, 0, 0});
-        auto* equation = scene.Keep(scene.Factory()->CreateEquationParameterJoint(bead, slide));
-        equation->SetCoupledDofs(joint, slider, dof, 0);
+        auto* equation = scene.Keep(scene.Factory()->CreateEquationParameterJoint(door, slide));
+        equation->SetCoupledDofs(hinge, slider, dof, 0);
         scene.solver->AddJoint(equation);
+        scene.messages.entries.clear();
         scene.Run(0.01);
         const auto isAboutIt = [](const auto& message) { return message.id == TYVDynMessageID_BAD_INPUT_DOF_INDEX; };
         EXPECT_EQ(std::ranges::any_of(scene.messages.entries, isAboutIt), dof == 3);
