@@ -369,13 +369,13 @@ std::optional<AppliedLoads::Motion> AppliedLoads::FindMotion(const VEQDynJoint& 
         const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(joint.GetDofInfo(dof).axis);
         const Vector inWorld = a.axes * Constant(factory_, axis);
         return Motion{RealPtr(equations_.positions[link.firstPosition + indices.position]) - rest,
-                      RealPtr(equations_.velocities[link.firstVelocity + indices.velocity]), inWorld, inWorld};
+                      RealPtr(equations_.velocities[link.firstVelocity + indices.velocity]), inWorld};
     }
     if (!IsOfGimbal(joint, dof)) return {};
     const int axis = joint.GetFreedom().GetAxis(dof);
     const TurningGimbal& turning = FindGimbal(joint, a, b);
-    const auto stretch = turning.GetHinges().GetStretch(axis, turning.GetTurn(axis) - rest);
-    return Motion{stretch.value, stretch.atRest * (b.spin - a.spin), stretch.atRest, stretch.slope};
+    const auto stretch = turning.GetStretch(axis, rest);
+    return Motion{stretch.value, stretch.slope * (b.spin - a.spin), stretch.slope};
 }
 
 const TurningGimbal& AppliedLoads::FindGimbal(const VEQDynJoint& joint, const Hold& a, const Hold& b) {
@@ -397,11 +397,9 @@ bool AppliedLoads::AddDofSpring(VEQDynDofSpring& spring) {
     if (!motion) return false;
     const RealPtr share = GetElasticShare(spring), stiffness = share * GetParameter(spring, parameters[0]),
                   damping = share * GetParameter(spring, parameters[1]), actuator = GetParameter(spring, parameters[3]);
-    const auto limit = [&](const RealPtr& pull) {
-        return LimitToSide(spring, motion->stretch, Constant(factory_, 0.0), pull);
-    };
-    const RealPtr ofSpring = limit(stiffness * motion->stretch), pull = actuator + limit(damping * motion->rate);
-    const Vector load = ofSpring * motion->ofSpring + pull * motion->axis, none = Constant(factory_, VEQTYV3Vector());
+    const RealPtr pull = actuator + LimitToSide(spring, motion->stretch, Constant(factory_, 0.0),
+                                                stiffness * motion->stretch + damping * motion->rate);
+    const Vector load = pull * motion->axis, none = Constant(factory_, VEQTYV3Vector());
     load->SetName("forces.dof." + spring.GetUniqueStringId());
     const bool turns = joint.GetDofKind(spring.GetDofIndex()) == DOF_ROTATE;
     AddLoad(a, turns ? none : load, turns ? load : (b.position - a.position) ^ load,

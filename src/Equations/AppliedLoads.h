@@ -88,10 +88,10 @@ private:
     void AddBeam(VEQDynBeam& beam);
     bool AddDofSpring(VEQDynDofSpring& spring);
     /// How far a degree of freedom is from a rest value, how fast it moves, and the axis along or about which a load
-    /// pushes it alone. Where a spring pushes otherwise, its own axis.
+    /// pushes it alone.
     struct Motion {
         RealPtr stretch, rate;
-        Vector axis, ofSpring;
+        Vector axis;
     };
     /// Nothing for those that are no coordinates with a steady axis, nor turns of a joint that turns in all directions.
     std::optional<Motion> FindMotion(const VEQDynJoint& joint, int dof, const RealPtr& rest, const Hold& a,

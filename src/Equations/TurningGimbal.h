@@ -21,6 +21,7 @@ public:
     const VEQDynJoint* GetJoint() const { return joint_; }
     const Gimbal<RealPtr, Vector>& GetHinges() const { return hinges_; }
     const RealPtr& GetTurn(int axis) const { return turns_[axis]; }
+    Gimbal<RealPtr, Vector>::Stretch GetStretch(int axis, const RealPtr& rest) const;
 
     /// They go on from where the joint is.
     void Refresh() const;
@@ -29,7 +30,7 @@ public:
 
 private:
     const VEQDynJoint* joint_;
-    std::array<VariablePtr, 3> former_;
+    std::array<VariablePtr, 3> former_, balance_;
     Gimbal<RealPtr, Vector> hinges_;
     std::array<RealPtr, 3> turns_;
 };

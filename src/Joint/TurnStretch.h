@@ -23,8 +23,6 @@ struct TurnStretchOf {
 
     Real value;
     Vector slope;
-    /// Slope of the stretch at rest, wherever that is: along it act loads and dampers, which know no rest angle.
-    Vector atRest;
 
     /// Such an angle is that of a point in a plane. The nearer that is to the origin, the less it tells: given are the
     /// square of its distance, the slope of the angle times that, and the slope of the square.
@@ -33,8 +31,8 @@ struct TurnStretchOf {
         const Real one = 1.0 + 0.0 * square, known = max(square, lost * one), left = known - lost * one,
                    shows = IfThenElse(square < lost, 0.0 * one, one), most = max(left, clear * one),
                    missing = 1.0 - left / most;
-        const Vector atRest = (1.0 + missing) * left / (most * known) * moment;
-        return {(1.0 + missing) * left / most * way, atRest + 2.0 * shows * missing * way / most * outward, atRest};
+        return {(1.0 + missing) * left / most * way,
+                (1.0 + missing) * left / (most * known) * moment + 2.0 * shows * missing * way / most * outward};
     }
 };
 using TurnStretch = TurnStretchOf<double, VEQTYV3Vector>;

@@ -16,6 +16,7 @@
 #include "Model/VEQDynPhysical.h"
 
 class VEQDynDofController;
+class VEQDynDofSpring;
 struct JointKind;
 
 /// State of a degree of freedom: of B relative to A.
@@ -35,6 +36,10 @@ struct VEQDynDofInfo {
 template <class Real, class Vector>
 class Gimbal;
 using TurnGimbal = Gimbal<double, VEQTYV3Vector>;
+template <class Real>
+struct GimbalBalanceOf;
+using GimbalBalance = GimbalBalanceOf<double>;
+struct TurnHold;
 
 /// Along which line or about which axis a load works on one degree of freedom alone, as it stands now: on B, and
 /// backwards on A.
@@ -138,6 +143,10 @@ public:
     VEQTYV3Vector GetOwnDofAxis(const JointPose& pose, int i) const;
     /// Of the joint's own turns, if it leaves three free.
     TurnGimbal FindGimbal(const JointPose& pose) const;
+    /// The same, and counts the turns on.
+    TurnGimbal FollowGimbal(const JointPose& pose, std::array<double, 3>& turns) const;
+    /// Where springs and what else acts on single turns would have the rings of that: as they are if no spring pulls.
+    GimbalBalance FindGimbalBalance(const std::array<double, 3>& turns) const;
     /// Its turns as it remembers them, by their axes.
     std::array<double, 3> GetCountedTurns() const;
     /// Whether the joint's own degrees of freedom move B along each other, so that a plain force or torque would work
@@ -314,6 +323,8 @@ public:
 
     /// Controllers of single degrees of freedom; they enter themselves.
     std::vector<VEQDynDofController*> dofControllers;
+    /// Springs of single degrees of freedom that act; they enter themselves, too.
+    std::vector<const VEQDynDofSpring*> dofSprings;
     /// Visits whoever has rows of the joint for himself.
     virtual void VisitRowOwners(const std::function<void(VEQDynRowOwner&)>& visit) const;
     /// Takes down what those controllers did to body B together in the step, in these axes.
@@ -400,7 +411,6 @@ private:
     void ForEachController(Visit visit) const;
     VEQTYV3Vector GetTurned() const { return bodyB_->GetTurned() - bodyA_->GetTurned(); }
     double CountTurn(const JointPose& pose, int dof) const;
-    TurnGimbal FollowGimbal(const JointPose& pose, std::array<double, 3>& turns) const;
     int BuildRows(const JointPose& pose, double h, VEQDynConstraintRow* buffer) const;
     void DetachFrame(int side);
     VEQDynWrench GetHostLoad() const;

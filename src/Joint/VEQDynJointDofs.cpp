@@ -5,8 +5,10 @@
 #include <vector>
 
 #include "Frame/HostMessages.h"
+#include "Joint/Controllers/VEQDynDofController.h"
 #include "Joint/Gimbal.h"
 #include "Joint/JointKind.h"
+#include "Joint/Springs/VEQDynDofSpring.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Simulation.h"
 #include "Numerics/Integrators/FreeRotation.h"
@@ -253,7 +255,43 @@ TurnGimbal VEQDynJoint::FollowGimbal(const JointPose& pose, std::array<double, 3
     const double nbParts = std::min(std::ceil(turned.Norm() / longest), mostParts);
     for (double left = nbParts - 1.0; left > 0.0; left -= 1.0)
         follow(MakeTurn(-left / nbParts * turned).GetMatrix() * pose.axesB);
-    return follow(pose.axesB);
+    const TurnGimbal gimbal = follow(pose.axesB);
+    const bool isNew = gimbal.IsNearLock() && gimbal.LetRingsGo(FindGimbalBalance(turns), turns);
+    return isNew ? follow(pose.axesB) : gimbal;
+}
+
+GimbalBalance VEQDynJoint::FindGimbalBalance(const std::array<double, 3>& turns) const {
+    const VEQDynJoint& whole = GetOriginalJoint(false);
+    const auto [first, second, third] = freedom_.gimbalOrder;
+    std::array<TurnHold, 3> holds;
+    const auto find = [&](int dof) {
+        const bool isOwn = &whole.GetElementaryJointOfDof(dof) == this && freedom_.IsPartOfTurn(dof);
+        return isOwn ? &holds[freedom_.GetAxis(dof)] : nullptr;
+    };
+    for (const VEQDynDofSpring* spring : whole.dofSprings) {
+        if (TurnHold* hold = find(spring->GetDofIndex())) spring->Hold(*hold);
+    }
+    const double stiffness = holds[first].stiffness + holds[third].stiffness;
+    if (const Simulation* solver = GetSolver(); solver && solver->IsInJointCoordinates()) {
+        for (const VEQDynDofController* controller : whole.dofControllers) {
+            TurnHold* hold = find(controller->GetDofIndex());
+            if (hold && controller->IsEnabled()) controller->Hold(*hold);
+        }
+    }
+    for (int i = 0; i < std::ssize(laws_); ++i) {
+        if (freedom_.GetKind(i) != DOF_ROTATE) continue;
+        TurnHold& hold = holds[freedom_.GetAxis(i)];
+        const auto& [limits, motor, friction] = laws_[i];
+        if (motor.isOn) hold.strength = motor.maximum;
+        if (limits.IsOn()) hold.limits = limits;
+    }
+    holds[first].Settle(turns[first]);
+    holds[third].Settle(turns[third]);
+    const bool isOneFirm = holds[first].isFirm != holds[third].isFirm;
+    const double share = isOneFirm         ? static_cast<double>(holds[first].isFirm)
+                         : stiffness > 0.0 ? holds[first].stiffness / stiffness
+                                           : 0.5;
+    return {share, holds[first].rest, holds[third].rest};
 }
 
 VEQTYV3Vector VEQDynJoint::GetFarTurn() const {

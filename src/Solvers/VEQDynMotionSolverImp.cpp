@@ -102,6 +102,7 @@ void VEQDynMotionSolverImp::AddSpring(VEQDynSpringBase& spring) {
     if (std::any_of(springs_.begin(), springs_.end(), [&](const auto& s) { return s == &spring; })) return;
     springs_.emplace_back(&spring);
     spring.CountFromHere();
+    spring.SetActing(true);
     spring.GetBodyA().AddForceElement(spring.GetForceA());
     spring.GetBodyB().AddForceElement(spring.GetForceB());
     SetModified();
@@ -112,6 +113,7 @@ void VEQDynMotionSolverImp::RemoveSpring(VEQDynSpringBase& spring) {
     if (found == springs_.end()) return;
     spring.GetBodyA().RemoveForceElement(spring.GetForceA());
     spring.GetBodyB().RemoveForceElement(spring.GetForceB());
+    spring.SetActing(false);
     springs_.erase(found);
     SetModified();
 }

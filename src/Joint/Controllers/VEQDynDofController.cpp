@@ -5,6 +5,7 @@
 
 #include "Frame/HostMessages.h"
 #include "Frame/VEQDynInputForExpression.h"
+#include "Joint/Gimbal.h"
 #include "Model/Simulation.h"
 
 // What they have in common
@@ -150,6 +151,10 @@ double VEQDynDofLimitController::GetDeltaTarget() const {
     return HasDof() && GetJoint()->GetSolver() ? GetValues().value - GetLimit() : 0.0;
 }
 
+void VEQDynDofLimitController::Hold(TurnHold& hold) const {
+    (isLower_ ? hold.limits.lower : hold.limits.upper).Set(GetLimit(), restitution_);
+}
+
 /// A stop that gives way is there before it is reached, so that what arrives within a step already feels its spring.
 void VEQDynDofLimitController::AddRows(const Dof& dof, JointRows& rows) const {
     const double stiffness = parameters_[1].holder.GetValue(), damping = parameters_[2].holder.GetValue();
@@ -180,6 +185,10 @@ double VEQDynDofMotorController::GetDeltaTarget() const {
     if (!GetJoint() || !GetJoint()->GetSolver()) return 0.0;
     const VEQDynDofValues values = GetValues();
     return motor_.GetDeltaTarget(values.value, values.rate);
+}
+
+void VEQDynDofMotorController::Hold(TurnHold& hold) const {
+    hold.strength = GetMaxForce();
 }
 
 /// As the bodies move now: the host may have stopped them since the last step.

@@ -37,6 +37,8 @@ public:
     virtual double GetPower() const { return 0.0; }
     /// Whether it sets its bodies in motion by itself, so that they must not sleep.
     virtual bool IsDriving() const { return false; }
+    /// Adds what it does to a turn on which springs pull, too.
+    virtual void Hold(TurnHold& hold) const = 0;
 
     void SetSolver(Simulation* solver) override;
     void BeginStep() override;
@@ -97,6 +99,7 @@ public:
     void SetSide(bool isLower, double restitution);
 
     double GetDeltaTarget() const override;
+    void Hold(TurnHold& hold) const override;
     std::span<VEQDynElementParameter> GetParameters() override;
 
 private:
@@ -121,6 +124,7 @@ public:
     void SetMotorType(TYVDynExpressionType type);
 
     double GetDeltaTarget() const override;
+    void Hold(TurnHold& hold) const override;
     double GetPower() const override;
     bool IsDriving() const override { return IsEnabled() && motor_.IsDriving(GetValues().value); }
     std::span<VEQDynElementParameter> GetParameters() override { return motor_.GetParameters(FollowKind()); }

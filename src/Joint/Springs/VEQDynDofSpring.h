@@ -14,9 +14,13 @@ public:
     /// Unknown while the joint does not have the degree of freedom.
     VEQDynDofKind GetDofKind() const { return HasDof() ? joint_->GetDofKind(dof_) : DOF_UNKNOW; }
 
+    /// Adds what it does to its turn.
+    void Hold(TurnHold& hold) const;
+
     TYVDynSpringTypeEnum GetSpringType() const override { return eDofSpring; }
     void ComputeForces() override;
     VEQDynElasticLaw ComputeLaw() const override;
+    void SetActing(bool acts) override;
     void CountOn() const override { joint_->UpdateDofValues(true); }
     double GetCountedTurn() const override;
     void SetCountedTurn(double turn) const override;
@@ -32,11 +36,10 @@ private:
     bool HasDof() const { return dof_ >= 0 && dof_ < joint_->GetNbDof(); }
     bool IsTurning() const { return GetDofKind() == DOF_ROTATE; }
     VEQDynDofValues MeasureDof() const;
-    /// How far the degree of freedom is from the rest value, and the motions along which spring and damper act.
+    /// How far the degree of freedom is from the rest value, and the motion along which the element acts.
     struct Stretch {
         double value = 0.0, rate = 0.0;
-        VEQDynDofMotion motion, damped;  // unknown while the joint does not act, as when it has been removed
-        bool isDampedApart = false;
+        VEQDynDofMotion motion;  // unknown while the joint does not act, as when it has been removed
     };
     Stretch MeasureStretch() const;
 

@@ -262,15 +262,7 @@ VEQDynElasticJoint::Values VEQDynElasticJoint::MeasureWay(const VEQDynElasticLaw
     Values way;
     for (std::size_t i = 0; i < way.size(); ++i)
         way[i] = law.displacement[i] - start_.displacement[i];
-    if (law.nbMotions == 1) return way;
-    if (law.nbMotions > 1) {
-        // The motion of a damper has no place to measure its way from.
-        const double* onB = law.motions[1].jacobian + 6;
-        const VEQTYV3Vector force(onB[0], onB[1], onB[2]), torque(onB[3], onB[4], onB[5]);
-        const VEQTYV3Vector shift = pose.GetOffset() - pose.axesA * start_.offset;
-        way[1] = way[4] = Dot(force, shift) + Dot(torque - Cross(pose.anchorB - pose.centerB, force), turn);
-        return way;
-    }
+    if (law.hasMotion) return way;
     // The law tells where frame B is in frame A, the rows how fast the bodies part where the load acts.
     const VEQTYV3Point frameB = element_.GetForceB().GetApplicationNode()->GetTransformation().GetVector();
     const VEQTYV3Vector ofTurn = Cross(turn, frameB - law.point);
@@ -289,9 +281,8 @@ VEQDynElasticLaw VEQDynElasticJoint::ComputeLaw() const {
 }
 
 VEQDynConstraintRow& VEQDynElasticJoint::AddRow(const VEQDynElasticLaw& law, int direction, JointRows& rows) {
-    const bool isOther = law.nbMotions > 0;
-    if (isOther) rows.SetOtherMotion(law.GetMotion(direction).jacobian);
-    const VEQDynDofKind kind = isOther ? DOF_UNKNOW : direction < 3 ? DOF_TRANSLATE : DOF_ROTATE;
+    if (law.hasMotion) rows.SetOtherMotion(law.motion);
+    const VEQDynDofKind kind = law.hasMotion ? DOF_UNKNOW : direction < 3 ? DOF_TRANSLATE : DOF_ROTATE;
     return rows.Add(kind, law.axes.GetColumn(direction % 3));
 }
 

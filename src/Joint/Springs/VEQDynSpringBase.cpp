@@ -136,17 +136,17 @@ void VEQDynSpringBase::TellBeamForces(const VEQDynElasticLaw& law, const VEQDynW
 
 std::array<double, 6> VEQDynSpringBase::MeasureRates(const VEQDynElasticLaw& law, const Velocities& velocities) const {
     const auto& [a, b] = velocities;
-    std::array<double, 6> rates = {};
-    for (int k = 0; k < law.nbMotions; ++k) {
-        const double* j = law.motions[k].jacobian;
+    if (law.hasMotion) {
+        const double* j = law.motion;
+        double rate = 0.0;
         for (int i = 0; i < 3; ++i)
-            rates[k] += j[i] * a.linear[i] + j[3 + i] * a.angular[i] + j[6 + i] * b.linear[i] + j[9 + i] * b.angular[i];
-        rates[3 + k] = rates[k];
+            rate += j[i] * a.linear[i] + j[3 + i] * a.angular[i] + j[6 + i] * b.linear[i] + j[9 + i] * b.angular[i];
+        return {rate, 0.0, 0.0, rate, 0.0, 0.0};
     }
-    if (law.nbMotions > 0) return rates;
     const auto getVelocity = [&](const VEQDynPhysical& body, const VEQDynTwist& velocity) {
         return velocity.linear + Cross(velocity.angular, law.point - body.GetState().comPosition);
     };
+    std::array<double, 6> rates = {};
     const VEQTYV3Vector linear = law.axes.MultTranspose(getVelocity(*bodyB_, b) - getVelocity(*bodyA_, a)),
                         angular = law.axes.MultTranspose(b.angular - a.angular);
     for (int i = 0; i < 3; ++i) {
@@ -183,15 +183,13 @@ VEQDynWrench VEQDynSpringBase::ComputeElasticLoad(const VEQDynElasticLaw& law, c
 VEQDynWrench VEQDynSpringBase::ComputeLoad(const VEQDynElasticLaw& law, const double (&pulls)[6],
                                            const VEQDynForce& end) const {
     const bool isOnA = &end == forceA_.Get();
-    if (law.nbMotions > 0) {
-        VEQDynWrench load;
-        for (int k = 0; k < law.nbMotions; ++k) {
-            const double* j = law.motions[k].jacobian + (isOnA ? 0 : 6);
-            const double pull = pulls[k] + pulls[3 + k];
-            load = load - VEQDynWrench{pull * VEQTYV3Vector(j[0], j[1], j[2]), pull * VEQTYV3Vector(j[3], j[4], j[5])};
-        }
-        return VEQDynPhysicHelper::MoveForce(end.GetPhysical()->GetState().comPosition, load,
-                                             end.GetApplicationPoint());
+    if (law.hasMotion) {
+        const double* j = law.motion + (isOnA ? 0 : 6);
+        const double pull = -(pulls[0] + pulls[3]);
+        return VEQDynPhysicHelper::MoveForce(
+            end.GetPhysical()->GetState().comPosition,
+            {pull * VEQTYV3Vector(j[0], j[1], j[2]), pull * VEQTYV3Vector(j[3], j[4], j[5])},
+            end.GetApplicationPoint());
     }
     const double sign = isOnA ? 1.0 : -1.0;
     return VEQDynPhysicHelper::MoveForce(law.point,
@@ -274,7 +272,7 @@ VEQDynSpringBase::Liveliness VEQDynSpringBase::MeasureLiveliness(double step, do
 double VEQDynSpringBase::MeasureElasticEnergy() const {
     const VEQDynElasticLaw law = ComputeLaw();
     double energy = law.energy;
-    if (law.nbMotions > 0) {  // whose units are its own
+    if (law.hasMotion) {  // whose units are its own
         for (const double displacement : law.displacement)
             energy += law.side * displacement < 0.0 ? 0.0 : std::abs(displacement);
         return energy > 0.0 ? ComputePotentialEnergy() : 0.0;

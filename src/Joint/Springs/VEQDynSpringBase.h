@@ -12,13 +12,9 @@ class VEQDynElasticJoint;
 /// preload + stiffness · displacement + damping · velocity: of B relative to A at a point, along three axes and then
 /// about them.
 struct VEQDynElasticLaw {
-    /// Motions along which alone the element works, as rows tell them; the first axes then stand for them about.
-    struct Motion {
-        double jacobian[12];
-    };
-    int nbMotions = 0;
-    Motion motions[2];
-    const Motion& GetMotion(int direction) const { return motions[direction % 3]; }
+    /// Some elements work along a single motion, as rows tell it; the first axis then stands for it.
+    bool hasMotion = false;
+    double motion[12];
     VEQTYV3Point point;  // in the world, carried by B
     VEQTYV3x3Matrix axes;
     double displacement[6] = {};
@@ -69,6 +65,8 @@ public:
     /// What a stiff element looks like to the motion solver; null for the others.
     VEQDynElasticJoint* GetElasticJoint() const { return isElastic_ ? elasticJoint_.Get() : nullptr; }
     virtual VEQDynElasticLaw ComputeLaw() const = 0;
+    /// It begins or ends to act.
+    virtual void SetActing(bool /*acts*/) {}
     /// The solver begins a step, or a part of it: turns count on.
     virtual void CountOn() const {}
     /// Its bodies may have turned while nothing counted.

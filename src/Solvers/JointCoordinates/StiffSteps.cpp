@@ -82,10 +82,9 @@ void TurnRates(const CoordinateLayout& layout, const Values& way, Values& rates)
 
 /// By which a law pushes one of the bodies, along or about one of its axes.
 VEQDynWrench GetUnitLoad(const VEQDynElasticLaw& law, int direction, int side, const VEQDynPhysical& body) {
-    if (law.nbMotions > 0) {
-        const double* jacobian = law.GetMotion(direction).jacobian + 6 * side;
-        return direction % 3 < law.nbMotions ? VEQDynWrench{ToVector(jacobian), ToVector(jacobian + 3)}
-                                             : VEQDynWrench();
+    if (law.hasMotion) {
+        const double* motion = law.motion + 6 * side;
+        return direction % 3 == 0 ? VEQDynWrench{ToVector(motion), ToVector(motion + 3)} : VEQDynWrench();
     }
     const VEQTYV3Vector axis = (side == 0 ? -1.0 : 1.0) * law.axes.GetColumn(direction % 3);
     if (direction >= 3) return {{}, axis};

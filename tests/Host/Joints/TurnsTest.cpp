@@ -90,8 +90,9 @@ TEST(Turns, AreDrivenAboutTheAxisThatTheFormerOneHasTurned) {
 constexpr bool kinds[] = {false, true};  // whether it is a ball joint
 
 struct FreeTurns : Weightless {
-    explicit FreeTurns(bool isBall, double step = 0.005) : Weightless(step), isBall(isBall) {
-        solver->EnableRRMode();
+    explicit FreeTurns(bool isBall, double step = 0.005, bool isInJointCoordinates = true)
+        : Weightless(step), isBall(isBall) {
+        if (isInJointCoordinates) solver->EnableRRMode();
         TYVDynRigidBody* ground = Floor();
         body = Lump({});
         if (isBall) {
@@ -123,6 +124,23 @@ struct FreeTurns : Weightless {
         motor->SetTargetAndMaxForce(0.0, 1000.0);
         solver->AddDofController(motor);
         return motor;
+    }
+    void Load(const Vector& torque) {
+        TYVDynForce* force = Keep(Factory()->CreateForce(body));
+        force->SetTorque(torque.x, torque.y, torque.z, nullptr);
+        solver->AddForce(force);
+    }
+    void Pull(int axis, double stiffness, double damping, double rest) {
+        TYVDynDofSpring* spring = Keep(Factory()->CreateDofSpring(joint, GetDof(axis)));
+        spring->SetStiffness(stiffness);
+        spring->SetDamping(damping);
+        spring->SetRestDof(rest);
+        solver->AddSpring(spring);
+    }
+    Vector GetAxis(int axis) const {
+        double origin[3], direction[3];
+        joint->GetDofInfo(GetDof(axis), origin, direction, nullptr);
+        return {direction[0], direction[1], direction[2]};
     }
     Vector GetSpin() const {
         Vector spin;
@@ -198,6 +216,75 @@ TEST(FreeTurns, SwingOnSpringsNextToARightAngle) {
             scene.solver->AddSpring(spring);
             scene.Run(std::numbers::pi * std::sqrt(moment / stiffness));  // half a period
             EXPECT_NEAR(scene.GetTurn(outer), -swing, 0.01) << isBall << ", " << middle;
+        }
+    }
+}
+
+/// Each spring is stretched by what the load does about its own hinge. Where the body begins, two of these are the
+/// same.
+TEST(FreeTurns, RestOnSpringsBesideARightAngle) {
+    constexpr double stiffness = 15.0;
+    constexpr Vector load{0.5, 1.5, -1.0}, rest{-1.2, -std::numbers::pi / 2.0, 2.5};
+    const double rests[] = {rest.x, rest.y, rest.z};
+    for (const bool isBall : kinds) {
+        for (const bool isInJointCoordinates : {false, true}) {
+            for (const double step : {0.001, 0.01}) {
+                FreeTurns scene(isBall, step, isInJointCoordinates);
+                scene.Place(rest);
+                scene.Load(load);
+                for (const int axis : {0, 1, 2})
+                    scene.Pull(axis, stiffness, 1.5, rests[axis]);
+                scene.Run(4.0);
+                EXPECT_LT(scene.GetSpin().Norm(), 1e-3) << isBall << isInJointCoordinates << step;
+                for (const int axis : {0, 1, 2}) {
+                    const double stretch = Dot(load, scene.GetAxis(axis)) / stiffness;
+                    EXPECT_NEAR(scene.GetTurn(axis) - rests[axis], stretch, 1e-3) << axis;
+                }
+            }
+        }
+    }
+}
+
+/// Springs let the two others turn where the right angle is passed, and a motor does not get stuck there.
+TEST(FreeTurns, AreLedPastARightAngleWhileSpringsHoldTheOthers) {
+    constexpr double stiffness = 15.0, speed = -0.7, seconds = 1.7;
+    constexpr Vector load{0.5, 1.5, -1.0}, rest{-1.2, -0.9, 2.5};
+    for (const bool isBall : kinds) {
+        for (const double step : {0.001, 0.005, 0.02}) {
+            FreeTurns scene(isBall, step);
+            scene.Place(rest);
+            scene.Load(load);
+            scene.Pull(0, stiffness, 1.5, rest.x);
+            scene.Pull(2, stiffness, 1.5, rest.z);
+            TYVDynDofMotorController* motor = scene.Lead(1);
+            motor->SetMotorType(TYVDyn_VelocityMotor);
+            motor->SetTargetAndMaxForce(speed, 100.0);
+            scene.Run(seconds);
+            motor->SetTargetAndMaxForce(0.0, 100.0);
+            scene.Run(3.0);
+            EXPECT_LT(scene.GetSpin().Norm(), 1e-3) << isBall << ", " << step;
+            EXPECT_NEAR(scene.GetTurn(0) - rest.x, Dot(load, scene.GetAxis(0)) / stiffness, 1e-3);
+            EXPECT_NEAR(scene.GetTurn(1), rest.y + speed * seconds, 1.5 * step * std::abs(speed));
+            EXPECT_NEAR(scene.GetTurn(2) - rest.z, Dot(load, scene.GetAxis(2)) / stiffness, 1e-3);
+        }
+    }
+}
+
+TEST(FreeTurns, AreHeldStillAtARightAngle) {
+    for (const bool isBall : kinds) {
+        for (const double middle : {-std::numbers::pi / 2.0, std::numbers::pi / 2.0}) {
+            for (const double strength : {100.0, 3.0}) {
+                FreeTurns scene(isBall);
+                const double wanted[] = {-1.2, middle, 2.5};
+                scene.Place({wanted[0], wanted[1], wanted[2]});
+                scene.Load({0.5, 1.5, -1.0});
+                for (const int axis : {0, 1, 2})
+                    scene.Lead(axis)->SetTargetAndMaxForce(wanted[axis], strength);
+                scene.Run(2.0);
+                EXPECT_LT(scene.GetSpin().Norm(), 1e-3) << isBall << ", " << middle << ", " << strength;
+                for (const int axis : {0, 1, 2})
+                    EXPECT_NEAR(scene.GetTurn(axis), wanted[axis], 1e-2) << axis;
+            }
         }
     }
 }
