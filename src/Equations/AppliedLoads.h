@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <list>
 #include <optional>
@@ -49,6 +50,8 @@ public:
     void RefreshParameters(double timePassed);
     void SetElapsedTime(double time) const;
     void FollowMotion() { formulas_.FollowMotion(); }
+    bool CountsTurns() const { return !gimbals_.empty(); }
+    void CountTurnsOn() const { std::ranges::for_each(gimbals_, &TurningGimbal::FollowMotion); }
     const InnerFormulas& GetFormulas() const { return formulas_; }
     /// False when an element holds on elsewhere by now, or acts on another side.
     bool IsUpToDate() const;

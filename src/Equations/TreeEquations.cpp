@@ -146,6 +146,14 @@ void TreeEquations::SetElapsedTime(double time) const {
     loads_->SetElapsedTime(time);
 }
 
+bool TreeEquations::CountTurns() const {
+    return loads_->CountsTurns();
+}
+
+void TreeEquations::CountTurnsOn() const {
+    loads_->CountTurnsOn();
+}
+
 void TreeEquations::FollowMotion() const {
     loads_->FollowMotion();
     std::ranges::for_each(gimbals_, &TurningGimbal::FollowMotion);

@@ -89,6 +89,9 @@ public:
     void SetElapsedTime(double time) const;
     /// Once the unknowns have been set: lets formulas of the host read the model as it is there.
     void FollowMotion() const;
+    /// Whether springs pull at free turns, which count on from where the equations are whenever they are told to.
+    bool CountTurns() const;
+    void CountTurnsOn() const;
     /// Whether they compute formulas of the host, which serve one thread at a time.
     bool HasFormulas() const;
     /// Whether such formulas change with time or motion.

@@ -165,17 +165,21 @@ bool MechanismIntegration::HasLeftItsWay(const MechanismState& state) {
 TYVDynDAEFlagEnum MechanismIntegration::FollowTo(double end) {
     double reached = begin_;
     const bool isWatched = solver_->ShowsInnerSteps();
-    integrator_.returnsSteps = isWatched || !memory_.drives.empty();
+    integrator_.returnsSteps = isWatched || equations_.CountTurns() || !memory_.drives.empty();
     for (;;) {
         const double shortest = 16.0 * std::numeric_limits<double>::epsilon() * (1.0 + std::abs(end));
         if (end - integrator_.GetData().t <= shortest && integrator_.GetData().nbSteps == 0)
             return TYVDynDAEFlagSUCCESS;
-        // Where drives act or somebody watches it comes back after each of its steps, the last one of which may reach
-        // beyond this beginning.
+        // Where drives act, turns count or somebody watches it comes back after each of its steps, the last one of
+        // which may reach beyond this beginning.
         const double from = reached, known = integrator_.GetData().t;
         const bool isKnown = integrator_.returnsSteps && known > from && known < end;
         const TYVDynDAEFlagEnum flag = integrator_.Solve(isKnown ? known : end, reached, solution_);
         Load(reached, solution_);
+        if (equations_.CountTurns()) {
+            dynamics_.SetState(at_);
+            equations_.CountTurnsOn();
+        }
         if (!memory_.drives.empty()) TakeDownDrives(from);
         if (isWatched && flag >= 0 && reached < end && reached - shown_ >= integrator_.minStep) ShowStep();
         const bool isEvent = flag == TYVDynDAEFlagRootFound, isSmooth = flag >= 0 && !isEvent;

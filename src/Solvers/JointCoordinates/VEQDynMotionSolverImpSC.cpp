@@ -3,6 +3,7 @@
 #include <TYVDynamics/TYVDynFactory.h>
 
 #include <algorithm>
+#include <numbers>
 #include <utility>
 
 #include "Frame/LoadTimeSwitches.h"
@@ -140,10 +141,11 @@ bool VEQDynMotionSolverImpSC::Follows(const VEQDynRRTree& tree) const {
     return FollowsMotion() && tree.mayBeFollowed;
 }
 
-/// What vibrates too fast would take an integrator thousands of steps.
+/// Radians a second. What vibrates faster would take an integrator thousands of steps.
+static constexpr double fastestFollowed = 2000.0;
+
 bool VEQDynMotionSolverImpSC::MayBeFollowed(const TreeParts& parts) const {
-    constexpr double fastest = 2000.0;  // radians a second
-    return !HasBeams(parts.springs, fastest * GetStep());
+    return !HasBeams(parts.springs, fastestFollowed * GetStep());
 }
 
 /// Whether equations can hold the beams of a mechanism.
@@ -223,12 +225,16 @@ int VEQDynMotionSolverImpSC::StepBodies(const std::function<void()>& pushByField
 }
 
 /// Motors and the like whose forces are constant in a step swing up what vibrates in less than two of them, and what
-/// turns on the way, as a thin rod does about itself once it is bent.
+/// turns on the way, as a thin rod does about itself once it is bent. Who asks for an
+/// exact motion does not choose a step for beams that are too stiff to be followed: it has to show how they bend
+/// slowly.
 double VEQDynMotionSolverImpSC::FindLongestPartOfModes() const {
     constexpr double mostParts = 1000.0;  // a host may give modes of any rate
     double longest = HUGE_VAL;
     for (const auto& tree : trees_) {
         const TreeStep& step = tree->GetStep();
+        if (FollowsMotion() && !tree->mayBeFollowed)
+            longest = std::min(longest, 2.0 * std::numbers::pi / fastestFollowed);
         if (!tree->HasModes() || !step.isDriven) continue;
         longest = std::min({longest, tree->GetDynamics().FindLongestStepOfModes(), step_ / step.CountWantedParts()});
     }

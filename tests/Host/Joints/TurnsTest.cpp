@@ -289,6 +289,23 @@ TEST(FreeTurns, AreHeldStillAtARightAngle) {
     }
 }
 
+/// However far a body turns in a step of the host. The spring winds up by ten radians.
+TEST(FreeTurns, WindUpSpringsThatAreFollowed) {
+    constexpr double farthest = 10.0, frequency = 4.0;
+    for (const bool isBall : kinds) {
+        for (const double step : {0.01, 0.1}) {
+            FreeTurns scene(isBall, step);
+            scene.solver->SetIntegratorType(TYVDyn_DASSL);
+            scene.Pull(0, moment * frequency * frequency, 0.0, 0.0);
+            scene.SetVelocity(scene.body, {}, {farthest * frequency, 0, 0});
+            for (int i = 1; i <= 10; ++i) {
+                scene.Run(0.1);
+                EXPECT_NEAR(scene.GetTurn(0), farthest * std::sin(0.1 * i * frequency), 0.01) << isBall << ", " << step;
+            }
+        }
+    }
+}
+
 /// Two lumps fly and turn about each other, pulled back by a spring on one turn.
 TEST(Turns, KeepTheEnergyOfTheirSprings) {
     constexpr double stiffness = 5.0, rest = 0.2;
