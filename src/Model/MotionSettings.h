@@ -17,12 +17,13 @@ struct MotionSettings {
     double newmarkGamma = 0.5;
 
     /// How exactly the impulses of a step are found: the relative change that still counts, and the most rounds. More
-    /// may follow while they change some speed by more than a calm one: so size costs time, and not what holds.
+    /// may follow while they change some speed by more than a calm one: so size costs time, and not what holds. None
+    /// follow once they change all speeds by less than one that counts as standing still.
     struct Exactness {
         double tolerance;
         int maxIterations;
         int mostIterations = 0;
-        double calm = HUGE_VAL;
+        double calm = HUGE_VAL, still = 0.0;
     };
     std::optional<double> tolerance;
     std::optional<int> maxIterations;

@@ -248,10 +248,12 @@ void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
     MotionSettings::Exactness wanted = settings_.GetExactness(false);
     if (IsSettling(*island_, h)) {
         // Of the half length that errors may take bodies: weight sinks in as far, so nobody loses touch and rocks.
-        constexpr double calm = 1.5e-4;
+        constexpr double calm = 1.5e-4, still = 0.01 * calm;
         const auto getHalfLength = [](const VEQDynPhysical* body) { return body->GetHalfLength(); };
         wanted = ofSettling;
-        wanted.calm = calm / h * getHalfLength(*std::ranges::min_element(island_->GetBodies(), {}, getHalfLength));
+        const double length = getHalfLength(*std::ranges::min_element(island_->GetBodies(), {}, getHalfLength));
+        wanted.calm = calm / h * length;
+        if (!settings_.tolerance) wanted.still = still / h * length;
     }
     if (wasHitHard_) impulses_.ForgetBlows();
     if (!isHitHard_) return impulses_.SolveWithoutGain(wanted);

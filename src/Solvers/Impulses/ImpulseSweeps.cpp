@@ -110,7 +110,8 @@ struct Impulses::Sweep {
                 largest = std::max(largest, progress);
                 const bool isEnough = sweep >= wanted.maxIterations &&
                                       (stir <= wanted.calm * wanted.calm || sweep >= wanted.mostIterations);
-                return converged || progress < energyShare * (largest - carried) || isEnough;
+                return converged || stir <= wanted.still * wanted.still ||
+                       progress < energyShare * (largest - carried) || isEnough;
             };
             const bool isNearEnd = isEnd();
             const bool isExact = isNearEnd || std::has_single_bit(static_cast<unsigned>(sweep));
