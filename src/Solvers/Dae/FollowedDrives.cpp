@@ -48,7 +48,7 @@ bool FollowedDrives::Replace(const std::vector<Drive>& drives) {
     const auto isSame = [](const Drive& a, const Drive& b) {
         return a.row == b.row && a.terms == b.terms && a.IsStop() == b.IsStop() && a.IsSpring() == b.IsSpring() &&
                a.lower == b.lower && a.upper == b.upper && a.restitution == b.restitution &&
-               a.stiffness == b.stiffness && a.damping == b.damping &&
+               a.stiffness == b.stiffness && a.damping == b.damping && a.growth == b.growth &&
                std::abs(a.target - b.target) <= 1e-3 * exact * (1.0 + std::abs(b.target));
     };
     if (!std::ranges::equal(drives_, drives, isSame)) {
@@ -141,8 +141,8 @@ void FollowedDrives::SolveBlows(std::span<const double> tolerances, State& state
 void FollowedDrives::GetToSpeed(double shortTime, std::span<const double> tolerances, State& state) {
     bool isAnyOff = false;
     for (const Drive& drive : drives_) {
-        const double missing = std::abs(drive.GetRate(state.velocities) - drive.target);
-        if (!drive.IsMotor() || missing <= exact * (1.0 + std::abs(drive.target))) continue;
+        const double target = drive.GetTargetSpeed(state), missing = std::abs(drive.GetRate(state.velocities) - target);
+        if (!drive.IsMotor() || missing <= exact * (1.0 + std::abs(target))) continue;
         isAnyOff = true;
         shortTime = std::min(shortTime, 2.0 * tolerances[drive.terms.front().position] / missing);
     }
@@ -150,10 +150,10 @@ void FollowedDrives::GetToSpeed(double shortTime, std::span<const double> tolera
     impulses_.Begin((state.velocities.size() + 3) / 4);
     std::vector<Drive*> taking;
     for (Drive& drive : drives_) {
-        const double speed = drive.GetRate(state.velocities);
-        const bool rests = drive.IsStop() ? IsAtStop(drive, state) : IsNear(speed, drive.target);
+        const double speed = drive.GetRate(state.velocities), target = drive.GetTargetSpeed(state);
+        const bool rests = drive.IsStop() ? IsAtStop(drive, state) : IsNear(speed, target);
         if (drive.IsSpring() || drive.IsSoft() || (!drive.IsMotor() && !rests)) continue;
-        AddRow(drive, drive.IsStop() ? speed : speed - drive.target);
+        AddRow(drive, drive.IsStop() ? speed : speed - target);
         impulses_.GetDrives().back().lower *= shortTime;
         impulses_.GetDrives().back().upper *= shortTime;
         taking.push_back(&drive);
@@ -185,7 +185,8 @@ void FollowedDrives::NoteSpeeds() {
 FollowedDrives::Drive::Manner FollowedDrives::FindManner(const Drive& drive, const State& state) const {
     const double speed = drive.GetRate(state.velocities), approach = drive.GetSide() * speed;
     if (drive.IsSpring()) return Drive::eYields;
-    if (!drive.IsStop()) return drive.hasArrived || IsNear(speed, drive.target) ? Drive::eHolds : Drive::ePushes;
+    if (!drive.IsStop())
+        return drive.hasArrived || IsNear(speed, drive.GetTargetSpeed(state)) ? Drive::eHolds : Drive::ePushes;
     if (!IsAtStop(drive, state)) return Drive::eIdle;
     if (drive.IsSoft()) return drive.GetDepth(state) > 0.0 || approach > 0.0 ? Drive::eYields : Drive::eIdle;
     return approach > -std::max(exact, drive.slow) ? Drive::eHolds : Drive::eIdle;
@@ -197,7 +198,7 @@ void FollowedDrives::Choose(Values accelerations, const State& state) {
         drive.hasArrived = false;
         drive.force = 0.0;
         if (drive.manner == Drive::ePushes)
-            drive.force = drive.GetRate(state.velocities) > drive.target ? drive.lower : drive.upper;
+            drive.force = drive.GetRate(state.velocities) > drive.GetTargetSpeed(state) ? drive.lower : drive.upper;
     }
     Push(state, accelerations);
     if (!IsAnyHolding()) return;
@@ -254,10 +255,10 @@ void FollowedDrives::TakeDown(double duration) {
 void FollowedDrives::Begin(const State& state) {
     constexpr double little = 1e-6;  // of the usual room: as much as rounding, or small bounces would never end
     for (Drive& drive : drives_) {
-        const double speed = drive.GetRate(state.velocities);
+        const double speed = drive.GetRate(state.velocities), target = drive.GetTargetSpeed(state);
         const double past = drive.IsStop()      ? drive.GetDepth(state)
-                            : drive.force > 0.0 ? speed - drive.target
-                                                : drive.target - speed;
+                            : drive.force > 0.0 ? speed - target
+                                                : target - speed;
         const bool isFree = drive.IsStop() && !(IsAtStop(drive, state) && drive.GetSide() * speed > -exact);
         const double room = exact * (1.0 + std::abs(drive.target));
         drive.head = isFree ? std::max(past + little * room, 0.0) : std::max(past, 0.0) + room;
@@ -304,7 +305,7 @@ void FollowedDrives::Act(const State& state, Values& accelerations) {
         holds_.Add(Respond(drive));
         const double speed = drive.GetRate(state.velocities);
         const double wanted = drive.IsStop() ? -pull * (2.0 * speed + pull * (drive.GetPlace(state) - drive.target))
-                                             : -pull * (speed - drive.target);
+                                             : drive.growth - pull * (speed - drive.GetTargetSpeed(state));
         forces_.push_back(wanted - drive.GetRate(accelerations));
     }
     holds_.Factorize(leastNews);
@@ -331,7 +332,7 @@ void FollowedDrives::Measure(const State& state, Values& conditions) const {
                 own[1] = drive.upper - drive.force;
                 break;
             case Drive::ePushes:
-                own[0] = drive.head + (drive.force > 0.0 ? drive.target - speed : speed - drive.target);
+                own[0] = drive.head + std::copysign(1.0, drive.force) * (drive.GetTargetSpeed(state) - speed);
                 break;
             case Drive::eYields:
                 if (!drive.IsSpring()) own[0] = drive.GetDepth(state);

@@ -36,7 +36,9 @@ public:
         std::vector<Term> terms;
         VEQDynConstraintRow::Role role;
         signed char side;           // as in `VEQDynConstraintRow`
-        double target;              // speed; of a stop or a spring the place
+        double target;              // speed at the end of the step; of a stop or a spring the place
+        double growth = 0.0;        // of that speed in a second, until this time
+        double end = 0.0;
         double restitution;         // of a stop
         double stiffness, damping;  // of a stop that gives way; 0: hard
         double lower, upper;        // force
@@ -68,6 +70,7 @@ public:
         bool IsStop() const { return role == VEQDynConstraintRow::Role::eStops; }
         bool IsSpring() const { return role == VEQDynConstraintRow::Role::eSprings; }
         bool IsSoft() const { return stiffness != 0.0 || damping != 0.0; }
+        double GetTargetSpeed(const State& state) const { return target - growth * (end - state.time); }
         double GetPlace(const State& state) const;
         /// Of velocities, or accelerations.
         double GetRate(const Values& rates) const;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "Joint/Controllers/DriveOwner.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/ImplicitSpring.h"
 #include "Model/VEQDynPhysical.h"
@@ -45,8 +46,10 @@ void Blows::AskDrive(Acting& acting, const Impulses::Row& found) {
     const bool isFree = found.impulse > found.lower && found.impulse < found.upper;
     const bool isSlow = found.softness > (acting.mayComeAtOnce ? mostSoftness * found.response : 0.0);
     if (!isFree || !(found.mass > 0.0) || isSlow) return;
+    // Whose speed is to grow steadily begins with that of the last step.
+    const double growth = acting.row.owner ? 2.0 * static_cast<const DriveOwner*>(acting.row.owner)->GetLag() : 0.0;
     Ask(add(),
-        {acting.motion.gain, GetSoftnessAtOnce(found.softness, found.response), found.impulse - found.upper,
+        {acting.motion.gain - growth, GetSoftnessAtOnce(found.softness, found.response), found.impulse - found.upper,
          found.impulse - found.lower},
         acting.blow);
 }

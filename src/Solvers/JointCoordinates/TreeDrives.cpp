@@ -102,6 +102,8 @@ bool TreeDrives::Follow(VEQDynJoint& joint, int number, const VEQDynConstraintRo
     const bool isSteady = drive.terms.size() == 1 || (isTurn && TurnsAbout({onB[3], onB[4], onB[5]}));
     if (!isSum || drive.terms.empty() || !isSteady) return false;
     const double lag = row.owner ? static_cast<const DriveOwner*>(row.owner)->GetLag() : 0.0;
+    if (lag != 0.0) drive.growth = 2.0 * lag / step_;
+    drive.end = tree_.GetState().time + step_;
     if (lag != 0.0 || (row.isToPlace && drive.target != 0.0)) {  // others go on as they do
         paces_.push_back({paceTerms_.size(), paceTerms_.size() + drive.terms.size(), step_ * (drive.target - lag),
                           static_cast<int>(followed_.size())});

@@ -468,6 +468,37 @@ TEST(ParamController, LetsAMotorFollowTheTime) {
     }
 }
 
+/// A trolley at 0.1 sin t m/s with a load on a rope of 1 m: what hangs on a motor feels its speed grow steadily.
+TEST(ParamController, LetsAMotorSwingWhatHangsOnItAsInShortSteps) {
+    for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
+        Host host({.step = 0.02});
+        Scene& scene = host.scene;
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(type);
+        TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 3}), *trolley = scene.Rod(5.0, {0, 0, 2}),
+                        *load = scene.Body(nullptr, 3.0, {1e-6, 1e-6, 1e-6}, {0, 0, 1});
+        ground->SetFixed(true);
+        for (TYVDynRigidBody* body : {trolley, load})
+            body->SetLinearDamping(0.0);
+        load->SetAutoSleep(false);
+        TYVDynSliderJoint* rail =
+            scene.Join(scene.Factory()->CreateSliderJoint(ground, trolley), {0, 0, 2}, {1, 0, 0});
+        scene.Hinge(trolley, load, {0, 0, 2}, {0, 1, 0});
+        TYVDynDofMotorController* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+        motor->SetJoint(rail, 0);
+        motor->SetMotorType(TYVDyn_VelocityMotor);
+        motor->SetTargetAndMaxForce(0.0, 1e6);
+        scene.solver->AddDofController(motor);
+        host.Drive(motor, P_Target, host.formulas.CreateProduct(host.Number(0.1), host.formulas.CreateSin(host.time)));
+        const double g = 9.81, rate = std::sqrt(g);
+        for (int i = 1; i <= 10; ++i) {
+            scene.Run(0.2);
+            const double way = -0.1 / (g - 1.0) * (std::cos(0.2 * i) - std::cos(0.2 * rate * i));
+            EXPECT_NEAR(scene.Position(load).x - scene.Position(trolley).x, way, 5e-5);
+        }
+    }
+}
+
 /// In joint coordinates a formula lets a joint go and takes hold again where its bodies are by then.
 TEST(ParamController, SwitchesAJointOff) {
     for (const Scene::Setup& setup : setups) {
