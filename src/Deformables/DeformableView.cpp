@@ -118,7 +118,8 @@ std::optional<DeformableView::Touch> DeformableView::FindTouch(const VEQDynColli
 
 std::optional<DeformableView::Touch> DeformableView::FindTouchOnWay(const VEQDynCollidable& other,
                                                                     const VEQTYV3Vector& from, const VEQTYV3Vector& to,
-                                                                    double radius, double deepest) const {
+                                                                    double radius, double deepest,
+                                                                    double sameSide) const {
     // Who is farther from the surface than he has come has not been at it.
     const VEQTYV3Vector way = to - from;
     const double length = way.Norm(), reach = std::max(radius, length);
@@ -137,9 +138,7 @@ std::optional<DeformableView::Touch> DeformableView::FindTouchOnWay(const VEQDyn
             if (!near) break;
             const double room = reach - near->depth;
             if (room <= arrived) {
-                // Somewhere else on the same face the nearest way out is as good.
-                constexpr double sameFace = 0.7;  // cosine
-                if (Dot(near->normal, touch->normal) < sameFace)
+                if (Dot(near->normal, touch->normal) < sameSide)
                     touch = Touch{near->normal, near->depth - Dot(to - place, near->normal)};
                 break;
             }
@@ -149,6 +148,13 @@ std::optional<DeformableView::Touch> DeformableView::FindTouchOnWay(const VEQDyn
     if (!touch || !(touch->depth > reach - radius)) return {};
     touch->depth -= reach - radius;
     return touch;
+}
+
+VEQTYV3Vector DeformableView::SeeLastWay(const VEQDynPhysical& other, const VEQTYV3Vector& x, double step) const {
+    const VEQDynTwist motion = SeeMotion(other);
+    const VEQTYV3Vector way = step * motion.linear, centre = FromWorld(other.GetState().comPosition) - way;
+    if (motion.angular == VEQTYV3Vector()) return way;
+    return way + MakeTurn(step * motion.angular).GetMatrix() * (x - centre) - (x - centre);
 }
 
 VEQDynTwist DeformableView::SeeMotion(const VEQDynPhysical& other) const {

@@ -40,9 +40,11 @@ struct DeformableView {
     std::optional<Touch> FindTouch(const VEQDynCollidable& other, const VEQTYV3Vector& x, double radius, double deepest,
                                    bool outside) const;
     /// The same for a vertex that has come straight from another place: it stays on the side of a solid that it has met
-    /// first, however thin that is and however deep it has got.
+    /// first, however thin that is and however deep it has got. Where the surface there and that which is nearest now
+    /// look to the same side, by the cosine between them, the vertex leaves by the latter.
     std::optional<Touch> FindTouchOnWay(const VEQDynCollidable& other, const VEQTYV3Vector& from,
-                                        const VEQTYV3Vector& to, double radius, double deepest) const;
+                                        const VEQTYV3Vector& to, double radius, double deepest,
+                                        double sameSide = 0.7) const;
 
     /// A body that has been taken out of the simulation stands still, whatever its speed was.
     static bool IsMoving(const VEQDynPhysical* other) { return other && !other->IsFixed() && other->GetSolver(); }
@@ -56,6 +58,8 @@ struct DeformableView {
     }
     /// Of the centre of mass, and spin.
     VEQDynTwist SeeMotion(const VEQDynPhysical& other) const;
+    /// How far the motion that another body has by now takes what is at a place on it when a step begins, along an arc.
+    VEQTYV3Vector SeeLastWay(const VEQDynPhysical& other, const VEQTYV3Vector& x, double step) const;
     /// Velocity of the place on another body.
     VEQTYV3Vector SeeVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const;
     /// That of its surface there, which a motor may move along itself as well.

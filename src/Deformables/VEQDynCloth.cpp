@@ -411,42 +411,65 @@ void VEQDynCloth::FindContacts(double step) {
 /// thin things.
 void VEQDynCloth::FindContacts(const Neighbour& neighbour, double step) {
     const VEQDynCollidable& other = *neighbour.body;
+    const VEQDynPhysical* body = other.AsPhysical();
     const DeformableView view = GetView();
     const VEQDynAABB room = FindRoom(other, neighbour.former, GetVertexRadius());
     const Inner* inner = FindInner(other);
     for (std::size_t i = 0; i < positions_.size(); ++i) {
         if (!Contains(room, places_[i]) || (inner && inner->isWithin[i])) continue;
-        const auto touch = FindTouch(neighbour, i, step);
+        const VEQTYV3Vector ride = FindRide(body, i, step), place = positions_[i] + ride;
+        const auto touch = FindTouch(neighbour, i, place, step);
         if (!touch) continue;
+        const VEQTYV3Vector& normal = touch->normal;
         const double depth = touch->depth - reach_;
-        const VEQTYV3Vector velocity =
-            view.SeeSurfaceVelocity(other.AsPhysical(), positions_[i] + depth * touch->normal, touch->normal);
+        const VEQTYV3Vector there = place + depth * normal;
+        VEQTYV3Vector velocity = view.SeeSurfaceVelocity(body, there, normal);
+        if (ride != VEQTYV3Vector()) velocity += 1.0 / step * ride - view.SeeVelocity(body, there);
         // Its speed takes the vertex as far as the surface has come by the same speed.
-        const Contact contact = {true, depth - step * Dot(velocity, touch->normal), touch->normal, velocity,
-                                 other.AsPhysical()};
+        const Contact contact = {true, depth - Dot(step * velocity - ride, normal), normal, velocity, body};
         const VEQTYV3Vector way = step * (solver_->GetVelocity(i) - velocity);
-        const bool arrives = contact.depth > 0.0 || Dot(way, contact.normal) < contact.depth;
-        if (arrives && (!contacts_[i].exists || contact.depth > contacts_[i].depth)) contacts_[i] = contact;
+        const bool arrives = contact.depth > 0.0 || Dot(way, normal) < contact.depth;
+        if (arrives && (!contacts_[i].exists || CountsMore(contact, contacts_[i], i))) contacts_[i] = contact;
     }
 }
 
-/// A vertex stays on its side of whoever comes its way, however thin and fast that is.
+/// How far a vertex goes along with the body that holds it already, on an arc if that turns.
+VEQTYV3Vector VEQDynCloth::FindRide(const VEQDynPhysical* other, std::size_t i, double step) const {
+    const bool isHeld = held_[i] && held_[i] == other && DeformableView::IsMoving(other);
+    return isHeld && other->GetObjectType() == eRigidBody ? GetView().SeeLastWay(*other, positions_[i], step)
+                                                          : VEQTYV3Vector();
+}
+
+/// Of two contacts of a vertex the deeper one. What is squeezed between two stays with the one that does not yield, or
+/// that has held it before: they would push it to and fro.
+bool VEQDynCloth::CountsMore(const Contact& contact, const Contact& other, std::size_t i) const {
+    if (Dot(contact.normal, other.normal) < 0.0 && contact.depth > 0.0 && other.depth > 0.0) {
+        const bool yields = DeformableView::IsPushable(contact.body),
+                   otherYields = DeformableView::IsPushable(other.body);
+        if (yields != otherYields) return otherYields;
+        if (held_[i] == contact.body || held_[i] == other.body) return held_[i] == contact.body;
+    }
+    return contact.depth > other.depth;
+}
+
+/// Where a vertex would be by now. It stays on its side of whoever comes its way, however thin and fast that is.
 std::optional<DeformableView::Touch> VEQDynCloth::FindTouch(const Neighbour& neighbour, std::size_t i,
-                                                            double step) const {
+                                                            const VEQTYV3Vector& place, double step) const {
     const VEQDynCollidable& other = *neighbour.body;
     const DeformableView view = GetView();
     const double radius = thickness_ + reach_, deepest = 10.0 * thickness_;
-    const VEQTYV3Vector &x = positions_[i], &start = held_[i] && held_[i] == other.AsPhysical() ? x : starts_[i];
+    const VEQTYV3Vector& start = held_[i] && held_[i] == other.AsPhysical() ? positions_[i] : starts_[i];
     VEQTYV3Vector from = start;
     if (neighbour.HasMoved()) {
         const VEQTYV3Point local = neighbour.former.Inverse() * view.ToWorld(start);
         from = view.FromWorld(other.GetTransformationRef() * local);
         // Who is put farther away in one go leaves the cloth behind.
         const VEQTYV3Vector leap = from - start - step * view.SeeVelocity(other.AsPhysical(), from);
-        if (!(leap.SquareNorm() < area_)) from = x;
+        if (!(leap.SquareNorm() < area_)) from = place;
     }
-    if (from == x) return view.FindTouch(other, x, radius, deepest, /*outside*/ true);
-    return view.FindTouchOnWay(other, from, x, radius, deepest);
+    if (from == place) return view.FindTouch(other, place, radius, deepest, /*outside*/ true);
+    // Round things would push it aside more in each step.
+    return view.FindTouchOnWay(other, from, place, radius, deepest, /*sameSide*/ 1.0);
 }
 
 void VEQDynCloth::FindSelfCollisions() {

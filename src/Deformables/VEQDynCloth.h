@@ -132,7 +132,10 @@ private:
     void KeepNeighbours();
     void FindContacts(double step);
     void FindContacts(const Neighbour& neighbour, double step);
-    std::optional<DeformableView::Touch> FindTouch(const Neighbour& neighbour, std::size_t i, double step) const;
+    std::optional<DeformableView::Touch> FindTouch(const Neighbour& neighbour, std::size_t i,
+                                                   const VEQTYV3Vector& place, double step) const;
+    VEQTYV3Vector FindRide(const VEQDynPhysical* other, std::size_t i, double step) const;
+    bool CountsMore(const Contact& contact, const Contact& other, std::size_t i) const;
     void ReportSlowMesh(const VEQDynCollidable& other);
 
     VEQDynPublicRef<VEQDynClothProperties> properties_;

@@ -551,9 +551,9 @@ double VEQDynClothSolverImplicit::GetMostFriction(std::size_t i, bool withBlow) 
 
 /// Impulse of friction on a vertex that slides: it stops what the last one has left, as far as it can. By itself a
 /// vertex is lighter than with its springs, so this comes nearer to the solution without going past it.
-VEQTYV3Vector VEQDynClothSolverImplicit::RubMore(std::size_t i) const {
+VEQTYV3Vector VEQDynClothSolverImplicit::RubMore(std::size_t i, double most) const {
     const VEQTYV3Vector stopping = friction_[i] - cloth_.GetMass(i) * GetSliding(i, velocities_[i] + changes_[i]);
-    const double size = stopping.Norm(), most = GetMostFriction(i);
+    const double size = stopping.Norm();
     return size > most ? most / size * stopping : stopping;
 }
 
@@ -568,7 +568,7 @@ bool VEQDynClothSolverImplicit::AdjustFriction(double goal) {
         if ((holds_[i] != eOnPlane && holds_[i] != eStuck) || !(cloth_.GetMass(i) > 0.0)) continue;
         VEQTYV3Vector more;
         if (holds_[i] == eOnPlane) {
-            const VEQTYV3Vector former = std::exchange(friction_[i], RubMore(i));
+            const VEQTYV3Vector former = std::exchange(friction_[i], RubMore(i, GetMostFriction(i)));
             more = friction_[i] - former;
         } else {
             const VEQTYV3Vector& normal = cloth_.GetContact(i).normal;
@@ -612,10 +612,13 @@ void VEQDynClothSolverImplicit::EndSliding() {
     for (std::size_t i = 0; i < holds_.size(); ++i) {
         const double mass = cloth_.GetMass(i);
         if (holds_[i] != eOnPlane || !(mass > 0.0)) continue;
-        const VEQTYV3Vector former = std::exchange(friction_[i], RubMore(i)), change = (friction_[i] - former) / mass;
+        // Springs would have to answer to less friction than the search has known, so that is left to the next step.
+        const double most = std::max(GetMostFriction(i), friction_[i].Norm());
+        const VEQTYV3Vector former = std::exchange(friction_[i], RubMore(i, most)),
+                            change = (friction_[i] - former) / mass;
         changes_[i] += change;
         cloth_.GetPositions()[i] -= arrivals_[i] * change;  // it has gone on before
-        if (friction_[i].Norm() < (1.0 - stopped) * GetMostFriction(i)) holds_[i] = eStuck;
+        if (friction_[i].Norm() < (1.0 - stopped) * most) holds_[i] = eStuck;
     }
     for (Passenger& p : std::span(passengers_).last(nbTouching_))
         p.rubbing = friction_[p.vertex];

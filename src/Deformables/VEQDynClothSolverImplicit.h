@@ -94,7 +94,7 @@ private:
     VEQTYV3Vector GetSliding(std::size_t i, const VEQTYV3Vector& velocity) const;
     void MeasureConstraints();
     double GetMostFriction(std::size_t i, bool withBlow = true) const;
-    VEQTYV3Vector RubMore(std::size_t i) const;
+    VEQTYV3Vector RubMore(std::size_t i, double most) const;
     bool AdjustFriction(double goal);
     void CatchFalling(double h);
     void EndSliding();

@@ -10,13 +10,14 @@ namespace {
 
 /// Level square of cloth, 1 m wide and of 0.5 kg, with its middle at a height.
 struct Sheet {
-    Sheet(Scene& scene, int n, double height, double stiffness = 500.0, double bending = 0.2) : scene(scene), n(n) {
+    Sheet(Scene& scene, int n, double height, double stiffness = 500.0, double bending = 0.2, double side = 1.0)
+        : scene(scene), n(n) {
         std::vector<double> vertices;
         std::vector<int> triangles;
         for (int i = 0; i <= n; ++i) {
             for (int j = 0; j <= n; ++j) {
                 for (const double c : {static_cast<double>(i) / n - 0.5, static_cast<double>(j) / n - 0.5, 0.0})
-                    vertices.push_back(scene.GetMetre() * c);
+                    vertices.push_back(side * scene.GetMetre() * c);
                 const int a = i * (n + 1) + j, b = a + n + 1;
                 if (i < n && j < n) triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
             }
@@ -552,6 +553,66 @@ TEST(Cloth, SlidesOnWhenGroundStopsAtOnce) {
             scene.Run(1.0);
             EXPECT_NEAR(sheet.GetVertex(40).x - start, 1.0 / (2 * 0.4 * 9.81), 0.015) << scheme << ' ' << isFixed;
         }
+    }
+}
+
+/// Friction bears four times the acceleration of the turning table there.
+TEST(Cloth, KeepsItsPlaceOnATurntable) {
+    Scene scene({.gravity = {}, .step = 0.02});
+    TYVDynRigidBody* table = scene.Cylinder(1.5, 0.05, 1000.0, {0, 0, -0.05});
+    Sheet sheet(scene, 8, 0.0101);
+    for (int i = 0; i < 81; ++i)
+        sheet.cloth->AddVertexForce(i, 0, 0, -0.1);
+    for (int i = 0; i < 200; ++i) {
+        scene.SetVelocity(table, {}, {0, 0, std::min(0.05 * i, 2.0)});
+        scene.Run(0.02);
+    }
+    EXPECT_NEAR((sheet.GetVertex(0) - sheet.GetVertex(40)).Norm(), std::sqrt(0.5), 1e-3);
+    EXPECT_NEAR(std::hypot(sheet.GetVertex(0).x, sheet.GetVertex(0).y), std::sqrt(0.5), 1e-3);
+}
+
+/// A drum of 16 sides, seen from inside, that takes the cloth round by half a radian in a step.
+TEST(Cloth, StaysInADrumThatSpins) {
+    Scene scene({.step = 0.02});
+    constexpr int nbSides = 16;
+    constexpr double radius = 0.3, half = 0.25;
+    std::vector<double> vertices = {0, -half, 0, 0, half, 0};
+    std::vector<int> triangles;
+    for (int i = 0; i < nbSides; ++i) {
+        const double angle = Degrees(360.0 * i / nbSides);
+        for (const double y : {-half, half})
+            vertices.insert(vertices.end(), {radius * std::cos(angle), y, radius * std::sin(angle)});
+        const int a = 2 + 2 * i, b = 2 + 2 * ((i + 1) % nbSides);
+        triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1, 0, b, a, 1, a + 1, b + 1});
+    }
+    TYVDynMesh* mesh = scene.Factory()->CreateMesh(2 + 2 * nbSides, 4 * nbSides, vertices.data(), triangles.data());
+    mesh->SetConvex(false);
+    TYVDynRigidBody* drum = scene.Body(mesh, 10.0, {1, 1, 1}, {});
+    TYVDynRigidBody* ground = scene.Box({0.01, 0.01, 0.01}, 1.0, {0, 0, 3});
+    ground->SetFixed(true);
+    scene.Hinge(ground, drum, {}, {0, 1, 0})->SetMotor(26.0, 1e9);
+    Sheet sheet(scene, 6, 0.0, 500.0, 0.2, 0.35);
+    scene.Run(2.0);
+    int nbOutside = 0;
+    for (int step = 0; step < 100; ++step) {
+        scene.Run(0.02);
+        for (int i = 0; i < 49; ++i) {
+            const Vector x = sheet.GetVertex(i);
+            nbOutside += std::hypot(x.x, x.z) > radius || std::abs(x.y) > half;
+        }
+    }
+    EXPECT_LT(nbOutside, 0.1 * 100 * 49);  // where layers are pushed into each other, for a step
+}
+
+/// The block does not feel the cloth, and lies on the floor with it in between.
+TEST(Cloth, RestsWhereItIsSqueezed) {
+    for (const double step : {1e-3, 2e-2}) {
+        Scene scene({.step = step});
+        scene.Floor();
+        Sheet sheet(scene, 12, 0.011);
+        scene.Box({0.15, 0.15, 0.1}, 5.0, {0, 0, 0.3});
+        scene.Run(1.0);
+        EXPECT_LT(sheet.MeasureSpeed(step), 0.1) << step;
     }
 }
 
