@@ -20,7 +20,7 @@
 namespace {
 
 // Single-precision values on purpose: hosts know the radii and tolerances that follow from them.
-constexpr double fixedRadius = 0.04f;
+constexpr double fixedRadius = 0.04f;  // in the host's units
 constexpr double diagonalShare = 0.6f;
 constexpr double toleranceShare = 0.025f;
 
@@ -129,7 +129,7 @@ void VEQDynCollidable::SetMotionMode(VEQDynMotionModeEnum mode, bool awake, bool
 // Bounds
 
 double VEQDynCollidable::ComputeBoundingRadius() {
-    if (IsFixed()) return fixedRadius;
+    if (IsFixed()) return GetScaleDistance() * fixedRadius;
     if (!shape_) return 1e-9;
     if (shape_->GetKind() == eSphere) {
         return GetScaleDistance() * static_cast<const VEQDynSphere&>(*shape_).GetRadius();
