@@ -312,10 +312,19 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
         multipliers_[0] > 0.0 && contact_.depth >= 0.0 && acceleration > mostWeights * gravityOnEarth * GetMetre(*this);
     if (gap > std::max(fall, isPressed ? 0.5 * h * h * acceleration : 0.0)) return {};
     if ((apart - Dot(apart, contact_.normal) * contact_.normal).Norm() > farthest * radius) return {};
+    // The corner of one glides along the other, until it has got past its edge.
+    constexpr double slight = 0.01;  // of the radius, by which round surfaces draw apart meanwhile
     VEQDynContactData now = contact_;
-    now.point += 0.5 * (ways[0] + ways[1]);
     now.depth = -gap;
-    return now;
+    for (const int side : {0, 1}) {
+        const VEQDynCollidable& other = side == 0 ? *b_ : *a_;
+        VEQTYV3Vector normal;
+        double depth = 0.0;
+        now.point = contact_.point + ways[side];
+        if (!other.GetShape() || other.ComputeSphereContact(now.point, gap + slight * radius, normal, depth, true))
+            return now;
+    }
+    return {};
 }
 
 bool VEQDynCollision::WillMeet(double h) const {
