@@ -126,6 +126,7 @@ public:
 
     double GetStep() const override { return motionSolver_->GetStep(); }
     double GetWholeStep() const override { return std::max(stepping_.whole, GetStep()); }
+    double GetFormerStep() const override { return motionSolver_->GetFormerStep(); }
     double GetTimeLeftInCall() const override { return std::max(callEnd_ - GetTime(), GetStep()); }
     unsigned GetNbRuns() const override { return counters_.runs; }
     double GetTime() const override { return motionSolver_->GetTime(); }

@@ -25,6 +25,9 @@ public:
     virtual double GetStep() const = 0;
     /// The same of the steps before and after it: this one may be a part of such a step.
     virtual double GetWholeStep() const = 0;
+    /// Seconds of the step before it, or of the parts of that one: their mean by the time that they have taken. 0:
+    /// there was none.
+    virtual double GetFormerStep() const = 0;
     /// Seconds until the host can set anything anew, which may take several steps.
     virtual double GetTimeLeftInCall() const = 0;
     /// Calls of the host that have moved the model.

@@ -59,6 +59,9 @@ void VEQDynMotionSolverImp::TakeOver(VEQDynMotionSolverImp& other) {
     world_ = other.world_;
     time_ = other.time_;
     step_ = other.step_;
+    formerStep_ = other.formerStep_;
+    timeGone_ = other.timeGone_;
+    squaresGone_ = other.squaresGone_;
     SetModified();
 }
 
@@ -206,6 +209,13 @@ void VEQDynMotionSolverImp::ResetIslands() {
 }
 
 // The step
+
+void VEQDynMotionSolverImp::BeginWholeStep() {
+    isAnotherStep_ = true;
+    jamWorkLeft_ = mostJamWork;
+    if (timeGone_ > 0.0) formerStep_ = squaresGone_ / timeGone_;
+    timeGone_ = squaresGone_ = 0.0;
+}
 
 void VEQDynMotionSolverImp::SetTimeStep(double step) {
     recomputeDamping_ |= step != step_;
@@ -355,6 +365,8 @@ void VEQDynMotionSolverImp::TellLoads() {
 void VEQDynMotionSolverImp::FinishStep() {
     constexpr double steadyGrowth = 1.2;
     heldOtherwise_.clear();
+    timeGone_ += step_;
+    squaresGone_ += step_ * step_;
     longestPart_ = std::min(steadyGrowth * longestPart_, wantedPart_);
     for (const auto& spring : springs_) {
         if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->EndStep();

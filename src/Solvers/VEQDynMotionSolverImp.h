@@ -70,6 +70,7 @@ public:
     double GetTime() const { return time_; }
     void SetTime(double time) { time_ = time; }
     double GetStep() const { return step_; }
+    double GetFormerStep() const { return formerStep_; }
     void SetTimeStep(double step);
     TYVDynIntegratorType GetIntegratorType() const { return settings_.integratorType; }
     void SetIntegratorType(TYVDynIntegratorType type);
@@ -83,10 +84,7 @@ public:
     /// rests on one of them wakes, and nobody remembers the impulses of one that has been moved.
     void FollowChanges(const std::vector<VEQDynCollidable*>& changed);
     /// Another step of the host's begins, which may take several trials and parts.
-    void BeginWholeStep() {
-        isAnotherStep_ = true;
-        jamWorkLeft_ = mostJamWork;
-    }
+    void BeginWholeStep();
     /// How long the next step may be at most, by the forces of those before.
     double FindLongestPart() const { return longestPart_; }
     /// After which share of the step a force that is constant in it, but depends on where the body is, has to be asked:
@@ -176,7 +174,9 @@ protected:
     MotionSettings& settings_;  // the solver's
     std::unique_ptr<VEQDynConstraintSolverSimulator> simulator_;
     double time_ = 0.0;
-    double step_ = 0.01;
+    double step_ = 0.01, formerStep_ = 0.0;
+    double timeGone_ = 0.0,
+           squaresGone_ = 0.0;       // parts of the host's step that hold: their sum, and that of their squares
     double longestPart_ = HUGE_VAL;  // how long the loads of the steps before let the next one be
     double wantedPart_ = HUGE_VAL;   // likewise those of the last trial
     bool recomputeDamping_ = true;

@@ -312,6 +312,25 @@ TEST(Contact, LongBodiesOfAHeapSinkInNoDeeperThanShortOnes) {
     EXPECT_LT(deepest, 0.002);
 }
 
+/// A crate presses a light flap to the floor, so long steps are taken in parts. A ball that bounces elsewhere does not
+/// notice.
+TEST(Bouncing, EndsAlsoWhereLoadsAskForShorterSteps) {
+    for (const double load : {0.0, 200.0}) {
+        Scene scene({.restitution = 0.5, .step = 0.05});
+        TYVDynRigidBody *floor = scene.Floor(), *flap = scene.Box({0.5, 0.2, 0.01}, 0.1, {0.5, 0, 0.01}),
+                        *ball = scene.Ball(0.1, 1.0, {5, 0, 0.5});
+        scene.Hinge(floor, flap, {0, 0, 0.01}, {0, 1, 0});
+        if (load > 0.0) scene.Box({0.2, 0.2, 0.2}, load, {0.6, 0, 0.22});
+        scene.Run(4.0);
+        double highest = 0.0;
+        for (int i = 0; i < 20; ++i) {
+            scene.Run(0.05);
+            highest = std::max(highest, scene.Position(ball).z);
+        }
+        EXPECT_LT(highest, 0.101) << "load " << load;
+    }
+}
+
 /// Bars of 4 cm slide along a tray until they hit its end. On the way some cross others a little.
 TEST(Contact, BarsThatSlideInAHeapDoNotSinkIntoEachOther) {
     constexpr double radius = 0.02, half = 0.26, high = 0.01;

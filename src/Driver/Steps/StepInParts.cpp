@@ -8,6 +8,12 @@
 #include "Driver/VEQDynSolver.h"
 #include "Joint/DriveForces.h"
 
+namespace {
+
+constexpr double rounding = 1e-9;
+
+}  // namespace
+
 /// Also after a step that has ended with an exception.
 StepInParts::~StepInParts() {
     solver_.GetStepping().whole = 0.0;
@@ -22,14 +28,13 @@ bool StepInParts::Take() {
 
 void StepInParts::BeginPart(double left) {
     VEQDynStepping& stepping = solver_.GetStepping();
-    const double nbParts = std::ceil(left / solver_.GetMotionSolver().FindLongestPart());
+    const double nbParts = std::ceil(left / solver_.GetMotionSolver().FindLongestPart() - rounding);
     solver_.AimAt(solver_.GetTime() + std::max(solver_.GetTimeLeftInSubstep(), left));
     if (nbParts > 1.0) stepping.whole = std::max(stepping.whole, left);
     stepping.substep = left / std::max(nbParts, 1.0);
 }
 
 bool StepInParts::TakeInParts(TakenStep step) {
-    constexpr double rounding = 1e-9;
     double& part = solver_.GetStepping().substep;
     const double whole = std::max(solver_.GetStepping().whole, part), begin = solver_.GetTime();
     bool isSolved = true;

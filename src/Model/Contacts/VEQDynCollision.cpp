@@ -385,8 +385,8 @@ double VEQDynCollision::MeasureDeepest(const VEQDynCollidable& a, const VEQDynCo
 ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, const Pressure& pressure) const {
     if (double speed = ComputeReboundSpeed(h, pressure.gain); speed > 0.0) {
         if (pressure.gain > 0.0) {
-            Pressure ofFlight = pressure;  // which has lagged behind by whole steps
-            if (const Simulation* solver = GetSolver()) ofFlight.lag *= std::max(solver->GetWholeStep() / h, 1.0);
+            Pressure ofFlight = pressure;  // which has lagged behind by steps of another length
+            if (const Simulation* solver = GetSolver()) ofFlight.lag *= std::max(solver->GetFormerStep() / h, 1.0);
             const double late = (1.0 + law_.restitution) * (pressure.lag - ofFlight.lag) * pressure.gain;
             speed = std::min(SlowRebound(speed, h, ofFlight), speed + std::max(late, 0.0));
         }

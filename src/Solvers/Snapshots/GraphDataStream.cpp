@@ -148,6 +148,7 @@ public:
             }
         }
         if (bytes_.HasMore()) Field(m.aims);
+        if (bytes_.HasMore()) Field(m.formerStep);
     }
 
 private:

@@ -269,6 +269,7 @@ void VEQDynMotionSolverImpSC::StoreMotion(const ModelObjects& objects, Model& mo
     model.newmarkGamma = settings_.newmarkGamma;
     model.time = time_;
     model.longestPart = longestPart_;
+    model.formerStep = timeGone_ > 0.0 ? squaresGone_ / timeGone_ : formerStep_;
     model.units = GetUnits(solver_.GetFactory());
     ContactStore contacts(objects, model.contacts);
     for (const VEQDynPhysical* body : objects.bodies) {
@@ -359,6 +360,8 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
     settings_.newmarkGamma = model.newmarkGamma;
     time_ = model.time;
     longestPart_ = model.longestPart;
+    formerStep_ = model.formerStep;
+    timeGone_ = squaresGone_ = 0.0;
     recomputeDamping_ = true;
     placedGround_.Stop();
 

@@ -99,6 +99,7 @@ struct VEQDynGraphDataModel {
     double newmarkBeta = 0.0, newmarkGamma = 0.0;
     VEQDynStepping stepping;
     double longestPart = HUGE_VAL;  // in which loads let the next step be taken
+    double formerStep = 0.0;        // mean length of the parts of the last one
 
     struct ContactMemory {
         int a = 0, b = 0;
