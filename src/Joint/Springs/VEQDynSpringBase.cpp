@@ -300,8 +300,25 @@ bool VEQDynSpringBase::IsCreeping() const {
         for (int k = 0; k < 3; ++k)
             sum += row[k] * linear[k] + row[3 + k] * angular[k];
     }
+    // Soft springs are still far from where they rest when their loads hardly show beside the weight of a body.
+    const auto isOnItsWay = [&](const VEQDynPhysical& body) {
+        constexpr double slight = 1e-3;  // of the radius
+        const VEQDynTwist acceleration = body.GetMotion().rest.GetMeanAcceleration();
+        const VEQTYV3Vector force = body.GetMass() * acceleration.linear,
+                            torque = body.ComputeSpin(acceleration.angular, body.GetState().principalAxes) +
+                                     Cross(VEQTYV3Point(body.GetState().comPosition) - law.point, force);
+        const VEQTYV3Vector inertia[] = {law.axes.MultTranspose(force), law.axes.MultTranspose(torque)},
+                            damping[] = {load.force, load.torque};
+        for (int i = 0; i < 6; ++i) {
+            const double push = std::abs(inertia[i / 3][i % 3]) + std::abs(damping[i / 3][i % 3]),
+                         way = slight * (i < 3 ? body.GetRadius() : 1.0);
+            const bool isDrawn = law.stiffness[7 * i] > 0.0 && std::abs(law.displacement[i]) > way;
+            if (isDrawn && push > way * law.stiffness[7 * i]) return true;
+        }
+        return false;
+    };
     return std::ranges::any_of(std::array{bodyA_.Get(), bodyB_.Get()}, [&](const VEQDynPhysical* body) {
-        return !body->IsFixed() && !body->IsNegligible(load);
+        return !body->IsFixed() && (!body->IsNegligible(load) || isOnItsWay(*body));
     });
 }
 
