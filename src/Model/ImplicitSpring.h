@@ -26,13 +26,6 @@ inline SpeedShares GetSpeedShares(bool usesMeanSpeed, double a) {
     return {std::lerp(slow.before, 0.0, stiff), std::lerp(slow.after, 1.0, stiff)};
 }
 
-/// For what must not brake a steady motion, only hold whatever would leave it: changes of the speed alone count. It
-/// takes no energy, either, so what is too fast for the step swings on slowly (N. Newmark's method, 1959).
-inline SpeedShares GetSharesOfChange(double a) {
-    const double share = std::lerp(1.0 / 12.0, 0.25, GetBraking(a));
-    return {-share, share};
-}
-
 /// Where bodies go by the mean speed, what is too stiff for the step has to change their speed at once. There it gives
 /// way by this softness: not at all where it hardly does so anyway, and far more where it is softer than the bodies'
 /// response. The power matters little: a higher one keeps more of the energy of slow swings.
@@ -40,14 +33,17 @@ inline double GetSoftnessAtOnce(double softness, double response) {
     return response * std::pow(softness / response, 4);
 }
 
-/// For what may be stiff for the step and yet follow something slow: beams that are parts of a long one, or bearings
-/// whose load goes round with a shaft. What swings slowly keeps its energy up to the third order of the step, what is
-/// too fast comes to rest within a few steps. That takes the speed before the former step, too (as in the method of H.
-/// Hilber, T. Hughes and R. Taylor, 1977, with their α = −1/3, or in a like one for bodies that go by the mean speed).
+/// For what is too fast for the step and is to come to rest within a few steps, without braking a steady motion or what
+/// swings slowly: only changes of the speed count. That takes the speed before the former step, too (the method of H.
+/// Hilber, T. Hughes and R. Taylor, 1977, with their α = −1/3).
+constexpr SpeedShares stiffSharesOfChange{-7.0 / 27.0, 8.0 / 27.0, -1.0 / 27.0};
+
+/// For what may be stiff for the step and yet follow something slow: beams that are parts of a long one, lines whose
+/// pull turns with them, or bearings whose load goes round with a shaft. What swings slowly keeps its energy up to the
+/// third order of the step. There is a like method for bodies that go by the mean speed.
 inline SpeedShares GetLastingSpeedShares(bool usesMeanSpeed, double a) {
     const SpeedShares slow = GetSpeedShares(usesMeanSpeed, 0.0),
-                      stiff = usesMeanSpeed ? SpeedShares{0.225, 0.325, -0.05}
-                                            : SpeedShares{-7.0 / 27.0, 8.0 / 27.0, -1.0 / 27.0};
+                      stiff = usesMeanSpeed ? SpeedShares{0.225, 0.325, -0.05} : stiffSharesOfChange;
     const double share = GetBraking(a);
     return {std::lerp(slow.before, stiff.before, share), std::lerp(slow.after, stiff.after, share),
             share * stiff.former};

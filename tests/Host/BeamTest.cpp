@@ -966,6 +966,29 @@ TEST(Beam, APushBendsAColumnAsItShould) {
     EXPECT_NEAR(getTop(1.152), 0.593, 0.03);
 }
 
+/// However taut it is, and however much faster than the step its pieces swing.
+TEST(Beam, ATautWireComesToRestUnderASideLoad) {
+    constexpr double radius = 0.00025, modulus = 2.1e11, area = std::numbers::pi * radius * radius;
+    for (const double step : {0.005, 0.01}) {
+        for (const double tension : {60.0, 600.0}) {
+            SCOPED_TRACE(testing::Message() << "step " << step << ", tension " << tension);
+            RodOfPieces wire(
+                {.radius = radius, .modulus = modulus, .density = 7850.0, .step = step, .dampingRatio = 5.0});
+            for (std::size_t i = 0; i < wire.bodies.size(); ++i)
+                wire.bodies[i]->SetPosition(0.1 * (i + 1.0) * (1.0 + tension / (modulus * area)), 0, 0);
+            wire.bodies.back()->SetFixed(true);
+            const double load = 0.003 * tension;
+            TYVDynForce* push = wire.scene.Keep(wire.scene.Factory()->CreateForce(wire.bodies[4]));
+            push->SetForce(0, 0, -load);
+            wire.scene.solver->AddForce(push);
+            wire.scene.Run(5.0);
+            EXPECT_LT(wire.GetHighestSpeed(), 1e-6);
+            const double sag = 0.25 * load / tension;  // of a string
+            EXPECT_NEAR(-wire.scene.Position(wire.bodies[4]).z, sag, 0.02 * sag);
+        }
+    }
+}
+
 /// In long steps, too, which would throw its light pieces about if they saw its tension too late.
 TEST(Beam, ATautWireSwingsLikeAString) {
     constexpr double tension = 10.0, density = 7800.0, radius = 0.0005, modulus = 2e11, speed = 0.1;

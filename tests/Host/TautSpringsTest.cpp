@@ -236,3 +236,29 @@ TEST(TautSprings, AddNoEnergyWhereCordsSnapTaut) {
         EXPECT_LT(most, 1.2 * before) << step;
     }
 }
+
+/// Somebody jumps from where a cord of light pieces hangs, which catches him.
+TEST(TautSprings, CatchWhoJumps) {
+    constexpr int nbPieces = 10;
+    constexpr double mass = 60.0, length = 10.0, stiffness = 200.0, sag = mass * g / stiffness;
+    const double depth = length + sag + std::sqrt(sag * sag + 2.0 * sag * length);
+    for (const double step : {0.005, 0.01, 0.02}) {
+        Scene scene({.step = step});
+        Knots knots(scene);
+        TYVDynRigidBody* last = knots.AddPost({});
+        for (int i = 1; i <= nbPieces; ++i) {
+            const double height = i <= nbPieces / 2 ? -i : i - nbPieces;  // down, and up again
+            TYVDynRigidBody* next = knots.Add(i == nbPieces ? mass : 0.02, {0.05 * i, 0, height});
+            TYVDynSpring* piece = knots.Tie(last, next, nbPieces * stiffness, 0.0);
+            piece->SetRestLength(length / nbPieces);
+            piece->SetSpringState(eExtension);
+            last = next;
+        }
+        double lowest = 0.0;
+        while (scene.solver->GetTime() < 9.0) {
+            scene.Run(step);
+            lowest = std::min(lowest, scene.Position(last).z);
+        }
+        EXPECT_NEAR(-lowest, depth, 0.01 * depth) << step;
+    }
+}

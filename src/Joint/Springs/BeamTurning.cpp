@@ -33,7 +33,7 @@ Load MeasureLoad(const VEQDynBeam& beam, const VEQTYVTransformation& relative, d
             turn[1 + k].slopes[3 + i] = change[k];
     }
     BeamLine<Number> line(beam.length, offset);
-    if (beam.length > 0.0 && beam.stiffness[0] > 0.0) line.stretch[0].value = pull / beam.stiffness[0];
+    if (pull != 0.0 && beam.length > 0.0 && beam.stiffness[0] > 0.0) line.stretch[0].value = pull / beam.stiffness[0];
     const BeamPull<Number> whole(beam.stiffness, line, turn);
 
     Load load;
@@ -61,7 +61,7 @@ std::array<double, 144> ComputeTurning(const VEQDynBeam& beam) {
     const VEQTYVTransformation a = beam.GetForceA().GetApplicationNode()->GetTransformation(),
                                b = beam.GetForceB().GetApplicationNode()->GetTransformation();
     const VEQTYV3x3Matrix& axes = a.GetMatrix();
-    // Of a stiff beam the smallest gap would be a large pull: what the last step has found is the true one.
+    // Of a stiff beam the smallest gap would be a large pull: what the last step has found, if any, is the true one.
     VEQTYV3Vector line = b.GetVector() - a.GetVector();
     line.Normalize();
     const Load load = MeasureLoad(beam, a.Inverse() * b, Dot(beam.GetForceA().found.force, line));

@@ -173,6 +173,7 @@ bool VEQDynElasticJoint::IsAskew(const VEQDynElasticLaw& law, const JointPose& p
 
 void VEQDynElasticJoint::LookBack(bool isCalm, double step) {
     isInJointCoordinates = false;
+    past_ = {hasFormerRates_, lastStep_, formerRates_, steadyRates_, lastWay_, start_.directions};
     const JointPose pose(*this);
     const bool isEven = stepOfHost_ == 0.0 || std::abs(step - stepOfHost_) <= 1e-9 * step;
     stepOfHost_ = step;
@@ -187,6 +188,19 @@ void VEQDynElasticJoint::LookBack(bool isCalm, double step) {
     if (lastStep_ > 0.0 && !IsLine()) wayToHere_ = MeasureWay(ComputeLaw(), pose);
 }
 
+/// What has swung goes by where the step ends now. Only a line knows how it whirls, whatever the length of its steps.
+void VEQDynElasticJoint::GoBack() {
+    nbCalmSteps_ = 0;
+    SetFormerRates(nullptr);
+    if (!IsLine()) return;
+    hasFormerRates_ = past_.hasFormerRates;
+    lastStep_ = past_.step;
+    formerRates_ = past_.formerRates;
+    steadyRates_ = past_.steadyRates;
+    lastWay_ = past_.way;
+    start_.directions = past_.directions;
+}
+
 /// What acts on one side only may let go, and then pushes nobody. So it goes on only where it is sure to last.
 bool VEQDynElasticJoint::StaysTaut(const VEQDynElasticLaw& law) const {
     const double displacement = law.displacement[0], way = displacement - start_.displacement[0];
@@ -198,6 +212,9 @@ void VEQDynElasticJoint::EndStep() {
     if (!IsInWorld()) return;
     lastStep_ = start_.step;
     lastWay_ = MeasureWay(ComputeLaw(), JointPose(*this));
+    constexpr double ofNews = 0.25;  // lets what quivers come to rest soonest, without swinging to the other side
+    for (std::size_t i = 0; IsLine() && lastStep_ > 0.0 && i < steadyRates_.size(); ++i)
+        steadyRates_[i] += ofNews * (lastWay_[i] / lastStep_ - steadyRates_[i]);
 }
 
 void VEQDynElasticJoint::VisitReferences(const ReferenceVisitor& visit) {
@@ -211,6 +228,7 @@ void VEQDynElasticJoint::VisitReferences(const ReferenceVisitor& visit) {
     }
     std::ranges::for_each(start_.displacement, visit);
     std::ranges::for_each(lastWay_, visit);
+    std::ranges::for_each(steadyRates_, visit);
     std::ranges::for_each(ofWay_, visit);
     visit(lastStep_);
     visit(stepOfHost_);
@@ -330,9 +348,19 @@ void VEQDynElasticJoint::TakeAlongCrossAxes(VEQDynElasticLaw& law) const {
     if (across.Normalize() > 0.0) law.axes = VEQTYV3x3Matrix::FromColumns(line, across, Cross(line, across));
 }
 
+/// From 0 to 1: whether the ends go to and fro so far that this alone makes the line pull harder.
+double VEQDynElasticJoint::MeasureQuivering(const VEQDynElasticLaw& law, double length, double h) const {
+    constexpr double slight = 0.1;  // share of the pull
+    const double aside = h * std::hypot(rates_[1] - formerRates_[1], rates_[2] - formerRates_[2]),
+                 pull = law.stiffness[7 * 1] * length, more = law.stiffness[0] * aside * aside / (2.0 * length);
+    return more > 0.0 ? more / (more + slight * pull) : 0.0;
+}
+
 /// Each direction by itself, by the formula below. Across the line the pull turns with it, which holds its ends in
 /// line. That counts against changes of their speed only, or it would brake whatever whirls on the spring. It goes by
-/// the speed that the line itself has seen, so that a blow meets the bodies as heavy as they are.
+/// the speed that the line itself has seen, so that a blow meets the bodies as heavy as they are. Light bodies that
+/// quiver far would throw each other about, by a pull that is another one wherever they are: they are held as they have
+/// moved on the whole.
 void VEQDynElasticJoint::RememberLine(const JointPose& pose, double h) {
     const bool hasPast = lastStep_ > 0.0;
     VEQDynElasticLaw law = ComputeLaw();
@@ -348,6 +376,14 @@ void VEQDynElasticJoint::RememberLine(const JointPose& pose, double h) {
     ListDirections(law);
     ListRows(law, nbRows_, rows);
     std::fill_n(ofWay_, 36, 0.0);
+    for (std::size_t i = 0; i < rates_.size(); ++i)
+        rates_[i] = hasPast ? lastWay_[i] / lastStep_ : 0.0;
+    for (int k = 0; k < nbRows_; ++k) {
+        const int i = directions_[k];
+        if (!hasPast || (i == 0 && !GoesOn())) rates_[i] = MeasureRate(own[k], pose);
+    }
+    if (!hasFormerRates_) formerRates_ = steadyRates_ = rates_;
+    const double quivering = hasPast ? MeasureQuivering(law, pose.GetOffset().Norm(), h) : 0.0;
     for (int k = 0; k < nbRows_; ++k) {
         const int i = directions_[k];
         const double stiffness = law.stiffness[7 * i], damping = law.damping[7 * i], rate = MeasureRate(own[k], pose);
@@ -361,16 +397,18 @@ void VEQDynElasticJoint::RememberLine(const JointPose& pose, double h) {
             ofAll += static_cast<double>(body.GetForceElements().size()) * ofBody;
         }
         const double a = h * h * stiffness * ofAll;
-        SpeedShares shares = GoesOn() ? GetLastingSpeedShares(isInJointCoordinates, a)
-                             : i == 0 ? GetSpeedShares(isInJointCoordinates, a)
-                                      : GetSharesOfChange(a);
-        if (i > 0 && !hasPast) shares.before = 0.0;
-        rates_[i] = hasPast && (i > 0 || GoesOn()) ? lastWay_[i] / lastStep_ : rate;
+        SpeedShares shares = i > 0 || GoesOn() ? GetLastingSpeedShares(isInJointCoordinates, a)
+                                               : GetSpeedShares(isInJointCoordinates, a);
+        if (i > 0 && !hasPast) shares.before = shares.former = 0.0;  // what snaps taut has not whirled on it yet
+        const double steady = i > 0 ? quivering * GetBraking(a) : 0.0;
+        shares = {std::lerp(shares.before, 0.0, steady), std::lerp(shares.after, 1.0, steady),
+                  std::lerp(shares.former, 0.0, steady)};
 
         const double atEnd = isInJointCoordinates ? damping * GetShareOfEndSpeed(h * damping * response) : damping,
                      whole = atEnd + h * stiffness * shares.after,
-                     load = stiffness * (law.displacement[i] +
-                                         h * (shares.former * formerRates_[i] + shares.before * rates_[i])) +
+                     load = stiffness *
+                                (law.displacement[i] + h * (shares.former * formerRates_[i] +
+                                                            shares.before * rates_[i] - steady * steadyRates_[i])) +
                             (damping - atEnd) * rate;
         if (GoesOn()) ofWay_[7 * i] = (shares.after - 0.25) * stiffness;
         softnesses_[k] = whole > 0.0 ? 1.0 / whole : 1.0;

@@ -43,7 +43,8 @@ public:
     /// which can only take energy, until two steps have told how it swings now.
     void LookBack(bool isCalm, double step);
     bool GoesOn() const;
-    void Disturb() { nbCalmSteps_ = 0; }
+    /// The step that has begun with `LookBack` is taken again, in parts.
+    void GoBack();
     /// Whether it is a beam in the default mode that has been through a step. It knows well what it stores.
     bool KnowsEnergy() const;
     /// What it stores at the end of a step, or before one. Of one that goes on, in the middle of the last step: since
@@ -82,6 +83,7 @@ private:
 
     bool StaysTaut(const VEQDynElasticLaw& law) const;
     void TakeAlongCrossAxes(VEQDynElasticLaw& law) const;
+    double MeasureQuivering(const VEQDynElasticLaw& law, double length, double h) const;
     void RememberLine(const JointPose& pose, double h);
 
     struct Start {
@@ -108,11 +110,19 @@ private:
     bool hasFormerRates_ = false;
     /// How far B has moved relative to A in the last step, and with what the host has moved since then.
     Values lastWay_ = {}, wayToHere_ = {};
+    Values steadyRates_ = {};  // of a line: means of late
     double lastStep_ = 0.0;    // its length; 0: not known
     double stepOfHost_ = 0.0;  // which may have been taken in parts; 0: none yet
     double ofWay_[36] = {};    // stiffness by which a way adds to the energy in its middle, as the load goes by speeds
     double turningEnergy_ = 0.0;
     int nbCalmSteps_ = nbStepsKnown;
+    struct Past {
+        bool hasFormerRates = false;
+        double step = 0.0;
+        Values formerRates = {}, steadyRates = {}, way = {};
+        VEQTYV3x3Matrix directions;
+    };
+    Past past_;  // all of this for a line, as the step has found it
 
     const VEQDynSpringBase& element_;
 };

@@ -414,8 +414,7 @@ void EnergyBalance::BeginAgain(double h, int nbParts) {
     for (VEQDynJoint* joint : island_->GetJoints()) {
         joint->Mend();
         if (auto* spring = dynamic_cast<VEQDynElasticJoint*>(joint)) {
-            spring->SetFormerRates(nullptr);  // it goes on with the load of its last part
-            spring->Disturb();
+            spring->GoBack();  // it goes on with the load of its last part
         } else {
             ForEachPart(*joint, [&](VEQDynJoint& part) { carried_.push_back({&part, {}, {}}); });
         }

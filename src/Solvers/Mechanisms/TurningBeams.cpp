@@ -1,11 +1,13 @@
 #include "Solvers/Mechanisms/TurningBeams.h"
 
+#include <cmath>
 #include <numeric>
 #include <utility>
 
 #include "Joint/Springs/BeamTurning.h"
 #include "Joint/Springs/VEQDynBeam.h"
 #include "Joint/Springs/VEQDynElasticJoint.h"
+#include "Numerics/Integrators/FreeRotation.h"
 #include "Numerics/NumberLists.h"
 
 constexpr int width = UnitMassBody::width;
@@ -48,30 +50,53 @@ void TurningBeams::AddPushes(std::span<const MechanismBody> bodies, double facto
     }
 }
 
+template <class GetMotion>
+double TurningBeams::MeasureEnergy(const Turning& beam, const GetMotion& getMotion) {
+    const std::array<double, 2 *width> ways = ReadMotions(beam, getMotion), loads = ComputeLoads(beam, ways);
+    return std::inner_product(ways.begin(), ways.end(), loads.begin(), 0.0);
+}
+
+/// What is missing in the middle, less what the way itself adds to the energy there.
 void TurningBeams::TellEnergies(std::span<const MechanismBody> bodies, double h) const {
-    for (const Turning& beam : beams_) {
-        const std::array<double, 2 * width> ways =
-            ReadMotions(beam, [&](int i) { return h * bodies[i].velocity + bodies[i].correction; });
-        const std::array<double, 2 * width> loads = ComputeLoads(beam, ways);
-        beam.joint->SetTurningEnergy(0.125 * std::inner_product(ways.begin(), ways.end(), loads.begin(), 0.0));
-    }
+    const auto getWay = [&](int i) { return h * bodies[i].velocity + bodies[i].correction; };
+    for (const Turning& beam : beams_)
+        beam.joint->SetTurningEnergy((0.25 - 0.5 * shares_.after) * MeasureEnergy(beam, getWay));
+}
+
+/// What swings slowly goes on. All of the motion counts at once, and by far the most what is too fast for the step.
+void TurningBeams::ChooseShares(double square) {
+    const double stiff = GetBraking(std::max(square, 0.0));
+    shares_.after = std::lerp(0.25, stiffSharesOfChange.after, stiff);
+    shares_.former = stiff * stiffSharesOfChange.former;
+    shares_.before = -shares_.after - shares_.former;
 }
 
 bool TurningBeams::FindPushes(std::span<const MechanismBody> bodies, double h, const Answer& answer,
                               const Values& changes) {
-    constexpr double slight = 1e-4, exact = 1e-8;  // shares of an energy
+    // Shares of an energy. The answer is far smaller than what the rounds begin with, the more so the tauter a wire is.
+    constexpr double slight = 1e-4, exact = 1e-14;
     constexpr int mostRounds = 50;
     if (beams_.empty()) return false;
-    const double ofWay = 0.25 * h * h;
     const auto getMotion = [&](const Values& values) {
         return [&](int i) { return bodies[i].ToTwist(&values[width * i]); };
     };
     const auto getNews = [&](int i) { return bodies[i].velocity + getMotion(changes)(i) - bodies[i].startVelocity; };
-    double energy = 0.0;
+    double energy = 0.0, ofTurning = 0.0;
     for (int i = 0; i < static_cast<int>(bodies.size()); ++i)
         energy += bodies[i].Multiply(getNews(i), getNews(i), bodies[i].body->GetState().principalAxes);
+    for (const Turning& beam : beams_)
+        ofTurning += MeasureEnergy(beam, getNews);
+    ChooseShares(energy > 0.0 ? h * h * ofTurning / energy : 0.0);
+    const double ofWay = shares_.after * h * h, ofFormer = -shares_.former / shares_.after;
+    // Also how they have changed in the step before: that turns with the bodies, as what whirls steadily does.
+    const auto getChange = [&](int i) {
+        const VEQDynPhysical& body = *bodies[i].body;
+        const VEQTYV3x3Matrix turn = MakeTurn(h * body.GetState().angularVelocity).GetMatrix();
+        const VEQTYV3Vector(&acceleration)[2] = body.GetAcceleration();
+        return getNews(i) + ofFormer * h * VEQDynTwist{turn * acceleration[0], turn * acceleration[1]};
+    };
     pushes_.assign(changes.size(), 0.0);
-    AddPushes(bodies, -ofWay, getNews, pushes_);
+    AddPushes(bodies, -ofWay, getChange, pushes_);
     rest_ = answer_ = pushes_;
     answer(answer_);
     double size = Dot(rest_, answer_);

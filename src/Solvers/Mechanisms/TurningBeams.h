@@ -5,14 +5,16 @@
 #include <span>
 #include <vector>
 
+#include "Model/ImplicitSpring.h"
 #include "Solvers/Mechanisms/MechanismBody.h"
 
 class VEQDynElasticJoint;
 
 /// The load of a beam turns with the bodies that it bends or pulls. A step in which it keeps its direction does not see
 /// that, and throws light bodies about on a bent rod or a taut wire. So what that changes within the step pushes the
-/// bodies, too: for a quarter of how much farther they get than in the step before, which is stable at any stiffness
-/// and takes no energy (N. Newmark, 1959).
+/// bodies, too, by how their speeds change: for a quarter of how much farther they get than in the step before, which
+/// is stable at any stiffness and takes no energy (N. Newmark, 1959), or so that what is too fast for the step comes to
+/// rest (`stiffSharesOfChange`).
 ///
 /// With S how the joints let bodies answer to impulses, and T what their ways change of the loads, the motion w that
 /// has been found without that grows by x = −S T (w + x). Both are symmetric, so that takes few rounds of the method of
@@ -43,11 +45,17 @@ private:
     template <class GetMotion>
     static std::array<double, 12> ReadMotions(const Turning& beam, const GetMotion& getMotion);
     static std::array<double, 12> ComputeLoads(const Turning& beam, const std::array<double, 12>& motions);
+    /// Twice what the turning of its load stores.
+    template <class GetMotion>
+    static double MeasureEnergy(const Turning& beam, const GetMotion& getMotion);
+    /// For what swings by this (h ω)².
+    void ChooseShares(double square);
     template <class GetMotion>
     void AddPushes(std::span<const MechanismBody> bodies, double factor, const GetMotion& getMotion,
                    Values& pushes) const;
 
     std::vector<Turning> beams_;
+    SpeedShares shares_ = {-0.25, 0.25};
     Values pushes_, growth_;                                   // x
     Values rest_, answer_, direction_, ofDirection_, pushed_;  // work space
 };
