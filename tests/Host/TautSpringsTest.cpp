@@ -262,3 +262,26 @@ TEST(TautSprings, CatchWhoJumps) {
         EXPECT_NEAR(-lowest, depth, 0.01 * depth) << step;
     }
 }
+
+/// What brakes the bodies must not push those that go to and fro within a step.
+TEST(TautSprings, ComeToRestInJointCoordinates) {
+    for (const double step : {0.005, 0.01}) {
+        Scene scene({.step = step});
+        scene.solver->EnableRRMode();
+        Knots knots(scene);
+        constexpr int nbPieces = 12;
+        TYVDynRigidBody* last = knots.AddPost({});
+        for (int i = 1; i <= nbPieces; ++i) {
+            const double x = 2.0 * i / nbPieces, z = -0.46 * (1.0 - std::abs(x - 1.0));
+            TYVDynRigidBody* next =
+                i == nbPieces ? knots.AddPost({x, 0, z}) : knots.Add(i == nbPieces / 2 ? 67.0 : 0.01, {x, 0, z});
+            next->SetLinearDamping(0.9);
+            next->SetAngularDamping(0.9);
+            TYVDynSpring* piece = knots.Tie(last, next, 5e4, 0.0);
+            piece->SetDamping(20.0);
+            last = next;
+        }
+        scene.Run(8.0);
+        EXPECT_LT(knots.MeasureHighestSpeed(), 0.01) << step;
+    }
+}

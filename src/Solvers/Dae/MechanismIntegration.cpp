@@ -365,22 +365,18 @@ void MechanismIntegration::Restore(const Memory& memory, const VEQDynDAEDataMode
 
 // The equations
 
-void MechanismIntegration::AddChangingLoads(std::vector<VEQDynWrench>& loads) const {
-    for (std::size_t i = 0; i < memory_.actions.damping.size(); ++i) {
-        const TreeEquations::Link& link = equations_.GetLinks()[i];
+void MechanismIntegration::AddChangingLoads(const TreeEquations& equations, const Loads& changing,
+                                            std::vector<VEQDynWrench>& loads) {
+    for (std::size_t i = 0; i < changing.damping.size(); ++i) {
+        const TreeEquations::Link& link = equations.GetLinks()[i];
         const VEQTYV3x3Matrix& axes = link.inWorld->GetCurrentResult().GetMatrix();
         const VEQDynRRSpatialVector& v = link.velocity->GetCurrentResult();
-        const Damping& damping = memory_.actions.damping[i];
+        const Damping& damping = changing.damping[i];
         loads[i] +=
             {-damping.linear * link.inertia.GetM() * (axes * (v.GetV() + Cross(v.GetW(), link.inertia.GetCoG()))),
              -damping.angular * (axes * (link.inertia.GetI() * v.GetW()))};
     }
-    AddCarriedLoads(equations_, memory_.actions.carriedLoads, loads);
-}
-
-void MechanismIntegration::AddCarriedLoads(const TreeEquations& equations, const std::vector<CarriedLoad>& carriedLoads,
-                                           std::vector<VEQDynWrench>& loads) {
-    for (const CarriedLoad& carried : carriedLoads) {
+    for (const CarriedLoad& carried : changing.carriedLoads) {
         const VEQTYV3x3Matrix& axes = equations.GetLinks()[carried.link].inWorld->GetCurrentResult().GetMatrix();
         VEQDynWrench load = carried.load;
         if (carried.isInLink) load = {axes * load.force, axes * load.torque};
@@ -393,7 +389,7 @@ void MechanismIntegration::ComputeFreeAccelerations(const MechanismState& state,
     equations_.SetElapsedTime(state.time - begin_);
     dynamics_.SetState(state);
     allLoads_ = memory_.actions.loads;
-    AddChangingLoads(allLoads_);
+    AddChangingLoads(equations_, memory_.actions, allLoads_);
     dynamics_.ComputeAccelerations(allLoads_, accelerations);
 }
 

@@ -96,9 +96,8 @@ public:
     const std::vector<FollowedDrives::Drive>& GetDrives() const { return memory_.drives; }
     /// Adds what damping and carried loads do at the state that the equations were asked for last: about the centres of
     /// mass, in world axes.
-    void AddChangingLoads(std::vector<VEQDynWrench>& loads) const;
-    static void AddCarriedLoads(const TreeEquations& equations, const std::vector<CarriedLoad>& carriedLoads,
-                                std::vector<VEQDynWrench>& loads);
+    static void AddChangingLoads(const TreeEquations& equations, const Loads& changing,
+                                 std::vector<VEQDynWrench>& loads);
 
     /// What a step leaves for the next one, besides the integrator's data.
     struct Memory {

@@ -165,9 +165,9 @@ const MechanismIntegration::Actions& TreeLoads::GetActions(const std::vector<Fol
 
 /// At the state that the dynamics have been asked for last.
 const std::vector<VEQDynWrench>& TreeLoads::FindAll() {
-    if (actions_.carriedLoads.empty() && springs.IsEmpty()) return onLinks;
+    if (actions_.carriedLoads.empty() && actions_.damping.empty() && springs.IsEmpty()) return onLinks;
     all_ = onLinks;
-    MechanismIntegration::AddCarriedLoads(equations_, actions_.carriedLoads, all_);
+    MechanismIntegration::AddChangingLoads(equations_, actions_, all_);
     springs.AddLoads(all_);
     return all_;
 }
@@ -191,6 +191,6 @@ void TreeLoads::AddPushes() {
     AddMultiple(1.0, nodePushes_, dynamics_.dofForces);
 }
 
-void TreeLoads::AddTurned() {
-    MechanismIntegration::AddCarriedLoads(equations_, actions_.carriedLoads, onLinks);
+void TreeLoads::AddChanged() {
+    MechanismIntegration::AddChangingLoads(equations_, actions_, onLinks);
 }

@@ -27,7 +27,8 @@ public:
     void Gather(double h, double timePassed = 0.0);
     /// Takes what the host has fixed to bodies out of that, because it turns with these.
     void LetTurn();
-    /// What bodies lose of their speeds: by a mean force, or followed exactly.
+    /// What bodies lose of their speeds: by a mean force, or followed exactly. The former would push on what springs or
+    /// an integrator let vibrate within the step.
     void TakeMeanDamping(double h);
     void FollowDamping();
     /// Whether anything of all that depends on the way.
@@ -51,8 +52,8 @@ public:
     void ForgetPushes();
     /// At the end of the step these are loads like all others.
     void AddPushes();
-    /// And so is what has turned.
-    void AddTurned();
+    /// And so is what has changed with the way.
+    void AddChanged();
 
 private:
     const std::vector<VEQDynWrench>& FindAll();

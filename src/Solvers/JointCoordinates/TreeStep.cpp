@@ -62,7 +62,8 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft, 
     TakeKicks();
     if (dynamics_.IsInertiaIgnored()) EaseUnitInertia(h);
     loads_.LetTurn();
-    type == TYVDyn_DASSL ? loads_.FollowDamping() : loads_.TakeMeanDamping(h);
+    const bool mayVibrate = type == TYVDyn_DASSL || !equations_.GetSprings().empty();
+    mayVibrate ? loads_.FollowDamping() : loads_.TakeMeanDamping(h);
 
     isForeseen_ = isStopped = isDriven = false;
     promised_.clear();
@@ -461,11 +462,7 @@ void TreeStep::UpdateAfterStep(const VEQDynRRDataForIntegrator& state) {
 
 /// What has acted besides the loads, for those who ask at the end of a step.
 void TreeStep::StoreDriveForces() {
-    if (method_ == TYVDyn_DASSL) {
-        exactIntegration_.AddChangingLoads(loads_.onLinks);
-    } else {
-        loads_.AddTurned();
-    }
+    loads_.AddChanged();
     const std::vector<FollowedDrives::Drive>& drives = exactIntegration_.GetDrives();
     if (drives_.GetFollowed().empty()) return;
     for (const FollowedDrives::Drive& drive : drives) {
