@@ -198,6 +198,23 @@ void VEQDynMotionSolverImp::StartFromLastStep() {
     }
 }
 
+/// Whether round ends that touch right at their pin have only bent about that. They get into each other by the square
+/// of their lever there, and to push them apart again would straighten the joint.
+static bool IsBentAboutPin(const VEQDynCollision& contact, const VEQDynPhysical& a, const VEQDynPhysical& b) {
+    constexpr double slight = 0.01;  // share of the radius
+    const double radius = std::min(a.GetHalfThickness(), b.GetHalfThickness());
+    const VEQDynContactData& info = contact.GetContactInfo();
+    return std::ranges::any_of(a.IsFixed() ? b.constraints : a.constraints, [&](const VEQDynConstraint* constraint) {
+        if (!constraint->IsJoint()) return false;
+        const auto& joint = static_cast<const VEQDynJoint&>(*constraint);
+        const bool tiesThem = (&joint.GetBodyA() == &a && &joint.GetBodyB() == &b) ||
+                              (&joint.GetBodyA() == &b && &joint.GetBodyB() == &a);
+        if (!tiesThem || joint.isGrip) return false;
+        const double lever2 = Cross(info.point - JointPose(joint).anchorA, info.normal).SquareNorm();
+        return lever2 <= 2.0 * radius * std::max(info.depth, 0.0) + slight * slight * radius * radius;
+    });
+}
+
 /// Parts are often drawn so that they reach into each other where a joint holds them: deeper than their speed or a load
 /// could have brought them there, when the host has just put them there. As far as they do, they let each other be
 /// until they have been apart. To push them out would fling them round their joint, or against others that are held as
@@ -209,13 +226,15 @@ void VEQDynMotionSolverImp::FindWhatIsDrawnSo(const TouchingPair& pair) const {
     const bool haveMet = item && item->GetAge() == -1 && !item->GetCollisions().empty();
     const auto isPlaced = [&](const VEQDynCollidable* one) { return std::ranges::binary_search(placed_, one); };
     const auto isDrawnSo = [](const VEQDynRef<VEQDynCollision>& former) { return former->isDrawnSo; };
+    for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair))
+        contact->isDrawnSo = IsBentAboutPin(*contact, *pair.a, *pair.b);
     if (haveMet ? std::ranges::none_of(item->GetCollisions(), isDrawnSo) : !isPlaced(pair.a) && !isPlaced(pair.b))
         return;
     const double deepest = much * VEQDynCollision::MeasureDeepest(*pair.a, *pair.b, step_);
     for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair)) {
         const VEQDynContactData& info = contact->GetContactInfo();
         const double way = -step_ * Dot(contact->GetSliding(), info.normal);
-        contact->isDrawnSo = info.depth > deepest + std::max(way, 0.0);
+        contact->isDrawnSo |= info.depth > deepest + std::max(way, 0.0);
     }
 }
 
