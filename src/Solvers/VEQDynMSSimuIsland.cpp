@@ -36,6 +36,7 @@ void VEQDynMSSimuIsland::AddConstraint(VEQDynConstraint* relation) {
         joints_.push_back(static_cast<VEQDynJoint*>(relation));
     } else if (contact->PushesApart()) {
         contacts_.push_back(contact);
+        mayRebound_ |= contact->GetRestitution() > 0.0;
     }
 }
 
@@ -44,12 +45,13 @@ void VEQDynMSSimuIsland::Reset() {
     contacts_.clear();
     joints_.clear();
     messages_.Clear();
-    isChanged = false;
+    isChanged = mayRebound_ = false;
 }
 
 bool VEQDynMSSimuIsland::HasBlows(double h) const {
-    return std::ranges::any_of(
-        contacts_, [h](const VEQDynCollision* contact) { return contact->ComputeReboundSpeed(h, 0.0) > 0.0; });
+    return mayRebound_ && std::ranges::any_of(contacts_, [h](const VEQDynCollision* contact) {
+               return contact->ComputeReboundSpeed(h, 0.0) > 0.0;
+           });
 }
 
 void VEQDynMSSimuIsland::Advance(VEQDynConstraintSolverSimulator& simulator, double step) {

@@ -52,6 +52,7 @@ private:
     std::vector<VEQDynPhysical*> bodies_;
     std::vector<VEQDynCollision*> contacts_;
     std::vector<VEQDynJoint*> joints_;
+    bool mayRebound_ = false;  // some of its bodies
     int status_ = 0;
     WaitingMessages messages_;
 };
