@@ -18,6 +18,7 @@
 #include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynWorld.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
 #include "Support/Fetch.h"
@@ -77,6 +78,20 @@ struct Drift {
 
     VEQTYVTransformation start, placement;
 };
+
+/// Makes what the first touch of a mesh needs to know of all of it: that takes long, and nobody expects it in mid-run.
+void PrepareForTouches(const VEQDynShape& shape) {
+    if (shape.GetKind() == eCompound) {
+        for (const VEQDynCompound::Part& part : static_cast<const VEQDynCompound&>(shape).GetParts()) {
+            if (part.shape) PrepareForTouches(*part.shape);
+        }
+    }
+    if (shape.GetKind() != eMesh || shape.IsConvex()) return;
+    const auto& mesh = static_cast<const VEQDynMesh&>(shape);
+    if (!mesh.GetBoxTree()) return;  // it deforms
+    mesh.GetPlaces();
+    mesh.GetTopology();
+}
 
 }  // namespace
 
@@ -237,7 +252,9 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
     ComputePairs(modelChanged);
     if (warmStart_) RememberSearches();
     for (std::size_t i = 0; i < collidables_.size(); ++i) {
-        if (areLively_[i] || collidables_[i]->IsFixed()) collidables_[i]->ChooseContacts(collisions_);
+        // Those with wheels do, also while they are fixed.
+        if (areLively_[i] || (!placed_[i].isPlain && collidables_[i]->IsFixed()))
+            collidables_[i]->ChooseContacts(collisions_);
     }
 }
 
@@ -291,6 +308,7 @@ void VEQDynCollisionDetection::NotePlace(int i) {
     const Placed former = std::exchange(placed, {});
     placed.shape = collidable.GetShape();
     if (!placed.shape) return;
+    if (former.shape != placed.shape) PrepareForTouches(*placed.shape);
     TYVDynFactory& factory = solver_.GetFactory();
     placed.placement = FromImplTransformation(factory, collidable.GetTransformationRef());
     if (former.shape == placed.shape && !haveChanged_[i]) {
