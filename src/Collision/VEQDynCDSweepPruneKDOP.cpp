@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -63,6 +64,7 @@ void VEQDynCDSweepPruneKDOP::SetObjects(std::vector<const VEQDynKDOP*> bounds, s
     const std::size_t nbStaying = nbFormer - static_cast<std::size_t>(std::ranges::count(
                                                  newNumbers.first(std::min(nbFormer, newNumbers.size())), -1));
     bounds_ = std::move(bounds);
+    areObjectsNew_ = true;
     for (auto* intervals : {&intervals_, &next_})
         intervals->resize(std::max(bounds_.size(), nbFormer) * directions_.size());
     built_ = built_ && newNumbers.size() >= nbFormer && bounds_.size() <= nbStaying + few &&
@@ -87,6 +89,8 @@ void VEQDynCDSweepPruneKDOP::Renumber(std::span<const int> newNumbers) {
 }
 
 void VEQDynCDSweepPruneKDOP::Update(std::span<const unsigned char> haveChanged) {
+    const bool isAnyoneElsewhere = haveChanged.empty() || std::ranges::find(haveChanged, 1) != haveChanged.end();
+    if (!std::exchange(areObjectsNew_, false) && !isAnyoneElsewhere) return;
     if (!built_) {
         haveChanged = {};
         Build();

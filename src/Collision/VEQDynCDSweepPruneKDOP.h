@@ -80,5 +80,6 @@ private:
     VEQDynCDSPOverlapMgr pairs_;
     bool built_ = false;
     std::size_t nbWhenBuilt_ = 0;
-    int firstNewcomer_ = 0;  // since the last update: he and those behind him are in no list yet
+    bool areObjectsNew_ = true;  // since the last update
+    int firstNewcomer_ = 0;      // since the last update: he and those behind him are in no list yet
 };

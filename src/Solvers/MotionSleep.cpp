@@ -15,6 +15,7 @@
 // Waking
 
 void VEQDynMotionSolverImp::FollowChanges(const std::vector<VEQDynCollidable*>& changed) {
+    NoteFixed(changed);
     ForgetImpulses(changed);
     const bool hasSupports = std::ranges::any_of(changed, [](const VEQDynCollidable* collidable) {
         return collidable->AsPhysical() && collidable->AsPhysical()->nbSleepingOn > 0;
@@ -50,6 +51,7 @@ void VEQDynMotionSolverImp::UpdateSleepingPhysicals(const std::vector<VEQDynColl
             body->ComputeDampingFactors(step_);
         }
     }
+    NoteFixed(changed);
     if (changed.empty() || asleep_.empty()) return;
     // What the host moves or changes pushes those who sleep as it pushes those who are awake, and so do fields.
     for (const VEQDynRef<VEQDynCollision>& contact : solver_.GetContacts()) {

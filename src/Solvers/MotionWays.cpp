@@ -125,11 +125,11 @@ void VEQDynMotionSolverImp::WeighGroups() {
 }
 
 /// Whether some body might press a jointed one so hard, once they touch, that the step has to be taken in parts.
-bool VEQDynMotionSolverImp::MayWantParts() const {
+bool VEQDynMotionSolverImp::MayWantParts() {
     if (HasModes()) return true;
     if (joints_.empty() || !world_) return false;
     double heaviest = 0.0, shortest = HUGE_VAL;
-    for (const VEQDynPhysical* body : physicals_) {
+    for (const VEQDynPhysical* body : GetLively()) {
         if (IsMoved(*body)) heaviest = std::max(heaviest, body->GetMass());
     }
     const double force = heaviest * world_->GetGravity().Norm();
@@ -144,7 +144,7 @@ bool VEQDynMotionSolverImp::MayWantParts() const {
 /// Loads take small bodies far in a step, and light ones that are pressed hard: through each other, if nobody looks who
 /// is on their way. What joints tie together goes about as far as the fastest of them.
 bool VEQDynMotionSolverImp::ForeseeWays() {
-    for (VEQDynPhysical* body : physicals_) {
+    for (VEQDynPhysical* body : GetLively()) {
         body->wayByLoads = {};
         body->wayByOthers = body->reach = 0.0;
         body->drift = {};
@@ -154,7 +154,7 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
     if (GetIntegratorType() == TYVDyn_DASSL) return false;  // meets others where they touch
     const VEQTYV3Vector fall = world_ ? step_ * step_ * world_->GetGravity() : VEQTYV3Vector();
     const auto areAnyFar = [this] {
-        return std::ranges::any_of(physicals_, [](const auto* b) { return GoesFar(*b); });
+        return std::ranges::any_of(GetLively(), [](const auto* b) { return GoesFar(*b); });
     };
     SetWaysByLoads(fall);
     if (areAnyFar()) LeadByJoints(fall);
@@ -170,20 +170,20 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
         return (body->isDriven && IsMoved(*body)) ||
                (body->IsActive() && (areAnyTied || body->tree) && IsFast(*body, step_));
     };
-    return IsPartOfStep() || MayWantParts() || std::ranges::any_of(physicals_, mayPass);
+    return IsPartOfStep() || MayWantParts() || std::ranges::any_of(GetLively(), mayPass);
 }
 
 /// A cloth meets bodies on their ways through the step, so it has to hear of all that may come to it.
 void VEQDynMotionSolverImp::LetClothsLookAround() {
     const auto isCloth = [](const VEQDynPhysical* body) { return body->GetObjectType() == eCloth; };
-    if (std::ranges::none_of(physicals_, isCloth)) return;
+    if (std::ranges::none_of(GetLively(), isCloth)) return;
     double fastest = 0.0;
-    for (const VEQDynPhysical* body : physicals_) {
+    for (const VEQDynPhysical* body : GetLively()) {
         if (!body->IsActive() || isCloth(body)) continue;
         const VEQDynTwist velocity = body->GetVelocity();
         fastest = std::max(fastest, velocity.linear.Norm() + body->GetRadius() * velocity.angular.Norm());
     }
-    for (VEQDynPhysical* body : physicals_) {
+    for (VEQDynPhysical* body : GetLively()) {
         if (isCloth(body)) body->reach = step_ * fastest;
     }
 }
@@ -193,7 +193,7 @@ void VEQDynMotionSolverImp::SetWaysByLoads(const VEQTYV3Vector& fall) {
     for (const auto& spring : springs_) {  // whose loads of the last step are over
         if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->ComputeWholeForces(HUGE_VAL);
     }
-    for (VEQDynPhysical* body : physicals_) {
+    for (VEQDynPhysical* body : GetLively()) {
         if (!body->IsActive()) continue;
         body->springForces = 0.0;
         body->ComputeResultantForce(h);
@@ -209,7 +209,7 @@ void VEQDynMotionSolverImp::SetWaysByLoads(const VEQTYV3Vector& fall) {
     }
     for (const auto& spring : springs_) {
         for (const VEQDynForce* end : {&spring->GetForceA(), &spring->GetForceB()})
-            end->GetPhysical()->springForces += end->GetForce().Norm();
+            if (IsMoved(*end->GetPhysical())) end->GetPhysical()->springForces += end->GetForce().Norm();
     }
 }
 
@@ -224,7 +224,7 @@ void VEQDynMotionSolverImp::GroupByJoints() {
 /// Mechanisms without any shape pass through nobody, wherever they are led.
 void VEQDynMotionSolverImp::LeadByJoints(const VEQTYV3Vector& fall) {
     GroupByJoints();
-    for (const VEQDynPhysical* body : physicals_) {
+    for (const VEQDynPhysical* body : GetLively()) {
         if (IsMoved(*body) && body->GetShape()) ofGroups_[*body] = 1.0;
     }
     const auto hasShapes = [&](const VEQDynPhysical& body) { return IsMoved(body) && ofGroups_[body] > 0.0; };
@@ -273,12 +273,12 @@ void VEQDynMotionSolverImp::SetReaches(const VEQTYV3Vector& fall) {
         return body.wayByOthers + (body.wayByLoads - fall).Norm();
     };
     GroupByJoints();
-    for (const VEQDynPhysical* body : physicals_) {
+    for (const VEQDynPhysical* body : GetLively()) {
         const double way = measureDriven(*body);
         double& farthest = ofGroups_[*body];
         if (GoesFar(*body) && std::isfinite(way)) farthest = std::max(farthest, way);
     }
-    for (VEQDynPhysical* body : physicals_) {
+    for (VEQDynPhysical* body : GetLively()) {
         body->wayByOthers += std::max(ofGroups_[*body] - measureDriven(*body), 0.0);
         if (!GoesFar(*body)) continue;
         body->reach = MeasureWay(*body);
@@ -299,13 +299,13 @@ const FarGone& VEQDynMotionSolverImp::FindFarGone() {
     farGone_.bySpeed.clear();
     if (TakesTooLong()) return farGone_;
     // Those whom the driven ones have met go on in another part of the step.
-    const bool areHit = IsPartOfStep() && std::ranges::any_of(physicals_, &VEQDynPhysical::isDriven);
+    const bool areHit = IsPartOfStep() && std::ranges::any_of(GetLively(), &VEQDynPhysical::isDriven);
     for (const auto& island : islands_)
         island->isDriven = areHit;
-    for (const VEQDynPhysical* body : physicals_) {
+    for (const VEQDynPhysical* body : GetLively()) {
         if (body->isDriven && body->islandIndex >= 0) islands_[body->islandIndex]->isDriven = true;
     }
-    for (VEQDynPhysical* body : physicals_) {
+    for (VEQDynPhysical* body : GetLively()) {
         const VEQDynMSSimuIsland* island = body->islandIndex < 0 ? nullptr : islands_[body->islandIndex].get();
         if (!IsMoved(*body) || (island && !island->hasSolution) || IsTakenToKeyframe(*body)) continue;
         const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
@@ -327,7 +327,7 @@ const FarGone& VEQDynMotionSolverImp::FindFarGone() {
 
 void VEQDynMotionSolverImp::KeepMotion() {
     keptMotions_.clear();
-    for (VEQDynPhysical* body : physicals_) {
+    for (VEQDynPhysical* body : GetLively()) {
         keptMotions_.emplace_back(body, body->GetMotion());
         body->KeepParts();
     }

@@ -10,6 +10,7 @@
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/VEQDynPhysical.h"
+#include "Shapes/VEQDynShape.h"
 #include "Solvers/Mechanisms/PairJoints.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
@@ -29,6 +30,12 @@ void AddLead(double sign, VEQDynPhysical& body) {
 bool IsPushedOtherwise(const VEQDynPhysical& body) {
     const VEQDynPhysical::PushAges ages = body.GetPushAges();
     return ages.latest == 1 ? ages.first == 2 : ages.latest == 2 && ages.first > 2;
+}
+
+/// Whether anything may become of it in a step. Vehicles look for the ground also while they are fixed.
+bool IsLively(const VEQDynPhysical& body) {
+    return !body.IsFixed() || body.GetObjectType() != eRigidBody ||
+           (body.GetShape() && body.GetShape()->GetMetaData().GetNbRays() > 0);
 }
 
 }  // namespace
@@ -53,6 +60,7 @@ void VEQDynMotionSolverImp::TakeOver(VEQDynMotionSolverImp& other) {
     other.SetModified();
     other.ResetIslands();
     physicals_ = std::exchange(other.physicals_, {});
+    isLivelyOld_ = other.isLivelyOld_ = true;
     springs_ = std::exchange(other.springs_, {});
     joints_ = std::exchange(other.joints_, {});
     grips_ = std::exchange(other.grips_, {});
@@ -71,6 +79,7 @@ void VEQDynMotionSolverImp::AddPhysical(VEQDynPhysical* physical, bool markModif
     if (type != eRigidBody && type != eSoft && type != eCloth) return;
     physical->motionIndex = physicals_.size();
     physicals_.push_back(physical);
+    isLivelyOld_ = true;
     physical->ComputeDampingFactors(step_);
     if (markModified) SetModified();
 }
@@ -94,6 +103,7 @@ void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool remove
     if (physical->motionIndex < 0) return;
     physical->ClearCollisionMap();
     physical->constraints.clear();
+    isLivelyOld_ = true;
     physicals_.back()->motionIndex = physical->motionIndex;
     physicals_[physical->motionIndex] = physicals_.back();
     physicals_.pop_back();
@@ -190,6 +200,7 @@ void VEQDynMotionSolverImp::Forget(VEQDynJoint& joint) {
 }
 
 void VEQDynMotionSolverImp::SetModified() {
+    isLivelyOld_ = true;
     if (!std::exchange(modified_, true)) ResetIslands();
 }
 
@@ -204,8 +215,37 @@ void VEQDynMotionSolverImp::ResetIslands() {
         islandPool_.push_back(std::move(islands_.back()));
         islands_.pop_back();
     }
-    for (VEQDynPhysical* body : physicals_)
+    for (VEQDynPhysical* body : GetLively())
         body->constraints.clear();
+}
+
+const std::vector<VEQDynPhysical*>& VEQDynMotionSolverImp::GetLively() {
+    if (!std::exchange(isLivelyOld_, false)) return lively_;
+    lively_.clear();
+    areLively_.clear();
+    for (VEQDynPhysical* body : physicals_) {
+        areLively_.push_back(IsLively(*body));
+        if (areLively_.back()) {
+            lively_.push_back(body);
+            continue;
+        }
+        body->constraints.clear();
+        body->islandIndex = -1;
+        body->nbContacts = body->nbTouched = 0;
+        body->springForces = body->wayByOthers = body->reach = 0.0;
+        body->wayByLoads = body->drift = {};
+        body->lead.speed = {};
+        body->isDriven = false;
+    }
+    return lively_;
+}
+
+void VEQDynMotionSolverImp::NoteFixed(const std::vector<VEQDynCollidable*>& changed) {
+    isLivelyOld_ = isLivelyOld_ || std::ranges::any_of(changed, [this](const VEQDynCollidable* collidable) {
+                       const VEQDynPhysical* body = collidable->AsPhysical();
+                       return body && body->motionIndex >= 0 && body->motionIndex < std::ssize(areLively_) &&
+                              IsLively(*body) != static_cast<bool>(areLively_[body->motionIndex]);
+                   });
 }
 
 // The step
@@ -233,7 +273,7 @@ bool VEQDynMotionSolverImp::IsCalm(const VEQDynPhysical& body, const VEQDynSprin
 }
 
 void VEQDynMotionSolverImp::TakeLead() {
-    for (VEQDynPhysical* body : physicals_) {
+    for (VEQDynPhysical* body : GetLively()) {
         if (body->IsActive()) AddLead(-1.0, *body);
     }
 }
@@ -259,7 +299,7 @@ void VEQDynMotionSolverImp::ReturnLead() {
             body->lead.time = 0.0;
         }
     }
-    for (VEQDynPhysical* body : physicals_) {
+    for (VEQDynPhysical* body : GetLively()) {
         body->lead.speed = {};
         if (body->proximityIsland) body->ForgetPushes();  // who sleeps on never feels them
     }
@@ -392,6 +432,9 @@ void VEQDynMotionSolverImp::FinishStep() {
         if (body->IsActive()) AddLead(1.0, *body);
         if (!body->GetForceElements().empty()) body->ComputeResultantForce(step_);
     }
+    for (VEQDynPhysical* body : physicals_) {
+        if (body->IsFixed() && body->HasLoads()) body->ResetForces();
+    }
     ForgetContacts();
 }
 
@@ -428,7 +471,7 @@ void VEQDynMotionSolverImp::GatherIslands() {
 
 void VEQDynMotionSolverImp::FindAwake() {
     awake_.clear();
-    std::ranges::copy_if(physicals_, std::back_inserter(awake_),
+    std::ranges::copy_if(GetLively(), std::back_inserter(awake_),
                          [](const VEQDynPhysical* body) { return !body->proximityIsland; });
 }
 

@@ -156,6 +156,10 @@ protected:
     /// What no joint holds any more, or other ones than before, goes on as hosts see it.
     void ReturnLead();
     void NoteChange(const VEQDynJoint& joint);
+    /// All but fixed ones that only stand in the way: what a step goes through. In the order of their indices.
+    const std::vector<VEQDynPhysical*>& GetLively();
+    /// Some may have been fixed or let go.
+    void NoteFixed(const std::vector<VEQDynCollidable*>& changed);
     /// Moves the islands to the pool.
     void ResetIslands();
     void ForgetContacts();
@@ -259,7 +263,7 @@ private:
         }
         double& operator[](const VEQDynPhysical& body) { return values[groups.Find(body.motionIndex)]; }
     };
-    bool MayWantParts() const;
+    bool MayWantParts();
 
     // Sleep (MotionSleep.cpp)
     template <class Visit>
@@ -269,6 +273,9 @@ private:
     void PutRestingGroupsToSleep();
     void JoinSleepers();
 
+    std::vector<VEQDynPhysical*> lively_;
+    std::vector<char> areLively_;  // by the index of the body
+    bool isLivelyOld_ = true;
     GroupValues ofGroups_;  // work space
     IslandTeam team_;
     std::vector<VEQDynMSSimuIsland*> islandsLeft_;  // to solve in the step; work space

@@ -252,6 +252,30 @@ TEST(Rolling, BeginsWhenABallLands) {
     }
 }
 
+/// Steps pass it by as long as it is fixed, between others and after it has moved.
+TEST(Motion, WhatIsFixedForgetsItsPushesAndFallsOnceItIsLetGo) {
+    Scene scene;
+    for (int i = 0; i < 3; ++i)
+        scene.Ball(0.1, 1.0, {5.0 + i, 0, 50})->SetFixed(i != 1);
+    TYVDynRigidBody* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 10});
+    scene.SetVelocity(box, {1, 0, 0});
+    scene.Run(0.1);
+    for (int time = 0; time < 2; ++time) {
+        box->SetFixed(true);
+        const Vector place = scene.Position(box);
+        const double push[] = {0.1, 0, 0}, point[] = {place.x, place.y, place.z};
+        for (int i = 0; i < 20; ++i) {
+            scene.solver->AddForceAtPoint(box, point, push, false);
+            scene.Run(0.01);
+        }
+        EXPECT_EQ((scene.Position(box) - place).Norm(), 0.0);
+        box->SetFixed(false);
+        scene.Run(0.2);
+        EXPECT_NEAR(scene.Velocity(box).x, 0.0, 1e-9);
+        EXPECT_NEAR(scene.Velocity(box).z, -9.81 * 0.2, 1e-3);
+    }
+}
+
 }  // namespace
 
 TEST(Turntable, CarriesLoadsRoundInTheirPlaces) {
