@@ -258,15 +258,17 @@ double VEQDynCollision::ComputeReboundSpeed(double least) const {
 double VEQDynCollision::ComputeReboundSpeed(double h, double gain) const {
     if (law_.restitution == 0.0 || contact_.depth < 0.0) return 0.0;
     // Bodies at rest don't rebound from the speed that their weight gives them in one step, nor do those that a turning
-    // drum presses to its wall from what the turn gives them.
+    // drum presses to its wall from what the turn has given them, in a whole step if need be.
     const VEQDynWorld* world = a_->GetWorld();
+    const double former = GetSolver() ? GetSolver()->GetWholeStep() : h;
     double byLoads = world ? h * world->GetGravity().Norm() : 0.0;
     for (const VEQDynCollidable* collidable : {a_, b_}) {
         const VEQDynPhysical* body = MovableBody(collidable);
         if (!body || !(multipliers_[0] > 0.0)) continue;
         const VEQTYV3Vector turn = body->GetTurnOfSurface(),
                             arm = contact_.point - VEQTYV3Point(body->GetState().comPosition);
-        byLoads += h * std::abs(Dot(Cross(turn, body->GetState().linearVelocity + Cross(turn, arm)), contact_.normal));
+        const VEQTYV3Vector bend = Cross(turn, body->GetState().linearVelocity + Cross(turn, arm));
+        byLoads += former * std::abs(Dot(bend, contact_.normal));
     }
     return ComputeReboundSpeed(std::max(byLoads, gain));
 }
