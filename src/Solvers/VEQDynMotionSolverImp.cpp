@@ -38,6 +38,15 @@ bool IsLively(const VEQDynPhysical& body) {
            (body.GetShape() && body.GetShape()->GetMetaData().GetNbRays() > 0);
 }
 
+/// By the host.
+bool IsPushedAlong(const VEQDynJoint& joint) {
+    if (joint.HasActiveForces()) {
+        const VEQDynWrench load = joint.GetActiveForces();
+        if (load.force != VEQTYV3Vector() || load.torque != VEQTYV3Vector()) return true;
+    }
+    return std::ranges::any_of(joint.GetElementaryJoints(), [](const auto& part) { return IsPushedAlong(*part); });
+}
+
 }  // namespace
 
 VEQDynMotionSolverImp::VEQDynMotionSolverImp(MotionOwner& solver,
@@ -317,14 +326,25 @@ int VEQDynMotionSolverImp::StepBodies(const std::function<void()>& pushByFields)
     return status;
 }
 
-/// Joints that wait for joint coordinates.
+/// What waits for joint coordinates: each object once.
 void VEQDynMotionSolverImp::TellWhatIsIdle() {
+    const auto tell = [](const VEQDynImplClass& object, const char* text) {
+        Complain(object, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE, AddName(text, object));
+    };
     for (const VEQDynJoint* joint : unseen_) {
-        if (joint->ActsInMode()) continue;
-        Complain(*joint, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
-                 AddName("This joint acts in joint coordinates only, and does nothing before `EnableRRMode`", *joint));
+        if (!joint->ActsInMode())
+            tell(*joint, "This joint acts in joint coordinates only, and does nothing before `EnableRRMode`");
     }
     unseen_.clear();
+    if (solver_.IsInJointCoordinates()) return;
+    for (const auto& joint : joints_) {
+        if (IsPushedAlong(*joint) && toldIdle_.insert(joint->GetTag()).second)
+            tell(*joint, "Forces along this joint act in joint coordinates only, and do nothing before `EnableRRMode`");
+    }
+    for (const VEQDynPhysical* body : awake_) {
+        if (body->GetFlexibleDescriptor() && toldIdle_.insert(body->GetTag()).second)
+            tell(*body, "This body bends in joint coordinates only, and is rigid before `EnableRRMode`");
+    }
 }
 
 void VEQDynMotionSolverImp::TellWhatIsOpen() {

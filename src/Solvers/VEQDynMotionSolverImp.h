@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <unordered_set>
 #include <vector>
 
 #include "Frame/VEQDynPublicRef.h"
@@ -286,6 +287,7 @@ private:
     std::vector<VEQDynPhysical*> awake_;                // in this step, in the order of their indices
     std::vector<const VEQDynPhysical*> heldOtherwise_;  // by joints that have come or gone since the last step
     std::vector<const VEQDynJoint*> unseen_;            // that have come since then
+    std::unordered_set<int> toldIdle_;                  // tags of who waits for joint coordinates, as hosts know
     bool isNewModel_ = true;                            // since the step before
     bool hasWoken_ = false;                             // one of those asleep: it has to go
     FarGone farGone_;

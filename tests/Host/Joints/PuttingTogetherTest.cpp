@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "tests/Host/Scene.h"
+#include "tests/Host/FlexibleBeam.h"
 
 // Parts that lie anywhere when their joints are added, in both modes.
 
@@ -108,8 +108,12 @@ TEST(Assembly, SaysOnceWhatWaitsForJointCoordinates) {
     motor->SetJoint(hinge, 0);
     a.solver->AddDofController(motor);
     a.solver->AddJoint(a.Keep(a.Factory()->CreatePointPlaneCoincidenceJoint(a.part, a.ground)));
+    const FlexibleBeam beam(a, BeamModel(), {0, 0, 5});
     a.Run(0.5);
-    EXPECT_EQ(a.messages.entries.size(), 2u);
+    EXPECT_EQ(a.messages.entries.size(), 3u);
+    hinge->SetDofActiveForce(0, 1.0);
+    a.Run(0.5);
+    EXPECT_EQ(a.messages.entries.size(), 4u);
 }
 
 /// A hand that pulls a door far beyond its end stop asks for what cannot be, which is no news.
