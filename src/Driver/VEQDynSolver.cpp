@@ -468,6 +468,7 @@ std::shared_ptr<VEQDynGraphDataModel> VEQDynSolver::BuildGraphDataModel(bool inH
         model->turns.push_back(isWoundUp ? spring->GetCountedTurn() : 0.0);
     }
     VisitAims([&](double& value) { model->aims.push_back(value); });
+    std::ranges::transform(controllers_, model->controllerMarks, GetMarks<Controllers>);
     StoreParts(ModelObjects(*this, motionSolver_->GetJoints()), keyframedController_.Get(), *model);
     return model;
 }
@@ -497,6 +498,10 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
         mechanisms_->RebuildFromGraphDataModel(model);
     }
     RestoreParts(objects, moves, model);
+    for (std::size_t i = 0; i < std::size(controllers_); ++i) {
+        ArrangeAs(model.controllerMarks[i], controllers_[i],
+                  [](const auto& controller) { return GetMark(controller.Get()); });
+    }
     for (std::size_t i = 0; i < stateControllers.size(); ++i)
         static_cast<VEQDynStateController&>(*stateControllers[i]).SetState(model.states[i]);
     for (std::size_t i = 0; i < motors.size(); ++i)

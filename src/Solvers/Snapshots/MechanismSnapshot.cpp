@@ -257,8 +257,9 @@ std::shared_ptr<Model> VEQDynMotionSolverImpSC::BuildGraphDataModel(bool inHostU
         trees_[i]->Store(objects, model->islands[i]);
     }
     StoreMotion(objects, *model);
-    std::ranges::transform(objects.bodies, std::back_inserter(model->bodyMarks), &ModelObjects::GetMark);
-    std::ranges::transform(objects.ofHost, std::back_inserter(model->jointMarks), &ModelObjects::GetMark);
+    model->bodyMarks = GetMarks(objects.bodies);
+    model->jointMarks = GetMarks(objects.ofHost);
+    model->springMarks = GetMarks(springs_);
     return model;
 }
 
@@ -308,12 +309,15 @@ bool VEQDynMotionSolverImpSC::RebuildFromGraphDataModel(const Model& model) {
         return record.jointType == joint->GetJointType();
     };
     if (!std::ranges::equal(model.joints, objects.ofHost, isSameKind)) return false;
+    const ModelObjects present(solver_, joints_);
+    const auto springs = springs_;
     Model former;
-    for (const VEQDynPhysical* body : objects.bodies)
+    for (const VEQDynPhysical* body : present.bodies)
         former.bodyMemories.push_back(StoreBody(*body));
-    for (VEQDynJoint* joint : objects.joints)
+    for (VEQDynJoint* joint : present.joints)
         former.jointMemories.push_back(StoreJoint(*joint));
     Arrange(objects, model);
+    ArrangeAs(model.springMarks, springs_, [](const auto& spring) { return GetMark(spring.Get()); });
     PrepareAsSwitched();  // which may put a mechanism together
     bool fits = AreJointsAlike(model, objects) && model.islandRoots.size() == trees_.size() &&
                 model.islands.size() == std::max<std::size_t>(trees_.size(), 1);
@@ -322,21 +326,27 @@ bool VEQDynMotionSolverImpSC::RebuildFromGraphDataModel(const Model& model) {
     if (fits) {
         RestoreMotion(objects, model);
     } else {
-        Arrange(objects, former);
-        for (std::size_t i = 0; i < objects.bodies.size(); ++i)
-            RestoreBody(*objects.bodies[i], former.bodyMemories[i]);
+        Arrange(present, former);
+        springs_ = springs;
+        for (std::size_t i = 0; i < present.bodies.size(); ++i)
+            RestoreBody(*present.bodies[i], former.bodyMemories[i]);
     }
     return fits;
 }
 
-/// Fixes bodies that were fixed, and brings them all into their order, which the order of the mechanisms follows.
-/// Switches joints off that were off.
+/// Fixes bodies that were fixed, and brings them all into their order, and joints as well: the order of the mechanisms
+/// follows these, and that of the links in each. Switches joints off that were off.
 void VEQDynMotionSolverImpSC::Arrange(const ModelObjects& objects, const Model& model) {
     for (std::size_t i = 0; i < objects.joints.size(); ++i) {
         if (objects.joints[i]->isOff == model.jointMemories[i].isOff) continue;
         objects.joints[i]->isOff = model.jointMemories[i].isOff;
         SetModified();
     }
+    for (std::size_t i = 0; i < objects.ofHost.size(); ++i) {
+        VEQDynJoint& joint = *objects.ofHost[i];
+        if (std::exchange(joint.motionIndex, static_cast<int>(i)) != static_cast<int>(i)) SetModified();
+    }
+    std::ranges::sort(joints_, {}, [](const auto& joint) { return joint->motionIndex; });
     std::vector<VEQDynPhysical*> order;
     for (std::size_t i = 0; i < objects.bodies.size(); ++i) {
         VEQDynPhysical& body = *objects.bodies[i];

@@ -1,9 +1,7 @@
 #include "Solvers/Snapshots/ModelObjects.h"
 
 #include <algorithm>
-#include <map>
 #include <string>
-#include <utility>
 
 #include "Frame/HostMessages.h"
 #include "Joint/VEQDynJoint.h"
@@ -17,33 +15,6 @@ ModelObjects::ModelObjects(const MotionOwner& solver, const std::vector<VEQDynPu
     for (const auto& joint : hostJoints)
         ofHost.push_back(joint.Get());
     NumberAll();
-}
-
-namespace {
-
-/// Brings objects into the order of others that are the same by some mark. False: only some of them are.
-template <class Object, class Mark, class GetMark>
-bool ArrangeAs(const std::vector<Mark>& marks, std::vector<Object*>& objects, GetMark getMark) {
-    std::map<Mark, Object*> byMark;
-    for (Object* object : objects)
-        byMark[getMark(object)] = object;
-    const auto isKnown = [&](const Mark& mark) { return byMark.contains(mark); };
-    if (std::ranges::none_of(marks, isKnown)) return true;  // the host has built the same model again
-    std::vector<Object*> arranged;
-    for (const Mark& mark : marks) {
-        const auto found = byMark.extract(mark);
-        if (!found) return false;
-        arranged.push_back(found.mapped());
-    }
-    if (arranged.size() != objects.size()) return false;
-    objects = std::move(arranged);
-    return true;
-}
-
-}  // namespace
-
-std::pair<const void*, int> ModelObjects::GetMark(const VEQDynImplClass* object) {
-    return {object, object->GetTag()};
 }
 
 bool ModelObjects::ArrangeAs(const VEQDynGraphDataModel& model) {
@@ -62,9 +33,8 @@ bool ModelObjects::ArrangeAs(const VEQDynGraphDataModel& model) {
     bool isSame = true;
     if (std::ranges::any_of(bodies, isKnown)) {
         isSame = ::ArrangeAs(model.bodyMarks, bodies, GetMark);
-        ::ArrangeAs(model.jointMarks, ofHost, GetMark);  // hosts make joints anew
+        ::ArrangeAs(model.jointMarks, ofHost, GetMark);
     } else {
-        // Names that are not unique tell nothing.
         ::ArrangeAs(getNames(model.nodes), bodies, getName);
         ::ArrangeAs(getNames(model.joints), ofHost, getName);
     }

@@ -162,5 +162,6 @@ struct VEQDynGraphDataModel {
 
     /// An object by its address and, since addresses are given again, its tag. Never followed, only compared.
     using Mark = std::pair<const void*, int>;
-    std::vector<Mark> bodyMarks, jointMarks;  // whose state it is; files do not tell
+    std::vector<Mark> bodyMarks, jointMarks, springMarks;  // whose state it is; files do not tell
+    std::vector<Mark> controllerMarks[4];                  // by group
 };

@@ -596,6 +596,58 @@ TEST(Snapshots, KnowWhoseStateTheyHold) {
     }
 }
 
+/// The host has taken some of them out and in again, which changes their places in every list.
+TEST(Snapshots, KnowJointsSpringsAndMotorsThatHaveBeenAway) {
+    Scene first, second;
+    std::vector<TYVDynJoint*> links;
+    std::vector<TYVDynTorsionSpring*> springs;
+    std::vector<TYVDynPhysicalMotorController*> motors;
+    for (Scene* scene : {&first, &second}) {
+        scene->solver->EnableRRMode();
+        links.clear();
+        TYVDynRigidBody *ground = Ground(*scene), *left = scene->Rod(1.0, {0, 0, 0.5}),
+                        *top = scene->Rod(2.0, {0.5, 0, 1}), *right = scene->Rod(1.0, {1, 0, 0.5});
+        links = {scene->Hinge(ground, left, {0, 0, 0}, across), scene->Hinge(left, top, {0, 0, 1}, across),
+                 scene->Hinge(top, right, {1, 0, 1}, across), scene->Hinge(ground, right, {1, 0, 0}, across)};
+        scene->SetVelocity(left, {0.5, 0, 0}, {0, 1, 0});
+        springs.clear();
+        motors.clear();
+        for (const double speed : {10.0, -20.0}) {
+            const Vector at = {0, speed, 0};
+            TYVDynRigidBody* wheel = scene->Rod(1.0, at);
+            scene->Hinge(ground, wheel, at, {0, 0, 1});
+            scene->SetVelocity(wheel, {}, {0, 0, speed});
+            springs.push_back(scene->Keep(scene->Factory()->CreateTorsionSpring(ground, wheel)));
+            springs.back()->SetAxisFrameA(0, 0, 0, 1, 0, 0, 0, 1, 0);
+            springs.back()->SetAxisFrameB(0, 0, 0, 1, 0, 0, 0, 1, 0);
+            springs.back()->SetStiffness(0.01);
+            scene->solver->AddSpring(springs.back());
+            TYVDynRigidBody* table = scene->Rod(1.0, at + Vector{5, 0, 0});
+            motors.push_back(scene->Keep(scene->Factory()->CreatePhysicalMotorController()));
+            const double point[] = {5 * scene->GetMetre(), speed * scene->GetMetre(), 0}, axis[] = {0, 0, 1};
+            motors.back()->SetControlledPhysical(table, eDofType_Rz, point, axis, ground);
+            motors.back()->SetMotorType(TYVDyn_PositionMotor);
+            motors.back()->SetTargetAndMaxForce(speed, 5.0);
+            scene->solver->AddPhysicalController(motors.back());
+        }
+        scene->Run(1.3);
+    }
+    const auto snapshot = second.solver->BuildGraphDataModel();
+    for (const int i : {1, 0}) {
+        second.solver->RemoveJoint(links[i]);
+        second.solver->AddJoint(links[i]);
+    }
+    second.solver->RemoveSpring(springs[0]);
+    second.solver->AddSpring(springs[0]);
+    second.solver->RemovePhysicalController(motors[0]);
+    second.solver->AddPhysicalController(motors[0]);
+    second.Run(0.1);
+    ASSERT_TRUE(second.solver->RebuildFromGraphDataModel(snapshot));
+    first.Run(0.5);
+    second.Run(0.5);
+    ExpectSameMotion(first, second, 1e-12);
+}
+
 TEST(Snapshots, RefuseWhatDoesNotFit) {
     const File file;
     Scene source, target, larger, other({.scaleDistance = 10.0});
