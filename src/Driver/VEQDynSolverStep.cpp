@@ -320,11 +320,15 @@ void VEQDynSolver::ShortenStep(double share) {
     variableStep.SetTimeStep(share * substep);
     substep = outputStep = variableStep.GetCurrent();
     CountRejectedStep();
+    motionSolver_->SetTimeStep(substep);
+    for (const Controllers& group : controllers_) {
+        for (const auto& controller : group)
+            controller->ShortenStep();
+    }
 }
 
 TakenStep VEQDynSolver::TryStep(bool mayGoBack) {
     if (IsVariableTimeStepEnabled()) stepping_.variableStep.CountAcceptedStep();
-    AimAtKeyframesInPart();
     BegunStep step(*motionSolver_, stepping_.substep, mayGoBack, DetectsCollisions());
     ResetSpecialModeVelocities();
     DetectCollisions();

@@ -24,6 +24,7 @@ public:
 
     /// Called before each step, once the target is known, with how far the motion is.
     void BeginStep(const Simulation& solver, double value);
+    void ShortenStep(const Simulation& solver) { PlanStep(solver); }
     /// Adds what the motor asks of this step, by a row for the motion. The unit is the speed of the row where that of
     /// the motion is 1.
     void AddRow(JointRows& rows, VEQDynDofKind kind, const VEQTYV3Vector& axis, double value, double unit = 1.0) const;
@@ -44,6 +45,7 @@ public:
 
 private:
     bool HoldsSpeed() const { return type_ == TYVDyn_VelocityMotor; }
+    void PlanStep(const Simulation& solver);
 
     TYVDynExpressionType type_ = TYVDyn_VelocityMotor;
 
@@ -52,6 +54,7 @@ private:
     // In the step
     double step_ = 0.0;
     double last_ = NAN;      // what the target is at its end; not a number: there has been none
+    double former_ = NAN;    // what it was at its beginning
     double rest_ = 0.0;      // by how much what the motor asks for stays behind the target
     double lag_ = 0.0;       // see `DriveOwner`
     double pace_ = 0.0;      // with which a place moves

@@ -221,6 +221,10 @@ void VEQDynDofMotorController::BeginStep() {
     wasAtMaximum_ = std::exchange(isAtMaximum_, false);
 }
 
+void VEQDynDofMotorController::ShortenStep() {
+    if (GetSolver() && HasDof()) motor_.ShortenStep(*GetSolver());
+}
+
 void VEQDynDofMotorController::StoreForce(double force) {
     VEQDynDofController::StoreForce(force);
     const double maximum = GetMaxForce();

@@ -135,6 +135,7 @@ public:
     void VisitAim(const std::function<void(double&)>& visit) override { motor_.VisitAim(visit); }
     void StoreForce(double force) override;
     void BeginStep() override;
+    void ShortenStep() override;
 
 private:
     ~VEQDynDofMotorController() override = default;

@@ -78,6 +78,7 @@ public:
     std::span<VEQDynElementParameter> GetParameters() override { return motor_.GetParameters(GetDofKind()); }
     bool IsDriving() const override { return motor_.IsDriving(MeasureValue()); }
     void BeginStep() override;
+    void ShortenStep() override { motor_.ShortenStep(*GetSolver()); }
     double GetLag() const override { return motor_.GetLag(); }
     void VisitAim(const std::function<void(double&)>& visit) override { motor_.VisitAim(visit); }
     double ChooseSpeed(const VEQDynConstraintRow& drive, double response, double timeLeft) override {

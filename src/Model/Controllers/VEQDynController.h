@@ -25,6 +25,8 @@ public:
     virtual bool CheckMembers(const Simulation& /*solver*/) const { return true; }
     /// Called before each step of its solver.
     virtual void BeginStep() {}
+    /// Called when that step has been taken back and will be a shorter one.
+    virtual void ShortenStep() {}
     /// Visits what it remembers from step to step of where it leads others.
     virtual void VisitAim(const std::function<void(double&)>& /*visit*/) {}
     /// Whether the library has made it by itself for an object that is gone; the solver then lets go of it.

@@ -25,6 +25,7 @@ public:
     bool HasParameter() const { return parameter_ && parameter_->GetController() == this && parameter_->GetOwner(); }
 
     void BeginStep() override;
+    void ShortenStep() override { BeginStep(); }
 
 protected:
     ~VEQDynParamController() override;

@@ -483,6 +483,33 @@ TEST(DofLimit, GivesBackWhatItDoesNotDampAndNeverPulls) {
     }
 }
 
+/// A ball hits the ground meanwhile, for which the solver takes shorter steps than it has planned.
+TEST(DofMotor, GoesOnlyAsFarAsItsStepLasts) {
+    constexpr double pace = 0.5;
+    Scene scene({.step = 0.02});
+    scene.solver->EnableRRMode();
+    scene.solver->SetMinVariableTimeStep(1e-4);
+    TYVDynRigidBody *ground = scene.Floor(), *wheel = scene.Body(nullptr, 1.0, {0.1, 0.1, 0.1}, {5, 0, 5});
+    scene.SetVelocity(scene.Ball(0.5, 1.0, {0, 0, 0.8}), {0, 0, -10});
+    TYVDynHingeJoint* hinge = scene.Hinge(ground, wheel, {5, 0, 5}, {0, 0, 1});
+    auto* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+    motor->SetJoint(hinge, 0);
+    motor->SetMotorType(TYVDyn_PositionMotor);
+    scene.solver->AddDofController(motor);
+    bool isAnyShorter = false;
+    for (int i = 0; i < 10; ++i) {
+        const double start = scene.solver->GetTime(), planned = scene.solver->GetOutputTimeStep();
+        motor->SetTargetAndMaxForce(pace * (start + planned), 1000.0);
+        ASSERT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+        isAnyShorter |= scene.solver->GetTime() - start < 0.9 * planned;
+        double angle;
+        hinge->ComputeAngle(angle);
+        EXPECT_LT(angle, pace * scene.solver->GetTime() + 1e-9);
+        EXPECT_GT(angle, pace * (scene.solver->GetTime() - 0.003));
+    }
+    EXPECT_TRUE(isAnyShorter);
+}
+
 /// A damped spring on the same hinge hinders a motor no more than it pulls, however short the steps are.
 TEST(DofControllers, GetToTheirPlaceAgainstASpring) {
     for (const double step : {0.0002, 0.002, 0.02}) {
