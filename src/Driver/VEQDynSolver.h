@@ -284,7 +284,6 @@ private:
     bool Substep();
     /// What has been carried in the last substep counts for the whole run.
     void KeepLoads();
-    void AimAtKeyframesInPart();
     /// In the host's units.
     double ComputeMaxDepth() const;
 
@@ -317,8 +316,7 @@ private:
     VEQDynPublicRef<VEQDynKeyframedController> keyframedController_;
 
     VEQDynStepping stepping_;
-    double keyframeTime_ = 0.0;  // when bodies get there
-    double substepEnd_ = 0.0;    // time; the substep may be a part of what is left until then
+    double substepEnd_ = 0.0;  // time; the substep may be a part of what is left until then
     double callEnd_ = 0.0;
     StateEvents stateEvents_{*this};
     InnerSteps innerSteps_{*this};

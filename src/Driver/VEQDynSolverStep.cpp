@@ -257,7 +257,6 @@ void VEQDynSolver::PrepareModel() {
 /// Before a substep; bodies on their way to a keyframe go this share of the rest.
 void VEQDynSolver::PrepareControllers(double share) {
     motionSolver_->SetTimeStep(stepping_.substep);
-    keyframeTime_ = GetTime() + stepping_.substep / share;
     if (keyframedController_) keyframedController_->ApplyActions(stepping_.substep, share);
     for (Controllers& group : controllers_) {
         std::erase_if(group, [](const auto& controller) {
@@ -270,13 +269,6 @@ void VEQDynSolver::PrepareControllers(double share) {
 
 bool VEQDynSolver::MovesToKeyframes() const {
     return keyframedController_ && keyframedController_->GetNbActions() > 0;
-}
-
-/// In the default mode bodies would be at their keyframe at the end of the first part.
-void VEQDynSolver::AimAtKeyframesInPart() {
-    const double part = stepping_.substep;
-    if (part < stepping_.whole && !mechanisms_ && MovesToKeyframes() && keyframedController_->GetUseConstraint())
-        keyframedController_->ApplyActions(part, part / (keyframeTime_ - GetTime()));
 }
 
 // A step
@@ -380,9 +372,11 @@ double VEQDynSolver::FindMeeting(const FarGone& bodies, bool areSteady) {
 
 void VEQDynSolver::Accept(TakenStep step) {
     std::move(step).Accept();
-    if (!DetectsCollisions()) return;
-    const Stopwatch watch(times_, &Times::collision);
-    detector_.StopThrown(motionSolver_->GetAwake());
+    if (DetectsCollisions()) {
+        const Stopwatch watch(times_, &Times::collision);
+        detector_.StopThrown(motionSolver_->GetAwake());
+    }
+    ResetSpecialModeVelocities();
 }
 
 void VEQDynSolver::CompleteSubstep() {

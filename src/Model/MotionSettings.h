@@ -39,7 +39,7 @@ struct MotionSettings {
         return {tolerance.value_or(1e-4), maxIterations.value_or(4 * firstMaxIterations_), GetMostIterations()};
     }
 
-    /// Bodies keep their velocities to themselves: they count as zero everywhere.
+    /// Bodies lose their velocities after each step.
     bool isSpecialMode = false;
     /// Likewise, and bodies answer contacts as if they had unit mass and inertia.
     bool isInertiaIgnored = false;

@@ -24,10 +24,6 @@ double DampingFactor(double damping, double step) {
     return damping < 1.0 ? std::exp(step * std::log1p(-damping)) : 0.0;
 }
 
-bool IsSpecialModeActive(const VEQDynPhysical& body) {
-    return body.GetSolver() && body.GetSolver()->IsSpecialModeActive();
-}
-
 }  // namespace
 
 VEQDynPhysical::VEQDynPhysical(VEQMemAllocator& allocator, VEQDynShape* shape, VEQDynMaterial* material)
@@ -209,7 +205,7 @@ void VEQDynPhysical::IntegrateStep(double step, bool withGravity, double shareOf
 // Velocities and energies
 
 VEQDynTwist VEQDynPhysical::GetVelocity() const {
-    return IsSpecialModeActive(*this) ? VEQDynTwist() : VEQDynTwist{state_.linearVelocity, state_.angularVelocity};
+    return {state_.linearVelocity, state_.angularVelocity};
 }
 
 void VEQDynPhysical::GetVelocity(double (&velocity)[6]) const {
@@ -276,7 +272,7 @@ VEQDynWrench VEQDynPhysical::ComputeDampingForce(double step) const {
 }
 
 double VEQDynPhysical::ComputeKineticEnergy() const {
-    if (!inertia_ || IsSpecialModeActive(*this)) return 0.0;
+    if (!inertia_) return 0.0;
     const VEQTYV3Vector w = state_.principalAxes.MultTranspose(state_.angularVelocity);
     const VEQTYV3Vector& moments = inertia_->GetPrincipalMoments();
     return 0.5 * (inertia_->GetMass() * state_.linearVelocity.SquareNorm() + moments.x * w.x * w.x +

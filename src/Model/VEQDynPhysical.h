@@ -62,7 +62,7 @@ public:
     // State of motion
 
     const VEQDynBodyState& GetState() const { return state_; }
-    /// Of the centre of mass; zero while the solver's special mode is active.
+    /// Of the centre of mass. In the solver's special mode bodies lose it after each step.
     VEQDynTwist GetVelocity() const;
     void GetVelocity(double (&velocity)[6]) const;
     void SetVelocity(const VEQTYV3Vector& linear, const VEQTYV3Vector& angular);

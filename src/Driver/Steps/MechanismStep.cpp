@@ -45,7 +45,6 @@ void MechanismStep::ReportPenetration(bool isNewModel) const {
 
 void MechanismStep::Accept(TakenStep step) {
     StepInParts::Accept(std::move(step));
-    solver_.ResetSpecialModeVelocities();
     solver_.GetJointErrors().NoteStep();
 }
 

@@ -31,6 +31,24 @@ double MeasureTurning(const VEQDynBodyState& state) {
 
 }  // namespace
 
+void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
+    Aim aims[mostAims] = {};
+    const double reach = ListAims(aims) > 0 ? aims[0].unit : 1.0;
+    const VEQTYVTransformation& body = GetBodyA().GetTransformationRef();
+    const double missed = MeasureWay({target_.point, body * target_.point, body.GetMatrix(), {}}, target_, reach),
+                 added = MeasureWay(target_, target, reach);
+    missed_ = missed > 0.0 ? missed / (missed + added) : 0.0;
+    target_ = target;
+}
+
+/// A turn counts as far as it takes the point.
+double VEQDynKeyframeConstraint::MeasureWay(const Target& from, const Target& to, double reach) {
+    double way = 0.0;
+    if (from.position && to.position) way += (*to.position - *from.position).Norm();
+    if (from.rotation && to.rotation) way += reach * MeasureTurn(*from.rotation, *to.rotation).Norm();
+    return way;
+}
+
 int VEQDynKeyframeConstraint::ListAims(Aim (&aims)[mostAims]) const {
     int nbAims = 0;
     const VEQTYVTransformation& body = GetBodyA().GetTransformationRef();
@@ -181,7 +199,7 @@ private:
 
 }  // namespace
 
-void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, double* speeds) const {
+void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, double timeLeft, double* speeds) const {
     std::fill_n(speeds, nbRows_, 0.0);
     const int n = nbDriven_;
     if (n == 0) return;
@@ -189,16 +207,21 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, d
     for (int i = 0; i < n; ++i)
         ways(i) = rows_[i].way;
     if (!GetSolver()->IsInJointCoordinates()) {
-        Eigen::Map<Reach::Vector>(speeds, n) = std::min(1.0 / h, GetHighestRate()) * ways;
+        // Where joints have kept the body from following, the way there may lead round a corner, and others far round.
+        constexpr double calm = 0.1;  // seconds
+        const double missed = responses ? missed_ : 0.0,
+                     rate = (1.0 - missed) / timeLeft + missed / std::max(timeLeft, calm);
+        Eigen::Map<Reach::Vector>(speeds, n) = std::min(rate, GetHighestRate()) * ways;
         return;
     }
-    if (wayInMechanism) return FollowWay(h, speeds);
+    if (wayInMechanism) return FollowWay(ways.data(), h, speeds);
     const auto reach = responses
                            ? std::optional<Reach>(std::in_place, std::span<const Row>(rows_, n), responses, nbRows_)
                            : std::nullopt;
     if (reach) reach->Project(ways);
+    if (GetSolver()->IsSpecialModeActive()) return FollowWay(ways.data(), h, speeds);
     for (int i = 0; i < n; ++i)
-        changes(i) = h * FollowSlowly(rows_[i].kind, ways(i), rows_[i].rate, h);
+        changes(i) = h * FollowSlowly(rows_[i].kind, ways(i), rows_[i].rate);
     if (reach) reach->Project(changes);
     for (int i = 0; i < n; ++i)
         speeds[i] = rows_[i].rate + changes(i);
@@ -244,34 +267,38 @@ VEQDynKeyframeConstraint::Pace VEQDynKeyframeConstraint::GetPace(VEQDynDofKind k
 }
 
 /// The same drive for a body that joints lead: all that they tie to it goes its way together, at one pace. Whatever it
-/// does besides comes to rest.
-void VEQDynKeyframeConstraint::FollowWay(double h, double* speeds) const {
-    constexpr double nearer = 2.0 / stepsToFollow;  // share of what the speeds lack, in a step
-    double ways[2] = {}, square = 0.0, along = 0.0;
+/// does besides comes to rest. In the special mode, where every step begins at rest, each body is as fast at once as it
+/// would get.
+void VEQDynKeyframeConstraint::FollowWay(const double* ways, double h, double* speeds) const {
+    const bool keepsSpeed = !GetSolver()->IsSpecialModeActive();
+    const double time = stepsToFollow * GetSolver()->GetWholeStep();
+    const double nearer = keepsSpeed ? 2.0 * h / time : 1.0;  // share of what the speeds lack
+    double lengths[2] = {}, square = 0.0, along = 0.0;
     const std::span rows(rows_, nbDriven_);
-    for (const Row& row : rows) {
-        double& way = ways[row.kind == DOF_ROTATE];
-        way = std::hypot(way, row.way);
-        square += row.way * row.way / (row.unit * row.unit);
-        along += row.way * row.rate / (row.unit * row.unit);
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        const Row& row = rows[i];
+        double& length = lengths[row.kind == DOF_ROTATE];
+        length = std::hypot(length, ways[i]);
+        square += ways[i] * ways[i] / (row.unit * row.unit);
+        along += ways[i] * row.rate / (row.unit * row.unit);
     }
     const double present = square > 0.0 ? std::max(along / square, 0.0) : 0.0;
-    double pace = std::min(0.5 / (stepsToFollow * h), GetHighestRate());  // share of the way in a unit of time
+    double pace = std::min(0.5 / time, GetHighestRate());  // share of the way in a unit of time
     for (const VEQDynDofKind kind : {DOF_TRANSLATE, DOF_ROTATE}) {
-        const double way = ways[kind == DOF_ROTATE];
-        if (way == 0.0) continue;
+        const double length = lengths[kind == DOF_ROTATE];
+        if (length == 0.0) continue;
         const auto [strongest, fastest] = GetPace(kind);
-        pace =
-            std::min({pace, std::sqrt(2.0 * strongest / way), fastest / way, present + h * strongest / (nearer * way)});
+        pace = std::min({pace, std::sqrt(2.0 * strongest / length), fastest / length});
+        if (keepsSpeed) pace = std::min(pace, present + h * strongest / (nearer * length));
     }
     for (std::size_t i = 0; i < rows.size(); ++i)
-        speeds[i] = rows[i].rate + nearer * (pace * rows[i].way - rows[i].rate);
+        speeds[i] = rows[i].rate + nearer * (pace * ways[i] - rows[i].rate);
 }
 
 /// Acceleration of a critically damped drive that takes some steps, with bounds for acceleration and speed; it brakes
 /// in time.
-double VEQDynKeyframeConstraint::FollowSlowly(VEQDynDofKind kind, double way, double rate, double h) const {
-    const double frequency = 1.0 / (stepsToFollow * h);
+double VEQDynKeyframeConstraint::FollowSlowly(VEQDynDofKind kind, double way, double rate) const {
+    const double frequency = 1.0 / (stepsToFollow * GetSolver()->GetWholeStep());
     const auto [strongest, fastest] = GetPace(kind);
     const double wanted = frequency * frequency * way - 2.0 * frequency * rate;
     double acceleration = std::clamp(wanted, -strongest, strongest);

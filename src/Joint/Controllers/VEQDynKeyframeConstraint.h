@@ -10,7 +10,8 @@
 /// has for itself.
 ///
 /// In the default mode the body is there at the end of the step. In joint coordinates it follows within some steps,
-/// without a jerk. Joints of the body hold all the same: it goes as near as they let it (`NearestPose`).
+/// without a jerk. Joints of the body hold all the same: it goes as near as they let it (`NearestPose`), and makes up
+/// calmly for where they have kept it from following.
 class VEQDynKeyframeConstraint final : public VEQDynJoint {
 public:
     VEQDynKeyframeConstraint(VEQMemAllocator& allocator, VEQDynPhysical& body, VEQDynPhysical& ground)
@@ -27,7 +28,7 @@ public:
         /// Direction along which the point may go where it likes.
         std::optional<VEQTYV3Vector> freeDirection;
     };
-    void SetTarget(const Target& target) { target_ = target; }
+    void SetTarget(const Target& target);
     const Target& GetTarget() const { return target_; }
 
     static constexpr int mostAims = 6;
@@ -56,8 +57,9 @@ public:
     double maximumTorque = std::numeric_limits<double>::infinity();
 
     /// Speeds that the rows of this step ask for. The responses tell how fast an impulse of one along each row makes
-    /// all rows, line by line; null: nothing else holds the body.
-    void ChooseSpeeds(const double* responses, double h, double* speeds) const;
+    /// all rows, line by line; null: nothing else holds the body. A step that is taken in parts leaves some time after
+    /// each of them.
+    void ChooseSpeeds(const double* responses, double h, double timeLeft, double* speeds) const;
     /// Tells for impulses along the rows how fast the joints of the body's mechanism gain angular speed.
     using Whirl = std::function<double(const double* impulses)>;
     /// Lowers the speeds that the rows still lack to what joints let them get by calm motions.
@@ -67,16 +69,18 @@ private:
     ~VEQDynKeyframeConstraint() override = default;
     void AddActions(JointRows& rows) const override;
     void Remember(const JointPose& pose, double h) override;
+    static double MeasureWay(const Target& from, const Target& to, double reach);
     double GetHighestRate() const;
     /// In joint coordinates, for who follows slowly.
     struct Pace {
         double strongest, fastest;  // acceleration and speed
     };
     Pace GetPace(VEQDynDofKind kind) const;
-    void FollowWay(double h, double* speeds) const;
-    double FollowSlowly(VEQDynDofKind kind, double way, double rate, double h) const;
+    void FollowWay(const double* ways, double h, double* speeds) const;
+    double FollowSlowly(VEQDynDofKind kind, double way, double rate) const;
 
     Target target_;
+    double missed_ = 0.0;  // share of its way that the body lacked before it got this target
     struct Row {
         VEQDynDofKind kind;
         VEQTYV3Vector direction;

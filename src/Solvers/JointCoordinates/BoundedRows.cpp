@@ -93,7 +93,7 @@ void BoundedRows::AddJoint(VEQDynJoint& joint, double h) {
             motion.gain += correction;
         }
     }
-    AimKeyframe(joint, impulses_, first, h);
+    AimKeyframe(joint, impulses_, first, h, h);
     AimInMechanism(joint, first, h);
 }
 

@@ -36,6 +36,14 @@ bool HasHostLoads(const VEQDynJoint& joint) {
            std::ranges::any_of(joint.GetElementaryJoints(), [](const auto& part) { return HasHostLoads(*part); });
 }
 
+/// Takes a body to a keyframe that others hold, too.
+bool LeadsMechanism(const VEQDynJoint& joint) {
+    return joint.GetConstraintKind() == VEQDynConstraint::eKeyframeKind &&
+           std::ranges::any_of(joint.GetBodyA().constraints, [&](const VEQDynConstraint* other) {
+               return other != &joint && other->GetConstraintKind() == VEQDynConstraint::eJointKind;
+           });
+}
+
 /// The joint and those that it is made of.
 template <class Visit>
 void ForEachPart(VEQDynJoint& joint, const Visit& visit) {
@@ -150,8 +158,9 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     }
     work_ = braked_ = 0.0;
     for (const VEQDynJoint* joint : island.GetJoints()) {
-        // Only joints and springs tell all that they do to the bodies.
-        isKnown_ &= joint->GetConstraintKind() == VEQDynConstraint::eJointKind && !HasHostLoads(*joint);
+        // Only joints and springs tell all that they do to the bodies, and so does a hand that has to ask joints.
+        const bool isJoint = joint->GetConstraintKind() == VEQDynConstraint::eJointKind;
+        isKnown_ &= (isJoint || LeadsMechanism(*joint)) && !HasHostLoads(*joint);
         if (joint->motionIndex >= 0) continue;
         const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(joint);
         if (spring && std::ranges::find(others.springs, &spring->GetElement()) == others.springs.end())

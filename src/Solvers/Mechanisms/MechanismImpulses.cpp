@@ -60,10 +60,10 @@ void MechanismImpulses::AskJoints(double h, bool withForecast) {
 }
 
 /// A body that nothing else holds goes straight to its keyframe, and whatever it hits feels that nothing stops it.
-void MechanismImpulses::PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows) {
+void MechanismImpulses::PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows) const {
     double speeds[6] = {};
     if (link.yields) return;
-    static_cast<const VEQDynKeyframeConstraint*>(link.joint)->ChooseSpeeds(nullptr, h, speeds);
+    static_cast<const VEQDynKeyframeConstraint*>(link.joint)->ChooseSpeeds(nullptr, h, timeLeft_, speeds);
     for (int i = 0; i < link.nbRows; ++i) {
         rows[i].bias = speeds[i];
         if (std::isinf(rows[i].strength)) rows[i].role = VEQDynConstraintRow::Role::eHolds;
@@ -263,7 +263,7 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
             drive.speed += row.swerve / h;
             if (row.isToPlace) GoToPlace(acting_.size() - 1, drive.response, timeLeft_);
         }
-        if (link.yields) AimKeyframe(*link.joint, impulses_, first, h);
+        if (link.yields) AimKeyframe(*link.joint, impulses_, first, h, timeLeft_);
     }
     for (const FarStop& stop : farStops_)
         impulses_.NoteSpeed(stop.row.bias);

@@ -48,7 +48,7 @@ private:
         double room = 0.0;  // that the step leaves the joint
     };
 
-    static void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows);
+    void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows) const;
     void LetSpeedsSuitPlaces();
     bool IsFarStop(const VEQDynConstraintRow& row, const Link& link) const;
     bool CallFarStops(double h);

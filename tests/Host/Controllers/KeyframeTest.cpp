@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "tests/Host/Scene.h"
 
@@ -316,6 +317,70 @@ TEST(Keyframe, TurnsACrankTowardsTheHand) {
                 scene.Run(0.01);
             }
             EXPECT_NEAR(GetAngleAboutZ(crank), Degrees(angle), 1e-3);
+        }
+    }
+}
+
+/// A boom on a column, on a carriage that runs freely, is dragged beyond its reach while bodies keep no speeds.
+TEST(Keyframe, LeadsMachinesInTheSpecialMode) {
+    constexpr double step = 0.01;
+    Scene scene({.gravity = {}, .step = step});
+    scene.solver->SetSpecialMode(true);
+    const Vector first = {0.5, 0, 0.9}, way = {2.9, -1.2, 2.6};
+    TYVDynRigidBody *carriage = scene.Body(nullptr, 20.0, {7, 7, 7}, {0, 0, 0}),
+                    *column = scene.Body(nullptr, 5.0, {0.15, 0.15, 0.15}, {0, 0, 0.3}),
+                    *boom = scene.Body(nullptr, 3.0, {0.35, 0.35, 0.35}, first);
+    scene.Join(scene.Factory()->CreateSliderJoint(scene.Floor(), carriage), {0, 0, 0}, {1, 0, 0});
+    scene.Hinge(carriage, column, {0, 0, 0}, {0, 0, 1});
+    scene.Hinge(column, boom, {0, 0, 0.6}, {0, 1, 0});
+    Keyframes keyframes(scene);
+    double farthest = 0.0;
+    for (int i = 1; i <= 600; ++i) {
+        const Vector hand = first + std::min(i * step / 2.0, 1.0) * way, former = scene.Position(carriage);
+        keyframes.MoveCenter(boom, hand);
+        scene.Run(step);
+        farthest = std::max(farthest, (scene.Position(carriage) - former).Norm());
+        ASSERT_LT(std::abs(scene.Position(boom).x - hand.x), 0.4) << i;
+    }
+    EXPECT_LT(farthest, 0.2);
+    const Vector aside = {0, way.y, way.z + 0.3};
+    const Vector nearest = Vector{3.4, 0, 0.6} + std::hypot(0.5, 0.3) / aside.Norm() * aside;
+    EXPECT_NEAR((scene.Position(boom) - nearest).Norm(), 0.0, 0.01);
+}
+
+/// Links of a chain between end stops that hold them away from the hand: it whips round nothing.
+TEST(Keyframe, LeadsChainsCalmlyToWhereTheyCannotGo) {
+    struct Hand {
+        int link;
+        Vector way, sway;
+    };
+    for (const Hand& hand : {Hand{1, {0.8, -0.16, 1.15}, {-0.25, -0.06, -0.09}},
+                             {2, {-0.01, -0.07, 0.8}, {0.05, -0.28, 0.13}},
+                             {1, {0.4, -0.37, 1.02}, {-0.24, -0.16, 0.24}}}) {
+        for (const double step : {0.005, 1.0 / 60}) {
+            constexpr double length = 0.2, moment = 0.3 * (length * length + 0.0025) / 12.0;
+            Scene scene({.step = step});
+            std::vector<TYVDynRigidBody*> links{scene.Floor()};
+            for (int i = 0; i < 8; ++i) {
+                links.push_back(scene.Body(nullptr, 0.3, {moment, moment, moment}, {0, 0, -length * (i + 0.5)}));
+                TYVDynHingeJoint* hinge = scene.Hinge(links[i], links[i + 1], {0, 0, -length * i},
+                                                      i % 2 == 0 ? Vector{1, 0, 0} : Vector{0, 1, 0});
+                hinge->SetLowerLimit(-1.2, 0.0);
+                hinge->SetUpperLimit(1.2, 0.0);
+            }
+            Keyframes keyframes(scene);
+            TYVDynRigidBody* led = links[hand.link + 1];
+            const Vector start = scene.Position(led);
+            double fastest = 0.0;
+            for (double time = step; time < 4.0; time += step) {
+                const double u = std::min(time / 2.0, 1.0);
+                keyframes.MoveCenter(
+                    led, start + u * u * (3.0 - 2.0 * u) * hand.way + (1.0 - u) * std::sin(4.0 * u) * hand.sway);
+                scene.Run(step);
+                for (const TYVDynRigidBody* link : links)
+                    fastest = std::max(fastest, scene.Velocity(link).Norm());
+            }
+            EXPECT_LT(fastest, 15.0) << hand.link << ", step " << step;
         }
     }
 }
