@@ -483,6 +483,52 @@ TEST(DofLimit, GivesBackWhatItDoesNotDampAndNeverPulls) {
     }
 }
 
+/// Six axes of an arm at once, which load each other: in a long step each could turn by far more than its load is
+/// known.
+TEST(DofMotor, HardlyShootsPastAPlaceThatJumps) {
+    struct Axis {
+        Vector from, to, axis;
+        double mass, strength, turn;
+    };
+    const Axis axes[] = {
+        {{0, 0, 0}, {0, 0, 0.4}, {0, 0, 1}, 20, 3000, 1.0}, {{0, 0, 0.4}, {0, 0, 1}, {0, 1, 0}, 12, 3000, 0.5},
+        {{0, 0, 1}, {0.4, 0, 1}, {0, 1, 0}, 8, 2000, 0.6},  {{0.4, 0, 1}, {0.7, 0, 1}, {1, 0, 0}, 4, 500, 1.5},
+        {{0.7, 0, 1}, {0.8, 0, 1}, {0, 1, 0}, 2, 300, 0.9}, {{0.8, 0, 1}, {0.95, 0, 1}, {1, 0, 0}, 1, 100, 2.0}};
+    for (const double step : {0.01, 0.02}) {
+        Scene scene({.step = step});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody* last = scene.Floor();
+        std::vector<TYVDynHingeJoint*> hinges;
+        std::vector<TYVDynDofMotorController*> motors;
+        for (const Axis& a : axes) {
+            const double length = (a.to - a.from).Norm(), moment = a.mass * (length * length + 0.0025) / 12.0;
+            TYVDynRigidBody* link = scene.Body(nullptr, a.mass, {moment, moment, moment}, 0.5 * (a.from + a.to));
+            hinges.push_back(scene.Hinge(last, link, a.from, a.axis));
+            motors.push_back(scene.Keep(scene.Factory()->CreateDofMotorController()));
+            motors.back()->SetJoint(hinges.back(), 0);
+            motors.back()->SetMotorType(TYVDyn_PositionMotor);
+            motors.back()->SetTargetAndMaxForce(0.0, a.strength);
+            scene.solver->AddDofController(motors.back());
+            last = link;
+        }
+        scene.Run(0.2);
+        for (std::size_t i = 0; i < motors.size(); ++i)
+            motors[i]->SetTargetAndMaxForce(axes[i].turn, axes[i].strength);
+        bool isThere = false;
+        for (double time = 0.0; time < 2.0; time += step) {
+            scene.Run(step);
+            isThere = true;
+            for (std::size_t i = 0; i < hinges.size(); ++i) {
+                double angle;
+                hinges[i]->ComputeAngle(angle);
+                EXPECT_LT(angle, axes[i].turn + 0.12) << "axis " << i << " after " << time << " s";
+                isThere &= std::abs(angle - axes[i].turn) < 1e-6;
+            }
+        }
+        EXPECT_TRUE(isThere) << step;
+    }
+}
+
 /// A ball hits the ground meanwhile, for which the solver takes shorter steps than it has planned.
 TEST(DofMotor, GoesOnlyAsFarAsItsStepLasts) {
     constexpr double pace = 0.5;
