@@ -23,6 +23,7 @@ void StoreParts(const ModelObjects& objects, VEQDynKeyframedController* moves, M
         if (const VEQDynVehicle* vehicle = FindVehicle(objects, i))
             model.vehicles.push_back({i, vehicle->GetOwnLoad(), vehicle->GetWheelStates(), vehicle->GetCargo()});
     }
+    if (moves) moves->NoteThrows();
     for (int i = 0; moves && i < moves->GetNbActions(); ++i) {
         VEQDynKeyframedControlAction action = *moves->GetAction(i);
         const int body = objects.Find(action.body.Get());

@@ -125,6 +125,7 @@ unsigned VEQDynSolver::SimulateOn() {
     loadsOfRun_.Begin();
     drivesOfRun_.Clear();
     TakeOverChanges();
+    if (keyframedController_) keyframedController_->NoteThrows();
     events_->ResetEvents();
     stateEvents_.BeginRun();
 

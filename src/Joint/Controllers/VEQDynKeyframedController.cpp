@@ -39,6 +39,7 @@ void VEQDynKeyframedController::ResumeAction(VEQDynKeyframedControlAction action
         action.constraint->maximumForce = hold->maximumForce;
         action.constraint->maximumTorque = hold->maximumTorque;
     }
+    action.velocity = action.body->GetVelocity();
     actions_.push_back(std::move(action));
 }
 
@@ -48,6 +49,7 @@ bool VEQDynKeyframedController::AddAction(VEQDynKeyframedControlAction action, b
     const auto known = std::ranges::find(actions_, action.body.Get(), [](const auto& a) { return a.body.Get(); });
     if (known == actions_.end() && (!start || !GetSolver())) return false;
     action.freeDirection = freeDirection_;
+    action.velocity = action.body->GetVelocity();
     if (known == actions_.end()) {
         actions_.push_back(std::move(action));
     } else {
@@ -133,6 +135,13 @@ void VEQDynKeyframedController::SetFreeDirection(const VEQTYV3Vector* direction)
 }
 
 // Steps
+
+void VEQDynKeyframedController::NoteThrows() {
+    for (VEQDynKeyframedControlAction& action : actions_) {
+        const VEQDynTwist now = action.body->GetVelocity();
+        if (now.linear != action.velocity.linear || now.angular != action.velocity.angular) action.thrown = now;
+    }
+}
 
 void VEQDynKeyframedController::ApplyActions(double h, double share) {
     for (VEQDynKeyframedControlAction& action : actions_) {
@@ -240,11 +249,15 @@ void VEQDynKeyframedController::LetGo(VEQDynKeyframedControlAction& action) {
 
 void VEQDynKeyframedController::RemoveFinishedActions() {
     for (std::size_t i = 0; i < actions_.size();) {
-        if (!std::exchange(actions_[i].isFinished, true)) {
+        VEQDynKeyframedControlAction& action = actions_[i];
+        VEQDynPhysical& body = *action.body;
+        if (!std::exchange(action.isFinished, true)) {
+            action.velocity = body.GetVelocity();
             ++i;
             continue;
         }
-        LetGo(actions_[i]);
+        LetGo(action);
+        if (action.thrown && !body.IsFixed()) body.SetVelocity(action.thrown->linear, action.thrown->angular);
         if (i + 1 < actions_.size()) actions_[i] = std::move(actions_.back());
         actions_.pop_back();
     }

@@ -19,6 +19,8 @@ struct VEQDynKeyframedControlAction {
     std::optional<VEQTYV3Vector> freeDirection;
     VEQDynRef<VEQDynKeyframeConstraint> constraint;  // from the first step on
     bool isFinished = false;                         // its output step is over
+    VEQDynTwist velocity{};                          // that it had when the host last heard of it
+    std::optional<VEQDynTwist> thrown{};             // that the host has given it since then, for when it is free
 };
 
 /// Moves bodies to places that the host gives: one move a body, which lasts for an output step. The body then stays
@@ -52,6 +54,8 @@ public:
     void SetUseConstraint(bool use) { usesConstraint_ = use; }
     bool GetUseConstraint() const { return usesConstraint_; }
 
+    /// Before an output step: finds out whom the host throws.
+    void NoteThrows();
     /// Before a step of length h: takes the bodies this share of the way that is left.
     void ApplyActions(double h, double share);
     /// After an output step.

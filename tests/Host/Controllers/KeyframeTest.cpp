@@ -67,6 +67,26 @@ TEST(KeyframeAtOnce, TakesBodiesToTheirPlaceInOneStepAndLetsThemGo) {
     }
 }
 
+/// By the velocity that the host gives it before or while it stays at its last place.
+TEST(KeyframeAtOnce, ThrowsWhatItHasCarried) {
+    for (const bool isAtOnce : {true, false}) {
+        Scene scene;
+        auto* box = scene.Box({0.1, 0.2, 0.3}, 2.0, {0, 0, 5});
+        Keyframes keyframes(scene);
+        for (int i = 1; i <= 20; ++i) {
+            if (i > 1) scene.Run(0.01);
+            keyframes.MoveCenter(box, {0.04 * i, 0, 5});
+        }
+        if (isAtOnce) scene.SetVelocity(box, {4, 0, 2});
+        scene.Run(0.01);
+        if (!isAtOnce) scene.SetVelocity(box, {4, 0, 2});
+        scene.Run(0.01);
+        EXPECT_NEAR((scene.Position(box) - Vector{0.8, 0, 5}).Norm(), 0.0, 1e-6);
+        scene.Run(0.5);
+        EXPECT_NEAR((scene.Position(box) - Vector{2.8, 0, 6 - 0.5 * 9.81 * 0.25}).Norm(), 0.0, 0.05);
+    }
+}
+
 /// A host drags a corner, a centre and a turning body along a circle, with a new target in every step.
 TEST(KeyframeAtOnce, FollowsAPath) {
     for (const bool usesConstraint : {true, false}) {
