@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <ranges>
 #include <utility>
 
@@ -82,21 +83,22 @@ void LoopRows::Add(std::span<const double> values, double weight, double softnes
 }
 
 /// Where some are left out, weak ones count only for what no other tells clearly: in a dead centre a row that says
-/// little there would take the place of one that says it well.
+/// little there would take the place of one that says it well. So would, among the weak ones, one that only leans a
+/// little to where the others hold: each round asks for less.
 void LoopRows::Factorize(double leastNews) {
-    constexpr double clear = 0.25;
+    constexpr double clear = 0.25, fall = 0.01;
     FindGroups();
     for (int i = 0; i < GetNbRows(); ++i)
         leavesRowsOut_ |= !Take(i, leastNews);
     const auto isWeak = [&](int i) { return Counts(i) && GetNews(i) < clear; };
     if (!leavesRowsOut_ || std::ranges::none_of(std::views::iota(0, GetNbRows()), isWeak)) return;
     FindGroups();
-    weak_.clear();
-    for (int i = 0; i < GetNbRows(); ++i) {
-        if (!Take(i, clear)) weak_.push_back(i);
+    weak_.resize(GetNbRows());
+    std::iota(weak_.begin(), weak_.end(), 0);
+    for (double least = clear; !weak_.empty(); least = std::max(fall * least, leastNews)) {
+        std::erase_if(weak_, [&](int i) { return Take(i, least); });
+        if (least == leastNews) break;
     }
-    for (const int i : weak_)
-        Take(i, leastNews);
 }
 
 /// What each row has still to say follows from what has been taken, but for rounding.
