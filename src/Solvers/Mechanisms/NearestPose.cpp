@@ -119,10 +119,10 @@ double NearestPose::Descend() {
         }
         if (Stiffen(damping)) LookAround();
         const double promised = distance * distance - PlanPass(damping), turn = Go(), reached = MeasureDistance();
-        const double kept = (distance * distance - reached * reached) / promised;
-        isNearer = reached < distance;
+        const double kept = (distance * distance - reached * reached) / promised, gone = distance - reached;
+        isNearer = gone > 0.0;
         isNearer ? void(distance = reached) : GoTo(start);
-        if (turn < still) break;
+        if (turn < still && gone < still) break;
         damping *= kept > good ? 0.1 : kept > poor ? 1.0 : 10.0;
     }
     return distance;

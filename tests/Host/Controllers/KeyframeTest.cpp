@@ -405,6 +405,21 @@ TEST(Keyframe, LeadsChainsCalmlyToWhereTheyCannotGo) {
     }
 }
 
+TEST(Keyframe, TakesADrawerAlongByItsLightHandle) {
+    Scene scene;
+    TYVDynRigidBody *drawer = scene.Box({0.2, 0.2, 0.1}, 20.0, {}), *handle = scene.Box({0.01, 0.05, 0.01}, 0.02, {});
+    scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(drawer, handle)));
+    TYVDynSliderJoint* slider = scene.Keep(scene.Factory()->CreateSliderJoint(scene.Floor(), drawer));
+    slider->SetAxis(1, 0, 0);
+    scene.solver->AddJoint(slider);
+    Keyframes keyframes(scene);
+    for (int i = 1; i <= 200; ++i) {
+        keyframes.MovePoint(handle, scene.Position(handle), {0.004 * std::min(i, 100), 0, 0});
+        scene.Run(0.01);
+    }
+    EXPECT_NEAR(scene.Position(drawer).x, 0.4, 1e-3);
+}
+
 /// A door that is dragged against its end stop rests there.
 TEST(Keyframe, KeepsWithinEndStops) {
     Scene scene;
