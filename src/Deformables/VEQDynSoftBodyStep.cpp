@@ -588,6 +588,10 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
     const auto touch = obstacle.outside ? view.FindTouchOnWay(collidable, from, to, radius, deepest)
                                         : view.FindTouch(collidable, to, radius, deepest, /*outside*/ false);
     if (!touch) return {};
+    // The surface turns with its body, and so does what it pushes along: else it would turn a ball without friction.
+    VEQTYV3Vector normal = touch->normal;
+    if (carrier.body) normal += Cross(h * view.SeeMotion(*carrier.body).angular, normal);
+    normal.Normalize();
     // Where the vertex would be if it stuck to the place where it was.
     const VEQTYV3Vector stuck =
         isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i], touch->normal) : x_[i];
@@ -598,10 +602,10 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
     const double kept = isDynamic_ ? std::max(std::min(before, depth), 0.0) : 0.0;
     return SoftBodySupports::Support{.vertex = i,
                                      .stiffness = system_.GetStiffness(i),
-                                     .place = stuck + (depth - kept) * touch->normal,
+                                     .place = stuck + (depth - kept) * normal,
                                      .isContact = true,
                                      .friction = isDynamic_ ? friction_ : 0.0,
-                                     .normal = touch->normal,
+                                     .normal = normal,
                                      .keptDepth = kept,
                                      .load = isFormer ? former->force : VEQTYV3Vector()};
 }
