@@ -315,8 +315,8 @@ void VEQDynMotionSolverImp::ReturnLead() {
 }
 
 int VEQDynMotionSolverImp::StepBodies(const std::function<void()>& pushByFields) {
-    TellWhatIsIdle();
     GatherIslands();
+    TellWhatIsIdle();
     ReturnLead();
     BeginForces();
     pushByFields();
