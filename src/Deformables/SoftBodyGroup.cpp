@@ -229,7 +229,7 @@ void SoftBodyGroup::ForEachSpring(Visit visit) {
             levers.clear();
             addVertex(member, turn, support.vertex, 1.0);
             levers.push_back(
-                {6 * member.wholeOfCarrier[support.carrier], -MakeLever(axes * (support.place - carrier.centre))});
+                {6 * member.wholeOfCarrier[support.carrier], -MakeLever(axes * (support.point - carrier.centre))});
             visit(levers, axes * support.force,
                   Eigen::Matrix3d(turn * SoftBodySupports::GetStiffness(support) * turn.transpose()));
         }

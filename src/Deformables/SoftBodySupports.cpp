@@ -85,6 +85,7 @@ SoftBodyCarrier SoftBodySupports::MakeCarrier(VEQDynPhysical* body, const Deform
 }
 
 void SoftBodySupports::Add(Support support, const SoftBodyCarrier& carrier) {
+    if (!support.isContact) support.point = support.place;
     if (carrier.body) {
         const auto known = std::ranges::find(carriers_, carrier.body, &SoftBodyCarrier::body);
         support.carrier = known - carriers_.begin();
@@ -144,7 +145,7 @@ void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& sys
             if (support.carrier != static_cast<int>(c)) continue;
             const std::size_t v = support.vertex;
             follow.shares[v] += support.stiffness;
-            follow.arms[v] += support.stiffness * (support.place - carriers_[c].centre);
+            follow.arms[v] += support.stiffness * (support.point - carriers_[c].centre);
         }
         system.Solve(follow.arms, follow.arms, &follow.shares);
     }
@@ -160,7 +161,7 @@ void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& sys
         if (support.carrier < 0) continue;
         const std::size_t v = support.vertex;
         const auto row = static_cast<Eigen::Index>(6 * support.carrier);
-        const VEQTYV3Vector arm = support.place - carriers_[support.carrier].centre;
+        const VEQTYV3Vector arm = support.point - carriers_[support.carrier].centre;
         const Eigen::Matrix<double, 6, 3> pull = support.stiffness * MakeLever(arm).transpose();
         matrix_.block<6, 6>(row, row) += pull * MakeLever(arm);
         for (std::size_t c = 0; c < nbCarriers; ++c) {
@@ -180,7 +181,7 @@ void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& sys
 
 VEQTYV3Vector SoftBodySupports::GetWayBack(const Support& support, const VEQTYV3Vector& x) const {
     const VEQTYV3Vector way = support.place - x;
-    return support.carrier < 0 ? way : way + carriers_[support.carrier].Move(support.place);
+    return support.carrier < 0 ? way : way + carriers_[support.carrier].Move(support.point);
 }
 
 void SoftBodySupports::ComputeForces(const VertexVectors& x) {
@@ -231,7 +232,7 @@ void SoftBodySupports::Respond(ProjectiveSystem& system, const VertexVectors& fo
         const auto row = static_cast<Eigen::Index>(6 * support.carrier);
         VEQTYV3Vector pull = support.stiffness * motion.vertices[support.vertex];
         if (withCarriers) pull -= support.force;
-        const VEQTYV3Vector arm = support.place - carriers_[support.carrier].centre;
+        const VEQTYV3Vector arm = support.point - carriers_[support.carrier].centre;
         motion.carriers.segment<3>(row) += Export(pull);
         motion.carriers.segment<3>(row + 3) += Export(Cross(arm, pull));
     }
@@ -309,7 +310,7 @@ SoftBodySupports::Pressure SoftBodySupports::MeasurePressure(const SoftBodyCarri
     const auto visit = [&](auto add) {
         for (const Support& support : supports_) {
             if (support.carrier == &carrier - carriers_.data())
-                add(support, support.place - carrier.origin - carrier.drift.linear);
+                add(support, support.point - carrier.origin - carrier.drift.linear);
         }
     };
     visit([&](const Support& support, const VEQTYV3Vector& arm) {
@@ -375,7 +376,7 @@ SoftBodyGrip::Matrix SoftBodySupports::FindInertia(const SoftBodyCarrier& carrie
         all += stiffness.trace();
         if (support.carrier != &carrier - carriers_.data()) continue;
         own += stiffness.trace();
-        const Eigen::Matrix<double, 3, 6> lever = MakeLever(support.place - origin);
+        const Eigen::Matrix<double, 3, 6> lever = MakeLever(support.point - origin);
         supports += lever.transpose() * stiffness * lever;
     }
     if (!(own > 0.0)) return Matrix::Zero();

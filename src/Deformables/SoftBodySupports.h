@@ -77,6 +77,8 @@ public:
         int vertex;
         double stiffness;
         VEQTYV3Vector place;  // that it pulls to, as long as the carrier doesn't yield
+        // Where it pushes the carrier. The surface slips on from there, and takes no lever along that would turn a ball.
+        VEQTYV3Vector point = {};
         int carrier = -1;
         bool isContact = false;
         double friction = 0.0;

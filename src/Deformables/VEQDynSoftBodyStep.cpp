@@ -262,7 +262,9 @@ void VEQDynSoftBody::Put(std::span<const VEQTYV3Vector> ways) {
     const DeformableView view = GetView();
     const auto getWay = [&](std::size_t vertex) { return view.TurnFromWorld(ways[wholes_.GetWhole(vertex)]); };
     for (SoftBodySupports::Support& support : supports_.GetAll()) {
-        if (support.isContact) support.place += getWay(support.vertex);
+        if (!support.isContact) continue;
+        support.place += getWay(support.vertex);
+        support.point += getWay(support.vertex);
     }
     double mass = 0.0;
     VEQTYV3Vector sum;
@@ -588,10 +590,6 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
     const auto touch = obstacle.outside ? view.FindTouchOnWay(collidable, from, to, radius, deepest)
                                         : view.FindTouch(collidable, to, radius, deepest, /*outside*/ false);
     if (!touch) return {};
-    // The surface turns with its body, and so does what it pushes along: else it would turn a ball without friction.
-    VEQTYV3Vector normal = touch->normal;
-    if (carrier.body) normal += Cross(h * view.SeeMotion(*carrier.body).angular, normal);
-    normal.Normalize();
     // Where the vertex would be if it stuck to the place where it was.
     const VEQTYV3Vector stuck =
         isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i], touch->normal) : x_[i];
@@ -600,12 +598,14 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
     const double before =
         touch->depth - slack + Dot(to - (isFormer ? from : start), touch->normal) + (isFormer ? former->depth : 0.0);
     const double kept = isDynamic_ ? std::max(std::min(before, depth), 0.0) : 0.0;
+    const VEQTYV3Vector place = stuck + (depth - kept) * touch->normal;
     return SoftBodySupports::Support{.vertex = i,
                                      .stiffness = system_.GetStiffness(i),
-                                     .place = stuck + (depth - kept) * normal,
+                                     .place = place,
+                                     .point = x_[i] + Dot(place - x_[i], touch->normal) * touch->normal,
                                      .isContact = true,
                                      .friction = isDynamic_ ? friction_ : 0.0,
-                                     .normal = normal,
+                                     .normal = touch->normal,
                                      .keptDepth = kept,
                                      .load = isFormer ? former->force : VEQTYV3Vector()};
 }
