@@ -435,8 +435,10 @@ void SoftBodyGroup::GetApart() {
     for (const Member& member : members_) {
         const VEQDynSoftBody& body = *member.body;
         if (!body.isDynamic_) return;
-        for (int i = 0; i < body.wholes_.GetNb(); ++i)
-            give[member.firstWhole + i] = body.inertia_ / body.wholes_.GetMass(i);
+        for (int i = 0; i < body.wholes_.GetNb(); ++i) {
+            const double mass = body.wholes_.GetMass(i);
+            if (mass > 0.0) give[member.firstWhole + i] = body.inertia_ / mass;
+        }
         const auto& carriers = body.supports_.GetCarriers();
         for (std::size_t c = 0; c < carriers.size(); ++c)
             give[member.wholeOfCarrier[c]] = 1.0 / carriers[c].mass;
@@ -467,6 +469,7 @@ void SoftBodyGroup::GetApart() {
         add(getWhole(touch.vertices.front()), getWhole(touch.vertices.back()), touch.normal, touch);
     }
 
+    if (std::ranges::none_of(overlaps, [](const Overlap& overlap) { return overlap.missing > 0.0; })) return;
     std::vector<VEQTYV3Vector> ways = FindWaysApart(overlaps, give);
     for (const Member& member : members_) {
         for (const Eigen::Index carrier : member.wholeOfCarrier)

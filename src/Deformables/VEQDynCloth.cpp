@@ -111,6 +111,7 @@ void VEQDynCloth::SetTotalMass(double mass) {
 
 void VEQDynCloth::SetGravity(const VEQTYV3Vector& acceleration) {
     gravity_ = acceleration;
+    mayBeFlat_ = true;
     std::fill(forces_.begin(), forces_.end(), VEQTYV3Vector());
 }
 
@@ -152,6 +153,7 @@ void VEQDynCloth::FixVertex(int i, VEQDynCollidable* body) {
 
 void VEQDynCloth::ReleaseVertex(int i) {
     positions_[i] = GetPosition(i);
+    if (!starts_.empty()) starts_[i] = positions_[i];
     At(i) = {};
     ForgetInnerVertices();
     if (solver_) solver_->ReleaseVertex(i);

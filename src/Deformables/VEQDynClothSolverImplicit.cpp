@@ -171,7 +171,8 @@ void VEQDynClothSolverImplicit::PushCarriers(double share, double h) {
         const Carrier& carrier = carriers_[(p.carrier - velocities_.size()) / 2];
         // Friction does not know how a body yields: it would throw light ones about that nothing else holds.
         if (carrier.mass < mass && !DeformableView::IsHeldByOthers(*carrier.body)) continue;
-        view.Push(*carrier.body, {-p.rubbing, -Cross(p.arm, p.rubbing)});
+        const VEQTYV3Vector rubbing = 1.0 / share * p.rubbing;
+        view.Push(*carrier.body, {-rubbing, -Cross(p.arm, rubbing)});
     }
 }
 

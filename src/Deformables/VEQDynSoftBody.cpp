@@ -375,6 +375,7 @@ void VEQDynSoftBody::SetSolverParameters(int maxIterations, double tolerance) {
 }
 
 void VEQDynSoftBody::SetDynamic(bool dynamic) {
+    if (dynamic != isDynamic_) hasFormerState_ = false;
     isDynamic_ = dynamic;
     ConstraintsChanged();
 }

@@ -316,6 +316,13 @@ void VEQDynSoftBody::ResolveSelfCollisions() {
     }
     const VertexVectors x = x_, start = start_;
     selfCollisions_.Resolve({x_, start_, inverseMasses, normals}, hashStamp_, [this] { UpdateMesh(); });
+    double mass = 0.0;
+    VEQTYV3Vector sum;
+    for (std::size_t i = 0; i < x_.size(); ++i) {
+        sum += masses_[i] * (start_[i] - start[i]);
+        mass += masses_[i];
+    }
+    if (mass > 0.0) wasPut_ += sum / mass;
     if (!hasFormerState_) return;
     // The second order takes a blow for a change of velocity, as if the body had always had the new one.
     for (std::size_t i = 0; i < x_.size(); ++i) {

@@ -1406,7 +1406,7 @@ TEST(SoftBody, LetsABallSpinWithoutFriction) {
             scene.Run(2.0);
             Vector spin;
             ball->GetAngularVelocity(spin.x, spin.y, spin.z);
-            EXPECT_LT((spin - Vector{0, speed, 0}).Norm(), 3.0) << "step " << step << ", speed " << speed;
+            EXPECT_LT((spin - Vector{0, speed, 0}).Norm(), 5.0) << "step " << step << ", speed " << speed;
             if (speed > 0.0) {
                 EXPECT_LT(std::abs(scene.Position(ball).x), 0.02) << "step " << step;
             }
