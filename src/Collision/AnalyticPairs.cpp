@@ -195,7 +195,7 @@ void VEQDynCDOpCapsuleCapsule::ComputeProximity() {
         if (end == 0 || (end == 2 ? beyond >= 0.0 : beyond <= 0.0)) return 0.0;
         const double radius = getRadius(capsule, end),
                      toSide = radius / (c * std::hypot(outward.x, outward.y) + s * outward.z);
-        const bool isSide = std::abs(toSide * outward.z - radius * s) < c * c * capsule.GetHalfLength();
+        const bool isSide = toSide > 0.0 && std::abs(toSide * outward.z - radius * s) < c * c * capsule.GetHalfLength();
         return isSide ? toSide - radius : HUGE_VAL;
     };
     for (int i = 0; i < nbFound; ++i) {

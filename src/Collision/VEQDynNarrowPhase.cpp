@@ -160,7 +160,14 @@ void VEQDynNarrowPhase::FindNearParts(const Operand& compound, const Operand& ot
     if (other.shape->GetKind() == eCompound) {
         own = static_cast<const VEQDynCompound&>(*other.shape).GetPartBoxes().GetWhole();
     } else if (other.shape->GetMetaData().GetNbRays() == 0) {
-        other.shape->GetLocalAABB(own.min, own.max);
+        constexpr double anywhere = std::numeric_limits<double>::max();  // the ground below a height field counts, too
+        for (int axis = 0; axis < 3; ++axis) {
+            VEQTYV3Vector unit;
+            unit[axis] = 1.0;
+            const VEQDynInterval extent = other.shape->GetExtent(unit, anywhere);
+            own.min[axis] = extent.lower;
+            own.max[axis] = extent.upper;
+        }
     }
     const VEQTYV3Vector size = own.max - own.min;
     if (own.IsEmpty() || !std::isfinite(size.SquareNorm())) {

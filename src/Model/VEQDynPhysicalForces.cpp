@@ -41,7 +41,8 @@ void VEQDynPhysical::SetPushAges(const PushAges& ages) {
 }
 
 void VEQDynPhysical::PushAtPoint(const VEQTYV3Point& point, const VEQTYV3Vector& impulse, bool wake) {
-    if (IsOutsideWorld() && !tree) return;  // nothing moves there, and it would come back with all its pushes
+    // Nothing moves out there, and it would come back with all its pushes. The world's box may hold it by now.
+    if (IsOutsideWorld() && !IsInsideWorldBox() && !tree) return;
     const int now = CountRuns();
     if (latestPush_ + 1 < now) firstPush_ = now;
     latestPush_ = now;

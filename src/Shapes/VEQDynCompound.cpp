@@ -94,17 +94,16 @@ Revision VEQDynCompound::GetSurfaceRevision() const {
 
 const PartBoxes& VEQDynCompound::GetPartBoxes() const {
     return boxes_.Get([this] {
+        static constexpr VEQTYV3Vector axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+        constexpr double anywhere = std::numeric_limits<double>::max();  // the ground below a height field counts, too
         std::vector<VEQDynAABB> boxes(parts_.size());
+        VEQDynKDOP extent(3);
         for (std::size_t i = 0; i < parts_.size(); ++i) {
             const auto& [shape, placement, material] = parts_[i];
-            if (!shape) continue;
-            shape->ComputeAABB(placement, boxes[i]);
-            for (int axis = 0; axis < 3 && !boxes[i].IsEmpty(); ++axis) {
-                const VEQDynInterval rays =
-                    shape->GetRayExtent(placement.GetMatrix().GetRow(axis)) + placement.GetVector()[axis];
-                if (rays.IsEmpty()) continue;
-                boxes[i].min[axis] = std::min(boxes[i].min[axis], rays.lower);
-                boxes[i].max[axis] = std::max(boxes[i].max[axis], rays.upper);
+            if (!shape || shape->ComputeKDOP(placement, axes, anywhere, extent) != TYVDynSuccess) continue;
+            for (int axis = 0; axis < 3; ++axis) {
+                boxes[i].min[axis] = extent[axis].lower;
+                boxes[i].max[axis] = extent[axis].upper;
             }
         }
         return std::make_unique<const PartBoxes>(boxes);

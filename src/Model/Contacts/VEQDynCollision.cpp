@@ -11,6 +11,9 @@
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
+#include "Shapes/Meshes/MeshClosestPoint.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/VEQDynCompound.h"
 
 namespace {
 
@@ -42,6 +45,20 @@ constexpr double gravityOnEarth = 9.81;
 const VEQDynPhysical* MovableBody(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable->AsPhysical();
     return body && !body->IsFixed() ? body : nullptr;
+}
+
+/// Whether a shape comes so near to a point of its frame.
+bool IsNear(const VEQDynShape& shape, const VEQTYV3Vector& point, double reach) {
+    if (shape.GetKind() == eCompound) {
+        const auto& parts = static_cast<const VEQDynCompound&>(shape).GetParts();
+        return std::any_of(parts.begin(), parts.end(), [&](const VEQDynCompound::Part& part) {
+            return part.shape && IsNear(*part.shape, part.placement.Inverse() * VEQTYV3Point(point), reach);
+        });
+    }
+    if (shape.GetKind() == eMesh)  // knows its clearance only with a distance field
+        return static_cast<const VEQDynMesh&>(shape).FindNearestPlace(point, reach).has_value();
+    const std::optional<VEQDynClearance> clearance = shape.GetClearance(point, /*outside*/ true);
+    return clearance && clearance->distance < reach;
 }
 
 /// The length of a metre.
@@ -320,11 +337,10 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
     now.depth = -gap;
     for (const int side : {0, 1}) {
         const VEQDynCollidable& other = side == 0 ? *b_ : *a_;
-        VEQTYV3Vector normal;
-        double depth = 0.0;
         now.point = contact_.point + ways[side];
-        if (!other.GetShape() || other.ComputeSphereContact(now.point, gap + slight * radius, normal, depth, true))
-            return now;
+        const double scale = other.GetScaleDistance();
+        const VEQTYV3Vector place = other.GetTransformationRef().Inverse() * now.point / scale;
+        if (!other.GetShape() || IsNear(*other.GetShape(), place, (gap + slight * radius) / scale)) return now;
     }
     return {};
 }
