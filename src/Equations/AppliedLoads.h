@@ -111,7 +111,7 @@ private:
     std::vector<std::pair<VariablePtr, const VEQDynSpringBase*>> elasticShares_;
     std::list<TurningGimbal> gimbals_;  // by the axes of the world
     struct CountedTwist {
-        VariablePtr start;  // likewise, but it goes on with the bodies
+        VariablePtr start;  // from which the turn counts on by up to half a turn; it goes on with the bodies
         const VEQDynTorsionSpring* spring;
         double rate = 0.0;
     };

@@ -11,7 +11,7 @@
 /// Where a turn would stay if nothing but its springs, motor and stops acted on it.
 struct TurnHold {
     double stiffness = 0.0, rest = 0.0;
-    double strength = 0.0;  // of the motor, which lets go of no place but by and by
+    double strength = 0.0;  // of the motor, which lets go of no place but by and by; its sign means nothing
     VEQDynDofLimits limits;
     bool isFirm = false;  // by the motor or at a stop
 
@@ -22,6 +22,7 @@ struct TurnHold {
     }
     /// With the turn as it is.
     void Settle(double now) {
+        strength = std::abs(strength);
         const double way = now - rest, pull = stiffness * std::abs(way);
         isFirm = strength > 0.0 && pull <= strength;
         rest = pull <= strength ? now : rest + strength / pull * way;

@@ -265,7 +265,8 @@ GimbalBalance VEQDynJoint::FindGimbalBalance(const std::array<double, 3>& turns)
     const auto [first, second, third] = freedom_.gimbalOrder;
     std::array<TurnHold, 3> holds;
     const auto find = [&](int dof) {
-        const bool isOwn = &whole.GetElementaryJointOfDof(dof) == this && freedom_.IsPartOfTurn(dof);
+        const bool isOwn = dof >= 0 && dof < whole.GetNbDof() && &whole.GetElementaryJointOfDof(dof) == this &&
+                           freedom_.IsPartOfTurn(dof);
         return isOwn ? &holds[freedom_.GetAxis(dof)] : nullptr;
     };
     for (const VEQDynDofSpring* spring : whole.dofSprings) {
@@ -275,7 +276,7 @@ GimbalBalance VEQDynJoint::FindGimbalBalance(const std::array<double, 3>& turns)
     if (const Simulation* solver = GetSolver(); solver && solver->IsInJointCoordinates()) {
         for (const VEQDynDofController* controller : whole.dofControllers) {
             TurnHold* hold = find(controller->GetDofIndex());
-            if (hold && controller->IsEnabled()) controller->Hold(*hold);
+            if (hold && controller->GetSolver() == solver && controller->IsEnabled()) controller->Hold(*hold);
         }
     }
     for (int i = 0; i < std::ssize(laws_); ++i) {

@@ -207,12 +207,16 @@ void VEQDynDofMotorController::NoteResponse(double response) {
     isStuck_ = isStuck;
 }
 
-double VEQDynDofMotorController::ChooseSpeed(const VEQDynConstraintRow& drive, double response, double timeLeft) {
+double VEQDynDofMotorController::MeasureUnit() const {
     int dof = GetDofIndex();
     const VEQDynJoint& owner = GetJoint()->GetElementaryJointOfDof(dof);
     VEQDynDofMotion motion;
     MeasureMotion(owner, dof, motion);
-    return motor_.ChooseSpeed(drive, response, timeLeft, motion.unit);
+    return motion.unit;
+}
+
+double VEQDynDofMotorController::ChooseSpeed(const VEQDynConstraintRow& drive, double response, double timeLeft) {
+    return motor_.ChooseSpeed(drive, response, timeLeft, MeasureUnit());
 }
 
 void VEQDynDofMotorController::BeginStep() {

@@ -131,7 +131,7 @@ public:
     /// Tells the host when the mechanism no longer lets the motor move anything, as in a dead centre.
     void NoteResponse(double response) override;
     double ChooseSpeed(const VEQDynConstraintRow& drive, double response, double timeLeft) override;
-    double GetLag() const override { return motor_.GetLag(); }
+    double GetLag() const override { return MeasureUnit() * motor_.GetLag(); }
     void VisitAim(const std::function<void(double&)>& visit) override { motor_.VisitAim(visit); }
     void StoreForce(double force) override;
     void BeginStep() override;
@@ -140,6 +140,8 @@ public:
 private:
     ~VEQDynDofMotorController() override = default;
     void Tell(TYVDynMessageLevel level, TYVDynMessageID id, const char* text) const;
+    /// See `Dof`.
+    double MeasureUnit() const;
     void AddRows(const Dof& dof, JointRows& rows) const override {
         motor_.AddRow(rows, dof.kind, dof.axis, dof.value, dof.unit);
     }

@@ -44,7 +44,11 @@ void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
 /// A turn counts as far as it takes the point.
 double VEQDynKeyframeConstraint::MeasureWay(const Target& from, const Target& to, double reach) {
     double way = 0.0;
-    if (from.position && to.position) way += (*to.position - *from.position).Norm();
+    if (from.position && to.position) {
+        VEQTYV3Vector shift = *to.position - *from.position;
+        if (to.freeDirection) shift -= Dot(shift, *to.freeDirection) * *to.freeDirection;
+        way += shift.Norm();
+    }
     if (from.rotation && to.rotation) way += reach * MeasureTurn(*from.rotation, *to.rotation).Norm();
     return way;
 }

@@ -256,8 +256,10 @@ void VEQDynKeyframedController::RemoveFinishedActions() {
             ++i;
             continue;
         }
+        const bool wasHeld = action.constraint.Get() != nullptr;
         LetGo(action);
-        if (action.thrown && !body.IsFixed()) body.SetVelocity(action.thrown->linear, action.thrown->angular);
+        if (wasHeld && action.thrown && !body.IsFixed())
+            body.SetVelocity(action.thrown->linear, action.thrown->angular);
         if (i + 1 < actions_.size()) actions_[i] = std::move(actions_.back());
         actions_.pop_back();
     }
