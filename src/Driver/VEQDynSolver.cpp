@@ -121,6 +121,11 @@ void VEQDynSolver::RemovePhysical(VEQDynCollidable* collidable) {
 }
 
 void VEQDynSolver::ForgetContactsOfThoseWhoLeft() {
+    std::erase_if(rules_, [](const VEQDynPublicRef<VEQDynCollisionRule>& rule) {
+        const bool isOver = rule->IsOver();
+        if (isOver) rule->End();
+        return isOver;
+    });
     if (left_.empty()) return;
     for (const auto& collidable : left_)
         collidable->hasLeft = true;
@@ -132,11 +137,6 @@ void VEQDynSolver::ForgetContactsOfThoseWhoLeft() {
     for (const auto& collidable : left_)
         collidable->hasLeft = false;
     left_.clear();
-    std::erase_if(rules_, [](const VEQDynPublicRef<VEQDynCollisionRule>& rule) {
-        const bool isOver = rule->IsOver();
-        if (isOver) rule->End();
-        return isOver;
-    });
 }
 
 void VEQDynSolver::AddModifiedCollidable(VEQDynCollidable& collidable) {

@@ -321,6 +321,7 @@ void VEQDynSolver::ShortenStep(double share) {
 }
 
 TakenStep VEQDynSolver::TryStep(bool mayGoBack) {
+    const Stopwatch watch(times_, &Times::motion);  // outputs tell it before the substep is over
     if (IsVariableTimeStepEnabled()) stepping_.variableStep.CountAcceptedStep();
     BegunStep step(*motionSolver_, stepping_.substep, mayGoBack, DetectsCollisions());
     ResetSpecialModeVelocities();
@@ -345,8 +346,9 @@ VEQDynCollisionList VEQDynSolver::FindContacts() const {
 
 void VEQDynSolver::DetectCollisions() {
     if (!DetectsCollisions()) {
-        for (VEQDynPhysical* body : motionSolver_->GetAwake())
-            body->LeaveWorldIfOutside();
+        for (VEQDynPhysical* body : motionSolver_->GetPhysicals()) {
+            if (body->IsActive()) body->LeaveWorldIfOutside();
+        }
         detector_.ForgetPairs();
         detector_.ClearCollisions();
     } else {

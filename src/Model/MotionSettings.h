@@ -43,7 +43,7 @@ struct MotionSettings {
     bool isSpecialMode = false;
     /// Likewise, and bodies answer contacts as if they had unit mass and inertia.
     bool isInertiaIgnored = false;
-    bool HidesVelocities() const { return isSpecialMode || isInertiaIgnored; }
+    bool LosesVelocities() const { return isSpecialMode || isInertiaIgnored; }
 
 private:
     /// What the host has set holds.

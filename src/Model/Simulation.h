@@ -36,7 +36,7 @@ public:
     const MotionSettings& GetMotionSettings() const { return motionSettings_; }
     MotionSettings& GetMotionSettings() { return motionSettings_; }
     bool IsInJointCoordinates() const { return motionSettings_.isInJointCoordinates; }
-    bool IsSpecialModeActive() const { return motionSettings_.HidesVelocities(); }
+    bool IsSpecialModeActive() const { return motionSettings_.LosesVelocities(); }
     bool IsInertiaIgnored() const { return motionSettings_.isInertiaIgnored; }
 
     // Contacts

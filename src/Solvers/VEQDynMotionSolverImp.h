@@ -187,6 +187,7 @@ protected:
     bool recomputeDamping_ = true;
     VEQDynPublicRef<VEQDynWorld> world_;
     std::vector<VEQDynPhysical*> physicals_;
+    bool isLivelyOld_ = true;  // see `GetLively`
     std::vector<VEQDynPublicRef<VEQDynSpringBase>> springs_;
     std::vector<VEQDynPublicRef<VEQDynJoint>> joints_, grips_;
     bool modified_ = true;
@@ -276,8 +277,7 @@ private:
 
     std::vector<VEQDynPhysical*> lively_;
     std::vector<char> areLively_;  // by the index of the body
-    bool isLivelyOld_ = true;
-    GroupValues ofGroups_;  // work space
+    GroupValues ofGroups_;         // work space
     IslandTeam team_;
     std::vector<VEQDynMSSimuIsland*> islandsLeft_;  // to solve in the step; work space
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;

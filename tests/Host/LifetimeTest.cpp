@@ -727,4 +727,16 @@ TEST(Lifetime, ASpringMayHoldOnToABodyThatHasLeftTheSolver) {
     EXPECT_NEAR(scene.Velocity(other).z, -9.81 * 0.1, 0.01);
 }
 
+TEST(Lifetime, ABodyMayGoWhileNobodyLooksForCollisions) {
+    Scene scene;
+    scene.solver->SetCollisionDetectionEnabled(false);
+    TYVDynRigidBody *gone = scene.Factory()->CreateRigidBody(nullptr), *other = scene.Ball(0.1, 1.0, {0, 0, 5});
+    scene.solver->AddPhysical(gone);
+    scene.Run(0.05);
+    scene.solver->RemovePhysical(gone);
+    scene.Factory()->Release(gone);
+    scene.Run(0.05);
+    EXPECT_NEAR(scene.Velocity(other).z, -9.81 * 0.1, 0.01);
+}
+
 }  // namespace

@@ -34,9 +34,13 @@ void InnerSteps::Begin(const Contacts& contacts) {
 }
 
 void InnerSteps::End(double time, const Contacts& contacts) {
+    Stop();
+    Show(time, contacts);
+}
+
+void InnerSteps::Stop() {
     areShown_ = false;
     contacts_.clear();
-    Show(time, contacts);
 }
 
 void InnerSteps::BeginOwn(double time) const {
@@ -46,8 +50,7 @@ void InnerSteps::BeginOwn(double time) const {
 void InnerSteps::Show(double time, const Contacts& contacts) const {
     const double former = solver_.GetTime();
     solver_.SetTime(time);
-    solver_.GetEventManager().ShowMoment(contacts, [&] {
-        GetObserver().EndInternalFrame(time, static_cast<TYVDynSolver*>(solver_.GetPublicObject()));
-    });
+    solver_.GetEventManager().ShowMoment(
+        contacts, [&] { GetObserver().EndInternalFrame(time, static_cast<TYVDynSolver*>(solver_.GetPublicObject())); });
     solver_.SetTime(former);
 }

@@ -23,6 +23,8 @@ public:
     void Begin(const Contacts& contacts);
     /// All have arrived.
     void End(double time, const Contacts& contacts);
+    /// Mechanisms show nothing any more.
+    void Stop();
 
     // Of mechanisms
 

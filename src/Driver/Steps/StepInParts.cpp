@@ -17,6 +17,7 @@ constexpr double rounding = 1e-9;
 /// Also after a step that has ended with an exception.
 StepInParts::~StepInParts() {
     solver_.GetStepping().whole = 0.0;
+    solver_.GetInnerSteps().Stop();
 }
 
 bool StepInParts::Take() {

@@ -227,9 +227,14 @@ int TreeSimulator::AdvanceInWorld(VEQDynMSSimuIsland& island, double h) {
         tree->TakeOverStep(h);
     if (!island.HasJoints()) return status;
     loose_.GetMechanisms().ForEachPush([](const VEQDynConstraint& relation, const std::array<VEQDynWrench, 2>& loads) {
+        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(&relation);
         for (const int side : {0, 1}) {
             const VEQDynPhysical* body = GetBody(relation, side);
-            if (body && body->tree) body->tree->GetStep().GetLoads().NotePush(body->link, nullptr, loads[side]);
+            if (!body || !body->tree) continue;
+            // The mechanism asks its own springs again.
+            const auto& springs = body->tree->GetEquations().GetParts().springs;
+            if (spring && std::ranges::find(springs, &spring->GetElement()) != springs.end()) continue;
+            body->tree->GetStep().GetLoads().NotePush(body->link, nullptr, loads[side]);
         }
     });
     return status;
@@ -311,8 +316,10 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     for (VEQDynCollision* contact : island.GetContacts())
         std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
     if (isTouched) return AdvanceMechanisms(island, step, timeLeft);  // whoever touches it goes on
-    for (VEQDynRRTree* tree : trees_)
+    for (VEQDynRRTree* tree : trees_) {
+        tree->GetStep().GetLoads().ForgetPushes();
         tree->Rest(step);
+    }
     return -1;
 }
 

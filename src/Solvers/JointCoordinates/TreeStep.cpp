@@ -399,7 +399,7 @@ int TreeStep::Advance() {
         const MechanismIntegration::Actions& actions = loads_.GetActions(drives_.GetFollowed());
         wasShown_ = false;
         hasArrived = exactIntegration_.Advance(step_, timeLeft_, actions, state_) >= 0;
-        if (wasShown_) tree_.Show(previous_);  // from where joints go on
+        if (wasShown_) GoBackToStart();
         if (hasArrived) drives_.LetWeakOnesGo(exactIntegration_.GetDrives());
     } else {
         start_ = state_;
@@ -437,8 +437,25 @@ int TreeStep::Advance() {
     return 0;
 }
 
+/// From there joints go on. On the way back they would not know how many whole turns they have made.
+void TreeStep::GoBackToStart() {
+    tree_.Show(previous_);
+    auto values = dofs_.begin();
+    for (VEQDynJoint* joint : tree_.measuredJoints_) {
+        for (int i = 0; i < joint->GetNbDof(); ++i)
+            joint->SetDofValues(i, *values++);
+    }
+}
+
 /// With the loads of that moment. The step goes on from where it was.
 void TreeStep::UpdateAfterStep(const VEQDynRRDataForIntegrator& state) {
+    if (!std::exchange(wasShown_, true)) {
+        dofs_.clear();
+        for (const VEQDynJoint* joint : tree_.measuredJoints_) {
+            for (int i = 0; i < joint->GetNbDof(); ++i)
+                joint->GetDofValues(i, dofs_.emplace_back());
+        }
+    }
     const VEQDynRRDataForIntegrator own = std::exchange(state_, state);
     const std::vector<VEQDynWrench> loads = loads_.onLinks;
     const std::vector<TreeParts::Link>& links = equations_.GetParts().links;
@@ -457,7 +474,6 @@ void TreeStep::UpdateAfterStep(const VEQDynRRDataForIntegrator& state) {
     reactions_.Clear();
     loads_.onLinks = loads;
     state_ = own;
-    wasShown_ = true;
 }
 
 /// What has acted besides the loads, for those who ask at the end of a step.

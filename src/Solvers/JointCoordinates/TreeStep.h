@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "Joint/VEQDynJoint.h"
 #include "Solvers/JointCoordinates/TreeDrives.h"
 #include "Solvers/JointCoordinates/TreeLoads.h"
 #include "Solvers/JointCoordinates/TreeReactions.h"
@@ -124,6 +125,7 @@ private:
     void KeepMomentum();
 
     void UpdateAfterStep(const VEQDynRRDataForIntegrator& state) override;
+    void GoBackToStart();
     void StoreDriveForces();
     void StoreReactions();
 
@@ -151,6 +153,7 @@ private:
     std::vector<double> promised_;         // after the step; empty: nobody knows
     double misfit_ = 0.0;                  // of the step and these, as a way
     bool wasShown_ = false;                // on its way
+    std::vector<VEQDynDofValues> dofs_;    // of measured joints, before it was shown
     std::vector<double> work_, response_;  // work space
     std::vector<VEQDynTwist> velocities_;  // of the bodies, that the mechanism is to have; work space
     std::vector<double> correction_;       // in this step, without speed; empty: none

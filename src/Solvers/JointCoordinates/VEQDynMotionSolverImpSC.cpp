@@ -225,9 +225,8 @@ int VEQDynMotionSolverImpSC::StepBodies(const std::function<void()>& pushByField
 }
 
 /// Motors and the like whose forces are constant in a step swing up what vibrates in less than two of them, and what
-/// turns on the way, as a thin rod does about itself once it is bent. Who asks for an
-/// exact motion does not choose a step for beams that are too stiff to be followed: it has to show how they bend
-/// slowly.
+/// turns on the way, as a thin rod does about itself once it is bent. Who asks for an exact motion does not choose a
+/// step for beams that are too stiff to be followed: it has to show how they bend slowly.
 double VEQDynMotionSolverImpSC::FindLongestPartOfModes() const {
     constexpr double mostParts = 1000.0;  // a host may give modes of any rate
     double longest = HUGE_VAL;

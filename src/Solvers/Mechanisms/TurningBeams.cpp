@@ -7,6 +7,7 @@
 #include "Joint/Springs/BeamTurning.h"
 #include "Joint/Springs/VEQDynBeam.h"
 #include "Joint/Springs/VEQDynElasticJoint.h"
+#include "Model/ImplicitSpring.h"
 #include "Numerics/Integrators/FreeRotation.h"
 #include "Numerics/NumberLists.h"
 
@@ -60,15 +61,14 @@ double TurningBeams::MeasureEnergy(const Turning& beam, const GetMotion& getMoti
 void TurningBeams::TellEnergies(std::span<const MechanismBody> bodies, double h) const {
     const auto getWay = [&](int i) { return h * bodies[i].velocity + bodies[i].correction; };
     for (const Turning& beam : beams_)
-        beam.joint->SetTurningEnergy((0.25 - 0.5 * shares_.after) * MeasureEnergy(beam, getWay));
+        beam.joint->SetTurningEnergy((0.25 - 0.5 * share_) * MeasureEnergy(beam, getWay));
 }
 
 /// What swings slowly goes on. All of the motion counts at once, and by far the most what is too fast for the step.
 void TurningBeams::ChooseShares(double square) {
     const double stiff = GetBraking(std::max(square, 0.0));
-    shares_.after = std::lerp(0.25, stiffSharesOfChange.after, stiff);
-    shares_.former = stiff * stiffSharesOfChange.former;
-    shares_.before = -shares_.after - shares_.former;
+    share_ = std::lerp(0.25, stiffSharesOfChange.after, stiff);
+    formerShare_ = -stiff * stiffSharesOfChange.former;
 }
 
 bool TurningBeams::FindPushes(std::span<const MechanismBody> bodies, double h, const Answer& answer,
@@ -87,7 +87,7 @@ bool TurningBeams::FindPushes(std::span<const MechanismBody> bodies, double h, c
     for (const Turning& beam : beams_)
         ofTurning += MeasureEnergy(beam, getNews);
     ChooseShares(energy > 0.0 ? h * h * ofTurning / energy : 0.0);
-    const double ofWay = shares_.after * h * h, ofFormer = -shares_.former / shares_.after;
+    const double ofWay = share_ * h * h, ofFormer = formerShare_ / share_;
     // Also how they have changed in the step before: that turns with the bodies, as what whirls steadily does.
     const auto getChange = [&](int i) {
         const VEQDynPhysical& body = *bodies[i].body;

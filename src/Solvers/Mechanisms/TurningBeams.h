@@ -5,7 +5,6 @@
 #include <span>
 #include <vector>
 
-#include "Model/ImplicitSpring.h"
 #include "Solvers/Mechanisms/MechanismBody.h"
 
 class VEQDynElasticJoint;
@@ -55,7 +54,7 @@ private:
                    Values& pushes) const;
 
     std::vector<Turning> beams_;
-    SpeedShares shares_ = {-0.25, 0.25};
+    double share_ = 0.25, formerShare_ = 0.0;                  // of the changes of speed, now and in the last step
     Values pushes_, growth_;                                   // x
     Values rest_, answer_, direction_, ofDirection_, pushed_;  // work space
 };

@@ -149,6 +149,14 @@ public:
         }
         if (bytes_.HasMore()) Field(m.aims);
         if (bytes_.HasMore()) Field(m.formerStep);
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::MoveMemory& move : m.moves)
+                Field(move.action.thrown);
+            for (VEQDynIslandDataModel& island : m.islands) {
+                for (FollowedDrives::Drive& drive : island.exactSteps.drives)
+                    Fields(drive.growth, drive.end, drive.pressure);
+            }
+        }
     }
 
 private:

@@ -358,9 +358,11 @@ void VEQDynMotionSolverImpSC::Arrange(const ModelObjects& objects, const Model& 
         order.resize(std::max(order.size(), static_cast<std::size_t>(body.motionIndex) + 1));
         order[body.motionIndex] = &body;
     }
-    if (order == physicals_) return;
-    SetModified();
-    physicals_ = std::move(order);
+    if (order != physicals_) {
+        SetModified();
+        physicals_ = std::move(order);
+    }
+    isLivelyOld_ = true;
 }
 
 void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const Model& model) {

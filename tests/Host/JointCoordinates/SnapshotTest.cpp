@@ -293,6 +293,19 @@ TEST(Snapshots, KnowWhatHasHappenedToBodies) {
     ExpectSameMotion(first, second, 1e-12);
 }
 
+TEST(Snapshots, LetFallWhatHasBeenFixedSince) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {0, 0, 5});
+    scene.Run(0.1);
+    const auto snapshot = scene.solver->BuildGraphDataModel();
+    ball->SetFixed(true);
+    scene.Run(0.1);
+    ASSERT_TRUE(scene.solver->RebuildFromGraphDataModel(snapshot));
+    scene.Run(0.9);
+    EXPECT_NEAR(scene.Position(ball).z, 5.0 - 9.81 / 2, 0.05);
+}
+
 /// A motor turns the faster the higher the state is, which changes at 0.3 s and 0.9 s.
 TEST(Snapshots, KnowTheStateOfMachines) {
     for (const auto integrator : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
