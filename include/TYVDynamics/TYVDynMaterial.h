@@ -48,8 +48,11 @@ public:
     /// Surface motor: the surface moves although the body does not, like a conveyor belt. Its velocity is v at the
     /// point a and turns about it with w (radians a second); null counts as zero. With a body these are given in the
     /// world, as the body stands now; without one, in the frame of whatever body carries the material. An active motor
-    /// holds with its force limit also across its motion. The limit counts for each contact: a box that lies on four
-    /// corners can be pushed four times as hard.
+    /// holds with its force limit also across its motion.
+    ///
+    /// The surface pushes with its force limit times the coefficient of friction, however heavy the load is, and that
+    /// at each contact: a box that lies on four corners can be pushed four times as hard. A belt that lets go as a real
+    /// one does has a limit of the load's weight over the number of its contacts.
     virtual void SetMotor(const double v[3], const double a[3], const double w[3], double forceLimit,
                           TYVDynRigidBody* body, bool active);
     virtual TYVDynHRESULT GetMotor(double v[3], double a[3], double w[3], double* forceLimit, TYVDynRigidBody* body,

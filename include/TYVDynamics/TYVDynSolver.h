@@ -129,8 +129,8 @@ public:
     /// What one call of `Simulate` advances the time by; 0.01 at first.
     virtual void SetOutputTimeStep(double step);
     virtual double GetOutputTimeStep() const;
-    /// An output step longer than this, 0.01 at first, is cut into equal substeps. Small parts want short ones:
-    /// at rest a body sinks in by about g h² / 10 for each one that it carries, 0.1 mm in steps of 0.01 s.
+    /// An output step longer than this, 0.01 at first, is cut into equal substeps. Small and fast parts want short ones.
+    /// At rest a body sinks in by 0.00015 of its half size, and by as much again for each one of its weight on top.
     virtual void SetMaxTimeStep(double step);
     virtual double GetMaxTimeStep() const;
     /// Output and maximum step in one.

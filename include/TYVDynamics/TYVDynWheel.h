@@ -9,6 +9,10 @@ class VEQDynWheel;
 ///
 /// The wheel's centre stands at the attachment point and moves along the suspension direction, which points up, as the
 /// spring is pressed in. It finds the ground by its ray, or by the shape of its body when it has none.
+///
+/// The tyre holds as well as its own limits say, on ice as on tarmac: materials do not count. At first it never slips;
+/// on a road with a coefficient of 0.8 a car of 1 t slips at some 2,000 N a wheel (`SetForceLimits`,
+/// `SetLateralFrictionLimit`).
 class TYVDynWheel final : public TYVDynObject {
 public:
     using Implementation = VEQDynWheel;
