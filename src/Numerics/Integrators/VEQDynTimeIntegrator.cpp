@@ -151,14 +151,15 @@ double VEQDynTimeIntegrator::MeasureStiffness(int kind, const Accelerations& acc
     return change / small;
 }
 
-TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType type, double h,
-                                                        const Accelerations& accelerationsOf, const State& state) {
-    constexpr int interval = 8, nbFirstRounds = 6;
+void VEQDynTimeIntegrator::BeginTrial() {
     isStuck_ = false;
     firstPart_ = HUGE_VAL;
-    if (type == TYVDyn_Symplectic_Euler) type = TYVDyn_DOPRI45;
-    if (type == TYVDyn_Euler) type = TYVDyn_MidPoint;
-    if (type == TYVDyn_DOPRI45 || type == TYVDyn_DASSL || state.velocities.empty()) return type;
+}
+
+bool VEQDynTimeIntegrator::IsTooFastFor(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
+                                        const State& state) {
+    constexpr int interval = 8, nbFirstRounds = 6;
+    if (type == TYVDyn_DOPRI45 || type == TYVDyn_DASSL || state.velocities.empty()) return false;
     std::array<Values, 2>& probes = memory_.probes;
     const bool isFirst =
         std::ranges::any_of(probes, [&](const Values& probe) { return probe.size() != state.velocities.size(); });
@@ -171,18 +172,18 @@ TYVDynIntegratorType VEQDynTimeIntegrator::ChooseMethod(TYVDynIntegratorType typ
             }
         }
     }
-    if (!isFirst && ++memory_.nbChoices % interval != 0) return memory_.isTooFast ? TYVDyn_DOPRI45 : type;
+    if (!isFirst && ++memory_.nbChoices % interval != 0) return memory_.isTooFast;
     accelerationsOf(state, a_);
     double stiffness = 0.0, damping = 0.0;
     for (int round = 0; round < (isFirst ? nbFirstRounds : 1); ++round) {
-        if (probes[0].empty() || probes[1].empty()) return type;
+        if (probes[0].empty() || probes[1].empty()) return false;
         stiffness = MeasureStiffness(0, accelerationsOf, state);
         damping = MeasureStiffness(1, accelerationsOf, state);
     }
     const double turn = h * std::sqrt(stiffness), brake = h * damping;
     constexpr double slow = 1e-3;  // growth a second that nobody sees for minutes
     memory_.isTooFast = turn > fastest || brake > fastest || GetGrowth(type, turn) > slow * h + 0.5 * brake;
-    return memory_.isTooFast ? TYVDyn_DOPRI45 : type;
+    return memory_.isTooFast;
 }
 
 // Explicit methods with stages

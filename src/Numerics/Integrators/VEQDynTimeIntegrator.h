@@ -28,11 +28,11 @@ public:
     bool HasNothingLeft() const { return nbPartsBefore_ + nbParts_ >= nbLooks * mostParts_; }
     /// That this trial has taken, with its looks ahead.
     int GetNbParts() const { return nbParts_; }
-    /// The method to use for a step: the one that is wanted or, where the mechanism vibrates too fast for it, one that
-    /// divides the step by itself. Euler's methods, of which the symplectic one is the default for everything that
-    /// moves, would feed energy to mechanisms: Runge-Kutta methods take their places.
-    TYVDynIntegratorType ChooseMethod(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
-                                      const State& state);
+    /// Another trial of a step begins, or a part of it.
+    void BeginTrial();
+    /// Whether the mechanism vibrates too fast for a method, so that one should take its place that divides the step by
+    /// itself.
+    bool IsTooFastFor(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, const State& state);
     /// A method that does not settle, or in whose step the mechanism turns too far, gives way to one that divides it.
     /// False: the step would take far too many parts, and the state is still the one at its beginning.
     bool Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);

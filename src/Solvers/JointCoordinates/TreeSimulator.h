@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Solvers/JointCoordinates/BoundedForces.h"
+#include "Solvers/JointCoordinates/StepChoice.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
 #include "Solvers/Mechanisms/EnergyBalance.h"
 #include "Solvers/VEQDynMSOptimizedConstraintSolverSimulator.h"
@@ -23,10 +24,6 @@ public:
     /// Lets bodies part that have just met, as `BoundedForces` does.
     void Rebound(const VEQDynMSSimuIsland& island, double leastSpeed);
 
-    /// Whether the default mode knows all joints and loads of a mechanism, and so could take its steps.
-    static bool IsPlain(const VEQDynRRTree& tree);
-    /// By which bodies and mechanisms move.
-    static TYVDynIntegratorType GetMethod(const MotionOwner& solver);
     /// That an exact integration may take.
     double GetLongestStep() const;
 
@@ -36,15 +33,9 @@ public:
 
 private:
     bool FollowsMotion() const;
-    bool FollowsTrees() const;
     void GatherTrees(const VEQDynMSSimuIsland& island);
-    bool CanFollow(const VEQDynMSSimuIsland& island) const;
     void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);
-    bool IsBetterInWorld(const VEQDynMSSimuIsland& island) const;
-    static bool MayCutIn(const VEQDynMSSimuIsland& island, double h);
-    static bool MayQuiver(const VEQDynMSSimuIsland& island, double h);
-    bool HasPlainMechanisms(const VEQDynMSSimuIsland& island) const;
-    void TieSprings(VEQDynMSSimuIsland& island, double h);
+    /// As in the default mode.
     int AdvanceInWorld(VEQDynMSSimuIsland& island, double h);
     int AdvanceInBalance(VEQDynMSSimuIsland& island, double step);
     /// By a step or a part of it. What has to get somewhere has the time that is left.
@@ -58,6 +49,7 @@ private:
     void ReportSingularity(VEQDynRRTree& tree) const;
 
     MotionOwner& solver_;
+    const StepChoice choice_;
     VEQDynMSOptimizedConstraintSolverSimulator loose_;  // of the default mode, for whatever goes on as there
     std::vector<VEQDynRRTree*> trees_;                  // of the island
     std::vector<TreeStep*> steps_;                      // that have begun

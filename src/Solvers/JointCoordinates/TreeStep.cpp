@@ -9,6 +9,7 @@
 #include "Model/VEQDynPhysicHelper.h"
 #include "Numerics/NumberLists.h"
 #include "Solvers/BodyValues.h"
+#include "Solvers/JointCoordinates/StepChoice.h"
 #include "Solvers/JointCoordinates/StiffSteps.h"
 #include "Solvers/JointCoordinates/TreeDumps.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
@@ -69,8 +70,10 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft, 
     promised_.clear();
     inertial_.clear();
     misfit_ = 0.0;
-    method_ = integrator_.ChooseMethod(type, h, GetAccelerations(), state_);
-    if (ChangesAtOnce(type)) method_ = TYVDyn_DOPRI45;
+    integrator_.BeginTrial();
+    method_ = StepChoice::GetMethodOfMechanisms(type);
+    const bool isTooFast = integrator_.IsTooFastFor(method_, h, GetAccelerations(), state_);
+    if (isTooFast || StepChoice::ChangesAtOnce(equations_.GetParts(), type)) method_ = TYVDyn_DOPRI45;
     return *this;
 }
 
@@ -100,32 +103,6 @@ void TreeStep::TakeKicks() {
     dynamics_.SetState(state_);
     dynamics_.ComputeResponse(work_);
     TakeBlow(work_.data());
-}
-
-/// What runs into a spring that acts on one side only feels it from one moment to the next, and methods with steps of
-/// one length would throw it back faster than it has come. And a host may push otherwise in each of its steps, which a
-/// method with a memory would not notice.
-bool TreeStep::ChangesAtOnce(TYVDynIntegratorType type) const {
-    if (type == TYVDyn_DASSL || type == TYVDyn_ImplicitEuler) return false;
-    const auto isOneSided = [](const VEQDynSpringBase* spring) {
-        const TYVDynSpringStateEnum state = spring->GetSpringState();
-        return state == eCompression || state == eExtension;
-    };
-    const auto isPushed = [](const TreeParts::Link& link) {
-        const VEQDynWrench impulse = link.body->GetMotion().appliedImpulse;
-        return impulse.force.SquareNorm() + impulse.torque.SquareNorm() > 0.0;
-    };
-    return std::ranges::any_of(equations_.GetParts().springs, isOneSided) ||
-           (type == TYVDyn_BDF2Gear && std::ranges::any_of(equations_.GetParts().links, isPushed));
-}
-
-/// Whether an explicit method would have to divide the step for the springs in the equations.
-bool TreeStep::IsStiff() const {
-    return method_ == TYVDyn_DOPRI45 && StiffSteps::CanFollow(equations_.GetParts(), !mayGiveUp) &&
-           std::ranges::any_of(equations_.GetParts().springs, [&](const VEQDynSpringBase* spring) {
-               return !spring->IsElastic() &&
-                      spring->MeasureLiveliness(step_, StiffSteps::leastChange).change > StiffSteps::leastChange;
-           });
 }
 
 /// Heavy bodies would whirl about in a long step, or swing to and fro for ever. There everything gets more inertia, so
@@ -403,7 +380,7 @@ int TreeStep::Advance() {
         if (hasArrived) drives_.LetWeakOnesGo(exactIntegration_.GetDrives());
     } else {
         start_ = state_;
-        const bool isStiff = IsStiff();
+        const bool isStiff = method_ == TYVDyn_DOPRI45 && StepChoice::IsStiff(equations_.GetParts(), step_, !mayGiveUp);
         hasArrived = isStiff && stiffSteps_->Advance(step_, equations_.GetParts(), GetAccelerations(), state_);
         if (!hasArrived && !(isStiff && mayGiveUp))
             hasArrived = integrator_.Integrate(method_, step_, GetAccelerations(), state_);

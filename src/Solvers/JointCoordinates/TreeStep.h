@@ -103,8 +103,6 @@ public:
 private:
     void Displace(const std::vector<double>& way, double widest = 0.1);  // in radians
     void EaseUnitInertia(double h);
-    bool ChangesAtOnce(TYVDynIntegratorType type) const;
-    bool IsStiff() const;
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void GatherLoads();
     void TakeKicks();

@@ -3,14 +3,12 @@
 #include <TYVDynamics/TYVDynFactory.h>
 
 #include <algorithm>
-#include <numbers>
 #include <utility>
 
 #include "Frame/LoadTimeSwitches.h"
 #include "Joint/Controllers/VEQDynDofController.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
-#include "Solvers/JointCoordinates/StiffSteps.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynSolverConfig.h"
@@ -18,25 +16,6 @@
 #include "Support/VEQTYVStream.h"
 
 namespace {
-
-/// Change of a spring's load in a step that equations can follow.
-double GetMostChange(const TreeParts& parts, bool isOnlyWay) {
-    return StiffSteps::CanFollow(parts, isOnlyWay) ? HUGE_VAL : StiffSteps::leastChange;
-}
-
-double GetMostChange(const VEQDynRRTree& tree) {
-    return GetMostChange(tree.GetEquations().GetParts(), !TreeSimulator::IsPlain(tree));
-}
-
-/// The same for beams of mechanisms whose steps the default mode cannot take. Steps that solve beams with motors and
-/// contacts would gain energy where they whirl far. The fewer bodies there are, the less a part of a step takes.
-double GetMostChangeOfBeams(const TreeParts& parts) {
-    return std::max(GetMostChange(parts, true), 20.0 * StiffSteps::leastChange / parts.links.size());
-}
-
-double GetMostChangeOfBeams(const VEQDynRRTree& tree) {
-    return TreeSimulator::IsPlain(tree) ? GetMostChange(tree) : GetMostChangeOfBeams(tree.GetEquations().GetParts());
-}
 
 /// How far the joint is past the limit; 0 within its range.
 double MeasureExcess(const VEQDynDofLimitController& limit) {
@@ -46,9 +25,9 @@ double MeasureExcess(const VEQDynDofLimitController& limit) {
 }  // namespace
 
 VEQDynMotionSolverImpSC::VEQDynMotionSolverImpSC(MotionOwner& solver)
-    : MechanismTrees(solver, [&solver](VEQMemAllocator& allocator) {
-          return std::make_unique<TreeSimulator>(allocator, solver);
-      }) {
+    : MechanismTrees(
+          solver, [&solver](VEQMemAllocator& allocator) { return std::make_unique<TreeSimulator>(allocator, solver); }),
+      choice_(solver) {
     if (Switches.integratorLog.empty()) return;
     // Those who ask for it expect the file, though the integrator writes nothing there.
     VEQTYVStream(VEQTYVString(Switches.integratorLog.c_str())).Flush();
@@ -67,135 +46,29 @@ void VEQDynMotionSolverImpSC::TieBodies() {
     }
 }
 
-/// The equations follow every spring exactly, but only alone: a motor or a contact that is found for a whole step does
-/// not see how a stiff one answers within it. And what is far too fast for the step would take thousands of parts of
-/// it. Who follows the motion follows motors, too, and is only disturbed by contacts.
 bool VEQDynMotionSolverImpSC::IsElastic(const VEQDynSpringBase& spring, double change) {
     const VEQDynPhysical &a = spring.GetBodyA(), &b = spring.GetBodyB();
     VEQDynRRTree* tree = b.tree && IsMember(b) ? b.tree : IsMember(a) ? a.tree : nullptr;
     if (!tree) return spring.IsAlwaysElastic();
-    const bool isBeam = spring.GetSpringType() == eBeam, isLively = change >= noticeableChange;
-    const bool isAlone = (isBeam || isLively) && IsAlone(*tree);
-    if (spring.IsAlwaysElastic() && !tree->StandsInEquations(spring)) return true;
-    if (!isLively || (Follows(*tree) && isAlone)) return false;
-    const bool isElastic = !isAlone && change > VEQDynSpringBase::mostChange && !isBeam;
-    tree->answersInStep |= !isElastic;
-    return isElastic;
+    const auto hasContacts = [this](const VEQDynRRTree& touched) {
+        return std::ranges::any_of(
+            pairs_, [&](const TouchingPair& pair) { return pair.a->tree == &touched || pair.b->tree == &touched; });
+    };
+    return choice_.IsElastic(spring, change >= noticeableChange ? change : 0.0, *tree,
+                             {GetStep(), actingJoints_, springs_, hasContacts});
 }
 
-/// Where the equations do not follow springs, the mechanism takes the step as in the default mode. Plain forces, which
-/// are the same throughout it, would drive what whips about.
 void VEQDynMotionSolverImpSC::TieSpringsTogether() {
-    for (const auto& tree : trees_) {
-        if (tree->followsSprings) continue;
-        for (VEQDynSpringBase* spring : tree->GetEquations().GetParts().springs)
-            spring->SetElastic(true);
-    }
-}
-
-/// Whether nothing acts on a mechanism in this step but springs that its equations can follow. Otherwise they leave it
-/// stiff beams, too.
-bool VEQDynMotionSolverImpSC::IsAlone(VEQDynRRTree& tree) {
-    const auto known = std::ranges::find(livelyTrees_, &tree, &LivelyTree::tree);
-    if (known != livelyTrees_.end()) return known->isAlone;
-    const TreeParts& parts = tree.GetEquations().GetParts();
-    const auto isTooFast = [&](const VEQDynSpringBase* spring) {
-        return spring->MeasureLiveliness(GetStep()).change >
-               (spring->GetSpringType() == eBeam ? GetMostChangeOfBeams(tree) : GetMostChange(tree));
-    };
-    const bool isAlone = Follows(tree) ? CanFollow(tree)
-                                       : !HasBoundedForces(tree) && std::ranges::none_of(parts.springs, isTooFast) &&
-                                             !HasStrainedSprings(parts);
-    livelyTrees_.push_back({&tree, isAlone});
-    if (Follows(tree) || isAlone) return isAlone;
-    const auto isFastLine = [&](const VEQDynSpringBase* spring) {
-        return spring->GetSpringType() == eSpring && isTooFast(spring);
-    };
-    tree.followsSprings &=
-        !HasBeams(parts.springs, VEQDynSpringBase::mostChange) && std::ranges::none_of(parts.springs, isFastLine);
-    return isAlone;
-}
-
-/// Steps that solve stiff springs with the joints leave them bent by what is open, which the equations would give back
-/// as energy. So where they hold a noticeable share of what moves has, such steps go on.
-bool VEQDynMotionSolverImpSC::HasStrainedSprings(const TreeParts& parts) const {
-    constexpr double noticeable = 0.01;
-    double stored = 0.0, moving = 0.0;
-    for (const VEQDynSpringBase* spring : parts.springs) {
-        if (spring->GetElasticMemory().hasFormerRates) stored += spring->MeasureElasticEnergy();
-    }
-    for (const TreeParts::Link& link : parts.links) {
-        if (stored > 0.0 && !link.isPart && IsMoved(*link.body)) moving += link.body->ComputeKineticEnergy();
-    }
-    return stored > noticeable * moving;
-}
-
-/// Whether any of these beams swings by more in a step.
-bool VEQDynMotionSolverImpSC::HasBeams(const std::vector<VEQDynSpringBase*>& springs, double most) const {
-    return std::ranges::any_of(springs, [&](const VEQDynSpringBase* spring) {
-        return spring->GetSpringType() == eBeam && spring->MeasureLiveliness(GetStep(), most).change > most;
-    });
-}
-
-bool VEQDynMotionSolverImpSC::Follows(const VEQDynRRTree& tree) const {
-    return FollowsMotion() && tree.mayBeFollowed;
-}
-
-/// Radians a second. What vibrates faster would take an integrator thousands of steps.
-static constexpr double fastestFollowed = 2000.0;
-
-bool VEQDynMotionSolverImpSC::MayBeFollowed(const TreeParts& parts) const {
-    return !HasBeams(parts.springs, fastestFollowed * GetStep());
-}
-
-/// Whether equations can hold the beams of a mechanism.
-bool VEQDynMotionSolverImpSC::CanFollowBeams(const TreeParts& parts) const {
-    return (FollowsMotion() && MayBeFollowed(parts)) || !HasBeams(parts.springs, GetMostChangeOfBeams(parts));
-}
-
-/// Whether all that acts on a mechanism can be followed exactly.
-bool VEQDynMotionSolverImpSC::CanFollow(VEQDynRRTree& tree) const {
-    const auto isUnfollowed = [&](VEQDynJoint* joint) {
-        return (joint->GetBodyA().tree == &tree || joint->GetBodyB().tree == &tree) && !BoundedForces::Follow(*joint);
-    };
-    const bool canFollow = !IsTouched(tree) && std::ranges::none_of(actingJoints_, isUnfollowed);
-    tree.GetStep().GetDrives().ForgetFollowed();
-    return canFollow;
-}
-
-bool VEQDynMotionSolverImpSC::IsTouched(const VEQDynRRTree& tree) const {
-    return tree.IsPushed() || std::ranges::any_of(pairs_, [&](const TouchingPair& pair) {
-               return pair.a->tree == &tree || pair.b->tree == &tree;
-           });
-}
-
-bool VEQDynMotionSolverImpSC::HasBoundedForces(const VEQDynRRTree& tree) const {
-    const auto belongs = [&](const VEQDynPhysical& a, const VEQDynPhysical& b) {
-        return a.tree == &tree || b.tree == &tree;
-    };
-    return IsTouched(tree) ||
-           std::ranges::any_of(actingJoints_,
-                               [&](VEQDynJoint* joint) {
-                                   return belongs(joint->GetBodyA(), joint->GetBodyB()) &&
-                                          BoundedForces::HasRows(*joint, GetStep());
-                               }) ||
-           std::ranges::any_of(springs_, [&](const auto& spring) {
-               const bool isRow = spring->IsAlwaysElastic() && !tree.StandsInEquations(*spring);
-               return isRow && belongs(spring->GetBodyA(), spring->GetBodyB());
-           });
+    for (const auto& tree : trees_)
+        StepChoice::TieSprings(*tree);
 }
 
 int VEQDynMotionSolverImpSC::StepBodies(const std::function<void()>& pushByFields) {
     Prepare();
-    livelyTrees_.clear();
     const bool isAnother = std::exchange(isAnotherStep_, false) || !IsPartOfStep();
     for (const auto& tree : trees_) {
-        tree->answersInStep = tree->HasModes() || tree->GetEquations().HasFormulas();
         tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions(), isAnother);
-        const TreeParts& parts = tree->GetEquations().GetParts();
-        tree->mayBeFollowed = !FollowsMotion() || MayBeFollowed(parts);
-        tree->followsSprings = parts.holdsBeams && CanFollowBeams(parts) &&
-                               (Follows(*tree) || !HasBeams(parts.springs, GetMostChangeOfBeams(*tree)));
+        choice_.BeginStep(*tree, GetStep());
     }
     int status = VEQDynMotionSolverImp::StepBodies(pushByFields);
     ReportCrowds();
@@ -232,8 +105,7 @@ double VEQDynMotionSolverImpSC::FindLongestPartOfModes() const {
     double longest = HUGE_VAL;
     for (const auto& tree : trees_) {
         const TreeStep& step = tree->GetStep();
-        if (FollowsMotion() && !tree->mayBeFollowed)
-            longest = std::min(longest, 2.0 * std::numbers::pi / fastestFollowed);
+        if (FollowsMotion() && !tree->mayBeFollowed) longest = std::min(longest, StepChoice::GetLongestStepOfBeams());
         if (!tree->HasModes() || !step.isDriven) continue;
         longest = std::min({longest, tree->GetDynamics().FindLongestStepOfModes(), step_ / step.CountWantedParts()});
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Solvers/JointCoordinates/MechanismTrees.h"
+#include "Solvers/JointCoordinates/StepChoice.h"
 #include "Solvers/JointCoordinates/TreeSimulator.h"
 
 class VEQDynDofLimitController;
@@ -61,23 +62,14 @@ private:
     bool IsElastic(const VEQDynSpringBase& spring, double change) override;
     void TieSpringsTogether() override;
     void ReportCrowds();
-    bool HasBoundedForces(const VEQDynRRTree& tree) const;
-    bool IsAlone(VEQDynRRTree& tree);
-    bool HasStrainedSprings(const TreeParts& parts) const;
-    bool HasBeams(const std::vector<VEQDynSpringBase*>& springs, double most) const;
-    bool MayBeFollowed(const TreeParts& parts) const;
-    /// To a tolerance.
-    bool Follows(const VEQDynRRTree& tree) const;
-    bool CanFollowBeams(const TreeParts& parts) const override;
-    bool CanFollow(VEQDynRRTree& tree) const;
-    bool IsTouched(const VEQDynRRTree& tree) const;
+    bool CanFollowBeams(const TreeParts& parts) const override { return choice_.CanFollowBeams(parts, GetStep()); }
     double FindLongestPartOfModes() const override;
     bool HasModes() const override {
         return std::ranges::any_of(trees_, [](const auto& tree) { return tree->HasModes(); });
     }
     bool MaySleep() const override { return !FollowsMotion(); }
     bool TakesTooLong() const override;
-    TYVDynIntegratorType GetMethod() const override { return TreeSimulator::GetMethod(solver_); }
+    TYVDynIntegratorType GetMethod() const override { return choice_.GetMethod(); }
     TreeSimulator& GetSimulator() const { return static_cast<TreeSimulator&>(*simulator_); }
 
     // Initial conditions (MechanismPresolve.cpp)
@@ -89,11 +81,7 @@ private:
     void RestoreMotion(const ModelObjects& objects, const VEQDynGraphDataModel& model);
     void RestoreContacts(const ModelObjects& objects, const VEQDynGraphDataModel& model);
 
-    struct LivelyTree {
-        VEQDynRRTree* tree;
-        bool isAlone;
-    };
-    std::vector<LivelyTree> livelyTrees_;  // whose springs change their loads within the step
+    const StepChoice choice_;
     bool hasFollowedAll_ = true;
     bool hasToldOfCrowd_ = false;
     std::vector<std::pair<const VEQDynDofLimitController*, double>> keptExcesses_;

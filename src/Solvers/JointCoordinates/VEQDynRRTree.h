@@ -4,6 +4,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "Model/VEQDynPhysical.h"
@@ -124,11 +125,16 @@ public:
     bool hasFailed = false;
 
     bool HasModes() const { return hasModes_; }
-    /// Whether springs and formulas in the equations, or modes, answer within a step what bounded forces do.
-    bool answersInStep = false;
     /// A soft body looks out for it, and may push it by an impulse for the whole of its next step.
     void NotePush() { timeOfPush_ = state_.time; }
     bool IsPushed() const { return timeOfPush_ == state_.time; }
+
+    // What is found out for a step (`StepChoice`)
+
+    /// Whether springs and formulas in the equations, or modes, answer within a step what bounded forces do.
+    bool answersInStep = false;
+    /// Whether nothing acts on it but springs that its equations can follow; null: not known yet.
+    std::optional<bool> isAlone;
     /// Whether no beam vibrates too fast for who follows the motion to a tolerance.
     bool mayBeFollowed = true;
     /// Whether the equations hold its beams in this step, and all lines that light bodies are strung on.

@@ -32,11 +32,11 @@ TEST(TimeIntegrator, GivesUpStepsWithoutAnEndInSight) {
         if (isFollowed) continue;
 
         nbCalls = 0;
-        integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
+        integrator.BeginTrial();
         EXPECT_FALSE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state));
         EXPECT_LT(nbCalls, 200);
         frequency = 100.0;
-        integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
+        integrator.BeginTrial();
         EXPECT_TRUE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state));
         EXPECT_NEAR(state.positions[0], std::cos(frequency * h), 1e-3);
     }
@@ -79,7 +79,7 @@ TEST(TimeIntegrator, TakesAllLooksOfAStepFromOneBudget) {
     state.layout = &layout;
     VEQDynTimeIntegrator integrator;
     const auto look = [&] {
-        integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
+        integrator.BeginTrial();
         ahead = state;
         return integrator.Predict(TYVDyn_DOPRI45, h, accelerate, ahead);
     };
@@ -100,7 +100,7 @@ TEST(TimeIntegrator, TakesAllLooksOfAStepFromOneBudget) {
     for (const double next : {1.0, fast}) {
         frequency = next;
         integrator.BeginStep(nbFunctions, true);
-        integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
+        integrator.BeginTrial();
         EXPECT_TRUE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state)) << next;
     }
 }
@@ -127,13 +127,13 @@ TEST(TimeIntegrator, KeepsTheHostNoLongerForLargerMechanisms) {
         integrator.BeginStep(nbFunctions, true);
         for (int look = 0; look < 100; ++look) {
             VEQDynRRDataForIntegrator ahead = state;
-            integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
+            integrator.BeginTrial();
             integrator.Predict(TYVDyn_DOPRI45, h, accelerate, ahead);
         }
         EXPECT_LT(1.0 * nbCalls * nbFunctions, nbStages * 5e6);
         frequency = 1e3;
         integrator.BeginStep(nbFunctions, true);
-        integrator.ChooseMethod(TYVDyn_DOPRI45, h, accelerate, state);
+        integrator.BeginTrial();
         EXPECT_TRUE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state));
         EXPECT_NEAR(state.positions[0], std::cos(frequency * h), 1e-4);
         EXPECT_FALSE(integrator.IsExhausted());
