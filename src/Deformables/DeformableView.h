@@ -78,6 +78,7 @@ struct DeformableView {
         double mass = 0.0;
         VEQTYV3Vector centre;  // of mass
         VEQTYV3x3Matrix inertia{0.0};
+        double load = 0.0;  // mass, even where something keeps it from being moved
     };
     /// What a push has to move: the body and all that it pushes ahead.
     Bulk FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push) const;

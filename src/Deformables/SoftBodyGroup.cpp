@@ -1,9 +1,11 @@
 #include "Deformables/SoftBodyGroup.h"
 
 #include <algorithm>
+#include <array>
 #include <span>
 #include <unordered_map>
 
+#include "Deformables/LoadPaths.h"
 #include "Deformables/VEQDynSoftBody.h"
 #include "Shapes/Queries/VEQDynAABB.h"
 #include "Support/DisjointSets.h"
@@ -133,6 +135,9 @@ void SoftBodyGroup::FindPositions() {
 }
 
 void SoftBodyGroup::Prepare() {
+    for (const Member& member : members_)
+        member.body->supports_.WeighCarriers(member.view, member.body->inertia_, h_);
+    PassOnLoads();
     std::vector<std::vector<double>> additions;  // by member and vertex
     for (const Member& member : members_)
         additions.emplace_back(member.body->x_.size(), 0.0);
@@ -143,8 +148,45 @@ void SoftBodyGroup::Prepare() {
     }
     NumberWholes();
     for (std::size_t i = 0; i < members_.size(); ++i)
-        members_[i].body->PrepareSupports(members_[i].view, additions[i]);
+        members_[i].body->PrepareSupports(additions[i]);
     PrepareWholes();
+}
+
+/// Finds out how stiff contacts have to be that stand between heavy things.
+void SoftBodyGroup::PassOnLoads() {
+    const auto hasCarriers = [](const Member& member) { return !member.body->supports_.GetCarriers().empty(); };
+    if (std::ranges::none_of(members_, hasCarriers)) return;
+    std::vector<int> firstVertices;
+    int nbVertices = 0;
+    for (const Member& member : members_) {
+        firstVertices.push_back(nbVertices);
+        nbVertices += member.body->GetNbVertices();
+    }
+    LoadPaths paths(nbVertices);
+    for (std::size_t i = 0; i < members_.size(); ++i) {
+        const auto& [body, view, firstWhole, wholeOfCarrier] = members_[i];
+        for (const SoftBodySupports::Support& support : body->supports_.GetAll()) {
+            if (!support.isContact) continue;
+            paths.Add(std::array{firstVertices[i] + support.vertex}, {}, view.placement.GetMatrix() * support.normal,
+                      body->supports_.GetResistance(support));
+        }
+    }
+    for (const Touch& touch : touches_.GetAll()) {
+        std::vector<int> vertices, others;
+        for (const auto& [member, vertex, share] : touch.vertices) {
+            if (share != 0.0) (share > 0.0 ? vertices : others).push_back(firstVertices[member] + vertex);
+        }
+        paths.Add(vertices, others, touch.normal);
+    }
+    paths.Find();
+    std::size_t link = 0;
+    for (const Member& member : members_) {
+        for (SoftBodySupports::Support& support : member.body->supports_.GetAll()) {
+            if (support.isContact) support.stiffness = support.ownStiffness + paths.GetAddition(link++);
+        }
+    }
+    for (Touch& touch : touches_.GetAll())
+        touch.stiffness = touch.ownStiffness + paths.GetAddition(link++);
 }
 
 /// The pieces of all bodies, and then what these hang on and lie on. Who yields at once does so for all of them.

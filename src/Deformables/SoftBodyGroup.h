@@ -35,6 +35,7 @@ private:
                                                  const std::vector<Pair>& pairs, double h);
     void FindPositions();
     void Prepare();
+    void PassOnLoads();
     void NumberWholes();
     void PrepareWholes();
     struct Lever {

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "Deformables/LoadPaths.h"
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Simulation.h"
@@ -111,29 +112,33 @@ void SoftBodySupports::Outlook::Push(const VEQDynWrench& impulse) {
     velocity.angular += turn;
 }
 
-/// What lies on others or carries them moves only with them.
-void SoftBodySupports::WeighCarriers(const DeformableView& view) {
+void SoftBodySupports::WeighCarriers(const DeformableView& view, double inertia, double h) {
+    // Carriers go on by the first order.
+    inertia_ = inertia;
+    shareOfCarriers_ = inertia > 0.0 ? 1.0 / (inertia * h * h) : 1.0;
     for (std::size_t c = 0; c < carriers_.size(); ++c) {
         SoftBodyCarrier& carrier = carriers_[c];
         VEQTYV3Vector push;
+        int nbSupports = 0;
         for (const Support& support : supports_) {
-            if (support.carrier == static_cast<int>(c)) push -= support.normal;
+            if (support.carrier != static_cast<int>(c)) continue;
+            push -= support.normal;
+            ++nbSupports;
         }
         const DeformableView::Bulk bulk = view.FindBulk(*carrier.body, push);
         carrier.mass = bulk.mass;
         carrier.inertia = bulk.inertia;
         carrier.centre = bulk.centre + carrier.Drift(bulk.centre);
+        carrier.load = bulk.load / nbSupports;
+        carrier.Scale(shareOfCarriers_);
     }
 }
 
-void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& system, int nbVertices, double inertia,
-                               double h) {
-    WeighCarriers(view);
-    // Carriers go on by the first order.
-    inertia_ = inertia;
-    shareOfCarriers_ = inertia > 0.0 ? 1.0 / (inertia * h * h) : 1.0;
-    for (SoftBodyCarrier& carrier : carriers_)
-        carrier.Scale(shareOfCarriers_);
+double SoftBodySupports::GetResistance(const Support& support) const {
+    return support.carrier < 0 ? LoadPaths::immovable : inertia_ * carriers_[support.carrier].load;
+}
+
+void SoftBodySupports::Prepare(ProjectiveSystem& system, int nbVertices) {
     const std::size_t n = nbVertices;
     const std::size_t nbCarriers = carriers_.size();
     follows_.resize(nbCarriers);
@@ -154,8 +159,8 @@ void SoftBodySupports::Prepare(const DeformableView& view, ProjectiveSystem& sys
     matrix_.setZero(size, size);
     for (std::size_t c = 0; c < nbCarriers; ++c) {
         const auto row = static_cast<Eigen::Index>(6 * c);
-        matrix_.block<3, 3>(row, row).diagonal().setConstant(inertia * carriers_[c].mass);
-        matrix_.block<3, 3>(row + 3, row + 3) = inertia * Export(carriers_[c].inertia);
+        matrix_.block<3, 3>(row, row).diagonal().setConstant(inertia_ * carriers_[c].mass);
+        matrix_.block<3, 3>(row + 3, row + 3) = inertia_ * Export(carriers_[c].inertia);
     }
     for (const Support& support : supports_) {
         if (support.carrier < 0) continue;

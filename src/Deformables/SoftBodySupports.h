@@ -16,6 +16,7 @@ struct SoftBodyCarrier {
     VEQDynTwist pull = {};      // by which others would move it from there, if the soft body did not hold it
     double mass = 0.0;
     VEQTYV3x3Matrix inertia{0.0};
+    double load = 0.0;          // share of its mass that each support carries, whatever keeps it from being moved
     VEQTYV3Vector centre = {};  // of mass, where its speed takes it
     // By which it has yielded in the step under way, besides. A heavy one yields so little that it is kept apart.
     VEQTYV3Vector way = {}, turn = {};
@@ -25,6 +26,7 @@ struct SoftBodyCarrier {
     /// Its mass, as a solution sees it.
     void Scale(double share) {
         mass *= share;
+        load *= share;
         inertia *= share;
     }
     VEQTYV3Vector Drift(const VEQTYV3Vector& place) const {
@@ -75,9 +77,9 @@ class SoftBodySupports {
 public:
     struct Support {
         int vertex;
-        double stiffness;
-        VEQTYV3Vector place;  // that it pulls to, as long as the carrier doesn't yield
-        // Where it pushes the carrier. The surface slips on from there, and takes no lever along that would turn a ball.
+        double stiffness, ownStiffness = stiffness;  // own: of a contact, before `LoadPaths` adds to it
+        VEQTYV3Vector place;                         // that it pulls to, as long as the carrier doesn't yield
+        // Where it pushes the carrier. The surface slips on from there, and takes no lever along to turn a ball.
         VEQTYV3Vector point = {};
         int carrier = -1;
         bool isContact = false;
@@ -101,8 +103,13 @@ public:
     std::vector<SoftBodyCarrier>& GetCarriers() { return carriers_; }
     const std::vector<SoftBodyCarrier>& GetCarriers() const { return carriers_; }
 
-    /// All are there, and the system knows how stiff they are. The carriers yield by inertia: mass by square of step.
-    void Prepare(const DeformableView& view, ProjectiveSystem& system, int nbVertices, double inertia, double h);
+    /// All are there. What lies on others or carries them moves only with them, and yields by inertia: mass by square
+    /// of step.
+    void WeighCarriers(const DeformableView& view, double inertia, double h);
+    /// Of what is behind a support: force for each unit of displacement.
+    double GetResistance(const Support& support) const;
+    /// The system knows how stiff they are.
+    void Prepare(ProjectiveSystem& system, int nbVertices);
     void ComputeForces(const VertexVectors& x);
     /// Those on the vertices.
     void AddForces(VertexVectors& forces) const;
@@ -170,7 +177,6 @@ private:
         VEQDynTwist Believe(const VEQDynTwist& news, const DeformableView& view) const;
         void Push(const VEQDynWrench& impulse);
     };
-    void WeighCarriers(const DeformableView& view);
     SoftBodyGrip::Matrix FindInertia(const SoftBodyCarrier& carrier, const DeformableView& view,
                                      const VEQDynBodyState& whole, double h) const;
 

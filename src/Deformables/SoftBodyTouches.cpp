@@ -182,7 +182,7 @@ void SoftBodyTouches::Add(Touch touch, double distance) {
     double give = 0.0;  // of its vertices, while all others stand
     for (const auto& [body, vertex, share] : touch.vertices)
         give += share * share / bodies_[body].body->system_.GetStiffness(vertex);
-    touch.stiffness = 1.0 / give;
+    touch.stiffness = touch.ownStiffness = 1.0 / give;
     touch.apart = bodies_[touch.other].turn * Measure(touch, &Body::start);
     const double gap = distance - Dot(touch.apart, touch.normal);
     double before = gap;

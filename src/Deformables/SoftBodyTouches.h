@@ -32,11 +32,11 @@ public:
         };
         std::array<Vertex, 4> vertices;
         double friction;
-        VEQTYV3Vector normal = {};  // from the other one to the first one
-        double stiffness = 0.0;
-        VEQTYV3Vector apart = {};  // way that it pulls the places to
-        double keptDepth = 0.0;    // by which they are left within each other
-        double missing = 0.0;      // of the way apart that they should have gone since
+        VEQTYV3Vector normal = {};                   // from the other one to the first one
+        double stiffness = 0.0, ownStiffness = 0.0;  // own: before `LoadPaths` adds to it
+        VEQTYV3Vector apart = {};                    // way that it pulls the places to
+        double keptDepth = 0.0;                      // by which they are left within each other
+        double missing = 0.0;                        // of the way apart that they should have gone since
         VEQTYV3Vector load = {}, force = {};
     };
 

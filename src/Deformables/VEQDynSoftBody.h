@@ -230,7 +230,7 @@ private:
     void Put(std::span<const VEQTYV3Vector> ways);
     void FindSupports(const DeformableView& view, double h);
     /// Touches of other soft bodies make vertices stiffer by this much.
-    void PrepareSupports(const DeformableView& view, const std::vector<double>& ofTouches);
+    void PrepareSupports(const std::vector<double>& ofTouches);
     void FindForces(const DeformableView& view);
     /// Returns the square of the longest way.
     double Yield();

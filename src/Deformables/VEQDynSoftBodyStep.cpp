@@ -524,9 +524,9 @@ void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
     FindContacts(view, h);
 }
 
-void VEQDynSoftBody::PrepareSupports(const DeformableView& view, const std::vector<double>& ofTouches) {
+void VEQDynSoftBody::PrepareSupports(const std::vector<double>& ofTouches) {
     StiffenVertices(ofTouches);
-    supports_.Prepare(view, system_, GetNbVertices(), inertia_, step_);
+    supports_.Prepare(system_, GetNbVertices());
     pressures_.Prepare(x_, system_, supports_);
     movedSinceForm_ = 0.0;
     if (!isDynamic_) return;

@@ -184,6 +184,44 @@ TEST(SoftBody, CarriesWhatLiesOnIt) {
     }
 }
 
+/// What is light passes the load on, however many sheets there are and however short the steps.
+TEST(SoftBody, LiesStillUnderAHeavyPot) {
+    struct Case {
+        double step, mass;
+        int nbSheets;
+        double metre;
+    };
+    for (const auto& [step, mass, nbSheets, metre] :
+         {Case{2e-4, 50, 1, 1}, Case{1e-3, 2, 1, 1000}, Case{1e-3, 50, 2, 1}, Case{2e-2, 50, 2, 1000}}) {
+        Scene scene({.step = step, .metre = metre});
+        constexpr double radius = 0.003;
+        TYVDynRigidBody* pot = scene.Box({0.1, 0.1, 0.1}, mass, {0.01, 0, 0.101 + 2.0 * nbSheets * radius});
+        std::vector<TYVDynSoftBody*> sheets;
+        for (int i = 0; i < nbSheets; ++i) {
+            Sheets sheet;
+            sheet.Add(8, 0.05 * metre, (1 + 1.5 * i) * radius * metre);
+            TYVDynSoftBody* body = sheet.Make(scene);
+            body->SetTotalMass(0.05);
+            body->AddEdgeConstraints(5000.0);
+            body->SetSelfCollisionThickness(radius * metre);
+            for (TYVDynCollidable* other : {scene.Floor(), pot})
+                body->AddCollidable(other, 1);
+            for (TYVDynSoftBody* below : sheets)
+                body->AddCollidable(below, 1);
+            sheets.push_back(body);
+        }
+        scene.Run(0.5);
+        const Vector start = scene.Position(pot);
+        double farthest = 0.0;
+        for (int i = 0; i * step < 1.0; ++i) {
+            scene.solver->Simulate();
+            farthest = std::max(farthest, (scene.Position(pot) - start).Norm());
+        }
+        EXPECT_LT(farthest, 1e-3) << mass << " kg on " << nbSheets << ", step " << step;
+        EXPECT_NEAR(start.z, 0.1 + (1 + nbSheets) * radius, 1e-3) << mass << " kg on " << nbSheets << ", step " << step;
+    }
+}
+
 /// Crates on each other sink in by their weight, and stay where they are.
 TEST(SoftBody, CarriesStacks) {
     for (const double step : {1e-2, 2e-2}) {

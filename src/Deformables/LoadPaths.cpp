@@ -1,0 +1,51 @@
+#include "Deformables/LoadPaths.h"
+
+#include <algorithm>
+#include <cmath>
+
+void LoadPaths::Add(std::span<const int> vertices, std::span<const int> others, const VEQTYV3Vector& normal,
+                    double resistance) {
+    for (const bool isSecond : {false, true}) {
+        for (const int vertex : isSecond ? others : vertices)
+            linksOfVertex_[vertex].push_back({links_.size(), isSecond});
+    }
+    links_.push_back({normal, {{vertices.begin(), vertices.end()}, {others.begin(), others.end()}}, {0.0, resistance}});
+}
+
+/// That of what else pushes the vertices, to the other side.
+double LoadPaths::FindResistance(const Link& link, bool ofSecond) const {
+    constexpr double across = 0.5;  // cosine; contacts that look farther apart do not bear each other
+    double resistance = 0.0;
+    for (const int vertex : link.vertices[ofSecond]) {
+        for (const auto& [number, isSecond] : linksOfVertex_[vertex]) {
+            const Link& other = links_[number];
+            const double along = Dot(link.normal, other.normal) * (ofSecond == isSecond ? 1.0 : -1.0);
+            if (along > -across) continue;
+            resistance = std::max(resistance, other.resistances[!isSecond]);
+        }
+    }
+    return resistance;
+}
+
+/// Each round takes the resistances one contact farther.
+void LoadPaths::Find() {
+    constexpr int mostLayers = 20;
+    bool isNew = true;
+    for (int round = 0; isNew && round < mostLayers; ++round) {
+        isNew = false;
+        for (Link& link : links_) {
+            for (const bool ofSecond : {false, true}) {
+                if (link.vertices[ofSecond].empty()) continue;
+                const double resistance = FindResistance(link, ofSecond);
+                isNew |= resistance > link.resistances[ofSecond];
+                link.resistances[ofSecond] = std::max(resistance, link.resistances[ofSecond]);
+            }
+        }
+    }
+}
+
+double LoadPaths::GetAddition(std::size_t link) const {
+    const double least = std::min(links_[link].resistances[0], links_[link].resistances[1]);
+    if (!(least > 0.0) || !std::isfinite(least)) return 0.0;
+    return std::exp2(std::ceil(std::log2(least)));  // so it seldom changes, and the matrix with it
+}
