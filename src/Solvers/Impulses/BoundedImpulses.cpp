@@ -71,6 +71,12 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
     VEQDynCollision::Pressure ofLoads = pressure;
     ofLoads.gain += touch.bend[0];
     Contact& added = ::AddContact(*this, contact, response, touch.speed, h, ofLoads, touch.drift);
+    // What gives way takes a part of the speed that it drives, as under the last load. The bodies do not get that, so
+    // it must not bound the push: a strong motor would turn them through each other.
+    ContactNormalLaw& law = added.law.normal;
+    const double givesWay = (response.normal - touch.response.normal) * std::max(added.impulse[0], 0.0);
+    if (givesWay > 0.0 && !Rebounds(law))
+        law.partingSpeed = std::max(law.partingSpeed, std::min(law.drive, law.partingSpeed + givesWay));
     // A blow is over before joints lead the bodies on.
     (Rebounds(added.law.normal) ? added.speed : added.start) -= touch.bend;
     if (!(response.normal > 0.0)) added.start = added.speed = added.impulse = Four{};

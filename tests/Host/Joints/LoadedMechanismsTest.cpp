@@ -725,8 +725,13 @@ TEST(LoadedMechanisms, ALightArmOnAStiffSpringThrowsNoHeavyBox) {
 
 /// Its links touch, so that they can hardly turn against each other. It may carry a light box.
 TEST(LoadedMechanisms, MotorsThrowNoArmAboutThatIsJammed) {
-    for (const auto& [step, hasBox] : {std::pair(0.005, true), {0.01, true}, {0.02, true}, {0.005, false}}) {
-        LoadedScene scene({true, step, 0.05});
+    const struct {
+        double step;
+        bool hasBox, inJointCoordinates;
+    } cases[] = {{0.005, true, true},  {0.01, true, true},  {0.02, true, true},  {0.005, false, true},
+                 {0.005, true, false}, {0.01, true, false}, {0.02, true, false}, {0.001, false, false}};
+    for (const auto& [step, hasBox, inJointCoordinates] : cases) {
+        LoadedScene scene({inJointCoordinates, step, 0.05});
         TYVDynRigidBody* last = scene.post;
         for (int i = 0; i < 3; ++i) {
             const double joint = 0.6 * i;
@@ -747,7 +752,7 @@ TEST(LoadedMechanisms, MotorsThrowNoArmAboutThatIsJammed) {
             scene.Run(step);
             fastest = std::max(fastest, scene.Velocity(last).Norm());
         }
-        EXPECT_LT(fastest, 0.5) << step << " s, " << hasBox;
+        EXPECT_LT(fastest, 0.5) << step << " s, " << hasBox << inJointCoordinates;
     }
 }
 
