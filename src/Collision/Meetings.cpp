@@ -7,13 +7,13 @@
 
 #include "Collision/VEQDynNarrowPhase.h"
 #include "Frame/UnitScaling.h"
+#include "Joint/PairJoints.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/LastWay.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
 #include "Numerics/Integrators/FreeRotation.h"
-#include "Solvers/Mechanisms/PairJoints.h"
 
 namespace {
 

@@ -6,12 +6,12 @@
 #include <utility>
 
 #include "Frame/HostMessages.h"
+#include "Joint/PairJoints.h"
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/VEQDynPhysical.h"
 #include "Shapes/VEQDynShape.h"
-#include "Solvers/Mechanisms/PairJoints.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
 #include "Support/Environment.h"

@@ -17,8 +17,8 @@ namespace {
 namespace fs = std::filesystem;
 
 const std::vector<std::string> floorsFromTheGroundUp = {
-    "Support", "Frame",     "Numerics", "Shapes",    "GeometryOps", "FunctionGraph", "Model",
-    "Joint",   "Equations", "Solvers",  "Collision", "Driver",      "Deformables",   "Facades"};
+    "Support", "Frame",     "Numerics",  "Shapes",  "GeometryOps", "FunctionGraph", "Model",
+    "Joint",   "Equations", "Collision", "Solvers", "Driver",      "Deformables",   "Facades"};
 
 int FloorOf(const fs::path& header, const std::map<std::string, int>& publicHeaders) {
     if (header.parent_path().filename() == "TYVDynamics") {

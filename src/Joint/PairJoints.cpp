@@ -1,4 +1,4 @@
-#include "Solvers/Mechanisms/PairJoints.h"
+#include "Joint/PairJoints.h"
 
 #include <algorithm>
 #include <cmath>
