@@ -20,7 +20,7 @@ bool IsHeldSoftly(const VEQDynPhysical& body, double mass, double h) {
     double stiffness = 0.0, damping = 0.0;
     for (const VEQDynConstraint* constraint : body.constraints) {
         if (constraint->GetConstraintKind() == VEQDynConstraint::eContactKind) continue;
-        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(constraint);
+        const VEQDynElasticJoint* spring = static_cast<const VEQDynJoint*>(constraint)->AsElastic();
         if (!spring) return false;
         const VEQDynElasticLaw law = spring->GetElement().ComputeLaw();
         for (int i = 0; i < 3; ++i) {

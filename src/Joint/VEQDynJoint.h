@@ -17,6 +17,7 @@
 
 class VEQDynDofController;
 class VEQDynDofSpring;
+class VEQDynElasticJoint;
 struct JointKind;
 
 /// State of a degree of freedom: of B relative to A.
@@ -87,6 +88,9 @@ public:
     TYVDynJointTypeEnum GetJointType() const { return type_; }
     /// Text for messages.
     virtual const char* GetClassName() const = 0;
+    /// Itself, if a stiff spring or beam acts by it; null: any other joint.
+    virtual const VEQDynElasticJoint* AsElastic() const { return nullptr; }
+    VEQDynElasticJoint* AsElastic() { return const_cast<VEQDynElasticJoint*>(std::as_const(*this).AsElastic()); }
     /// False when there was not enough memory.
     bool IsComplete() const { return frames_[0] && frames_[1]; }
 

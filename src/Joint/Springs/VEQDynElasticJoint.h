@@ -18,6 +18,7 @@ public:
     VEQDynElasticJoint(VEQMemAllocator& allocator, const VEQDynSpringBase& element);
 
     const char* GetClassName() const override { return "VEQDynElasticJoint"; }
+    const VEQDynElasticJoint* AsElastic() const override { return this; }
     /// Those at which the element holds on to its bodies.
     VEQTYVTransformation GetFrameAPlacement() const override;
     VEQTYVTransformation GetFrameBPlacement() const override;

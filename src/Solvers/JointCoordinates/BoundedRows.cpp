@@ -66,7 +66,7 @@ void BoundedRows::AddJoint(VEQDynJoint& joint, double h) {
     for (const auto& part : joint.GetElementaryJoints())
         AddJoint(*part, h);
     VEQDynConstraintRow rows[VEQDynJoint::maxRows];
-    auto* spring = dynamic_cast<VEQDynElasticJoint*>(&joint);
+    VEQDynElasticJoint* spring = joint.AsElastic();
     TreeStep* tree = GetTree(joint);
     if (spring && tree) {
         spring->isInJointCoordinates = true;

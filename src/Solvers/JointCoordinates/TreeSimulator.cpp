@@ -108,7 +108,8 @@ int TreeSimulator::AdvanceInWorld(VEQDynMSSimuIsland& island, double h) {
         tree->TakeOverStep(h);
     if (!island.HasJoints()) return status;
     loose_.GetMechanisms().ForEachPush([](const VEQDynConstraint& relation, const std::array<VEQDynWrench, 2>& loads) {
-        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(&relation);
+        const VEQDynElasticJoint* spring =
+            relation.IsJoint() ? static_cast<const VEQDynJoint&>(relation).AsElastic() : nullptr;
         for (const int side : {0, 1}) {
             const VEQDynPhysical* body = GetBody(relation, side);
             if (!body || !body->tree) continue;

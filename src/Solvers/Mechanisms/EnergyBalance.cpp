@@ -162,7 +162,7 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
         const bool isJoint = joint->GetConstraintKind() == VEQDynConstraint::eJointKind;
         isKnown_ &= (isJoint || LeadsMechanism(*joint)) && !HasHostLoads(*joint);
         if (joint->motionIndex >= 0) continue;
-        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(joint);
+        const VEQDynElasticJoint* spring = joint->AsElastic();
         if (spring && std::ranges::find(others.springs, &spring->GetElement()) == others.springs.end())
             springs_.push_back(&spring->GetElement());
     }
@@ -422,7 +422,7 @@ void EnergyBalance::BeginAgain(double h, int nbParts) {
     ofDrives_.Clear();
     for (VEQDynJoint* joint : island_->GetJoints()) {
         joint->Mend();
-        if (auto* spring = dynamic_cast<VEQDynElasticJoint*>(joint)) {
+        if (VEQDynElasticJoint* spring = joint->AsElastic()) {
             spring->GoBack();  // it goes on with the load of its last part
         } else {
             ForEachPart(*joint, [&](VEQDynJoint& part) { carried_.push_back({&part, {}, {}}); });
@@ -435,7 +435,7 @@ void EnergyBalance::BeginAgain(double h, int nbParts) {
 
 void EnergyBalance::EndPart(double share) {
     for (VEQDynJoint* joint : island_->GetJoints()) {
-        if (auto* spring = dynamic_cast<VEQDynElasticJoint*>(joint)) spring->EndStep();
+        if (VEQDynElasticJoint* spring = joint->AsElastic()) spring->EndStep();
     }
     ofDrives_.Add(share, island_->GetJoints());
     for (Carried& carried : carried_) {
@@ -460,7 +460,7 @@ void EnergyBalance::ForEachTie(const Visit& visit) const {
     };
     for (const VEQDynJoint* joint : island_->GetJoints()) {
         if (joint->isOff) continue;
-        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(joint);
+        const VEQDynElasticJoint* spring = joint->AsElastic();
         visit(getBody(&joint->GetBodyA()), getBody(&joint->GetBodyB()),
               spring && spring->GetElement().GetSpringType() == eTorsionSpring);
     }

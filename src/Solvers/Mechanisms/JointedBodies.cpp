@@ -123,7 +123,7 @@ void JointedBodies::FindLinks(const VEQDynMSSimuIsland& island) {
 
 bool JointedBodies::AreSwinging() const {
     return std::ranges::all_of(links_, [](const Link& link) {
-        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(link.joint);
+        const VEQDynElasticJoint* spring = link.joint->AsElastic();
         return spring && spring->GoesOn();
     });
 }

@@ -194,7 +194,7 @@ bool MechanismImpulses::LetBeamsTurn(double h) {
     turningBeams_.Clear();
     if (!HasSoftRows()) return false;
     for (const Link& link : links_) {
-        auto* joint = dynamic_cast<VEQDynElasticJoint*>(link.joint);
+        VEQDynElasticJoint* joint = link.joint->AsElastic();
         if (joint && joint->GetElement().GetSpringType() == eBeam) turningBeams_.Add(*joint, link.a, link.b);
     }
     const auto answer = [this](Values& ways) { HoldWays(GetWhole(), ways); };

@@ -436,7 +436,7 @@ void MechanismSimulator::ExpectMomenta() {
 /// steadies the spring, but must not turn the mechanism as a whole.
 void MechanismSimulator::TakeOutCouples(Mechanism& mechanism) {
     for (const Link& link : GetLinks(mechanism)) {
-        const auto* spring = dynamic_cast<const VEQDynElasticJoint*>(link.joint);
+        const VEQDynElasticJoint* spring = link.joint->AsElastic();
         if (!spring || !spring->IsLine()) continue;
         const VEQTYV3Vector arm =
             bodies_[link.a].body->GetState().comPosition - bodies_[link.b].body->GetState().comPosition;

@@ -5,7 +5,6 @@
 #include <cmath>
 #include <functional>
 
-#include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynWorld.h"
@@ -84,7 +83,7 @@ void NearestPose::AddBody(VEQDynPhysical& body) {
 
 /// Springs give way, and what else leads bodies has no say here.
 bool NearestPose::AddJoint(VEQDynJoint& joint) {
-    if (joint.isGrip || dynamic_cast<const VEQDynElasticJoint*>(&joint)) return true;
+    if (joint.isGrip || joint.AsElastic()) return true;
     mechanism_.AddConstraint(&joint);
     joint.ForEachTiedBody([this](VEQDynPhysical& body) {
         if (body.IsActive() && body.motionIndex >= 0 && GetIndex(&body) < 0) AddBody(body);
