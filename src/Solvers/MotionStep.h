@@ -14,8 +14,8 @@
 /// A step that the bodies have taken, as a trial.
 class [[nodiscard]] TakenStep {
 public:
-    /// 0: success; −1: some bodies could not be moved; 1: the step should be repeated with a shorter one.
-    int GetStatus() const { return status_; }
+    /// False: some bodies could not be moved.
+    bool HasArrived() const { return hasArrived_; }
     /// Whether it has begun as a step that may be taken back.
     bool MayGoBack() const { return mayGoBack_; }
     /// Whether its forces ask for a much shorter one.
@@ -29,11 +29,11 @@ public:
 
 private:
     friend class BegunStep;
-    TakenStep(VEQDynMotionSolverImp& solver, int status, bool mayGoBack)
-        : solver_(solver), status_(status), mayGoBack_(mayGoBack) {}
+    TakenStep(VEQDynMotionSolverImp& solver, bool hasArrived, bool mayGoBack)
+        : solver_(solver), hasArrived_(hasArrived), mayGoBack_(mayGoBack) {}
 
     std::reference_wrapper<VEQDynMotionSolverImp> solver_;
-    int status_;
+    bool hasArrived_;
     bool mayGoBack_;
 };
 
@@ -58,10 +58,10 @@ public:
         for (VEQDynCollidable* collidable : changed)
             collidable->isQueued = false;
         changed.clear();
-        const int status = solver_.StepBodies(pushByFields);
+        const bool hasArrived = solver_.StepBodies(pushByFields);
         solver_.MeasureLongestPart();
         solver_.TellLoads();
-        return {solver_, status, mayGoBack_};
+        return {solver_, hasArrived, mayGoBack_};
     }
 
 private:

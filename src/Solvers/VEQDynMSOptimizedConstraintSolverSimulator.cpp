@@ -68,8 +68,8 @@ VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSim
       impulses_(allocator),
       displacements_(allocator) {}
 
-int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
-    if (!(step > 0.0)) return 0;
+bool VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
+    if (!(step > 0.0)) return true;
     island_ = &island;
     const MotionSettings::Exactness usual = settings_.GetExactness(false);
     constexpr MotionSettings::Exactness exact{1e-7, 400};  // reaches through a dozen bodies on each other
@@ -78,7 +78,7 @@ int VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isla
     } else if (!AdvanceLooseBodies(step)) {
         AdvanceMechanisms(step, {exact.tolerance, std::max(usual.maxIterations, exact.maxIterations)});
     }
-    return 0;
+    return true;
 }
 
 /// False: somebody is pressed so hard that he has to be held exactly, like what joints hold, or not at all.

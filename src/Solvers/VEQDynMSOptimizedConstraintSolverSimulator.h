@@ -23,7 +23,7 @@ class VEQDynMSOptimizedConstraintSolverSimulator final : public VEQDynConstraint
 public:
     VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator, const MotionOwner& solver);
 
-    int Advance(VEQDynMSSimuIsland& island, double step) override;
+    bool Advance(VEQDynMSSimuIsland& island, double step) override;
     /// Knows the last island that had joints.
     const MechanismSimulator& GetMechanisms() const { return mechanisms_; }
 

@@ -58,18 +58,18 @@ void VEQDynMSSimuIsland::Advance(VEQDynConstraintSolverSimulator& simulator, dou
     const WaitingMessages::Scope scope(messages_);
     isFollowed = hasSolution = true;
     openJoints.clear();
-    status_ = simulator.Advance(*this, step);
+    hasArrived_ = simulator.Advance(*this, step);
     for (VEQDynPhysical* body : bodies_) {
         if (IsSomewhere(*body)) continue;
         PutBack(*body);
-        status_ = -1;
+        hasArrived_ = false;
     }
-    hasSolution &= status_ >= 0;
+    hasSolution &= hasArrived_;
 }
 
-int VEQDynMSSimuIsland::TellOutcome() {
+bool VEQDynMSSimuIsland::TellOutcome() {
     messages_.Tell();
     for (VEQDynJoint* joint : joints_)
         joint->TellStops();
-    return status_;
+    return hasArrived_;
 }

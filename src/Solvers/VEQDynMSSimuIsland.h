@@ -22,9 +22,8 @@ public:
 
     /// Moves the island by one step. It keeps to itself what came of that, so that several threads may move islands.
     void Advance(VEQDynConstraintSolverSimulator& simulator, double step);
-    /// In the host's own thread: tells the host what there was to tell. Returns what `Advance` of the simulator has
-    /// answered.
-    int TellOutcome();
+    /// In the host's own thread: tells the host what there was to tell. False: some bodies could not be moved.
+    bool TellOutcome();
     /// Whether the last step could follow everything that acts, where the motion is followed to a tolerance.
     bool isFollowed = true;
     /// Whether its contacts could be solved, and all its bodies moved, without too much work. Where they contradict
@@ -53,6 +52,6 @@ private:
     std::vector<VEQDynCollision*> contacts_;
     std::vector<VEQDynJoint*> joints_;
     bool mayRebound_ = false;  // some of its bodies
-    int status_ = 0;
+    bool hasArrived_ = true;
     WaitingMessages messages_;
 };

@@ -314,16 +314,16 @@ void VEQDynMotionSolverImp::ReturnLead() {
     }
 }
 
-int VEQDynMotionSolverImp::StepBodies(const std::function<void()>& pushByFields) {
+bool VEQDynMotionSolverImp::StepBodies(const std::function<void()>& pushByFields) {
     GatherIslands();
     TellWhatIsIdle();
     ReturnLead();
     BeginForces();
     pushByFields();
     MoveFreeBodies();
-    const int status = StepIslands();
+    const bool haveArrived = StepIslands();
     TellWhatIsOpen();
-    return status;
+    return haveArrived;
 }
 
 /// What waits for joint coordinates: each object once.
@@ -391,7 +391,7 @@ void VEQDynMotionSolverImp::MoveFreeBodies() {
     }
 }
 
-int VEQDynMotionSolverImp::StepIslands() {
+bool VEQDynMotionSolverImp::StepIslands() {
     const double start = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime();
     islandsLeft_.clear();
     for (const auto& island : islands_) {
@@ -405,13 +405,13 @@ int VEQDynMotionSolverImp::StepIslands() {
     });
     for (VEQDynMSSimuIsland* island : islandsLeft_)
         island->Advance(*simulator_, step_);
-    int worst = 0;
+    bool haveArrived = true;
     for (const auto& island : islands_) {
-        worst = VEQDynConstraintSolverSimulator::GetGraver(worst, island->TellOutcome());
+        haveArrived &= island->TellOutcome();
         jamWorkLeft_ = std::min(jamWorkLeft_, island->jamWorkLeft);
     }
     collisionResponseTime_ = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime() - start;
-    return worst;
+    return haveArrived;
 }
 
 void VEQDynMotionSolverImp::TellLoads() {

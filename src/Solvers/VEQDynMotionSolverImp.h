@@ -119,8 +119,8 @@ protected:
     void AddContactsAhead(const VEQDynCollisionList& contacts) { contactsAhead_ = contacts; }
     /// The changed ones once more: who touches one of them wakes, and who has left the world's box is left out.
     void UpdateSleepingPhysicals(const std::vector<VEQDynCollidable*>& changed);
-    /// 0 when all islands succeeded, −1 when any failed hard, else the gravest status.
-    virtual int StepBodies(const std::function<void()>& pushByFields);
+    /// False: some bodies could not be moved.
+    virtual bool StepBodies(const std::function<void()>& pushByFields);
     /// Finds out how long the step should have been at most.
     void MeasureLongestPart();
     /// What others read of the step, also of one that may still be taken back: loads and contacts.
@@ -249,7 +249,7 @@ private:
     void BeginForces();
     TYVDynIntegratorType GetMethodOf(const VEQDynPhysical& body) const;
     void MoveFreeBodies();
-    int StepIslands();
+    bool StepIslands();
     void TellWhatIsIdle();
     void TellWhatIsOpen();
     double MeasureSwing(const VEQDynPhysical& link, double force) const;

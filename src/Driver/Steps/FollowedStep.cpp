@@ -172,7 +172,7 @@ bool FollowedStep::Take() {
         const Happening met = FindEvent(step);
         const bool isWatched = isExact_ && solver_.GetInnerSteps().AreWatched();
         if (isWatched) step = Show(std::move(step), met);
-        isSolved &= step.GetStatus() == 0;
+        isSolved &= step.HasArrived();
         Accept(std::move(step));
         if (part_ < whole_) ofDrives_.Add(part_, solver_.GetMotionSolver().ListJointsAndGrips());
         solver_.SetTime(part_ == left ? end : solver_.GetTime() + part_);

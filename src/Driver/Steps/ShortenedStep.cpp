@@ -31,10 +31,10 @@ bool ShortenedStep::Take() {
 
 /// How much of the step to try instead; 1 when it is good.
 double ShortenedStep::FindShare(const TakenStep& step) {
-    const bool hasFailed = step.GetStatus() == -1 && !mechanisms_.HasGivenUpAny();  // these need the host, not time
+    const bool hasFailed = !step.HasArrived() && !mechanisms_.HasGivenUpAny();  // these need the host, not time
     if (hasFailed || IsSunkTooDeep() || HaveForcesJumped() || mechanisms_.IsLimitViolated()) return 0.1;
     if (const double share = FindMeeting(step, false); share < 1.0) return share;
-    if (step.GetStatus() == 1 || solver_.GetJointErrors().AreTooLarge()) return 0.6;
+    if (solver_.GetJointErrors().AreTooLarge()) return 0.6;
     if (events_.IsEmpty()) return 1.0;
     events_.MeasureTrial();
     return events_.HavePassed() ? 0.55 : 1.0;
@@ -47,8 +47,7 @@ bool ShortenedStep::IsSunkTooDeep() const {
     const double ratio = detector_.GetMaxPenetrationRatio(configuration_->maxPenetrationDepth);
     const TYVDynCollisionModelType type = solver_.GetDefaultCollisionModel()->GetType();
     if (type == CollisionModelImpact || type == CollisionModelArea) return ratio > startPenetrationRatio_ + 0.5;
-    return ratio > std::max(startPenetrationRatio_, 1.0) ||
-           (!wasRefused_ && solver_.GetHostDetectors().HaveRefused());
+    return ratio > std::max(startPenetrationRatio_, 1.0) || (!wasRefused_ && solver_.GetHostDetectors().HaveRefused());
 }
 
 /// Contacts that answer by forces have to be met and left gently.

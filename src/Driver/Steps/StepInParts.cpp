@@ -44,7 +44,7 @@ bool StepInParts::TakeInParts(TakenStep step) {
     DriveForces ofDrives;
     while (true) {
         step = EndWhereBodiesMeet(FollowLoads(std::move(step)), solver_.GetTime() - begin);
-        isSolved &= step.GetStatus() == 0;
+        isSolved &= step.HasArrived();
         Accept(std::move(step));
         if (part < whole) {
             const auto joints = solver_.GetMotionSolver().ListJointsAndGrips();

@@ -38,7 +38,7 @@ void TreeSimulator::GatherTrees(const VEQDynMSSimuIsland& island) {
     }
 }
 
-int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
+bool TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     GatherTrees(island);
     if (trees_.empty() && !BoundedForces::HasForceLaws(island)) return loose_.Advance(island, step);
     for (VEQDynRRTree* tree : trees_) {
@@ -47,8 +47,8 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     StepTaker taker = choice_.Choose(island, trees_);
     island.isFollowed = taker == StepTaker::eFollowed;
     if (island.isFollowed) {
-        const int status = FollowTrees(island, step);
-        if (island.isFollowed) return status;
+        const bool haveArrived = FollowTrees(island, step);
+        if (island.isFollowed) return haveArrived;
         taker = choice_.ChooseAfter(taker, island, trees_);
     }
     if (taker == StepTaker::eImpulses) return AdvanceInWorld(island, step);
@@ -60,14 +60,14 @@ int TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
 
 /// What cannot be followed at a reasonable price, as a slack chain that whips about, is back where it was then, and
 /// takes the step the ordinary way.
-int TreeSimulator::FollowTrees(VEQDynMSSimuIsland& island, double step) {
+bool TreeSimulator::FollowTrees(VEQDynMSSimuIsland& island, double step) {
     std::vector<VEQDynPhysical::Motion> starts;
     if (FollowsMotion())
         std::ranges::transform(island.GetBodies(), std::back_inserter(starts), &VEQDynPhysical::GetMotion);
     BeginSteps(TYVDyn_DASSL, step, solver_.GetTimeLeftInSubstep());
     BoundedForces::Follow(island);
-    const int status = AdvanceTrees(!FollowsMotion());
-    if (status != -1 || !FollowsMotion()) return status;
+    const bool haveArrived = AdvanceTrees(!FollowsMotion());
+    if (haveArrived || !FollowsMotion()) return haveArrived;
     // What knows no bounds has no other way.
     const auto isLost = [](const TreeStep* begun) {
         const TYVDynDAEFlagEnum flag = begun->GetTree().GetExactIntegration().GetFlag();
@@ -79,7 +79,7 @@ int TreeSimulator::FollowTrees(VEQDynMSSimuIsland& island, double step) {
             VEQDynRRTree& tree = begun->GetTree();
             if (tree.GetExactIntegration().GetFlag() < 0 && !std::exchange(tree.hasFailed, true)) ReportFailure(tree);
         }
-        return status;
+        return haveArrived;
     }
     island.isFollowed = false;
     for (const TreeStep* begun : steps_) {
@@ -88,7 +88,7 @@ int TreeSimulator::FollowTrees(VEQDynMSSimuIsland& island, double step) {
     }
     for (std::size_t i = 0; i < starts.size(); ++i)
         island.GetBodies()[i]->SetMotion(starts[i]);
-    return status;
+    return haveArrived;
 }
 
 void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double timeLeft) {
@@ -101,12 +101,12 @@ void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double tim
     }
 }
 
-int TreeSimulator::AdvanceInWorld(VEQDynMSSimuIsland& island, double h) {
+bool TreeSimulator::AdvanceInWorld(VEQDynMSSimuIsland& island, double h) {
     StepChoice::TieSprings(island, trees_, h);
-    const int status = loose_.Advance(island, h);
+    const bool haveArrived = loose_.Advance(island, h);
     for (VEQDynRRTree* tree : trees_)
         tree->TakeOverStep(h);
-    if (!island.HasJoints()) return status;
+    if (!island.HasJoints()) return haveArrived;
     loose_.GetMechanisms().ForEachPush([](const VEQDynConstraint& relation, const std::array<VEQDynWrench, 2>& loads) {
         const VEQDynElasticJoint* spring =
             relation.IsJoint() ? static_cast<const VEQDynJoint&>(relation).AsElastic() : nullptr;
@@ -119,10 +119,10 @@ int TreeSimulator::AdvanceInWorld(VEQDynMSSimuIsland& island, double h) {
             body->tree->GetStep().GetLoads().NotePush(body->link, nullptr, loads[side]);
         }
     });
-    return status;
+    return haveArrived;
 }
 
-int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
+bool TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     EnergyBalance::Others others;
     for (const VEQDynRRTree* tree : trees_) {
         const TreeParts& parts = tree->GetEquations().GetParts();
@@ -140,10 +140,10 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     for (VEQDynRRTree* tree : trees_) {
         if (mayGoInWorld && (isTouched || tree->GetDynamics().IsNearlyStraight())) tree->GetIntegrator().GiveUpEarly();
     }
-    int status = 0;
+    bool haveArrived = true;
     double timeLeft = solver_.GetTimeLeftInSubstep();
     const auto advance = [&](double h) {
-        status = GetGraver(status, AdvanceMechanisms(island, h, timeLeft));
+        haveArrived &= AdvanceMechanisms(island, h, timeLeft);
         timeLeft -= h;
     };
     std::vector<VEQDynRRTree::Beginning> beginnings;
@@ -154,7 +154,7 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
             trees_[i]->TakeBack();
         }
         timeLeft = solver_.GetTimeLeftInSubstep();
-        status = 0;
+        haveArrived = true;
         island.hasSolution = true;
     };
     const bool areSlowed = balance_.Keep(island, others, step, advance, takeBack);
@@ -163,14 +163,14 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     for (VEQDynRRTree* tree : trees_) {
         if (areSlowed && tree->IsActive()) tree->FollowSpeeds();
     }
-    if (!mayGoInWorld || status != -1) return status;
+    if (!mayGoInWorld || haveArrived) return haveArrived;
     const auto goBack = [&] {
         takeBack();
         balance_.GoBack(step);  // the bodies stand exactly where they have begun
     };
     goBack();
-    status = AdvanceInWorld(island, step);
-    if (std::ranges::all_of(trees_, [](const auto* tree) { return tree->GetState().IsSound(); })) return status;
+    haveArrived = AdvanceInWorld(island, step);
+    if (std::ranges::all_of(trees_, [](const auto* tree) { return tree->GetState().IsSound(); })) return haveArrived;
     goBack();  // it is thrown beyond all bounds, and so is what contacts have found
     for (VEQDynCollision* contact : island.GetContacts())
         std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
@@ -179,16 +179,16 @@ int TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
         tree->GetStep().GetLoads().ForgetPushes();
         tree->Rest(step);
     }
-    return -1;
+    return false;
 }
 
-int TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, double timeLeft) {
+bool TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, double timeLeft) {
     const bool areAlone = island.GetContacts().empty() && island.GetJoints().empty();
     BeginSteps(choice_.GetMethodOfSteps(areAlone), h, timeLeft);
     const BoundedImpulses::Outcome outcome = boundedForces_.Solve(island, steps_, h);
     island.hasSolution &= outcome <= BoundedImpulses::eApproximate;
     Report(outcome, island);
-    const int status = AdvanceTrees();
+    const bool haveArrived = AdvanceTrees();
     island.hasSolution &=
         std::ranges::none_of(trees_, [](VEQDynRRTree* tree) { return tree->GetIntegrator().IsExhausted(); });
     boundedForces_.TellRebounds(balance_);
@@ -196,29 +196,28 @@ int TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, doubl
     for (const TreeStep* step : steps_)
         balance_.AskForParts(step->CountWantedParts());
     boundedForces_.ReturnToStops(steps_);
-    return status;
+    return haveArrived;
 }
 
-int TreeSimulator::Advance(VEQDynRRTree& tree, double step) {
+bool TreeSimulator::Advance(VEQDynRRTree& tree, double step) {
     steps_ = {&tree.GetStep().Begin(choice_.GetMethod(), step, solver_.GetTimeLeftInSubstep())};
     return AdvanceTrees();
 }
 
-int TreeSimulator::AdvanceTrees(bool isLastWay) {
-    int status = 0;
+bool TreeSimulator::AdvanceTrees(bool isLastWay) {
+    bool haveArrived = true;
     for (TreeStep* step : steps_) {
         VEQDynRRTree& tree = step->GetTree();
         tree.GetIntegrator().newmarkBeta = settings_.newmarkBeta;
         tree.GetIntegrator().newmarkGamma = settings_.newmarkGamma;
         tree.GetIntegrator().tolerance = GetTolerance(tree);
         if (step->GetMethod() == TYVDyn_DASSL) tree.GetExactIntegration().Configure(solver_, GetLongestStep());
-        const int result = step->Advance();
-        const bool hasFailed = result == -1;
+        const bool hasFailed = !step->Advance();
         if ((isLastWay || !hasFailed) && !std::exchange(tree.hasFailed, hasFailed) && hasFailed) ReportFailure(tree);
         ReportSingularity(tree);
-        status = GetGraver(status, result);
+        haveArrived &= !hasFailed;
     }
-    return status;
+    return haveArrived;
 }
 
 /// Of a position in a step. Only who chooses the method that keeps to it may ask for less, never for more.

@@ -17,10 +17,10 @@ class TreeSimulator final : public VEQDynConstraintSolverSimulator {
 public:
     TreeSimulator(VEQMemAllocator& allocator, MotionOwner& solver);
 
-    int Advance(VEQDynMSSimuIsland& island, double step) override;
+    bool Advance(VEQDynMSSimuIsland& island, double step) override;
     bool AsksHost(const VEQDynMSSimuIsland& island) const override;
     /// The same for a mechanism that belongs to no island, because it only bends.
-    int Advance(VEQDynRRTree& tree, double step);
+    bool Advance(VEQDynRRTree& tree, double step);
     /// Lets bodies part that have just met, as `BoundedForces` does.
     void Rebound(const VEQDynMSSimuIsland& island, double leastSpeed);
 
@@ -36,13 +36,13 @@ private:
     void GatherTrees(const VEQDynMSSimuIsland& island);
     void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);
     /// As in the default mode.
-    int AdvanceInWorld(VEQDynMSSimuIsland& island, double h);
-    int AdvanceInBalance(VEQDynMSSimuIsland& island, double step);
+    bool AdvanceInWorld(VEQDynMSSimuIsland& island, double h);
+    bool AdvanceInBalance(VEQDynMSSimuIsland& island, double step);
     /// By a step or a part of it. What has to get somewhere has the time that is left.
-    int AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, double timeLeft);
+    bool AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, double timeLeft);
     /// Who tries another way after a failure tells nobody of it.
-    int AdvanceTrees(bool isLastWay = true);
-    int FollowTrees(VEQDynMSSimuIsland& island, double step);
+    bool AdvanceTrees(bool isLastWay = true);
+    bool FollowTrees(VEQDynMSSimuIsland& island, double step);
     double GetTolerance(const VEQDynRRTree& tree) const;
 
     void Report(BoundedImpulses::Outcome outcome, const VEQDynMSSimuIsland& island) const;

@@ -367,7 +367,7 @@ void TreeStep::Displace(const std::vector<double>& way, double widest) {
     tree_.ShareMomentum(velocities_);
 }
 
-int TreeStep::Advance() {
+bool TreeStep::Advance() {
     BeginToPush(state_.velocities);
     // Here, where it was found: what turns far in the step would take it elsewhere.
     if (!correction_.empty()) Displace(correction_);
@@ -403,7 +403,7 @@ int TreeStep::Advance() {
         const double end = previous_.time + step_;
         tree_.TakeBack();
         state_.time = end;
-        return -1;
+        return false;
     }
     tree_.FindMeanAccelerations(step_);
     tree_.Write(step_);
@@ -411,7 +411,7 @@ int TreeStep::Advance() {
     tree_.StoreControllerLoads();
     StoreReactions();
     DumpTree(tree_, step_);
-    return 0;
+    return true;
 }
 
 /// From there joints go on. On the way back they would not know how many whole turns they have made.

@@ -93,8 +93,8 @@ public:
     /// Way that the mechanism goes in the step without gaining speed, in the coordinates of impulses that act
     /// throughout the step.
     void AddDisplacement(const double* way);
-    /// 0: success; −1: the state has got lost, and the one before the step holds.
-    int Advance();
+    /// False: the state has got lost, and the one before the step holds.
+    bool Advance();
     /// Goes a way after the step, in the coordinates of impulses, without changing how fast the bodies are.
     void GoBack(const double* way);
     /// Ends a blow. The change stands in the coordinates of impulses.

@@ -63,14 +63,14 @@ void VEQDynMotionSolverImpSC::TieSpringsTogether() {
         StepChoice::TieSprings(*tree);
 }
 
-int VEQDynMotionSolverImpSC::StepBodies(const std::function<void()>& pushByFields) {
+bool VEQDynMotionSolverImpSC::StepBodies(const std::function<void()>& pushByFields) {
     Prepare();
     const bool isAnother = std::exchange(isAnotherStep_, false) || !IsPartOfStep();
     for (const auto& tree : trees_) {
         tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions(), isAnother);
         choice_.BeginStep(*tree, GetStep());
     }
-    int status = VEQDynMotionSolverImp::StepBodies(pushByFields);
+    bool haveArrived = VEQDynMotionSolverImp::StepBodies(pushByFields);
     ReportCrowds();
     hasFollowedAll_ = std::ranges::all_of(islands_, [](const auto& island) { return island->isFollowed; });
     // Islands are made of bodies that can move: those that only bend go on by themselves.
@@ -79,22 +79,22 @@ int VEQDynMotionSolverImpSC::StepBodies(const std::function<void()>& pushByField
         if (tree->HasGivenUp()) {
             tree->Rest(GetStep());
             if (!std::exchange(tree->hasFailed, true)) GetSimulator().ReportFailure(*tree);
-            status = -1;
+            haveArrived = false;
         } else if (std::ranges::all_of(tree->GetEquations().GetParts().links, isHeld)) {
-            status = TreeSimulator::GetGraver(status, GetSimulator().Advance(*tree, GetStep()));
+            haveArrived &= GetSimulator().Advance(*tree, GetStep());
         }
     }
     for (const auto& joint : joints_) {
         if (!joint->isOff) joint->ReportActiveForces();
     }
-    if (!FollowsMotion()) return status;
+    if (!FollowsMotion()) return haveArrived;
     unsigned nbJacobians = 0, nbResiduals = 0;
     for (const auto& tree : trees_) {
         nbJacobians += tree->GetExactIntegration().GetNbJacobians();
         nbResiduals += tree->GetExactIntegration().GetNbResiduals();
     }
     solver_.CountSolverCalls(nbJacobians, nbResiduals);
-    return status;
+    return haveArrived;
 }
 
 /// Motors and the like whose forces are constant in a step swing up what vibrates in less than two of them, and what

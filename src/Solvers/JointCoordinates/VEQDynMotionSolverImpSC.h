@@ -56,7 +56,7 @@ public:
 private:
     void KeepMotion() override;
     void AddCollisionResponses(const VEQDynCollisionList& responses) override;
-    int StepBodies(const std::function<void()>& pushByFields) override;
+    bool StepBodies(const std::function<void()>& pushByFields) override;
     void TakeBackStep() override;
     void TieBodies() override;
     bool IsElastic(const VEQDynSpringBase& spring, double change) override;
