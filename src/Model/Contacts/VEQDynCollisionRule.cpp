@@ -86,34 +86,6 @@ void VEQDynCollisionRule::RemoveResponsesOfThoseWhoLeft() {
     }
 }
 
-void VEQDynCollisionRule::SnapshotContactRecords() {
-    records_[eHandedOver].clear();
-    for (const VEQDynRef<VEQDynCollision>& response : responses_[eHandedOver]) {
-        VEQDynPhysical *a = response->GetCollidableA()->AsPhysical(), *b = response->GetCollidableB()->AsPhysical();
-        if (!a || !b) continue;
-        VEQDynContactData contact = response->GetContactInfo();
-        contact.indexA = contact.indexB = -1;
-        VEQTYV3Point triangle[3];
-        if (response->GetTriangle()) std::copy_n(response->GetTriangle(), 3, triangle);
-        AddContactRecord(*a, *b, contact, triangle, eHandedOver);
-    }
-}
-
-void VEQDynCollisionRule::AddContactRecord(VEQDynPhysical& a, VEQDynPhysical& b, const VEQDynContactData& contact,
-                                           const VEQTYV3Point (&triangle)[3], ResponseList list) {
-    const VEQTYVTransformation toA = a.GetTransformationRef().Inverse(), toB = b.GetTransformationRef().Inverse();
-    records_[list].push_back({&a,
-                              &b,
-                              contact.indexA,
-                              contact.indexB,
-                              toA * contact.point,
-                              toB * (contact.point + contact.depth * contact.normal),
-                              toA * contact.normal,
-                              contact.depth,
-                              contact.area,
-                              {toA * triangle[0], toA * triangle[1], toA * triangle[2]}});
-}
-
 double VEQDynCollisionRule::MaxResponseDepth(const VEQDynPhysical* a, const VEQDynPhysical* b,
                                              ResponseList list) const {
     double deepest = 0.0;

@@ -6,20 +6,6 @@
 #include "Model/Contacts/VEQDynCollisionModel.h"
 #include "Model/VEQDynPhysical.h"
 
-/// One contact remembered in the frames of its two bodies.
-struct VEQDynContactRecord {
-    VEQDynPhysical* a = nullptr;
-    VEQDynPhysical* b = nullptr;
-    int indexA = -1;
-    int indexB = -1;
-    VEQTYV3Point pointOnA;  // frame of A
-    VEQTYV3Point pointOnB;  // frame of B
-    VEQTYV3Vector normal;   // frame of A
-    double depth = 0.0;
-    double area = 0.0;
-    VEQTYV3Point triangle[3];  // frame of A
-};
-
 /// How a set of collidables behaves on contact: whether they touch and react (type), with which response (model), and
 /// how deep they may sink in (tolerance). Collects the responses of its contacts.
 class VEQDynCollisionRule final : public VEQDynImplClass {
@@ -70,11 +56,6 @@ public:
     void RemoveResponsesOfThoseWhoLeft();
     const std::vector<VEQDynRef<VEQDynCollision>>& GetResponses(ResponseList list) const { return responses_[list]; }
 
-    /// Records of the responses handed over last, and those that the integrator adds inside its step.
-    void SnapshotContactRecords();
-    void AddContactRecord(VEQDynPhysical& a, VEQDynPhysical& b, const VEQDynContactData& contact,
-                          const VEQTYV3Point (&triangle)[3], ResponseList list);
-
     /// Largest depth and sum of areas, over the contacts between two bodies or (null) over all.
     double MaxResponseDepth(const VEQDynPhysical* a, const VEQDynPhysical* b, ResponseList list) const;
     double SumResponseValue(const VEQDynPhysical* a, const VEQDynPhysical* b, ResponseList list) const;
@@ -94,7 +75,6 @@ public:
     Override secondFrictionOverride;
 
     bool useModelParameters = false;
-    int islandIndex = -1;  // of the motion solver
 
 private:
     ~VEQDynCollisionRule() override;
@@ -111,5 +91,4 @@ private:
     Revision modelRevision_;
     double tolerance_ = -1.0;
     std::vector<VEQDynRef<VEQDynCollision>> responses_[2];
-    std::vector<VEQDynContactRecord> records_[2];
 };
