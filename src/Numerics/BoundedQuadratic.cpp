@@ -30,13 +30,13 @@ bool BoundedQuadratic::Solve(const Problem& problem, double* x) {
     std::size_t fewest = problem.n + 1;
     for (int nbBlocks = 0; nbBlocks <= mostBlocks; ++nbBlocks) {
         if (!SolveFree(problem, x)) return false;
-        FindMisfits(problem, x);
-        if (misfits_.empty()) return true;
-        if (misfits_.size() < fewest) {
-            fewest = misfits_.size();
+        FindViolations(problem, x);
+        if (violations_.empty()) return true;
+        if (violations_.size() < fewest) {
+            fewest = violations_.size();
             nbBlocks = 0;
         }
-        for (const int i : misfits_)
+        for (const int i : violations_)
             sides_[i] = sides_[i] != eFree ? eFree : x[i] < problem.lower[i] ? eLower : eUpper;
     }
     return GoBetweenBounds(problem, x);
@@ -53,8 +53,8 @@ bool BoundedQuadratic::GoBetweenBounds(const Problem& problem, double* x) {
         if (sides_ == former) {
             const std::vector<double> between(x, x + problem.n);
             if (!SolveFree(problem, x)) return false;
-            FindMisfits(problem, x);
-            if (misfits_.empty()) return true;
+            FindViolations(problem, x);
+            if (violations_.empty()) return true;
             std::ranges::copy(between, x);
         }
         former = sides_;
@@ -217,12 +217,12 @@ bool BoundedQuadratic::IsDrawnAway(const Problem& problem, const double* x, int 
 }
 
 /// Unknowns beyond their bounds, and such as are drawn away from one.
-void BoundedQuadratic::FindMisfits(const Problem& problem, const double* x) {
-    misfits_.clear();
+void BoundedQuadratic::FindViolations(const Problem& problem, const double* x) {
+    violations_.clear();
     if (std::ssize(free_) < problem.n) MeasureSlopes(problem, x);
     for (int i = 0; i < problem.n; ++i) {
-        const bool isMisfit =
+        const bool isViolated =
             sides_[i] == eFree ? x[i] < problem.lower[i] || x[i] > problem.upper[i] : IsDrawnAway(problem, x, i);
-        if (isMisfit) misfits_.push_back(i);
+        if (isViolated) violations_.push_back(i);
     }
 }

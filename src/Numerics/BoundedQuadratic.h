@@ -47,13 +47,13 @@ private:
     bool Factorize(const Problem& problem, const double* stiffness = nullptr);
     void SolveFactor();
     void MeasureSlopes(const Problem& problem, const double* x);
-    void FindMisfits(const Problem& problem, const double* x);
+    void FindViolations(const Problem& problem, const double* x);
     bool IsDrawnAway(const Problem& problem, const double* x, int i);
 
     std::vector<Side> sides_;
     std::vector<int> free_, factorized_;  // now, and those of the factor
     std::vector<int> pressed_;            // at a bound that is not 0
-    std::vector<int> misfits_;
+    std::vector<int> violations_;
     std::vector<double> factor_, solution_, slopes_, stiffness_;
     std::vector<Room> rooms_;
 };

@@ -144,7 +144,7 @@ bool FrictionCones::Follow() {
     double least = HUGE_VAL;
     int nbInVain = 0;
     for (int round = 0; round < mostRounds; ++round) {
-        MeasureMisfit();
+        MeasureResiduals();
         const double rest = MeasureRest();
         if (rest <= 1.0) return true;
         if (rest < (1.0 - noticeable) * least) {
@@ -171,7 +171,7 @@ bool FrictionCones::Follow() {
 }
 
 /// How far the speeds are from those that hold against the bounds, and the mean of the products.
-void FrictionCones::MeasureMisfit() {
+void FrictionCones::MeasureResiduals() {
     speeds_ = linear_;
     DoFast([this] {
         for (int i = 0; i < n_; ++i)
@@ -182,10 +182,10 @@ void FrictionCones::MeasureMisfit() {
         speeds_[index] += x_[i];
         speeds_[i] += x_[i] / softness - x_[index];
     }
-    misfit_ = speeds_;
+    residuals_ = speeds_;
     double sum = 0.0;
     for (const Bound& bound : bounds_) {
-        misfit_[bound.index] -= bound.side * bound.push;
+        residuals_[bound.index] -= bound.side * bound.push;
         sum += bound.room * bound.push;
     }
     for (Cone& cone : cones_) {
@@ -194,7 +194,7 @@ void FrictionCones::MeasureMisfit() {
         for (const int k : {0, 1})
             cone.sliding[k] = sliding > 0.0 ? speed[k + 1] / sliding : 0.0;
         for (int k = 0; k < 3; ++k)
-            misfit_[cone.first + k] += (k == 0 ? sliding : 0.0) - cone.speed[k];
+            residuals_[cone.first + k] += (k == 0 ? sliding : 0.0) - cone.speed[k];
         sum += Multiply(&x_[cone.first], cone.speed);
     }
     mean_ = sum / static_cast<double>(std::max<std::size_t>(bounds_.size() + cones_.size(), 1));
@@ -205,7 +205,7 @@ double FrictionCones::MeasureRest() const {
     constexpr double exact = 1e-6;
     double left = mean_ * static_cast<double>(bounds_.size() + cones_.size()), size = 0.0;
     for (int i = 0; i < nbValues_; ++i) {
-        left += std::abs(misfit_[i] * x_[i]);
+        left += std::abs(residuals_[i] * x_[i]);
         if (i < n_) size += std::abs(x_[i]);
     }
     return left == 0.0 ? 0.0 : left / (exact * speed_ * std::max(size, size_));
@@ -315,7 +315,7 @@ void FrictionCones::SolveLinear(double* values) const {
 void FrictionCones::FindDirection(double target, bool isExact) {
     const double wanted = target * mean_;
     for (int i = 0; i < nbValues_; ++i)
-        change_[i] = -misfit_[i];
+        change_[i] = -residuals_[i];
     for (const Bound& bound : bounds_)
         change_[bound.index] += bound.side * ((wanted - (isExact ? bound.product : 0.0)) / bound.room - bound.push);
     for (Cone& cone : cones_) {

@@ -67,7 +67,7 @@ private:
     void Begin(const Problem& problem, const double* x, double inside);
     void AddBounds(int i, double lower, double upper, double inside, double largest);
     bool Follow();
-    void MeasureMisfit();
+    void MeasureResiduals();
     double MeasureRest() const;
     void Factorize();
     void Eliminate();
@@ -88,7 +88,7 @@ private:
     double mean_ = 0.0;   // product of impulse and speed, of all bounds and cones
     Fours matrix_, factor_;
     Values x_, change_;  // filled up with zeros
-    Values linear_, speeds_, misfit_;
+    Values linear_, speeds_, residuals_;
     std::vector<int> pivots_;
     std::vector<Bound> bounds_;
     std::vector<Cone> cones_;

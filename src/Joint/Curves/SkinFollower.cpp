@@ -34,17 +34,17 @@ SkinFollower::Form SkinFollower::Projection::GetLengths() const {
     return {skin.du.SquareNorm(), Dot(skin.du, skin.dv), skin.dv.SquareNorm()};
 }
 
-SkinFollower::Form SkinFollower::Projection::GetBends(const VEQTYV3Vector& direction) const {
+SkinFollower::Form SkinFollower::Projection::GetCurvature(const VEQTYV3Vector& direction) const {
     return {Dot(skin.duu, direction), Dot(skin.duv, direction), Dot(skin.dvv, direction)};
 }
 
-SkinFollower::Form SkinFollower::Projection::GetDistanceBends() const {
-    const Form lengths = GetLengths(), bends = GetBends(offset);
-    return {lengths.uu - bends.uu, lengths.uv - bends.uv, lengths.vv - bends.vv};
+SkinFollower::Form SkinFollower::Projection::GetDistanceCurvature() const {
+    const Form lengths = GetLengths(), curvature = GetCurvature(offset);
+    return {lengths.uu - curvature.uu, lengths.uv - curvature.uv, lengths.vv - curvature.vv};
 }
 
 bool SkinFollower::Projection::IsNearest() const {
-    const auto [uu, uv, vv] = GetDistanceBends();
+    const auto [uu, uv, vv] = GetDistanceCurvature();
     constexpr double rounding = 1e-12;
     return uu >= 0.0 && vv >= 0.0 && uu * vv - uv * uv >= -rounding * uu * vv;
 }
@@ -52,11 +52,11 @@ bool SkinFollower::Projection::IsNearest() const {
 void SkinFollower::Projection::ComputeRates(const VEQTYV3Vector& velocity, double& u, double& v) const {
     u = Dot(velocity, skin.du);
     v = Dot(velocity, skin.dv);
-    if (!GetDistanceBends().Solve(u, v)) u = v = 0.0;
+    if (!GetDistanceCurvature().Solve(u, v)) u = v = 0.0;
 }
 
 std::pair<VEQTYV3Vector, VEQTYV3Vector> SkinFollower::Projection::Solve(VEQTYV3Vector ofU, VEQTYV3Vector ofV) const {
-    const Form form = GetDistanceBends();
+    const Form form = GetDistanceCurvature();
     for (int i = 0; i < 3; ++i) {
         if (!form.Solve(ofU[i], ofV[i])) return {};
     }
@@ -88,8 +88,8 @@ SkinFollower::Projection SkinFollower::Project(const VEQTYV3Point& point,
     if ((projection.offset - upright).Norm() <= projection.slack) projection.offset = upright;
     projection.isSound = std::isfinite(projection.offset.SquareNorm()) &&
                          std::abs(projection.normal.SquareNorm() - 1.0) < 0.1 &&
-                         std::isfinite(projection.GetBends(projection.normal).uu) &&
-                         std::isfinite(projection.GetBends(projection.normal).vv);
+                         std::isfinite(projection.GetCurvature(projection.normal).uu) &&
+                         std::isfinite(projection.GetCurvature(projection.normal).vv);
     projection.place = std::move(place);
     return projection;
 }
@@ -171,12 +171,12 @@ VEQTYV3x3Matrix SkinFollower::ComputeSlopes(const VEQTYV3Point& point) const {
     return VEQTYV3x3Matrix::FromColumns(ofEquations_.place.normal, ofU, ofV).Transpose();
 }
 
-/// How the bends along the offset change while the place moves on. Surfaces give no third derivatives, which count only
-/// for points that are off them.
-SkinFollower::Form SkinFollower::MeasureBendRates(const Projection& place, double u, double v) const {
+/// How the curvature along the offset changes while the place moves on. Surfaces give no third derivatives, which count
+/// only for points that are off them.
+SkinFollower::Form SkinFollower::MeasureCurvatureRates(const Projection& place, double u, double v) const {
     constexpr double little = 1e-4, slight = 1e-6;  // seconds; share of the lengths
-    const Form lengths = place.GetLengths(), bends = place.GetBends(place.offset);
-    if (std::abs(bends.uu) <= slight * lengths.uu && std::abs(bends.vv) <= slight * lengths.vv) return {};
+    const Form lengths = place.GetLengths(), curvature = place.GetCurvature(place.offset);
+    if (std::abs(curvature.uu) <= slight * lengths.uu && std::abs(curvature.vv) <= slight * lengths.vv) return {};
     Form rates{};
     for (const double time : {little, -little}) {
         const VEQDynClonablePtr<TYVDynSkinParam> other =
@@ -198,12 +198,13 @@ VEQTYV3x3Matrix SkinFollower::ComputeSlopeRates(const VEQTYV3Point& point, const
     place.ComputeRates(velocity, u, v);
     const VEQDynSkin::Point& skin = place.skin;
     // The normal stays across the tangents, which turn.
-    const Form bends = place.GetBends(place.normal);
-    double du = -(bends.uu * u + bends.uv * v), dv = -(bends.uv * u + bends.vv * v);
+    const Form curvature = place.GetCurvature(place.normal);
+    double du = -(curvature.uu * u + curvature.uv * v), dv = -(curvature.uv * u + curvature.vv * v);
     if (!place.GetLengths().Solve(du, dv)) return VEQTYV3x3Matrix(0.0);
-    // With g the derivatives of the parameters and M the bends of the distance, M g is (du, dv) at any place.
+    // With g the derivatives of the parameters and M the curvature of the distance, M g is (du, dv) at any place.
     const VEQTYV3Vector turnU = u * skin.duu + v * skin.duv, turnV = u * skin.duv + v * skin.dvv;
-    const Form ofLift = place.GetBends(velocity - u * skin.du - v * skin.dv), ofWay = MeasureBendRates(place, u, v);
+    const Form ofLift = place.GetCurvature(velocity - u * skin.du - v * skin.dv),
+               ofWay = MeasureCurvatureRates(place, u, v);
     const double uu = 2.0 * Dot(skin.du, turnU) - ofLift.uu - ofWay.uu,
                  vv = 2.0 * Dot(skin.dv, turnV) - ofLift.vv - ofWay.vv,
                  uv = Dot(turnU, skin.dv) + Dot(skin.du, turnV) - ofLift.uv - ofWay.uv;

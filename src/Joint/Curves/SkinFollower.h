@@ -77,16 +77,17 @@ private:
         bool isSound = false;
 
         Form GetLengths() const;
-        Form GetBends(const VEQTYV3Vector& direction) const;
+        /// Second fundamental form, by this direction in place of the normal.
+        Form GetCurvature(const VEQTYV3Vector& direction) const;
         /// How half the squared distance from the point grows around the place, along the parameters.
-        Form GetDistanceBends() const;
+        Form GetDistanceCurvature() const;
         /// And not the farthest place, where the offset is upright as well.
         bool IsNearest() const;
         /// Of the parameters of the nearest place, while the point moves.
         void ComputeRates(const VEQTYV3Vector& velocity, double& u, double& v) const;
         /// Derivatives of these by the point's coordinates.
         std::pair<VEQTYV3Vector, VEQTYV3Vector> GetSlopes() const { return Solve(skin.du, skin.dv); }
-        /// Where the distance bends by these along the parameters; 0 where it has no lowest place.
+        /// Where the distance curves by these along the parameters; 0 where it has no lowest place.
         std::pair<VEQTYV3Vector, VEQTYV3Vector> Solve(VEQTYV3Vector ofU, VEQTYV3Vector ofV) const;
     };
     /// One goes with the bodies; the equations are asked for places where these never are.
@@ -99,7 +100,7 @@ private:
     void Follow(const VEQTYV3Point& point, Track& track) const;
     Projection Project(const VEQTYV3Point& point, VEQDynClonablePtr<TYVDynSkinParam> place) const;
     bool Refine(const VEQTYV3Point& point, Projection& place) const;
-    Form MeasureBendRates(const Projection& place, double u, double v) const;
+    Form MeasureCurvatureRates(const Projection& place, double u, double v) const;
 
     VEQDynRef<VEQDynSkin> skin_;
     const VEQDynPhysical* carrier_ = nullptr;
