@@ -312,11 +312,7 @@ private:
         if (!joints_) joints_.emplace(a_, *b_.AsPhysical());
         if (joints_->IsEmpty()) return true;
         VEQDynContactData data;
-        data.featureA = contact.elementA;
-        data.featureB = contact.elementB;
-        data.normal = contact.normal;
-        data.depth = ToImplDistance(factory_, contact.depth);
-        data.point = ToImplDistanceVector(factory_, contact.point - contact.depth * contact.normal);
+        detector_.Convert(contact, data);
         const VEQDynRef<VEQDynCollision> response = detector_.MakeResponse(a_, b_, data);
         return response && !joints_->Prevent(*response);
     }

@@ -387,6 +387,16 @@ void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
     pairs_.clear();
 }
 
+void VEQDynCollisionDetection::Convert(const VEQDynCDContact& found, VEQDynContactData& contact) const {
+    TYVDynFactory& factory = solver_.GetFactory();
+    contact.featureA = found.elementA;
+    contact.featureB = found.elementB;
+    contact.normal = found.normal;
+    contact.depth = ToImplDistance(factory, found.depth);
+    contact.point = ToImplDistanceVector(factory, found.point - found.depth * found.normal);  // on A
+    contact.isAhead = found.isAhead;
+}
+
 bool VEQDynCollisionDetection::IsIgnored(TYVDynCollisionRuleType rule) const {
     return rule == NoCollisionNoReaction ||
            (rule == DefaultCollision && method_ != eBroadPhaseBasic && !solver_.IsCollisionDetectionEnabled());
@@ -461,7 +471,6 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     }
 
     FindContacts(pair, worker);
-    TYVDynFactory& factory = solver_.GetFactory();
     touchingGap = std::max(
         {smallGap * (a.GetWorld() ? a.GetWorld()->GetMetre() : 1.0), a.GetContactTolerance(), b.GetContactTolerance()});
     const bool isPerContact = IsCompound(a) || IsCompound(b);
@@ -470,12 +479,7 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
         const VEQDynCDContact& contact = worker.found[k];
         if (k == 0 || isPerContact) law = VEQDynContactLaw::Find(a, contact.elementA, b, contact.elementB);
         if (isPerPart && IsIgnored(law.type)) continue;
-        response.featureA = contact.elementA;
-        response.featureB = contact.elementB;
-        response.normal = contact.normal;
-        response.depth = ToImplDistance(factory, contact.depth);
-        response.point = ToImplDistanceVector(factory, contact.point - contact.depth * contact.normal);  // on A
-        response.isAhead = contact.isAhead;
+        Convert(contact, response);
         add(response, law);
     }
 }

@@ -118,6 +118,8 @@ private:
                                            const VEQDynContactLaw& law, Worker& worker) const;
     void AddResponse(VEQDynRef<VEQDynCollision> response);
     static bool IsCompound(const VEQDynCollidable& collidable);
+    /// Writes the contact of two shapes as one of their bodies, in implementation units.
+    void Convert(const VEQDynCDContact& found, VEQDynContactData& contact) const;
     bool IsIgnored(TYVDynCollisionRuleType rule) const;
     bool IsIgnored(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     VEQDynNarrowPhase& GetNarrowPhase();

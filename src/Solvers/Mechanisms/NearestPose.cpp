@@ -111,9 +111,7 @@ double NearestPose::Descend() {
     for (int pass = 0; pass < mostPasses && distance > there && damping < mostDamping; ++pass) {
         const std::vector<Place> start = GetPlaces();
         if (isNearer) {
-            reached_.clear();
-            Stiffen(0.0);
-            LookAround();
+            LookAnew();
             FindTensions();
         }
         if (Stiffen(damping)) LookAround();
@@ -133,9 +131,7 @@ double NearestPose::Descend() {
 bool NearestPose::LeaveDeadCentre(double distance) {
     constexpr double aside = 0.01;  // radians
     using Matrix3 = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
-    reached_.clear();
-    Stiffen(0.0);
-    LookAround();
+    LookAnew();
     FindTensions();
     double most = 0.0;
     for (int i = 0; i < std::ssize(bodies_); ++i) {
@@ -319,6 +315,12 @@ void NearestPose::LookAround() {
     }
 }
 
+void NearestPose::LookAnew() {
+    reached_.clear();
+    Stiffen(0.0);
+    LookAround();
+}
+
 void NearestPose::AskJoints() {
     links_.resize(nbJoints_);
     rows_.resize(nbJoints_ * VEQDynJoint::maxRows + reached_.size());
@@ -433,9 +435,7 @@ void NearestPose::GoWays(const Values& ways) {
 /// stretched, it has to be turned as well.
 VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& places) {
     constexpr double similar = 0.5, slight = 1e-6;
-    reached_.clear();
-    Stiffen(0.0);
-    LookAround();
+    LookAnew();
     std::vector<VEQDynTwist> ways;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         const VEQDynBodyState& state = bodies_[i].body->GetState();

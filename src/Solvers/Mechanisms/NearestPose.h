@@ -52,6 +52,8 @@ private:
     double MeasureGap();
 
     void LookAround();
+    /// The same without damping, and without the stops that it has reached so far.
+    void LookAnew();
     void AskJoints();
     Answer Push(const VEQDynWrench& load, int body);
     void FindTensions();
