@@ -293,26 +293,30 @@ TEST(Turntable, CarriesLoadsRoundInTheirPlaces) {
     }
 }
 
-/// A fixed table whose surface goes round. The loads also carry a lid on a hinge.
+/// A fixed table whose surface goes round. The loads also carry a lid on a hinge, which may spin.
 TEST(Turntable, CarriesLoadsRoundByItsSurfaceAlone) {
-    for (const double step : {0.002, 0.01, 0.02}) {
-        for (const bool loadFirst : {false, true}) {
-            Scene scene({.step = step});
-            TYVDynRigidBody* box = loadFirst ? scene.Box({0.2, 0.2, 0.1}, 1.0, {1, 0, 0.1}) : nullptr;
-            TYVDynRigidBody* table = scene.Cylinder(2.0, 0.1, 100.0, {0, 0, -0.1});
-            if (!box) box = scene.Box({0.2, 0.2, 0.1}, 1.0, {1, 0, 0.1});
-            table->SetFixed(true);
-            const double spin[] = {0, 0, 2};
-            TYVDynMaterial* surface = scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5));
-            surface->SetMotor(nullptr, nullptr, spin, 1e3, nullptr, true);
-            table->SetMaterial(surface);
-            TYVDynRigidBody* lid = scene.Box({0.05, 0.05, 0.05}, 0.2, {1, 0, 0.25});
-            scene.Hinge(box, lid, {1, 0, 0.2}, {0, 0, 1});
-            for (TYVDynRigidBody* load : {box, lid})
-                scene.SetVelocity(load, {0, 2, 0}, {0, 0, 2});
-            scene.Run(10.0);
-            const Vector p = scene.Position(box);
-            EXPECT_NEAR(std::hypot(p.x, p.y), 1.0, 0.005) << step << (loadFirst ? ", load first" : "");
-        }
+    const struct {
+        double step;
+        bool loadFirst;
+        double spinOfLid;
+    } cases[] = {{0.002, false, 2}, {0.002, true, 2}, {0.01, false, 2}, {0.01, true, 2},
+                 {0.02, false, 2},  {0.02, true, 2},  {0.02, false, 15}};
+    for (const auto& [step, loadFirst, spinOfLid] : cases) {
+        Scene scene({.step = step});
+        TYVDynRigidBody* box = loadFirst ? scene.Box({0.2, 0.2, 0.1}, 1.0, {1, 0, 0.1}) : nullptr;
+        TYVDynRigidBody* table = scene.Cylinder(2.0, 0.1, 100.0, {0, 0, -0.1});
+        if (!box) box = scene.Box({0.2, 0.2, 0.1}, 1.0, {1, 0, 0.1});
+        table->SetFixed(true);
+        const double spin[] = {0, 0, 2};
+        TYVDynMaterial* surface = scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5));
+        surface->SetMotor(nullptr, nullptr, spin, 1e3, nullptr, true);
+        table->SetMaterial(surface);
+        TYVDynRigidBody* lid = scene.Box({0.05, 0.05, 0.05}, 0.2, {1, 0, 0.25});
+        scene.Hinge(box, lid, {1, 0, 0.2}, {0, 0, 1});
+        scene.SetVelocity(box, {0, 2, 0}, {0, 0, 2});
+        scene.SetVelocity(lid, {0, 2, 0}, {0, 0, spinOfLid});
+        scene.Run(10.0);
+        const Vector p = scene.Position(box);
+        EXPECT_NEAR(std::hypot(p.x, p.y), 1.0, 0.005) << step << (loadFirst ? ", load first, " : ", ") << spinOfLid;
     }
 }

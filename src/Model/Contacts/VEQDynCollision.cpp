@@ -220,7 +220,7 @@ void VEQDynCollision::ComputeContactFrame() {
     const VEQDynPhysical *bodyA = a_->AsPhysical(), *bodyB = b_->AsPhysical();
     if (!bodyA || !bodyB) return;
 
-    sliding_ = PointVelocity(bodyA, meetingPoint_) - PointVelocity(bodyB, meetingPoint_);
+    MeasureSliding();
     const auto tangential = [&](const VEQTYV3Vector& v) { return v - Dot(v, n) * n; };
     if (!IsAnisotropic()) friction1_ = tangential(sliding_);
     if (law_.hasMotors) {
@@ -234,6 +234,11 @@ void VEQDynCollision::ComputeContactFrame() {
         friction1_ = std::abs(1.0 - n.x * n.x) > 0.1 ? VEQTYV3Vector(0, -n.z, n.y) : VEQTYV3Vector(n.z, 0, -n.x);
     }
     friction1_.Normalize();
+}
+
+void VEQDynCollision::MeasureSliding() {
+    const VEQDynPhysical *a = a_->AsPhysical(), *b = b_->AsPhysical();
+    if (a && b) sliding_ = PointVelocity(a, meetingPoint_) - PointVelocity(b, meetingPoint_);
 }
 
 VEQTYV3x3Matrix VEQDynCollision::GetContactFrame() const {
@@ -448,7 +453,7 @@ ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, co
             .leastSpeed = std::min(depth - deepest, 0.0) * perStep};
 }
 
-VEQDynCollision::OwnFriction VEQDynCollision::ComputeOwnFriction() const {
+VEQDynCollision::OwnFriction VEQDynCollision::ComputeOwnFriction(double delay) const {
     const double friction = ComputeFrictionCoefficient();
     OwnFriction own{{}, {GetFrictionForceBound(0, friction), GetFrictionForceBound(1, friction)}, 0.0};
     if (!IsDriven()) {
@@ -461,9 +466,8 @@ VEQDynCollision::OwnFriction VEQDynCollision::ComputeOwnFriction() const {
     if (!a != !b && surface.spin != VEQTYV3Vector()) {
         const VEQDynPhysical& body = a ? *a : *b;
         const VEQDynBodyState& load = body.GetState();
-        // Mechanisms in joint coordinates go by the mean of two speeds.
-        const double side = a ? -1.0 : 1.0, share = body.tree ? 1.0 : 0.5;
-        velocity += side * ComputeBend(GetSolver() ? share * GetSolver()->GetStep() : 0.0, side * surface.spin,
+        const double side = a ? -1.0 : 1.0;
+        velocity += side * ComputeBend(GetSolver() ? delay * GetSolver()->GetStep() : 0.0, side * surface.spin,
                                        load.angularVelocity, load.linearVelocity);
     }
     own.speeds[0] = Dot(velocity, friction1_);

@@ -75,8 +75,9 @@ public:
         double forces[2];  // the most
         double softness;   // of the second one: speed with which it gives way to a force of one
     };
-    std::optional<OwnFriction> FindOwnFriction() const {
-        return IsAnisotropic() || IsDriven() ? std::optional(ComputeOwnFriction()) : std::nullopt;
+    /// See `Pressure::delay`.
+    std::optional<OwnFriction> FindOwnFriction(double delay) const {
+        return IsAnisotropic() || IsDriven() ? std::optional(ComputeOwnFriction(delay)) : std::nullopt;
     }
 
     /// Renews frame, friction direction and rows after the bodies have moved.
@@ -134,6 +135,8 @@ public:
     double ComputeReboundSpeed(double least) const;
     /// The same in a step, for bodies that touch. They don't rebound from the speed that they gain in it either.
     double ComputeReboundSpeed(double h, double gain) const;
+    /// The bodies have got other speeds since the contact was found.
+    void MeasureSliding();
     /// Whether the bodies fly apart by themselves, and are as good as apart.
     bool IsParting() const;
     /// What brings the bodies together besides their speed.
@@ -143,6 +146,7 @@ public:
         /// The solver finds only roughly what holds against it.
         bool isRough = false;
         bool areBlowsNear = false;  // some of the bodies that hang together rebound in the step
+        double delay = 0.5;         // in steps, of the speed by which the bodies go behind that which the contact sets
     };
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
     ContactNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;
@@ -200,7 +204,7 @@ private:
     double MeasureBend(double h) const;
     bool OnlyTouches(double h, double gain, double depthAtRest) const;
     double SlowRebound(double speed, double h, const Pressure& pressure) const;
-    OwnFriction ComputeOwnFriction() const;
+    OwnFriction ComputeOwnFriction(double delay) const;
     double GetFrictionForceBound(int direction, double friction) const;
 
     /// What only some contacts have.

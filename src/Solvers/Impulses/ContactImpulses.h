@@ -19,7 +19,7 @@ inline Impulses::Contact& AddContact(Impulses& impulses, const VEQDynCollision& 
                                      const Four& speed, double h, VEQDynCollision::Pressure pressure,
                                      const VEQTYV3Vector& drift) {
     pressure.gain += Dot(contact.GetSliding(), contact.GetContactInfo().normal) - speed[0];
-    const auto own = contact.FindOwnFriction();
+    const auto own = contact.FindOwnFriction(pressure.delay);
     if (own) {
         impulses.Soften(2, own->softness / h);
         response.t22 += own->softness / h;

@@ -147,7 +147,10 @@ void BoundedRows::AddContact(VEQDynCollision& contact, double push, double h) {
     const TreeStep* ofA = GetTree(GetBody(contact, 0));
     const TreeStep* tree = ofA ? ofA : GetTree(GetBody(contact, 1));
     VEQDynCollision::Pressure pressure{.gain = push, .areBlowsNear = haveBlows_};
-    if (tree) pressure.lag = 0.5 - GetShareOfNewVelocity(tree->GetMethod());
+    if (tree) {  // which goes by the mean of two speeds
+        pressure.lag = 0.5 - GetShareOfNewVelocity(tree->GetMethod());
+        pressure.delay = 1.0;
+    }
     impulses_.AddContact(contact, touch, h, pressure);
 }
 

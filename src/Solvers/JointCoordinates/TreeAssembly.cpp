@@ -130,6 +130,7 @@ void VEQDynRRTree::SetGravity(const VEQTYV3Vector& gravity) {
 void VEQDynRRTree::ReadBodies(bool isChanged) {
     if (!AreBodiesMoved() && !AreModesMoved()) return;
     hasGivenUp_ = false;
+    lag_ = 0.0;
     integrator_.ForgetHistory();
     if (state_.positions.empty() || !state_.IsSound()) ResetState();
     ReadModes();

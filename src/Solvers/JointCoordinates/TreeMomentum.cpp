@@ -54,7 +54,7 @@ void TreeStep::KeepMomentum() {
         return load.force.Norm() <= 1e-9 * forces && load.torque.Norm() <= 1e-9 * torques;
     };
     if (!isNone(others)) return;
-    before.linear += step_ * (ofContacts.force + before.mass * equations_.GetGravity());
+    before.linear += step_ * ofContacts.force + (step_ + lag_) * before.mass * equations_.GetGravity();
     before.angular += step_ * ofContacts.torque;
     RestoreMomentum(before);
 }

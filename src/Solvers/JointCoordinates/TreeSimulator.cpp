@@ -103,9 +103,14 @@ void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double tim
 
 bool TreeSimulator::AdvanceInWorld(VEQDynMSSimuIsland& island, double h) {
     StepChoice::TieSprings(island, trees_, h);
+    const double lag = island.GetContacts().empty() ? 0.0 : 0.5 * h;
+    for (VEQDynRRTree* tree : trees_)
+        tree->LetGo(lag);
+    for (VEQDynCollision* contact : island.GetContacts())
+        contact->MeasureSliding();
     const bool haveArrived = loose_.Advance(island, h);
     for (VEQDynRRTree* tree : trees_)
-        tree->TakeOverStep(h);
+        tree->TakeOverStep(h, lag);
     if (!island.HasJoints()) return haveArrived;
     loose_.GetMechanisms().ForEachPush([](const VEQDynConstraint& relation, const std::array<VEQDynWrench, 2>& loads) {
         const VEQDynElasticJoint* spring =

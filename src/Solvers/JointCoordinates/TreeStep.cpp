@@ -56,6 +56,7 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft, 
     step_ = h;
     timeLeft_ = std::max(timeLeft, h);
     tree_.Keep();
+    lag_ = tree_.CatchUp();
     correction_.clear();
     reactions_.Clear();
     drives_.Begin(h, timeLeft_);

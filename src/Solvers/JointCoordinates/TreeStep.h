@@ -144,7 +144,7 @@ private:
     VEQDynRRDataForIntegrator expected_;  // after the step, without forces that have bounds
     double timeLeft_ = 0.0;               // that motors have to get to their places
     TYVDynIntegratorType method_ = TYVDyn_Symplectic_Euler;
-    double step_ = 0.0;
+    double step_ = 0.0, lag_ = 0.0;        // how long speeds have run behind places before it
     std::vector<double> inertial_;         // accelerations that no load makes; empty: not known yet
     bool isForeseen_ = false;              // `expected_` is known
     VEQDynRRDataForIntegrator start_;      // once blows have ended

@@ -93,6 +93,7 @@ public:
     struct Beginning {
         VEQDynRRDataForIntegrator state;
         TreeDynamics::RowChoice rows;
+        double lag = 0.0;
     };
     const Beginning& GetBeginning() const { return previous_; }
     /// A step that is taken in parts goes back beyond the last of them.
@@ -102,8 +103,13 @@ public:
     }
     /// The last part of a step of this length is over, which has begun there.
     void EndParts(const Beginning& beginning, double h);
-    /// Its bodies have taken a step by themselves, on which their joints have held.
-    void TakeOverStep(double h);
+    /// Its bodies are to take a step by themselves, with speeds that run behind their places by this time: what touches
+    /// them there goes by the speeds between two places.
+    void LetGo(double lag);
+    /// They have taken it, and their joints have held.
+    void TakeOverStep(double h, double lag);
+    /// Speeds and places belong together again. Returns by what time they have not.
+    double CatchUp();
     /// Whether its loops cannot close where it has got to, as of a rope that is just as long as its posts are apart.
     bool IsStretched();
     /// Takes over the speeds that its bodies have got where they stand.
@@ -151,6 +157,8 @@ private:
     void CountTurns(double h);
     void WriteJoints(double h);
     void WriteDofs();
+    /// Lets its weight alone change the velocities.
+    void Fall(double time);
     /// By how the velocities have changed in a step, as those of bodies.
     void FindMeanAccelerations(double h);
     /// What the controllers have done to their joints, at the end of a step.
@@ -200,6 +208,7 @@ private:
     TreeDynamics dynamics_;
     CoordinateLayout layout_;
     VEQDynRRDataForIntegrator state_;
+    double lag_ = 0.0;          // by what time its speeds run behind its places
     double timeOfPush_ = -1.0;  // of the state when a soft body last did so
     Beginning previous_;
     VEQDynTimeIntegrator integrator_;

@@ -157,6 +157,10 @@ public:
                     Fields(drive.growth, drive.end, drive.pressure);
             }
         }
+        if (bytes_.HasMore()) {
+            for (VEQDynIslandDataModel& island : m.islands)
+                Field(island.lag);
+        }
     }
 
 private:

@@ -78,6 +78,7 @@ void VEQDynRRTree::Store(const ModelObjects& objects, VEQDynIslandDataModel& isl
     island.exactSteps = exactIntegration_.GetMemory();
     island.exactSteps.left.layout = nullptr;
     exactIntegration_.Store(island.dae);
+    island.lag = lag_;
 }
 
 bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel& island) const {
@@ -129,6 +130,7 @@ void VEQDynRRTree::Restore(const VEQDynIslandDataModel& island) {
     MechanismIntegration::Memory exactSteps = island.exactSteps;
     exactSteps.left.layout = &layout_;
     exactIntegration_.Restore(exactSteps, island.dae);
+    lag_ = island.lag;
     Keep();
 
     // The bodies are where the last step has left them, to the last digit.

@@ -49,6 +49,7 @@ struct VEQDynIslandDataModel {
     VEQDynDAEDataModel dae;
     VEQDynTimeIntegrator::Memory steps;
     MechanismIntegration::Memory exactSteps;
+    double lag = 0.0;  // of speeds behind places
 };
 
 /// A joint, for readers: a simulation goes on from `VEQDynGraphDataModel::jointMemories`.
