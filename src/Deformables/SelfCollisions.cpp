@@ -7,9 +7,9 @@
 #include <utility>
 
 #include "Deformables/VEQDynSoftBodyServices.h"
+#include "Numerics/Integrators/FreeRotation.h"
 #include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
-#include "Support/DisjointSets.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
 
@@ -269,12 +269,12 @@ double SelfCollisions::SeparateVerticesFromTriangles(const Vertices& vertices) {
     return total;
 }
 
-// Question
+// Cuts
 
 namespace {
 
 /// Whether a segment passes through a triangle.
-bool Cuts(const VEQTYV3Vector& from, const VEQTYV3Vector& to, const VEQTYV3Vector (&p)[3]) {
+bool Cuts(const VEQTYV3Vector& from, const VEQTYV3Vector& to, const std::array<VEQTYV3Vector, 3>& p) {
     const VEQTYV3Vector e1 = p[1] - p[0], e2 = p[2] - p[0], along = to - from;
     const VEQTYV3Vector across = Cross(along, e2);
     const double determinant = Dot(e1, across);
@@ -287,28 +287,107 @@ bool Cuts(const VEQTYV3Vector& from, const VEQTYV3Vector& to, const VEQTYV3Vecto
 
 }  // namespace
 
-bool SelfCollisions::Detect(int& stamp) {
-    const int nbBuckets = static_cast<int>(std::min(10.0 * mesh_.GetNbVertices(), 1e9));
-    mesh_.UpdateSpatialHash(false, true, false, std::max(distance, 0.0), nbBuckets, ++stamp);
+/// Calls `visit(ends, corners)` for edges that pass through triangles where the mesh stands now, as far as its hash
+/// knows them, until that returns false.
+template <class Visit>
+void SelfCollisions::ForEachCut(const Visit& visit) const {
     VEQTYVArray<int> candidates;
+    const auto locate = [&](const int(&v)[3]) {
+        std::array<VEQTYV3Vector, 3> places;
+        for (std::size_t k = 0; k < 3; ++k)
+            mesh_.GetVertexPosition(v[k], places[k]);
+        return places;
+    };
     for (int t = 0; t < mesh_.GetNbTriangles(); ++t) {
         int own[3];
-        VEQTYV3Vector p[3];
-        if (mesh_.GetOrientedTriangle(t, own) != TYVDynSuccess || mesh_.GetTriangleCorners(t, p) != TYVDynSuccess)
-            continue;
+        if (mesh_.GetOrientedTriangle(t, own) != TYVDynSuccess) continue;
+        const auto p = locate(own);
         candidates.RemoveAll();
         for (const VEQTYV3Vector& corner : p)
             mesh_.GetSpatialHashNeighbors(corner, candidates);
         for (const int id : candidates) {
-            int v[3];
-            if (mesh_.GetVerticesById(id, v) != 3 || Share(own, 3, v, 3)) continue;
-            VEQTYV3Vector q[3];
-            for (int k = 0; k < 3; ++k)
-                mesh_.GetVertexPosition(v[k], q[k]);
-            for (int k = 0; k < 3; ++k) {
-                if (Cuts(q[k], q[(k + 1) % 3], p) || Cuts(p[k], p[(k + 1) % 3], q)) return true;
+            int other[3];
+            if (mesh_.GetVerticesById(id, other) != 3 || Share(own, 3, other, 3)) continue;
+            const auto q = locate(other);
+            if (AreFar({p[0], p[1], p[2]}, {q[0], q[1], q[2]}, 0.0)) continue;
+            for (std::size_t k = 0; k < 3; ++k) {
+                const std::size_t next = (k + 1) % 3;
+                if (Cuts(q[k], q[next], p) && !visit({other[k], other[next]}, own)) return;
+                if (Cuts(p[k], p[next], q) && !visit({own[k], own[next]}, other)) return;
             }
         }
     }
-    return false;
+}
+
+/// Joins the vertices of what has got through each other in this step. Returns whether there is anything new.
+bool SelfCollisions::FindZones(const VertexVectors& start, int stamp, DisjointSets& zones) {
+    const int nbBuckets = static_cast<int>(std::min(10.0 * static_cast<double>(start.size()), 1e9));
+    mesh_.UpdateSpatialHash(vertexVertex, vertexTriangle, edgeEdge, distance, nbBuckets, stamp);
+    bool isNew = false;
+    ForEachCut([&](const std::array<int, 2>& ends, const int(&corners)[3]) {
+        if (Cuts(start[ends[0]], start[ends[1]], {start[corners[0]], start[corners[1]], start[corners[2]]}))
+            return true;
+        for (const int vertex : {ends[1], corners[0], corners[1], corners[2]}) {
+            isNew |= zones.Find(vertex) != zones.Find(ends[0]);
+            zones.Join(vertex, ends[0]);
+        }
+        return true;
+    });
+    return isNew;
+}
+
+/// Each goes on from where it was when the step began as if it were rigid, with its momentum: so nothing in it gets
+/// through anything else (Bridson, Fedkiw and Anderson, Robust treatment of collisions, contact and friction for cloth
+/// animation, 2002).
+void SelfCollisions::MoveZones(const Vertices& vertices, const VertexVectors& start, DisjointSets& zones) {
+    VertexVectors& now = vertices.now;
+    std::vector<std::vector<int>> members(now.size());
+    for (int i = 0; i < std::ssize(now); ++i)
+        members[zones.Find(i)].push_back(i);
+    for (const std::vector<int>& zone : members) {
+        if (zone.size() < 2) continue;
+        // Where some are held, the others go along with these.
+        const auto isHeld = [&](int i) { return vertices.inverseMasses[i] == 0.0; };
+        const bool areAnyHeld = std::ranges::any_of(zone, isHeld);
+        const auto getMass = [&](int i) {
+            return areAnyHeld ? (isHeld(i) ? 1.0 : 0.0) : 1.0 / vertices.inverseMasses[i];
+        };
+        double mass = 0.0;
+        VEQTYV3Vector centre, way;
+        for (const int i : zone) {
+            mass += getMass(i);
+            centre += getMass(i) * start[i];
+            way += getMass(i) * (now[i] - start[i]);
+        }
+        centre /= mass;
+        way /= mass;
+        VEQTYV3Vector momentum;
+        VEQTYV3x3Matrix inertia(0.0);
+        for (const int i : zone) {
+            const VEQTYV3Vector arm = start[i] - centre;
+            const double square = arm.SquareNorm();
+            momentum += getMass(i) * Cross(arm, now[i] - start[i]);
+            inertia += VEQTYV3x3Matrix::Diagonal(square, square, square) * getMass(i);
+            inertia -= VEQTYV3x3Matrix::OuterProduct(getMass(i) * arm, arm);
+        }
+        const double size = inertia(0, 0) + inertia(1, 1) + inertia(2, 2);
+        const bool turns = inertia.Determinant() > 1e-9 * size * size * size;
+        const VEQTYV3x3Matrix turn = MakeTurn(turns ? inertia.Inverse() * momentum : VEQTYV3Vector()).GetMatrix();
+        for (const int i : zone) {
+            if (isHeld(i)) continue;
+            now[i] = centre + way + turn * (start[i] - centre);
+            vertices.start[i] = start[i];
+        }
+    }
+}
+
+bool SelfCollisions::Detect(int& stamp) {
+    const int nbBuckets = static_cast<int>(std::min(10.0 * mesh_.GetNbVertices(), 1e9));
+    mesh_.UpdateSpatialHash(false, true, false, std::max(distance, 0.0), nbBuckets, ++stamp);
+    bool isCut = false;
+    ForEachCut([&](const std::array<int, 2>&, const int(&)[3]) {
+        isCut = true;
+        return false;
+    });
+    return isCut;
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Deformables/ProjectiveSystem.h"
+#include "Support/DisjointSets.h"
 #include "Support/VEQTYVArray.h"
 
 class VEQDynMesh;
@@ -76,6 +77,10 @@ private:
     /// Returns by how much the pair was too near. `findPair` finds the two places among given positions.
     template <class FindPair>
     double Separate(const Vertices& vertices, const FindPair& findPair);
+    template <class Visit>
+    void ForEachCut(const Visit& visit) const;
+    bool FindZones(const VertexVectors& start, int stamp, DisjointSets& zones);
+    static void MoveZones(const Vertices& vertices, const VertexVectors& start, DisjointSets& zones);
     bool IsWithinOneSidedCell(std::initializer_list<int> vertices) const;
     void AddRecord(const VEQTYV3Vector (&before)[2], const VEQTYV3Vector (&after)[2]);
 
@@ -103,6 +108,7 @@ void SelfCollisions::Resolve(const Vertices& vertices, int& stamp, const Show& s
     if (pieces_.empty()) FindPieces();
     if (usesCells) PrepareCells();
     records_.clear();
+    const VertexVectors start = vertices.start;
     double previous = -1.0;
     for (int pass = 0; pass < nbPasses; ++pass) {
         const double total = SeparateAll(vertices, ++stamp);
@@ -110,5 +116,12 @@ void SelfCollisions::Resolve(const Vertices& vertices, int& stamp, const Show& s
         const double gain = previous - total;
         if (total < passTolerance || (gain >= 0.0 && gain < passTolerance)) break;
         previous = total;
+    }
+    // Passes may end before all is apart, and who is fast is beyond their reach.
+    constexpr int mostRounds = 20;
+    DisjointSets zones(static_cast<int>(vertices.now.size()));
+    for (int round = 0; vertexTriangle && round < mostRounds && FindZones(start, ++stamp, zones); ++round) {
+        MoveZones(vertices, start, zones);
+        showPositions();
     }
 }
