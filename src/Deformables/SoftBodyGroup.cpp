@@ -23,8 +23,10 @@ void SoftBodyGroup::Advance(VEQDynSoftBody& first, double h) {
         group.FindPositions();
         group.GetApart();
         for (const Member& member : group.members_)
-            member.body->EndStep(h);
+            member.body->MoveOthers(h);
         group.touches_.Tell();
+        for (const Member& member : group.members_)
+            member.body->EndStep(h);
     }
 }
 

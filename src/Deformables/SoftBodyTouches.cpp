@@ -229,9 +229,11 @@ void SoftBodyTouches::Tell() const {
         VEQDynSoftBody& body = *bodies_[touch.one].body;
         body.touchLoads_.push_back({bodies_[touch.other].body, touch.features, touch.load, touch.missing});
         const auto [v, edge] = touch.features;
-        if (edge >= 0 || body.contacts_[v].touches || !(Dot(touch.load, touch.normal) > 0.0)) continue;
+        if (edge >= 0 || body.contacts_[v].touches) continue;
         const VEQTYV3Vector normal = bodies_[touch.one].view.TurnFromWorld(touch.normal),
                             back = body.x_[v] - body.free_[v];
+        body.contacts_[v].normal = normal;
+        if (!(Dot(touch.load, touch.normal) > 0.0)) continue;
         const double depth = Dot(back, normal);
         body.contacts_[v] = {true, normal, back - depth * normal, depth};
     }

@@ -64,6 +64,15 @@ void VEQDynSoftBody::SetSolver(Simulation* solver) {
     VEQDynPhysical::SetSolver(solver);
 }
 
+void VEQDynSoftBody::ConvertUnits(double factor, const VEQTYV3Vector& shift) {
+    VEQDynPhysical::ConvertUnits(factor, shift);
+    supports_.Forget();
+    for (Obstacle& obstacle : obstacles_)
+        obstacle.placement.SetVector(factor * obstacle.placement.GetVector() + shift);
+    for (Load& load : loads_)
+        load.place = VEQTYV3Point(factor * load.place);
+}
+
 VEQTYV3Point VEQDynSoftBody::GetWorldPosition(int vertex) const {
     return AreVertices({vertex}) ? GetView().ToWorld(x_[vertex]) : VEQTYV3Point();
 }

@@ -47,6 +47,7 @@ public:
     VEQDynSoftBody(VEQMemAllocator& allocator, VEQDynMesh& mesh);
 
     void SetSolver(Simulation* solver) override;
+    void ConvertUnits(double factor, const VEQTYV3Vector& shift) override;
     void Advance(double step) override;
     /// Takes over the impulses that the body has got.
     void UpdateForces(double step) override;
@@ -141,7 +142,8 @@ public:
     void SetContactCoefficient(double friction) { friction_ = friction; }
     struct Contact {
         bool touches = false;
-        VEQTYV3Vector normal, slide;  // slide: displacement by friction
+        VEQTYV3Vector normal;  // also where a vertex is just at a surface
+        VEQTYV3Vector slide;   // displacement by friction
         double depth = 0.0;
     };
     /// Of the last step; null for a vertex that does not exist.
@@ -234,6 +236,9 @@ private:
     void FindForces(const DeformableView& view);
     /// Returns the square of the longest way.
     double Yield();
+    /// Moves what it is held by and lies on, and remembers what that carries.
+    void MoveOthers(double h);
+    /// Once it is known which vertices touch anything.
     void EndStep(double h);
 
     void BuildGlobalMatrix(double h);

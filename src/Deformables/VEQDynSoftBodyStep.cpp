@@ -279,14 +279,14 @@ void VEQDynSoftBody::Put(std::span<const VEQTYV3Vector> ways) {
     if (mass > 0.0) wasPut_ += sum / mass;
 }
 
-void VEQDynSoftBody::EndStep(double h) {
+void VEQDynSoftBody::MoveOthers(double h) {
     const DeformableView view = GetView();
     // Who unfolds a surface looks by himself whether that has failed.
     if (isDynamic_ && !IsSomewhere(*this, x_)) {
         supports_.Forget();
-        x_ = start_;
-        velocities_.assign(x_.size(), {});
+        x_ = former_ = start_;
         hasFormerState_ = false;
+        wasPut_ = {};
         loads_.clear();
         return;
     }
@@ -296,6 +296,9 @@ void VEQDynSoftBody::EndStep(double h) {
         supports_.MoveCarriers(view, whole ? whole->state : VEQDynBodyState(), h);
     }
     TellContacts();
+}
+
+void VEQDynSoftBody::EndStep(double h) {
     {
         const Timer timer(timings_.selfCollisions);
         if (selfCollisions_.IsOn()) ResolveSelfCollisions();
@@ -312,7 +315,7 @@ void VEQDynSoftBody::ResolveSelfCollisions() {
         // A body without masses moves all its vertices alike.
         const double mass = isDynamic_ && masses_[i] > 0.0 ? masses_[i] : 1.0;
         inverseMasses[i] = isHeld_[i] ? 0.0 : 1.0 / mass;
-        if (contacts_[i].touches) normals[i] = contacts_[i].normal;
+        normals[i] = contacts_[i].normal;
     }
     const VertexVectors x = x_, start = start_;
     selfCollisions_.Resolve({x_, start_, inverseMasses, normals}, hashStamp_, [this] { UpdateMesh(); });
@@ -655,8 +658,9 @@ void VEQDynSoftBody::TellContacts() {
         loads_.push_back({support.vertex, o, support.load,
                           collidable.GetTransformationRef().Inverse() * view.ToWorld(place),
                           std::max(support.keptDepth - support.missing, 0.0)});
-        if (!(Dot(support.load, support.normal) > 0.0)) continue;
         if (contacts_[v].touches) continue;
+        contacts_[v].normal = support.normal;
+        if (!(Dot(support.load, support.normal) > 0.0)) continue;
         const VEQTYV3Vector back = x_[v] - free_[v];
         contacts_[v] = {true, support.normal, back - Dot(back, support.normal) * support.normal,
                         Dot(support.place - free_[v], support.normal)};
