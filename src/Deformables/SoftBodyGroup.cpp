@@ -22,6 +22,7 @@ void SoftBodyGroup::Advance(VEQDynSoftBody& first, double h) {
     for (SoftBodyGroup& group : MakeGroups(bodies, pairs, h)) {
         group.FindPositions();
         group.GetApart();
+        group.EndSmoothMotion();
         for (const Member& member : group.members_)
             member.body->MoveOthers(h);
         group.touches_.Tell();
@@ -420,6 +421,23 @@ double SoftBodyGroup::Balance() {
         }
     }
     return largest;
+}
+
+/// The second order goes on by the motion that has been. Where the ground stops that with a blow, it would throw back
+/// at full speed: so it begins anew whenever the ground suddenly carries more or less. Who yields would feel too little
+/// by that, since part of each push comes in later steps.
+void SoftBodyGroup::EndSmoothMotion() {
+    if (!touches_.GetAll().empty()) return;
+    for (const Member& member : members_) {
+        VEQDynSoftBody& body = *member.body;
+        if (!body.supports_.GetCarriers().empty()) continue;
+        VEQTYV3Vector former, now;
+        for (const VEQDynSoftBody::Load& load : body.loads_)
+            former += load.force;
+        for (const SoftBodySupports::Support& support : body.supports_.GetAll())
+            now += support.load;
+        if ((now - former).Norm() > 0.5 * std::max(now.Norm(), former.Norm())) body.hasFormerState_ = false;
+    }
 }
 
 namespace {

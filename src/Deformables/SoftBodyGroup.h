@@ -49,6 +49,7 @@ private:
     void Iterate();
     double Balance();
     void GetApart();
+    void EndSmoothMotion();
     SparseMatrixView GetResistance() const {
         return {static_cast<int>(resistance_.rows()), resistance_.outerIndexPtr(), resistance_.innerIndexPtr(),
                 resistance_.valuePtr()};

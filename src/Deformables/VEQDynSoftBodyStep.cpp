@@ -671,9 +671,12 @@ void VEQDynSoftBody::TellContacts() {
 void VEQDynSoftBody::UpdateVelocities(double h) {
     for (std::size_t i = 0; i < x_.size(); ++i) {
         velocities_[i] =
-            scheme_ == eSecondOrder ? (1.5 * x_[i] - 2.0 * start_[i] + 0.5 * former_[i]) / h : (x_[i] - start_[i]) / h;
+            hasFormerState_ ? (1.5 * x_[i] - 2.0 * start_[i] + 0.5 * former_[i]) / h : (x_[i] - start_[i]) / h;
     }
-    if (scheme_ == eSecondOrder) former_ = start_;
+    if (scheme_ != eSecondOrder) return;
+    former_ = start_;
+    // Who begins anew goes on as if he had always moved as in this step.
+    if (!std::exchange(hasFormerState_, true)) formerVelocities_ = velocities_;
 }
 
 /// Shows the vertices in the mesh; fixed ones exactly where they are held.

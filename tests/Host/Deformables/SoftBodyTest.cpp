@@ -468,6 +468,30 @@ TEST(SoftBody, LayersThatBeginTooNearGetApartAndStayThere) {
     }
 }
 
+/// Stiff as it is, the floor stops it within a step or two.
+TEST(SoftBody, NeverRisesHigherThanItHasFallen) {
+    for (const int scheme : {1, 2}) {
+        for (const double drop : {0.02, 0.3, 3.0}) {
+            Scene scene({.step = 2e-2});
+            SoftCube cube(scene, 3, 0.3, {0, 0, 0.15 + drop}, 1.0);
+            cube.body->SetIntegrationScheme(scheme);
+            cube.body->AddEdgeConstraints(50000.0);
+            cube.body->AddShapeMatchingConstraint(50000.0, 1.0);
+            cube.body->SetSelfCollisionThickness(0.0);
+            cube.body->AddCollidable(scene.Floor(), 1);
+            double highest = 0.0, last = cube.GetCenter().z;
+            for (bool hasLanded = false; scene.solver->GetTime() < 2.0;) {
+                scene.solver->Simulate();
+                const double height = cube.GetCenter().z;
+                hasLanded |= height > last;
+                if (hasLanded) highest = std::max(highest, height);
+                last = height;
+            }
+            EXPECT_LT(highest, 0.15 + 0.3 * drop + 0.01) << "scheme " << scheme << ", from " << drop;
+        }
+    }
+}
+
 /// Folds come down on each other at several times their thickness a step.
 TEST(SoftBody, DoesNotCutItselfWhenItFallsOnAnEdge) {
     for (const double step : {5e-3, 2e-2}) {
