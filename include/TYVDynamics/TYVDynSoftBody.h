@@ -64,7 +64,7 @@ public:
     virtual void SetVerticesMass(double mass, int count, const int* vertices);
     virtual void SetTotalMass(double mass);
 
-    // Constraints all over the mesh
+    // Constraints all over the mesh. Weights act times what is held at rest: an edge is a spring of weight × length
 
     virtual void AddEdgeConstraints(double weight);
     virtual void AddBorderEdgeConstraints(double weight);
