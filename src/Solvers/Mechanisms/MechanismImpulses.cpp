@@ -406,9 +406,10 @@ void MechanismImpulses::PushAlongBoundedRows(Values& changes) const {
 bool MechanismImpulses::FollowTension(double h) {
     FindPulls();
     const auto hold = [this](const Mechanism& mechanism, Values& ways) { HoldWays(mechanism, ways); };
-    // Ropes that go round notice any other length, and where motors whip links round, whole steps and parts of them
-    // follow each other.
-    const bool isSteady = IsDriven() || (swingsFreely_ && tree_.HasLoops());
+    // Ropes that go round notice any other length of the host's steps. What swings freely keeps to the parts that it
+    // takes, and where motors whip links round, whole steps and parts of them follow each other.
+    const bool isInParts = timeLeft_ > 1.5 * h,
+               isSteady = IsDriven() || (swingsFreely_ && (tree_.HasLoops() || isInParts));
     return tension_.Follow(bodies_, mechanisms_, pulls_, hold, h, isSteady);
 }
 
