@@ -9,6 +9,7 @@
 #include "Joint/Springs/VEQDynTorsionSpring.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Forces/VEQDynForce.h"
+#include "Model/VEQDynWorld.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Support/DisjointSets.h"
@@ -354,16 +355,26 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
 }
 
 /// Errors of joints come and go while something swings, but not with what it has given to others by then: a bridge
-/// would throw its load higher than it has fallen.
+/// would throw its load higher than it has fallen. Nobody sees what throws it less far than it falls in a step, but a
+/// rope that lies in its pulley would not set out if that were taken from it each time.
 bool EnergyBalance::HaveGivenTooMuch(double h) {
     if (!mayGive_) return false;
     const double there = allowed_ + ofLoads_, gained = kinetic_ - there, most = slight * inPlay_;
-    if (!(gained > most)) return false;
+    if (!(gained > most) || gained <= MeasureFall(h)) return false;
     const double given = std::min(MeasureGifts(h), gained);
     if (!(given > most)) return false;
     const double comesBack = std::min(gained - given, noticeable * inPlay_);
     allowed_ = std::min(allowed_, std::max(there, 0.0) + comesBack);
     return true;
+}
+
+/// The energy that all bodies get as they fall for a step.
+double EnergyBalance::MeasureFall(double h) const {
+    double energy = 0.0;
+    for (const VEQDynPhysical* body : bodies_) {
+        if (body->GetWorld()) energy += 0.5 * body->GetMass() * h * h * body->GetWorld()->GetGravity().SquareNorm();
+    }
+    return energy;
 }
 
 /// Work that moving bodies have done by contacts on all that have got faster by these. What joints tie together counts

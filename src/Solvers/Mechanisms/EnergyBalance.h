@@ -75,6 +75,7 @@ private:
     VEQDynWrench GetOuterLoad(const VEQDynPhysical& body) const;
     double MeasureGain(double h, int nbParts);
     bool HaveGivenTooMuch(double h);
+    double MeasureFall(double h) const;
     double MeasureGifts(double h) const;
     int CountParts(double h) const;
     void BeginParts(double h);

@@ -328,6 +328,22 @@ TEST(LoadedMechanisms, AChainHoldsItsLoadsOnAPulley) {
     }
 }
 
+/// Hosts do not lay a rope exactly onto its pulley.
+TEST(LoadedMechanisms, WeightsSetOutWhoseRopeLiesInItsPulleyAtFirst) {
+    constexpr double light = 20.0, heavy = 22.0, deep = 0.002, time = 1.0;
+    for (const double step : {0.002, 0.01, 1.0 / 60.0}) {
+        LoadedScene scene({false, step, heavy});
+        ChainOnDrum chain{.radius = 0.2, .ball = 0.01, .around = 0.2118 - deep, .nbHanging = 10, .nbAbove = 14};
+        TYVDynRigidBody* pulley = chain.Build(scene, light, heavy);
+        scene.Hinge(scene.post, pulley, {}, {0, 1, 0});
+        const double start = scene.Position(chain.parts.back()).z,
+                     moved = light + heavy + 0.05 * (chain.parts.size() - 2) + 0.5 * scene.Mass(pulley);
+        scene.Run(time);
+        const double way = 0.5 * (heavy - light) * g / moved * time * time;
+        EXPECT_NEAR(start - scene.Position(chain.parts.back()).z, way, 0.25 * way) << step << " s";
+    }
+}
+
 /// Its links press on the pulley with ten thousand times their weight.
 TEST(LoadedMechanisms, ALightChainHoldsVeryHeavyLoadsOnAPulley) {
     for (const bool inJointCoordinates : {false, true}) {
