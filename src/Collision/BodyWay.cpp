@@ -43,7 +43,7 @@ double MeasureReach(const VEQDynPhysical& body) {
 }  // namespace
 
 BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
-    : start_(collidable.GetTransformationRef()) {
+    : start_(collidable.GetTransformationRef()), finish_(start_) {
     const VEQDynPhysical* body = collidable.AsPhysical();
     if (!body || !body->IsActive()) return;
     const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
@@ -91,6 +91,7 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
 VEQTYVTransformation BodyWay::GetPlacement(double time) const {
     time = std::min(time, end_);
     if (time == 0.0) return start_;
+    if (time == 1.0) return finish_;
     const double share = GetShare(time);
     const VEQTYV3x3Matrix rotation = FindRotation(share).GetMatrix();
     return {centre_ + FindWay(time, rotation) + rotation * (start_.GetVector() - centre_),

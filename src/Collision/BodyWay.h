@@ -45,14 +45,14 @@ private:
     double GetShare(double time) const { return time * (steadiness_ + (1.0 - steadiness_) * time); }
     double GetRate(double time) const { return steadiness_ + 2.0 * (1.0 - steadiness_) * time; }
 
-    VEQTYVTransformation start_;
-    VEQTYV3Vector centre_, way_;         // of the centre of mass
-    VEQTYV3Vector firstWay_;             // that its first speed alone would have taken it
-    VEQTYV3Vector turn_;                 // angle times axis
-    double mostTurn_ = 0.0;              // angle, at its highest speed
-    VEQTYV3Vector toAxis_;               // from the centre of mass to that of an arc; zero where the way is straight
-    double reach_ = 0.0, radius_ = 0.0;  // about the centre of mass: of all, and of what turning takes elsewhere
-    double steadiness_ = 1.0;            // first speed, as a share of the mean one: 0 for who has begun at rest
+    VEQTYVTransformation start_, finish_;  // the latter of the whole way
+    VEQTYV3Vector centre_, way_;           // of the centre of mass
+    VEQTYV3Vector firstWay_;               // that its first speed alone would have taken it
+    VEQTYV3Vector turn_;                   // angle times axis
+    double mostTurn_ = 0.0;                // angle, at its highest speed
+    VEQTYV3Vector toAxis_;                 // from the centre of mass to that of an arc; zero where the way is straight
+    double reach_ = 0.0, radius_ = 0.0;    // about the centre of mass: of all, and of what turning takes elsewhere
+    double steadiness_ = 1.0;              // first speed, as a share of the mean one: 0 for who has begun at rest
     double end_ = 1.0;
     bool isFree_ = false;
     /// Of a body that tumbles freely: no single turn leads through what is between.

@@ -28,18 +28,22 @@ bool IsLed(const VEQDynPhysical& body) {
     return !body.constraints.empty() || body.tree;
 }
 
-bool IsThrown(const VEQDynPhysical& body) {
-    return MayHavePassed(body) && body.IsActive() && body.GetInertia() && !IsLed(body);
+bool IsLoose(const VEQDynPhysical& body) {
+    return body.IsActive() && body.GetInertia() && !IsLed(body);
 }
 
-/// Whether neither of two thrown ones has gone far beside the other one, as rain does: then the next step finds them,
-/// as it finds slower ones.
-bool HaveStayedBeside(const VEQDynPhysical& a, const VEQDynPhysical& b) {
+/// Half thicknesses that one may sink into another one before anybody sees it.
+constexpr double farToSee = 0.05;
+
+/// Whether neither of two thrown ones has gone farther beside the other one than such a share of their thickness: rain
+/// falls together.
+bool HaveStayedBeside(const VEQDynPhysical& a, const VEQDynPhysical& b, double share) {
     const double ofA = a.GetHalfThickness(), ofB = b.GetHalfThickness();
     const bool isAnyFar = HasGoneFar(a) || HasGoneFar(b);
     const double thickness = !isAnyFar ? std::max(ofA, ofB) : b.IsFixed() ? ofA : std::min(ofA, ofB);
     const VEQTYV3Vector way = GetLastWay(a) - (b.IsActive() ? GetLastWay(b) : VEQTYV3Vector());
-    return way.Norm() + MeasureLastWayOfEnds(a) + MeasureLastWayOfEnds(b) < thickness;
+    const double ofEnds = MeasureLastWayOfEnds(a) + (b.IsActive() ? MeasureLastWayOfEnds(b) : 0.0);
+    return way.Norm() + ofEnds < share * thickness;
 }
 
 /// Diagonal of a box around the shape, also of one that is not convex; 0 for an unbounded one. In the host's units.
@@ -73,6 +77,15 @@ void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double 
                      body.GetState().worldInverseInertia * (spin - (1.0 - time) * laterSpin));
 }
 
+/// Moves a body along a unit direction to where it was such a time ago, as fast as it was there.
+void GoOut(VEQDynPhysical& body, const VEQTYV3Vector& direction, double way, double time) {
+    const VEQTYV3Vector velocity = body.GetState().linearVelocity, spin = body.GetState().angularVelocity,
+                        byLoad = body.GetState().inverseMass * body.GetStepForce().force;
+    const VEQTYVTransformation& placement = body.GetTransformationRef();
+    body.TakeOverMotion({placement.GetVector() + way * direction, placement.GetMatrix()}, {}, 0.0);
+    body.SetVelocity(velocity - time * Dot(byLoad, direction) * direction, spin);
+}
+
 }  // namespace
 
 /// Two bodies on their ways. Lengths are those of the host, times shares of the step.
@@ -87,7 +100,6 @@ public:
           b_(*b.collidable),
           wayOfA_(*a.way),
           wayOfB_(*b.way),
-          fastest_(FromImplDistance(factory_, BodyWay::GetFastest(wayOfA_, wayOfB_))),
           areThrown_(areThrown),
           areDriven_(a.isDriven || b.isDriven),
           found_(found) {
@@ -100,10 +112,10 @@ public:
 
     /// When the two have met, if one has then gone on into the other; else the latest time.
     double FindTime(double latest) {
+        fastest_ = FromImplDistance(factory_, BodyWay::GetFastest(wayOfA_, wayOfB_));
         if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_) || AreHarmless()) return latest;
         if (AreStillBeside()) return latest;
-        slack_ = meeting * size_;
-        if (thickness_ > 0.0) slack_ = std::min(slack_, shallow * thickness_);  // a point sinks in as deep as it wants
+        slack_ = GetSlack();
         const double touch = FindTouch(latest);
         if (touch == latest) return latest;
         areHeld_ = touch == 0.0 && wayOfA_.GetEnd() == 1.0 && wayOfB_.GetEnd() == 1.0;
@@ -128,10 +140,35 @@ public:
         return latest;
     }
 
+    /// In implementation units.
+    struct Overlap {
+        VEQTYV3Vector normal;  // towards A
+        double depth;
+        double way;  // by which they have come nearer to each other there
+    };
+    /// Where one is deeper in the other one in the end than the next step may find it, and has come in.
+    std::optional<Overlap> FindOverlap() {
+        if (!(size_ > 0.0) || AreHarmless() || AreClearlyApart() || !(MeasureDepth(1.0) > 0.0)) return {};
+        // Who lands on a side has to touch with all of it, or he would tip over. Balls hand on a blow the better, the
+        // less deep they are.
+        constexpr double ofBall = 1e-5;
+        const bool isAnyBall = a_.GetShape()->GetKind() == eSphere || b_.GetShape()->GetKind() == eSphere;
+        const double kept = isAnyBall ? ofBall * size_ : GetSlack();
+        const VEQDynCDContact& last = FindDeepest();
+        const double depth = ToImplDistance(factory_, last.depth - kept), way = MeasureParting(last, 1.0, 0.0);
+        if (!(depth > 0.0 && depth < way)) return {};
+        return Overlap{last.normal, depth, way};
+    }
+
 private:
     /// Depth of those who have just met, as a share of the smaller diameter, and at most as one of a sheet's half
     /// thickness.
     static constexpr double meeting = 0.001, shallow = 0.1;
+    double GetSlack() const {
+        const double slack = meeting * size_;
+        return thickness_ > 0.0 ? std::min(slack, shallow * thickness_)
+                                : slack;  // a point sinks in as deep as it wants
+    }
     /// The contacts of the step hold those who have touched before, and let nobody deeper.
     double GetDeepest() const {
         return FromImplDistance(factory_, VEQDynCollision::MeasureDeepest(a_, b_, detector_.solver_.GetStep()));
@@ -170,6 +207,19 @@ private:
         if (areThrown_ || fastest_ > thickness_) return false;
         const double deepest = areDriven_ ? GetShallow() : 0.5 * thickness_;
         return deepest > 0.0 && (fastest_ <= deepest || MeasureDepth(1.0) <= deepest);
+    }
+
+    const VEQDynCDContact& FindDeepest() const {
+        return *std::ranges::max_element(found_, {}, &VEQDynCDContact::depth);
+    }
+
+    /// Whether a plane across the line between their centres lies between them in the end.
+    bool AreClearlyApart() const {
+        if (!a_.GetShape()->IsConvex() || !b_.GetShape()->IsConvex() || !(wayOfB_.GetReach() > 0.0)) return false;
+        const VEQTYV3Vector apart = wayOfA_.GetCentre(1.0) - wayOfB_.GetCentre(1.0);
+        const double distance = apart.Norm();
+        return distance > 0.0 &&
+               MeasureGapAlong(apart / distance, Place(a_, wayOfA_, 1.0), Place(b_, wayOfB_, 1.0)) >= 0.0;
     }
 
     /// When they first touch. While a plane lies between them, only what goes across it brings them together.
@@ -233,7 +283,7 @@ private:
     bool StayInEachOther(double met) {
         const double first = MeasureDepth(met);
         if (!(MeasureDepth(1.0) > 0.0)) return false;
-        const VEQDynCDContact& last = *std::ranges::max_element(found_, {}, &VEQDynCDContact::depth);
+        const VEQDynCDContact& last = FindDeepest();
         if (areDriven_ && last.depth > GetShallow()) return false;
         const double come = FromImplDistance(factory_, MeasureParting(last, 1.0, met));
         return last.depth - first - come < 0.5 * last.depth;
@@ -261,7 +311,7 @@ private:
     /// Whether two convex ones that have just touched go on along each other.
     bool SlideOn(double touch) const {
         if (found_.empty() || !a_.GetShape()->IsConvex() || !b_.GetShape()->IsConvex()) return false;
-        const VEQDynCDContact& deepest = *std::ranges::max_element(found_, {}, &VEQDynCDContact::depth);
+        const VEQDynCDContact& deepest = FindDeepest();
         const double room = (areThrown_ ? GetPassable() : GetHalfThickness()) - deepest.depth;
         return room > 0.0 && FindFreeTime({room, deepest.normal, true}, touch) == 1.0 - touch;
     }
@@ -289,12 +339,11 @@ private:
 
     /// Of the deepest contact that would push; −infinity without any.
     double MeasureDepth(double time) {
-        found_.clear();
         const VEQDynNarrowPhase::Operand a = Place(a_, wayOfA_, time), b = Place(b_, wayOfB_, time);
+        found_.clear();
         narrowPhase_.ComputePair(a, b, &found_);
         if (a.shape->IsConvex() && b.shape->IsConvex()) {
-            wayOut_ = found_.empty() ? narrowPhase_.GetGapDirection()
-                                     : std::ranges::max_element(found_, {}, &VEQDynCDContact::depth)->normal;
+            wayOut_ = found_.empty() ? narrowPhase_.GetGapDirection() : FindDeepest().normal;
             wayOutFromA_ = a.placement.GetMatrix().MultTranspose(wayOut_);
             wayOutFromB_ = b.placement.GetMatrix().MultTranspose(wayOut_);
         }
@@ -323,9 +372,9 @@ private:
     VEQDynPhysical& a_;
     VEQDynCollidable& b_;
     const BodyWay &wayOfA_, &wayOfB_;
-    const double fastest_;
-    double size_;       // of the smaller one
-    double thickness_;  // half of it, of the thinner one that can move
+    double fastest_ = 0.0;  // once `FindTime` has asked
+    double size_;           // of the smaller one
+    double thickness_;      // half of it, of the thinner one that can move
     double slack_ = 0.0;
     VEQTYV3Vector wayOut_, wayOutFromA_, wayOutFromB_;  // of A, in the world's and either one's axes; 0: none is known
     bool areHeld_ = false;  // by contacts: they touched when the step began, and neither has been stopped since
@@ -359,7 +408,7 @@ void VEQDynCollisionDetection::Meetings::LookBack(std::span<VEQDynPhysical* cons
         common += GetLastWay(*body) / static_cast<double>(fast.size());
     for (VEQDynPhysical* body : fast) {
         const double apart = (GetLastWay(*body) - common).Norm() + MeasureLastWayOfEnds(*body);
-        LookBack(*body, apart > 0.5 * body->GetHalfThickness(), false);
+        LookBack(*body, apart > 0.5 * farToSee * body->GetHalfThickness(), false);
     }
 }
 
@@ -419,8 +468,8 @@ VEQDynCollisionDetection::Meetings::Traveller& VEQDynCollisionDetection::Meeting
     return one;
 }
 
-double VEQDynCollisionDetection::Meetings::FindTime(int a, int b, double latest) {
-    return Encounter(detector_, Ask(a), Ask(b), areThrown_, found_).FindTime(latest);
+VEQDynCollisionDetection::Meetings::Encounter VEQDynCollisionDetection::Meetings::Meet(int a, int b) {
+    return {detector_, Ask(a), Ask(b), areThrown_, found_};
 }
 
 double VEQDynCollisionDetection::Meetings::FindFirst(const FarGone& bodies, bool areSteady) {
@@ -431,19 +480,23 @@ double VEQDynCollisionDetection::Meetings::FindFirst(const FarGone& bodies, bool
     FindNeighbours();
     double earliest = 1.0;
     for (const auto& [a, b] : neighbours_)
-        earliest = FindTime(a, b, earliest);
+        earliest = Meet(a, b).FindTime(earliest);
     return earliest;
 }
 
 void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* const> moved) {
     thrown_.clear();
-    std::ranges::copy_if(moved, std::back_inserter(thrown_), [](const auto* body) { return IsThrown(*body); });
+    std::ranges::copy_if(moved, std::back_inserter(thrown_),
+                         [](const auto* body) { return MeasureLastWay(*body) > farToSee && IsLoose(*body); });
     if (thrown_.empty()) return;
+    FindTouching();
+    std::erase_if(thrown_, [this](const auto* body) { return IsPressed(*body) && !MayHavePassed(*body); });
     Begin(true, true);
     LookBack(thrown_);
     FindNeighbours();
     expected_.clear();
     stopped_.clear();
+    slow_.clear();
     for (const auto& [a, b] : neighbours_)
         Expect(a, b);
     while (!expected_.empty()) {
@@ -460,6 +513,35 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
     }
     for (const int traveller : stopped_)
         PutBack(travellers_[traveller]);
+    const std::size_t most = slow_.size() + 8 * thrown_.size();
+    for (std::size_t i = 0; i < std::min(slow_.size(), most); ++i) {
+        const auto [a, b] = slow_[i];
+        if (travellers_[a].met < 0 && travellers_[b].met < 0) GetApart(a, b);
+    }
+}
+
+/// In the step that has been taken.
+void VEQDynCollisionDetection::Meetings::FindTouching() {
+    touching_.clear();
+    arePressed_.assign(detector_.collidables_.size(), false);
+    for (const auto& contact : detector_.collisions_) {
+        const VEQDynContactData& found = contact->GetContactInfo();
+        const std::pair pair(found.indexA, found.indexB);
+        if (!touching_.empty() && touching_.back() == pair) continue;
+        touching_.push_back(pair);
+        if (contact->GetCollidableA()->IsActive() && contact->GetCollidableB()->IsActive())
+            arePressed_[pair.first] = arePressed_[pair.second] = true;
+    }
+    if (!std::ranges::is_sorted(touching_)) std::ranges::sort(touching_);
+}
+
+bool VEQDynCollisionDetection::Meetings::HaveTouched(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
+    return std::ranges::binary_search(touching_, std::pair<int, int>(std::minmax(a.detectorIndex, b.detectorIndex)));
+}
+
+/// Who stopped there would have others press on into him: he rather sinks in a little.
+bool VEQDynCollisionDetection::Meetings::IsPressed(const VEQDynPhysical& body) const {
+    return body.detectorIndex >= 0 && arePressed_[body.detectorIndex];
 }
 
 void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
@@ -467,8 +549,12 @@ void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
     const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
                          &other = *travellers_[b].collidable->AsPhysical();
     if (other.IsActive() && IsLed(other) && HasGoneFar(other)) return;
-    if (travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other)) return;
-    const double time = FindTime(a, b, 1.0);
+    const bool areBeside = travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other, 1.0);
+    if (areBeside) {
+        if (!HaveStayedBeside(one, other, farToSee) && !HaveTouched(one, other)) slow_.emplace_back(a, b);
+        return;
+    }
+    const double time = Meet(a, b).FindTime(1.0);
     if (!(time < 1.0)) return;
     expected_.push_back({time, a, b, {Ask(a).way->GetEnd(), Ask(b).way->GetEnd()}});
     std::ranges::push_heap(expected_, std::greater(), &Meeting::time);
@@ -499,4 +585,31 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
     }
     GoBack(*one.collidable->AsPhysical(), placement, end, step_);
     one.isBack = true;
+}
+
+/// Those who cannot have passed each other have met where they will get out of each other again. Along the surface they
+/// have gone on, which is no loss: only across it do they go back to where they have met.
+void VEQDynCollisionDetection::Meetings::GetApart(int a, int b) {
+    const auto overlap = Meet(a, b).FindOverlap();
+    if (!overlap) return;
+    const double since = overlap->depth / overlap->way;  // as a share of the way, when they met
+    Traveller* const both[] = {&travellers_[a], &travellers_[b]};
+    double ways[2], sum = 0.0;
+    for (const int side : {0, 1}) {
+        const double way = Dot(GetLastWay(*both[side]->collidable->AsPhysical()), overlap->normal);
+        sum += ways[side] = both[side]->looksBack ? std::max(side == 0 ? -way : way, 0.0) : 0.0;
+    }
+    for (const int side : {0, 1}) {
+        if (ways[side] == 0.0) continue;
+        VEQDynPhysical& body = *both[side]->collidable->AsPhysical();
+        const double out = (side == 0 ? overlap->depth : -overlap->depth) * ways[side] / sum;
+        GoOut(body, overlap->normal, out, since * both[side]->left * step_);
+        both[side]->left *= 1.0 - since;
+        both[side]->way.reset();
+        if (std::abs(out) < farToSee * body.GetHalfThickness()) continue;
+        const int moved = side == 0 ? a : b, partner = side == 0 ? b : a;
+        VisitNear(WayBounds(body, step_, directions_), [&](int other) {
+            if (other != moved && other != partner && MayStop(other)) slow_.emplace_back(other, moved);
+        });
+    }
 }

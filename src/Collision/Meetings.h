@@ -28,6 +28,7 @@ private:
         double size = 0.0;             // likewise; see `MeasureSize`
         int met = -1;                  // who has ended it
         bool isBack = false;           // where they have met
+        double left = 1.0;             // of the step, after he has got out of somebody
     };
     /// Of two travellers, of whom the first looks back.
     struct Meeting {
@@ -43,10 +44,14 @@ private:
     template <class Visit>
     void VisitNear(const WayBounds& bounds, Visit visit);
     Traveller& Ask(int traveller);
-    double FindTime(int a, int b, double latest);
+    Encounter Meet(int a, int b);
     void Expect(int a, int b);
+    void FindTouching();
+    bool IsPressed(const VEQDynPhysical& body) const;
+    bool HaveTouched(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     void StopAt(double time, int traveller, int met);
     void PutBack(Traveller& one);
+    void GetApart(int a, int b);
     /// Whether he looks back, and nobody has stopped him yet.
     bool MayStop(int traveller) const { return travellers_[traveller].looksBack && travellers_[traveller].met < 0; }
 
@@ -60,8 +65,11 @@ private:
     int axis_ = 0;
     double longest_ = 0.0;                         // of them, along it
     std::vector<std::pair<int, int>> neighbours_;  // travellers whose ways may cross
+    std::vector<std::pair<int, int>> touching_;    // collidables, in order
+    std::vector<char> arePressed_;                 // likewise: others that move touch them
     std::vector<Meeting> expected_;                // a heap: the first one is on top
     std::vector<int> stopped_;                     // travellers, one after the other
+    std::vector<std::pair<int, int>> slow_;        // travellers who may be in each other, but not through
     std::vector<VEQDynPhysical*> thrown_;
     std::vector<VEQDynCDContact> found_;
 };

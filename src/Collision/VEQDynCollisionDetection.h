@@ -68,9 +68,8 @@ public:
     /// through others. Returns after which share of the step the first two have met, and gone on; 1 for none. It is a
     /// guess from where they stand now, by the speeds that loads or, for steady ways, blows would have given them.
     double FindMeeting(const FarGone& bodies, bool areSteady);
-    /// Once that step holds: loose bodies that it has taken farther than they are thick, alone or together with others
-    /// whom they meet, may have passed these without ever touching them. Puts them back to where they have met; the
-    /// next step begins with the blow.
+    /// Once that step holds: loose bodies may have gone on into others, or passed them without ever touching them. Puts
+    /// them back to where they have met; the next step begins with the blow.
     void StopThrown(std::span<VEQDynPhysical* const> moved);
 
     /// Adds a contact that somebody else has found to those of the last pass.

@@ -4,22 +4,17 @@
 
 #include "Model/VEQDynPhysical.h"
 
-namespace {
-
-/// In half thicknesses.
-double MeasureLastWay(const VEQDynPhysical& body) {
-    const double way = GetLastWay(body).Norm() + MeasureLastWayOfEnds(body);
-    return std::isfinite(way) ? way / body.GetHalfThickness() : 0.0;
-}
-
-}  // namespace
-
 VEQTYV3Vector GetLastWay(const VEQDynPhysical& body) {
     return body.GetState().comPosition - body.GetPreviousState().comPosition;
 }
 
 double MeasureLastWayOfEnds(const VEQDynPhysical& body) {
     return (body.GetRadius() - body.GetHalfThickness()) * (body.GetTurned() - body.GetPreviousState().turned).Norm();
+}
+
+double MeasureLastWay(const VEQDynPhysical& body) {
+    const double way = GetLastWay(body).Norm() + MeasureLastWayOfEnds(body);
+    return std::isfinite(way) ? way / body.GetHalfThickness() : 0.0;
 }
 
 bool HasGoneFar(const VEQDynPhysical& body) {

@@ -12,6 +12,8 @@ class VEQDynPhysical;
 VEQTYV3Vector GetLastWay(const VEQDynPhysical& body);
 /// How far its turn has taken its ends. That of a ball takes nothing anywhere.
 double MeasureLastWayOfEnds(const VEQDynPhysical& body);
+/// Of its farthest point, in half thicknesses of the body.
+double MeasureLastWay(const VEQDynPhysical& body);
 /// Whether it has gone so far that it may have passed something which it has not touched before.
 bool HasGoneFar(const VEQDynPhysical& body);
 /// The same where others may have come as far to meet it.
