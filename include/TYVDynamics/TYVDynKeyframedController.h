@@ -13,7 +13,9 @@ class VEQDynKeyframedController;
 ///
 /// A body has one move at a time, and a new one takes its place; a body without any begins to move only if `start` is
 /// set. A move has at most the given force and torque. Negative ones leave those of a move of the same kind as they
-/// are; else they stand for whatever it takes. Joints hold all the same: the body then goes as near as they let it.
+/// are; else they stand for whatever it takes. Joints hold all the same, and so do fixed bodies that it collides with:
+/// it then goes as near as they let it, and rests there. To take a body through others, let them not collide
+/// (`TYVDynSolver::CreateCollisionRule`).
 ///
 /// Operations that add a move return 0, or 10 when nothing has come of it. Quaternions have the order
 /// that `VEQDynXYZWAutoSwapActive` tells.

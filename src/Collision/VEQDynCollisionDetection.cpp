@@ -16,6 +16,7 @@
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynDebugGlobals.h"
 #include "Model/Contacts/VEQDynCollisionRule.h"
+#include "Model/Controllers/LedBody.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
@@ -66,7 +67,7 @@ double MeasureWay(const VEQTYVTransformation& from, const VEQTYVTransformation& 
 /// Where a body gets to in a step if nothing changes its velocity.
 struct Drift {
     Drift(const VEQDynPhysical& body, double h) : start(body.GetTransformationRef()), placement(start) {
-        if (body.IsFixed()) return;
+        if (body.IsFixed() || IsLed(body)) return;
         const VEQTYV3Vector centre = body.GetState().comPosition, turn = body.GetTurnOfSurface();
         VEQTYV3x3Matrix rotation;
         rotation.SetRotation(turn, h * turn.Norm());
@@ -641,7 +642,7 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
 
     // Who is fast may have left the other behind by then.
     const auto getDrift = [&](const VEQDynPhysical& body) {
-        return body.IsFixed() ? VEQTYV3Vector() : h * body.GetVelocity().linear;
+        return body.IsFixed() || IsLed(body) ? VEQTYV3Vector() : h * body.GetVelocity().linear;
     };
     const VEQTYV3Vector way = getDrift(a) - getDrift(b) + byLoads;
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);

@@ -4,6 +4,7 @@
 
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
+#include "Model/Controllers/LedBody.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/MotionOwner.h"
@@ -64,7 +65,7 @@ void VEQDynMotionSolverImp::UpdateSleepingPhysicals(const std::vector<VEQDynColl
     }
 }
 
-/// Wakes whom others touch that are fast, or deep in them.
+/// Wakes whom others touch that are fast, deep in them, or led into them.
 void VEQDynMotionSolverImp::WakeHitIslands() {
     const std::size_t nbHits = asleep_.empty() ? 0 : pairs_.size();
     for (std::size_t i = 0; i < nbHits; ++i) {
@@ -73,8 +74,11 @@ void VEQDynMotionSolverImp::WakeHitIslands() {
                                  &sleeper = side == 0 ? *pairs_[i].b : *pairs_[i].a;
             if (!moving.IsActive() || !sleeper.proximityIsland) continue;
             const double slow = moving.GetSleepVelocityThreshold(), deep = 10.0 * slow * solver_.GetOutputTimeStep();
+            const VEQTYV3Vector led = IsLed(moving) ? (side == 0 ? -1.0 : 1.0) * moving.wayByLoads : VEQTYV3Vector();
             const bool isHit = std::ranges::any_of(GetContacts(pairs_[i]), [&](const auto& contact) {
-                return contact->GetContactInfo().depth >= deep || contact->GetBodyPointVelocity(side).Norm() >= slow;
+                const VEQDynContactData& info = contact->GetContactInfo();
+                return info.depth >= deep || contact->GetBodyPointVelocity(side).Norm() >= slow ||
+                       Dot(led, info.normal) >= slow * step_;
             });
             if (isHit) Wake(*sleeper.proximityIsland);
         }

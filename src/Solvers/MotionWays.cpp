@@ -2,8 +2,10 @@
 #include <cmath>
 #include <utility>
 
+#include "Joint/Controllers/VEQDynKeyframeConstraint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
+#include "Model/Controllers/LedBody.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/VEQDynEventManager.h"
 #include "Model/VEQDynPhysical.h"
@@ -34,12 +36,6 @@ bool IsFast(const VEQDynPhysical& body, double h) {
     const VEQDynTwist velocity = body.GetVelocity();
     return h * (velocity.linear.Norm() + (body.GetRadius() - thickness) * velocity.angular.Norm()) >
            farToMeet * thickness;
-}
-
-bool IsTakenToKeyframe(const VEQDynPhysical& body) {
-    return std::ranges::any_of(body.constraints, [](const VEQDynConstraint* constraint) {
-        return constraint->GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
-    });
 }
 
 /// Part of a way that its speed does not explain.
@@ -207,6 +203,14 @@ void VEQDynMotionSolverImp::SetWaysByLoads(const VEQTYV3Vector& fall) {
                            h * body->GetRadius() * (h * change.angular - byKick.angular).Norm();
         body->isDriven |= way > GetFarWay(*body);
     }
+    for (const auto& grip : grips_) {
+        VEQDynPhysical& body = grip->GetBodyA();
+        if (grip->GetConstraintKind() != VEQDynConstraint::eKeyframeKind || !body.IsActive()) continue;
+        const VEQDynTwist way =
+            static_cast<const VEQDynKeyframeConstraint&>(*grip).ForeseeWay(h, solver_.GetTimeLeftInSubstep());
+        body.wayByLoads = way.linear;
+        body.wayByOthers = body.GetRadius() * way.angular.Norm();
+    }
     for (const auto& spring : springs_) {
         for (const VEQDynForce* end : {&spring->GetForceA(), &spring->GetForceB()})
             if (IsMoved(*end->GetPhysical())) end->GetPhysical()->springForces += end->GetForce().Norm();
@@ -292,7 +296,7 @@ void VEQDynMotionSolverImp::SetReaches(const VEQTYV3Vector& fall) {
     }
 }
 
-/// Who has only been stopped has not gone far, and who is taken to a keyframe goes where the host wants, however far.
+/// Who has only been stopped has not gone far, and who is taken to a keyframe has met others on his way already.
 const FarGone& VEQDynMotionSolverImp::FindFarGone() {
     constexpr double fast = 0.1;  // way in a step, as a share of the radius: thinner things may be passed
     farGone_.byLoads.clear();
@@ -307,7 +311,7 @@ const FarGone& VEQDynMotionSolverImp::FindFarGone() {
     }
     for (VEQDynPhysical* body : GetLively()) {
         const VEQDynMSSimuIsland* island = body->islandIndex < 0 ? nullptr : islands_[body->islandIndex].get();
-        if (!IsMoved(*body) || (island && !island->hasSolution) || IsTakenToKeyframe(*body)) continue;
+        if (!IsMoved(*body) || (island && !island->hasSolution) || IsLed(*body)) continue;
         const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
         const VEQTYV3Vector way = GetLastWay(*body), turn = body->GetTurned() - former.turned;
         const double radius = body->GetRadius(), rest = MeasureRest(way, former.velocity[0], step_) +

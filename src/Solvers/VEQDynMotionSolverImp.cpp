@@ -185,6 +185,7 @@ std::vector<VEQDynPublicRef<VEQDynJoint>> VEQDynMotionSolverImp::ListJointsAndGr
 void VEQDynMotionSolverImp::AddGrip(VEQDynJoint& joint) {
     if (std::exchange(joint.isGrip, true)) return;
     grips_.emplace_back(&joint);
+    joint.GetBodyA().constraints.push_back(&joint);  // the detector asks who is led before the next islands are built
     joint.WakeBodies();
 }
 

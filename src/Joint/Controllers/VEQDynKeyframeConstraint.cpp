@@ -11,6 +11,7 @@
 namespace {
 
 constexpr double stepsToFollow = 5.0;  // in joint coordinates
+constexpr double timeToCatchUp = 0.1;  // seconds, in the default mode
 
 /// Turn from one orientation to another: its axis times its angle, which is at most half a turn.
 VEQTYV3Vector MeasureTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to) {
@@ -37,6 +38,8 @@ void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
     const VEQTYVTransformation& body = GetBodyA().GetTransformationRef();
     const double missed = MeasureWay({target_.point, body * target_.point, body.GetMatrix(), {}}, target_, reach),
                  added = MeasureWay(target_, target, reach);
+    const bool isFirst = !target_.position && !target_.rotation;
+    led_ = isFirst ? MeasureWay({target.point, body * target.point, body.GetMatrix(), {}}, target, reach) : added;
     missed_ = missed > 0.0 ? missed / (missed + added) : 0.0;
     target_ = target;
 }
@@ -211,11 +214,8 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, d
     for (int i = 0; i < n; ++i)
         ways(i) = rows_[i].way;
     if (!GetSolver()->IsInJointCoordinates()) {
-        // Where joints have kept the body from following, the way there may lead round a corner, and others far round.
-        constexpr double calm = 0.1;  // seconds
-        const double missed = responses ? missed_ : 0.0,
-                     rate = (1.0 - missed) / timeLeft + missed / std::max(timeLeft, calm);
-        Eigen::Map<Reach::Vector>(speeds, n) = std::min(rate, GetHighestRate()) * ways;
+        Eigen::Map<Reach::Vector>(speeds, n) =
+            std::min({GetRate(timeLeft), GetCalmRate(timeLeft), GetHighestRate()}) * ways;
         return;
     }
     if (wayInMechanism) return FollowWay(ways.data(), h, speeds);
@@ -229,6 +229,32 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, d
     if (reach) reach->Project(changes);
     for (int i = 0; i < n; ++i)
         speeds[i] = rows_[i].rate + changes(i);
+}
+
+/// Share of its way that the body is to go in a unit of time, in the default mode. Where something has kept it from
+/// following, the way there may lead round a corner, and others far round.
+double VEQDynKeyframeConstraint::GetRate(double timeLeft) const {
+    const double missed = missed_ * missed_;  // a bend of its way hardly counts
+    return (1.0 - missed) / timeLeft + missed / std::max(timeLeft, timeToCatchUp);
+}
+
+/// Near a dead centre others go far while the hand hardly moves. Only a part of such a way suits its speed, and the
+/// rest is gone calmly.
+double VEQDynKeyframeConstraint::GetCalmRate(double timeLeft) const {
+    constexpr double mostSpeed = 3.0;  // of the others, as a multiple of that of the hand
+    if (!wayInMechanism || !(wayInMechanism->widest > 0.0)) return HUGE_VAL;
+    return mostSpeed * led_ / (wayInMechanism->widest * GetSolver()->GetWholeStep()) +
+           1.0 / std::max(timeLeft, timeToCatchUp);
+}
+
+VEQDynTwist VEQDynKeyframeConstraint::ForeseeWay(double h, double timeLeft) const {
+    const VEQTYVTransformation& body = GetBodyA().GetTransformationRef();
+    VEQDynTwist way;
+    if (target_.position) way.linear = *target_.position - body * target_.point;
+    if (target_.freeDirection) way.linear -= Dot(way.linear, *target_.freeDirection) * *target_.freeDirection;
+    if (target_.rotation) way.angular = MeasureTurn(body.GetMatrix(), *target_.rotation);
+    const double share = h * GetRate(timeLeft);
+    return {share * way.linear, share * way.angular};
 }
 
 /// Share of its way that the body may go in a unit of time, so that it can still stop there with half of its force; the

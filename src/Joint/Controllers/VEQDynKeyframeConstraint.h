@@ -10,7 +10,7 @@
 /// has for itself.
 ///
 /// In the default mode the body is there at the end of the step. In joint coordinates it follows within some steps,
-/// without a jerk. Joints of the body hold all the same: it goes as near as they let it (`NearestPose`), and makes up
+/// without a jerk. Joints and walls hold all the same: it goes as near as they let it (`NearestPose`), and makes up
 /// calmly for where they have kept it from following.
 class VEQDynKeyframeConstraint final : public VEQDynJoint {
 public:
@@ -50,8 +50,12 @@ public:
         /// Speed with which the point gives way to an impulse of one, so that the hand leads nothing wildly.
         double softness;
         bool isForced;  // the body has to be turned as well, or held
+        double widest;  // of the ways that bodies go along; a turn counts as far as it takes the point
     };
     std::optional<Way> wayInMechanism;
+
+    /// How far the body is to go in a step of length h, if nothing holds it.
+    VEQDynTwist ForeseeWay(double h, double timeLeft) const;
 
     double maximumForce = std::numeric_limits<double>::infinity();
     double maximumTorque = std::numeric_limits<double>::infinity();
@@ -70,6 +74,8 @@ private:
     void AddActions(JointRows& rows) const override;
     void Remember(const JointPose& pose, double h) override;
     static double MeasureWay(const Target& from, const Target& to, double reach);
+    double GetRate(double timeLeft) const;
+    double GetCalmRate(double timeLeft) const;
     double GetHighestRate() const;
     /// In joint coordinates, for who follows slowly.
     struct Pace {
@@ -80,6 +86,7 @@ private:
     double FollowSlowly(VEQDynDofKind kind, double way, double rate) const;
 
     Target target_;
+    double led_ = 0.0;     // how far the host leads the body on by this target
     double missed_ = 0.0;  // share of its way that the body lacked before it got this target
     struct Row {
         VEQDynDofKind kind;

@@ -8,6 +8,7 @@
 #include "Frame/UnitScaling.h"
 #include "Model/Contacts/ContactMaterials.h"
 #include "Model/Contacts/VEQDynCollisionRule.h"
+#include "Model/Controllers/LedBody.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
@@ -351,14 +352,15 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
 }
 
 bool VEQDynCollision::WillMeet(double h) const {
-    double pressed = 0.0, byBlows = 0.0;  // which go on from body to body, a step later each
+    double way = 0.0, pressed = 0.0, byBlows = 0.0;  // which go on from body to body, a step later each
     for (const double side : {-1.0, 1.0}) {
         const VEQDynPhysical* body = MovableBody(side < 0.0 ? a_ : b_);
         if (!body) continue;
         pressed += std::max(side * Dot(body->wayByLoads, contact_.normal), 0.0) + body->wayByOthers;
+        if (IsLed(*body)) continue;
+        way += side * h * Dot(GetBodyPointVelocity(side < 0.0 ? 0 : 1), contact_.normal);
         byBlows += h * h * body->GetAcceleration()[0].Norm();
     }
-    const double way = -h * Dot(sliding_, contact_.normal);
     if (law_.restitution > 0.0 && way > pressed) return false;
     return -contact_.depth <= way + pressed + byBlows;
 }

@@ -35,7 +35,7 @@ void BoundedRows::GatherRows(const VEQDynMSSimuIsland& island, double h) {
         if (mover.tree) mover.tree->GetLoads().springs.Clear();
     }
     for (VEQDynJoint* joint : island.GetJoints())
-        AddJoint(*joint, h);
+        AddJoint(*joint, island, h);
     haveJointsBegun_ = true;
     // A motor has to know what hangs on it, by stiff springs as well.
     if (std::ranges::any_of(acting_, [](const Acting& acting) { return acting.row.isToPlace; }))
@@ -62,9 +62,9 @@ void BoundedRows::GatherRows(const VEQDynMSSimuIsland& island, double h) {
         AddContact(*island.GetContacts()[i], contactPushes_[i], h);
 }
 
-void BoundedRows::AddJoint(VEQDynJoint& joint, double h) {
+void BoundedRows::AddJoint(VEQDynJoint& joint, const VEQDynMSSimuIsland& island, double h) {
     for (const auto& part : joint.GetElementaryJoints())
-        AddJoint(*part, h);
+        AddJoint(*part, island, h);
     VEQDynConstraintRow rows[VEQDynJoint::maxRows];
     VEQDynElasticJoint* spring = joint.AsElastic();
     TreeStep* tree = GetTree(joint);
@@ -72,7 +72,7 @@ void BoundedRows::AddJoint(VEQDynJoint& joint, double h) {
         spring->isInJointCoordinates = true;
     }
     if (!haveJointsBegun_ && joint.GetConstraintKind() == VEQDynConstraint::eKeyframeKind)
-        nearestPose_.Find(static_cast<VEQDynKeyframeConstraint&>(joint));
+        nearestPose_.Find(static_cast<VEQDynKeyframeConstraint&>(joint), island);
     const int nbRows = !haveJointsBegun_ ? joint.BeginStep(h, rows) : joint.BuildRows(h, rows);
     const std::size_t first = acting_.size();
     for (int i = 0; i < nbRows; ++i) {

@@ -115,9 +115,14 @@ void JointedBodies::FindLinks(const VEQDynMSSimuIsland& island) {
         std::ranges::stable_sort(links_, {}, [&](const Link& link) { return FindMechanism(link); });
     }
     for (Link& link : links_) {
-        link.yields = IsKeyframe(link) && std::ranges::any_of(links_, [&](const Link& other) {
-                          return &other != &link && (other.a == link.a || other.b == link.a);
-                      });
+        const auto holds = [&](const Link& other) {
+            return &other != &link && (other.a == link.a || other.b == link.a);
+        };
+        const auto touches = [&](const VEQDynCollision* contact) {
+            return GetIndex(contact->GetCollidableA()) == link.a || GetIndex(contact->GetCollidableB()) == link.a;
+        };
+        link.yields = IsKeyframe(link) &&
+                      (std::ranges::any_of(links_, holds) || std::ranges::any_of(island.GetContacts(), touches));
     }
 }
 

@@ -35,7 +35,7 @@ protected:
         std::size_t firstRow;  // all its rows, as the joint wrote them
         int nbRows;
         int firstHard, nbHard;  // those without bounds, in `hard...`
-        /// Drives of a body that joints hold: they are stronger.
+        /// Drives of a body that joints hold, or others touch: these are stronger.
         bool yields;
         Loads loads;  // about the joint's frames, in the parts of the step that have passed
         /// Of a coupling that ties two degrees of freedom: what it asks of one of them.

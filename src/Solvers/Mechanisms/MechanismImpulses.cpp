@@ -23,7 +23,7 @@ VEQTYV3Vector GetGravity(const VEQDynPhysical& body) {
 
 }  // namespace
 
-void MechanismImpulses::AskJoints(double h, bool withForecast) {
+void MechanismImpulses::AskJoints(const VEQDynMSSimuIsland& island, double h, bool withForecast) {
     rows_.resize(std::max(rows_.size(), links_.size() * VEQDynJoint::maxRows));
     std::size_t nbRows = 0;
     farStops_.clear();
@@ -31,7 +31,7 @@ void MechanismImpulses::AskJoints(double h, bool withForecast) {
         if (IsKeyframe(link)) {
             auto& keyframe = static_cast<VEQDynKeyframeConstraint&>(*link.joint);
             keyframe.wayInMechanism.reset();
-            if (link.yields) nearestPose_.Find(keyframe);
+            if (link.yields) nearestPose_.Find(keyframe, island);
         }
         link.firstRow = nbRows;
         link.nbRows = link.half.tied ? BuildTies(link, true, &rows_[nbRows]) : link.joint->BeginStep(h, &rows_[nbRows]);
@@ -59,7 +59,7 @@ void MechanismImpulses::AskJoints(double h, bool withForecast) {
     MeasureJoints(h);
 }
 
-/// A body that nothing else holds goes straight to its keyframe, and whatever it hits feels that nothing stops it.
+/// A body that nothing else holds or touches goes straight to its keyframe.
 void MechanismImpulses::PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows) const {
     double speeds[6] = {};
     if (link.yields) return;
@@ -263,7 +263,9 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
             drive.speed += row.swerve / h;
             if (row.isToPlace) GoToPlace(acting_.size() - 1, drive.response, timeLeft_);
         }
-        if (link.yields) AimKeyframe(*link.joint, impulses_, first, h, timeLeft_);
+        if (!link.yields) continue;
+        AimKeyframe(*link.joint, impulses_, first, h, timeLeft_);
+        CarryLoads(link, first);
     }
     for (const FarStop& stop : farStops_)
         impulses_.NoteSpeed(stop.row.bias);
@@ -281,6 +283,18 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
                                               ToTwist(index, bends_));
         });
         impulses_.AddContact(*contact, touch, h, pressure);
+    }
+}
+
+/// The hand that takes a body to a keyframe gives way to what is in its way, not to what it carries.
+void MechanismImpulses::CarryLoads(const Link& link, std::size_t firstRow) {
+    for (std::size_t i = firstRow; i < acting_.size(); ++i) {
+        const Acting& acting = acting_[i];
+        Impulses::Row& drive = impulses_.GetDrives()[i];
+        if (!(drive.softness > 0.0)) continue;
+        const double former =
+            MeasureSpeed(acting.row, link.a, link.b, [this](int k) { return bodies_[k].startVelocity; });
+        drive.speed += drive.softness / (drive.softness + drive.response) * (acting.motion.end - former);
     }
 }
 

@@ -19,7 +19,7 @@ protected:
 
     /// Asks the joints for their rows. Where they are open, a forecast of the ways that they would have to follow leads
     /// astray.
-    void AskJoints(double h, bool withForecast);
+    void AskJoints(const VEQDynMSSimuIsland& island, double h, bool withForecast);
     /// Adds what loads do besides what the bodies have felt already.
     void LetLoadsAct(const VEQDynMSSimuIsland& island, double h);
     /// Whether nothing but weight and joints has worked on the bodies.
@@ -55,6 +55,7 @@ private:
 
     void SolveBesideFarStops(VEQDynMSSimuIsland& island, double h);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
+    void CarryLoads(const Link& link, std::size_t firstRow);
     void FindBends(VEQDynMSSimuIsland& island, double h);
     void MeasureSpeedsAtStops();
     void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;

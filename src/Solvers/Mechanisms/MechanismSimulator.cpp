@@ -22,11 +22,11 @@ void MechanismSimulator::Begin(VEQDynMSSimuIsland& island, double h, double time
     GatherBodies(island, h);
     FindLinks(island);
     areTouched_ = !island.GetContacts().empty();
-    AskJoints(h, true);
+    AskJoints(island, h, true);
     if (tree_.HasLoops()) ExpectEnergies(h);
     island.openJoints.clear();
     if (MeasureGap() > closed) {
-        CloseOpenJoints(h, island.isChanged);
+        CloseOpenJoints(island, h);
         for (const Link& link : links_) {
             if (!link.joint->isGrip && MeasureGap(link) > mostMisfit) island.openJoints.push_back(link.joint);
         }
@@ -49,14 +49,15 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
 }
 
 /// Such as those whose body the host has moved.
-void MechanismSimulator::CloseOpenJoints(double h, bool areNews) {
+void MechanismSimulator::CloseOpenJoints(const VEQDynMSSimuIsland& island, double h) {
+    const bool areNews = island.isChanged;
     const bool areHeld = HoldDrives(h);
     double left = CloseGaps(h, areNews && !areHeld);
     if (areHeld && left > closed) {
-        AskJoints(h, true);
+        AskJoints(island, h, true);
         left = CloseGaps(h, areNews);
     }
-    AskJoints(h, left < mostMisfit);
+    AskJoints(island, h, left < mostMisfit);
 }
 
 /// Where the host has moved what a mechanism stands on, motors and end stops hold while the joints close: its arms go

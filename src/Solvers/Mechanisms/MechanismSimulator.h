@@ -24,7 +24,7 @@ public:
     double CountWantedParts(double h) const;
 
 private:
-    void CloseOpenJoints(double h, bool areNews);
+    void CloseOpenJoints(const VEQDynMSSimuIsland& island, double h);
     bool HoldDrives(double h);
 
     void MoveBodies(VEQDynMSSimuIsland& island, double h);

@@ -30,18 +30,25 @@ VEQTYV3Vector MeasureTurn(const VEQTYVQuaternion& from, const VEQTYVQuaternion& 
 
 }  // namespace
 
-void NearestPose::Find(VEQDynKeyframeConstraint& keyframe) {
+void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsland& island) {
     constexpr double there = 1e-4;
     keyframe.wayInMechanism.reset();
     keyframe_ = &keyframe;
     if (Gather(keyframe.GetBodyA())) {
+        FindWalls(island);
         const std::vector<Place> starts = GetPlaces();
         double distance = Descend();
         if (distance > there && LeaveDeadCentre(distance)) distance = MeasureDistance();
         const std::vector<Place> ends = GetPlaces();
+        const bool isFree =
+            nbJoints_ == 0 && walls_.size() == island.GetContacts().size() &&
+            std::ranges::none_of(walls_, [this](const Wall& wall) {
+                return MeasureDepth(wall) > -std::max(wall.contact->GetContactInfo().depth, 0.0) - slightWay_;
+            });
         GoTo(starts);
         keyframe.wayInMechanism = SetOutFor(ends);
         keyframe.wayInMechanism->isForced |= distance > there;
+        if (isFree) keyframe.wayInMechanism->softness = 0.0;
     }
     ForgetIndices();
 }
@@ -91,6 +98,36 @@ bool NearestPose::AddJoint(VEQDynJoint& joint) {
     if (!joint.IsDecomposed() || !keyframe_->GetSolver()->IsInJointCoordinates()) return true;
     return joint.ActsThroughParts() &&
            std::ranges::all_of(joint.GetElementaryJoints(), [this](const auto& part) { return AddJoint(*part); });
+}
+
+/// Loose things can be pushed away, and there may be a way round those that the bodies do not touch yet.
+void NearestPose::FindWalls(const VEQDynMSSimuIsland& island) {
+    walls_.clear();
+    const auto isLoose = [this](const VEQDynCollidable* one) {
+        return GetIndex(one) < 0 && one->AsPhysical() && !one->IsFixed();
+    };
+    const auto isOfOthers = [](const VEQDynCollision* a, const VEQDynCollision* b) {
+        return a->GetCollidableA() != b->GetCollidableA() || a->GetCollidableB() != b->GetCollidableB();
+    };
+    const double slightGap = 0.01 * bodies_[led_].body->GetRadius();  // a hand that yields leaves one
+    const auto touches = [slightGap](const VEQDynCollision* contact) {
+        return contact->GetContactInfo().depth >= -slightGap || contact->GetRowMultipliers()[0] > 0.0;
+    };
+    const std::vector<VEQDynCollision*>& contacts = island.GetContacts();
+    for (auto first = contacts.begin(), end = first; first != contacts.end(); first = end) {
+        end = std::find_if(first, contacts.end(), [&](const auto* other) { return isOfOthers(*first, other); });
+        const VEQDynCollidable* const met[] = {(*first)->GetCollidableA(), (*first)->GetCollidableB()};
+        if (std::ranges::any_of(met, isLoose) || std::none_of(first, end, touches)) continue;
+        for (const VEQDynCollision* contact : std::ranges::subrange(first, end)) {
+            const VEQDynContactData& info = contact->GetContactInfo();
+            Wall& wall = walls_.emplace_back(contact);
+            for (const int side : {0, 1}) {
+                const VEQTYV3Point place = side == 0 ? info.point : info.point + info.depth * info.normal;
+                wall.bodies[side] = GetIndex(met[side]);
+                wall.points[side] = wall.bodies[side] < 0 ? place : met[side]->GetTransformationRef().Inverse() * place;
+            }
+        }
+    }
 }
 
 void NearestPose::ForgetIndices() const {
@@ -150,7 +187,7 @@ bool NearestPose::LeaveDeadCentre(double distance) {
     if (most == 0.0) return false;
     const std::vector<Place> start = GetPlaces();
     Go();
-    if (Descend() < distance) return true;
+    if (Descend() < (1.0 - aside) * distance) return true;
     GoTo(start);
     return false;
 }
@@ -208,31 +245,33 @@ bool NearestPose::KeepWithinStops() {
             KeepBefore({link.joint, link.a, link.b, stop});
         }
     }
-    for (const Body& body : bodies_)
-        MeetWalls(*body.body);
+    for (const Wall& wall : walls_)
+        KeepBefore(wall);
     return reached_.size() == former;
 }
 
-/// Those that have pushed it in the last step. Loose things can be pushed away.
-void NearestPose::MeetWalls(const VEQDynPhysical& body) {
-    for (const VEQDynCollisionMapItem& item : body.GetCollisionMap()) {
-        const VEQDynPhysical* other = item.GetOther()->AsPhysical();
-        const bool isLoose = other && other->IsActive() && GetIndex(other) < 0;
-        if (item.GetAge() < -1 || isLoose) continue;
-        for (const auto& contact : item.GetCollisions()) {
-            if (!(contact->GetRowMultipliers()[0] > 0.0)) continue;
-            Reached wall{contact.Get(), GetIndex(contact->GetCollidableA()), GetIndex(contact->GetCollidableB()), {}};
-            const VEQTYV3Vector& normal = contact->GetContactInfo().normal;
-            ForEachMoved(*contact, [&](int side, int index) {
-                const VEQTYV3Vector force = side == 0 ? normal : -normal;
-                const VEQTYV3Vector arm = contact->GetMeetingPoint() - bodies_[index].body->GetState().comPosition;
-                Write(force, Cross(arm, force), wall.row.jacobian + width * side);
-            });
-            wall.row.role = VEQDynConstraintRow::Role::eStops;
-            wall.row.side = 1;
-            KeepBefore(wall);
-        }
+VEQTYV3Point NearestPose::GetPlace(const Wall& wall, int side) const {
+    const int body = wall.bodies[side];
+    return body < 0 ? wall.points[side] : bodies_[body].body->GetTransformationRef() * wall.points[side];
+}
+
+double NearestPose::MeasureDepth(const Wall& wall) const {
+    return Dot(GetPlace(wall, 1) - GetPlace(wall, 0), wall.contact->GetContactInfo().normal);
+}
+
+void NearestPose::KeepBefore(const Wall& wall) {
+    const VEQTYV3Vector& normal = wall.contact->GetContactInfo().normal;
+    Reached met{wall.contact, wall.bodies[0], wall.bodies[1], {}};
+    for (const int side : {0, 1}) {
+        if (wall.bodies[side] < 0) continue;
+        const VEQTYV3Vector force = side == 0 ? normal : -normal,
+                            arm = GetPlace(wall, side) - bodies_[wall.bodies[side]].body->GetState().comPosition;
+        Write(force, Cross(arm, force), met.row.jacobian + width * side);
     }
+    met.row.role = VEQDynConstraintRow::Role::eStops;
+    met.row.side = 1;
+    met.row.room = MeasureDepth(wall);
+    KeepBefore(met);
 }
 
 /// Whoever is beyond it goes back calmly.
@@ -450,9 +489,10 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
     }
     displacements_.assign(width * bodies_.size(), 0.0);
     tree_.Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
-    double inertia = 0.0;
+    double inertia = 0.0, widest = 0.0;
     for (int i = 0; i < std::ssize(bodies_); ++i) {
         ways[i] += ToTwist(i, displacements_);
+        widest = std::max({widest, ways[i].linear.Norm(), aims_.front().unit * ways[i].angular.Norm()});
         inertia += bodies_[i].Multiply(ways[i], ways[i], bodies_[i].body->GetState().principalAxes);
     }
     const VEQDynTwist& way = ways[led_];
@@ -462,7 +502,7 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
         aim.way = ComputePower(aim.load, way);
     FollowAims(slight);
     const VEQTYV3Vector turn = ToTwist(led_, ways_).angular;
-    return {way, inertia, softness, (turn - way.angular).Norm() > similar * way.angular.Norm() + slight};
+    return {way, inertia, softness, (turn - way.angular).Norm() > similar * way.angular.Norm() + slight, widest};
 }
 
 /// Near a dead centre, and where an arm is nearly stretched, a small way of the body takes a wild one of others, and so

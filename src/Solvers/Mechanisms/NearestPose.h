@@ -6,7 +6,8 @@
 #include "Solvers/Mechanisms/JointedBodies.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
-/// Finds out how near joints and end stops let a body come to where the host leads it, and how it sets out for there.
+/// Finds out how near joints, end stops and walls let a body come to where the host leads it, and how it sets out for
+/// there.
 ///
 /// For a moment it goes there, and all that joints tie to it goes along, by damped least squares (K. Levenberg, 1944;
 /// D. Marquardt, 1963; of arms that are led by hand C. W. Wampler, 1986). Each pass brings it nearer or is taken back,
@@ -14,8 +15,8 @@
 /// stretched neither leaps nor whips.
 class NearestPose : private JointedBodies {
 public:
-    /// Lets the keyframe know, whose body is about to begin a step.
-    void Find(VEQDynKeyframeConstraint& keyframe);
+    /// Lets the keyframe know, whose body is about to begin a step with its island.
+    void Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsland& island);
 
 private:
     using Aim = VEQDynKeyframeConstraint::Aim;
@@ -29,6 +30,12 @@ private:
         const VEQDynConstraint* relation;
         int a, b;  // bodies
         VEQDynConstraintRow row;
+    };
+    /// Contact with what gives no way. Points of its bodies have met, in their frames; −1: of the world.
+    struct Wall {
+        const VEQDynCollision* contact;
+        int bodies[2];
+        VEQTYV3Point points[2];
     };
     /// How the mechanism answers a push of one along an aim, and what its joints carry.
     struct Answer {
@@ -45,7 +52,10 @@ private:
     double PlanPass(double damping);
     double FollowAims(double damping);
     bool KeepWithinStops();
-    void MeetWalls(const VEQDynPhysical& body);
+    void FindWalls(const VEQDynMSSimuIsland& island);
+    VEQTYV3Point GetPlace(const Wall& wall, int side) const;
+    double MeasureDepth(const Wall& wall) const;
+    void KeepBefore(const Wall& wall);
     void KeepBefore(const Reached& stop);
     double Go();
     double CloseJoints();
@@ -72,6 +82,7 @@ private:
     std::vector<int> formerIndices_;  // of its bodies
     std::size_t nbJoints_ = 0;        // links; those for the end stops that are reached follow
     std::vector<char> haveStops_;
+    std::vector<Wall> walls_;
     std::vector<Reached> reached_;
     std::vector<Aim> aims_;  // from where the bodies stand
     std::vector<Answer> answers_;

@@ -33,6 +33,14 @@ struct Keyframes {
         return controller->AddPositionAndOrientationMove(body, target, q, true, whateverItTakes, whateverItTakes);
     }
 
+    /// Where the point is now that a move takes along.
+    Vector GetPoint(int move) {
+        double point[3], quaternion[4], target[3];
+        TYVDynPhysical* body = nullptr;
+        controller->GetAction(move, &body, target, quaternion, point);
+        return 1.0 / scene.GetMetre() * Vector{point[0], point[1], point[2]};
+    }
+
     Scene& scene;
     TYVDynKeyframedController* controller;
 };
@@ -105,11 +113,7 @@ TEST(KeyframeAtOnce, FollowsAPath) {
             ASSERT_EQ(keyframes.MovePoint(dragged, corner, place), 0);
             ASSERT_EQ(keyframes.Place(turning, place + Vector{0, 0, 2}, angle), 0);
             scene.Run(0.01);
-            double reached[3], quaternion[4], target[3];
-            TYVDynPhysical* body = nullptr;
-            keyframes.controller->GetAction(0, &body, target, quaternion, reached);
-            ASSERT_EQ(body, dragged);
-            corner = {reached[0], reached[1], reached[2]};
+            corner = keyframes.GetPoint(0);
             ASSERT_NEAR((corner - place).Norm(), 0.0, 2e-4);
             ASSERT_NEAR((scene.Position(turning) - place - Vector{0, 0, 2}).Norm(), 0.0, 1e-6);
             ASSERT_NEAR(GetAngleAboutZ(turning), angle, 1e-4);
@@ -418,6 +422,45 @@ TEST(Keyframe, TakesADrawerAlongByItsLightHandle) {
         scene.Run(0.01);
     }
     EXPECT_NEAR(scene.Position(drawer).x, 0.4, 1e-3);
+}
+
+/// Whatever it is held by, while the hand goes on behind the wall.
+TEST(Keyframe, RestsAtAWall) {
+    for (const Vector& grip : {Vector{0, 0, 0}, Vector{0.1, 0.1, 0.1}}) {
+        for (const double step : {0.002, 0.01}) {
+            Scene scene({.step = step});
+            scene.Floor();
+            scene.Box({0.5, 1, 1}, 1.0, {1.1, 0, 1})->SetFixed(true);
+            TYVDynRigidBody* box = scene.Box({0.1, 0.1, 0.1}, 2.0, {0, 0, 0.1});
+            Keyframes keyframes(scene);
+            const Vector start = Vector{0, 0, 0.1} + grip;
+            Vector held = start;
+            double fastest = 0.0, farthest = 0.0;
+            for (double time = step; time < 4.0; time += step) {
+                keyframes.MovePoint(box, held, start + Vector{std::min(time, 1.2), 0, 0});
+                scene.Run(step);
+                held = keyframes.GetPoint(0);
+                fastest = std::max(fastest, scene.Velocity(box).Norm());
+                farthest = std::max(farthest, scene.Position(box).x);
+            }
+            EXPECT_LT(farthest, 0.52);
+            EXPECT_LT(fastest, 5.0);
+            EXPECT_LT(scene.Velocity(box).Norm(), 0.01);
+        }
+    }
+}
+
+TEST(Keyframe, DoesNotTakeBodiesThroughAThinWall) {
+    Scene scene;
+    scene.Floor();
+    scene.Box({0.01, 1, 1}, 1.0, {0.5, 0, 1})->SetFixed(true);
+    TYVDynRigidBody* box = scene.Box({0.1, 0.1, 0.1}, 2.0, {0, 0, 0.1});
+    Keyframes keyframes(scene);
+    for (int i = 0; i < 200; ++i) {
+        keyframes.MoveCenter(box, {1.5, 0, 0.1});
+        scene.Run(0.01);
+    }
+    EXPECT_NEAR(scene.Position(box).x, 0.39, 0.01);
 }
 
 /// A door that is dragged against its end stop rests there.
