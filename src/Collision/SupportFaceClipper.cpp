@@ -142,8 +142,9 @@ void SupportFaceClipper::MeasureRounding(const VEQDynShape& shape, const VEQTYV3
 }
 
 const std::vector<VEQDynCDContact>& SupportFaceClipper::Run(const Pair& pair, const VEQDynCDContact& deepest,
-                                                            double tolerance) {
+                                                            double tolerance, double reach) {
     tolerance_ = tolerance;
+    reach_ = reach;
     origin_ = deepest.point;
     normal_ = deepest.normal;
     ex_ = AnyPerpendicular(normal_);
@@ -157,9 +158,9 @@ const std::vector<VEQDynCDContact>& SupportFaceClipper::Run(const Pair& pair, co
     const auto isFlatOn = [](const VEQDynSupportFace& face, const VEQTYV3Vector& direction) {
         return face.corners.size() > 2 && Dot(face.normal, direction) > 1.0 - 1e-9;
     };
-    isLeaning_ =
-        (isFlatOn(b_.face, normalInB) && LieOnBothEnds(pair.a, -normal_, deepest.depth + tolerance, a_.face)) ||
-        (isFlatOn(a_.face, -normal_) && LieOnBothEnds(pair.b, normalInB, deepest.depth + tolerance, b_.face));
+    const double lowest = deepest.depth + tolerance + reach;
+    isLeaning_ = (isFlatOn(b_.face, normalInB) && LieOnBothEnds(pair.a, -normal_, lowest, a_.face)) ||
+                 (isFlatOn(a_.face, -normal_) && LieOnBothEnds(pair.b, normalInB, lowest, b_.face));
     MeasureRounding(pair.a, -normal_, -1.0, a_);
     MeasureRounding(pair.b, normalInB, 1.0, b_);
     Flatten(a_, nullptr, -1.0);
@@ -173,6 +174,7 @@ const std::vector<VEQDynCDContact>& SupportFaceClipper::Run(const Pair& pair, co
         OverlapPolygon(b_, a_, -1.0);
     } else if (nbA == 2 && nbB == 2) {
         OverlapLines(std::max(deepest.depth, 0.0));
+        if (reach > 0.0) OverlapLines(std::max(deepest.depth, 0.0) + reach);
     }
     for (const Point& point : points_)
         AddContact(deepest, point, isSubjectA || !a_.IsPolygon());
@@ -271,10 +273,11 @@ void SupportFaceClipper::OverlapLines(double deepest) {
 void SupportFaceClipper::AddContact(const VEQDynCDContact& deepest, const Point& point, bool isSubjectA) {
     if (isLeaning_ && point.kind != Point::eCornerOfSubject) return;
     const double height = b_.GetHeight(point.x, point.y), depth = height - a_.GetHeight(point.x, point.y);
-    if (depth < -tolerance_) return;
+    if (depth < -tolerance_ - reach_) return;
     VEQDynCDContact contact;
+    contact.isAhead = depth < -tolerance_;
     contact.normal = normal_;
-    contact.depth = std::clamp(depth, 0.0, std::max(deepest.depth, 0.0));
+    contact.depth = contact.isAhead ? depth : std::clamp(depth, 0.0, std::max(deepest.depth, 0.0));
     contact.point = origin_ + point.x * ex_ + point.y * ey_ + height * normal_;
     for (const VEQDynCDContact& other : contacts_) {
         if ((other.point - contact.point).SquareNorm() <= 4 * tolerance_ * tolerance_) return;

@@ -19,8 +19,9 @@ public:
         const VEQTYVTransformation& placementOfB;
     };
     /// The deepest contact is given, and comes back first unless a corner says the same. Everything is in the frame of
-    /// A. Lengths below the tolerance count as nothing.
-    const std::vector<VEQDynCDContact>& Run(const Pair& pair, const VEQDynCDContact& deepest, double tolerance);
+    /// A. Lengths below the tolerance count as nothing. Corners across a gap up to the reach are contacts ahead.
+    const std::vector<VEQDynCDContact>& Run(const Pair& pair, const VEQDynCDContact& deepest, double tolerance,
+                                            double reach = 0.0);
 
 private:
     /// A face in the plane across the contact normal, with heights along the normal.
@@ -58,7 +59,7 @@ private:
     void OverlapLines(double deepest);
     void AddContact(const VEQDynCDContact& deepest, const Point& point, bool isSubjectA);
 
-    double tolerance_ = 0.0;
+    double tolerance_ = 0.0, reach_ = 0.0;
     bool isLeaning_ = false;  // a capsule, of which only the ends lie on the line between them
     VEQTYV3Vector origin_, ex_, ey_, normal_;
     FlatFace a_, b_;

@@ -27,10 +27,10 @@ public:
         int edgeElements[4];    // of the edge from each corner to the next
     };
 
-    /// The normal points from operand B towards A, in the world. `depthWindow`: contacts that much shallower than the
-    /// deepest one are left out.
+    /// The normal points from operand B towards A, in the world. Corners across a gap up to the reach are contacts
+    /// ahead. `depthWindow`: contacts that much shallower than the deepest one are left out.
     VEQDynCDBoxFaceClipper(const Reference& reference, const VEQTYV3Vector& normal, double tolerance,
-                           double depthWindow, bool keepDeepest, std::vector<VEQDynCDContact>& contacts);
+                           double reach, double depthWindow, bool keepDeepest, std::vector<VEQDynCDContact>& contacts);
 
     void ClipVertices(const Polygon& polygon);
     /// After `ClipVertices` of the same polygon.
@@ -50,7 +50,7 @@ private:
     Reference reference_;
     VEQTYV3Vector normal_;
     VEQTYV3Vector direction_;  // in which points are pushed, frame of the box
-    double tolerance_;
+    double tolerance_, reach_;
     double margin_;  // by which points may lie beside the face
     double depthWindow_;
     bool keepDeepest_;

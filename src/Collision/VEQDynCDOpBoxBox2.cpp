@@ -193,14 +193,14 @@ TYVDynHRESULT VEQDynCDOpBoxBox2::ComputeContacts() {
     const bool keepDeepest = collisionMode == eDeepestContacts;
     const double depthWindow = BoxA().GetDiameter();
 
-    VEQDynCDBoxFaceClipper ontoA({BoxA(), faceOfA_, placementA_, true}, contactAxis_, GetTolerance(), depthWindow,
-                                 keepDeepest, contacts_);
+    VEQDynCDBoxFaceClipper ontoA({BoxA(), faceOfA_, placementA_, true}, contactAxis_, GetTolerance(), cornerReach,
+                                 depthWindow, keepDeepest, contacts_);
     const auto faceOfB = GetFacePolygon(BoxB(), faceOfB_, relative_);
     ontoA.ClipVertices(faceOfB);
     ontoA.ClipEdges(faceOfB);
 
-    VEQDynCDBoxFaceClipper ontoB({BoxB(), faceOfB_, placementB_, false}, contactAxis_, GetTolerance(), depthWindow,
-                                 keepDeepest, contacts_);
+    VEQDynCDBoxFaceClipper ontoB({BoxB(), faceOfB_, placementB_, false}, contactAxis_, GetTolerance(), cornerReach,
+                                 depthWindow, keepDeepest, contacts_);
     ontoB.ClipVertices(GetFacePolygon(BoxA(), faceOfA_, relative_.Inverse()));
     return contacts_.empty() ? TYVDynFailure : TYVDynSuccess;
 }

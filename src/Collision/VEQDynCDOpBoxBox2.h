@@ -9,6 +9,7 @@ class VEQDynCDOpBoxBox2 final : public VEQDynCollisionDetectionOp {
 public:
     VEQDynCDOpBoxBox2(VEQMemAllocator& allocator, const VEQDynShape& a, const VEQDynShape& b)
         : VEQDynCollisionDetectionOp(allocator, a, b) {}
+    bool TellsNearCorners() const override { return true; }
 
 private:
     void ComputeProximity() override;

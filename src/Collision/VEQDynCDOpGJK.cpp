@@ -71,7 +71,7 @@ VEQDynCDContact VEQDynCDOpGJK::FindDeepestContact() {
 TYVDynHRESULT VEQDynCDOpGJK::ComputeContacts() {
     const VEQDynCDContact deepest = FindDeepestContact();
     const VEQTYVTransformation placementOfB = placementA_.Inverse() * placementB_;
-    for (VEQDynCDContact contact : clipper_.Run({*a_, *b_, placementOfB}, deepest, GetTolerance())) {
+    for (VEQDynCDContact contact : clipper_.Run({*a_, *b_, placementOfB}, deepest, GetTolerance(), cornerReach)) {
         contact.point = placementA_ * VEQTYV3Point(contact.point);
         contact.normal = placementA_ * contact.normal;
         contacts_.push_back(contact);

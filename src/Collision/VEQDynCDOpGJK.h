@@ -16,6 +16,7 @@ public:
     /// Fails for shapes that are not convex.
     TYVDynHRESULT Reset(const VEQDynShape& a, const VEQDynShape& b) override;
     void PrintInfo() const override;
+    bool TellsNearCorners() const override { return true; }
 
 private:
     void ComputeProximity() override;

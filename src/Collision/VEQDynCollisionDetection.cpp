@@ -135,6 +135,7 @@ struct VEQDynCollisionDetection::Worker {
 
     VEQDynNarrowPhase narrowPhase;
     std::vector<VEQDynCDContact> found;                 // of the pair in hand, in the host's units
+    std::vector<VEQDynCDContact> corners;               // of the same, besides those that touch
     std::vector<VEQDynRef<VEQDynCollision>> responses;  // null where the next order stands for it
     std::vector<Order> orders;
     ResponsePool pool;
@@ -509,6 +510,7 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const bool isSearched = areConvex && VEQDynCollisionDetectionOpCreator::IsSearched(*placedA.shape, *placedB.shape);
     std::vector<VEQDynCDContact>& contacts = worker.found;
     contacts.clear();
+    double wayOfCorners = areConvex ? GetWayOfCorners(pair) : 0.0;
     worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
                                  isSearched ? VEQDynNarrowPhase::GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
     if (pair.number >= 0 && !areKept && !warmStart_) {
@@ -516,6 +518,7 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
                                          memories_[pair.number]);
     }
     worker.narrowPhase.SetBodies(a, b, solver_.GetStep());
+    worker.narrowPhase.LookForCorners(wayOfCorners);
     worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement}, &contacts);
     if (memory) gaps_[pair.number] = {worker.narrowPhase.GetGapDirection()};
     const auto reduce = [&](std::size_t first) {
@@ -523,11 +526,21 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
             VEQDynCollisionReduction::Run(contacts, first);
         }
     };
+    if (wayOfCorners > 0.0) {
+        const auto isAhead = [](const VEQDynCDContact& contact) { return contact.isAhead; };
+        worker.corners.clear();
+        std::ranges::copy_if(contacts, std::back_inserter(worker.corners), isAhead);
+        std::erase_if(contacts, isAhead);
+    }
     reduce(0);
     const std::size_t nbTouching = contacts.size();
     if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex))
         FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), worker);
-    if (const double way = nbTouching > 0 ? GetWayOfCorners(pair) : 0.0; way > 0.0) FindCornersAhead(pair, way, worker);
+    if (!areConvex && nbTouching > 0) wayOfCorners = GetWayOfCorners(pair);
+    if (wayOfCorners > 0.0 && nbTouching > 0) {
+        if (!worker.narrowPhase.TellsNearCorners()) FindCornersAhead(pair, wayOfCorners, worker);
+        AddCornersAhead(pair, worker);
+    }
     reduce(nbTouching);
     SortByElements(contacts);
 }
@@ -544,6 +557,9 @@ double VEQDynCollisionDetection::GetRadiusOfSmaller(const VEQDynCollidable& a, c
 double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
     const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
+    const bool areConvex = placedA.isConvex && placedB.isConvex;
+    if (areConvex && (placedA.shape->GetKind() == eSphere || placedB.shape->GetKind() == eSphere))
+        return 0.0;  // a ball touches in one place
     const double radius = GetRadiusOfSmaller(a, b);
     // Bodies that a load would take farther in the step than they are large, as between the jaws of a vice, seldom
     // touch all over: they lean on an edge or a corner, and would turn about it through each other. So do those on whom
@@ -553,7 +569,7 @@ double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
     const double reach = placedA.reach + placedB.reach;
     const bool mayLean = reach > radius || std::max(placedA.leap, placedB.leap) > leaning * radius;
     double way = 0.0;
-    if (placedA.isConvex && placedB.isConvex && a.GetObjectType() == eRigidBody && b.GetObjectType() == eRigidBody)
+    if (areConvex && a.GetObjectType() == eRigidBody && b.GetObjectType() == eRigidBody)
         way = mayLean ? leaning * radius : std::min(reach, leaning * radius);
     // A corner that sinks in while nothing pushes it would get back energy that it has never given.
     constexpr double farthest = 0.5;  // as a share of the radius
@@ -573,31 +589,36 @@ double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
     return way;
 }
 
-/// Adds the corners and edges that are near besides those that touch.
+/// For operators that do not tell them: moves the shapes together.
 void VEQDynCollisionDetection::FindCornersAhead(const Pair& pair, double way, Worker& worker) {
-    constexpr double same = 0.02;  // distance of contacts across the normal that are one, as a share of the radius
     const Placed &a = placed_[pair.i], &b = placed_[pair.j];
-    const double apart = same * GetRadiusOfSmaller(*collidables_[pair.i], *collidables_[pair.j]);
     const VEQTYV3Vector normal = worker.found.front().normal;
-    const std::size_t nbTouching = worker.found.size();
+    worker.corners.clear();
     worker.narrowPhase.BeginPair(nullptr, 0, 0, normal, nullptr);
     worker.narrowPhase.ComputePair(
         {a.shape, VEQTYVTransformation(a.placement.GetVector() - way * normal, a.placement.GetMatrix())},
-        {b.shape, b.placement}, &worker.found);
-    std::size_t nbKept = nbTouching;
-    for (std::size_t i = nbTouching; i < worker.found.size(); ++i) {
-        VEQDynCDContact contact = worker.found[i];
-        contact.depth -= way * Dot(contact.normal, normal);
-        contact.isAhead = true;
+        {b.shape, b.placement}, &worker.corners);
+    for (VEQDynCDContact& corner : worker.corners) {
+        corner.depth -= way * Dot(corner.normal, normal);
+        corner.isAhead = true;
+    }
+}
+
+/// Adds the corners and edges that are near besides those that touch.
+void VEQDynCollisionDetection::AddCornersAhead(const Pair& pair, Worker& worker) const {
+    constexpr double same = 0.02,  // distance of contacts across the normal that are one, as a share of the radius
+        sameSide = 0.7;            // cosine
+    const double apart = same * GetRadiusOfSmaller(*collidables_[pair.i], *collidables_[pair.j]);
+    const VEQTYV3Vector normal = worker.found.front().normal;
+    const std::size_t nbTouching = worker.found.size();
+    for (const VEQDynCDContact& corner : worker.corners) {
         const bool isTouching =
             std::any_of(worker.found.begin(), worker.found.begin() + static_cast<std::ptrdiff_t>(nbTouching),
                         [&](const VEQDynCDContact& other) {
-                            return Cross(contact.point - other.point, normal).SquareNorm() < apart * apart;
+                            return Cross(corner.point - other.point, normal).SquareNorm() < apart * apart;
                         });
-        const bool isSameSide = Dot(contact.normal, normal) > 0.7;
-        if (contact.depth < 0.0 && !isTouching && isSameSide) worker.found[nbKept++] = contact;
+        if (corner.depth < 0.0 && !isTouching && Dot(corner.normal, normal) > sameSide) worker.found.push_back(corner);
     }
-    worker.found.resize(nbKept);
 }
 
 /// Bodies that pass each other do not meet, however near they are now. So we look where their speeds take them, and let

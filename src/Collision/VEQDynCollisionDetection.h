@@ -109,6 +109,7 @@ private:
     double GetRadiusOfSmaller(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     double GetWayOfCorners(const Pair& pair) const;
     void FindCornersAhead(const Pair& pair, double way, Worker& worker);
+    void AddCornersAhead(const Pair& pair, Worker& worker) const;
     void RememberSearches();
     bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact,
                       double touchingGap) const;

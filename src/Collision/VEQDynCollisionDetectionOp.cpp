@@ -21,6 +21,7 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::Reset(const VEQDynShape& a, const VEQD
     proximityTolerance = 1e-35;
     baseTolerance = 0.0;
     manifoldDepthRange = -1.0;
+    cornerReach = 0.0;
     customDirection_ = searchDirection_ = formerNormal_ = {};
     memory_ = nullptr;
     operandData_[0].reset();

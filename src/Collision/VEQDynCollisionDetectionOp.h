@@ -75,6 +75,10 @@ public:
     double baseTolerance = 0.0;        // the least that `GetTolerance` may become
     double manifoldDepthRange = -1.0;  // contacts that lie this much less deep than the deepest one are left out;
                                        // negative: none
+    /// Corners and edges besides those that touch are told, too, up to this gap: with a depth below 0.
+    double cornerReach = 0.0;
+    /// Whether this operator knows them. For others the shapes have to be moved together.
+    virtual bool TellsNearCorners() const { return false; }
 
     bool IsIntersecting() const { return intersecting_; }
     /// Also true for shapes whose gap is below the proximity tolerance.

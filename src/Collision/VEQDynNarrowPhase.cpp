@@ -306,6 +306,8 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     op->collisionMode = contacts ? VEQDynCollisionDetectionOp::eAllContacts : VEQDynCollisionDetectionOp::eFlagsOnly;
     op->SetFormerNormal(swapped ? -formerNormal_ : formerNormal_);
     op->SetMemory(contacts ? memory_ : nullptr);
+    op->cornerReach = contacts ? cornerReach_ : 0.0;
+    tellsNearCorners_ = op->TellsNearCorners();
     const bool isWarm = warmStart_.cache && contacts && a.leaf >= 0 && b.leaf >= 0;
     if (isWarm) {
         swapped ? RunWarm(*op, b.leaf, a.leaf) : RunWarm(*op, a.leaf, b.leaf);

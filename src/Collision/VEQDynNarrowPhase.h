@@ -47,8 +47,13 @@ public:
         memory_ = memory;
         gap_ = {};
         gapsOfParts_ = nullptr;
-        reach_ = 0.0;
+        reach_ = cornerReach_ = 0.0;
+        tellsNearCorners_ = false;
     }
+    /// Corners and edges of two convex shapes that touch are told, too, up to this gap: with a depth below 0.
+    void LookForCorners(double reach) { cornerReach_ = reach; }
+    /// Whether it has done so: some operators do not.
+    bool TellsNearCorners() const { return tellsNearCorners_; }
     /// Who has these shapes, and the length of a step: who moves past the other one at an edge is let pass. It holds
     /// until the next call.
     void SetBodies(const VEQDynCollidable& a, const VEQDynCollidable& b, double step) {
@@ -127,7 +132,8 @@ private:
     VEQTYV3Vector* gapsOfParts_ = nullptr;  // null: nothing is kept of them
     int nbLeavesOfB_ = 1;
     double clearGap_ = 0.0;  // between parts that are apart for sure
-    double reach_ = 0.0;
+    double reach_ = 0.0, cornerReach_ = 0.0;
+    bool tellsNearCorners_ = false;
     VEQTYV3Vector way_;
     ConvexPair pair_;
     std::vector<VEQDynPairCDInit> newPairs_;
