@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <limits>
 
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/MotionOwner.h"
@@ -19,20 +20,22 @@ bool IsBefore(const VEQDynRef<VEQDynCollision>& a, const VEQDynRef<VEQDynCollisi
     return VEQDynCollision::Compare(*a, *b) < 0;
 }
 
-/// Gives a contact the impulses of the one that it continues. The friction directions follow the sliding and may have
-/// turned since.
+/// Gives a contact the impulses of one that it continues, besides those that it has. The friction directions follow the
+/// sliding and may have turned since.
 void TakeOverImpulses(const VEQDynCollision& former, VEQDynCollision& current) {
+    if (&former == &current) return;  // it has just woken
     const VEQDynCollision::Directions before = former.GetDirections(), now = current.GetDirections();
     const double* from = former.GetRowMultipliers();
     const VEQTYV3Vector friction = from[1] * before.along[1] + from[2] * before.along[2];
     double* to = current.GetRowMultipliers();
-    to[0] = from[0];
-    to[1] = Dot(friction, now.along[1]);
-    to[2] = Dot(friction, now.along[2]);
+    to[0] += from[0];
+    to[1] += Dot(friction, now.along[1]);
+    to[2] += Dot(friction, now.along[2]);
 }
 
 /// Finds for each contact of a pair the one of the last step that it continues: the one between the same features, else
-/// a near one.
+/// a near one. What is left of those that have gone goes on to the nearest: stones that seesaw between an edge and two
+/// corners would drop the load on them in each step.
 void WarmStart(std::span<const VEQDynRef<VEQDynCollision>> former, std::span<const VEQDynRef<VEQDynCollision>> current,
                double radius) {
     constexpr double sameNormalCosine = 0.6, samePlaceShare = 0.1;  // of the radius
@@ -57,6 +60,20 @@ void WarmStart(std::span<const VEQDynRef<VEQDynCollision>> former, std::span<con
                 started |= 1ull << i;
             }
         }
+    }
+    for (std::size_t k = 0; k < nbFormer; ++k) {
+        if ((taken >> k & 1) || former[k]->GetRowMultipliers()[0] == 0.0) continue;
+        const VEQDynContactData& gone = former[k]->GetContactInfo();
+        VEQDynCollision* nearest = nullptr;
+        double least = std::numeric_limits<double>::infinity();
+        for (const VEQDynRef<VEQDynCollision>& contact : current) {
+            const VEQDynContactData& now = contact->GetContactInfo();
+            const double square = (now.point - gone.point).SquareNorm();
+            if (square >= least || !(Dot(now.normal, gone.normal) > sameNormalCosine)) continue;
+            least = square;
+            nearest = contact.Get();
+        }
+        if (nearest) TakeOverImpulses(*former[k], *nearest);
     }
 }
 
@@ -158,15 +175,25 @@ void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
         return body->IsActive() &&
                (body->springForces != 0.0 || !body->GetForceElements().empty() || body->FallsFar(h));
     };
-    const auto keep = [&](const VEQDynCollision& former) {
+    const auto findTouching = [&](const VEQDynCollision& former) {  // of the same two
+        const std::pair indices(former.GetCollidableA()->detectorIndex, former.GetCollidableB()->detectorIndex);
+        return std::ranges::equal_range(currentContacts_, indices, {}, [](const auto& contact) {
+            return std::pair(contact->GetContactInfo().indexA, contact->GetContactInfo().indexB);
+        });
+    };
+    const auto keep = [&](const VEQDynCollision& former, auto touching) {
+        const auto isSame = [&](const auto& contact) {
+            const VEQDynContactData &now = contact->GetContactInfo(), &before = former.GetContactInfo();
+            return now.featureA == before.featureA && now.featureB == before.featureB;
+        };
+        if (std::ranges::any_of(touching, isSame)) return;
         std::optional<VEQDynContactData> now = former.FindAcrossGap(step_);
         if (!now) return;
         VEQDynCollidable &a = *former.GetCollidableA(), &b = *former.GetCollidableB();
         now->indexA = a.detectorIndex;
         now->indexB = b.detectorIndex;
         VEQDynRef<VEQDynCollision> kept = solver_.MakeContact(a, b, *now);
-        if (kept && !std::ranges::binary_search(currentContacts_, kept, IsBefore))
-            contactsAcrossGaps_.push_back(std::move(kept));
+        if (kept) contactsAcrossGaps_.push_back(std::move(kept));
     };
     if (std::ranges::none_of(awake_, mayFallThrough)) return;
     for (const VEQDynPhysical* body : awake_) {
@@ -174,8 +201,10 @@ void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
             if (item.GetAge() != -1) continue;
             if (!mayFallThrough(body) && !mayFallThrough(item.GetOther()->AsPhysical())) continue;
+            if (item.GetCollisions().empty()) continue;
+            const auto touching = findTouching(*item.GetCollisions().front());
             for (const VEQDynRef<VEQDynCollision>& former : item.GetCollisions())
-                keep(*former);
+                keep(*former, touching);
         }
     }
 }

@@ -8,6 +8,7 @@
 
 #include "Model/MotionSettings.h"
 #include "Model/VEQDynPhysical.h"
+#include "Model/VEQDynWorld.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/Impulses/ContactImpulses.h"
 #include "Solvers/MotionOwner.h"
@@ -20,11 +21,20 @@ namespace {
 /// So many contacts ahead of the one that is needed the next one is fetched.
 constexpr std::size_t nbAhead = 8;
 
+/// Whether the host sets it in motion by a push in this step, which takes it farther than its weight does.
+bool IsKicked(const VEQDynPhysical& body, double h) {
+    const VEQDynWrench kick = body.GetKick();
+    if (kick.force == VEQTYV3Vector() && kick.torque == VEQTYV3Vector()) return false;
+    const VEQDynTwist speed = body.ComputeResponse(kick);
+    const double fall = body.GetWorld() ? h * body.GetWorld()->GetGravity().Norm() : 0.0;
+    return speed.linear.Norm() + body.GetRadius() * speed.angular.Norm() > fall;
+}
+
 /// Whether all that touch are hardly on their way. The errors of rough impulses are as large as their motion then: they
 /// would keep a high stack swaying, and throw over one of small bodies.
 bool IsSettling(const VEQDynMSSimuIsland& island, double h) {
     return std::ranges::all_of(island.GetBodies(),
-                               [h](const VEQDynPhysical* body) { return body->IsSlowerThanFall(h); });
+                               [h](const auto* body) { return body->IsSlowerThanFall(h) && !IsKicked(*body, h); });
 }
 
 /// Whether most of them move about, as in a heap into which others fall. Those at rest notice the errors of rough
@@ -195,6 +205,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts(std::span<VEQDynC
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     OrderContacts();
     haveBlows_ = island_->HasBlows(h);
+    leastSoftness_ = 1.0;
     impulses_.Begin(2 * bodies_.size());
     const double lag = 0.5 - GetShareOfNewVelocity(settings_.integratorType);
     DoFast([&] {
@@ -235,12 +246,21 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch
     Impulses::Contact& contact =
         AddContact(impulses_, collision, response, speed, h, {0.0, lag, true, haveBlows_}, ComputeDrift(collision, h));
     std::ranges::copy(roots, contact.roots);
+    if (contact.law.normal.softness > 0.0)
+        leastSoftness_ = std::min(leastSoftness_, contact.law.normal.softness / response.normal);
     for (const VEQDynCollidable* collidable : {collision.GetCollidableA(), collision.GetCollidableB()}) {
         if (collidable->IsFixed()) continue;
         const double thickness = collidable->GetHalfThickness();
         isHitHard_ |= -h * speed[0] > thickness;
         wasHitHard_ |= h * contact.impulse[0] * contact.normalResponse > thickness;
     }
+}
+
+/// By conjugate directions an error falls by exp(−2 √s) in each round, where s is the softness of the contacts as a
+/// share of how they answer: so many bring any error to a thousandth. Small bodies in long steps need more of them.
+int VEQDynMSOptimizedConstraintSolverSimulator::CountRoundsThatSettle() const {
+    constexpr double most = 1e6;
+    return static_cast<int>(std::min(0.5 * std::log(2.0 / 0.001) / std::sqrt(leastSoftness_), most));
 }
 
 void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
@@ -250,8 +270,10 @@ void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
         // Of the half length that errors may take bodies: weight sinks in as far, so nobody loses touch and rocks.
         constexpr double calm = 1.5e-4, still = 0.01 * calm;
         const auto getHalfLength = [](const VEQDynPhysical* body) { return body->GetHalfLength(); };
-        wanted = ofSettling;
         const double length = getHalfLength(*std::ranges::min_element(island_->GetBodies(), {}, getHalfLength));
+        wanted.tolerance = ofSettling.tolerance;
+        wanted.maxIterations =
+            std::max(std::min(CountRoundsThatSettle(), ofSettling.maxIterations), wanted.maxIterations);
         wanted.calm = calm / h * length;
         if (!settings_.tolerance) wanted.still = still / h * length;
     }

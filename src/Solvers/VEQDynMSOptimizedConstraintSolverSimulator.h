@@ -55,6 +55,7 @@ private:
     void BuildContacts(double h);
     /// The lag is that of `VEQDynCollision::Pressure`.
     void BuildContact(const Touch& touch, double h, double lag);
+    int CountRoundsThatSettle() const;
     void SolveContacts(double h);
     void StoreImpulses(double h);
     void MoveBodies(double h);
@@ -70,6 +71,7 @@ private:
     bool isHitHard_ = false;
     bool wasHitHard_ = false;     // in the last step
     bool isPressedHard_ = false;  // the loads of somebody take him farther than his own size
+    double leastSoftness_ = 1.0;  // of all contacts, as a share of how they answer impulses
 
     // They only grow, so that a steady simulation allocates nothing.
     ModelArray<Body> bodies_;

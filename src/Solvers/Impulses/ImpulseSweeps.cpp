@@ -74,6 +74,7 @@ struct Impulses::Sweep {
     double share = 0.0;         // of the course that is added to each impulse before the next sweep
     double progress = 0.0;  // of the sweep: sum of the squares of its changes, measured by the energy that they move
     double stir = 0.0;      // largest square of a change of speed
+    double masses = 0.0;    // sum of what the contacts move along their normals; 0: not yet known
     bool converged = false;
     Four fourProgress{}, fourStir{};  // the same of contacts side by side
     Four fourExcess{};                // above 0: one of them has not converged
@@ -108,8 +109,7 @@ struct Impulses::Sweep {
                 SolveRow(row);
             const auto isEnd = [&] {
                 largest = std::max(largest, progress);
-                const bool isEnough = sweep >= wanted.maxIterations &&
-                                      (stir <= wanted.calm * wanted.calm || sweep >= wanted.mostIterations);
+                const bool isEnough = sweep >= wanted.maxIterations && (IsCalm() || sweep >= wanted.mostIterations);
                 return converged || stir <= wanted.still * wanted.still ||
                        progress < energyShare * (largest - carried) || isEnough;
             };
@@ -123,6 +123,19 @@ struct Impulses::Sweep {
         }
     }
     [[gnu::target("avx2,fma"), gnu::flatten]] void RunWide() { Run(); }
+
+    /// Whether the last sweep has changed no speed by more than a calm one. In a large heap somebody is always
+    /// restless: there the next steps find his impulses, as long as all together are this much calmer.
+    bool IsCalm() {
+        constexpr double calmer = 0.1;
+        const double square = wanted.calm * wanted.calm;
+        if (stir <= square) return true;
+        if (masses == 0.0) {
+            for (const Contact& contact : s.contacts_)
+                masses += contact.law.normalMass;
+        }
+        return progress <= calmer * calmer * square * masses;
+    }
 
     void FollowCourse() const {
         for (std::size_t i = 0; i < s.courses_.size(); ++i) {
