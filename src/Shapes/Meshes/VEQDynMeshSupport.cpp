@@ -89,9 +89,34 @@ const MeshPlaces& VEQDynMesh::GetPlaces() const {
     return places_.Get([&] { return std::make_unique<const MeshPlaces>(*this); });
 }
 
+/// Of the triangles around a vertex the one that looks most along a direction: nothing lies on all of an open surface,
+/// and to put its faces together takes long where it is large. Leaves `face` alone when there is none.
+static void FindTriangleAround(const VEQDynMesh& mesh, int vertex, const VEQTYV3Vector& direction,
+                               VEQDynSupportFace& face) {
+    int best = -1;
+    VEQTYV3Vector outward;
+    for (const int triangle : mesh.GetPlaces().GetTriangles(mesh.GetPlaces().GetPlace(vertex))) {
+        VEQTYV3Vector normal;
+        if (mesh.GetTriangleNormal(triangle, normal) != TYVDynSuccess || !(normal.SquareNorm() > 0.0)) continue;
+        if (best >= 0 && !(Dot(normal, direction) > Dot(outward, direction))) continue;
+        best = triangle;
+        outward = normal;
+    }
+    int v[3];
+    if (best < 0 || mesh.GetOrientedTriangle(best, v) != TYVDynSuccess) return;
+    face.normal = outward;
+    face.id = mesh.GetTriangleFeatureId(best);
+    face.corners.clear();
+    for (int k = 0; k < 3; ++k) {
+        face.corners.push_back({mesh.GetPolyMesh().GetPosition(v[k]), v[k], mesh.GetVertexFeatureId(v[k]),
+                                mesh.GetEdgeFeatureId(v[k], v[(k + 1) % 3])});
+    }
+}
+
 void VEQDynMesh::GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const {
     VEQDynShape::GetSupportFace(direction, face);
     if (face.corners.empty() || isDeforming_) return;
+    if (!isConvex_) return FindTriangleAround(*this, face.id + firstVertex_ - 1, direction, face);
     const MeshFaces& faces = faces_.Get([&] { return std::make_unique<const MeshFaces>(*this); });
     faces.FindFace(face.id + firstVertex_ - 1, direction, face);
 }
