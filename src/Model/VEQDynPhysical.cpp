@@ -156,13 +156,23 @@ void VEQDynPhysical::Arrive(const VEQTYV3Vector& spin, const VEQTYV3Vector& turn
     state_.angularVelocity = state_.worldInverseInertia * spin;
 }
 
+/// A round body among others that spins on the spot would keep all of them awake, although nobody has to make way for
+/// it, and a real one would soon be stopped by the small spots where it touches them: so that turn counts little.
+static VEQTYV3Vector GetTurnThatCounts(const VEQDynPhysical& body) {
+    constexpr double onTheSpot = 0.1;
+    const VEQTYV3Vector turn = body.GetVelocity().angular;
+    if (body.nbTouched < 2) return turn;
+    const VEQTYV3Vector ofSurface = body.GetTurnOfSurface();
+    return ofSurface + onTheSpot * (turn - ofSurface);
+}
+
 void VEQDynPhysical::EndStep(double step) {
     if (step > 0.0) {
         acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
         acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
     }
     if (!rest_.enabled) return rest_.Restart();
-    rest_.Advance(step, {state_.linearVelocity, state_.angularVelocity}, GetRadius(), GetSupport());
+    rest_.Advance(step, {state_.linearVelocity, GetTurnThatCounts(*this)}, GetRadius(), GetSupport());
 }
 
 void VEQDynPhysical::Displace(const VEQDynTwist& displacement, double step) {

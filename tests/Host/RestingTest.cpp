@@ -787,4 +787,16 @@ TEST(Resting, HeapOfAllKindsOfBodiesSettlesInABox) {
     }
 }
 
+/// A ball on the floor touches a crate with its side, which does not press on it: no friction ends its turn.
+TEST(Resting, ABallThatSpinsOnTheSpotKeepsNobodyAwake) {
+    Scene scene;
+    scene.Floor();
+    TYVDynRigidBody* crate = scene.Box({0.1, 0.1, 0.1}, 1.0, {0.2, 0, 0.1});
+    TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {0, 0, 0.1});
+    ball->SetAngularVelocity(0, 0, 0.5);
+    scene.Run(3.0);
+    EXPECT_FALSE(crate->IsAwakeDynamic());
+    EXPECT_FALSE(ball->IsAwakeDynamic());
+}
+
 }  // namespace
