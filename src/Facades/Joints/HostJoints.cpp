@@ -7,12 +7,12 @@
 
 /// Null outside joint coordinates, too.
 VEQDynDofMotorController* HostMotor::FindMotorController() const {
-    const auto* solver = static_cast<const MotionOwner*>(joint_.GetSolver());
+    const Simulation* solver = joint_.GetSolver();
     if (!solver || !solver->IsInJointCoordinates()) return nullptr;
-    for (const auto& controller : solver->GetDofControllers()) {
-        if (controller->GetControllerType() != eTYVDynDofMotorController) continue;
-        auto& motor = static_cast<VEQDynDofMotorController&>(*controller);
-        if (motor.GetJoint() == &joint_ && motor.GetDofIndex() == dof_) return &motor;
+    for (VEQDynDofController* controller : joint_.dofControllers) {
+        const bool isMotor = controller->GetControllerType() == eTYVDynDofMotorController;
+        if (isMotor && controller->GetSolver() == solver && controller->GetDofIndex() == dof_)
+            return static_cast<VEQDynDofMotorController*>(controller);
     }
     return nullptr;
 }
