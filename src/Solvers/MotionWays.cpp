@@ -148,6 +148,8 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
     }
     LetClothsLookAround();
     if (GetIntegratorType() == TYVDyn_DASSL) return false;  // meets others where they touch
+    const auto mayTouch = [](const auto* body) { return body->GetShape() || body->GetObjectType() != eRigidBody; };
+    if (std::ranges::none_of(GetLively(), mayTouch)) return IsPartOfStep() || HasModes();
     const VEQTYV3Vector fall = world_ ? step_ * step_ * world_->GetGravity() : VEQTYV3Vector();
     const auto areAnyFar = [this] {
         return std::ranges::any_of(GetLively(), [](const auto* b) { return GoesFar(*b); });
