@@ -43,7 +43,18 @@ VEQTYVTransformation GetFrameOnBody(const TreeParts::Link& part) {
     return {inertia ? inertia->GetCenterOfGravity() : VEQTYV3Vector(), VEQTYV3x3Matrix()};
 }
 
-VEQDynRRInertia GetInertiaInFrame(const TreeParts::Link& part, const VEQTYVTransformation& frame) {
+/// What an inertia follows from, which is soon compared.
+struct MassInFrame {
+    double mass;
+    VEQTYV3Vector center;
+    VEQTYV3x3Matrix aboutCenter;
+
+    bool IsThatOf(const VEQDynRRInertia& inertia) const {
+        return mass == inertia.GetM() && center == inertia.GetCoG() && aboutCenter == inertia.GetI();
+    }
+};
+
+MassInFrame GetMassInFrame(const TreeParts::Link& part, const VEQTYVTransformation& frame) {
     const VEQDynInertia* inertia = part.body->GetInertia();
     if (!inertia) return {0.0, frame.GetMatrix().MultTranspose(-frame.GetVector()), VEQTYV3x3Matrix(0.0)};
     const VEQTYV3x3Matrix axes = frame.GetMatrix().Transpose() * inertia->GetPrincipalAxes().GetMatrix();
@@ -159,6 +170,13 @@ void TreeEquations::FollowMotion() const {
     std::ranges::for_each(gimbals_, &TurningGimbal::FollowMotion);
 }
 
+bool TreeEquations::HasLoads() const {
+    bool isAny = !loads_->GetModalLoads().empty();
+    for (std::size_t i = 0; i < links_.size(); ++i)
+        isAny |= loads_->GetLoad(i) != nullptr;
+    return isAny;
+}
+
 bool TreeEquations::HasFormulas() const {
     return !loads_->GetFormulas().IsEmpty();
 }
@@ -191,7 +209,7 @@ bool TreeEquations::IsUpToDate() const {
         const bool isFixed = part.body->IsFixed() && !part.isPart;
         if (isFixed != links_[i].isFixed || !(frame == links_[i].frame) ||
             !(GetFrameOnParent(part) == links_[i].frameOnParent) ||
-            !(GetInertiaInFrame(part, frame) == links_[i].inertia))
+            !GetMassInFrame(part, frame).IsThatOf(links_[i].inertia))
             return false;
         const std::shared_ptr<const FlexibleBody>& flexible = links_[i].flexible;
         if (flexible ? !flexible->IsUpToDate(*part.body) : !part.isPart && FlexibleBody::IsFlexible(*part.body))
@@ -265,7 +283,8 @@ void TreeEquations::AddLink(const TreeParts::Link& part) {
     link.nbVelocities = GetNbVelocities() - link.firstVelocity;
 
     link.frame = GetFrameOnBody(part);
-    link.inertia = GetInertiaInFrame(part, link.frame);
+    const auto [mass, center, aboutCenter] = GetMassInFrame(part, link.frame);
+    link.inertia = {mass, center, aboutCenter};
     link.frameOnParent = GetFrameOnParent(part);
 
     link.motion = BuildJointMotion(factory_, link.kind, part.isReversed, positions.data() + link.firstPosition,

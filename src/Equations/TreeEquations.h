@@ -92,6 +92,8 @@ public:
     /// Whether springs pull at free turns, which count on from where the equations are whenever they are told to.
     bool CountTurns() const;
     void CountTurnsOn() const;
+    /// Whether they hold springs or forces.
+    bool HasLoads() const;
     /// Whether they compute formulas of the host, which serve one thread at a time.
     bool HasFormulas() const;
     /// Whether such formulas change with time or motion.

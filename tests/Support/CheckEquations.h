@@ -26,6 +26,7 @@ public:
             state_.Move(0.2, MakeRandom());
             state_.velocities = MakeRandom();
             CheckMassMatrix();
+            CheckFreeMotion();
             CheckDerivatives();
             CheckRates();
             CheckPower();
@@ -40,6 +41,7 @@ public:
         state_.Move(1e-3, MakeRandom());  // away from the ends of curves, where these bend at once
         state_.velocities = MakeRandom();
         CheckMassMatrix();
+        CheckFreeMotion();
         CheckRates();
         const auto pushes = [](const TreeParts::Link& link) { return link.joint && link.joint->HasActiveForces(); };
         if (equations_.GetSprings().empty() && std::ranges::none_of(equations_.GetParts().links, pushes)) CheckPower();
@@ -85,6 +87,35 @@ private:
             unit[i] = 1.0;
             const double size = std::sqrt(MeasureMomenta(unit)[i] * Multiply(a, ma));  // of the terms of a row
             ExpectSame(Read(equations_.forces[i]), ma[i] + Read(equations_.biasForces[i]), 1e-9, size);
+        }
+    }
+
+    /// As the mechanism moves by itself, its degrees of freedom need no force; and its bodies move as the functions
+    /// say, also where they are moved in plain numbers.
+    void CheckFreeMotion() {
+        dynamics_.SetState(state_);
+        std::vector<TreeEquations::BodyMotion> motions;
+        dynamics_.FindBodyMotions(state_, motions);
+        for (std::size_t i = 0; i < motions.size(); ++i) {
+            if (equations_.GetParts().links[i].isPart) continue;
+            const TreeEquations::BodyMotion expected = equations_.GetBodyMotion(i);
+            const auto measure = [](const VEQDynTwist& v) { return v.linear.Norm() + v.angular.Norm(); };
+            ExpectSame(measure(motions[i].velocity - expected.velocity), 0.0, 1e-9, measure(expected.velocity));
+            const VEQTYV3Vector place = expected.placement.GetVector();
+            ExpectSame((motions[i].placement.GetVector() - place).Norm(), 0.0, 1e-9, place.Norm());
+        }
+        if (!equations_.GetRows().empty()) return;
+        Values a, ofSteps;
+        std::swap(dynamics_.dofForces, ofSteps);
+        dynamics_.ComputeAccelerations(std::vector<VEQDynWrench>(motions.size()), a);
+        std::swap(dynamics_.dofForces, ofSteps);
+        Write(equations_.accelerations, a);
+        const double energy = Multiply(a, MeasureMomenta(a));
+        for (std::size_t i = 0; i < a.size(); ++i) {
+            Values unit(a.size(), 0.0);
+            unit[i] = 1.0;
+            const double size = std::sqrt(MeasureMomenta(unit)[i] * energy);  // of the terms of a row
+            ExpectSame(Read(equations_.forces[i]), 0.0, 1e-6, size);
         }
     }
 

@@ -38,6 +38,9 @@ double GetGrowth(TYVDynIntegratorType type, double turn) {
 }  // namespace
 
 const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::midpoint = {2, {{}, {0.5}}, {0.0, 1.0}, {}};
+/// W. Kutta, 1901; compared with the midpoint method.
+const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::kutta3 = {
+    3, {{}, {0.5}, {-1.0, 2.0}}, {1.0 / 6, 2.0 / 3, 1.0 / 6}, {1.0 / 6, -1.0 / 3, 1.0 / 6}};
 const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::rungeKutta4 = {
     4, {{}, {0.5}, {0.0, 0.5}, {0.0, 0.0, 1.0}}, {1.0 / 6, 1.0 / 3, 1.0 / 3, 1.0 / 6}, {}};
 /// Dormand and Prince, A family of embedded Runge-Kutta formulae, 1980.
@@ -69,15 +72,15 @@ void VEQDynTimeIntegrator::BeginStep(int nbFunctions, bool isAnother) {
 
 bool VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
                                      State& state) {
-    const bool hasArrived = Predict(type, h, accelerationsOf, state);
+    const bool hasArrived = Step(type, h, accelerationsOf, state, false);
     memory_.nbFailures = hasArrived ? 0 : nbFormerFailures_ + 1;
     memory_.hasFormer = hasArrived && type == TYVDyn_BDF2Gear;
     if (memory_.hasFormer) memory_.former = initial_;
     return hasArrived;
 }
 
-bool VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,
-                                   State& state) {
+bool VEQDynTimeIntegrator::Step(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state,
+                                bool isAhead) {
     if (isStuck_) return false;
     const double end = state.time + h;
     bool isDone = true;
@@ -107,7 +110,9 @@ bool VEQDynTimeIntegrator::Predict(TYVDynIntegratorType type, double h, const Ac
     }
     if (!isDone || initial_.MeasureTurn(h, state) > GetFarthestTurn(type)) {
         state = initial_;
-        isStuck_ = !StepWithErrorControl(h, accelerationsOf, state);
+        const bool isTried = mayBeSimple && type == TYVDyn_DOPRI45;
+        isStuck_ = !(isTried && StepAtOnce(h, accelerationsOf, state, isAhead)) &&
+                   !StepWithErrorControl(h, accelerationsOf, state, isTried);
     }
     if (isStuck_) {
         state = initial_;
@@ -215,14 +220,14 @@ void VEQDynTimeIntegrator::RunStages(const Tableau& method, double h, const Acce
     std::swap(state, stage_);
 }
 
-double VEQDynTimeIntegrator::MeasureError(double part, double h) const {
+double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, double h) const {
     double ofPositions = 0.0, ofVelocities = 0.0;
     for (const CoordinateRun& run : *start_.layout) {
         const auto measure = [&](const auto& rates, int first, int count, double& largest) {
             for (int i = first; i < first + count; ++i) {
                 double error = 0.0;
-                for (int k = 0; k < dormandPrince.nbStages; ++k)
-                    error += dormandPrince.errors[k] * rates[k][i];
+                for (int k = 0; k < method.nbStages; ++k)
+                    error += method.errors[k] * rates[k][i];
                 largest = std::isfinite(error) ? std::max(largest, std::abs(part * error) / run.unit) : HUGE_VAL;
             }
         };
@@ -234,15 +239,36 @@ double VEQDynTimeIntegrator::MeasureError(double part, double h) const {
     return std::max(ofPositions, h * ofVelocities / (1.0 + h * fastest));
 }
 
+/// By few stages, if these are exact enough. Otherwise the first one stays for the next method. Who looks ahead wants
+/// to know speeds, for impulses that are found to the same share.
+bool VEQDynTimeIntegrator::StepAtOnce(double h, const Accelerations& accelerationsOf, State& state, bool isAhead) {
+    constexpr double exact = 1e-4;
+    start_ = state;
+    RunStages(kutta3, h, accelerationsOf, state);
+    const bool isSmooth = MeasureError(kutta3, h, h) <= tolerance || (isAhead && MeasureErrorOfSpeeds(kutta3) <= exact);
+    if (isSmooth && !(getLongestPart && getLongestPart() < h)) return true;
+    state = start_;
+    return mayBeSimple = false;
+}
+
+/// As a share of their change, once the stages have been combined.
+double VEQDynTimeIntegrator::MeasureErrorOfSpeeds(const Tableau& method) {
+    formerA_.assign(a_.size(), 0.0);
+    for (int k = 0; k < method.nbStages; ++k)
+        AddMultiple(method.errors[k], stageAccelerations_[k], formerA_);
+    const double error = start_.FindFastest(formerA_);
+    return error > 0.0 ? error / start_.FindFastest(a_) : 0.0;
+}
+
 /// Divides the step where it would be too rough: a light link that whips through its stretched position may need a
 /// billionth of it, once. False: there is no end in sight, by how far all parts or the last ones have come, or what is
 /// left of the whole step's work is not enough. Who stands still after that, and is pushed as before, would get no
 /// further.
-bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state) {
+bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state,
+                                                bool hasFirstStage) {
     const int manyParts = std::max(mostParts_ / 20, 1);
     const double smallest = 1e-9 * h;
     double done = 0.0, formerlyDone = 0.0, part = std::min(h, firstPart_);
-    bool hasFirstStage = false;
     for (int nbParts = 0; done < h; ++nbParts) {
         bool hasNoEnd = nbParts >= manyParts && done * mostParts_ < nbParts * h;
         if (nbParts > 0 && nbParts % manyParts == 0)
@@ -263,7 +289,7 @@ bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& a
                 initial_.accelerations == deadEnd_.from.accelerations)
                 return false;
         }
-        const double error = MeasureError(part, h);
+        const double error = MeasureError(dormandPrince, part, h);
         if (!std::isfinite(error) && part <= smallest) return false;
         const double growth =
             std::isfinite(error) ? std::clamp(0.9 * std::pow(tolerance / std::max(error, 1e-300), 0.2), 0.2, 5.0) : 0.2;

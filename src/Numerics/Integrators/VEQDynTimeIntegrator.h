@@ -37,7 +37,9 @@ public:
     /// False: the step would take far too many parts, and the state is still the one at its beginning.
     bool Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
     /// The same for a look ahead, which leaves no trace but that a step without an end is not tried again.
-    bool Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state);
+    bool Predict(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state) {
+        return Step(type, h, accelerationsOf, state, true);
+    }
     /// Something else acts now: a step that has been given up may succeed.
     void TryAgain() { isStuck_ = false; }
     /// The state has been changed from outside: methods with a memory begin anew.
@@ -66,6 +68,9 @@ public:
     double newmarkBeta = 0.25;
     double newmarkGamma = 0.5;
     double tolerance = 1e-7;  // of a position in its unit in a step, for the method that divides the step by itself
+    /// Whether one of lower order may take its place where that keeps to the tolerance, too: forces that are the same
+    /// throughout the step are no more exact.
+    bool mayBeSimple = false;
     /// Takes away what errors loops have gathered, between the parts of a step; null: there are no loops.
     std::function<void(State& state)> closeLoops;
     /// For how long they may go on from there without that; null likewise.
@@ -84,15 +89,18 @@ private:
         double weights[maxStages];
         double errors[maxStages];  // weights less those of the method that it is compared with
     };
-    static const Tableau midpoint, rungeKutta4, dormandPrince;
+    static const Tableau midpoint, kutta3, rungeKutta4, dormandPrince;
 
     /// Moves on from a state by a mean of the stages' rates.
     void Combine(const State& from, double h, const double* weights, int nbStages, State& to);
     void RunStages(const Tableau& method, double h, const Accelerations& accelerationsOf, State& state,
                    bool hasFirstStage = false);
     /// Of a part of the step.
-    double MeasureError(double part, double h) const;
-    bool StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state);
+    double MeasureError(const Tableau& method, double part, double h) const;
+    bool Step(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state, bool isAhead);
+    bool StepAtOnce(double h, const Accelerations& accelerationsOf, State& state, bool isAhead);
+    double MeasureErrorOfSpeeds(const Tableau& method);
+    bool StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state, bool hasFirstStage = false);
 
     void StepVerlet(double h, const Accelerations& accelerationsOf, State& state);
     /// Solves v = base v + c a(x, v), x = base x moved by d v + e a, by iteration.

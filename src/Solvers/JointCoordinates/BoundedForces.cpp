@@ -23,13 +23,6 @@ void ReportFriction(const VEQDynConstraint& joint, const std::array<VEQDynWrench
     }
 }
 
-/// By which a joint holds on to its body A (0) or B (1); null for a contact.
-const VEQDynPositionableNode* GetFrame(const VEQDynConstraint& relation, int side) {
-    if (!relation.IsJoint()) return nullptr;
-    const auto& joint = static_cast<const VEQDynJoint&>(relation);
-    return side == 0 ? joint.GetFrameA() : joint.GetFrameB();
-}
-
 }  // namespace
 
 bool BoundedForces::Follow(const VEQDynMSSimuIsland& island) {
@@ -133,15 +126,8 @@ bool BoundedForces::ExpectAnswers(double h) {
 void BoundedForces::LetLast(TreeStep& tree, double h) {
     tree.isStopped = false;
     const auto push = [&](const VEQDynConstraint& relation, const Loads& loads) {
-        for (const int side : {0, 1}) {
-            const VEQDynPhysical* body = GetBody(relation, side);
-            if (GetTree(body) != &tree) continue;
-            if (PushesAsContact(relation)) {
-                tree.GetLoads().lasting.AddOfContact(body->link, loads[side]);
-            } else {
-                tree.GetLoads().lasting.AddOfJoint(body->link, loads[side], GetFrame(relation, side));
-            }
-        }
+        const bool concerns = GetTree(GetBody(relation, 0)) == &tree || GetTree(GetBody(relation, 1)) == &tree;
+        if (concerns) tree.GetLoads().LetLast(relation, PushesAsContact(relation), loads);
     };
     for (std::size_t i = 0; i < acting_.size(); ++i) {
         const Acting& acting = acting_[i];
@@ -240,12 +226,9 @@ void BoundedForces::TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& ask
 
 /// Loads throughout the step, and what of them comes at once.
 void BoundedForces::Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows) {
-    const auto* joint = PushesAsContact(relation) ? nullptr : static_cast<const VEQDynJoint*>(&relation);
-    for (const int side : {0, 1}) {
-        const VEQDynPhysical* body = GetBody(relation, side);
-        TreeStep* tree = GetTree(body);
-        if (tree) tree->Push(body->link, joint, GetFrame(relation, side), loads[side], blows[side]);
-    }
+    TreeStep *ofA = GetTree(GetBody(relation, 0)), *ofB = GetTree(GetBody(relation, 1));
+    if (ofA) ofA->Push(relation, PushesAsContact(relation), loads, blows);
+    if (ofB && ofB != ofA) ofB->Push(relation, PushesAsContact(relation), loads, blows);
 }
 
 void BoundedForces::MoveBodies(double h) {

@@ -16,14 +16,11 @@ void LastingLoads::Reserve() {
     sizes_ = forces_;
 }
 
-void LastingLoads::AddOfJoint(int link, const VEQDynWrench& load, const VEQDynPositionableNode* node) {
+void LastingLoads::AddOfJoint(const std::vector<double>& forces) {
     Reserve();
-    work_.assign(forces_.size(), 0.0);
-    dynamics_.AddLoad(link, load, work_);
-    dynamics_.AddNodeLoad(link, node, load, work_);
-    for (std::size_t i = 0; i < work_.size(); ++i) {
-        forces_[i] += work_[i];
-        sizes_[i] += std::abs(work_[i]);
+    for (std::size_t i = 0; i < forces.size(); ++i) {
+        forces_[i] += forces[i];
+        sizes_[i] += std::abs(forces[i]);
     }
 }
 

@@ -5,7 +5,6 @@
 #include "Model/VEQDynWrench.h"
 
 class TreeDynamics;
-class VEQDynPositionableNode;
 
 /// What pushes a mechanism within bounds throughout a step, while it turns.
 ///
@@ -17,10 +16,9 @@ public:
 
     void Clear();
     bool IsEmpty() const { return forces_.empty(); }
-    /// On a link's body, in world axes, about its centre of mass. From a joint, which may hold a flexible body by one
-    /// of its nodes; as the mechanism stands now.
-    void AddOfJoint(int link, const VEQDynWrench& load, const VEQDynPositionableNode* node = nullptr);
-    /// The same from a contact.
+    /// What a joint does along the degrees of freedom, as the mechanism stands now.
+    void AddOfJoint(const std::vector<double>& forces);
+    /// What a contact does to a link's body, in world axes, about its centre of mass.
     void AddOfContact(int link, const VEQDynWrench& load);
 
     /// The mechanism stands as it does when they begin to push.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "Equations/RigidLinks.h"
 #include "Numerics/NumberLists.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/Mechanisms/Tension.h"
@@ -17,15 +18,17 @@ constexpr double leastNews = 1e-9;
 }  // namespace
 
 TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equations) {
+    if (RigidLinks::CanDescribe(equations)) rigidLinks_ = std::make_unique<RigidLinks>(equations);
+    rigidForces_.resize(equations.biasForces.size());
     VEQDynFunctionFactory::Functions roots;
     const auto read = [&](const auto& function) {
-        roots.Append(function);
+        if (!rigidLinks_) roots.Append(function);
         return &function->GetResult();
     };
-    for (const RealPtr& force : equations.biasForces)
-        biasForces_.push_back(read(force));
+    for (std::size_t i = 0; i < rigidForces_.size(); ++i)
+        biasForces_.push_back(rigidLinks_ ? &rigidForces_[i] : read(equations.biasForces[i]));
     for (const TreeEquations::Link& link : equations.GetLinks()) {
-        placements_.push_back(read(link.inWorld));
+        placements_.push_back(rigidLinks_ ? &rigidLinks_->GetPlacement(placements_.size()) : read(link.inWorld));
         int dof = axes_.size();
         const bool isInner = equations.GetParts().links[placements_.size() - 1].isInner;
         for (const JointStep step : link.kind.steps) {
@@ -64,6 +67,8 @@ TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equation
     list_ = VEQDynEvaluationList(roots);
 }
 
+TreeDynamics::~TreeDynamics() = default;
+
 void TreeDynamics::AddLinks() {
     tree_.Clear();
     const auto& links = equations_.GetLinks();
@@ -87,16 +92,37 @@ void TreeDynamics::SetUnitInertia(const UnitInertia& unit) {
 void TreeDynamics::SetState(const std::vector<double>& positions, const std::vector<double>& velocities) {
     for (std::size_t i = 0; i < positions.size(); ++i)
         equations_.positions[i]->SetResult(positions[i]);
-    for (std::size_t i = 0; i < velocities.size(); ++i)
-        equations_.velocities[i]->SetResult(IsInertiaIgnored() ? 0.0 : velocities[i]);
-    equations_.FollowMotion();
-    list_.Update();
-    if (positions == factorizedPositions_) return;
+    const bool isElsewhere = positions != factorizedPositions_, isFaster = velocities != rates_;
+    rates_ = velocities;
+    if (IsInertiaIgnored()) std::ranges::fill(rates_, 0.0);
+    for (std::size_t i = 0; i < rates_.size(); ++i)
+        equations_.velocities[i]->SetResult(rates_[i]);
+    if (rigidLinks_) {
+        if (isElsewhere) rigidLinks_->SetPositions(positions);
+        if (isElsewhere || isFaster || rigidLinks_->IsGravityNew()) rigidLinks_->FindBiasForces(rates_, rigidForces_);
+    } else {
+        equations_.FollowMotion();
+        list_.Update();
+    }
+    if (!isElsewhere) return;
     factorizedPositions_ = positions;
     Weigh();
     if (errors_.empty()) return;
     if (HaveRowsChanged()) return ChooseRows();
     FactorizeRows();
+}
+
+void TreeDynamics::FindBodyMotions(const VEQDynRRDataForIntegrator& state,
+                                   std::vector<TreeEquations::BodyMotion>& motions) {
+    motions.resize(placements_.size());
+    const bool areKnown = rigidLinks_ && state.positions == factorizedPositions_ && state.velocities == rates_;
+    for (std::size_t i = 0; i < motions.size(); ++i) {
+        if (areKnown) {
+            motions[i] = {*placements_[i] * equations_.GetLinks()[i].frame.Inverse(), rigidLinks_->GetVelocity(i)};
+        } else if (!equations_.GetParts().links[i].isPart) {
+            motions[i] = equations_.GetBodyMotion(i);
+        }
+    }
 }
 
 /// On its way along a curve a point is held across other axes from time to time. Then other rows are redundant.
@@ -171,6 +197,11 @@ void TreeDynamics::Weigh() {
     double mass = 0.0;
     for (std::size_t i = 0; i < inertias_.size(); ++i) {
         const VEQDynRRInertia& inertia = equations_.GetLinks()[i].inertia;
+        if (rigidLinks_) {
+            const auto& [center, aboutCenter] = rigidLinks_->GetMass(i);
+            inertias_[i] = Inertia::Make(inertia.GetM(), center.Narrow(), aboutCenter.Narrow());
+            continue;
+        }
         const VEQTYV3x3Matrix& r = placements_[i]->GetMatrix();
         inertias_[i] = Inertia::Make(inertia.GetM(), r * inertia.GetCoG() + placements_[i]->GetVector() - reference_,
                                      r * inertia.GetI() * r.Transpose());
@@ -179,18 +210,21 @@ void TreeDynamics::Weigh() {
     if (IsInertiaIgnored()) IgnoreInertias();
     for (std::size_t i = 0; i < inertias_.size(); ++i) {
         const auto& [m, moment, inertia] = inertias_[i];
-        const VEQTYV3x3Matrix cross = VEQTYV3x3Matrix::CrossProduct(moment);
+        const auto& [x, y, z] = moment;
         const LinkTree::Link& link = tree_.GetLink(i);
         double* values = tree_.ResetInertia(link);
-        const int stride = link.GetStride();
-        for (int c = 0; c < 3; ++c) {
-            for (int k = 0; k < 3; ++k) {
-                values[stride * c + k] = c == k ? m : 0.0;
-                values[stride * c + k + 3] = -cross(c, k);
-                values[stride * (c + 3) + k] = cross(c, k);
-                values[stride * (c + 3) + k + 3] = inertia(c, k);
-            }
-        }
+        // In fours, as it is read.
+        auto write = [&, row = 0](const Four& first, const Four& last) mutable {
+            auto* fours = reinterpret_cast<Four*>(values + link.GetStride() * row++);
+            fours[0] = first;
+            fours[1] = last;
+        };
+        write(Four{m}, Four{z, -y});
+        write(Four{0.0, m, 0.0, -z}, Four{0.0, x});
+        write(Four{0.0, 0.0, m, y}, Four{-x});
+        write(Four{0.0, -z, y, inertia(0, 0)}, Four{inertia(0, 1), inertia(0, 2)});
+        write(Four{z, 0.0, -x, inertia(1, 0)}, Four{inertia(1, 1), inertia(1, 2)});
+        write(Four{-y, x, 0.0, inertia(2, 0)}, Four{inertia(2, 1), inertia(2, 2)});
         mass += m;
     }
     for (const FlexibleLink& flexible : flexibleLinks_)
@@ -214,7 +248,13 @@ void TreeDynamics::WriteMotions() {
     for (std::size_t i = 0; i < placements_.size(); ++i) {
         const LinkTree::Link& link = tree_.GetLink(i);
         const VEQTYVTransformation& placement = *placements_[i];
-        for (int k = 0; k < link.nbMotions; ++k) {
+        for (int k = 0; rigidLinks_ && k < link.nbMotions; ++k) {
+            const auto& [linear, angular] = rigidLinks_->GetAxis(link.firstMotion + k);
+            Four* motion = tree_.GetMotionFours(link, k);
+            motion[0] = Four{linear[0], linear[1], linear[2], angular[0]};
+            motion[1] = Four{angular[1], angular[2]};
+        }
+        for (int k = 0; !rigidLinks_ && k < link.nbMotions; ++k) {
             const VEQDynRRSpatialVector& axis = *axes_[link.firstMotion + k];
             const VEQTYV3Vector angular = placement * axis.GetW();
             double* motion = tree_.GetMotion(link, k);
@@ -342,21 +382,51 @@ void TreeDynamics::FindSlopesOfOthers(std::vector<double>& slopes) {
     }
 }
 
-void TreeDynamics::AddLoad(int number, const VEQDynWrench& load, std::vector<double>& forces) const {
-    const VEQDynWrench push = MoveToReference(number, load);
-    for (int i = number; i != TreeParts::ground; i = equations_.GetParts().links[i].parent) {
-        const LinkTree::Link& link = tree_.GetLinks()[i];
-        for (int k = 0; k < link.nbMotions; ++k) {
-            const double* motion = tree_.GetMotion(link, k);
-            const VEQTYV3Vector linear = ToVector(motion), angular = ToVector(motion + 3);
-            const double force = Dot(angular, push.torque) + Dot(linear, push.force);
-            // What a joint holds anyway, rounding errors must not set free.
-            const double squareSize =
-                angular.SquareNorm() * push.torque.SquareNorm() + linear.SquareNorm() * push.force.SquareNorm();
-            if (force * force > 1e-28 * squareSize) forces[link.firstMotion + k] += force;
-        }
-        AddToCarrier(i, push, forces);
+void TreeDynamics::AddLoad(int link, const VEQDynWrench& load, std::vector<double>& forces) const {
+    AddLoads({link, TreeParts::ground}, {load, VEQDynWrench()}, forces);
+}
+
+/// What carries both links feels nothing of loads that balance each other.
+void TreeDynamics::AddLoads(const std::array<int, 2>& links, const std::array<VEQDynWrench, 2>& loads,
+                            std::vector<double>& forces) const {
+    const std::vector<TreeParts::Link>& parts = equations_.GetParts().links;
+    std::array<VEQDynWrench, 2> pushes;
+    VEQDynWrench both;
+    double squareForce = 0.0, squareTorque = 0.0;
+    for (const int side : {0, 1}) {
+        if (links[side] == TreeParts::ground) continue;
+        pushes[side] = MoveToReference(links[side], loads[side]);
+        both += pushes[side];
+        squareForce += pushes[side].force.SquareNorm();
+        squareTorque += pushes[side].torque.SquareNorm();
     }
+    std::array<int, 2> at = links;
+    while (at[0] != at[1]) {
+        const int side = at[0] > at[1] ? 0 : 1;
+        AddPush(at[side], pushes[side], forces);
+        at[side] = parts[at[side]].parent;
+    }
+    const double reach = equations_.GetReach();
+    if (both.force.SquareNorm() <= 1e-26 * squareForce &&
+        both.torque.SquareNorm() <= 1e-26 * (squareTorque + reach * reach * squareForce))
+        return;
+    for (int i = at[0]; i != TreeParts::ground; i = parts[i].parent)
+        AddPush(i, both, forces);
+}
+
+/// Along the motions of one link.
+void TreeDynamics::AddPush(int number, const VEQDynWrench& push, std::vector<double>& forces) const {
+    const LinkTree::Link& link = tree_.GetLinks()[number];
+    for (int k = 0; k < link.nbMotions; ++k) {
+        const double* motion = tree_.GetMotion(link, k);
+        const VEQTYV3Vector linear = ToVector(motion), angular = ToVector(motion + 3);
+        const double force = Dot(angular, push.torque) + Dot(linear, push.force);
+        // What a joint holds anyway, rounding errors must not set free.
+        const double squareSize =
+            angular.SquareNorm() * push.torque.SquareNorm() + linear.SquareNorm() * push.force.SquareNorm();
+        if (force * force > 1e-28 * squareSize) forces[link.firstMotion + k] += force;
+    }
+    AddToCarrier(number, push, forces);
 }
 
 void TreeDynamics::ComputeResponse(std::vector<double>& forces) const {

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -12,6 +14,8 @@
 #include "Numerics/Trees/LinkTree.h"
 #include "Numerics/Trees/LoopRows.h"
 #include "Solvers/Momentum.h"
+
+class RigidLinks;
 
 /// Solves the equations of a mechanism for one state after the other:
 ///
@@ -25,6 +29,7 @@ public:
     static constexpr double mostMisfit = 1e-3;
 
     explicit TreeDynamics(const TreeEquations& equations);
+    ~TreeDynamics();
 
     /// What every degree of freedom moves when inertia is ignored: a mass, or its moment at the distance of a metre.
     struct UnitInertia {
@@ -87,6 +92,8 @@ public:
     /// `SetState`.
     bool IsNearlyStraight();
     bool IsInDeadCentre() const { return !choice_.course.along.empty(); }
+    /// How the links' bodies move in this state, which was set before.
+    void FindBodyMotions(const VEQDynRRDataForIntegrator& state, std::vector<TreeEquations::BodyMotion>& motions);
     /// For the state that was set, under loads on the bodies (world axes, about the centres of mass).
     void ComputeAccelerations(const std::vector<VEQDynWrench>& loads, std::vector<double>& accelerations);
     const std::vector<double>& GetMultipliers() const { return multipliers_; }
@@ -102,6 +109,9 @@ public:
 
     /// Adds what a load on a link's body (world axes, about the centre of mass) does along each degree of freedom.
     void AddLoad(int link, const VEQDynWrench& load, std::vector<double>& forces) const;
+    /// The same for what acts between two links, or between one and the ground.
+    void AddLoads(const std::array<int, 2>& links, const std::array<VEQDynWrench, 2>& loads,
+                  std::vector<double>& forces) const;
     /// The same for loads on all links.
     void AddLoads(const std::vector<VEQDynWrench>& loads, std::vector<double>& forces);
     /// What one does besides along the body's modes when it acts on one of its nodes.
@@ -114,8 +124,11 @@ public:
     void ComputeResponse(std::vector<double>& forces) const;
 
     int GetNbDofs() const { return biasForces_.size(); }
-    /// That are read for every state: the time which it takes grows with them.
-    int GetNbFunctions() const { return list_.GetNbFunctions(); }
+    /// That are read for every state: the time which it takes grows with them. A link in plain numbers takes as long as
+    /// some of them.
+    int GetNbFunctions() const {
+        return rigidLinks_ ? 10 * static_cast<int>(placements_.size()) : list_.GetNbFunctions();
+    }
     /// How many rows count, or would beside a dead centre.
     int GetNbIndependentRows() const {
         return static_cast<int>(choice_.roles.size() - std::ranges::count(choice_.roles, eIsRedundant));
@@ -148,6 +161,8 @@ public:
     /// The same with other wishes, as far as they can be fulfilled together.
     void ImposeRates(const WantedRates& wanted, std::vector<double>& velocities);
 
+    /// Of a link's joint frame.
+    const VEQTYVTransformation& GetPlacement(std::size_t link) const { return *placements_[link]; }
     /// Centre of mass of a link.
     VEQTYV3Point GetCenter(std::size_t link) const {
         return *placements_[link] * VEQTYV3Point(equations_.GetLinks()[link].inertia.GetCoG());
@@ -178,6 +193,7 @@ private:
     VEQDynWrench MoveToReference(int link, const VEQDynWrench& load) const {
         return {load.force, load.torque + Cross(GetCenter(link) - reference_, load.force)};
     }
+    void AddPush(int link, const VEQDynWrench& push, std::vector<double>& forces) const;
     void AddLinks();
     void Weigh();
     void WriteMotions();
@@ -260,6 +276,9 @@ private:
 
     const TreeEquations& equations_;
     VEQDynEvaluationList list_;
+    std::unique_ptr<RigidLinks> rigidLinks_;  // in place of the functions; null: none
+    std::vector<double> rigidForces_;         // that they tell
+    std::vector<double> rates_;               // work space
 
     // Where the functions keep their values
     std::vector<const double*> biasForces_;

@@ -6,6 +6,7 @@
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/VEQDynPhysicHelper.h"
 #include "Numerics/NumberLists.h"
+#include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
 TreeLoads::TreeLoads(VEQDynRRTree& tree)
@@ -170,6 +171,18 @@ const std::vector<VEQDynWrench>& TreeLoads::FindAll() {
     MechanismIntegration::AddChangingLoads(equations_, actions_, all_);
     springs.AddLoads(all_);
     return all_;
+}
+
+void TreeLoads::LetLast(const VEQDynConstraint& relation, bool isContact, const std::array<VEQDynWrench, 2>& loads) {
+    if (!isContact) {
+        ofJoint_.assign(equations_.GetNbVelocities(), 0.0);
+        tree_.AddLoads(relation, loads, ofJoint_);
+        return lasting.AddOfJoint(ofJoint_);
+    }
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical* body = GetBody(relation, side);
+        if (body && body->tree == &tree_) lasting.AddOfContact(body->link, loads[side]);
+    }
 }
 
 void TreeLoads::BeginToLast(bool isStoppedLinkage) {

@@ -40,6 +40,8 @@ public:
     /// For who follows the mechanism to a tolerance, with what drives it.
     const MechanismIntegration::Actions& GetActions(const std::vector<FollowedDrives::Drive>& drives);
 
+    /// Something pushes throughout the step within bounds: a contact, or a joint.
+    void LetLast(const VEQDynConstraint& relation, bool isContact, const std::array<VEQDynWrench, 2>& loads);
     /// What lasts within bounds begins to push where the mechanism stands, whose joints have held it like that
     /// (`LastingLoads::Begin`). Where stops hold a linkage, large forces balance each other through its loops as it
     /// stands. Once it has moved by a hair they no longer would, and it would quiver between them: only what moves it
@@ -66,6 +68,6 @@ private:
     MechanismIntegration::Actions actions_;  // `onLinks` is copied to it
     std::vector<VEQDynWrench> all_;          // work space
     std::vector<VEQDynWrench> pushes_;
-    std::vector<double> nodePushes_;    // along the modes
-    std::vector<double> steadyForces_;  // work space
+    std::vector<double> nodePushes_;              // along the modes
+    std::vector<double> steadyForces_, ofJoint_;  // work space
 };

@@ -73,8 +73,10 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft, 
     misfit_ = 0.0;
     integrator_.BeginTrial();
     method_ = StepChoice::GetMethodOfMechanisms(type);
-    const bool isTooFast = integrator_.IsTooFastFor(method_, h, GetAccelerations(), state_);
-    if (isTooFast || StepChoice::ChangesAtOnce(equations_.GetParts(), type)) method_ = TYVDyn_DOPRI45;
+    const bool isTooFast = integrator_.IsTooFastFor(method_, h, GetAccelerations(), state_),
+               changesAtOnce = StepChoice::ChangesAtOnce(equations_.GetParts(), type);
+    if (isTooFast || changesAtOnce) method_ = TYVDyn_DOPRI45;
+    integrator_.mayBeSimple = type == TYVDyn_Symplectic_Euler && !mayVibrate && !hasModes_ && !changesAtOnce;
     return *this;
 }
 
@@ -320,11 +322,17 @@ double TreeStep::MeasureAngularAcceleration(const double* change) {
     return state_.FindFastestTurn(response_) / step_;
 }
 
-void TreeStep::Push(int link, const VEQDynJoint* joint, const VEQDynPositionableNode* node, const VEQDynWrench& load,
-                    const VEQDynWrench& blow) {
+void TreeStep::Push(const VEQDynConstraint& relation, bool isContact, const std::array<VEQDynWrench, 2>& loads,
+                    const std::array<VEQDynWrench, 2>& blows) {
     isDriven = true;
-    loads_.NotePush(link, node, load);
-    joint ? loads_.lasting.AddOfJoint(link, load - blow, node) : loads_.lasting.AddOfContact(link, load - blow);
+    const auto* joint = isContact || !relation.IsJoint() ? nullptr : static_cast<const VEQDynJoint*>(&relation);
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical* body = GetBody(relation, side);
+        if (!body || body->tree != &tree_) continue;
+        const VEQDynPositionableNode* node = !joint ? nullptr : side == 0 ? joint->GetFrameA() : joint->GetFrameB();
+        loads_.NotePush(body->link, node, loads[side]);
+    }
+    loads_.LetLast(relation, isContact, {loads[0] - blows[0], loads[1] - blows[1]});
 }
 
 void TreeStep::EndBlow(const double* change) {
@@ -381,6 +389,7 @@ bool TreeStep::Advance() {
         if (hasArrived) drives_.LetWeakOnesGo(exactIntegration_.GetDrives());
     } else {
         start_ = state_;
+        integrator_.mayBeSimple &= isDriven;
         const bool isStiff = method_ == TYVDyn_DOPRI45 && StepChoice::IsStiff(equations_.GetParts(), step_, !mayGiveUp);
         hasArrived = isStiff && stiffSteps_->Advance(step_, equations_.GetParts(), GetAccelerations(), state_);
         if (!hasArrived && !(isStiff && mayGiveUp))

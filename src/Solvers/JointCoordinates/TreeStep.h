@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 
 #include "Joint/VEQDynJoint.h"
@@ -74,11 +75,11 @@ public:
     /// Largest angular acceleration of a joint, on average over the step, if this change of velocity comes besides; in
     /// the coordinates of impulses.
     double MeasureAngularAcceleration(const double* change);
-    /// Load within bounds on a link's body (world axes, about the centre of mass), and what of it has come as a blow at
-    /// the beginning. The rest acts throughout the step, and turns in its own way (`LastingLoads`). It comes from a
-    /// joint, which may hold one of the body's flexible nodes, or from a contact (null).
-    void Push(int link, const VEQDynJoint* joint, const VEQDynPositionableNode* node, const VEQDynWrench& load,
-              const VEQDynWrench& blow);
+    /// Loads within bounds of a joint or a contact on its two bodies (world axes, about the centres of mass), and what
+    /// of them has come as a blow at the beginning. The rest acts throughout the step, and turns in its own way
+    /// (`LastingLoads`).
+    void Push(const VEQDynConstraint& relation, bool isContact, const std::array<VEQDynWrench, 2>& loads,
+              const std::array<VEQDynWrench, 2>& blows);
     /// The same from a stiff spring, which pulls by its rows.
     void AddSpringLoad(int link, const VEQDynWrench& load) { loads_.NotePush(link, nullptr, load); }
     /// `MeasureSpeed` no longer knows of any answer.

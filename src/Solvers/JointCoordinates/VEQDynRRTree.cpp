@@ -62,13 +62,15 @@ VEQDynRRTree::~VEQDynRRTree() = default;
 void VEQDynRRTree::AddLoads(const VEQDynConstraint& relation, const std::array<VEQDynWrench, 2>& loads,
                             std::vector<double>& forces) const {
     const auto* joint = relation.IsJoint() ? static_cast<const VEQDynJoint*>(&relation) : nullptr;
+    std::array<int, 2> links{TreeParts::ground, TreeParts::ground};
     for (const int side : {0, 1}) {
         const VEQDynPhysical* body = GetBody(relation, side);
         if (!body || body->tree != this) continue;
-        dynamics_.AddLoad(body->link, loads[side], forces);
-        if (joint)
+        links[side] = body->link;
+        if (joint && hasModes_)
             dynamics_.AddNodeLoad(body->link, side == 0 ? joint->GetFrameA() : joint->GetFrameB(), loads[side], forces);
     }
+    dynamics_.AddLoads(links, loads, forces);
 }
 
 void VEQDynRRTree::Rest(double h) {
@@ -251,7 +253,7 @@ void VEQDynRRTree::StoreControllerLoads() const {
     const TreeParts& parts = equations_.GetParts();
     for (std::size_t i = 0; i < parts.links.size(); ++i) {
         VEQDynJoint* joint = parts.links[i].joint;
-        if (joint) joint->StoreControllerLoad(equations_.GetLinks()[i].inWorld->GetCurrentResult().GetMatrix());
+        if (joint) joint->StoreControllerLoad(dynamics_.GetPlacement(i).GetMatrix());
     }
     for (const TreeParts::Loop& loop : parts.loops) {
         if (loop.joint) loop.joint->StoreControllerLoad(JointPose(*loop.joint).axesB);
@@ -331,10 +333,9 @@ void VEQDynRRTree::Write(double h) {
 void VEQDynRRTree::WriteBodies(double h) {
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
         equations_.velocities[i]->SetResult(state_.velocities[i]);
-    written_.resize(equations_.GetLinks().size());
+    dynamics_.FindBodyMotions(state_, written_);
     for (std::size_t i = 0; i < written_.size(); ++i) {
         if (equations_.GetParts().links[i].isPart) continue;
-        written_[i] = equations_.GetBodyMotion(i);
         VEQDynPhysical& body = *equations_.GetParts().links[i].body;
         if (!body.IsFixed()) body.TakeOverMotion(written_[i].placement, written_[i].velocity, h);
         if (h > 0.0) body.tautness = {};  // only the default mode knows it

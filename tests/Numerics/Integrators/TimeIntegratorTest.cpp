@@ -42,6 +42,35 @@ TEST(TimeIntegrator, GivesUpStepsWithoutAnEndInSight) {
     }
 }
 
+/// Where forces are the same throughout a step, a slow swing takes three looks at them and keeps its energy for
+/// minutes; a fast one is followed as exactly as ever.
+TEST(TimeIntegrator, FollowsSlowMotionByFewStages) {
+    const CoordinateLayout layout = {{0, 0, 1, false, false}};
+    constexpr double h = 0.001, minutes = 2.0;
+    for (const double frequency : {6.0, 100.0}) {
+        SCOPED_TRACE(frequency);
+        VEQDynRRDataForIntegrator state;
+        state.positions = {1.0};
+        state.velocities = {0.0};
+        state.layout = &layout;
+        int nbCalls = 0;
+        const auto accelerate = [&](const VEQDynRRDataForIntegrator& at, std::vector<double>& accelerations) {
+            ++nbCalls;
+            accelerations = {-frequency * frequency * at.positions[0]};
+        };
+        VEQDynTimeIntegrator integrator;
+        const int nbSteps = static_cast<int>(60.0 * minutes / h);
+        for (int i = 0; i < nbSteps; ++i) {
+            integrator.BeginStep(1, true);
+            integrator.BeginTrial();
+            integrator.mayBeSimple = true;
+            ASSERT_TRUE(integrator.Integrate(TYVDyn_DOPRI45, h, accelerate, state));
+        }
+        EXPECT_NEAR(std::hypot(state.positions[0], state.velocities[0] / frequency), 1.0, 1e-4);
+        EXPECT_EQ(nbCalls == 3 * nbSteps, frequency < 10.0) << nbCalls;
+    }
+}
+
 /// What moves freely for half of a step, and gets stuck there, is given up as soon as what is stuck from the start.
 TEST(TimeIntegrator, GivesUpWhatGetsStuckWithinAStep) {
     const CoordinateLayout layout = {{0, 0, 1, false, false}};
