@@ -149,11 +149,11 @@ public:
     /// Where one is deeper in the other one in the end than the next step may find it, and has come in.
     std::optional<Overlap> FindOverlap() {
         if (!(size_ > 0.0) || AreHarmless() || AreClearlyApart() || !(MeasureDepth(1.0) > 0.0)) return {};
-        // Who lands on a side has to touch with all of it, or he would tip over. Balls hand on a blow the better, the
-        // less deep they are.
-        constexpr double ofBall = 1e-5;
+        // Who lands on a side goes on to touch with all of it, although the blow leaves him turning a little: so piles
+        // stand on which boxes are dropped. Balls hand on a blow the better, the less deep they are.
+        constexpr double ofBall = 1e-5, ofSide = 0.02;
         const bool isAnyBall = a_.GetShape()->GetKind() == eSphere || b_.GetShape()->GetKind() == eSphere;
-        const double kept = isAnyBall ? ofBall * size_ : GetSlack();
+        const double kept = isAnyBall ? ofBall * size_ : std::max(GetSlack(), ofSide * thickness_);
         const VEQDynCDContact& last = FindDeepest();
         const double depth = ToImplDistance(factory_, last.depth - kept), way = MeasureParting(last, 1.0, 0.0);
         if (!(depth > 0.0 && depth < way)) return {};
@@ -551,7 +551,8 @@ void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
     if (other.IsActive() && IsLed(other) && HasGoneFar(other)) return;
     const bool areBeside = travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other, 1.0);
     if (areBeside) {
-        if (!HaveStayedBeside(one, other, farToSee) && !HaveTouched(one, other)) slow_.emplace_back(a, b);
+        const bool isMachine = other.IsActive() && IsLed(other) && MeasureLastWay(other) > farToSee;  // it goes on
+        if (!isMachine && !HaveStayedBeside(one, other, farToSee) && !HaveTouched(one, other)) slow_.emplace_back(a, b);
         return;
     }
     const double time = Meet(a, b).FindTime(1.0);

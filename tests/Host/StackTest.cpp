@@ -479,4 +479,21 @@ TEST(Stack, FliesOnFromALiftThatTheHostStops) {
     EXPECT_NEAR(scene.Position(box).z, height + 0.01 * speed, 2e-3);
 }
 
+/// One after the other, in steps of any length.
+TEST(Stack, StandsOnWhichBoxesAreDropped) {
+    constexpr int nbBoxes = 10;
+    constexpr double half = 0.1;
+    for (const double step : {0.005, 0.01, 0.02}) {
+        for (int i = 0; i < 5; ++i) {
+            Scene scene({.step = step});
+            scene.Floor();
+            std::vector<TYVDynRigidBody*> boxes;
+            for (int k = 0; k < nbBoxes; ++k)
+                boxes.push_back(scene.Box({half, half, half}, 1.0, {0.02 * (k % 2), 0, 0.3 + 0.01 * i + 0.5 * k}));
+            scene.Run(3.0);
+            EXPECT_NEAR(scene.Position(boxes.back()).z, (2 * nbBoxes - 1) * half, 0.01) << step << " s, " << i;
+        }
+    }
+}
+
 }  // namespace
