@@ -46,6 +46,23 @@ bool IsStirred(const VEQDynMSSimuIsland& island, double h) {
     return 2 * std::ranges::count_if(island.GetBodies(), movesAbout) > std::ssize(island.GetBodies());
 }
 
+/// Whether a body touches another one of many times its mass. Sweeps would take as many times longer to find what the
+/// light one carries, and a pile of coins would fall over under a weight. Large heaps have to do without.
+bool DoHeavyOnesLieOnLight(const VEQDynMSSimuIsland& island) {
+    constexpr double many = 10.0;
+    constexpr std::size_t mostContacts = 64;
+    const auto getInverseMass = [](const VEQDynCollidable* collidable) {
+        const VEQDynPhysical* body = collidable->AsPhysical();
+        return body && body->IsActive() ? body->GetState().inverseMass : 0.0;
+    };
+    return island.GetContacts().size() <= mostContacts &&
+           std::ranges::any_of(island.GetContacts(), [&](const VEQDynCollision* contact) {
+               const double a = getInverseMass(contact->GetCollidableA()),
+                            b = getInverseMass(contact->GetCollidableB());
+               return std::min(a, b) > 0.0 && std::max(a, b) > many * std::min(a, b);
+           });
+}
+
 /// Among the bodies of the island; −1 for one that is fixed or asleep: it holds like a wall.
 int GetSolverIndex(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
@@ -94,7 +111,7 @@ bool VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isl
 /// False: somebody is pressed so hard that he has to be held exactly, like what joints hold, or not at all.
 bool VEQDynMSOptimizedConstraintSolverSimulator::AdvanceLooseBodies(double step) {
     GatherBodies(step);
-    if (isPressedHard_) return false;
+    if (isPressedHard_ || DoHeavyOnesLieOnLight(*island_)) return false;
     BuildContacts(step);
     SolveContacts(step);
     StoreImpulses(step);

@@ -496,4 +496,20 @@ TEST(Stack, StandsOnWhichBoxesAreDropped) {
     }
 }
 
+/// Each coin weighs 8 g.
+TEST(Stack, HeavyWeightsStandOnPilesOfCoins) {
+    constexpr int nbCoins = 12;
+    constexpr double half = 0.001, radius = 0.012, ofWeight = 0.02;
+    for (const double weight : {0.1, 0.3, 1.0}) {
+        Scene scene({.step = 0.001});
+        scene.Floor();
+        for (int i = 0; i < nbCoins; ++i)
+            scene.Cylinder(radius, half, 0.008, {0, 0, (2 * i + 1) * half});
+        const double top = 2 * nbCoins * half;
+        const TYVDynRigidBody* load = scene.Cylinder(ofWeight, ofWeight, weight, {0, 0, top + ofWeight});
+        scene.Run(3.0);
+        EXPECT_NEAR(scene.Position(load).z, top + ofWeight, half) << weight << " kg";
+    }
+}
+
 }  // namespace
