@@ -108,7 +108,7 @@ bool VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isl
     return true;
 }
 
-/// False: somebody is pressed so hard that he has to be held exactly, like what joints hold, or not at all.
+/// False: somebody is pressed so hard, or carries so much, that he has to be held exactly, like what joints hold.
 bool VEQDynMSOptimizedConstraintSolverSimulator::AdvanceLooseBodies(double step) {
     GatherBodies(step);
     if (isPressedHard_ || DoHeavyOnesLieOnLight(*island_)) return false;
