@@ -14,7 +14,7 @@ namespace {
 class Thrower final : public VEQDynConstraintSolverSimulator {
 public:
     explicit Thrower(const MotionSettings& settings) : VEQDynConstraintSolverSimulator(settings) {}
-    int Advance(VEQDynMSSimuIsland& island, double step) override {
+    bool Advance(VEQDynMSSimuIsland& island, double step) override {
         for (VEQDynPhysical* body : island.GetBodies()) {
             body->BeginStep();
             const bool isLost = body == island.GetBodies().back();
@@ -22,7 +22,7 @@ public:
             body->SetVelocity(velocity, velocity);
             body->ApplyCenterOfMassPlacement({velocity, velocity}, step);
         }
-        return 0;
+        return true;
     }
 };
 
