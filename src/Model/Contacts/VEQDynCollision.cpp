@@ -14,6 +14,7 @@
 #include "Model/VEQDynWorld.h"
 #include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/Queries/VEQDynBoxTree.h"
 #include "Shapes/VEQDynCompound.h"
 
 namespace {
@@ -56,8 +57,17 @@ bool IsNear(const VEQDynShape& shape, const VEQTYV3Vector& point, double reach) 
             return part.shape && IsNear(*part.shape, part.placement.Inverse() * VEQTYV3Point(point), reach);
         });
     }
-    if (shape.GetKind() == eMesh)  // knows its clearance only with a distance field
-        return static_cast<const VEQDynMesh&>(shape).FindNearestPlace(point, reach).has_value();
+    if (shape.GetKind() == eMesh) {  // knows its clearance only with a distance field
+        const auto& mesh = static_cast<const VEQDynMesh&>(shape);
+        const VEQDynBoxTree* tree = mesh.GetBoxTree();
+        if (!tree) return mesh.FindNearestPlace(point, reach).has_value();
+        ClosestPlace place(point, reach);
+        tree->VisitNear(point, reach, [&](const VEQDynBoxTree::Triangle& triangle) {
+            const double left = place.Try(triangle.corners);
+            return place.IsFound() ? 0.0 : left;  // any will do
+        });
+        return place.IsFound();
+    }
     const std::optional<VEQDynClearance> clearance = shape.GetClearance(point, /*outside*/ true);
     return clearance && clearance->distance < reach;
 }
@@ -254,6 +264,9 @@ VEQDynCollision::CommonTurn VEQDynCollision::FindCommonTurn(double h, const VEQT
     if (!a || !b) return {};
     const VEQDynBodyState &ofA = a->GetState(), &ofB = b->GetState();
     constexpr double noticeable = 1e-4;  // in radians; the points part by half its square in a step
+    // Neither of the turns below is more than three times as fast as the faster body.
+    const double fastest = std::max(ofA.angularVelocity.SquareNorm(), ofB.angularVelocity.SquareNorm());
+    if (bend == VEQTYV3Vector() && 9.0 * h * h * fastest < noticeable * noticeable) return {};
     // Who rolls on his round side looks the same however he turns against the other one.
     const auto getTurn = [&](const VEQDynPhysical& body, const VEQDynPhysical& other) {
         const VEQTYV3Vector& turn = body.GetState().angularVelocity;
