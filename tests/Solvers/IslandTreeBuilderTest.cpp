@@ -94,7 +94,7 @@ TEST(IslandTree, ARelationTiesDegreesOfFreedom) {
     {
         const auto tree = std::make_unique<VEQDynRRTree>(functions, parts);
         bodies[0]->AddTorque({0, 0, 3.0});
-        EXPECT_EQ(tree->GetStep().Begin(TYVDyn_RK4, 0.1).Advance(), 0);
+        EXPECT_TRUE(tree->GetStep().Begin(TYVDyn_RK4, 0.1).Advance());
         const double spin = 3.0 / (2.0 + 0.25 * 2.0) * 0.1;
         EXPECT_NEAR(bodies[0]->GetState().angularVelocity.z, spin, 1e-12);
         EXPECT_NEAR(bodies[1]->GetState().angularVelocity.z, -0.5 * spin, 1e-12);

@@ -45,7 +45,7 @@ TEST(SimuIsland, LeavesABodyWhereItWasThatWouldBeNowhere) {
     Thrower simulator(settings);
     for (int i = 0; i < 2; ++i) {
         island.Advance(simulator, 0.5);
-        EXPECT_EQ(island.TellOutcome(), -1);
+        EXPECT_FALSE(island.TellOutcome());
     }
     EXPECT_EQ(sound->GetTransformationRef().GetVector(), VEQTYV3Vector(4, 0, 1));
     EXPECT_EQ(lost->GetTransformationRef().GetVector(), VEQTYV3Vector(5, 0, 1));
