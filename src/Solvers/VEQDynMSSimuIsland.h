@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Numerics/Trees/BodyTree.h"
 #include "Support/WaitingMessages.h"
 
 class VEQDynConstraintSolverSimulator;
@@ -46,11 +47,14 @@ public:
     const std::vector<VEQDynCollision*>& GetContacts() const { return contacts_; }
     /// With what only takes bodies to a place.
     const std::vector<VEQDynJoint*>& GetJoints() const { return joints_; }
+    /// What its joints hold, as the last step has left it.
+    BodyTree& GetTree() { return tree_; }
 
 private:
     std::vector<VEQDynPhysical*> bodies_;
     std::vector<VEQDynCollision*> contacts_;
     std::vector<VEQDynJoint*> joints_;
+    BodyTree tree_;
     bool mayRebound_ = false;  // some of its bodies
     bool hasArrived_ = true;
     WaitingMessages messages_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <span>
 #include <type_traits>
 #include <utility>
 
@@ -28,6 +29,17 @@ constexpr double leastNews = 1e-7, leastBeside = 1e-6, rounding = 1e-14;
     sizes = -others > sizes ? -others : sizes;
 }
 
+/// Row by row: others mostly differ in the first one.
+bool AreSameRows(const double* rows, const std::vector<double>& others) {
+    constexpr std::size_t size = 12;
+    bool areSame = true;
+    for (std::size_t i = 0; areSame && i < others.size(); i += size) {
+        for (std::size_t k = i; k < i + size; ++k)
+            areSame &= rows[k] == others[k];
+    }
+    return areSame;
+}
+
 /// Tells the compiler how many rows most joints have: loops of known length take a third of the time.
 template <class Visit>
 [[gnu::always_inline]] inline void WithNbRows(int nbRows, const Visit& visit) {
@@ -49,6 +61,7 @@ void BodyTree::SetJoints(const std::vector<Joint>& joints, int nbBodies) {
 }
 
 void BodyTree::Plan() {
+    isKnown_ = false;
     plan_.Plan(joints_, isLoose_, nbBodies_);
     tree_.Clear();
     treeRows_.clear();
@@ -68,6 +81,12 @@ void BodyTree::Plan() {
 void BodyTree::Factorize(const double* rows, const double* softness, double caution, const double* units) {
     rows_ = rows;
     const std::size_t nbRows = joints_.empty() ? 0 : joints_.back().firstRow + joints_.back().nbRows;
+    const bool isPlain = caution == 0.0 && !hasLoops_;
+    if (isPlain && isKnown_ && AreSameRows(rows, factorized_) &&
+        std::ranges::equal(std::span(softness, nbRows), softness_))
+        return;
+    isKnown_ = isPlain;
+    if (isPlain) factorized_.assign(rows, rows + 2 * width * nbRows);
     softness_.assign(softness, softness + nbRows);
     isCautious_ = caution > 0.0;
     if (isCautious_) {

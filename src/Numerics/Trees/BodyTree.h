@@ -30,6 +30,7 @@ public:
     /// What joints hold twice, or nearly so, is left to the first of them, so that they need not fit exactly. Caution
     /// lets every row give way by this share of what its bodies would do alone; or, given the units of their errors,
     /// all alike by that of the liveliest one: then the squares of what rows that contradict each other miss are least.
+    /// Trees remember their rows, so it costs little to ask again for the same ones.
     void Factorize(const double* rows, const double* softness, double caution = 0.0, const double* units = nullptr);
     bool HasLoops() const { return hasLoops_; }
     /// Whether some row says nothing new, so that the others carry its load. Caution hides that, and changes nothing
@@ -106,7 +107,9 @@ private:
 
     const double* rows_ = nullptr;  // while they are factorised
     std::vector<double> softness_;
-    std::vector<int> solved_;  // links
+    bool isKnown_ = false;            // the rows as they have been factorised last, without caution or loops:
+    std::vector<double> factorized_;  // these
+    std::vector<int> solved_;         // links
     std::vector<double> impulses_, loopImpulses_;
     Fours pushes_, velocities_;
     std::vector<ImpulseBlock> path_;

@@ -12,10 +12,10 @@ void DeadCentres::FactorizeRows(double h) {
     // Taut joints make bodies heavier, which must not change what counts. But drives that hold may have joined the
     // rows.
     const bool isKnown = std::ranges::any_of(bodies_, &Body::isTaut) && levers_.size() == hardBias_.size();
-    tree_.KeepChoice(isKnown);
-    tree_.Spare({});
-    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
-    if (!isKnown) tree_.MeasureLevers(levers_);
+    tree_->KeepChoice(isKnown);
+    tree_->Spare({});
+    tree_->Factorize(hardRows_.data(), hardSoftness_.data());
+    if (!isKnown) tree_->MeasureLevers(levers_);
     PassDeadCentres(h);
 }
 
@@ -26,7 +26,7 @@ void DeadCentres::PassDeadCentres(double h) {
         mechanism.isStraight = false;
     const auto isWeak = [this](int row) { return levers_[row] > longLever; };
     if (std::ranges::none_of(std::views::iota(0, static_cast<int>(levers_.size())), isWeak)) return;
-    tree_.FindRowsLeftOut(areLeftOut_);
+    tree_->FindRowsLeftOut(areLeftOut_);
     areSpared_.clear();
     for (Mechanism& mechanism : mechanisms_) {
         weakRows_.clear();
@@ -36,7 +36,7 @@ void DeadCentres::PassDeadCentres(double h) {
     if (areSpared_.empty()) return;  // none of them moves
     // Rows that say the same do not take over.
     std::ranges::transform(areInDeadCentre_, areLeftOut_, areLeftOut_.begin(), std::logical_or());
-    tree_.Spare(areLeftOut_);
+    tree_->Spare(areLeftOut_);
 }
 
 void DeadCentres::FindDeadCentres(Mechanism& mechanism, double h) {
@@ -58,7 +58,7 @@ void DeadCentres::FindDeadCentres(Mechanism& mechanism, double h) {
             areSpared_ = areLeftOut_;
             for (const int other : weakRows_)
                 areSpared_[other] = other == row || isNearlyIn(other);
-            tree_.Spare(areSpared_);
+            tree_->Spare(areSpared_);
         }
         areSparedTogether = isNearlyIn(row);
         const Passage passage = MeasurePassage(mechanism, row, moment);
@@ -118,7 +118,7 @@ bool DeadCentres::TellsOnlyBends(const Mechanism& mechanism, int row) {
     unknowns_.assign(levers_.size(), 0.0);
     unknowns_[row] = 1.0;
     displacements_.assign(changes_.size(), 0.0);
-    tree_.Solve(unknowns_.data(), displacements_.data(), mechanism.firstBody, mechanism.endBody);
+    tree_->Solve(unknowns_.data(), displacements_.data(), mechanism.firstBody, mechanism.endBody);
     double bend = 0.0, allBends = 0.0;
     for (const int k : GetTies(mechanism)) {
         bend += unknowns_[k] * bends_[k];
@@ -136,7 +136,7 @@ DeadCentres::Passage DeadCentres::MeasurePassage(const Mechanism& mechanism, int
     constexpr double astray = 0.03;  // angle between the way that the rods tell and the motion: 0.1 % of the energy
     const auto project = [&](Values& changes) {
         unknowns_.assign(levers_.size(), 0.0);
-        tree_.Solve(unknowns_.data(), changes.data(), mechanism.firstBody, mechanism.endBody);
+        tree_->Solve(unknowns_.data(), changes.data(), mechanism.firstBody, mechanism.endBody);
     };
     const auto forEachTie = [&](const auto& visit) {
         for (int j = mechanism.firstJoint; j < mechanism.endJoint; ++j) {
@@ -257,7 +257,7 @@ bool DeadCentres::IsOfRope(std::size_t hardRow, const Values& bends) {
     displacements_.assign(changes_.size(), 0.0);
     Push(1.0, &hardRows_[2 * width * hardRow], joint.a, joint.b, displacements_);
     unknowns_.assign(hardBias_.size(), 0.0);
-    tree_.Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
+    tree_->Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
     double bend = 0.0, all = 0.0;
     for (std::size_t k = 0; k < bends.size(); ++k) {
         bend += unknowns_[k] * bends[k];

@@ -17,7 +17,7 @@ void JointClosing::MeasureJoints(double h) {
     MeasureRows(h);
     for (const Link& link : links_) {
         ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) { formerErrors_[k] = row.error; });
-        if (!tree_.HasLoops()) TakeAlongErrors(link, h);
+        if (!tree_->HasLoops()) TakeAlongErrors(link, h);
     }
     for (Values* values : {&hardImpulses_, &foreseenWays_})
         values->assign(nbHardRows, 0.0);
@@ -38,8 +38,8 @@ void JointClosing::FactorizeJoints(double h) {
 /// Whatever the unit of length is.
 void JointClosing::FindMisfits() {
     misfits_.assign(hardBias_.size(), 0.0);
-    if (!tree_.LeavesRowsOut()) return;
-    tree_.FindRowsLeftOut(areLeftOut_);
+    if (!tree_->LeavesRowsOut()) return;
+    tree_->FindRowsLeftOut(areLeftOut_);
     for (std::size_t k = 0; k < misfits_.size(); ++k) {
         if (areLeftOut_[k]) misfits_[k] = mostMisfit * errorUnits_[k];
     }
@@ -114,7 +114,7 @@ double JointClosing::CloseFromBeside(double h, double left) {
             bodies_[i].body->Displace({{}, {getTurn(1), getTurn(2), getTurn(3)}}, h);
         }
         MeasureErrorsAnew();
-        tree_.Factorize(hardRows_.data(), hardSoftness_.data(), firstCaution, errorUnits_.data());
+        tree_->Factorize(hardRows_.data(), hardSoftness_.data(), firstCaution, errorUnits_.data());
         leftBeside = CloseJoints(h, closed, false, firstCaution);
         if (leftBeside <= mostMisfit) break;
         for (std::size_t i = 0; i < starts.size(); ++i)
@@ -224,7 +224,7 @@ double JointClosing::CloseJoints(double h, double tolerance, bool mayEndEarly, d
         if (mayEndEarly) break;
         ListPulls(correctionImpulses_);
         // A tree can always be closed, but a long one may open further on the way.
-        if (!tree_.HasLoops() || SquareNorm(errors_) < (1.0 - leastDecrease) * SquareNorm(formerPassErrors_)) {
+        if (!tree_->HasLoops() || SquareNorm(errors_) < (1.0 - leastDecrease) * SquareNorm(formerPassErrors_)) {
             caution *= 0.1;
         } else {
             GoWays(-1.0, h);
@@ -232,7 +232,7 @@ double JointClosing::CloseJoints(double h, double tolerance, bool mayEndEarly, d
             if (caution > mostCaution) return MeasureErrors();
         }
         largest = MeasureErrorsAnew();
-        tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution, units);
+        tree_->Factorize(hardRows_.data(), hardSoftness_.data(), caution, units);
     }
     return largest;
 }
@@ -326,7 +326,7 @@ double JointClosing::MeasureErrors(bool renewRows) {
 double JointClosing::MeasureErrorsAnew() {
     for (Body& body : bodies_)
         hasStraightened_ ? body.UnitMassBody::MeasureInertia() : body.MeasureInertia();
-    if (tree_.HasLoops() && isHolding_) MechanismTension::Tighten(bodies_, pulls_);
+    if (tree_->HasLoops() && isHolding_) MechanismTension::Tighten(bodies_, pulls_);
     areMomentaKept_ = false;
     return MeasureErrors(true);
 }
@@ -352,10 +352,10 @@ bool JointClosing::HaveRopesStraightened(double h) {
 void JointClosing::StopRopes() {
     hasStraightened_ = true;
     MeasureErrorsAnew();
-    tree_.KeepChoice(false);
-    tree_.Spare({});
-    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
-    tree_.FindRowsLeftOut(areLeftOut_);
+    tree_->KeepChoice(false);
+    tree_->Spare({});
+    tree_->Factorize(hardRows_.data(), hardSoftness_.data());
+    tree_->FindRowsLeftOut(areLeftOut_);
     for (std::size_t k = 0; k < misfits_.size(); ++k) {
         if (areLeftOut_[k] || misfits_[k] == 0.0) continue;
         misfits_[k] = 0.0;
@@ -430,7 +430,7 @@ void JointClosing::FindPushesApart() {
     constexpr double far = 1e3;      // times as far as what is missing: nobody comes that near
     constexpr double little = 1e-5;  // what joints do not allow would take pushes without bounds
     const double most = far * *std::ranges::max_element(wayPushes_);
-    pushesApart_.Begin(tree_.GetNbBlocks());
+    pushesApart_.Begin(tree_->GetNbBlocks());
     for (std::size_t i = 0; i < rooms_.size(); ++i) {
         const Impulses::Contact& contact = impulses_.GetContacts()[i];
         Motion motion;

@@ -100,7 +100,8 @@ void JointedBodies::FindMechanisms(const VEQDynMSSimuIsland& island) {
 }
 
 /// Joints of a mechanism stand side by side.
-void JointedBodies::FindLinks(const VEQDynMSSimuIsland& island) {
+void JointedBodies::FindLinks(VEQDynMSSimuIsland& island) {
+    tree_ = &island.GetTree();
     links_.clear();
     for (VEQDynJoint* joint : island.GetJoints()) {
         if (AddTie(*joint)) continue;
@@ -191,7 +192,7 @@ std::size_t JointedBodies::ListJoints() {
         mechanism.nbSoftRows += nbSoftRows;
         mechanism.endJoint = joints_.size();
     }
-    if (!tree_.IsFor(joints_, bodies_.size())) tree_.SetJoints(joints_, bodies_.size());
+    if (!tree_->IsFor(joints_, bodies_.size())) tree_->SetJoints(joints_, bodies_.size());
     return nbHardRows;
 }
 
@@ -279,7 +280,7 @@ void JointedBodies::SolveHardRows(const Mechanism& part, const Values& bias, Val
         part.firstJoint < part.endJoint ? joints_[part.endJoint - 1].firstRow + joints_[part.endJoint - 1].nbRows : 0;
     for (int k = first; k < end; ++k)
         unknowns_[k] = -bias[k] - hardSoftness_[k] * impulses[k];
-    tree_.Solve(unknowns_.data(), changes.data(), part.firstBody, part.endBody);
+    tree_->Solve(unknowns_.data(), changes.data(), part.firstBody, part.endBody);
     for (int k = first; k < end; ++k)
         impulses[k] += unknowns_[k];
 }

@@ -54,7 +54,7 @@ protected:
 
     /// They begin their step.
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
-    void FindLinks(const VEQDynMSSimuIsland& island);
+    void FindLinks(VEQDynMSSimuIsland& island);
     /// Whether only springs hold the bodies, and go on as they have swung.
     bool AreSwinging() const;
     /// By motors of its joints. What takes bodies to a place from outside lets go where it would be in the way.
@@ -156,7 +156,7 @@ protected:
     std::vector<Link> links_;
     std::vector<VEQDynConstraintRow> rows_;  // of the links, and room for more
     std::vector<BodyTree::Joint> joints_;
-    BodyTree tree_;  // of the rows without bounds
+    BodyTree* tree_ = nullptr;  // of the rows without bounds
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
     Values errorUnits_;               // of the rows
     std::vector<char> areLeftOut_;    // rows that others say, too

@@ -8,7 +8,7 @@
 /// Joints that hold the same share the load, where somebody wants to know it.
 void MechanismReactions::ShareLoads() {
     toldImpulses_ = hardImpulses_;
-    if (!tree_.LeavesRowsOut()) return;
+    if (!tree_->LeavesRowsOut()) return;
     if (std::ranges::none_of(links_, [](const Link& link) { return link.joint->AreReactionsWanted(); })) return;
     constexpr double caution = 1e-6;
     displacements_.assign(changes_.size(), 0.0);
@@ -19,7 +19,7 @@ void MechanismReactions::ShareLoads() {
             Push(-impulse, &hardRows_[2 * width * k], joint.a, joint.b, displacements_);
         }
     }
-    tree_.Factorize(hardRows_.data(), hardSoftness_.data(), caution);
+    tree_->Factorize(hardRows_.data(), hardSoftness_.data(), caution);
     SolveCautiously(toldImpulses_);
     ForgetMisfits(toldImpulses_);
 }

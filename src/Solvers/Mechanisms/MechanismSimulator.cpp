@@ -23,7 +23,7 @@ void MechanismSimulator::Begin(VEQDynMSSimuIsland& island, double h, double time
     FindLinks(island);
     areTouched_ = !island.GetContacts().empty();
     AskJoints(island, h, true);
-    if (tree_.HasLoops()) ExpectEnergies(h);
+    if (tree_->HasLoops()) ExpectEnergies(h);
     island.openJoints.clear();
     if (MeasureGap() > closed) {
         CloseOpenJoints(island, h);
@@ -88,7 +88,7 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
     constexpr double easy = 0.1;            // of the parts that a way wants: the next one may be twice as long
     // Springs push throughout the step as it is, and what is open closes on its way.
     const bool hasGap = MeasureGap() > closed, areClosed = !HasSoftRows() && !hasGap;
-    isOfLoop_ = areClosed && tree_.HasLoops() && touching_.empty();
+    isOfLoop_ = areClosed && tree_->HasLoops() && touching_.empty();
     isWhole_ = true;
     wantedParts_ = 1.0;
     bool isDriven = !hasGap && IsDriven();
@@ -99,7 +99,7 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
         double wanted = isWhole_ || isOfLoop_ ? CountParts(areHeld, part) : 1.0;
         // The motors of a linkage push otherwise in each part: where nothing touches it, all of the step is taken in
         // parts.
-        if (std::exchange(isDriven, false) && (touching_.empty() || tree_.HasLoops()))
+        if (std::exchange(isDriven, false) && (touching_.empty() || tree_->HasLoops()))
             wantedParts_ = std::exchange(wanted, 0.0);
         if (wanted > 1.0 && (isWhole_ || (mayDivide_ && wanted < former))) {
             GoBack();
@@ -193,7 +193,7 @@ void MechanismSimulator::BeginPart(double h) {
     }
     ForeseeNothing();
     RenewRows(h);
-    if (!isOfLoop_) return tree_.Factorize(hardRows_.data(), hardSoftness_.data());
+    if (!isOfLoop_) return tree_->Factorize(hardRows_.data(), hardSoftness_.data());
     FactorizeJoints(h);
     if (MeasureErrors() > closed) {
         CloseGaps(h);  // that a dead centre has left

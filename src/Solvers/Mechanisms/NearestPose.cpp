@@ -212,7 +212,7 @@ double NearestPose::FollowAims(double damping) {
     if (!reached_.empty()) {  // what goes as far as its end stop does so anyway
         std::ranges::transform(reached_, unknowns_.end() - reached_.size(),
                                [](const Reached& r) { return r.row.room; });
-        tree_.Solve(unknowns_.data(), ways_.data(), 0, static_cast<int>(bodies_.size()));
+        tree_->Solve(unknowns_.data(), ways_.data(), 0, static_cast<int>(bodies_.size()));
     }
     Vector missing(n);
     Matrix response(n, n);
@@ -312,7 +312,7 @@ double NearestPose::CloseJoints() {
     for (int pass = 0; pass < mostPasses && open > closed; ++pass) {
         displacements_.assign(ways_.size(), 0.0);
         std::ranges::transform(errors_, unknowns_.begin(), std::negate());
-        tree_.Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
+        tree_->Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
         GoWays(displacements_);
         const double former = std::exchange(open, MeasureGap());
         if (!(open < leastProgress * former)) break;
@@ -390,15 +390,15 @@ void NearestPose::AskJoints() {
             errorUnits_[k] = GetErrorUnit(row);
         });
     }
-    tree_.Factorize(hardRows_.data(), hardSoftness_.data());
+    tree_->Factorize(hardRows_.data(), hardSoftness_.data());
     areLeftOut_.assign(nbHardRows, 0);
-    if (tree_.LeavesRowsOut()) tree_.FindRowsLeftOut(areLeftOut_);
+    if (tree_->LeavesRowsOut()) tree_->FindRowsLeftOut(areLeftOut_);
 }
 
 NearestPose::Answer NearestPose::Push(const VEQDynWrench& load, int body) {
     Answer answer{Values(width * bodies_.size()), Values(hardSoftness_.size())};
     bodies_[body].Respond(load, &answer.changes[width * body]);
-    tree_.Solve(answer.impulses.data(), answer.changes.data(), 0, static_cast<int>(bodies_.size()));
+    tree_->Solve(answer.impulses.data(), answer.changes.data(), 0, static_cast<int>(bodies_.size()));
     return answer;
 }
 
@@ -488,7 +488,7 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
         });
     }
     displacements_.assign(width * bodies_.size(), 0.0);
-    tree_.Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
+    tree_->Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
     double inertia = 0.0, widest = 0.0;
     for (int i = 0; i < std::ssize(bodies_); ++i) {
         ways[i] += ToTwist(i, displacements_);
