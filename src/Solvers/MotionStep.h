@@ -45,7 +45,6 @@ public:
         solver.SetTimeStep(h);
         mayGoBack_ |= looksForContacts && solver.ForeseeWays();
         if (mayGoBack_) solver.KeepMotion();
-        solver.TakeLead();
     }
     /// With the contacts that have been found for it, and those that bodies may have within it. Who has been changed
     /// since the last step is in a list, and may queue up for the next one. Fields push once it is known how bodies

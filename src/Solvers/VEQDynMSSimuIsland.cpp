@@ -23,6 +23,7 @@ void PutBack(VEQDynPhysical& body) {
     motion.state.linearVelocity = motion.state.angularVelocity = motion.acceleration[0] = motion.acceleration[1] = {};
     motion.turned = start.turned;
     motion.rest.Restart();
+    motion.lead = {};
     body.SetMotion(motion);
     body.GoFrom(start.comPosition, start.comOrientation, {}, 0.0);
     body.Arrive({}, {});

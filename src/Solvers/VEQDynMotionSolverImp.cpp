@@ -19,12 +19,6 @@
 
 namespace {
 
-void AddLead(double sign, VEQDynPhysical& body) {
-    const VEQDynBodyState& state = body.GetState();
-    body.SetVelocity(state.linearVelocity + sign * body.lead.speed.linear,
-                     state.angularVelocity + sign * body.lead.speed.angular);
-}
-
 /// Whether the host has just begun to push the body throughout each step, or has ended that. Its step has begun, so
 /// what pushes in this one is one step old.
 bool IsPushedOtherwise(const VEQDynPhysical& body) {
@@ -244,7 +238,7 @@ const std::vector<VEQDynPhysical*>& VEQDynMotionSolverImp::GetLively() {
         body->nbContacts = body->nbTouched = 0;
         body->springForces = body->wayByOthers = body->reach = 0.0;
         body->wayByLoads = body->drift = {};
-        body->lead.speed = {};
+        body->lead = {};
         body->isDriven = false;
     }
     return lively_;
@@ -282,35 +276,23 @@ bool VEQDynMotionSolverImp::IsCalm(const VEQDynPhysical& body, const VEQDynSprin
     return spring.GetSpringType() == eSpring || !solver_.IsInJointCoordinates();
 }
 
-void VEQDynMotionSolverImp::TakeLead() {
-    for (VEQDynPhysical* body : GetLively()) {
-        if (body->IsActive()) AddLead(-1.0, *body);
-    }
-}
-
-/// Where other joints or pushes hold a mechanism than in the last step, it sets out from where it stands with the speed
-/// that it has there.
-void VEQDynMotionSolverImp::ReturnLead() {
+/// Mechanisms go on from the middle of their last step. Where other joints or pushes hold one than in that, it sets out
+/// anew from where it stands, and so does whoever belongs to none any more.
+void VEQDynMotionSolverImp::SetOutAnew() {
     const auto isHeldOtherwise = [&](const VEQDynPhysical* body) {
         return IsPushedOtherwise(*body) || std::ranges::find(heldOtherwise_, body) != heldOtherwise_.end();
     };
     for (const auto& island : islands_) {
         if (!island->HasJoints() || std::ranges::none_of(island->GetBodies(), isHeldOtherwise)) continue;
         for (VEQDynPhysical* body : island->GetBodies()) {
-            AddLead(1.0, *body);
             body->lead = {};
             body->tautness.step = 0.0;
         }
     }
-    for (VEQDynPhysical* body : awake_) {
-        const bool isHeld = body->islandIndex >= 0 && islands_[body->islandIndex]->HasJoints();
-        if (body->IsActive() && (!isHeld || body->tree)) {
-            AddLead(1.0, *body);
-            body->lead.time = 0.0;
-        }
-    }
     for (VEQDynPhysical* body : GetLively()) {
-        body->lead.speed = {};
+        const bool isAwake = !body->proximityIsland && body->IsActive();
+        if (!isAwake || body->tree || body->islandIndex < 0 || !islands_[body->islandIndex]->HasJoints())
+            body->lead = {};
         if (body->proximityIsland) body->ForgetPushes();  // who sleeps on never feels them
     }
 }
@@ -318,7 +300,7 @@ void VEQDynMotionSolverImp::ReturnLead() {
 bool VEQDynMotionSolverImp::StepBodies(const std::function<void()>& pushByFields) {
     GatherIslands();
     TellWhatIsIdle();
-    ReturnLead();
+    SetOutAnew();
     BeginForces();
     pushByFields();
     MoveFreeBodies();
@@ -450,7 +432,6 @@ void VEQDynMotionSolverImp::FinishStep() {
             body->wayByLoads -= step_ * body->ComputeResponse(kick).linear;
         }
         body->ResetForces();
-        if (body->IsActive()) AddLead(1.0, *body);
         if (!body->GetForceElements().empty()) body->ComputeResultantForce(step_);
     }
     for (VEQDynPhysical* body : physicals_) {

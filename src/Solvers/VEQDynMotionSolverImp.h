@@ -111,8 +111,6 @@ protected:
     bool ForeseeWays();
     /// Remembers everything that a step changes, for `TakeBackStep`.
     virtual void KeepMotion();
-    /// What joints hold goes its steps, and meets others, by other speeds than hosts see: theirs have a lead.
-    void TakeLead();
     /// Takes, of the contacts that were found for the step under way, those between rigid bodies that push each other.
     virtual void AddCollisionResponses(const VEQDynCollisionList& responses);
     /// Takes contacts that bodies may have within the step.
@@ -154,8 +152,7 @@ protected:
 
     /// Finds out who is awake and what makes an island, from the contacts that were handed over.
     void GatherIslands();
-    /// What no joint holds any more, or other ones than before, goes on as hosts see it.
-    void ReturnLead();
+    void SetOutAnew();
     void NoteChange(const VEQDynJoint& joint);
     /// All but fixed ones that only stand in the way: what a step goes through. In the order of their indices.
     const std::vector<VEQDynPhysical*>& GetLively();

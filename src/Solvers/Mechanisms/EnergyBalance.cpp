@@ -331,7 +331,9 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         const VEQTYV3Vector way = body.GetState().comPosition - start.comPosition;
         const bool isKnown = swingsFreely_ && (starts_[i].tautness.step > 0.0 || !body.tree);
         const double formerLag = isKnown ? lagOfSpeeds_ * starts_[i].tautness.step : lag;
-        double ofForce = Dot(load.force, way - lag * body.GetVelocity().linear + formerLag * start.velocity[0]);
+        const double lagAtStart = !starts_.empty() && starts_[i].lead.time > 0.0 ? 0.0 : formerLag,
+                     lagAtEnd = body.lead.time > 0.0 ? 0.0 : lag;
+        double ofForce = Dot(load.force, way - lagAtEnd * body.GetVelocity().linear + lagAtStart * start.velocity[0]);
         if (!isEnergyKnown_ && !hasRebounds_) {
             const double most = std::abs(Dot(load.force, way));
             // Who is only put right, or carried along by what the host moves, has gone his way without any speed.

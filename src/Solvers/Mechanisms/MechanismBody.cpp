@@ -2,6 +2,14 @@
 
 #include "Joint/JointRows.h"
 
+void MechanismBody::Begin(VEQDynPhysical& moved, double h) {
+    UnitMassBody::Begin(moved, h);
+    const VEQDynTwist &lead = moved.lead.speed, speed = moved.GetVelocity() - lead;
+    moved.SetVelocity(speed.linear, speed.angular);
+    startVelocity = startVelocity - lead;
+    velocity = velocity - lead;
+}
+
 /// Without torque a body keeps its spin, so its angular velocity changes on the way.
 void MechanismBody::ForeseeWay(double h) {
     if (!body->GetInertia()) return;

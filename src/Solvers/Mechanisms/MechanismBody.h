@@ -18,6 +18,8 @@ struct MechanismBody : UnitMassBody {
     bool isTaut = false;
     VEQTYV3x3Matrix softening;
 
+    /// Begins the body's step, with the speed that it had in the middle of the former one if it goes on from there.
+    void Begin(VEQDynPhysical& moved, double h);
     void ForeseeWay(double h);
     /// The speed of a step is that between two places. So what keeps a body on its way pushes from the middle of the
     /// former step to that of this one, while joints hold loads for the whole step.

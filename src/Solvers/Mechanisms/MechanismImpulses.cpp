@@ -154,8 +154,12 @@ void MechanismImpulses::FindLead(double h) {
     // Joints have led the bodies along a bend. Beside a dead centre, the rows of a loop would ask for any speed.
     if (!tree_->HasLoops()) LetSpeedsSuitPlaces();
     SolveWays(GetWhole(), displacements_);
-    for (std::size_t i = 0; i < bodies_.size(); ++i)
-        bodies_[i].body->lead.speed = ToTwist(i, displacements_);
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        VEQDynPhysical& body = *bodies_[i].body;
+        body.lead.speed = ToTwist(i, displacements_);
+        const VEQDynTwist speed = body.GetVelocity() + body.lead.speed;
+        body.SetVelocity(speed.linear, speed.angular);
+    }
 }
 
 /// Finds by how much the speeds in the middle of the step miss what the joints let pass where the bodies stand now.

@@ -32,6 +32,7 @@ void MechanismSimulator::Begin(VEQDynMSSimuIsland& island, double h, double time
         }
     }
     LetLoadsAct(island, h);
+    if (swingsFreely_) swing_ = MeasureSwing(h);
 }
 
 void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
@@ -41,6 +42,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
     LeaveStops(h, isWhole_);
     if (!areMomentaKept_) KeepMomenta();
     if (HaveSwungFreely()) KeepEnergies(h);
+    if (swingsFreely_) swing_ = MeasureSwing(h);
     FindLead(h);
     tension_.Store();
     StoreReactions();
@@ -390,7 +392,7 @@ double MechanismSimulator::CountWantedParts(double h) const {
 void MechanismSimulator::TellFreeSwing(EnergyBalance& balance, double h, bool isOver) const {
     const auto isThrown = [](const Acting& acting) { return acting.rebound != 0.0; };
     const double widestTurn = isOver && std::ranges::any_of(acting_, isThrown) ? 0.05 : 0.1;
-    if (swingsFreely_) balance.NoteFreeSwing(h, h * widestTurn / MeasureSwing(h));
+    if (swingsFreely_) balance.NoteFreeSwing(h, h * widestTurn / swing_);
 }
 
 /// How far the joints turn the ways of their bodies in a step, in radians. What spins on its axis does not count.

@@ -63,4 +63,5 @@ private:
     bool isOfLoop_ = false;     // only joints hold the bodies on it, and some close loops
     bool mayDivide_ = false;    // it may be gone in shorter parts
     double wantedParts_ = 1.0;  // of the whole step, motors included
+    double swing_ = 0.0;        // of what swings freely, by its speeds in the middle of a step
 };
