@@ -152,6 +152,7 @@ protected:
 
     /// Finds out who is awake and what makes an island, from the contacts that were handed over.
     void GatherIslands();
+    /// Lets mechanisms that are held or pushed otherwise than in the last step forget how they have gone it.
     void SetOutAnew();
     void NoteChange(const VEQDynJoint& joint);
     /// All but fixed ones that only stand in the way: what a step goes through. In the order of their indices.

@@ -4,10 +4,25 @@
 
 /// Moves the bodies of an island with joints by one step.
 ///
-/// The joints still hold at its end. The impulses for that act where the bodies stood at its beginning, and so they
-/// belong to the velocities as well (the SHAKE method: Ryckaert, Ciccotti, Berendsen, 1977): however fast a chain
-/// swings, it neither gains energy nor loses any. Gaps from elsewhere, such as those that a host leaves, close without
-/// speed.
+/// With q where they stand and v how fast they are there, M their masses, f their loads, h the length of the step and
+/// G(q) the rows of the joints, what swings freely goes from q, v to q', v':
+///
+///     u  = v + ½ h M⁻¹ f + M⁻¹ G(q)ᵀ λ     λ lets the joints hold at q'
+///     q' = q + h u
+///     v' = u + ½ h M⁻¹ f + M⁻¹ G(q')ᵀ μ    μ lets them allow v': G(q') v' = 0
+///
+/// This is the RATTLE method (H. Andersen, 1983): however fast a chain swings, it neither gains energy nor loses any.
+/// Beside a dead centre, G(q') would ask for any speed, so loops find μ by G(q). The next step takes back what has come
+/// since u (`VEQDynPhysical::Lead`), so whatever μ is, the ways are those of the SHAKE method (J.-P. Ryckaert,
+/// G. Ciccotti, H. Berendsen, 1977).
+///
+/// Motors, end stops, friction and contacts have impulses p with bounds, along rows P. These hold against what loads do
+/// in the whole step:
+///
+///     u = v + h M⁻¹ f + M⁻¹ (G(q)ᵀ λ + P(q)ᵀ p),  q' = q + h u,  v' = u
+///
+/// So there the speeds are those of the middle of the step. Gaps from elsewhere, such as those that a host leaves,
+/// close without speed.
 ///
 /// Each phase of the step is a class, which knows those before it: `JointedBodies` and `DeadCentres` what holds without
 /// bounds, `JointClosing`, `MechanismImpulses`, `MechanismReactions`.
