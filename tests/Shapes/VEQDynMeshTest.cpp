@@ -362,6 +362,7 @@ TEST_F(Mesh, LiesOnItsFacesAlsoWhereVerticesStandOnTheirEdges) {
         for (VEQTYV3Vector& vertex : box.vertices)
             vertex = turn * vertex;
         const auto mesh = Make(box);
+        mesh->SetConvex(true);
         for (const VEQTYV3Vector& normal : {VEQTYV3Vector(0, 0, 1), VEQTYV3Vector(0, -1, 0)}) {
             VEQDynSupportFace face;
             mesh->GetSupportFace(turn * normal, face);
