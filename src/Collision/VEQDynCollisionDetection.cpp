@@ -146,12 +146,13 @@ struct VEQDynCollisionDetection::Worker {
 struct alignas(64) VEQDynCollisionDetection::Placed {
     VEQTYVTransformation placement;
     const VEQDynShape* shape = nullptr;
-    double reach = 0.0;   // how far loads may take it in the step
-    VEQTYV3Vector drift;  // where its speed takes it besides
-    double leap = 0.0;    // how far what has changed its speed in the last step takes it in this one
-    double margin = 0.0;  // of a gap that is surely one
-    double radius = 0.0;  // of a ball around the origin of its frame that holds it
-    double gone = 0.0;    // at least as far as any of its points has gone from pass to pass
+    double reach = 0.0;    // how far loads may take it in the step
+    VEQTYV3Vector drift;   // where its speed takes it besides
+    double leap = 0.0;     // how far what has changed its speed in the last step takes it in this one
+    VEQTYV3Vector stride;  // where its speed takes it in the step
+    double margin = 0.0;   // of a gap that is surely one
+    double radius = 0.0;   // of a ball around the origin of its frame that holds it
+    double gone = 0.0;     // at least as far as any of its points has gone from pass to pass
     bool isConvex = false;
     bool isPlain = false;  // something may be kept of the pairs that it belongs to
 };
@@ -324,6 +325,7 @@ void VEQDynCollisionDetection::NotePlace(int i) {
     if (const VEQDynPhysical* body = collidable.AsPhysical(); body && body->IsActive()) {
         const double h = solver_.GetStep();
         placed.leap = FromImplDistance(factory, h * h * body->GetAcceleration()[0].Norm());
+        placed.stride = FromImplDistanceVector(factory, h * body->GetVelocity().linear);
     }
     placed.margin = clearly * placed.shape->GetDiameter();
     placed.isConvex = placed.shape->IsConvex();
@@ -563,11 +565,13 @@ double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
     const double radius = GetRadiusOfSmaller(a, b);
     // Bodies that a load would take farther in the step than they are large, as between the jaws of a vice, seldom
     // touch all over: they lean on an edge or a corner, and would turn about it through each other. So do those on whom
-    // a blow has just come down, which goes on to others now. Others only tilt as far as they fall in the step; where
-    // they have just come to lie, as from slab to slab, no contact of the last step holds them.
+    // a blow has just come down, which goes on to others now, and those who land so fast that all their corners come
+    // down within the step, though one is first. Others only tilt as far as they fall in the step; where they have just
+    // come to lie, as from slab to slab, no contact of the last step holds them.
     constexpr double leaning = 0.1;  // as a share of the radius, and so about the angle at which they may lean
     const double reach = placedA.reach + placedB.reach;
-    const bool mayLean = reach > radius || std::max(placedA.leap, placedB.leap) > leaning * radius;
+    const double leap = std::max({placedA.leap, placedB.leap, (placedA.stride - placedB.stride).Norm()});
+    const bool mayLean = reach > radius || leap > leaning * radius;
     double way = 0.0;
     if (areConvex && a.GetObjectType() == eRigidBody && b.GetObjectType() == eRigidBody)
         way = mayLean ? leaning * radius : std::min(reach, leaning * radius);
