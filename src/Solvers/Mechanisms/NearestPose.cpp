@@ -28,6 +28,11 @@ VEQTYV3Vector MeasureTurn(const VEQTYVQuaternion& from, const VEQTYVQuaternion& 
     return angle * axis;
 }
 
+/// Direction in which a contact pushes one of its two.
+VEQTYV3Vector GetPushOn(const VEQDynCollision& contact, int side) {
+    return side == 0 ? contact.GetContactInfo().normal : -contact.GetContactInfo().normal;
+}
+
 }  // namespace
 
 void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsland& island) {
@@ -47,6 +52,7 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
             });
         GoTo(starts);
         keyframe.wayInMechanism = SetOutFor(ends);
+        SpareHeldThings(keyframe.wayInMechanism->motion);
         keyframe.wayInMechanism->isForced |= distance > there;
         if (isFree) keyframe.wayInMechanism->softness = 0.0;
     }
@@ -100,12 +106,16 @@ bool NearestPose::AddJoint(VEQDynJoint& joint) {
            std::ranges::all_of(joint.GetElementaryJoints(), [this](const auto& part) { return AddJoint(*part); });
 }
 
-/// Loose things can be pushed away, and there may be a way round those that the bodies do not touch yet.
+/// Loose things can be pushed away, unless others hold them from behind (`held_`), and there may be a way round those
+/// that the bodies do not touch yet.
 void NearestPose::FindWalls(const VEQDynMSSimuIsland& island) {
+    constexpr double opposite = 0.9;  // cosine
     walls_.clear();
+    held_.clear();
     const auto isLoose = [this](const VEQDynCollidable* one) {
         return GetIndex(one) < 0 && one->AsPhysical() && !one->IsFixed();
     };
+    const auto isLed = [this](const VEQDynCollidable* one) { return GetIndex(one) == led_; };
     const auto isOfOthers = [](const VEQDynCollision* a, const VEQDynCollision* b) {
         return a->GetCollidableA() != b->GetCollidableA() || a->GetCollidableB() != b->GetCollidableB();
     };
@@ -114,10 +124,33 @@ void NearestPose::FindWalls(const VEQDynMSSimuIsland& island) {
         return contact->GetContactInfo().depth >= -slightGap || contact->GetRowMultipliers()[0] > 0.0;
     };
     const std::vector<VEQDynCollision*>& contacts = island.GetContacts();
+    std::vector<const VEQDynCollidable*> pushed;  // one by the other, up to what gives no way
+    const auto canBePushedAway = [&](const VEQDynCollision& contact) {
+        const int loose = isLed(contact.GetCollidableA()) ? 1 : 0;
+        const VEQTYV3Vector push = GetPushOn(contact, loose);
+        pushed.assign(1, loose == 0 ? contact.GetCollidableA() : contact.GetCollidableB());
+        for (std::size_t i = 0; i < pushed.size(); ++i) {
+            for (const VEQDynCollision* behind : contacts) {
+                const int side = behind->GetCollidableA() == pushed[i] ? 0 : 1;
+                const VEQDynCollidable* const met[] = {behind->GetCollidableA(), behind->GetCollidableB()};
+                const VEQDynCollidable* next = met[1 - side];
+                if (met[side] != pushed[i] || GetIndex(next) >= 0 || !touches(behind) ||
+                    Dot(GetPushOn(*behind, side), push) > -opposite)
+                    continue;
+                if (!isLoose(next)) return false;
+                if (std::ranges::find(pushed, next) == pushed.end()) pushed.push_back(next);
+            }
+        }
+        return true;
+    };
     for (auto first = contacts.begin(), end = first; first != contacts.end(); first = end) {
         end = std::find_if(first, contacts.end(), [&](const auto* other) { return isOfOthers(*first, other); });
         const VEQDynCollidable* const met[] = {(*first)->GetCollidableA(), (*first)->GetCollidableB()};
-        if (std::ranges::any_of(met, isLoose) || std::none_of(first, end, touches)) continue;
+        if (std::none_of(first, end, touches)) continue;
+        if (std::ranges::any_of(met, isLoose)) {
+            if (std::ranges::any_of(met, isLed) && !canBePushedAway(**first)) held_.push_back(*first);
+            continue;
+        }
         for (const VEQDynCollision* contact : std::ranges::subrange(first, end)) {
             const VEQDynContactData& info = contact->GetContactInfo();
             Wall& wall = walls_.emplace_back(contact);
@@ -127,6 +160,25 @@ void NearestPose::FindWalls(const VEQDynMSSimuIsland& island) {
                 wall.points[side] = wall.bodies[side] < 0 ? place : met[side]->GetTransformationRef().Inverse() * place;
             }
         }
+    }
+}
+
+/// Squeezed between the body and what gives no way, light things would shoot out. So the hand does not press on, and
+/// moves the body aside only if it pulls harder than friction would hold it.
+void NearestPose::SpareHeldThings(VEQDynTwist& way) const {
+    const VEQTYV3Point centre = bodies_[led_].body->GetState().comPosition;
+    for (const VEQDynCollision* contact : held_) {
+        const VEQTYV3Vector push = GetPushOn(*contact, GetIndex(contact->GetCollidableA()) == led_ ? 1 : 0),
+                            wayThere = way.linear + Cross(way.angular, contact->GetMeetingPoint() - centre);
+        const double pressed = Dot(wayThere, push);
+        if (!(pressed > 0.0)) continue;
+        const VEQTYV3Vector aside = wayThere - pressed * push;
+        const double held = contact->ComputeFrictionCoefficient() * pressed, length = aside.Norm();
+        if (length <= held) {
+            way = {};
+            return;
+        }
+        way.linear -= pressed * push + held / length * aside;
     }
 }
 

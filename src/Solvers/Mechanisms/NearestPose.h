@@ -53,6 +53,7 @@ private:
     double FollowAims(double damping);
     bool KeepWithinStops();
     void FindWalls(const VEQDynMSSimuIsland& island);
+    void SpareHeldThings(VEQDynTwist& way) const;
     VEQTYV3Point GetPlace(const Wall& wall, int side) const;
     double MeasureDepth(const Wall& wall) const;
     void KeepBefore(const Wall& wall);
@@ -83,6 +84,7 @@ private:
     std::size_t nbJoints_ = 0;        // links; those for the end stops that are reached follow
     std::vector<char> haveStops_;
     std::vector<Wall> walls_;
+    std::vector<const VEQDynCollision*> held_;  // of the led body, with loose things that it cannot push away
     std::vector<Reached> reached_;
     std::vector<Aim> aims_;  // from where the bodies stand
     std::vector<Answer> answers_;

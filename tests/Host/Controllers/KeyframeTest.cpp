@@ -450,6 +450,30 @@ TEST(Keyframe, RestsAtAWall) {
     }
 }
 
+/// If the hand pressed on, what is light would shoot out, and the body leap after it.
+TEST(Keyframe, RestsAtLooseThingsBeforeAWall) {
+    for (const double mass : {0.01, 1.0}) {
+        for (const double step : {0.001, 0.01}) {
+            Scene scene({.step = step});
+            scene.Floor();
+            scene.Box({0.5, 1, 1}, 1.0, {1.5, 0, 1})->SetFixed(true);
+            TYVDynRigidBody* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.1});
+            TYVDynRigidBody* const loose[] = {scene.Box({0.1, 0.1, 0.1}, mass, {0.4, 0, 0.1}),
+                                              scene.Box({0.1, 0.1, 0.1}, mass, {0.7, 0, 0.1})};
+            Keyframes keyframes(scene);
+            double fastest = 0.0;
+            for (double time = step; time < 2.0; time += step) {
+                keyframes.MoveCenter(box, {std::min(time, 1.0), 0, 0.1});
+                scene.Run(step);
+                for (const TYVDynRigidBody* one : {box, loose[0], loose[1]})
+                    fastest = std::max(fastest, scene.Velocity(one).Norm());
+            }
+            EXPECT_LT(fastest, 3.0);
+            EXPECT_NEAR(scene.Position(box).x, 0.5, 0.02);
+        }
+    }
+}
+
 TEST(Keyframe, DoesNotTakeBodiesThroughAThinWall) {
     Scene scene;
     scene.Floor();
