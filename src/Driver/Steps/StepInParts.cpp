@@ -27,13 +27,32 @@ bool StepInParts::Take() {
     return isSolved;
 }
 
-void StepInParts::BeginPart(double left) {
+void StepInParts::BeginPart(double left, double longest) {
     VEQDynStepping& stepping = solver_.GetStepping();
-    const double nbParts = std::ceil(left / solver_.GetMotionSolver().FindLongestPart() - rounding);
+    longest = std::min(longest, solver_.GetMotionSolver().FindLongestPart());
+    const double nbParts = std::ceil(left / longest - rounding);
     solver_.AimAt(solver_.GetTime() + std::max(solver_.GetTimeLeftInSubstep(), left));
     if (nbParts > 1.0) stepping.whole = std::max(stepping.whole, left);
     stepping.substep = left / std::max(nbParts, 1.0);
 }
+
+/// Who is pressed on all the time, as washing that is spun, meets others in one part after the other. Then the next one
+/// is first tried little longer than the last one, and ever more so while it holds.
+class StepInParts::Caution {
+public:
+    void Learn(double part, bool haveMet) {
+        constexpr double little = 1.2;
+        if (haveMet && (hadMet_ || longest_ < HUGE_VAL)) growth_ = little;
+        longest_ = growth_ * part;
+        growth_ *= growth_;
+        hadMet_ = haveMet;
+    }
+    double GetLongest() const { return longest_; }
+
+private:
+    double longest_ = HUGE_VAL, growth_ = HUGE_VAL;  // of the next part
+    bool hadMet_ = false;
+};
 
 bool StepInParts::TakeInParts(TakenStep step) {
     double& part = solver_.GetStepping().substep;
@@ -42,7 +61,9 @@ bool StepInParts::TakeInParts(TakenStep step) {
     solver_.GetStepping().whole = whole;
     LoadsOfParts loads;
     DriveForces ofDrives;
+    Caution caution;
     while (true) {
+        const int nbTakenBack = nbTakenBack_;
         step = EndWhereBodiesMeet(FollowLoads(std::move(step)), solver_.GetTime() - begin);
         isSolved &= step.HasArrived();
         Accept(std::move(step));
@@ -54,7 +75,8 @@ bool StepInParts::TakeInParts(TakenStep step) {
         const double left = begin + whole - (solver_.GetTime() + part);
         if (part == whole || !(left > rounding * whole)) break;
         solver_.SetTime(solver_.GetTime() + part);
-        BeginPart(left);
+        caution.Learn(part, nbTakenBack_ > nbTakenBack);
+        BeginPart(left, caution.GetLongest());
         step = solver_.TryStep(false);
     }
     if (part < whole) {

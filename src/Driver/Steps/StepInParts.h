@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "Solvers/MotionStep.h"
 
 class VEQDynSolver;
@@ -17,8 +19,9 @@ public:
     virtual bool Take();
 
 protected:
-    /// What is left of the step is taken at once, unless loads would throw light bodies about by then.
-    void BeginPart(double left);
+    /// What is left of the step is taken at once, unless that is longer than a part may be, or loads would throw light
+    /// bodies about by then.
+    void BeginPart(double left, double longest = HUGE_VAL);
     /// Accepts a step that has been tried, or the part of it after which bodies meet that loads would take through each
     /// other; then the rest in the same way. False when something could not be moved.
     bool TakeInParts(TakenStep step);
@@ -34,6 +37,7 @@ protected:
     VEQDynSolver& solver_;
 
 private:
+    class Caution;
     TakenStep FollowLoads(TakenStep step);
 
     int nbTakenBack_ = 0;  // trials, because bodies have met
