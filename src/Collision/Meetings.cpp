@@ -148,7 +148,7 @@ public:
     };
     /// Where one is deeper in the other one in the end than the next step may find it, and has come in.
     std::optional<Overlap> FindOverlap() {
-        if (!(size_ > 0.0) || AreHarmless() || AreClearlyApart() || !(MeasureDepth(1.0) > 0.0)) return {};
+        if (!(size_ > 0.0) || AreHarmless() || AreClearlyApart(1.0, 0.0) || !(MeasureDepth(1.0) > 0.0)) return {};
         // Who lands on a side goes on to touch with all of it, although the blow leaves him turning a little: so piles
         // stand on which boxes are dropped. Balls hand on a blow the better, the less deep they are.
         constexpr double ofBall = 1e-5, ofSide = 0.02;
@@ -201,25 +201,35 @@ private:
         return reachOfA > 0.0 && reachOfB > 0.0 && (start + nearest * way).Norm() > reachOfA + reachOfB;
     }
 
-    /// Whether they have not come so much nearer that one could be through the other, nor deeper than the next step may
-    /// find them.
+    /// Whether one is never through the other, nor deeper than the next step may find them. Between two looks nobody
+    /// gets from one side to the other one.
     bool AreStillBeside() {
-        if (areThrown_ || fastest_ > thickness_) return false;
+        if (areThrown_) return false;
         const double deepest = areDriven_ ? GetShallow() : 0.5 * thickness_;
-        return deepest > 0.0 && (fastest_ <= deepest || MeasureDepth(1.0) <= deepest);
+        if (!(deepest > 0.0)) return false;
+        if (fastest_ <= deepest) return true;
+        constexpr double mostLooks = 6.0;  // more cost as much as to find out when they touch
+        const double nbLooks = fastest_ > thickness_ ? std::ceil(fastest_ / (thickness_ - deepest)) : 1.0;
+        if (nbLooks > mostLooks) return false;
+        for (double look = nbLooks; look > 0.0; --look) {
+            if (AreDeeper(look / nbLooks, deepest)) return false;
+        }
+        return true;
     }
+    bool AreDeeper(double time, double depth) { return !AreClearlyApart(time, -depth) && MeasureDepth(time) > depth; }
 
     const VEQDynCDContact& FindDeepest() const {
         return *std::ranges::max_element(found_, {}, &VEQDynCDContact::depth);
     }
 
-    /// Whether a plane across the line between their centres lies between them in the end.
-    bool AreClearlyApart() const {
+    /// Whether a plane across the line between their centres has such a gap on both sides; negative: so much of them
+    /// may reach across it.
+    bool AreClearlyApart(double time, double gap) const {
         if (!a_.GetShape()->IsConvex() || !b_.GetShape()->IsConvex() || !(wayOfB_.GetReach() > 0.0)) return false;
-        const VEQTYV3Vector apart = wayOfA_.GetCentre(1.0) - wayOfB_.GetCentre(1.0);
+        const VEQTYV3Vector apart = wayOfA_.GetCentre(time) - wayOfB_.GetCentre(time);
         const double distance = apart.Norm();
         return distance > 0.0 &&
-               MeasureGapAlong(apart / distance, Place(a_, wayOfA_, 1.0), Place(b_, wayOfB_, 1.0)) >= 0.0;
+               MeasureGapAlong(apart / distance, Place(a_, wayOfA_, time), Place(b_, wayOfB_, time)) >= gap;
     }
 
     /// When they first touch. While a plane lies between them, only what goes across it brings them together.
