@@ -453,6 +453,7 @@ bool VEQDynNarrowPhase::WillMeet(VEQDynCollisionDetectionOp& op, const Operand& 
 
 void VEQDynNarrowPhase::FindContactsAhead(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b,
                                           bool swapped, std::vector<VEQDynCDContact>& contacts) {
+    constexpr double alongGap = 0.7;  // cosine
     op.SetMemory(nullptr);
     const Gap gap = FindGap(op, a, b, reach_);
     if (!(gap.distance > 0.0) || gap.distance >= reach_ || !WillMeet(op, a, b, swapped, gap)) return;
@@ -461,8 +462,17 @@ void VEQDynNarrowPhase::FindContactsAhead(VEQDynCollisionDetectionOp& op, const 
     op.SetPlacements({a.placement.GetVector() + moved, a.placement.GetMatrix()}, b.placement);
     op.SetFormerNormal(gap.normal);
     op.Run();
+    const VEQTYV3Vector acrossGap = moved;
     LetPass(op, a, b, swapped, gap.distance, moved);
+    // Who is farther aside than he is large may come to the nearest corner, but not down on the face beside it.
+    const auto measureSize = [&](const Operand& operand) {
+        const auto extent = operand.shape->GetExtent(operand.placement.GetMatrix().MultTranspose(gap.normal), 0.0);
+        return extent.upper - extent.lower;
+    };
+    const bool hasPassed = moved != acrossGap, areConvex = a.shape->IsConvex() && b.shape->IsConvex();
     for (VEQDynCDContact contact : op.GetContacts()) {
+        const bool isAside = areConvex && !hasPassed && Dot(contact.normal, gap.normal) < alongGap;
+        if (isAside && gap.distance > std::min(measureSize(a), measureSize(b))) contact.normal = gap.normal;
         contact.depth += Dot(contact.normal, moved);
         contact.isAhead = true;
         contact.elementA += static_cast<unsigned>(a.elementOffset);

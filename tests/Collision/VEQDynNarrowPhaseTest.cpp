@@ -51,6 +51,16 @@ TEST_F(NarrowPhase, TakesCompoundsApart) {
     EXPECT_FALSE(Touch(*nest, {{0, 0, 0.6}, {}}, *floor));
 }
 
+/// What goes down far aside does not press on what lies lower.
+TEST_F(NarrowPhase, LooksAheadAcrossTheWholeGap) {
+    const auto a = Make<VEQDynBox>(0.03, 0.03, 0.03), b = Make<VEQDynBox>(0.1, 0.02, 0.02);
+    phase.LookAhead({0, 0, -0.4}, 3.0);
+    phase.ComputePair({a.Get(), {{0.8, 2, 0.3}, {}}}, {b.Get(), {}}, &contacts);
+    ASSERT_FALSE(contacts.empty());
+    for (const VEQDynCDContact& contact : contacts)
+        EXPECT_LT(contact.depth, -1.5);
+}
+
 TEST_F(NarrowPhase, TestsSphereSetsAgainstEachOther) {
     const auto a = Make<VEQDynSphereSet>(), b = Make<VEQDynSphereSet>();
     for (int i = 0; i < 3; ++i) {
