@@ -42,6 +42,7 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
     if (Gather(keyframe.GetBodyA())) {
         FindWalls(island);
         const std::vector<Place> starts = GetPlaces();
+        firstWays_.clear();
         double distance = Descend();
         if (distance > there && LeaveDeadCentre(distance)) distance = MeasureDistance();
         const std::vector<Place> ends = GetPlaces();
@@ -208,6 +209,7 @@ double NearestPose::Descend() {
         const double kept = (distance * distance - reached * reached) / promised, gone = distance - reached;
         isNearer = gone > 0.0;
         isNearer ? void(distance = reached) : GoTo(start);
+        if (isNearer && firstWays_.empty()) firstWays_ = ways_;
         if (turn < still && gone < still) break;
         damping *= kept > good ? 0.1 : kept > poor ? 1.0 : 10.0;
     }
@@ -238,9 +240,11 @@ bool NearestPose::LeaveDeadCentre(double distance) {
     }
     if (most == 0.0) return false;
     const std::vector<Place> start = GetPlaces();
+    Values formerWays = std::exchange(firstWays_, ways_);
     Go();
     if (Descend() < (1.0 - aside) * distance) return true;
     GoTo(start);
+    firstWays_.swap(formerWays);
     return false;
 }
 
@@ -525,13 +529,21 @@ void NearestPose::GoWays(const Values& ways) {
 /// How the body begins its way to there. Where a push towards the target would not turn it likewise, as where an arm is
 /// stretched, it has to be turned as well.
 VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& places) {
-    constexpr double similar = 0.5, slight = 1e-6;
+    constexpr double similar = 0.5, slight = 1e-6, straight = 0.5;
     LookAnew();
     std::vector<VEQDynTwist> ways;
+    double turn = 0.0, firstTurn = 0.0;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         const VEQDynBodyState& state = bodies_[i].body->GetState();
         ways.push_back(
             {places[i].position - state.comPosition, MeasureTurn(state.comOrientation, places[i].orientation)});
+        turn = std::max(turn, ways[i].angular.Norm());
+        if (!firstWays_.empty()) firstTurn = std::max(firstTurn, ToTwist(i, firstWays_).angular.Norm());
+    }
+    // Who turns far does not go straight there: a piston may have to go on before it comes back.
+    if (turn > straight && firstTurn > 0.0) {
+        for (std::size_t i = 0; i < bodies_.size(); ++i)
+            ways[i] = turn / firstTurn * ToTwist(i, firstWays_);
     }
     unknowns_.assign(hardSoftness_.size(), 0.0);
     for (const Link& link : links_) {
@@ -553,8 +565,8 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
     for (Aim& aim : aims_)
         aim.way = ComputePower(aim.load, way);
     FollowAims(slight);
-    const VEQTYV3Vector turn = ToTwist(led_, ways_).angular;
-    return {way, inertia, softness, (turn - way.angular).Norm() > similar * way.angular.Norm() + slight, widest};
+    const VEQTYV3Vector pushed = ToTwist(led_, ways_).angular;
+    return {way, inertia, softness, (pushed - way.angular).Norm() > similar * way.angular.Norm() + slight, widest};
 }
 
 /// Near a dead centre, and where an arm is nearly stretched, a small way of the body takes a wild one of others, and so

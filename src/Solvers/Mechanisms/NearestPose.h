@@ -90,5 +90,5 @@ private:
     std::vector<Answer> answers_;
     double alone_ = 0.0;  // largest answer of the body along an aim if no joint held it
     std::vector<VEQTYV3x3Matrix> tensions_;
-    Values ways_, errors_;
+    Values ways_, errors_, firstWays_;
 };

@@ -345,6 +345,30 @@ TEST(Keyframe, TurnsACrankTowardsTheHand) {
     }
 }
 
+/// The hand goes straight across the circle. The piston has to go on with the crank before it comes back.
+TEST(Keyframe, TurnsACrankPastWhereItsPistonComesBack) {
+    for (const double angle : {120.0, 150.0, -160.0}) {
+        Scene scene({.gravity = {}});
+        const Vector pin = {0, 0.15, 0}, joint = {std::sqrt(0.25 - 0.0225), 0, 0};
+        TYVDynRigidBody *crank = scene.Body(nullptr, 0.5, {1e-3, 1e-3, 1e-3}, 0.5 * pin),
+                        *rod = scene.Body(nullptr, 0.5, {1e-2, 1e-2, 1e-2}, 0.5 * (pin + joint)),
+                        *piston = scene.Body(nullptr, 10.0, {1e-2, 1e-2, 1e-2}, joint);
+        scene.Hinge(scene.Floor(), crank, {0, 0, 0}, {0, 0, 1});
+        scene.Hinge(crank, rod, pin, {0, 0, 1});
+        scene.Hinge(rod, piston, joint, {0, 0, 1});
+        scene.Join(scene.Factory()->CreateSliderJoint(scene.Floor(), piston), joint, {1, 0, 0});
+        Keyframes keyframes(scene);
+        const Vector end = {-0.15 * std::sin(Degrees(angle)), 0.15 * std::cos(Degrees(angle)), 0};
+        for (int i = 1; i <= 300; ++i) {
+            const double now = GetAngleAboutZ(crank);
+            keyframes.MovePoint(crank, {-0.15 * std::sin(now), 0.15 * std::cos(now), 0},
+                                pin + std::min(i / 60.0, 1.0) * (end - pin));
+            scene.Run(0.01);
+        }
+        EXPECT_NEAR(std::remainder(GetAngleAboutZ(crank) - Degrees(angle), Degrees(360)), 0.0, 1e-3) << angle;
+    }
+}
+
 /// A boom on a column, on a carriage that runs freely, is dragged beyond its reach while bodies keep no speeds.
 TEST(Keyframe, LeadsMachinesInTheSpecialMode) {
     constexpr double step = 0.01;
