@@ -252,6 +252,29 @@ TEST(Rolling, BeginsWhenABallLands) {
     }
 }
 
+/// Its lowest point runs round the rim ever faster.
+TEST(Rolling, APlateWobblesDownOnTheGroundAndNotIntoIt) {
+    constexpr double radius = 0.12, half = 0.01;
+    for (const double tilt : {0.3, 0.8}) {
+        Scene scene({.restitution = 0.5, .step = 0.001});
+        TYVDynRigidBody* ground = scene.Body(scene.Factory()->CreatePlane(), 1.0, {1, 1, 1}, {});
+        ground->SetFixed(true);
+        const double height = radius * std::sin(tilt) + half * std::cos(tilt);
+        TYVDynRigidBody* plate = scene.Cylinder(radius, half, 0.4, {0, 0, height});
+        plate->RotateAroundAxis(0, 0, height, tilt, 0, 1, 0);
+        scene.SetVelocity(plate, {}, {1, 0, 20});
+        double deepest = 0.0;
+        for (int i = 0; i < 8000; ++i) {
+            scene.Run(0.001);
+            double r[3][3];
+            plate->GetRotationMatrix(r);
+            const double lowest = half * std::abs(r[2][2]) + radius * std::hypot(r[2][0], r[2][1]);
+            deepest = std::max(deepest, lowest - scene.Position(plate).z);
+        }
+        EXPECT_LT(deepest, 0.0025) << tilt;
+    }
+}
+
 /// Steps pass it by as long as it is fixed, between others and after it has moved.
 TEST(Motion, WhatIsFixedForgetsItsPushesAndFallsOnceItIsLetGo) {
     Scene scene;

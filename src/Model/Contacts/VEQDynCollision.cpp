@@ -105,6 +105,30 @@ VEQTYV3Point FindMeetingPoint(const VEQDynCollidable& a, const VEQDynCollidable&
     return contact.point + fromA * contact.normal;
 }
 
+/// How far the lowest point of a leaning cylinder goes round its rim in half a step, by which the body's own turn would
+/// take it into the ground: a plate that wobbles to rest would sink in by its thickness.
+VEQTYV3Vector FindWayRoundRim(const VEQDynCollidable& collidable, const VEQDynContactData& contact) {
+    constexpr double standing = 0.02, lowest = 0.99, farthest = 0.2;  // sine, cosine, share of the radius
+    const VEQDynPhysical* body = MovableBody(&collidable);
+    if (!body || !body->GetShape() || body->GetShape()->GetKind() != eCylinder || !body->GetSolver()) return {};
+    const VEQTYVTransformation& placement = body->GetTransformationRef();
+    const VEQTYV3Vector &n = contact.normal, axis = placement.GetMatrix().GetColumn(2),
+                        arm = contact.point - VEQTYV3Point(placement.GetVector());
+    const double along = Dot(arm, axis);
+    const VEQTYV3Vector out = arm - along * axis, slope = n - Dot(n, axis) * axis;
+    const double radius = out.Norm(), side = Dot(out, slope) < 0.0 ? -1.0 : 1.0;
+    if (!(slope.Norm() > standing) || !(side * Dot(out, slope) > lowest * radius * slope.Norm())) return {};
+    VEQTYV3Vector later = axis + 0.5 * body->GetSolver()->GetStep() * Cross(body->GetState().angularVelocity, axis);
+    later.Normalize();
+    const VEQTYV3Vector laterSlope = n - Dot(n, later) * later;
+    if (!(laterSlope.SquareNorm() > 0.0)) return {};
+    VEQTYV3Vector way =
+        side * radius * (1.0 / laterSlope.Norm() * laterSlope - 1.0 / slope.Norm() * slope) + along * (later - axis);
+    way -= Dot(way, n) * n;
+    const double length = way.Norm();
+    return length > farthest * radius ? farthest * radius / length * way : way;
+}
+
 /// What lies on a surface that goes round moves straight on in a step, and would get farther and farther out. So the
 /// surface leads it inwards by this speed, as far as the two turn together: a ball rolls on elsewhere. The time is that
 /// by which the speed of its way runs behind the one that the contact sets.
@@ -227,6 +251,8 @@ void VEQDynCollision::UpdateContact() {
 void VEQDynCollision::ComputeContactFrame() {
     const VEQTYV3Vector& n = contact_.normal;
     meetingPoint_ = FindMeetingPoint(*a_, *b_, contact_);
+    for (const VEQDynCollidable* collidable : {a_, b_})
+        meetingPoint_ += FindWayRoundRim(*collidable, contact_);
     if (std::abs(1.0 - n.SquareNorm()) > 1e-3) return;
     const VEQDynPhysical *bodyA = a_->AsPhysical(), *bodyB = b_->AsPhysical();
     if (!bodyA || !bodyB) return;
