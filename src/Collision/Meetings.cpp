@@ -154,7 +154,7 @@ public:
         constexpr double ofBall = 1e-5, ofSide = 0.02;
         const bool isAnyBall = a_.GetShape()->GetKind() == eSphere || b_.GetShape()->GetKind() == eSphere;
         const double kept = isAnyBall ? ofBall * size_ : std::max(GetSlack(), ofSide * thickness_);
-        const VEQDynCDContact& last = FindDeepest();
+        const VEQDynCDContact& last = found_[deepestThatPushes_];
         const double depth = ToImplDistance(factory_, last.depth - kept), way = MeasureParting(last, 1.0, 0.0);
         if (!(depth > 0.0 && depth < way)) return {};
         return Overlap{last.normal, depth, way};
@@ -358,9 +358,11 @@ private:
             wayOutFromB_ = b.placement.GetMatrix().MultTranspose(wayOut_);
         }
         double deepest = -HUGE_VAL;
-        for (const VEQDynCDContact& contact : found_) {
-            if (contact.depth > deepest && (!areThrown_ || GoThrough(contact, time)) && Pushes(contact))
-                deepest = contact.depth;
+        for (std::size_t i = 0; i < found_.size(); ++i) {
+            const VEQDynCDContact& contact = found_[i];
+            if (!(contact.depth > deepest) || (areThrown_ && !GoThrough(contact, time)) || !Pushes(contact)) continue;
+            deepest = contact.depth;
+            deepestThatPushes_ = i;
         }
         return deepest;
     }
@@ -391,6 +393,7 @@ private:
     const bool areThrown_, areDriven_;
     std::optional<PairJoints> joints_;  // once somebody asks
     std::vector<VEQDynCDContact>& found_;
+    std::size_t deepestThatPushes_ = 0;  // of those found last
 };
 
 void VEQDynCollisionDetection::Meetings::Begin(bool areThrown, bool areSteady) {
@@ -536,7 +539,7 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
     arePressed_.assign(detector_.collidables_.size(), false);
     for (const auto& contact : detector_.collisions_) {
         const VEQDynContactData& found = contact->GetContactInfo();
-        const std::pair pair(found.indexA, found.indexB);
+        const std::pair<int, int> pair(std::minmax(found.indexA, found.indexB));  // hosts tell them in any order
         if (!touching_.empty() && touching_.back() == pair) continue;
         touching_.push_back(pair);
         if (contact->GetCollidableA()->IsActive() && contact->GetCollidableB()->IsActive())

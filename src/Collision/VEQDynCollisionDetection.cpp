@@ -540,7 +540,7 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
         FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), worker);
     if (!areConvex && nbTouching > 0) wayOfCorners = GetWayOfCorners(pair);
     if (wayOfCorners > 0.0 && nbTouching > 0) {
-        if (!worker.narrowPhase.TellsNearCorners()) FindCornersAhead(pair, wayOfCorners, worker);
+        if (!areConvex || !worker.narrowPhase.TellsNearCorners()) FindCornersAhead(pair, wayOfCorners, worker);
         AddCornersAhead(pair, worker);
     }
     reduce(nbTouching);
