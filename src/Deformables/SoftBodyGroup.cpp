@@ -424,13 +424,13 @@ double SoftBodyGroup::Balance() {
 }
 
 /// The second order goes on by the motion that has been. Where the ground stops that with a blow, it would throw back
-/// at full speed: so it begins anew whenever the ground suddenly carries more or less. Who yields would feel too little
-/// by that, since part of each push comes in later steps.
+/// at full speed: so it begins anew whenever the ground suddenly carries more or less. Who yields, or is kicked by the
+/// host, would feel too little by that, since part of each push comes in later steps.
 void SoftBodyGroup::EndSmoothMotion() {
     if (!touches_.GetAll().empty()) return;
     for (const Member& member : members_) {
         VEQDynSoftBody& body = *member.body;
-        if (!body.supports_.GetCarriers().empty()) continue;
+        if (!body.supports_.GetCarriers().empty() || body.isKicked_) continue;
         VEQTYV3Vector former, now;
         for (const VEQDynSoftBody::Load& load : body.loads_)
             former += load.force;

@@ -297,6 +297,7 @@ private:
     double inertia_ = 0.0;  // force of a mass of one for each unit of displacement; 0: the body is not dynamic
     bool isDynamic_ = true;
     bool hasFormerState_ = false;  // for the second order
+    bool isKicked_ = false;        // by the host, in this step
     int scheme_ = eBackwardEuler;
     bool isIterative_ = false;
     double iterativeTolerance_ = 1e-5f;

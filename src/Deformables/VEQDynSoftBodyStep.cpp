@@ -133,6 +133,7 @@ void VEQDynSoftBody::FeelCarriers(double h) {
 /// Shares out the forces of the host and of springs among the vertices, so that they move the body as a whole.
 void VEQDynSoftBody::AddLoads(double h) {
     VEQDynWrench impulse = std::exchange(impulse_, {});
+    isKicked_ = impulse.force != VEQTYV3Vector() || impulse.torque != VEQTYV3Vector();
     const VEQTYV3Point origin(GetState().comPosition);
     for (const auto& element : GetForceElements()) {
         const VEQTYV3Vector force = element->GetForce(), arm = element->GetApplicationPoint() - origin;
@@ -286,7 +287,6 @@ void VEQDynSoftBody::MoveOthers(double h) {
         supports_.Forget();
         x_ = former_ = start_;
         hasFormerState_ = false;
-        wasPut_ = {};
         loads_.clear();
         return;
     }

@@ -261,6 +261,7 @@ void VEQDynRRTree::StoreControllerLoads() const {
 }
 
 void VEQDynRRTree::ImposeRates(const TreeDynamics::WantedRates& wanted) {
+    CatchUp();
     dynamics_.SetState(state_);
     dynamics_.ImposeRates(wanted, state_.velocities);
     dynamics_.ProjectVelocities(state_.velocities);
@@ -321,6 +322,7 @@ void VEQDynRRTree::Show(const VEQDynRRDataForIntegrator& state) {
 
 void VEQDynRRTree::Place(const VEQDynRRDataForIntegrator& state) {
     state_ = state;
+    lag_ = 0.0;
     CloseLoops(state_);
     Write();
 }

@@ -65,6 +65,7 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
 /// False: only equations know what some of its joints hold.
 bool NearestPose::Gather(VEQDynPhysical& led) {
     metre_ = led.GetWorld() ? led.GetWorld()->GetMetre() : 1.0;
+    slightWay_ = closed * std::min(metre_, 1.0);
     mechanism_.Reset();
     bodies_.clear();
     formerIndices_.clear();

@@ -288,6 +288,24 @@ TEST(SoftBody, FeelsForcesAndSpringsAsAWhole) {
     }
 }
 
+TEST(SoftBody, LeavesTheFloorAsFastAsItIsKicked) {
+    for (const int scheme : {1, 2}) {
+        Scene scene({.step = 5e-3});
+        SoftCube cube(scene, 2, 0.2, {0, 0, 0.1}, 2.0);
+        cube.MakeElastic(1e5);
+        cube.body->SetSelfCollisionThickness(0.0);
+        cube.body->AddCollidable(scene.Floor(), 1);
+        cube.body->SetIntegrationScheme(scheme);
+        scene.Run(0.5);
+        const Vector centre = cube.GetCenter(), impulse{0, 0, 10.0};
+        scene.solver->AddForceAtPoint(cube.body, &centre.x, &impulse.x, true);
+        scene.Run(0.1);
+        double v[3];
+        cube.body->GetLinearVelocity(v[0], v[1], v[2]);
+        EXPECT_NEAR(v[2], 5.0 - 0.1 * 9.81, 0.2) << scheme;
+    }
+}
+
 /// Such a spring would swing many times in a step. It gives way by weight over stiffness all the same.
 TEST(SoftBody, HangsOnStiffSprings) {
     for (const double step : {1e-2, 2e-2}) {
