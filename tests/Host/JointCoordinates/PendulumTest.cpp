@@ -146,6 +146,32 @@ TEST(JointCoordinates, EveryJointTellsItsMotionAfterAStep) {
     }
 }
 
+/// A carriage bounces on a light foot, on one rail or two. Steps in which that touches the floor are taken otherwise.
+TEST(JointCoordinates, WhatHasBouncedFallsAsWeightTells) {
+    for (const int nbRails : {1, 2}) {
+        Scene scene({.restitution = 0.5});
+        scene.solver->EnableRRMode();
+        scene.Floor();
+        TYVDynRigidBody *post = scene.Rod(1.0, {}), *carriage = scene.Rod(10.0, {0, 0, 0.5}),
+                        *foot = scene.Ball(0.1, 0.05, {0, 0, 0.3});
+        post->SetFixed(true);
+        scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(carriage, foot)));
+        TYVDynJoint* rail = nullptr;
+        for (int i = 0; i < nbRails; ++i)
+            rail = scene.Join(scene.Factory()->CreateSliderJoint(post, carriage), {0.5 * i, 0, 0}, {0, 0, 1});
+        while (scene.Velocity(foot).z <= 0.0)
+            scene.Run(0.01);
+        for (int i = 0; i < 5; ++i) {
+            scene.Run(0.01);
+            double ofFoot[6], value, rate, alongRail;
+            foot->GetAcceleration(ofFoot);
+            rail->GetDofValues(0, value, rate, alongRail);
+            EXPECT_NEAR(ofFoot[2], -9.81, 1e-6) << nbRails << " rails, step " << i;
+            EXPECT_NEAR(alongRail, -9.81, 1e-6) << nbRails << " rails, step " << i;
+        }
+    }
+}
+
 /// 10 N along an axis of a body of 1 kg that glides over a plane and turns at 5 rad/s.
 TEST(JointCoordinates, AThrusterTurnsWithItsBodyWithinAStep) {
     for (const TYVDynIntegratorType method : {TYVDyn_Symplectic_Euler, TYVDyn_RK4}) {
