@@ -70,7 +70,7 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
         const double fastest = std::max(former.velocity[0].Norm(), state.linearVelocity.Norm());
         if (angle * toAxis_.Norm() > 2.0 * step * fastest + way_.Norm()) toAxis_ = {};
     }
-    isFree_ = !isLed && !isSteady && body->nbContacts == 0;
+    isFree_ = !isLed && !isSteady && body->GetMotionNotes().nbContacts == 0;
     mostTurn_ = angle;
     const VEQTYV3Vector inverse =
         body->GetInertia() ? body->GetInertia()->GetInversePrincipalMoments() : VEQTYV3Vector();

@@ -65,8 +65,9 @@ VEQTYV3Vector FindPart(const VEQTYV3Vector& change, const VEQTYV3Vector& byLoad)
 /// whoever is stopped again and again would gain the speed of whole steps while he hardly falls.
 void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double time, double h) {
     const VEQDynPhysical::PreviousState& former = body.GetPreviousState();
-    const VEQDynWrench load =
-        body.springForces == 0.0 ? body.GetStepForce() : body.GetAppliedForce(true) - body.GetAppliedForce(false);
+    const VEQDynWrench load = body.GetMotionNotes().springForces == 0.0
+                                  ? body.GetStepForce()
+                                  : body.GetAppliedForce(true) - body.GetAppliedForce(false);
     const VEQTYV3Vector velocity = body.GetState().linearVelocity, spin = body.ComputeSpin(),
                         formerSpin = body.ComputeSpin(former.velocity[1], former.comOrientation.GetMatrix()),
                         later = FindPart(velocity - former.velocity[0], h * body.GetState().inverseMass * load.force),
@@ -302,7 +303,9 @@ private:
     /// Loads may press bodies so deep into each other where one of them yields in the next step: as whoever falls to
     /// the ground sinks in.
     double GetShallow() const {
-        const auto yields = [](const VEQDynPhysical* body) { return body && body->IsActive() && !body->isDriven; };
+        const auto yields = [](const VEQDynPhysical* body) {
+            return body && body->IsActive() && !body->GetMotionNotes().isDriven;
+        };
         const VEQDynWorld* world = a_.GetWorld();
         if (!world || !(yields(&a_) || yields(b_.AsPhysical()))) return 0.0;
         const double h = detector_.solver_.GetWholeStep(), deepest = 2.0 * h * h * world->GetGravity().Norm();
@@ -313,7 +316,8 @@ private:
     /// ones. The ends of what tips over fall up to twice as far as its weight takes it.
     double GetPassable() const {
         const VEQDynPhysical* other = b_.AsPhysical();
-        const double fall = a_.wayByLoads.Norm() + (other && other->IsActive() ? other->wayByLoads.Norm() : 0.0);
+        const double fall = a_.GetMotionNotes().wayByLoads.Norm() +
+                            (other && other->IsActive() ? other->GetMotionNotes().wayByLoads.Norm() : 0.0);
         const double deepest = std::max(areHeld_ ? 0.5 * a_.GetHalfThickness() : 0.0, 2.0 * fall);
         return std::min(FromImplDistance(factory_, deepest), thickness_);
     }

@@ -631,12 +631,14 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
     TYVDynFactory& factory = solver_.GetFactory();
     const double h = solver_.GetStep();
     const Drift ofA(a, h), ofB(b, h);
-    const VEQTYV3Vector byLoads = a.wayByLoads - b.wayByLoads;
+    const MotionNotes &notesOfA = a.GetMotionNotes(), &notesOfB = b.GetMotionNotes();
+    const VEQTYV3Vector byLoads = notesOfA.wayByLoads - notesOfB.wayByLoads;
 
     const std::size_t nbTouching = worker.found.size();
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
-    worker.narrowPhase.LookAhead(FromImplDistanceVector(factory, byLoads),
-                                 FromImplDistance(factory, byLoads.Norm() + a.wayByOthers + b.wayByOthers));
+    worker.narrowPhase.LookAhead(
+        FromImplDistanceVector(factory, byLoads),
+        FromImplDistance(factory, byLoads.Norm() + notesOfA.wayByOthers + notesOfB.wayByOthers));
     worker.narrowPhase.ComputePair({a.GetShape(), FromImplTransformation(factory, ofA.placement)},
                                    {b.GetShape(), FromImplTransformation(factory, ofB.placement)}, &worker.found);
     const auto areTouching = [&](const VEQDynCDContact& ahead) {

@@ -219,7 +219,8 @@ DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const
     std::vector<const VEQDynPhysical*> bodies{&other};
     double weight = 1.0;  // of what can't be moved
     VEQTYV3Vector direction = placement.GetMatrix() * push;
-    const bool isPushed = other.nbContacts > 0 && other.GetSolver() && direction.Normalize() > 0.0;
+    const bool mayTouch = other.GetMotionNotes().nbContacts > 0 || !other.constraints.empty();
+    const bool isPushed = mayTouch && other.GetSolver() && direction.Normalize() > 0.0;
     for (std::size_t i = 0; isPushed && i < bodies.size(); ++i) {
         for (const auto& contact : static_cast<const MotionOwner*>(other.GetSolver())->GetContacts()) {
             const bool isA = contact->GetCollidableA() == bodies[i], isB = contact->GetCollidableB() == bodies[i];

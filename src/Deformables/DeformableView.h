@@ -54,7 +54,7 @@ struct DeformableView {
     }
     /// Others hold the body, too, and answer first when it is pushed: it feels a push in its next step.
     static bool IsHeldByOthers(const VEQDynPhysical& other) {
-        return !other.constraints.empty() || other.nbContacts > 0 || other.tree || !other.IsActive();
+        return !other.constraints.empty() || other.GetMotionNotes().nbContacts > 0 || other.tree || !other.IsActive();
     }
     /// Of the centre of mass, and spin.
     VEQDynTwist SeeMotion(const VEQDynPhysical& other) const;

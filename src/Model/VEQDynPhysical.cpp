@@ -161,7 +161,7 @@ void VEQDynPhysical::Arrive(const VEQTYV3Vector& spin, const VEQTYV3Vector& turn
 static VEQTYV3Vector GetTurnThatCounts(const VEQDynPhysical& body) {
     constexpr double onTheSpot = 0.1;
     const VEQTYV3Vector turn = body.GetVelocity().angular;
-    if (body.nbTouched < 2) return turn;
+    if (body.GetMotionNotes().nbTouched < 2) return turn;
     const VEQTYV3Vector ofSurface = body.GetTurnOfSurface();
     return ofSurface + onTheSpot * (turn - ofSurface);
 }
@@ -329,7 +329,6 @@ void VEQDynPhysical::WakeUp() {
 void VEQDynPhysical::FallAsleep() {
     awake_ = false;
     motionMode_ = eMS;
-    islandIndex = -1;
     rest_.SetRested();
     SetVelocity({}, {});
     acceleration_[0] = acceleration_[1] = VEQTYV3Vector();
@@ -356,7 +355,7 @@ bool VEQDynPhysical::IsNegligible(const VEQDynWrench& load) const {
     const double mass = inertia_->GetMass(), slow = rest_.sleepVelocity / ages, radius = GetRadius();
     const VEQTYV3Vector& moments = inertia_->GetPrincipalMoments();
     const double weight = GetWorld() ? mass * GetWorld()->GetGravity().Norm() : 0.0;
-    const double felt = weight + springForces + resultant_.force.Norm();
+    const double felt = weight + GetMotionNotes().springForces + resultant_.force.Norm();
     return load.force.Norm() <= share * felt + slow * mass &&
            load.torque.Norm() <= share * (felt * radius + resultant_.torque.Norm()) +
                                      slow / radius * std::max({moments.x, moments.y, moments.z});
@@ -383,12 +382,13 @@ RestTimer::Support VEQDynPhysical::GetSupport() const {
     const bool hasJoint = std::ranges::any_of(constraints, [](const VEQDynConstraint* constraint) {
         return constraint->GetConstraintKind() == VEQDynConstraint::eJointKind;
     });
-    const int nbSupports = nbContacts + static_cast<int>(constraints.size());
+    const MotionNotes& notes = GetMotionNotes();
+    const int nbSupports = notes.nbContacts + static_cast<int>(constraints.size());
     const int needed = GetShape() ? GetShape()->GetNbRestingContacts() : 3;
     if (hasJoint || nbSupports >= std::min(needed, 3)) {
-        return hasJoint || springForces > 0.0 ? RestTimer::Support::eTies : RestTimer::Support::eContacts;
+        return hasJoint || notes.springForces > 0.0 ? RestTimer::Support::eTies : RestTimer::Support::eContacts;
     }
-    return nbTouched > 1 ? RestTimer::Support::eBetween : RestTimer::Support::eNone;
+    return notes.nbTouched > 1 ? RestTimer::Support::eBetween : RestTimer::Support::eNone;
 }
 
 // Contacts of recent steps

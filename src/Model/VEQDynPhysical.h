@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "Model/Contacts/VEQDynCollisionMapItem.h"
+#include "Model/MotionNotes.h"
 #include "Model/RestTimer.h"
 #include "Model/VEQDynCollidable.h"
 #include "Model/VEQDynConstraint.h"
@@ -304,21 +305,11 @@ public:
     int nbSleepingOn = 0;  // groups of sleepers that rest on the body
     VEQDynMSProximityIsland* proximityIsland = nullptr;
     std::vector<VEQDynConstraint*> constraints;  // that act on the body in this step, contacts apart
-    int nbContacts = 0;                          // in this step
-    int nbTouched = 0;                           // bodies, in this step
-    int islandIndex = -1;
-    int motionIndex = -1;  // in the motion solver's list
-    int solverIndex = -1;  // index among the bodies of the island being solved
-    /// A spring pushes the body in this step; its force depends on where the body is and how it moves.
-    bool isForceVariable = false;
-    /// Sum of the forces by which springs push it at the beginning of the step, whatever their directions.
-    double springForces = 0.0;
-    bool isDriven = false;  // loads may take it far in this step
-    /// How far its own loads and springs take it in the step, and how far its joints may in any direction.
-    VEQTYV3Vector wayByLoads;
-    double wayByOthers = 0.0;
-    VEQDynRRTree* tree = nullptr;  // mechanism in joint coordinates that the body belongs to
-    int link = -1;                 // its index there
+    int motionIndex = -1;                        // in the motion solver's list
+    int solverIndex = -1;                        // index among the bodies of the island being solved
+    VEQDynRRTree* tree = nullptr;                // mechanism in joint coordinates that the body belongs to
+    int link = -1;                               // its index there
+    const MotionNotes& GetMotionNotes() const { return motionNotes_; }
 
 protected:
     ~VEQDynPhysical() override;
@@ -327,6 +318,7 @@ protected:
 
 private:
     friend class VEQDynForce;
+    friend class VEQDynMotionSolverImp;  // writes its notes
 
     /// Takes over an inertia that has been changed in place.
     void RefreshInertia();
@@ -342,6 +334,7 @@ private:
     RestTimer::Support GetSupport() const;
     bool IsBalanced(double step) const;
 
+    MotionNotes motionNotes_;
     bool isPushed_ = false;  // the force of the step, or what it is made of, is not zero
     VEQDynPublicRef<VEQDynMaterial> material_;
     std::vector<VEQDynPublicRef<VEQDynForce>> forceElements_;

@@ -61,7 +61,6 @@ void VEQDynPhysical::ForgetPushes() {
 }
 
 void VEQDynPhysical::ResetForces() {
-    isForceVariable = false;
     if (!std::exchange(isPushed_, false)) return;
     resultant_ = appliedImpulse_ = kick_ = VEQDynWrench();
     appliedTorque_ = VEQTYV3Vector();

@@ -173,7 +173,7 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
 void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
     const auto mayFallThrough = [h = step_](const VEQDynPhysical* body) {
         return body->IsActive() &&
-               (body->springForces != 0.0 || !body->GetForceElements().empty() || body->FallsFar(h));
+               (body->GetMotionNotes().springForces != 0.0 || !body->GetForceElements().empty() || body->FallsFar(h));
     };
     const auto findTouching = [&](const VEQDynCollision& former) {  // of the same two
         const std::pair indices(former.GetCollidableA()->detectorIndex, former.GetCollidableB()->detectorIndex);

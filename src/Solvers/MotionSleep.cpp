@@ -74,7 +74,8 @@ void VEQDynMotionSolverImp::WakeHitIslands() {
                                  &sleeper = side == 0 ? *pairs_[i].b : *pairs_[i].a;
             if (!moving.IsActive() || !sleeper.proximityIsland) continue;
             const double slow = moving.GetSleepVelocityThreshold(), deep = 10.0 * slow * solver_.GetOutputTimeStep();
-            const VEQTYV3Vector led = IsLed(moving) ? (side == 0 ? -1.0 : 1.0) * moving.wayByLoads : VEQTYV3Vector();
+            const VEQTYV3Vector led =
+                IsLed(moving) ? (side == 0 ? -1.0 : 1.0) * moving.GetMotionNotes().wayByLoads : VEQTYV3Vector();
             const bool isHit = std::ranges::any_of(GetContacts(pairs_[i]), [&](const auto& contact) {
                 const VEQDynContactData& info = contact->GetContactInfo();
                 return info.depth >= deep || contact->GetBodyPointVelocity(side).Norm() >= slow ||
@@ -101,6 +102,10 @@ void VEQDynMotionSolverImp::Wake(VEQDynMSProximityIsland& island) {
 // Falling asleep
 
 void VEQDynMotionSolverImp::AddSleepers(std::vector<VEQDynPhysical*> bodies, std::vector<VEQDynPhysical*> supports) {
+    for (VEQDynPhysical* body : bodies) {
+        Note(*body).islandIndex = -1;
+        Note(*body).isForceVariable = false;
+    }
     asleep_.push_back(std::make_unique<VEQDynMSProximityIsland>(std::move(bodies), std::move(supports), hasWoken_));
 }
 

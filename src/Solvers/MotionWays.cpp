@@ -23,7 +23,8 @@ namespace {
 constexpr double farShare = 0.01;
 
 double MeasureWay(const VEQDynPhysical& body) {
-    return body.wayByLoads.Norm() + body.wayByOthers;
+    const MotionNotes& notes = body.GetMotionNotes();
+    return notes.wayByLoads.Norm() + notes.wayByOthers;
 }
 
 bool GoesFar(const VEQDynPhysical& body) {
@@ -141,10 +142,12 @@ bool VEQDynMotionSolverImp::MayWantParts() {
 /// is on their way. What joints tie together goes about as far as the fastest of them.
 bool VEQDynMotionSolverImp::ForeseeWays() {
     for (VEQDynPhysical* body : GetLively()) {
-        body->wayByLoads = {};
-        body->wayByOthers = body->reach = 0.0;
+        MotionNotes& notes = Note(*body);
+        notes.wayByLoads = {};
+        notes.wayByOthers = 0.0;
+        notes.isDriven &= IsPartOfStep();
+        body->reach = 0.0;
         body->drift = {};
-        body->isDriven &= IsPartOfStep();
     }
     LetClothsLookAround();
     if (GetIntegratorType() == TYVDyn_DASSL) return false;  // meets others where they touch
@@ -159,13 +162,13 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
     for (const auto& joint : joints_) {
         if (joint->isOff) continue;
         for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()})
-            body->isDriven |= joint->IsDriven();
+            Note(*body).isDriven |= joint->IsDriven();
     }
     if (areAnyFar()) SetReaches(fall);
     // Loose bodies that are only fast are stopped afterwards.
     const bool areAnyTied = !joints_.empty() || !springs_.empty() || !grips_.empty();
     const auto mayPass = [&](const VEQDynPhysical* body) {
-        return (body->isDriven && IsMoved(*body)) ||
+        return (body->GetMotionNotes().isDriven && IsMoved(*body)) ||
                (body->IsActive() && (areAnyTied || body->tree) && IsFast(*body, step_));
     };
     return IsPartOfStep() || MayWantParts() || std::ranges::any_of(GetLively(), mayPass);
@@ -193,29 +196,30 @@ void VEQDynMotionSolverImp::SetWaysByLoads(const VEQTYV3Vector& fall) {
     }
     for (VEQDynPhysical* body : GetLively()) {
         if (!body->IsActive()) continue;
-        body->springForces = 0.0;
+        MotionNotes& notes = Note(*body);
+        notes.springForces = 0.0;
         body->ComputeResultantForce(h);
         const VEQDynTwist change = body->ComputeAcceleration(true);
-        body->wayByLoads = h * h * change.linear;
+        notes.wayByLoads = h * h * change.linear;
         if (!body->HasLoads()) continue;
         // What only is kicked is as fast from the beginning as if the host had set its speed.
         const bool isLoose = body->constraints.empty() && !body->tree;
         const VEQDynTwist byKick = isLoose ? body->ComputeResponse(body->GetKick()) : VEQDynTwist();
-        const double way = (body->wayByLoads - fall - h * byKick.linear).Norm() +
+        const double way = (notes.wayByLoads - fall - h * byKick.linear).Norm() +
                            h * body->GetRadius() * (h * change.angular - byKick.angular).Norm();
-        body->isDriven |= way > GetFarWay(*body);
+        notes.isDriven |= way > GetFarWay(*body);
     }
     for (const auto& grip : grips_) {
         VEQDynPhysical& body = grip->GetBodyA();
         if (grip->GetConstraintKind() != VEQDynConstraint::eKeyframeKind || !body.IsActive()) continue;
         const VEQDynTwist way =
             static_cast<const VEQDynKeyframeConstraint&>(*grip).ForeseeWay(h, solver_.GetTimeLeftInSubstep());
-        body.wayByLoads = way.linear;
-        body.wayByOthers = body.GetRadius() * way.angular.Norm();
+        Note(body).wayByLoads = way.linear;
+        Note(body).wayByOthers = body.GetRadius() * way.angular.Norm();
     }
     for (const auto& spring : springs_) {
         for (const VEQDynForce* end : {&spring->GetForceA(), &spring->GetForceB()})
-            if (IsMoved(*end->GetPhysical())) end->GetPhysical()->springForces += end->GetForce().Norm();
+            if (IsMoved(*end->GetPhysical())) Note(*end->GetPhysical()).springForces += end->GetForce().Norm();
     }
 }
 
@@ -248,7 +252,8 @@ void VEQDynMotionSolverImp::LeadByJoint(const VEQDynJoint& joint, const VEQTYV3V
     const int nbRows = joint.BuildRows(step_, rows);
     VEQDynTwist ways[2];
     for (const int side : {0, 1}) {
-        ways[side].linear = (IsMoved(*bodies[side]) ? bodies[side]->wayByLoads : VEQTYV3Vector()) - fall;
+        ways[side].linear =
+            (IsMoved(*bodies[side]) ? bodies[side]->GetMotionNotes().wayByLoads : VEQTYV3Vector()) - fall;
     }
     constexpr int nbRounds = 5;
     for (int i = 0; i < nbRounds * nbRows; ++i) {
@@ -268,15 +273,17 @@ void VEQDynMotionSolverImp::LeadByJoint(const VEQDynJoint& joint, const VEQTYV3V
     }
     for (const int side : {0, 1}) {
         if (!IsMoved(*bodies[side])) continue;
-        bodies[side]->wayByLoads = fall + ways[side].linear;
-        bodies[side]->wayByOthers += bodies[side]->GetRadius() * ways[side].angular.Norm();
+        MotionNotes& notes = Note(*bodies[side]);
+        notes.wayByLoads = fall + ways[side].linear;
+        notes.wayByOthers += bodies[side]->GetRadius() * ways[side].angular.Norm();
     }
 }
 
 /// Of all that loads take far, and of those that joints tie to them.
 void VEQDynMotionSolverImp::SetReaches(const VEQTYV3Vector& fall) {
     const auto measureDriven = [&](const VEQDynPhysical& body) {
-        return body.wayByOthers + (body.wayByLoads - fall).Norm();
+        const MotionNotes& notes = body.GetMotionNotes();
+        return notes.wayByOthers + (notes.wayByLoads - fall).Norm();
     };
     GroupByJoints();
     for (const VEQDynPhysical* body : GetLively()) {
@@ -285,7 +292,7 @@ void VEQDynMotionSolverImp::SetReaches(const VEQTYV3Vector& fall) {
         if (GoesFar(*body) && std::isfinite(way)) farthest = std::max(farthest, way);
     }
     for (VEQDynPhysical* body : GetLively()) {
-        body->wayByOthers += std::max(ofGroups_[*body] - measureDriven(*body), 0.0);
+        Note(*body).wayByOthers += std::max(ofGroups_[*body] - measureDriven(*body), 0.0);
         if (!GoesFar(*body)) continue;
         body->reach = MeasureWay(*body);
         const VEQDynTwist velocity = body->GetVelocity();
@@ -305,22 +312,23 @@ const FarGone& VEQDynMotionSolverImp::FindFarGone() {
     farGone_.bySpeed.clear();
     if (TakesTooLong()) return farGone_;
     // Those whom the driven ones have met go on in another part of the step.
-    const bool areHit = IsPartOfStep() && std::ranges::any_of(GetLively(), &VEQDynPhysical::isDriven);
+    const auto isDriven = [](const VEQDynPhysical* body) { return body->GetMotionNotes().isDriven; };
+    const bool areHit = IsPartOfStep() && std::ranges::any_of(GetLively(), isDriven);
     for (const auto& island : islands_)
         island->isDriven = areHit;
     for (const VEQDynPhysical* body : GetLively()) {
-        if (body->isDriven && body->islandIndex >= 0) islands_[body->islandIndex]->isDriven = true;
+        if (VEQDynMSSimuIsland* island = isDriven(body) ? FindIsland(*body) : nullptr) island->isDriven = true;
     }
     for (VEQDynPhysical* body : GetLively()) {
-        const VEQDynMSSimuIsland* island = body->islandIndex < 0 ? nullptr : islands_[body->islandIndex].get();
+        const VEQDynMSSimuIsland* island = FindIsland(*body);
         if (!IsMoved(*body) || (island && !island->hasSolution) || IsLed(*body)) continue;
         const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
         const VEQTYV3Vector way = GetLastWay(*body), turn = body->GetTurned() - former.turned;
         const double radius = body->GetRadius(), rest = MeasureRest(way, former.velocity[0], step_) +
                                                         radius * MeasureRest(turn, former.velocity[1], step_);
         const bool isFast = areHit || way.Norm() + radius * turn.Norm() > fast * radius,
-                   mayBeDriven = island ? island->isDriven : body->isDriven || areHit;
-        if (mayBeDriven && (rest > GetFarWay(*body) || (body->isDriven && isFast))) {
+                   mayBeDriven = island ? island->isDriven : isDriven(body) || areHit;
+        if (mayBeDriven && (rest > GetFarWay(*body) || (isDriven(body) && isFast))) {
             farGone_.byLoads.push_back(body);
         } else if ((!body->constraints.empty() || body->tree) && MayHavePassed(*body)) {
             farGone_.bySpeed.push_back(body);

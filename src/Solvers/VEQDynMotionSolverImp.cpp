@@ -234,12 +234,10 @@ const std::vector<VEQDynPhysical*>& VEQDynMotionSolverImp::GetLively() {
             continue;
         }
         body->constraints.clear();
-        body->islandIndex = -1;
-        body->nbContacts = body->nbTouched = 0;
-        body->springForces = body->wayByOthers = body->reach = 0.0;
-        body->wayByLoads = body->drift = {};
+        Note(*body) = {};
+        body->reach = 0.0;
+        body->drift = {};
         body->lead = {};
-        body->isDriven = false;
     }
     return lively_;
 }
@@ -270,8 +268,8 @@ void VEQDynMotionSolverImp::SetTimeStep(double step) {
 /// step. In joint coordinates equations hold springs; what they cannot follow begins anew in each step.
 bool VEQDynMotionSolverImp::IsCalm(const VEQDynPhysical& body, const VEQDynSpringBase& spring) const {
     constexpr double widestTurn = 0.1;
-    const bool mayTouch = IsMoved(body) && body.islandIndex >= 0 && !islands_[body.islandIndex]->GetContacts().empty();
-    if (mayTouch) return false;
+    const VEQDynMSSimuIsland* island = IsMoved(body) ? FindIsland(body) : nullptr;
+    if (island && !island->GetContacts().empty()) return false;
     if (spring.GetSpringType() == eBeam) return step_ * body.GetVelocity().angular.Norm() < widestTurn;
     return spring.GetSpringType() == eSpring || !solver_.IsInJointCoordinates();
 }
@@ -291,8 +289,8 @@ void VEQDynMotionSolverImp::SetOutAnew() {
     }
     for (VEQDynPhysical* body : GetLively()) {
         const bool isAwake = !body->proximityIsland && body->IsActive();
-        if (!isAwake || body->tree || body->islandIndex < 0 || !islands_[body->islandIndex]->HasJoints())
-            body->lead = {};
+        const VEQDynMSSimuIsland* island = FindIsland(*body);
+        if (!isAwake || body->tree || !island || !island->HasJoints()) body->lead = {};
         if (body->proximityIsland) body->ForgetPushes();  // who sleeps on never feels them
     }
 }
@@ -353,7 +351,7 @@ void VEQDynMotionSolverImp::BeginForces() {
         spring->BeginStep(step_);
         if (VEQDynElasticJoint* joint = spring->GetElasticJoint())
             joint->LookBack(IsCalm(a, *spring) && IsCalm(b, *spring), step_);
-        a.isForceVariable = b.isForceVariable = true;
+        Note(a).isForceVariable = Note(b).isForceVariable = true;
     }
 }
 
@@ -363,13 +361,14 @@ double VEQDynMotionSolverImp::GetLeadOfForces(const VEQDynPhysical& body) const 
 
 /// Other methods would feed energy to what swings on a spring: they take its force as constant over the step.
 TYVDynIntegratorType VEQDynMotionSolverImp::GetMethodOf(const VEQDynPhysical& body) const {
-    return body.islandIndex != -1 || body.isForceVariable ? TYVDyn_Symplectic_Euler : GetMethod();
+    const MotionNotes& notes = body.GetMotionNotes();
+    return notes.islandIndex >= 0 || notes.isForceVariable ? TYVDyn_Symplectic_Euler : GetMethod();
 }
 
 /// Those that belong to no island.
 void VEQDynMotionSolverImp::MoveFreeBodies() {
     for (VEQDynPhysical* body : awake_) {
-        if (!body->IsActive() || body->islandIndex != -1) continue;
+        if (!body->IsActive() || FindIsland(*body)) continue;
         VEQDynMSSingleBodySimulator(*body, GetMethodOf(*body)).Advance(step_);
     }
 }
@@ -429,7 +428,7 @@ void VEQDynMotionSolverImp::FinishStep() {
         if (kick.force != VEQTYV3Vector() && body->GetObjectType() == eRigidBody) {  // that has not taken any time
             body->SetStepForce(body->GetStepForce() -
                                VEQDynWrench{1.0 / step_ * kick.force, 1.0 / step_ * kick.torque});
-            body->wayByLoads -= step_ * body->ComputeResponse(kick).linear;
+            Note(*body).wayByLoads -= step_ * body->ComputeResponse(kick).linear;
         }
         body->ResetForces();
         if (!body->GetForceElements().empty()) body->ComputeResultantForce(step_);
@@ -477,6 +476,11 @@ void VEQDynMotionSolverImp::FindAwake() {
                          [](const VEQDynPhysical* body) { return !body->proximityIsland; });
 }
 
+VEQDynMSSimuIsland* VEQDynMotionSolverImp::FindIsland(const VEQDynPhysical& body) const {
+    const int index = body.GetMotionNotes().islandIndex;
+    return index < 0 ? nullptr : islands_[index].get();
+}
+
 bool VEQDynMotionSolverImp::IsMoved(const VEQDynPhysical& body) const {
     return body.IsActive() && body.motionIndex >= 0 && body.GetSolver() == &solver_;  // massless ones have no place
 }
@@ -486,9 +490,11 @@ void VEQDynMotionSolverImp::BuildIslands() {
     ResetIslands();
     groups_.Reset(physicals_.size());
     for (VEQDynPhysical* body : awake_) {
-        body->islandIndex = -1;
-        body->nbContacts = body->nbTouched = 0;
-        body->springForces = 0.0;
+        MotionNotes& notes = Note(*body);
+        notes.islandIndex = -1;
+        notes.nbContacts = notes.nbTouched = 0;
+        notes.isForceVariable = false;
+        notes.springForces = 0.0;
     }
     JoinTouching();
     TieJoints();
@@ -505,8 +511,9 @@ void VEQDynMotionSolverImp::JoinTouching() {
     for (const TouchingPair& pair : pairs_) {
         for (VEQDynPhysical* body : {pair.a, pair.b}) {
             if (!body->IsActive()) continue;
-            body->nbContacts += static_cast<int>(pair.end - pair.first);
-            ++body->nbTouched;
+            MotionNotes& notes = Note(*body);
+            notes.nbContacts += static_cast<int>(pair.end - pair.first);
+            ++notes.nbTouched;
         }
         if (pair.a->IsActive() && pair.b->IsActive()) groups_.Join(pair.a->motionIndex, pair.b->motionIndex);
     }
@@ -515,18 +522,18 @@ void VEQDynMotionSolverImp::JoinTouching() {
 /// With the bodies of each group, and what acts between them.
 void VEQDynMotionSolverImp::FillIslands() {
     for (VEQDynPhysical* body : awake_) {
-        if (!body->IsActive() || (body->nbContacts == 0 && !body->tree)) continue;
+        if (!body->IsActive() || (body->GetMotionNotes().nbContacts == 0 && !body->tree)) continue;
         // The first body of a group has its smallest index, so it comes first.
-        VEQDynPhysical& first = *physicals_[groups_.Find(body->motionIndex)];
-        if (first.islandIndex < 0) {
-            first.islandIndex = islands_.size();
+        int& index = Note(*physicals_[groups_.Find(body->motionIndex)]).islandIndex;
+        if (index < 0) {
+            index = islands_.size();
             if (islandPool_.empty()) islandPool_.push_back(std::make_unique<VEQDynMSSimuIsland>());
             islands_.push_back(std::move(islandPool_.back()));
             islandPool_.pop_back();
         }
-        body->islandIndex = first.islandIndex;
-        islands_[body->islandIndex]->AddBody(*body);
-        islands_[body->islandIndex]->isChanged |= modified_ || std::ranges::binary_search(placed_, body);
+        Note(*body).islandIndex = index;
+        islands_[index]->AddBody(*body);
+        islands_[index]->isChanged |= modified_ || std::ranges::binary_search(placed_, body);
     }
     for (const TouchingPair& pair : pairs_) {
         const VEQDynPhysical& body = pair.a->IsActive() ? *pair.a : *pair.b;
@@ -538,12 +545,12 @@ void VEQDynMotionSolverImp::FillIslands() {
             if ((contact->isDrawnSo || joints.Prevent(*contact)) && !PushesByForce(*contact)) {
                 std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
             } else {
-                islands_[body.islandIndex]->AddConstraint(contact.Get());
+                FindIsland(body)->AddConstraint(contact.Get());
             }
         }
     }
     for (VEQDynJoint* joint : actingJoints_) {
-        islands_[FindMovedBody(*joint)->islandIndex]->AddConstraint(joint);
+        FindIsland(*FindMovedBody(*joint))->AddConstraint(joint);
     }
 }
 
@@ -554,7 +561,7 @@ void VEQDynMotionSolverImp::TieJoints() {
         if (!joint || !FindMovedBody(*joint)) return;
         actingJoints_.push_back(joint);
         for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()}) {
-            ++body->nbContacts;
+            ++Note(*body).nbContacts;
             if (IsMoved(*body)) body->constraints.push_back(joint);
         }
         JoinTied(*joint, groups_);
@@ -579,8 +586,8 @@ void VEQDynMotionSolverImp::ChooseElasticSprings() {
         VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!a.IsActive() && !b.IsActive()) continue;
         const auto [change, force] = spring->MeasureLiveliness(step_, noticeableChange);
-        a.springForces += force.Norm();
-        b.springForces += force.Norm();
+        Note(a).springForces += force.Norm();
+        Note(b).springForces += force.Norm();
         spring->SetElastic(IsElastic(*spring, change));
     }
     TieSpringsTogether();

@@ -171,6 +171,9 @@ protected:
     double jamWorkLeft_ = mostJamWork;          // for each island, in all parts and trials of the step
     /// Whether the body is active and one of this solver.
     bool IsMoved(const VEQDynPhysical& body) const;
+    static MotionNotes& Note(VEQDynPhysical& body) { return body.motionNotes_; }
+    /// Null: it has none in this step.
+    VEQDynMSSimuIsland* FindIsland(const VEQDynPhysical& body) const;
     void AddSleepers(std::vector<VEQDynPhysical*> bodies, std::vector<VEQDynPhysical*> supports);
 
     MotionOwner& solver_;

@@ -365,7 +365,7 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
             former.comOrientation.GetMatrix().MultTranspose(contact_.point - VEQTYV3Point(former.comPosition));
         ways[side] = state.comPosition + state.principalAxes * arm - VEQTYV3Vector(contact_.point);
         radius = std::min(radius, body->GetRadius());
-        const double push = std::max(body->springForces, body->GetAppliedForce(false).force.Norm());
+        const double push = std::max(body->GetMotionNotes().springForces, body->GetAppliedForce(false).force.Norm());
         acceleration = std::max(acceleration, state.inverseMass * push);
         if (body->FallsFar(h)) fall = h * h * body->GetWorld()->GetGravity().Norm();
     }
@@ -395,7 +395,8 @@ bool VEQDynCollision::WillMeet(double h) const {
     for (const double side : {-1.0, 1.0}) {
         const VEQDynPhysical* body = MovableBody(side < 0.0 ? a_ : b_);
         if (!body) continue;
-        pressed += std::max(side * Dot(body->wayByLoads, contact_.normal), 0.0) + body->wayByOthers;
+        const MotionNotes& notes = body->GetMotionNotes();
+        pressed += std::max(side * Dot(notes.wayByLoads, contact_.normal), 0.0) + notes.wayByOthers;
         if (IsLed(*body)) continue;
         way += side * h * Dot(GetBodyPointVelocity(side < 0.0 ? 0 : 1), contact_.normal);
         byBlows += h * h * body->GetAcceleration()[0].Norm();
@@ -465,7 +466,7 @@ ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, co
         if (!body) continue;
         const double inverseMass = body->GetState().inverseMass, side = collidable == a_ ? -1.0 : 1.0;
         pressing = std::max(pressing, side * inverseMass * Dot(body->GetAppliedLoad().force, contact_.normal));
-        bySprings = std::max(bySprings, inverseMass * body->springForces);
+        bySprings = std::max(bySprings, inverseMass * body->GetMotionNotes().springForces);
     }
     const double metre = GetMetre(*this), perStep = 1.0 / h, size = std::min(halfLength, mostHalfLength * metre);
     double squarePeriod = restingDepth / gravityOnEarth * size / metre;  // over 2π

@@ -305,7 +305,6 @@ void StepChoice::TieSprings(VEQDynMSSimuIsland& island, const Trees& trees, doub
                 VEQDynPhysical& body = *end->GetPhysical();
                 if (body.tree != tree) continue;
                 body.constraints.push_back(joint);
-                ++body.nbContacts;
                 body.ComputeResultantForce(h);
             }
         }

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Support/VEQTYV3Vector.h"
+
+/// What the motion solver finds out about a body for the step under way. It alone writes this, and all others read it.
+/// It stands in the body, since an array beside it takes steps of large models 3 to 10 % longer.
+struct MotionNotes {
+    int islandIndex = -1;
+    int nbContacts = 0;            // and joints
+    int nbTouched = 0;             // bodies
+    bool isForceVariable = false;  // a spring pushes the body, by a force that depends on its motion
+    bool isDriven = false;         // loads may take it far
+    /// Sum of the forces by which springs push it at the beginning, whatever their directions.
+    double springForces = 0.0;
+    /// How far its own loads and springs take it, and how far its joints may in any direction.
+    VEQTYV3Vector wayByLoads;
+    double wayByOthers = 0.0;
+};
