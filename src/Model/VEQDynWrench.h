@@ -16,6 +16,9 @@ struct VEQDynWrench {
     friend VEQDynWrench operator-(const VEQDynWrench& a, const VEQDynWrench& b) {
         return {a.force - b.force, a.torque - b.torque};
     }
+    friend VEQDynWrench operator*(double factor, const VEQDynWrench& load) {
+        return {factor * load.force, factor * load.torque};
+    }
 };
 
 /// How a rigid body moves: velocity (or acceleration) of one of its points, and its angular one; world axes.
@@ -23,7 +26,18 @@ struct VEQDynTwist {
     VEQTYV3Vector linear;
     VEQTYV3Vector angular;
 
+    VEQDynTwist& operator+=(const VEQDynTwist& other) {
+        linear += other.linear;
+        angular += other.angular;
+        return *this;
+    }
+    friend VEQDynTwist operator+(const VEQDynTwist& a, const VEQDynTwist& b) {
+        return {a.linear + b.linear, a.angular + b.angular};
+    }
     friend VEQDynTwist operator-(const VEQDynTwist& a, const VEQDynTwist& b) {
         return {a.linear - b.linear, a.angular - b.angular};
+    }
+    friend VEQDynTwist operator*(double factor, const VEQDynTwist& motion) {
+        return {factor * motion.linear, factor * motion.angular};
     }
 };

@@ -28,19 +28,6 @@ inline double ComputePower(const VEQDynWrench& load, const VEQDynTwist& motion) 
     return Dot(load.force, motion.linear) + Dot(load.torque, motion.angular);
 }
 
-inline VEQDynTwist operator+(const VEQDynTwist& a, const VEQDynTwist& b) {
-    return {a.linear + b.linear, a.angular + b.angular};
-}
-inline VEQDynTwist& operator+=(VEQDynTwist& sum, const VEQDynTwist& other) {
-    return sum = sum + other;
-}
-inline VEQDynTwist operator*(double factor, const VEQDynTwist& motion) {
-    return {factor * motion.linear, factor * motion.angular};
-}
-inline VEQDynWrench operator*(double factor, const VEQDynWrench& load) {
-    return {factor * load.force, factor * load.torque};
-}
-
 inline void Write(const VEQTYV3Vector& v, double* to) {
     to[0] = v.x;
     to[1] = v.y;
