@@ -43,7 +43,7 @@ VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)
       factory_(factory),
       motionSolver_(std::make_unique<VEQDynOptimizedMotionSolverImp>(*this)),
       detector_(allocator, *this, GetBroadPhaseMethod(std::getenv(Listed("VEQDYN_BROADPHASEMETHOD")))),
-      stepping_{0.01, 0.01, 0.0, 0.0, {1e-4f, 0.01f}} {
+      stepping_{0.01, 0.01, 0.0, {1e-4f, 0.01f}} {
     stepping_.variableStep.successThreshold = 2;
     auto* events = factory.Publish<TYVDynEventManager>(new (allocator) VEQDynEventManager(allocator));
     if (events) events_ = VEQDynPublicRef<VEQDynEventManager>(&events->GetTYVDynEventManagerImpl());

@@ -125,7 +125,7 @@ public:
     bool IsTooLong(double duration) const;
 
     double GetStep() const override { return motionSolver_->GetStep(); }
-    double GetWholeStep() const override { return std::max(stepping_.whole, GetStep()); }
+    double GetWholeStep() const override { return std::max(wholeStep_, GetStep()); }
     double GetFormerStep() const override { return motionSolver_->GetFormerStep(); }
     double GetTimeLeftInCall() const override { return std::max(callEnd_ - GetTime(), GetStep()); }
     unsigned GetNbRuns() const override { return counters_.runs; }
@@ -230,15 +230,18 @@ public:
 
     // What a step is made of. Each way through it is a class (`Driver/Steps`).
 
-    VEQDynStepping& GetStepping() { return stepping_; }
+    /// How long the substep is to be.
+    double GetSubstep() const { return stepping_.substep; }
     StateEvents& GetStateEvents() { return stateEvents_; }
     InnerSteps& GetInnerSteps() { return innerSteps_; }
     /// Tells those who look ahead until when to go on.
     void AimAt(double time) { substepEnd_ = std::max(substepEnd_, time); }
+    /// Tells them that the next steps are parts of one; 0: they are none.
+    void TakePartsOf(double whole) { wholeStep_ = whole; }
     /// Until the end of the run that the host has configured, where motions are followed; the others know of none.
     double GetTimeLeftInRun() const;
-    /// Finds the contacts of the model as it stands, and lets it take the substep as a trial.
-    TakenStep TryStep(bool mayGoBack);
+    /// Finds the contacts of the model as it stands, and lets it take a step of this length as a trial.
+    TakenStep TryStep(double h, bool mayGoBack);
     /// That have been solved in the last step or part of one.
     VEQDynCollisionList FindContacts() const;
     /// Hosts hear of what has been carried in all parts of a substep, and joints break by that.
@@ -252,15 +255,15 @@ public:
     const HostDetectors& GetHostDetectors() const { return hostDetectors_; }
     bool MovesToKeyframes() const;
     /// Where the host lets the solver choose the length of steps, until they are as short as they may be.
-    bool CanShortenStep() const;
-    /// After a trial that has been taken back: the next one takes this share of it.
+    bool CanShorten(double step) const;
+    /// After a trial that has been taken back: the substep is to be this share of it.
     void ShortenStep(double share);
     void CountRejectedStep() { ++counters_.rejectedRuns; }
     void Accept(TakenStep step);
     /// In these modes a body moves only while something pushes it.
     void ResetSpecialModeVelocities();
-    /// Once all bodies are where the substep ends.
-    void CompleteSubstep();
+    /// Once all bodies are where the substep ends, after this time.
+    void CompleteSubstep(double duration);
     void RefreshOutputs();
 
 private:
@@ -316,6 +319,7 @@ private:
     VEQDynPublicRef<VEQDynKeyframedController> keyframedController_;
 
     VEQDynStepping stepping_;
+    double wholeStep_ = 0.0;   // while parts of it are taken
     double substepEnd_ = 0.0;  // time; the substep may be a part of what is left until then
     double callEnd_ = 0.0;
     StateEvents stateEvents_{*this};

@@ -92,7 +92,7 @@ unsigned VEQDynSolver::Validate() const {
     if (!world_) return eNoWorld;
     const double shortest = mechanisms_ ? shortestStep : 1e-7;
     const auto isSound = [&](double step) { return step >= shortest && step < HUGE_VAL; };
-    const auto& [outputStep, maximumStep, substep, whole, variableStep] = stepping_;
+    const auto& [outputStep, maximumStep, substep, variableStep] = stepping_;
     if (!isSound(outputStep) || !isSound(maximumStep)) return eStepTooSmall;
     if (SamplesMotion() && IsTooLong(configuration_->samplingStep)) return eStepTooSmall;
     if (!IsVariableTimeStepEnabled() && IsTooLong(outputStep)) return eStepTooSmall;
@@ -141,7 +141,7 @@ unsigned VEQDynSolver::SimulateOn() {
             if (nbSubsteps > 1) KeepLoads();
         }
     }
-    if (!loadsOfRun_.IsEmpty()) parted_ = loadsOfRun_.Tell();
+    if (!loadsOfRun_.IsEmpty()) parted_ = loadsOfRun_.Tell(motionSolver_->ListJointsAndGrips());
     if (!drivesOfRun_.IsEmpty()) drivesOfRun_.Tell(motionSolver_->ListJointsAndGrips());
 
     events_->AddCollisionEvents(parted_);
@@ -185,7 +185,7 @@ bool VEQDynSolver::SimulateSample() {
 
 /// Gives their number. A multiple of the maximum step still gets one substep more than it needs.
 int VEQDynSolver::PlanSubsteps() {
-    auto& [outputStep, maximumStep, substep, whole, variableStep] = stepping_;
+    auto& [outputStep, maximumStep, substep, variableStep] = stepping_;
     if (IsVariableTimeStepEnabled()) {
         variableStep.TryGrowStep();
         substep = outputStep = variableStep.GetCurrent();
@@ -286,13 +286,18 @@ bool VEQDynSolver::Substep() {
 
 /// Whoever meets contacts makes events of blows by himself.
 void VEQDynSolver::KeepLoads() {
-    drivesOfRun_.Add(stepping_.substep, motionSolver_->ListJointsAndGrips());
-    if (!MeetsContacts()) loadsOfRun_.Add(stepping_.substep, motionSolver_->GetJoints(), FindContacts(), parted_);
+    const auto joints = motionSolver_->ListJointsAndGrips();
+    if (MeetsContacts()) {
+        drivesOfRun_.Add(stepping_.substep, joints);
+    } else {
+        loadsOfRun_.Add(stepping_.substep, joints, FindContacts(), parted_);
+    }
 }
 
 bool VEQDynSolver::MeetsContacts() const {
     if (!mechanisms_) return false;
-    return mechanisms_->FollowsMotion() || (!CanShortenStep() && std::ranges::any_of(rules_, [](const auto& rule) {
+    return mechanisms_->FollowsMotion() ||
+           (!CanShorten(stepping_.substep) && std::ranges::any_of(rules_, [](const auto& rule) {
                const VEQDynCollisionModel* model = rule->GetCollisionModel();
                return model && (model->GetType() == CollisionModelImpact || model->GetType() == CollisionModelArea);
            }));
@@ -300,16 +305,16 @@ bool VEQDynSolver::MeetsContacts() const {
 
 /// What changes at once, as the depth that a host's detector tells, does so in the shortest step, too. It would hold up
 /// a call that goes on until its sampling step is over.
-bool VEQDynSolver::CanShortenStep() const {
+bool VEQDynSolver::CanShorten(double step) const {
     constexpr double rounding = 1e-9, useless = 1e-6;
     if (!mechanisms_ || !IsVariableTimeStepEnabled() || !configuration_) return false;
     const double shortest =
         std::max({stepping_.variableStep.GetMinimum(), useless * configuration_->samplingStep, shortestStep});
-    return stepping_.substep > shortest * (1.0 + rounding);
+    return step > shortest * (1.0 + rounding);
 }
 
 void VEQDynSolver::ShortenStep(double share) {
-    auto& [outputStep, maximumStep, substep, whole, variableStep] = stepping_;
+    auto& [outputStep, maximumStep, substep, variableStep] = stepping_;
     variableStep.SetTimeStep(share * substep);
     substep = outputStep = variableStep.GetCurrent();
     CountRejectedStep();
@@ -320,21 +325,20 @@ void VEQDynSolver::ShortenStep(double share) {
     }
 }
 
-TakenStep VEQDynSolver::TryStep(bool mayGoBack) {
+TakenStep VEQDynSolver::TryStep(double h, bool mayGoBack) {
     const Stopwatch watch(times_, &Times::motion);  // outputs tell it before the substep is over
     if (IsVariableTimeStepEnabled()) stepping_.variableStep.CountAcceptedStep();
-    BegunStep step(*motionSolver_, stepping_.substep, mayGoBack, DetectsCollisions());
+    BegunStep step(*motionSolver_, h, mayGoBack, DetectsCollisions());
     ResetSpecialModeVelocities();
     DetectCollisions();
-    TakenStep taken = std::move(step).Solve(detector_.GetCollisions(), detector_.GetContactsAhead(), modified_, [this] {
-        ApplyForceFields(detector_.GetCollisions(), *motionSolver_, stepping_.substep);
-    });
+    TakenStep taken = std::move(step).Solve(detector_.GetCollisions(), detector_.GetContactsAhead(), modified_,
+                                            [&] { ApplyForceFields(detector_.GetCollisions(), *motionSolver_, h); });
     times_.response += motionSolver_->GetCollisionResponseTime();
     return taken;
 }
 
 void VEQDynSolver::TellLoads(LoadsOfParts& loads) {
-    parted_ = loads.Tell();
+    parted_ = loads.Tell(motionSolver_->ListJointsAndGrips());
     motionSolver_->RemoveBrokenJoints();
 }
 
@@ -382,10 +386,10 @@ void VEQDynSolver::Accept(TakenStep step) {
     ResetSpecialModeVelocities();
 }
 
-void VEQDynSolver::CompleteSubstep() {
+void VEQDynSolver::CompleteSubstep(double duration) {
     const Stopwatch watch(times_, &Times::advance);
     for (const auto& collidable : collidables_)
-        collidable->Advance(stepping_.substep);
+        collidable->Advance(duration);
     areEnergiesOld_ = true;
     RefreshOutputs();
 }

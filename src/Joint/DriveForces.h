@@ -12,13 +12,15 @@ public:
         duration_ = 0.0;
         impulses_.clear();
     }
+    /// Of all parts; 0: there have been none.
+    double GetDuration() const { return duration_; }
     bool IsEmpty() const { return duration_ == 0.0; }
     /// A part is over.
     template <class Joints>
-    void Add(double duration, const Joints& joints);
+    void Add(double duration, Joints&& joints);
     /// After the last one, to the same joints.
     template <class Joints>
-    void Tell(const Joints& joints) const;
+    void Tell(Joints&& joints) const;
 
 private:
     double duration_ = 0.0;
@@ -26,7 +28,7 @@ private:
 };
 
 template <class Joints>
-void DriveForces::Add(double duration, const Joints& joints) {
+void DriveForces::Add(double duration, Joints&& joints) {
     std::size_t i = 0;
     duration_ += duration;
     for (const auto& joint : joints) {
@@ -38,7 +40,7 @@ void DriveForces::Add(double duration, const Joints& joints) {
 }
 
 template <class Joints>
-void DriveForces::Tell(const Joints& joints) const {
+void DriveForces::Tell(Joints&& joints) const {
     std::size_t i = 0;
     for (const auto& joint : joints) {
         joint->VisitRowOwners([&](VEQDynRowOwner& owner) {

@@ -14,6 +14,7 @@
 /// A step that the bodies have taken, as a trial.
 class [[nodiscard]] TakenStep {
 public:
+    double GetLength() const { return length_; }
     /// False: some bodies could not be moved.
     bool HasArrived() const { return hasArrived_; }
     /// Whether it has begun as a step that may be taken back.
@@ -29,10 +30,11 @@ public:
 
 private:
     friend class BegunStep;
-    TakenStep(VEQDynMotionSolverImp& solver, bool hasArrived, bool mayGoBack)
-        : solver_(solver), hasArrived_(hasArrived), mayGoBack_(mayGoBack) {}
+    TakenStep(VEQDynMotionSolverImp& solver, double length, bool hasArrived, bool mayGoBack)
+        : solver_(solver), length_(length), hasArrived_(hasArrived), mayGoBack_(mayGoBack) {}
 
     std::reference_wrapper<VEQDynMotionSolverImp> solver_;
+    double length_;
     bool hasArrived_;
     bool mayGoBack_;
 };
@@ -60,7 +62,7 @@ public:
         const bool hasArrived = solver_.StepBodies(pushByFields);
         solver_.MeasureLongestPart();
         solver_.TellLoads();
-        return {solver_, hasArrived, mayGoBack_};
+        return {solver_, solver_.GetStep(), hasArrived, mayGoBack_};
     }
 
 private:

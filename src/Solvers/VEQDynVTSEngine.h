@@ -65,6 +65,5 @@ struct VEQDynStepping {
     double outputStep = 0.0;
     double maximumStep = 0.0;
     double substep = 0.0;
-    double whole = 0.0;  // while the substep is a part of it; else 0
     VEQDynVTSEngine variableStep{0.0, 0.0};
 };

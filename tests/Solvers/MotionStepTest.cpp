@@ -90,15 +90,13 @@ TEST_P(StepTakenBack, LeavesNothingBehind) {
     const auto step = [](Scene& scene, bool triesFirst) {
         VEQDynSolver& solver = scene.solver->GetTYVDynSolverImpl();
         if (triesFirst) {
-            solver.GetStepping().substep = 1.5 * h;
-            TakenStep trial = solver.TryStep(true);
+            TakenStep trial = solver.TryStep(1.5 * h, true);
             solver.DetectCollisions();  // who looks where it has led to
             std::move(trial).TakeBack();
         }
-        solver.GetStepping().substep = h;
-        solver.Accept(solver.TryStep(false));
+        solver.Accept(solver.TryStep(h, false));
         solver.SetTime(solver.GetTime() + h);
-        solver.CompleteSubstep();
+        solver.CompleteSubstep(h);
     };
     for (int i = 0; i < 100; ++i) {
         step(straight, false);

@@ -27,6 +27,11 @@ double Divide(double time, double step) {
     return time > step ? time / std::ceil(time / step) : time;
 }
 
+bool IsLonger(const TakenStep& step, double longest) {
+    constexpr double rounding = 1e-9;
+    return step.GetLength() > longest * (1.0 + rounding);
+}
+
 bool IsBetweenBodies(const VEQDynCollision& contact) {
     return contact.GetCollidableA()->GetObjectType() == eRigidBody &&
            contact.GetCollidableB()->GetObjectType() == eRigidBody && contact.IsReaction();
@@ -142,11 +147,11 @@ struct FollowedStep::Happening {
 };
 
 FollowedStep::FollowedStep(VEQDynSolver& solver, VEQDynMotionSolverImpSC& mechanisms)
-    : MechanismStep(solver, mechanisms), isExact_(mechanisms.FollowsMotion()), part_(solver.GetStepping().substep) {}
+    : MechanismStep(solver, mechanisms), isExact_(mechanisms.FollowsMotion()) {}
 
 bool FollowedStep::Take() {
-    const double planned = part_, begin = solver_.GetTime();
-    whole_ = std::min(planned, solver_.GetTimeLeftInRun());
+    const double begin = solver_.GetTime();
+    whole_ = std::min(solver_.GetSubstep(), solver_.GetTimeLeftInRun());
     if (whole_ == 0.0) return true;
     const double end = begin + whole_, shortest = instant * (1.0 + std::abs(end));
     solver_.AimAt(end);
@@ -154,28 +159,26 @@ bool FollowedStep::Take() {
     int nbParts = 0;
     double ofBlows = HUGE_VAL;  // longest part that follows them, as the last one has shown it
     for (double left = whole_; left > shortest && !events_.HaveStopped(); left = end - solver_.GetTime()) {
-        part_ = std::min(isExact_ ? GetLongestWay(left) : left, Divide(left, ofBlows));
-        TakenStep step = Begin(true);
+        TakenStep step = TryFirst(std::min(isExact_ ? GetLongestWay(left) : left, Divide(left, ofBlows)), true);
         const double longest = GetLongestStep();
-        if (isExact_ && !mechanisms_.HasFollowedAll() && (part_ > longest * (1.0 + 1e-9) || step.WantsParts())) {
-            std::move(step).TakeBack();
-            part_ = Divide(left, std::min(longest, mechanisms_.FindLongestPart()));
-            step = solver_.TryStep(true);
+        if (isExact_ && !mechanisms_.HasFollowedAll() && (IsLonger(step, longest) || step.WantsParts())) {
+            std::move(step).TakeBack();  // from then on it is known how long parts may be
+            step = solver_.TryStep(Divide(left, std::min(longest, mechanisms_.FindLongestPart())), true);
         }
-        ofBlows = ++nbParts < mostParts ? GetLongestPartOfBlows() : HUGE_VAL;
-        if (part_ > ofBlows * (1.0 + 1e-9)) {
+        ofBlows = ++nbParts < mostParts ? GetLongestPartOfBlows(step.GetLength()) : HUGE_VAL;
+        if (IsLonger(step, ofBlows)) {
             std::move(step).TakeBack();
-            part_ = Divide(left, ofBlows);
-            step = solver_.TryStep(true);
+            step = solver_.TryStep(Divide(left, ofBlows), true);
         }
         if (!isExact_) step = EndWhereBodiesMeet(std::move(step), solver_.GetTime() - begin);
         const Happening met = FindEvent(step);
         const bool isWatched = isExact_ && solver_.GetInnerSteps().AreWatched();
         if (isWatched) step = Show(std::move(step), met);
+        const double part = step.GetLength();
         isSolved &= step.HasArrived();
         Accept(std::move(step));
-        if (part_ < whole_) ofDrives_.Add(part_, solver_.GetMotionSolver().ListJointsAndGrips());
-        solver_.SetTime(part_ == left ? end : solver_.GetTime() + part_);
+        if (part < whole_) ofDrives_.Add(part, solver_.GetMotionSolver().ListJointsAndGrips());
+        solver_.SetTime(part == left ? end : solver_.GetTime() + part);
         if (met.isContact && isExact_) Rebound();
         const bool isLast = end - solver_.GetTime() <= shortest;
         if (met.Is() && isLast) KeepContactForces();
@@ -183,18 +186,17 @@ bool FollowedStep::Take() {
         events_.MeetExactly();
     }
     if (!ofDrives_.IsEmpty()) ofDrives_.Tell(solver_.GetMotionSolver().ListJointsAndGrips());
-    part_ = solver_.GetTime() - begin;
-    solver_.CompleteSubstep();
-    part_ = planned;
+    solver_.CompleteSubstep(solver_.GetTime() - begin);
     return isSolved;
 }
 
 /// Now that it holds, bodies take it again before the eyes of the host.
 TakenStep FollowedStep::Show(TakenStep step, const Happening& met) {
     const VEQDynCollisionList contacts = met.Is() ? formerContacts_ : solver_.FindContacts();
+    const double h = step.GetLength();
     std::move(step).TakeBack();
     solver_.GetInnerSteps().Begin(contacts);
-    step = solver_.TryStep(true);
+    step = solver_.TryStep(h, true);
     if (met.Is()) LookForContacts();
     return step;
 }
@@ -236,14 +238,14 @@ double FollowedStep::GetLongestWay(double left) const {
 }
 
 /// Corners that push by a force come and go within a blow, and what its damper takes depends on how it goes on.
-double FollowedStep::GetLongestPartOfBlows() const {
+double FollowedStep::GetLongestPartOfBlows(double part) const {
     constexpr double share = 0.05;  // of a blow: then the energy that it leaves is right to a few per cent
     double longest = HUGE_VAL;
     for (const auto& contact : detector_.GetCollisions()) {
         const std::optional<ContactForceLaw> law = FindContactForceLaw(*contact);
         if (!law || !(law->stiffness > 0.0) || !IsBetweenBodies(*contact)) continue;
         const Blow blow = MeasureBlow(*contact);
-        const bool isOver = blow.speed <= GetLeastReboundSpeed() || blow.speed * part_ <= GetExactDepth();
+        const bool isOver = blow.speed <= GetLeastReboundSpeed() || blow.speed * part <= GetExactDepth();
         if (!isOver) longest = std::min(longest, share * EstimateDuration(blow, *law, contact->GetContactInfo().depth));
     }
     return longest;
@@ -279,22 +281,23 @@ FollowedStep::Happening FollowedStep::FindEvent(TakenStep& step) {
             springyPlaces_.emplace_back(pair, GetPlace(*contact, true));
     }
     constexpr int maxRounds = 60;
-    double before = 0.0, after = part_;
+    double before = 0.0, after = step.GetLength();
     Happening found;
     for (int round = 0; round < maxRounds; ++round) {
         LookForContacts();
-        const Happening now = LookForEvents(before, round == 0);
+        const double part = step.GetLength();
+        const Happening now = LookForEvents(before, part, round == 0);
         const bool isClose = after - before <= instant * (1.0 + std::abs(solver_.GetTime()));
         if (now.Is()) {
             found = now;
-            after = part_;
+            after = part;
             if (now.isExact || isClose) return found;
             events_.NoteTooLong();
         } else if (round == 0) {
             RestoreContacts();
             return {};
         } else {
-            before = part_;
+            before = part;
             events_.NoteTooShort();
             if (found.isStateEvent) found.time = events_.EstimateTime(before, after);
         }
@@ -302,13 +305,12 @@ FollowedStep::Happening FollowedStep::FindEvent(TakenStep& step) {
         if (!isClose && (!(next > before) || !(next < after) || round % 4 == 3)) next = 0.5 * (before + after);
         std::move(step).TakeBack();
         solver_.CountRejectedStep();
-        part_ = next;
-        step = solver_.TryStep(true);
+        step = solver_.TryStep(next, true);
     }
     return found;
 }
 
-FollowedStep::Happening FollowedStep::LookForEvents(double before, bool isWhole) {
+FollowedStep::Happening FollowedStep::LookForEvents(double before, double part, bool isWhole) {
     Happening found;
     const double depth = GetExactDepth(), leastSpeed = GetLeastReboundSpeed();
     for (const auto& contact : detector_.GetCollisions()) {
@@ -322,9 +324,9 @@ FollowedStep::Happening FollowedStep::LookForEvents(double before, bool isWhole)
         found.isContact = true;
         if (speed <= leastSpeed) continue;
         found.isExact &= contact->GetContactInfo().depth <= depth;
-        found.time = std::min(found.time, part_ - contact->GetContactInfo().depth / speed);
+        found.time = std::min(found.time, part - contact->GetContactInfo().depth / speed);
     }
-    if (isExact_ && !found.isContact && solver_.DetectsCollisions()) LookForReturns(before, isWhole, found);
+    if (isExact_ && !found.isContact && solver_.DetectsCollisions()) LookForReturns(before, part, isWhole, found);
     if (events_.IsEmpty()) return found;
     events_.MeasureTrial();
     const StateEvents::Passing passing = events_.FindPassing(before);
@@ -336,7 +338,7 @@ FollowedStep::Happening FollowedStep::LookForEvents(double before, bool isWhole)
 
 /// What a stop or a spring throws back may have been through a wall meanwhile. The part ends where it turns, unless
 /// nothing is near or it goes no farther than the tolerance. Bodies in touch take ordinary steps.
-void FollowedStep::LookForReturns(double before, bool isWhole, Happening& found) const {
+void FollowedStep::LookForReturns(double before, double part, bool isWhole, Happening& found) const {
     const double depth = GetExactDepth();
     const auto isTouching = [&](const VEQDynCollidable* collidable) {
         const auto isOfPair = [&](const Pair& pair) { return pair.first == collidable || pair.second == collidable; };
@@ -345,8 +347,8 @@ void FollowedStep::LookForReturns(double before, bool isWhole, Happening& found)
     for (const auto& collidable : solver_.GetCollidables()) {
         const VEQDynPhysical* body = collidable->AsPhysical();
         if (!body || !body->IsActive() || !body->GetShape()) continue;
-        const Excursion excursion = MeasureExcursion(*body, part_);
-        const double reach = std::min(excursion.reach, excursion.speed * (part_ - before));
+        const Excursion excursion = MeasureExcursion(*body, part);
+        const double reach = std::min(excursion.reach, excursion.speed * (part - before));
         const bool isThere = reach <= depth;
         if (reach == 0.0 || (isWhole && reach <= GetPositionTolerance()) || isTouching(body)) continue;
         const double distance = FromImplDistance(solver_.GetFactory(), std::max(reach, depth));

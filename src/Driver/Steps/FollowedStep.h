@@ -21,11 +21,12 @@ private:
     void ShowEnd(bool areNew);
     double GetLongestStep() const;
     double GetLongestWay(double left) const;
-    double GetLongestPartOfBlows() const;
+    /// After a trial that is so long.
+    double GetLongestPartOfBlows(double part) const;
     Happening FindEvent(TakenStep& step);
-    /// `isWhole`: the part as it has been planned. Before a time of it nothing happens.
-    Happening LookForEvents(double before, bool isWhole);
-    void LookForReturns(double before, bool isWhole, Happening& found) const;
+    /// After a trial of a part, in which nothing happens before a time. `isWhole`: it is as long as planned.
+    Happening LookForEvents(double before, double part, bool isWhole);
+    void LookForReturns(double before, double part, bool isWhole, Happening& found) const;
     bool AreMeeting(const VEQDynCollision& contact, double speed) const;
     bool HasCornerMet(const VEQDynCollision& contact, double speed) const;
     bool HaveMet(const VEQDynCollision& contact, double speed) const;
@@ -35,10 +36,8 @@ private:
     void Rebound();
     void KeepContactForces();
 
-    const bool isExact_;  // mechanisms are followed to a tolerance; if not, contacts alone are met
-    double& part_;        // of the step, that is tried
-    double whole_ = 0.0;
-    DriveForces ofDrives_;                                       // in its parts
+    const bool isExact_;    // mechanisms are followed to a tolerance; if not, contacts alone are met
+    DriveForces ofDrives_;  // in its parts
     std::vector<Pair> touchingPairs_, partingPairs_;             // where a part begins
     std::vector<std::pair<Pair, VEQTYV3Vector>> springyPlaces_;  // there, of contacts that give way
 };

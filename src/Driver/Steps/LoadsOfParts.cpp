@@ -7,18 +7,10 @@
 
 namespace {
 
-/// Adds a multiple of the loads that a joint or contact has.
-void AddLoads(const VEQDynConstraint& relation, double factor, VEQDynWrench& onA, VEQDynWrench& onB) {
-    VEQDynWrench a, b;
-    relation.GetReactionWrenches(a, b);
-    onA += VEQDynWrench{factor * a.force, factor * a.torque};
-    onB += VEQDynWrench{factor * b.force, factor * b.torque};
-}
-
-void ScaleLoads(VEQDynConstraint& relation, double factor) {
+void ScaleLoads(VEQDynCollision& contact, double factor) {
     VEQDynWrench onA, onB;
-    AddLoads(relation, factor, onA, onB);
-    relation.SetReactionWrenches(onA, onB);
+    contact.GetReactionWrenches(onA, onB);
+    contact.SetReactionWrenches(factor * onA, factor * onB);
 }
 
 auto GetPair(const VEQDynRef<VEQDynCollision>* contact) {
@@ -28,27 +20,13 @@ auto GetPair(const VEQDynRef<VEQDynCollision>* contact) {
 }  // namespace
 
 void LoadsOfParts::Begin() {
-    duration_ = 0.0;
-    joints_.clear();
+    ofJoints_.Clear();
     former_.clear();
     latest_.clear();
 }
 
-void LoadsOfParts::AddJoint(double duration, const VEQDynPublicRef<VEQDynJoint>& joint) {
-    const auto isSame = [&](const Carried& carried) { return carried.joint == joint; };
-    auto carried = std::find_if(joints_.begin() + static_cast<std::ptrdiff_t>(next_), joints_.end(), isSame);
-    if (carried == joints_.end()) carried = joints_.insert(joints_.end(), {joint, {}, {}});
-    next_ = carried - joints_.begin() + 1;
-    AddLoads(*joint, duration, carried->onA, carried->onB);
-    for (const auto& part : joint->GetElementaryJoints())
-        AddJoint(duration, part);
-}
-
 void LoadsOfParts::Add(double duration, const Joints& joints, const Contacts& touching, const Contacts& parted) {
-    duration_ += duration;
-    next_ = 0;
-    for (const auto& joint : joints)
-        AddJoint(duration, joint);
+    ofJoints_.Add(duration, joints);
     std::ranges::copy_if(latest_, std::back_inserter(former_),
                          [](const auto& contact) { return contact->GetRowMultipliers()[0] != 0.0; });
     former_.insert(former_.end(), parted.begin(), parted.end());
@@ -59,13 +37,8 @@ void LoadsOfParts::Add(double duration, const Joints& joints, const Contacts& to
     }
 }
 
-LoadsOfParts::Contacts LoadsOfParts::Tell() {
-    const double share = 1.0 / duration_;
-    for (const Carried& carried : joints_) {
-        if (carried.joint->IsBroken()) continue;  // it tells what has broken it
-        carried.joint->SetReactionWrenches(carried.onA, carried.onB);
-        ScaleLoads(*carried.joint, share);
-    }
+LoadsOfParts::Contacts LoadsOfParts::Tell(const Joints& joints) {
+    ofJoints_.Tell(joints);
     byPair_.clear();
     for (const auto& contact : latest_)
         byPair_.push_back(&contact);
@@ -79,15 +52,15 @@ LoadsOfParts::Contacts LoadsOfParts::Tell() {
             least = std::min(distance, least);
         }
         if (!nearest) return false;
-        VEQDynWrench onA, onB;
+        VEQDynWrench onA, onB, formerOnA, formerOnB;
         nearest->GetReactionWrenches(onA, onB);
-        AddLoads(*contact, 1.0, onA, onB);
-        nearest->SetReactionWrenches(onA, onB);
+        contact->GetReactionWrenches(formerOnA, formerOnB);
+        nearest->SetReactionWrenches(onA += formerOnA, onB += formerOnB);
         return true;
     });
     for (const Contacts* contacts : {&latest_, &former_}) {
         for (const auto& contact : *contacts)
-            ScaleLoads(*contact, share);
+            ScaleLoads(*contact, 1.0 / ofJoints_.GetDuration());
     }
     Contacts parted = former_;
     Begin();

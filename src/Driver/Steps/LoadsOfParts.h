@@ -4,7 +4,7 @@
 
 #include "Frame/VEQDynPublicRef.h"
 #include "Frame/VEQDynRef.h"
-#include "Joint/VEQDynJoint.h"
+#include "Joint/JointLoads.h"
 #include "Model/Contacts/VEQDynCollision.h"
 
 /// What joints and contacts carry in a step that is taken in parts. Hosts hear of the mean, as if it had been taken at
@@ -16,23 +16,15 @@ public:
 
     /// Forgets all parts.
     void Begin();
-    bool IsEmpty() const { return duration_ == 0.0; }
+    bool IsEmpty() const { return ofJoints_.GetDuration() == 0.0; }
     /// A part is over, in which these bodies have touched, and these others no longer at its end.
     void Add(double duration, const Joints& joints, const Contacts& touching, const Contacts& parted = {});
     /// After the last one: its joints and contacts tell for all, and others may begin. Returns contacts of those who no
     /// longer touch.
-    Contacts Tell();
+    Contacts Tell(const Joints& joints);
 
 private:
-    struct Carried {
-        VEQDynPublicRef<VEQDynJoint> joint;
-        VEQDynWrench onA, onB;  // impulses
-    };
-    void AddJoint(double duration, const VEQDynPublicRef<VEQDynJoint>& joint);
-
-    double duration_ = 0.0;
-    std::vector<Carried> joints_;  // and those that they are made of
-    std::size_t next_ = 0;         // of these: each part asks them in the same order
-    Contacts former_, latest_;     // that have pushed in parts before the last one, and all of that
+    JointLoads ofJoints_;
+    Contacts former_, latest_;  // that have pushed in parts before the last one, and all of that
     std::vector<const VEQDynRef<VEQDynCollision>*> byPair_;  // of the latest
 };

@@ -15,10 +15,10 @@ MechanismStep::MechanismStep(VEQDynSolver& solver, VEQDynMotionSolverImpSC& mech
       detector_(solver.GetCollisionDetection()),
       events_(solver.GetStateEvents()) {}
 
-TakenStep MechanismStep::Begin(bool mayGoBack) {
+TakenStep MechanismStep::TryFirst(double h, bool mayGoBack) {
     events_.Await();
     const bool isNewModel = solver_.HasModelChanged();
-    TakenStep step = solver_.TryStep(mayGoBack);
+    TakenStep step = solver_.TryStep(h, mayGoBack);
     wasRefused_ = solver_.GetHostDetectors().HaveRefused();
     if (configuration_) {
         startPenetrationRatio_ = detector_.GetMaxPenetrationRatio(configuration_->maxPenetrationDepth);

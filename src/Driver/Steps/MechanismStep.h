@@ -17,8 +17,8 @@ class MechanismStep : public StepInParts {
 protected:
     MechanismStep(VEQDynSolver& solver, VEQDynMotionSolverImpSC& mechanisms);
 
-    /// Tells the host, too, of bodies that are too deep in each other when the step begins.
-    TakenStep Begin(bool mayGoBack);
+    /// The first trial of a step. Tells the host, too, of bodies that are too deep in each other when it begins.
+    TakenStep TryFirst(double h, bool mayGoBack);
     void Accept(TakenStep step) override;
 
     /// Looks for contacts at the end of a trial step, and remembers those that it was solved with.

@@ -10,9 +10,9 @@
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 
 bool ShortenedStep::Take() {
-    if (!solver_.CanShortenStep()) BeginPart(solver_.GetStepping().substep);
-    TakenStep step = Begin(solver_.CanShortenStep());
-    while (solver_.CanShortenStep()) {
+    Begin(solver_.GetSubstep());
+    TakenStep step = solver_.CanShorten(whole_) ? TryFirst(whole_, true) : TryFirst(PlanPart(whole_), false);
+    while (solver_.CanShorten(whole_)) {
         LookForContacts();
         const double share = FindShare(step);
         if (share == 1.0) {
@@ -21,10 +21,11 @@ bool ShortenedStep::Take() {
         }
         std::move(step).TakeBack();
         solver_.ShortenStep(share);
-        step = solver_.TryStep(solver_.CanShortenStep());
+        Begin(solver_.GetSubstep());
+        step = solver_.TryStep(whole_, solver_.CanShorten(whole_));
     }
     const bool isSolved = TakeInParts(std::move(step));
-    solver_.CompleteSubstep();
+    solver_.CompleteSubstep(whole_);
     events_.MeetNear();
     return isSolved;
 }

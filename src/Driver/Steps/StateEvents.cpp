@@ -27,7 +27,7 @@ void StateEvents::Measure() {
 
 void StateEvents::MeasureTrial() {
     const double start = solver_.GetTime();
-    solver_.SetTime(start + solver_.GetStepping().substep);  // formulas may depend on it
+    solver_.SetTime(start + solver_.GetStep());  // formulas may depend on it
     solver_.RefreshOutputs();
     Measure();
     solver_.SetTime(start);
@@ -47,7 +47,7 @@ StateEvents::Passing StateEvents::FindPassing(double before) const {
         if (!(awaited.before < 0.0) || !(awaited.now >= -near)) continue;
         first.isThere = true;
         first.isExact &= awaited.now <= near;
-        first.time = std::min(first.time, std::lerp(before, solver_.GetStepping().substep,
+        first.time = std::min(first.time, std::lerp(before, solver_.GetStep(),
                                                     awaited.before / (awaited.before - std::max(awaited.now, 0.0))));
     }
     return first;

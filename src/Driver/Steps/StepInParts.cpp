@@ -6,7 +6,6 @@
 
 #include "Driver/Steps/LoadsOfParts.h"
 #include "Driver/VEQDynSolver.h"
-#include "Joint/DriveForces.h"
 
 namespace {
 
@@ -16,24 +15,27 @@ constexpr double rounding = 1e-9;
 
 /// Also after a step that has ended with an exception.
 StepInParts::~StepInParts() {
-    solver_.GetStepping().whole = 0.0;
+    solver_.TakePartsOf(0.0);
     solver_.GetInnerSteps().Stop();
 }
 
 bool StepInParts::Take() {
-    BeginPart(solver_.GetStepping().substep);
-    const bool isSolved = TakeInParts(solver_.TryStep(false));
-    solver_.CompleteSubstep();
+    Begin(solver_.GetSubstep());
+    const bool isSolved = TakeInParts(solver_.TryStep(PlanPart(whole_), false));
+    solver_.CompleteSubstep(whole_);
     return isSolved;
 }
 
-void StepInParts::BeginPart(double left, double longest) {
-    VEQDynStepping& stepping = solver_.GetStepping();
+void StepInParts::Begin(double whole) {
+    whole_ = whole;
+    solver_.TakePartsOf(whole);
+}
+
+double StepInParts::PlanPart(double left, double longest) {
     longest = std::min(longest, solver_.GetMotionSolver().FindLongestPart());
     const double nbParts = std::ceil(left / longest - rounding);
     solver_.AimAt(solver_.GetTime() + std::max(solver_.GetTimeLeftInSubstep(), left));
-    if (nbParts > 1.0) stepping.whole = std::max(stepping.whole, left);
-    stepping.substep = left / std::max(nbParts, 1.0);
+    return left / std::max(nbParts, 1.0);
 }
 
 /// Who is pressed on all the time, as washing that is spun, meets others in one part after the other. Then the next one
@@ -55,61 +57,48 @@ private:
 };
 
 bool StepInParts::TakeInParts(TakenStep step) {
-    double& part = solver_.GetStepping().substep;
-    const double whole = std::max(solver_.GetStepping().whole, part), begin = solver_.GetTime();
+    const double begin = solver_.GetTime();
     bool isSolved = true;
-    solver_.GetStepping().whole = whole;
     LoadsOfParts loads;
-    DriveForces ofDrives;
     Caution caution;
     while (true) {
         const int nbTakenBack = nbTakenBack_;
         step = EndWhereBodiesMeet(FollowLoads(std::move(step)), solver_.GetTime() - begin);
+        const double part = step.GetLength();
         isSolved &= step.HasArrived();
         Accept(std::move(step));
-        if (part < whole) {
-            const auto joints = solver_.GetMotionSolver().ListJointsAndGrips();
-            loads.Add(part, joints, solver_.FindContacts());
-            ofDrives.Add(part, joints);
-        }
-        const double left = begin + whole - (solver_.GetTime() + part);
-        if (part == whole || !(left > rounding * whole)) break;
+        if (part < whole_) loads.Add(part, solver_.GetMotionSolver().ListJointsAndGrips(), solver_.FindContacts());
+        const double left = begin + whole_ - (solver_.GetTime() + part);
+        if (part == whole_ || !(left > rounding * whole_)) break;
         solver_.SetTime(solver_.GetTime() + part);
         caution.Learn(part, nbTakenBack_ > nbTakenBack);
-        BeginPart(left, caution.GetLongest());
-        step = solver_.TryStep(false);
+        step = solver_.TryStep(PlanPart(left, caution.GetLongest()), false);
     }
-    if (part < whole) {
-        ofDrives.Tell(solver_.GetMotionSolver().ListJointsAndGrips());
-        solver_.TellLoads(loads);
-    }
-    part = whole;
-    solver_.GetStepping().whole = 0.0;
-    solver_.SetTime(begin + whole);
+    if (!loads.IsEmpty()) solver_.TellLoads(loads);
+    solver_.TakePartsOf(0.0);
+    solver_.SetTime(begin + whole_);
     return isSolved;
 }
 
 /// Tries a step again, in parts, where loads that have come in it are too much for light links.
 TakenStep StepInParts::FollowLoads(TakenStep step) {
-    if (!step.MayGoBack() || solver_.CanShortenStep() || !step.WantsParts()) return step;
+    const double h = step.GetLength();
+    if (!step.MayGoBack() || solver_.CanShorten(h) || !step.WantsParts()) return step;
     std::move(step).TakeBack();
-    BeginPart(solver_.GetStepping().substep);
-    return solver_.TryStep(true);
+    return solver_.TryStep(PlanPart(h), true);
 }
 
 TakenStep StepInParts::EndWhereBodiesMeet(TakenStep step, double done) {
     constexpr int mostOfPart = 8, mostOfStep = 32;  // trials: whoever is thrown on a heap meets one after the other
     constexpr double shortest = 1e-6;  // share of the step: a joint that closes takes bodies into others at no speed
     constexpr double little = 0.01;    // share of the step: who has met others so often in it will not get through
-    double& part = solver_.GetStepping().substep;
-    if (nbTakenBack_ >= mostOfPart && done < little * (done + part)) return step;
+    if (nbTakenBack_ >= mostOfPart && done < little * (done + step.GetLength())) return step;
     for (int i = 0; i < mostOfPart && nbTakenBack_ < mostOfStep && step.MayGoBack(); ++i) {
-        const double share = FindMeeting(step, i > 0);
-        if (share == 1.0 || share * part < shortest * solver_.GetStepping().whole) break;
+        const double share = FindMeeting(step, i > 0), part = share * step.GetLength();
+        if (share == 1.0 || part < shortest * whole_) break;
         std::move(step).TakeBack();
         ++nbTakenBack_;
-        part *= share;
-        step = solver_.TryStep(true);
+        step = solver_.TryStep(part, true);
     }
     return step;
 }

@@ -6,8 +6,8 @@
 
 class VEQDynSolver;
 
-/// A substep, which is tried until it holds, in as many parts as it takes. What is tried next is as long as the
-/// solver's substep says. That is all that the default mode needs; joint coordinates add to it (`MechanismStep`).
+/// A substep, which is tried until it holds, in as many parts as it takes. That is all that the default mode needs;
+/// joint coordinates add to it (`MechanismStep`).
 class StepInParts {
 public:
     explicit StepInParts(VEQDynSolver& solver) : solver_(solver) {}
@@ -19,9 +19,11 @@ public:
     virtual bool Take();
 
 protected:
-    /// What is left of the step is taken at once, unless that is longer than a part may be, or loads would throw light
-    /// bodies about by then.
-    void BeginPart(double left, double longest = HUGE_VAL);
+    /// What is tried from now on is so long, or a part of that.
+    void Begin(double whole);
+    /// How long the next part is, where so much is left: all of that, unless it is longer than a part may be, or loads
+    /// would throw light bodies about by then.
+    double PlanPart(double left, double longest = HUGE_VAL);
     /// Accepts a step that has been tried, or the part of it after which bodies meet that loads would take through each
     /// other; then the rest in the same way. False when something could not be moved.
     bool TakeInParts(TakenStep step);
@@ -35,6 +37,7 @@ protected:
     virtual void Accept(TakenStep step);
 
     VEQDynSolver& solver_;
+    double whole_ = 0.0;  // length of the step
 
 private:
     class Caution;
