@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <ranges>
 
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
@@ -45,12 +46,9 @@ bool LeadsMechanism(const VEQDynJoint& joint) {
            });
 }
 
-/// The joint and those that it is made of.
-template <class Visit>
-void ForEachPart(VEQDynJoint& joint, const Visit& visit) {
-    visit(joint);
-    for (const auto& part : joint.GetElementaryJoints())
-        ForEachPart(*part, visit);
+/// Springs go on with the load of the last part of a step.
+bool IsRigid(VEQDynJoint* joint) {
+    return !joint->AsElastic();
 }
 
 /// A constant load of the host's, or by ground that he moves, which does work that the energy of the spring does not
@@ -84,39 +82,52 @@ double ComputeKineticEnergy(const VEQDynPhysical& body, const VEQDynPhysical::Pr
 bool EnergyBalance::Keep(const VEQDynMSSimuIsland& island, const Others& others, double h,
                          const std::function<void(double)>& advance, const std::function<void()>& takeBack) {
     Begin(island, others, h);
-    const int nbAtStart = mayDivide_ ? CountParts(h) : 1;
     advance(h);
-    const int most = tumbling_.empty() && !swingsFreely_ ? mostParts / 2 : mostParts;
-    double gain = MeasureGain(h, 1), former = HUGE_VAL;
-    int nbParts = 1;
-    const auto takeInParts = [&] {
-        BeginAgain(h, nbParts);
-        takeBack();
-        for (int part = 0; part < nbParts; ++part) {
-            advance(h / nbParts);
-            EndPart(1.0 / nbParts);
-        }
-        gain = MeasureGain(h, nbParts);
-    };
-    while (mayDivide_ && nbPartsAsked_ > 1 && nbParts < most) {
-        nbParts = std::min(nbParts * nbPartsAsked_, most);
-        takeInParts();
-    }
-    const int nbWanted = std::min(nbAtStart, most);
-    if (nbWanted > 1) mostGain_ = mostLeft_ = slight;
-    if (nbWanted > nbParts) {
-        gain = HUGE_VAL;
-        nbParts = nbWanted / 2;
-    }
-    while (mayDivide_ && gain > mostGain_ && (isEnergyKnown_ || !(gain > 0.5 * former)) && nbParts < most) {
-        nbParts = std::min(2 * nbParts, most);
-        former = gain;
-        takeInParts();
-    }
-    const bool isTooFast = HaveGivenTooMuch(h) || (gain > mostLeft_ && kinetic_ > allowed_);
-    if (isTooFast) Calm();
-    if (nbParts > 1) End(h);
+    MeasureGain(h);
+    while (nbPartsAsked_ > 1 && Divide(nbParts_ * nbPartsAsked_))
+        TakeParts(h, advance, takeBack);
+    while (Divide(PlanParts()))
+        TakeParts(h, advance, takeBack);
+    const bool areSlowed = SlowDown(h);
+    if (nbParts_ > 1) End(h);
     isKnown_ = false;  // who tells his work later has moved others
+    return areSlowed;
+}
+
+/// False: the step has as many parts already, or cannot have more.
+bool EnergyBalance::Divide(int nbParts) {
+    const int most = tumbling_.empty() && !swingsFreely_ ? mostParts / 2 : mostParts;
+    if (!mayDivide_ || std::min(nbParts, most) <= nbParts_) return false;
+    nbParts_ = std::min(nbParts, most);
+    return true;
+}
+
+/// In how many parts the step should have been taken, by what it has gained. As many as it has: it holds, or more of
+/// them would be no help.
+int EnergyBalance::PlanParts() {
+    if (nbParts_ < nbPartsForeseen_) return nbPartsForeseen_;
+    const bool isHelping = isEnergyKnown_ || !(gain_ > 0.5 * formerGain_);
+    if (!(gain_ > mostGain_) || !isHelping) return nbParts_;
+    formerGain_ = gain_;
+    return 2 * nbParts_;
+}
+
+/// Once more from its beginning.
+void EnergyBalance::TakeParts(double h, const std::function<void(double)>& advance,
+                              const std::function<void()>& takeBack) {
+    BeginAgain(h);
+    takeBack();
+    for (int part = 0; part < nbParts_; ++part) {
+        advance(h / nbParts_);
+        EndPart(1.0 / nbParts_);
+    }
+    MeasureGain(h);
+}
+
+/// False: there is no need.
+bool EnergyBalance::SlowDown(double h) {
+    const bool isTooFast = HaveGivenTooMuch(h) || (gain_ > mostLeft_ && kinetic_ > allowed_);
+    if (isTooFast) Calm();
     return isTooFast;
 }
 
@@ -204,9 +215,12 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     if (others.hasFormulas && ofBodies_ == 0.0) isKnown_ = false;
     // What springs set moving does not swing yet, so no error comes that would go again.
     if (ofBodies_ < slight * ofSprings_) mostGain_ = mostLeft_ = slight;
-    isWhole_ = true;
     hasRebounds_ = swingsFreely_ = false;
     mayGive_ = !island.GetContacts().empty() && springs_.empty();
+    nbParts_ = 1;
+    formerGain_ = HUGE_VAL;
+    nbPartsForeseen_ = mayDivide_ ? CountParts(h) : 1;
+    if (nbPartsForeseen_ > 1) mostGain_ = mostLeft_ = slight;
 }
 
 /// Two to some power, so that in each part nothing turns far on a spring whose axis turns, too. What matters is how
@@ -278,7 +292,7 @@ double EnergyBalance::MeasureSprings(bool isOver) const {
 /// not show what slower bodies gain.
 bool EnergyBalance::HaveGained() const {
     if (!isKnown_) return false;
-    if (!isWhole_ || isEnergyKnown_ || hasRebounds_ || areOthersFaster_) return true;
+    if (nbParts_ > 1 || isEnergyKnown_ || hasRebounds_ || areOthersFaster_) return true;
     const double most = mayGive_ ? slight : std::min(mostGain_, mostLeft_);
     return !(MeasureBodies() + MeasureSprings() <= (1.0 + most) * (ofBodies_ + ofSprings_));
 }
@@ -312,13 +326,13 @@ void EnergyBalance::AddWorkOfContacts(double h) {
 }
 
 /// As a share of what was there.
-double EnergyBalance::MeasureGain(double h, int nbParts) {
-    kinetic_ = allowed_ = inPlay_ = ofLoads_ = 0.0;
-    if (!HaveGained()) return 0.0;
-    AddWorkOfContacts(h / nbParts);
+void EnergyBalance::MeasureGain(double h) {
+    kinetic_ = allowed_ = inPlay_ = ofLoads_ = gain_ = 0.0;
+    if (!HaveGained()) return;
+    AddWorkOfContacts(h / nbParts_);
     const double ofSprings = MeasureSprings();
     double there = ofSprings_ + work_;
-    const double lag = lagOfSpeeds_ * h / nbParts;
+    const double lag = lagOfSpeeds_ * h / nbParts_;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         const VEQDynPhysical& body = *bodies_[i];
         if (!body.GetInertia()) continue;
@@ -326,7 +340,7 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         const VEQDynTwist byKick = body.ComputeResponse(starts_.empty() ? body.GetKick() : starts_[i].kick);
         start.velocity[0] += byKick.linear;
         start.velocity[1] += byKick.angular;
-        const VEQDynWrench load = growthOfLoads_ * (GetOuterLoad(body) - nbParts / h * body.GetKick());
+        const VEQDynWrench load = growthOfLoads_ * (GetOuterLoad(body) - nbParts_ / h * body.GetKick());
         const double turn = h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm());
         const VEQTYV3Vector way = body.GetState().comPosition - start.comPosition;
         const bool isKnown = swingsFreely_ && (starts_[i].tautness.step > 0.0 || !body.tree);
@@ -352,8 +366,11 @@ double EnergyBalance::MeasureGain(double h, int nbParts) {
         if (momentum.mass > 0.0) most -= 0.5 / momentum.mass * momentum.linear.SquareNorm();
         if (areOthersFaster_) most = std::min(most, std::max(ofTumbling_, MeasureTumbling()));
     }
-    if (most > 0.0) return gained / most;
-    return hasRebounds_ && gained > 0.0 ? HUGE_VAL : 0.0;
+    if (most > 0.0) {
+        gain_ = gained / most;
+    } else if (hasRebounds_ && gained > 0.0) {
+        gain_ = HUGE_VAL;
+    }
 }
 
 /// Errors of joints come and go while something swings, but not with what it has given to others by then: a bridge
@@ -419,44 +436,32 @@ Momentum EnergyBalance::MeasureMomentum() const {
 }
 
 /// Everything is as it was. Kicks belong to the first part, all other impulses are shared out among them.
-void EnergyBalance::BeginAgain(double h, int nbParts) {
+void EnergyBalance::BeginAgain(double h) {
     work_ = braked_ = 0.0;
     nbPartsAsked_ = 1;
-    isWhole_ = nbParts == 1;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         VEQDynPhysical& body = *bodies_[i];
         VEQDynPhysical::Motion start = starts_[i];
-        start.appliedImpulse = 1.0 / nbParts * (start.appliedImpulse - start.kick);
+        start.appliedImpulse = 1.0 / nbParts_ * (start.appliedImpulse - start.kick);
         start.appliedImpulse += start.kick;
         body.SetMotion(start);
-        body.ComputeDampingFactors(h / nbParts);
+        body.ComputeDampingFactors(h / nbParts_);
     }
-    carried_.clear();
-    ofDrives_.Clear();
+    loads_.Clear();
     for (VEQDynJoint* joint : island_->GetJoints()) {
         joint->Mend();
-        if (VEQDynElasticJoint* spring = joint->AsElastic()) {
-            spring->GoBack();  // it goes on with the load of its last part
-        } else {
-            ForEachPart(*joint, [&](VEQDynJoint& part) { carried_.push_back({&part, {}, {}}); });
-        }
+        if (VEQDynElasticJoint* spring = joint->AsElastic()) spring->GoBack();
     }
     for (const auto& [spring, start] : turns_)
         spring->SetCountedTurn(start);
-    BeginParts(h / nbParts);
+    BeginParts(h / nbParts_);
 }
 
 void EnergyBalance::EndPart(double share) {
     for (VEQDynJoint* joint : island_->GetJoints()) {
         if (VEQDynElasticJoint* spring = joint->AsElastic()) spring->EndStep();
     }
-    ofDrives_.Add(share, island_->GetJoints());
-    for (Carried& carried : carried_) {
-        VEQDynWrench onA, onB;
-        carried.joint->GetReactionWrenches(onA, onB);
-        carried.onA += share * onA;
-        carried.onB += share * onB;
-    }
+    loads_.Add(share, island_->GetJoints() | std::views::filter(IsRigid));
     for (const Turn& turn : turns_)
         turn.spring->CountOn();
     for (VEQDynPhysical* body : bodies_)
@@ -569,12 +574,10 @@ void EnergyBalance::Calm() const {
     }
 }
 
-/// The parts count as one step. Joints tell the mean of what they have carried: a tug in one of them counts as little
-/// as that lasts, but it counts.
-void EnergyBalance::End(double h) const {
-    ofDrives_.Tell(island_->GetJoints());
-    for (const Carried& carried : carried_)
-        carried.joint->SetReactionWrenches(carried.onA, carried.onB);
+/// The parts count as one step.
+void EnergyBalance::End(double h) {
+    loads_.Tell(island_->GetJoints() | std::views::filter(IsRigid));
+    loads_.Clear();
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         VEQDynPhysical::Motion motion = bodies_[i]->GetMotion();
         motion.previous = starts_[i].previous;

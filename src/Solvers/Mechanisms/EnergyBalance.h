@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "Joint/DriveForces.h"
+#include "Joint/JointLoads.h"
 #include "Joint/VEQDynJoint.h"
 #include "Solvers/Momentum.h"
 
@@ -38,7 +38,10 @@ public:
                     std::function<void()>(std::ref(takeBack)));
     }
     /// Puts an island back to where that step has begun.
-    void GoBack(double h) { BeginAgain(h, 1); }
+    void GoBack(double h) {
+        nbParts_ = 1;
+        BeginAgain(h);
+    }
     /// Whether the bodies have got so much energy that it matters where it comes from.
     bool HaveGained() const;
     /// An impulse along a row of a joint has acted in the step, or in a part of it.
@@ -60,7 +63,7 @@ public:
     /// be longer than that: then errors come and go with the speeds, and are small.
     void NoteFreeSwing(double h, double longestPart);
     /// The step will be taken in parts, so there is no need to take it as a whole first.
-    bool WillDivide() const { return mayDivide_ && isWhole_ && nbPartsAsked_ > 1; }
+    bool WillDivide() const { return mayDivide_ && nbParts_ == 1 && nbPartsAsked_ > 1; }
 
 private:
     static constexpr int mostParts = 32;  // of a step
@@ -73,20 +76,24 @@ private:
               const std::function<void(double)>& advance, const std::function<void()>& takeBack);
     void Begin(const VEQDynMSSimuIsland& island, const Others& others, double h);
     VEQDynWrench GetOuterLoad(const VEQDynPhysical& body) const;
-    double MeasureGain(double h, int nbParts);
+    bool Divide(int nbParts);
+    int PlanParts();
+    void TakeParts(double h, const std::function<void(double)>& advance, const std::function<void()>& takeBack);
+    bool SlowDown(double h);
+    void MeasureGain(double h);
     bool HaveGivenTooMuch(double h);
     double MeasureFall(double h) const;
     double MeasureGifts(double h) const;
     int CountParts(double h) const;
     void BeginParts(double h);
-    void BeginAgain(double h, int nbParts);
+    void BeginAgain(double h);
     void EndPart(double share);
     template <class Visit>
     void ForEachTie(const Visit& visit) const;
     bool IsHeld() const;
     Momentum MeasureMomentum() const;
     void Calm() const;
-    void End(double h) const;
+    void End(double h);
     double MeasureBodies() const;
     void FindTumbling();
     double MeasureTumbling() const;
@@ -105,14 +112,11 @@ private:
     std::vector<Turn> turns_;                        // in any direction, on which springs push along a part
     std::vector<const VEQDynSpringBase*> tumbling_;  // whose axis turns, too, when their bodies do
     std::vector<VEQDynPhysical::Motion> starts_;     // of the bodies; empty: the step cannot be taken back
-    /// What a joint has done to its two bodies in the parts that are over, as a mean of the whole step.
-    struct Carried {
-        VEQDynJoint* joint;
-        VEQDynWrench onA, onB;
-    };
-    std::vector<Carried> carried_;
-    DriveForces ofDrives_;  // likewise
-    int nbPartsAsked_ = 1;
+    JointLoads loads_;                               // in its parts
+    int nbParts_ = 1;                                // of the step
+    int nbPartsForeseen_ = 1, nbPartsAsked_ = 1;     // at least, before it and in its last trial
+    double gain_ = 0.0;                              // share of the energy by which it has grown in that
+    double formerGain_ = HUGE_VAL;                   // in half as many parts
     bool isKnown_ = false, mayDivide_ = false;
     bool knowsAllSprings_ = false;          // those that push by plain forces, too
     bool isEnergyKnown_ = false;            // of all springs, so that any gain is one
@@ -121,7 +125,6 @@ private:
     bool hasRebounds_ = false;              // from elastic end stops
     bool mayGive_ = false;                  // by contacts, to others than joints tie to it
     bool swingsFreely_ = false;             // weight alone drives the bodies
-    bool isWhole_ = true;                   // the step has not been divided
     double lag_ = 0.0;                      // since when the bodies have been as fast as they are
     double ofSprings_ = 0.0;                // before the step
     double ofBodies_ = 0.0;                 // likewise
