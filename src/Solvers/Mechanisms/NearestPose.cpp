@@ -28,6 +28,14 @@ VEQTYV3Vector MeasureTurn(const VEQTYVQuaternion& from, const VEQTYVQuaternion& 
     return angle * axis;
 }
 
+/// By which share each principal moment of inertia is smaller than the largest one.
+VEQTYV3x3Matrix MeasureSlenderness(const VEQDynPhysical& body) {
+    const VEQTYV3Vector inverse = body.GetInertia() ? body.GetInertia()->GetInversePrincipalMoments() : VEQTYV3Vector();
+    const double least = std::min({inverse.x, inverse.y, inverse.z});
+    if (!(least > 0.0)) return VEQTYV3x3Matrix(0.0);
+    return VEQTYV3x3Matrix::Diagonal(inverse.x / least - 1.0, inverse.y / least - 1.0, inverse.z / least - 1.0);
+}
+
 /// Direction in which a contact pushes one of its two.
 VEQTYV3Vector GetPushOn(const VEQDynCollision& contact, int side) {
     return side == 0 ? contact.GetContactInfo().normal : -contact.GetContactInfo().normal;
@@ -195,7 +203,7 @@ void NearestPose::ForgetIndices() const {
 /// turn the body.
 double NearestPose::Descend() {
     constexpr int mostPasses = 20;
-    constexpr double mostDamping = 1e6, there = 1e-9, still = 1e-7;
+    constexpr double leastDamping = 1e-7, mostDamping = 1e6, there = 1e-9, still = 1e-7;
     constexpr double poor = 0.25, good = 0.75;  // shares of the progress that the rows have promised
     double distance = MeasureDistance(), damping = std::min(distance, 1.0);
     bool isNearer = true;
@@ -212,7 +220,7 @@ double NearestPose::Descend() {
         isNearer ? void(distance = reached) : GoTo(start);
         if (isNearer && firstWays_.empty()) firstWays_ = ways_;
         if (turn < still && gone < still) break;
-        damping *= kept > good ? 0.1 : kept > poor ? 1.0 : 10.0;
+        damping = std::max(damping * (kept > good ? 0.1 : kept > poor ? 1.0 : 10.0), leastDamping);
     }
     return distance;
 }
@@ -479,20 +487,25 @@ void NearestPose::FindTensions() {
     }
 }
 
-/// Makes the bodies heavier to turn by that, beside a damping; 0: as heavy as they are. False: it does not matter.
+/// Makes the bodies heavier to turn by that, beside a damping; 0: not by that. A slender rod counts as heavy to turn
+/// about its own axis as about others: else it would spin by radians to come nearer by what its joints are open. False:
+/// nothing pulls.
 bool NearestPose::Stiffen(double damping) {
     constexpr double slight = 1e-3;
     bool isAny = false;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         Body& body = bodies_[i];
         body.isTaut = false;
-        if (damping == 0.0) continue;
         body.MeasureInertia();
-        const VEQTYV3x3Matrix tension =
-            1.0 / (damping * alone_) * (body.toPrincipalAxes * tensions_[i] * body.toPrincipalAxes.Transpose());
-        body.softening = ComputeSoftening(tension);
+        VEQTYV3x3Matrix stiffening = MeasureSlenderness(*body.body);
+        if (damping > 0.0) {
+            const VEQTYV3x3Matrix tension =
+                1.0 / (damping * alone_) * (body.toPrincipalAxes * tensions_[i] * body.toPrincipalAxes.Transpose());
+            isAny |= std::max({tension(0, 0), tension(1, 1), tension(2, 2)}) > slight;
+            stiffening += tension;
+        }
+        body.softening = ComputeSoftening(stiffening);
         body.isTaut = true;
-        isAny |= std::max({tension(0, 0), tension(1, 1), tension(2, 2)}) > slight;
     }
     return isAny;
 }

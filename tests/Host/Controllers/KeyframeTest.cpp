@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <vector>
 
 #include "tests/Host/Scene.h"
@@ -394,6 +395,72 @@ TEST(Keyframe, LeadsMachinesInTheSpecialMode) {
     const Vector aside = {0, way.y, way.z + 0.3};
     const Vector nearest = Vector{3.4, 0, 0.6} + std::hypot(0.5, 0.3) / aside.Norm() * aside;
     EXPECT_NEAR((scene.Position(boom) - nearest).Norm(), 0.0, 0.01);
+}
+
+/// Wheels on hinges that a gear ties together turn as readily as one alone, although no step finds them moving.
+TEST(Keyframe, LeadsGearsInTheSpecialMode) {
+    for (const double step : {0.001, 0.01}) {
+        Scene scene({.gravity = {}, .step = step});
+        scene.solver->SetSpecialMode(true);
+        TYVDynRigidBody *ground = scene.Floor(), *small = scene.Rod(1.0, {0, 0, 0}), *large = scene.Rod(4.0, {3, 0, 0});
+        TYVDynHingeJoint *first = scene.Hinge(ground, small, {0, 0, 0}, {0, 0, 1}),
+                         *second = scene.Hinge(ground, large, {3, 0, 0}, {0, 0, 1});
+        TYVDynGearJoint* gear = scene.Keep(scene.Factory()->CreateGearJoint(small, large));
+        gear->SetFirstAxisDirection(0, 0, 1);
+        gear->SetSecondAxisPoint(3, 0, 0);
+        gear->SetSecondAxisDirection(0, 0, 1);
+        gear->SetRatio(-0.5);
+        gear->SetCoupledJoints(first, second);
+        scene.solver->AddJoint(gear);
+        Keyframes keyframes(scene);
+        for (int i = 1; i <= 100; ++i) {
+            const double now = GetAngleAboutZ(small), hand = 0.5;
+            keyframes.MovePoint(small, {0.07 * std::cos(now), 0.07 * std::sin(now), 0},
+                                {0.07 * std::cos(hand), 0.07 * std::sin(hand), 0});
+            scene.Run(step);
+        }
+        EXPECT_NEAR(GetAngleAboutZ(small), 0.5, 0.01) << step;
+    }
+}
+
+/// The middle of a steering gear's tie rod is dragged beyond its reach. It could turn about its own axis, to no avail.
+TEST(Keyframe, SpinsNoRodToNoAvail) {
+    for (const double step : {0.001, 0.01, 0.02}) {
+        Scene scene({.step = step});
+        const Vector inner = {0.3, 0, 0}, outer = {0.58, 0, 0}, pin = {0.6, 0.12, 0};
+        TYVDynRigidBody *ground = scene.Floor(), *rack = scene.Body(nullptr, 2.0, {3e-4, 0.056, 0.056}, {0, 0, 0}),
+                        *rod = scene.Body(nullptr, 0.3, {1.3e-5, 1.7e-3, 1.7e-3}, 0.5 * (inner + outer)),
+                        *wheel = scene.Body(nullptr, 4.0, {0.06, 0.03, 0.03}, {0.66, 0.12, 0});
+        TYVDynCylindricalJoint* rail = scene.Keep(scene.Factory()->CreateCylindricalJoint(ground, rack));
+        rail->SetLowerLimit(-0.08, 0.0);
+        rail->SetUpperLimit(0.08, 0.0);
+        rail->SetLowerRotationLimit(0.0, 0.0);
+        rail->SetUpperRotationLimit(0.0, 0.0);
+        rail->SetAxis(1, 0, 0);
+        scene.solver->AddJoint(rail);
+        for (const auto& [a, b, at] : {std::tuple(rack, rod, inner), std::tuple(rod, wheel, outer)}) {
+            TYVDynPointToPointJoint* ball = scene.Keep(scene.Factory()->CreatePointToPointJoint(a, b));
+            ball->SetAnchorPoint(at.x, at.y, at.z);
+            scene.solver->AddJoint(ball);
+        }
+        scene.Hinge(ground, wheel, pin, {0, 0, 1});
+        Keyframes keyframes(scene);
+        const Vector start = scene.Position(rod);
+        double fastest = 0.0, former = 0.0;
+        for (double time = step; time < 4.0; time += step) {
+            const double share = std::clamp(time - 0.5, 0.0, 1.0);
+            keyframes.MovePoint(
+                rod, scene.Position(rod),
+                start + Vector{0.05 * std::min(2.0 * time, 1.0), 0, 0} + share * Vector{-0.19, -1.0, 0});
+            scene.Run(step);
+            double r[3][3];
+            rod->GetRotationMatrix(r);
+            const double now = std::atan2(r[2][1], r[2][2]);
+            fastest = std::max(fastest, std::abs(std::remainder(now - former, Degrees(360))) / step);
+            former = now;
+        }
+        EXPECT_LT(fastest, 0.1) << step;
+    }
 }
 
 /// Links of a chain between end stops that hold them away from the hand: it whips round nothing.
