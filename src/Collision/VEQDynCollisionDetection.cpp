@@ -754,8 +754,8 @@ double VEQDynCollisionDetection::GetMaxPenetration() const {
     return deepest;
 }
 
-double VEQDynCollisionDetection::GetMaxPenetrationRatio(double configuredTolerance) const {
-    double largest = 0.0;
+VEQDynCollisionDetection::Penetration VEQDynCollisionDetection::FindWorstPenetration(double configuredTolerance) const {
+    Penetration worst;
     for (const auto& collision : collisions_) {
         // Bodies may be as deep in water as they like.
         const bool isHard = collision->IsReaction() && collision->GetCollidableA()->GetObjectType() == eRigidBody &&
@@ -763,7 +763,8 @@ double VEQDynCollisionDetection::GetMaxPenetrationRatio(double configuredToleran
         if (!isHard) continue;
         const VEQDynCollisionRule* rule = collision->GetCollisionRule();
         const double tolerance = rule ? rule->GetEffectiveTolerance(configuredTolerance) : configuredTolerance;
-        if (tolerance > 0.0) largest = std::max(largest, collision->GetContactInfo().depth / tolerance);
+        const double ratio = tolerance > 0.0 ? collision->GetContactInfo().depth / tolerance : 0.0;
+        if (ratio > worst.ratio) worst = {ratio, collision.Get()};
     }
-    return largest;
+    return worst;
 }

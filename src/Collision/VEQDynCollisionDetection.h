@@ -61,8 +61,12 @@ public:
     void SwapCollisions(std::vector<VEQDynRef<VEQDynCollision>>& other) { collisions_.swap(other); }
     /// Deepest contact; −1 without any.
     double GetMaxPenetration() const;
-    /// Largest ratio of depth to tolerance, of the pair's rule or the one given.
-    double GetMaxPenetrationRatio(double configuredTolerance) const;
+    struct Penetration {
+        double ratio = 0.0;  // of the depth to the tolerance, of the pair's rule or the one given
+        const VEQDynCollision* contact = nullptr;
+    };
+    /// That with the largest ratio.
+    Penetration FindWorstPenetration(double configuredTolerance) const;
 
     /// Looks back on the step that has just been taken, after its contacts were looked for: these bodies may have gone
     /// through others. Returns after which share of the step the first two have met, and gone on; 1 for none. It is a

@@ -344,7 +344,7 @@ void VEQDynSolver::FinishKeyframedActions() {
 
 double VEQDynSolver::GetMaxPenetrationDepth() const {
     const double tolerance = configuration_ ? configuration_->maxPenetrationDepth : 0.0;
-    return tolerance * detector_.GetMaxPenetrationRatio(tolerance);
+    return tolerance * detector_.FindWorstPenetration(tolerance).ratio;
 }
 
 void VEQDynSolver::CountSolverCalls(unsigned jacobianCalls, unsigned residualCalls) {

@@ -21,24 +21,30 @@ TakenStep MechanismStep::TryFirst(double h, bool mayGoBack) {
     TakenStep step = solver_.TryStep(h, mayGoBack);
     wasRefused_ = solver_.GetHostDetectors().HaveRefused();
     if (configuration_) {
-        startPenetrationRatio_ = detector_.GetMaxPenetrationRatio(configuration_->maxPenetrationDepth);
-        if (startPenetrationRatio_ > 1.0) ReportPenetration(isNewModel);
+        const auto worst = detector_.FindWorstPenetration(configuration_->maxPenetrationDepth);
+        startPenetrationRatio_ = worst.ratio;
+        if (worst.ratio > 1.0) ReportPenetration(*worst.contact, isNewModel);
     }
     return step;
 }
 
-void MechanismStep::ReportPenetration(bool isNewModel) const {
-    char text[256];
+void MechanismStep::ReportPenetration(const VEQDynCollision& worst, bool isNewModel) const {
+    const auto toHost = [this](double length) { return FromImplDistance(solver_.GetFactory(), length); };
+    const auto addNames = [&](const char* text) {
+        return AddName(AddName(text, *worst.GetCollidableA()), *worst.GetCollidableB());
+    };
+    char text[512];
     if (isNewModel) {
         std::snprintf(text, sizeof(text), "Clash At Init %.17g > maxdepttol( %.17g)", startPenetrationRatio_,
-                      FromImplDistance(solver_.GetFactory(), configuration_->maxPenetrationDepth));
-        solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_CLASH_AT_INIT, text, nullptr);
+                      toHost(configuration_->maxPenetrationDepth));
+        solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_CLASH_AT_INIT, addNames(text).c_str(),
+                            nullptr);
     } else {
         std::snprintf(text, sizeof(text),
                       "Penetration is too big   %.17gtry to reduce speed,force or timestep or increase the penetration "
-                      "tolerance.",
-                      startPenetrationRatio_);
-        SendData(solver_, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX, text,
+                      "tolerance. Two bodies are %g deep in each other, that many times as far as they may",
+                      startPenetrationRatio_, toHost(worst.GetContactInfo().depth));
+        SendData(solver_, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX, addNames(text),
                  std::make_shared<double>(startPenetrationRatio_));
     }
 }

@@ -36,5 +36,5 @@ protected:
     bool wasRefused_ = false;             // by a detector of the host
 
 private:
-    void ReportPenetration(bool isNewModel) const;
+    void ReportPenetration(const VEQDynCollision& worst, bool isNewModel) const;
 };

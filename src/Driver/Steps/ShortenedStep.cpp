@@ -45,7 +45,7 @@ double ShortenedStep::FindShare(const TakenStep& step) {
 /// that were too deep before, or where a detector of the host would not have them, do not leave any sooner in shorter
 /// steps.
 bool ShortenedStep::IsSunkTooDeep() const {
-    const double ratio = detector_.GetMaxPenetrationRatio(configuration_->maxPenetrationDepth);
+    const double ratio = detector_.FindWorstPenetration(configuration_->maxPenetrationDepth).ratio;
     const TYVDynCollisionModelType type = solver_.GetDefaultCollisionModel()->GetType();
     if (type == CollisionModelImpact || type == CollisionModelArea) return ratio > startPenetrationRatio_ + 0.5;
     return ratio > std::max(startPenetrationRatio_, 1.0) || (!wasRefused_ && solver_.GetHostDetectors().HaveRefused());

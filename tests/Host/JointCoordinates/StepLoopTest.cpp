@@ -238,11 +238,14 @@ TEST(StepLoop, SaysWhereBodiesClash) {
     Scene scene;
     scene.solver->EnableRRMode();
     scene.Floor();
-    scene.Ball(0.1, 1.0, {0, 0, 0.07});
+    scene.Ball(0.1, 1.0, {0, 0, 0.07})->SetUniqueStringId("marble");
     scene.solver->Simulate();
     EXPECT_EQ(CountMessages(scene, TYVDynMessageID_BAD_INPUT_CLASH_AT_INIT), 1);
     scene.solver->Simulate();
     EXPECT_EQ(CountMessages(scene, TYVDynMessageID_BAD_INPUT_CLASH_AT_INIT), 1);
+    EXPECT_GT(CountMessages(scene, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX), 0);
+    for (const auto& entry : scene.messages.entries)
+        EXPECT_TRUE(entry.text.ends_with("(marble)")) << entry.text;
     scene.Run(1.0);
     const int nbDeep = CountMessages(scene, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX);
     scene.Run(1.0);
