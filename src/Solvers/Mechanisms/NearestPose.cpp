@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <utility>
 
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Simulation.h"
@@ -219,7 +220,7 @@ double NearestPose::Descend() {
         isNearer = gone > 0.0;
         isNearer ? void(distance = reached) : GoTo(start);
         if (isNearer && firstWays_.empty()) firstWays_ = ways_;
-        if (turn < still && gone < still) break;
+        if ((turn < still && gone < still) || (!isNearer && damping == leastDamping)) break;
         damping = std::max(damping * (kept > good ? 0.1 : kept > poor ? 1.0 : 10.0), leastDamping);
     }
     return distance;
@@ -489,25 +490,25 @@ void NearestPose::FindTensions() {
 
 /// Makes the bodies heavier to turn by that, beside a damping; 0: not by that. A slender rod counts as heavy to turn
 /// about its own axis as about others: else it would spin by radians to come nearer by what its joints are open. False:
-/// nothing pulls.
+/// they are as heavy as before.
 bool NearestPose::Stiffen(double damping) {
     constexpr double slight = 1e-3;
-    bool isAny = false;
+    bool isNews = false;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         Body& body = bodies_[i];
         body.isTaut = false;
         body.MeasureInertia();
         VEQTYV3x3Matrix stiffening = MeasureSlenderness(*body.body);
-        if (damping > 0.0) {
-            const VEQTYV3x3Matrix tension =
+        if (damping > 0.0)
+            stiffening +=
                 1.0 / (damping * alone_) * (body.toPrincipalAxes * tensions_[i] * body.toPrincipalAxes.Transpose());
-            isAny |= std::max({tension(0, 0), tension(1, 1), tension(2, 2)}) > slight;
-            stiffening += tension;
-        }
-        body.softening = ComputeSoftening(stiffening);
+        const VEQTYV3x3Matrix former = std::exchange(body.softening, ComputeSoftening(stiffening));
+        for (int k = 0; k < 3; ++k)
+            isNews |= std::abs(body.softening(k, k) - former(k, k)) > slight;
         body.isTaut = true;
+        body.MeasureInertia();
     }
-    return isAny;
+    return isNews;
 }
 
 // Places

@@ -463,6 +463,31 @@ TEST(Keyframe, SpinsNoRodToNoAvail) {
     }
 }
 
+/// The head of a desk lamp, drawn to and fro within its reach by leaps of the hand.
+TEST(KeyframeAtOnce, IsFollowedByALampWithSlenderArms) {
+    Scene scene({.step = 0.001});
+    TYVDynRigidBody *foot = scene.Box({0.06, 0.06, 0.02}, 2.0, {0, 0, 0.02}),
+                    *lower = scene.Box({0.01, 0.01, 0.14}, 0.5, {0, 0, 0.2}),
+                    *upper = scene.Box({0.14, 0.01, 0.01}, 0.4, {0.15, 0, 0.35}),
+                    *head = scene.Box({0.04, 0.04, 0.03}, 0.4, {0.33, 0, 0.31});
+    scene.solver->SetCollisionDetectionEnabled(false);
+    scene.Hinge(scene.Floor(), foot, {0, 0, 0}, {0, 0, 1});
+    scene.Hinge(foot, lower, {0, 0, 0.05}, {0, 1, 0});
+    scene.Hinge(lower, upper, {0, 0, 0.35}, {0, 1, 0});
+    TYVDynPointToPointJoint* ball = scene.Keep(scene.Factory()->CreatePointToPointJoint(upper, head));
+    ball->SetAnchorPoint(0.3, 0, 0.35);
+    scene.solver->AddJoint(ball);
+    Keyframes keyframes(scene);
+    const Vector start = scene.Position(head);
+    for (int i = 0; i < 1000; ++i) {
+        const double share = 1.0 - std::abs(1.0 - 0.1 * (i / 50));
+        const Vector hand = start + share * Vector{-0.05, -0.2, -0.1};
+        keyframes.MoveCenter(head, hand);
+        scene.Run(0.001);
+        if (i % 50 == 49) EXPECT_NEAR((scene.Position(head) - hand).Norm(), 0.0, 0.01) << i;
+    }
+}
+
 /// Links of a chain between end stops that hold them away from the hand: it whips round nothing.
 TEST(Keyframe, LeadsChainsCalmlyToWhereTheyCannotGo) {
     struct Hand {
