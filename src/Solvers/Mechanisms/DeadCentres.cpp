@@ -81,7 +81,7 @@ void DeadCentres::FindDeadCentres(Mechanism& mechanism, double h) {
 void DeadCentres::LookAhead(const Mechanism& mechanism, double moment) {
     const auto rowsOfMechanism = GetTies(mechanism);
     aheadRows_ = hardRows_;
-    for (Values* values : {&errors_, &speeds_, &bends_})
+    for (Values* values : {&errorsNow_, &speeds_, &bends_})
         values->assign(levers_.size(), 0.0);
     const auto forEachRow = [&](const auto& visit) {
         VEQDynConstraintRow rows[VEQDynJoint::maxRows];
@@ -97,7 +97,7 @@ void DeadCentres::LookAhead(const Mechanism& mechanism, double moment) {
         return MeasureSpeed(row, link.a, link.b, [&](int i) { return bodies_[i].startVelocity; });
     };
     forEachRow([&](const auto& row, const Link& link, int k) {
-        errors_[k] = row.error;
+        errorsNow_[k] = row.error;
         speeds_[k] = measureSpeed(row, link);
     });
     for (Body& b : GetBodies(mechanism)) {
@@ -164,7 +164,7 @@ DeadCentres::Passage DeadCentres::MeasurePassage(const Mechanism& mechanism, int
         const double share = unknowns_[k];
         Push(share / moment, &aheadRows_[2 * width * k], joint.a, joint.b, slopeChange_);
         Push(-share / moment, &hardRows_[2 * width * k], joint.a, joint.b, slopeChange_);
-        error += share * errors_[k];
+        error += share * errorsNow_[k];
         speed += share * speeds_[k];
         bend += share * bends_[k];
         allBends += std::abs(share * bends_[k]);
@@ -223,14 +223,14 @@ void DeadCentres::ForgetBendsOfRopes(double h) {
 void DeadCentres::ForgetMisfits(Values& toldImpulses) {
     if (besideCentres_.empty()) return;
     const auto getChange = [](const Body& b) { return b.body->GetVelocity() - b.startVelocity; };
+    Values bias(hardBias_.size()), changes(changes_.size());
     for (const Link& link : links_) {
         ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
-            hardBias_[k] = -MeasureSpeed(row, link.a, link.b, [&](int i) { return getChange(bodies_[i]); });
+            bias[k] = -MeasureSpeed(row, link.a, link.b, [&](int i) { return getChange(bodies_[i]); });
         });
     }
-    displacements_.assign(changes_.size(), 0.0);
     shares_.assign(hardBias_.size(), 0.0);  // that bend the ways
-    SolveCautiously(shares_);
+    SolveCautiously(bias, shares_, changes);
     std::ranges::sort(besideCentres_, std::greater(), [&](const BesideCentre& beside) { return levers_[beside.row]; });
     for (const auto& [mechanism, weak, shares] : besideCentres_) {
         double most = 0.0, needed = 0.0;

@@ -52,10 +52,13 @@ private:
 
     Values levers_;                      // of rows: how far bodies get before these show an error of one
     std::vector<char> areInDeadCentre_;  // rows
+    std::vector<char> areLeftOut_;       // likewise: that others say, too
     std::vector<BesideCentre> besideCentres_;
-    Values aheadRows_;                // `hardRows_` a moment later
-    Values errors_, speeds_, bends_;  // of the rows, and how the speeds change if all goes on as it moves
-    std::vector<int> weakRows_;       // that say little besides others: of the mechanism that is looked at
-    std::vector<char> areSpared_;     // meanwhile
-    Values slopeChange_, shares_;     // work space
+    Values aheadRows_;                   // `hardRows_` a moment later
+    Values errorsNow_, speeds_, bends_;  // of the rows, and how the speeds change if all goes on as it moves
+    std::vector<int> weakRows_;          // that say little besides others: of the mechanism that is looked at
+    std::vector<char> areSpared_;        // meanwhile
+    // Of the row that is looked at: how it asks for motions, and what others carry for it
+    Values displacements_, unknowns_;
+    Values slopeChange_, shares_;  // work space
 };

@@ -39,9 +39,10 @@ void JointClosing::FactorizeJoints(double h) {
 void JointClosing::FindMisfits() {
     misfits_.assign(hardBias_.size(), 0.0);
     if (!tree_->LeavesRowsOut()) return;
-    tree_->FindRowsLeftOut(areLeftOut_);
+    std::vector<char> areLeftOut;
+    tree_->FindRowsLeftOut(areLeftOut);
     for (std::size_t k = 0; k < misfits_.size(); ++k) {
-        if (areLeftOut_[k]) misfits_[k] = mostMisfit * errorUnits_[k];
+        if (areLeftOut[k]) misfits_[k] = mostMisfit * errorUnits_[k];
     }
 }
 
@@ -86,7 +87,7 @@ double JointClosing::MeasureGap(const Link& link) const {
 
 double JointClosing::CloseGaps(double h, bool areNews) {
     std::ranges::fill(formerErrors_, 0.0);
-    rooms_.clear();
+    pressed_.clear();
     double left = CloseJoints(h, closed, false);
     if (left > mostMisfit && areNews) left = CloseFromBeside(h, left);
     for (Body& body : bodies_)
@@ -135,11 +136,11 @@ void JointClosing::GoBesides(double h) {
         starts.push_back({b.body->GetState().comPosition, b.body->GetState().comOrientation, b.way});
         b.body->Displace(b.way, h);
     }
-    for (std::size_t i = 0; i < rooms_.size(); ++i) {
+    for (Pressed& pressed : pressed_) {
         double way = 0.0;
-        ForEachMoved(*touching_[i].contact,
-                     [&](int side, int index) { way += ComputePower(apart_[i][side], bodies_[index].way); });
-        rooms_[i] = std::max(way, 0.0);
+        ForEachMoved(*pressed.contact,
+                     [&](int side, int index) { way += ComputePower(pressed.apart[side], bodies_[index].way); });
+        pressed.room = std::max(way, 0.0);
     }
     double open = CloseJoints(h, closed, false);
     if (!areTouched_) return;  // what is open closes in the next step; under a load, a rope would have become longer
@@ -239,8 +240,8 @@ double JointClosing::CloseJoints(double h, double tolerance, bool mayEndEarly, d
 
 void JointClosing::BeginClosing() {
     correctionImpulses_.assign(hardBias_.size(), 0.0);
-    correctionPushes_.assign(rooms_.size(), 0.0);
-    wayPushes_ = correctionPushes_;
+    for (Pressed& pressed : pressed_)
+        pressed.push = pressed.wayPush = 0.0;
     pulls_.clear();
     for (Body& body : bodies_)
         body.correction = {};
@@ -249,25 +250,26 @@ void JointClosing::BeginClosing() {
 
 /// One pass.
 void JointClosing::TakeBackErrors(double h) {
-    displacements_.assign(changes_.size(), 0.0);
-    SolveWays(GetWhole(), displacements_);
-    if (KeepApart()) SolveWays(GetWhole(), displacements_);
-    const double share = PlanWays(displacements_);
-    for (Values* impulses : {&wayImpulses_, &wayPushes_}) {
-        for (double& impulse : *impulses)
-            impulse *= share;
-    }
+    ways_.assign(changes_.size(), 0.0);
+    SolveWays(GetWhole(), ways_);
+    if (KeepApart()) SolveWays(GetWhole(), ways_);
+    const double share = PlanWays(ways_);
+    for (double& impulse : wayImpulses_)
+        impulse *= share;
+    for (Pressed& pressed : pressed_)
+        pressed.wayPush *= share;
     GoWays(1.0, h);
 }
 
-void JointClosing::SolveWays(const Mechanism& part, Values& ways) {
+const JointClosing::Values& JointClosing::SolveWays(const Mechanism& part, Values& ways) {
     wayImpulses_.assign(errors_.size(), 0.0);
     SolveHardRows(part, errors_, wayImpulses_, ways);
+    return wayImpulses_;
 }
 
-void JointClosing::HoldWays(const Mechanism& part, Values& ways) {
+const JointClosing::Values& JointClosing::HoldWays(const Mechanism& part, Values& ways) {
     errors_.assign(hardBias_.size(), 0.0);
-    SolveWays(part, ways);
+    return SolveWays(part, ways);
 }
 
 double JointClosing::PlanWays(const Values& ways) {
@@ -288,8 +290,8 @@ double JointClosing::PlanWays(const Values& ways) {
 void JointClosing::GoWays(double sign, double h) {
     for (std::size_t k = 0; k < wayImpulses_.size(); ++k)
         correctionImpulses_[k] += sign * wayImpulses_[k];
-    for (std::size_t i = 0; i < wayPushes_.size(); ++i)
-        correctionPushes_[i] += sign * wayPushes_[i];
+    for (Pressed& pressed : pressed_)
+        pressed.push += sign * pressed.wayPush;
     for (Body& body : bodies_) {
         body.correction += sign * body.way;
         if (isHolding_) {
@@ -355,9 +357,10 @@ void JointClosing::StopRopes() {
     tree_->KeepChoice(false);
     tree_->Spare({});
     tree_->Factorize(hardRows_.data(), hardSoftness_.data());
-    tree_->FindRowsLeftOut(areLeftOut_);
+    std::vector<char> areLeftOut;
+    tree_->FindRowsLeftOut(areLeftOut);
     for (std::size_t k = 0; k < misfits_.size(); ++k) {
-        if (areLeftOut_[k] || misfits_[k] == 0.0) continue;
+        if (areLeftOut[k] || misfits_[k] == 0.0) continue;
         misfits_[k] = 0.0;
         formerErrors_[k] = formerMisfits_[k];
     }
@@ -365,20 +368,18 @@ void JointClosing::StopRopes() {
 
 /// On the way joints must not take bodies deeper into others than loads may press them.
 void JointClosing::GiveRoom(double h) {
-    rooms_.assign(touching_.size(), 0.0);
-    apart_.clear();
-    for (std::size_t i = 0; i < rooms_.size(); ++i) {
+    pressed_.clear();
+    for (std::size_t i = 0; i < touching_.size(); ++i) {
         const VEQDynCollision& contact = *touching_[i].contact;
-        const Loads& apart = apart_.emplace_back(GetPushApart(contact));
-        rooms_[i] = std::max(-h * impulses_.GetContacts()[i].law.normal.leastSpeed, 0.0);
+        const Loads apart = GetPushApart(contact);
+        double room = std::max(-h * impulses_.GetContacts()[i].law.normal.leastSpeed, 0.0);
         ForEachMoved(contact, [&](int side, int index) {
             const VEQDynPhysical& body = *bodies_[index].body;
             const VEQDynPhysical::PreviousState& start = body.GetPreviousState();
-            rooms_[i] +=
-                ComputePower(apart[side], {body.GetState().comPosition - start.comPosition,
-                                           body.GetTurned() - start.turned + h * bodies_[index].velocity.angular});
+            room += ComputePower(apart[side], {body.GetState().comPosition - start.comPosition,
+                                               body.GetTurned() - start.turned + h * bodies_[index].velocity.angular});
         });
-        rooms_[i] = std::max(rooms_[i], 0.0);
+        pressed_.push_back({&contact, apart, std::max(room, 0.0)});
     }
 }
 
@@ -405,46 +406,51 @@ JointClosing::Loads JointClosing::GetPushApart(const VEQDynCollision& contact) c
 /// a rope would cut into the edge that it hangs over. So contacts push while joints hold. False: there is no need.
 bool JointClosing::KeepApart() {
     bool isAnyTooNear = false;
-    for (std::size_t i = 0; i < rooms_.size(); ++i) {
-        double& missing = wayPushes_[i];
-        missing = -rooms_[i];
-        ForEachMoved(*touching_[i].contact, [&](int side, int index) {
-            missing -= ComputePower(apart_[i][side], bodies_[index].correction + ToTwist(index, displacements_));
+    for (Pressed& pressed : pressed_) {
+        pressed.missing = -pressed.room;
+        ForEachMoved(*pressed.contact, [&](int side, int index) {
+            pressed.missing -= ComputePower(pressed.apart[side], bodies_[index].correction + ToTwist(index, ways_));
         });
-        isAnyTooNear |= missing > slightWay_;
+        pressed.wayPush = 0.0;
+        isAnyTooNear |= pressed.missing > slightWay_;
     }
-    if (!isAnyTooNear) {
-        std::ranges::fill(wayPushes_, 0.0);
-        return false;
-    }
+    if (!isAnyTooNear) return false;
     FindPushesApart();
-    displacements_.assign(changes_.size(), 0.0);
-    for (std::size_t i = 0; i < rooms_.size(); ++i)
-        PushBodies(*touching_[i].contact, apart_[i], wayPushes_[i], displacements_);
+    ways_.assign(changes_.size(), 0.0);
+    for (const Pressed& pressed : pressed_)
+        PushBodies(*pressed.contact, pressed.apart, pressed.wayPush, ways_);
     return true;
 }
 
-/// The smallest that take the bodies of each contact apart by what is missing (`wayPushes_`). Joints may hold them
-/// otherwise by now than where the step has begun.
+/// The smallest that take the bodies of each contact apart by what is missing. Joints may hold them otherwise by now
+/// than where the step has begun.
 void JointClosing::FindPushesApart() {
     constexpr double far = 1e3;      // times as far as what is missing: nobody comes that near
     constexpr double little = 1e-5;  // what joints do not allow would take pushes without bounds
-    const double most = far * *std::ranges::max_element(wayPushes_);
+    const double most = far * std::ranges::max(pressed_, {}, &Pressed::missing).missing;
     pushesApart_.Begin(tree_->GetNbBlocks());
-    for (std::size_t i = 0; i < rooms_.size(); ++i) {
+    for (std::size_t i = 0; i < pressed_.size(); ++i) {
+        const Pressed& pressed = pressed_[i];
         const Impulses::Contact& contact = impulses_.GetContacts()[i];
         Motion motion;
         response_.clear();
-        if (contact.normalResponse > 0.0) Respond(*touching_[i].contact, {&apart_[i], 1}, &motion);
+        if (contact.normalResponse > 0.0) Respond(*pressed.contact, {&pressed.apart, 1}, &motion);
         pushesApart_.AddBlocks(response_);
         Impulses::Row& row = pushesApart_.AddDrive();
-        row.speed = std::min(-wayPushes_[i], most);
+        row.speed = std::min(-pressed.missing, most);
         row.LetPush(Impulses::Row::Role::eTouches, 1);
         row.softness = std::max(impulses_.GetSoftness(contact), little * row.response);
     }
     pushesApart_.Solve({1e-9, 1}, 0.0);
-    for (std::size_t i = 0; i < rooms_.size(); ++i)
-        wayPushes_[i] = pushesApart_.GetDrives()[i].impulse;
+    for (std::size_t i = 0; i < pressed_.size(); ++i)
+        pressed_[i].wayPush = pushesApart_.GetDrives()[i].impulse;
+}
+
+void JointClosing::KeepImpulses(double share) {
+    for (std::size_t k = 0; k < hardImpulses_.size(); ++k) {
+        hardImpulses_[k] += share * correctionImpulses_[k];
+        foreseenWays_[k] -= hardSoftness_[k] * correctionImpulses_[k];
+    }
 }
 
 void JointClosing::ListPulls(const Values& impulses) {

@@ -46,26 +46,34 @@ protected:
     /// Finds the errors of the rows where the bodies stand now, less those that were there before the step. Returns the
     /// largest one. The rows themselves are renewed as well, if wanted.
     double MeasureErrors(bool renewRows = false);
-    /// Adds to the ways of the bodies what takes back `errors_`, by `wayImpulses_`: six numbers a body, as impulses
-    /// change them.
-    void SolveWays(const Mechanism& part, Values& ways);
-    /// Takes from them what the joints do not allow.
-    void HoldWays(const Mechanism& part, Values& ways);
+    /// Adds to the ways of the bodies what takes back `errors_`: six numbers a body, as impulses change them. Returns
+    /// what the rows carry for it.
+    const Values& SolveWays(const Mechanism& part, Values& ways);
+    /// Takes from them what the joints do not allow, likewise.
+    const Values& HoldWays(const Mechanism& part, Values& ways);
     /// Sets the ways of the bodies. Where they would turn too far, as when a long chain whips round, they only go the
     /// share that is returned.
     double PlanWays(const Values& ways);
+    /// This share of what has held the joints on the way belongs to the impulses of the step.
+    void KeepImpulses(double share);
     /// Lists what joints do to their bodies by these impulses.
     void ListPulls(const Values& impulses);
 
-    bool swingsFreely_ = false;     // weight alone drives the bodies, or they get to elastic stops
-    bool areTouched_ = false;       // some of the bodies, by others or by each other
-    bool areMomentaKept_ = false;   // joints have pushed only where the bodies stood before their way
-    bool hasStraightened_ = false;  // a rope between posts has become straight on the way, which stops it
-    Values errors_;                 // of the rows: where the bodies stand, or of their speeds
-    Values foreseenWays_;           // of rows that give way
-    Values wayImpulses_, correctionImpulses_;
-    Values correctionPushes_;                    // of contacts, likewise
-    std::vector<Loads> apart_;                   // what pushes the bodies of each contact apart
+    /// A contact while joints close. These must not take its bodies deeper into each other than loads may press them.
+    struct Pressed {
+        const VEQDynCollision* contact;
+        Loads apart;                       // of a push of one, where the bodies begin their way
+        double room;                       // that is left between them
+        double missing = 0.0;              // of that, in the last pass
+        double wayPush = 0.0, push = 0.0;  // what keeps them apart: in that, and in all passes
+    };
+
+    bool swingsFreely_ = false;                  // weight alone drives the bodies, or they get to elastic stops
+    bool areTouched_ = false;                    // some of the bodies, by others or by each other
+    bool areMomentaKept_ = false;                // joints have pushed only where the bodies stood before their way
+    bool hasStraightened_ = false;               // a rope between posts has become straight on the way, which stops it
+    Values errors_;                              // of the rows: where the bodies stand, or of their speeds
+    std::vector<Pressed> pressed_;               // as `touching_`; empty: none of them counts
     std::vector<MechanismTension::Pull> pulls_;  // of the links: in the whole step, or what has closed them so far
 
 private:
@@ -94,15 +102,16 @@ private:
     bool KeepApart();
     void FindPushesApart();
 
-    bool isHolding_ = false;   // closing joints counts for the velocities
-    bool isBeside_ = false;    // they close from beside where they could not
-    Values formerErrors_;      // before the step
-    Values formerPassErrors_;  // before the last pass
-    Values misfits_;           // errors of rows below that say nothing; 0: the row counts
-    Values formerMisfits_;     // such errors before the step
-    Values overlooked_;        // and how they have grown since
-    Values wayBends_;          // errors that come from how ways bend
-    Values rooms_;             // of contacts: how much nearer joints may still take their bodies
-    Values wayPushes_;         // of contacts, as `wayImpulses_`
+    bool isHolding_ = false;     // closing joints counts for the velocities
+    bool isBeside_ = false;      // they close from beside where they could not
+    Values formerErrors_;        // before the step
+    Values formerPassErrors_;    // before the last pass
+    Values foreseenWays_;        // of rows that give way
+    Values misfits_;             // errors of rows below that say nothing; 0: the row counts
+    Values formerMisfits_;       // such errors before the step
+    Values overlooked_;          // and how they have grown since
+    Values wayBends_;            // errors that come from how ways bend
+    Values ways_, wayImpulses_;  // of the bodies in a pass, and what the rows carry for it
+    Values correctionImpulses_;  // that they carry in all passes
     Impulses pushesApart_;
 };

@@ -274,19 +274,19 @@ std::array<VEQTYV3Vector, 2> JointedBodies::SumForces(const Link& link, const Va
 }
 
 void JointedBodies::SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes) {
-    unknowns_.assign(hardBias_.size(), 0.0);
+    solution_.assign(hardBias_.size(), 0.0);
     const int first = part.firstJoint < part.endJoint ? joints_[part.firstJoint].firstRow : 0;
     const int end =
         part.firstJoint < part.endJoint ? joints_[part.endJoint - 1].firstRow + joints_[part.endJoint - 1].nbRows : 0;
     for (int k = first; k < end; ++k)
-        unknowns_[k] = -bias[k] - hardSoftness_[k] * impulses[k];
-    tree_->Solve(unknowns_.data(), changes.data(), part.firstBody, part.endBody);
+        solution_[k] = -bias[k] - hardSoftness_[k] * impulses[k];
+    tree_->Solve(solution_.data(), changes.data(), part.firstBody, part.endBody);
     for (int k = first; k < end; ++k)
-        impulses[k] += unknowns_[k];
+        impulses[k] += solution_[k];
 }
 
-void JointedBodies::SolveCautiously(Values& impulses) {
+void JointedBodies::SolveCautiously(const Values& bias, Values& impulses, Values& changes) {
     constexpr int nbRounds = 2;
     for (int round = 0; round < nbRounds; ++round)
-        SolveHardRows(GetWhole(), hardBias_, impulses, displacements_);
+        SolveHardRows(GetWhole(), bias, impulses, changes);
 }

@@ -20,7 +20,7 @@ class VEQDynMSSimuIsland;
 /// Velocities are measured so that every body has unit mass and inertia: w = M^½ Δv is what impulses change, and the
 /// rows are G = J M^-½.
 class JointedBodies {
-protected:
+public:
     using Values = std::vector<double>;
     /// On bodies A and B.
     using Loads = std::array<VEQDynWrench, 2>;
@@ -48,6 +48,7 @@ protected:
         } half = {};
     };
 
+protected:
     ~JointedBodies() = default;
 
     static bool IsKeyframe(const Link& link);
@@ -66,6 +67,7 @@ protected:
     /// Reads them.
     void MeasureRows(double h);
 
+public:
     std::span<const VEQDynConstraintRow> GetRows(const Link& link) const {
         return std::span(rows_).subspan(link.firstRow, link.nbRows);
     }
@@ -77,6 +79,11 @@ protected:
             if (row.IsTie()) visit(row, k++);
         }
     }
+    /// As unit masses feel it: for A, then for B.
+    const double* GetHardRow(std::size_t k) const { return &hardRows_[2 * width * k]; }
+    std::span<const Mechanism> GetMechanisms() const { return mechanisms_; }
+    int GetNumber(const Mechanism& mechanism) const { return static_cast<int>(&mechanism - mechanisms_.data()); }
+    const Body& GetBodyAt(int index) const { return bodies_[index]; }
     std::span<Body> GetBodies(const Mechanism& mechanism) {
         return std::span(bodies_).subspan(mechanism.firstBody, mechanism.endBody - mechanism.firstBody);
     }
@@ -97,7 +104,8 @@ protected:
     bool HasSoftRows() const {
         return std::ranges::any_of(mechanisms_, [](const Mechanism& m) { return m.nbSoftRows > 0; });
     }
-    int FindMechanism(const Link& link) const { return mechanismOf_[std::max({link.a, link.b, link.half.mover})]; }
+    int FindMechanism(int body) const { return mechanismOf_[body]; }
+    int FindMechanism(const Link& link) const { return FindMechanism(std::max({link.a, link.b, link.half.mover})); }
     /// −1: it does not move.
     int GetIndex(const VEQDynCollidable* collidable) const {
         const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
@@ -137,10 +145,12 @@ protected:
     }
     /// What these impulses of the rows without bounds do to A, then to B.
     std::array<VEQTYV3Vector, 2> SumForces(const Link& link, const Values& impulses) const;
+
+protected:
     /// Adds the impulses that bring the rows of these joints to rest.
     void SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes);
     /// The same for all of them where the tree has been factorised with caution.
-    void SolveCautiously(Values& impulses);
+    void SolveCautiously(const Values& bias, Values& impulses, Values& changes);
 
     /// What an error of a row is measured by: a metre, or 1 for a turn.
     double GetErrorUnit(const VEQDynConstraintRow& row) const;
@@ -158,10 +168,8 @@ protected:
     std::vector<BodyTree::Joint> joints_;
     BodyTree* tree_ = nullptr;  // of the rows without bounds
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
-    Values errorUnits_;               // of the rows
-    std::vector<char> areLeftOut_;    // rows that others say, too
-    Values changes_, displacements_;  // w, and likewise for the places
-    Values unknowns_;                 // work space
+    Values errorUnits_;  // of the rows
+    Values changes_;     // w
 
 private:
     void FindMechanisms(const VEQDynMSSimuIsland& island);
@@ -169,4 +177,5 @@ private:
 
     DisjointSets groups_;
     std::vector<int> numbers_;  // of the mechanism, by its first body
+    Values solution_;           // of the rows
 };

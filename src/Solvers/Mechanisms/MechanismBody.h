@@ -1,10 +1,7 @@
 #pragma once
 
-#include <cmath>
-
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/Mechanisms/UnitMassBody.h"
-#include "Solvers/Momentum.h"
 
 /// A body of an island with joints, in a step. Its velocity is that which it moves with, once that is known.
 struct MechanismBody : UnitMassBody {
@@ -42,7 +39,5 @@ struct Mechanism {
     int firstJoint, endJoint;
     int nbSoftRows;
     double energy = 0.0;      // kinetic, twice, with which it goes its way; 0: not known
-    double kept = NAN;        // twice the energy that it has after the step, with that of its weight; NaN: not known
     bool isStraight = false;  // a rope between posts, or nearly so
-    Momentum expected = {};   // after the step; without mass: it may change, or is kept anyway
 };

@@ -5,6 +5,7 @@
 
 #include "Model/MotionSettings.h"
 #include "Solvers/Mechanisms/JointClosing.h"
+#include "Solvers/Mechanisms/KeptMotion.h"
 #include "Solvers/Mechanisms/NearestPose.h"
 #include "Solvers/Mechanisms/TurningBeams.h"
 
@@ -35,6 +36,7 @@ protected:
     bool LeaveStops(double h, bool isWayWhole);
 
     MotionSettings::Exactness wanted_;
+    KeptMotion kept_;
     MechanismTension tension_;
     TurningBeams turningBeams_;
     double timeLeft_ = 0.0;     // that motors have to get to their places
@@ -71,6 +73,7 @@ private:
 
     NearestPose nearestPose_;
     std::vector<FarStop> farStops_;
-    Values bends_;            // of the speeds: how joints lead the bodies on
+    Values bendsAhead_;       // of the speeds: how joints lead the bodies on
     Values boundedImpulses_;  // of the joints' rows, then three a contact
+    Values displacements_;    // of the speeds, from the middle of the step to its end
 };

@@ -11,16 +11,16 @@ void MechanismReactions::ShareLoads() {
     if (!tree_->LeavesRowsOut()) return;
     if (std::ranges::none_of(links_, [](const Link& link) { return link.joint->AreReactionsWanted(); })) return;
     constexpr double caution = 1e-6;
-    displacements_.assign(changes_.size(), 0.0);
+    Values bias(hardBias_.size()), changes(changes_.size());
     for (const BodyTree::Joint& joint : joints_) {
         for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k) {
             const double impulse = std::exchange(toldImpulses_[k], 0.0);
-            hardBias_[k] = -hardSoftness_[k] * impulse;
-            Push(-impulse, &hardRows_[2 * width * k], joint.a, joint.b, displacements_);
+            bias[k] = -hardSoftness_[k] * impulse;
+            Push(-impulse, &hardRows_[2 * width * k], joint.a, joint.b, changes);
         }
     }
     tree_->Factorize(hardRows_.data(), hardSoftness_.data(), caution);
-    SolveCautiously(toldImpulses_);
+    SolveCautiously(bias, toldImpulses_, changes);
     ForgetMisfits(toldImpulses_);
 }
 

@@ -64,15 +64,6 @@ private:
     double CountPartsByWhirl(double h) const;
     double MeasureSwing(double h) const;
 
-    void ExpectMomenta();
-    void TakeOutCouples(Mechanism& mechanism);
-    void KeepPush(std::size_t contact, double impulse);
-    void KeepMomenta() const;
-    void ExpectEnergies(double h);
-    double SumEnergies(const Mechanism& mechanism, double lag) const;
-    bool IsHit(const Mechanism& mechanism) const;
-    void KeepEnergies(double h) const;
-
     Values slips_;              // of all rows: what the way changes of what they drive, as foreseen
     bool isWhole_ = true;       // the way has not been gone in parts
     bool isOfLoop_ = false;     // only joints hold the bodies on it, and some close loops

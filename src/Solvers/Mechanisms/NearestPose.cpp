@@ -274,11 +274,10 @@ double NearestPose::PlanPass(double damping) {
 double NearestPose::FollowAims(double damping) {
     const int n = aims_.size();
     ways_.assign(width * bodies_.size(), 0.0);
-    unknowns_.assign(hardSoftness_.size(), 0.0);
+    asked_.assign(hardSoftness_.size(), 0.0);
     if (!reached_.empty()) {  // what goes as far as its end stop does so anyway
-        std::ranges::transform(reached_, unknowns_.end() - reached_.size(),
-                               [](const Reached& r) { return r.row.room; });
-        tree_->Solve(unknowns_.data(), ways_.data(), 0, static_cast<int>(bodies_.size()));
+        std::ranges::transform(reached_, asked_.end() - reached_.size(), [](const Reached& r) { return r.row.room; });
+        tree_->Solve(asked_.data(), ways_.data(), 0, static_cast<int>(bodies_.size()));
     }
     Vector missing(n);
     Matrix response(n, n);
@@ -376,10 +375,10 @@ double NearestPose::CloseJoints() {
     constexpr double leastProgress = 0.5;
     double open = MeasureGap();
     for (int pass = 0; pass < mostPasses && open > closed; ++pass) {
-        displacements_.assign(ways_.size(), 0.0);
-        std::ranges::transform(errors_, unknowns_.begin(), std::negate());
-        tree_->Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
-        GoWays(displacements_);
+        corrections_.assign(ways_.size(), 0.0);
+        std::ranges::transform(errors_, asked_.begin(), std::negate());
+        tree_->Solve(asked_.data(), corrections_.data(), 0, static_cast<int>(bodies_.size()));
+        GoWays(corrections_);
         const double former = std::exchange(open, MeasureGap());
         if (!(open < leastProgress * former)) break;
     }
@@ -560,17 +559,17 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
         for (std::size_t i = 0; i < bodies_.size(); ++i)
             ways[i] = turn / firstTurn * ToTwist(i, firstWays_);
     }
-    unknowns_.assign(hardSoftness_.size(), 0.0);
+    asked_.assign(hardSoftness_.size(), 0.0);
     for (const Link& link : links_) {
         ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
-            unknowns_[k] = -MeasureSpeed(row, link.a, link.b, [&](int i) -> const VEQDynTwist& { return ways[i]; });
+            asked_[k] = -MeasureSpeed(row, link.a, link.b, [&](int i) -> const VEQDynTwist& { return ways[i]; });
         });
     }
-    displacements_.assign(width * bodies_.size(), 0.0);
-    tree_->Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
+    corrections_.assign(width * bodies_.size(), 0.0);
+    tree_->Solve(asked_.data(), corrections_.data(), 0, static_cast<int>(bodies_.size()));
     double inertia = 0.0, widest = 0.0;
     for (int i = 0; i < std::ssize(bodies_); ++i) {
-        ways[i] += ToTwist(i, displacements_);
+        ways[i] += ToTwist(i, corrections_);
         widest = std::max({widest, ways[i].linear.Norm(), aims_.front().unit * ways[i].angular.Norm()});
         inertia += bodies_[i].Multiply(ways[i], ways[i], bodies_[i].body->GetState().principalAxes);
     }

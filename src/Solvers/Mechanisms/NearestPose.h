@@ -91,4 +91,6 @@ private:
     double alone_ = 0.0;  // largest answer of the body along an aim if no joint held it
     std::vector<VEQTYV3x3Matrix> tensions_;
     Values ways_, errors_, firstWays_;
+    std::vector<char> areLeftOut_;  // rows that others say, too
+    Values asked_, corrections_;    // of the rows, and what closes them again
 };
