@@ -539,8 +539,13 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex))
         FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), worker);
     if (!areConvex && nbTouching > 0) wayOfCorners = GetWayOfCorners(pair);
-    if (wayOfCorners > 0.0 && nbTouching > 0) {
-        if (!areConvex || !worker.narrowPhase.TellsNearCorners()) FindCornersAhead(pair, wayOfCorners, worker);
+    // Who is led to where he cannot go may turn over, and has to know where.
+    const auto isLed = [](const VEQDynCollidable& one) { return one.AsPhysical() && IsLed(*one.AsPhysical()); };
+    const bool isAnyLed = !contacts.empty() && (isLed(a) || isLed(b));
+    if (isAnyLed) wayOfCorners = std::max(wayOfCorners, GetRadiusOfSmaller(a, b));
+    if (wayOfCorners > 0.0 && (nbTouching > 0 || isAnyLed)) {
+        if (isAnyLed || !areConvex || !worker.narrowPhase.TellsNearCorners())
+            FindCornersAhead(pair, wayOfCorners, worker);
         AddCornersAhead(pair, worker);
     }
     reduce(nbTouching);

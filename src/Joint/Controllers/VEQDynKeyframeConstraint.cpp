@@ -238,11 +238,11 @@ double VEQDynKeyframeConstraint::GetRate(double timeLeft) const {
     return (1.0 - missed) / timeLeft + missed / std::max(timeLeft, timeToCatchUp);
 }
 
-/// Near a dead centre others go far while the hand hardly moves. Only a part of such a way suits its speed, and the
-/// rest is gone calmly.
+/// Near a dead centre others go far while the hand hardly moves, and so does a loose body that it tips over. Only a
+/// part of such a way suits its speed, and the rest is gone calmly.
 double VEQDynKeyframeConstraint::GetCalmRate(double timeLeft) const {
-    constexpr double mostSpeed = 3.0;  // of the others, as a multiple of that of the hand
     if (!wayInMechanism || !(wayInMechanism->widest > 0.0)) return HUGE_VAL;
+    const double mostSpeed = wayInMechanism->isLoose ? 1.0 : 3.0;  // as a multiple of that of the hand
     return mostSpeed * led_ / (wayInMechanism->widest * GetSolver()->GetWholeStep()) +
            1.0 / std::max(timeLeft, timeToCatchUp);
 }
@@ -252,9 +252,11 @@ VEQDynTwist VEQDynKeyframeConstraint::ForeseeWay(double h, double timeLeft) cons
     VEQDynTwist way;
     if (target_.position) way.linear = *target_.position - body * target_.point;
     if (target_.freeDirection) way.linear -= Dot(way.linear, *target_.freeDirection) * *target_.freeDirection;
-    if (target_.rotation) way.angular = MeasureTurn(body.GetMatrix(), *target_.rotation);
     const double share = h * GetRate(timeLeft);
-    return {share * way.linear, share * way.angular};
+    // Who is held by a point swings on about it.
+    const VEQTYV3Vector turn = target_.rotation ? share * MeasureTurn(body.GetMatrix(), *target_.rotation)
+                                                : h * GetBodyA().GetVelocity().angular;
+    return {share * way.linear, turn};
 }
 
 /// Share of its way that the body may go in a unit of time, so that it can still stop there with half of its force; the

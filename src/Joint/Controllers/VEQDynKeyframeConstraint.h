@@ -50,6 +50,7 @@ public:
         /// Speed with which the point gives way to an impulse of one, so that the hand leads nothing wildly.
         double softness;
         bool isForced;  // the body has to be turned as well, or held
+        bool isLoose;   // no joint holds it
         double widest;  // of the ways that bodies go along; a turn counts as far as it takes the point
     };
     std::optional<Way> wayInMechanism;

@@ -53,7 +53,7 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
         const std::vector<Place> starts = GetPlaces();
         firstWays_.clear();
         double distance = Descend();
-        if (distance > there && LeaveDeadCentre(distance)) distance = MeasureDistance();
+        if (distance > there && nbJoints_ > 0 && LeaveDeadCentre(distance)) distance = MeasureDistance();
         const std::vector<Place> ends = GetPlaces();
         const bool isFree =
             nbJoints_ == 0 && walls_.size() == island.GetContacts().size() &&
@@ -228,7 +228,7 @@ double NearestPose::Descend() {
 
 /// An arm that is stretched has to bend to come nearer, and a push along it does not tell to which side. So what is
 /// pressed on the way there turns aside a little, as far as joints let it, and either goes on by itself or comes back.
-/// False: it does not help.
+/// False: it does not help. Loose bodies have no such places: what is pressed onto a table lies on it.
 bool NearestPose::LeaveDeadCentre(double distance) {
     constexpr double aside = 0.01;  // radians
     using Matrix3 = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
@@ -249,6 +249,13 @@ bool NearestPose::LeaveDeadCentre(double distance) {
         }
     }
     if (most == 0.0) return false;
+    // To one side or the other, but past no end stop.
+    for (int side = 0; !KeepWithinStops(); ++side) {
+        if (side == 1) return false;
+        reached_.clear();
+        for (double& way : ways_)
+            way = -way;
+    }
     const std::vector<Place> start = GetPlaces();
     Values formerWays = std::exchange(firstWays_, ways_);
     Go();
@@ -580,7 +587,8 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
         aim.way = ComputePower(aim.load, way);
     FollowAims(slight);
     const VEQTYV3Vector pushed = ToTwist(led_, ways_).angular;
-    return {way, inertia, softness, (pushed - way.angular).Norm() > similar * way.angular.Norm() + slight, widest};
+    const bool isForced = (pushed - way.angular).Norm() > similar * way.angular.Norm() + slight;
+    return {way, inertia, softness, isForced, nbJoints_ == 0, widest};
 }
 
 /// Near a dead centre, and where an arm is nearly stretched, a small way of the body takes a wild one of others, and so

@@ -327,6 +327,58 @@ TEST(Keyframe, BendsAStraightArmThatIsPushedBack) {
     }
 }
 
+/// The top of two crossed pairs of arms, drawn up farther than the roller at their foot lets them rise. Arms touch each
+/// other, and their pins hold all the same.
+TEST(KeyframeAtOnce, RaisesAScissorLiftNoHigherThanItsEndStop) {
+    for (const double step : {0.01, 0.02}) {
+        Scene scene({.step = step});
+        const double angle = 0.5, x = std::cos(angle), z = std::sin(angle);
+        TYVDynRigidBody *ground = scene.Floor(), *roller = scene.Box({0.03, 0.03, 0.03}, 1.0, {x, 0, 0.2});
+        const auto hinge = [&](TYVDynRigidBody* a, TYVDynRigidBody* b, const Vector& at) {
+            scene.Hinge(a, b, at, {0, 1, 0});
+            scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, a, b));
+        };
+        const auto addArm = [&](double y, double height, double slope) {
+            TYVDynRigidBody* arm = scene.Box({0.5, 0.02, 0.02}, 3.0, {x / 2, y, height + z / 2});
+            arm->RotateAroundAxis(x / 2, y, height + z / 2, slope, 0, 1, 0);
+            return arm;
+        };
+        TYVDynCylindricalJoint* rail = scene.Keep(scene.Factory()->CreateCylindricalJoint(ground, roller));
+        rail->SetAnchorPoint(x, 0, 0.2);
+        rail->SetAxis(1, 0, 0);
+        rail->SetLowerLimit(-0.5, 0.0);
+        rail->SetUpperLimit(0.1, 0.0);
+        rail->SetLowerRotationLimit(0.0, 0.0);
+        rail->SetUpperRotationLimit(0.0, 0.0);
+        scene.solver->AddJoint(rail);
+        TYVDynRigidBody *up = addArm(0.05, 0.2, -angle), *down = addArm(-0.05, 0.2, angle),
+                        *upperUp = addArm(0.05, 0.2 + z, -angle), *upperDown = addArm(-0.05, 0.2 + z, angle);
+        hinge(ground, up, {0, 0, 0.2});
+        hinge(roller, down, {x, 0, 0.2});
+        hinge(up, down, {x / 2, 0, 0.2 + z / 2});
+        hinge(down, upperUp, {0, 0, 0.2 + z});
+        hinge(up, upperDown, {x, 0, 0.2 + z});
+        hinge(upperUp, upperDown, {x / 2, 0, 0.2 + 1.5 * z});
+        TYVDynRigidBody *platform = scene.Box({0.6, 0.3, 0.02}, 5.0, {0.5, 0, 0.25 + 2 * z}),
+                        *upperRoller = scene.Box({0.03, 0.03, 0.03}, 1.0, {x, 0, 0.2 + 2 * z});
+        hinge(upperDown, platform, {0, 0, 0.2 + 2 * z});
+        hinge(upperUp, upperRoller, {x, 0, 0.2 + 2 * z});
+        scene.Join(scene.Factory()->CreateSliderJoint(platform, upperRoller), {x, 0, 0.2 + 2 * z}, {1, 0, 0});
+        scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, platform, upperRoller));
+        Keyframes keyframes(scene);
+        const Vector start = scene.Position(platform) + Vector{0, -0.3, 0};
+        double widest = 0.0;
+        for (double time = step; time < 2.0; time += step) {
+            keyframes.MovePoint(platform, scene.Position(platform) + Vector{0, -0.3, 0},
+                                start + time * Vector{0.5, 0, 2.5});
+            scene.Run(step);
+            const Vector apart = scene.Position(upperUp) - scene.Position(upperDown);
+            widest = std::max(widest, std::hypot(apart.x, apart.z));
+        }
+        EXPECT_LT(widest, 2e-4) << step;
+    }
+}
+
 /// The corner of a door, whose circle does not pass through the hand.
 TEST(Keyframe, TurnsACrankTowardsTheHand) {
     for (const double distance : {0.3, 3.0}) {
@@ -484,7 +536,9 @@ TEST(KeyframeAtOnce, IsFollowedByALampWithSlenderArms) {
         const Vector hand = start + share * Vector{-0.05, -0.2, -0.1};
         keyframes.MoveCenter(head, hand);
         scene.Run(0.001);
-        if (i % 50 == 49) EXPECT_NEAR((scene.Position(head) - hand).Norm(), 0.0, 0.01) << i;
+        if (i % 50 == 49) {
+            EXPECT_NEAR((scene.Position(head) - hand).Norm(), 0.0, 0.01) << i;
+        }
     }
 }
 
@@ -586,6 +640,38 @@ TEST(Keyframe, RestsAtLooseThingsBeforeAWall) {
             }
             EXPECT_LT(fastest, 3.0);
             EXPECT_NEAR(scene.Position(box).x, 0.5, 0.02);
+        }
+    }
+}
+
+/// By whichever point the hand presses it down, it tips over at most once, as fast as the hand, and does not sink in.
+TEST(KeyframeAtOnce, PressesABoxOntoATableCalmly) {
+    const Vector half = {0.04, 0.03, 0.04}, start = {0, 0, 0.04};
+    for (const double step : {0.001, 0.01}) {
+        for (const Vector& grip : {Vector{0, 0, 0}, {0, 0, 0.04}, {0.04, 0, 0}, {0.04, 0, 0.04}, {0.04, 0.03, 0.04}}) {
+            for (const Vector& way : {Vector{0, 0, -1}, {-0.53, 0, -0.85}, {0.82, 0.41, -0.41}}) {
+                Scene scene({.step = step});
+                scene.Box({2, 2, 0.02}, 1.0, {0, 0, -0.02})->SetFixed(true);
+                TYVDynRigidBody* box = scene.Box(half, 0.9, start);
+                Keyframes keyframes(scene);
+                Vector held = start + grip;
+                double fastest = 0.0, lowest = 0.0;
+                for (double time = step; time < 1.5; time += step) {
+                    keyframes.MovePoint(box, held, start + grip + std::min(time, 0.6) * way);
+                    scene.Run(step);
+                    held = keyframes.GetPoint(0);
+                    Vector spin;
+                    box->GetAngularVelocity(spin.x, spin.y, spin.z);
+                    fastest = std::max(fastest, spin.Norm());
+                    double r[3][3];
+                    box->GetRotationMatrix(r);
+                    lowest = std::min(lowest, scene.Position(box).z - std::abs(r[2][0]) * half.x -
+                                                  std::abs(r[2][1]) * half.y - std::abs(r[2][2]) * half.z);
+                }
+                EXPECT_LT(fastest, 45.0);
+                EXPECT_GT(lowest, -0.005);
+                EXPECT_LT(scene.Velocity(box).Norm(), 0.01);
+            }
         }
     }
 }
