@@ -240,7 +240,7 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
         }
     } else {
         UpdateBounds();
-        broadPhase_->Update(areLively_);
+        broadPhase_->Update(areElsewhere_);
         const VEQDynCDSPOverlapMgr& pairs = broadPhase_->GetPairs();
         gaps_.resize(pairs.GetNbNumbers());
         memories_.resize(pairs.GetNbNumbers());
@@ -290,11 +290,14 @@ void VEQDynCollisionDetection::RememberSearches() {
 
 void VEQDynCollisionDetection::UpdateBounds() {
     std::atomic<bool> hasLeaving = false;
+    areElsewhere_.resize(collidables_.size());
     const auto update = [&](int i, int) {
+        areElsewhere_[i] = 0;
         if (!areLively_[i]) return;
         VEQDynCollidable& collidable = *collidables_[i];
         collidable.UpdateKDOP(broadPhase_->GetDirections());
         NotePlace(i);
+        areElsewhere_[i] = placed_[i].shape != nullptr;
         if (!collidable.IsOutsideWorld() && !collidable.IsInsideWorldBox()) hasLeaving = true;
     };
     const int nbLively = std::ranges::count(areLively_, true);

@@ -147,9 +147,10 @@ private:
     std::vector<VEQDynRef<VEQDynCollision>> collisions_, contactsAhead_;
     // Of the collidables: those that move or have changed, and these together with those that did so in the last pass.
     std::vector<unsigned char> areWatched_, areLively_;
-    std::vector<unsigned char> haveChanged_;  // what the host has done to them since the last pass
-    std::vector<Placed> placed_;              // of the collidables, as of their bounds
-    std::vector<Pair> pairs_;                 // not looked at yet
+    std::vector<unsigned char> areElsewhere_;  // of these, the shapes that others may touch there
+    std::vector<unsigned char> haveChanged_;   // what the host has done to them since the last pass
+    std::vector<Placed> placed_;               // of the collidables, as of their bounds
+    std::vector<Pair> pairs_;                  // not looked at yet
     /// Between two convex shapes. It has no end where a rule keeps them from each other.
     struct Gap {
         VEQTYV3Vector direction;  // unit, from the second one towards the first; zero when they touched
