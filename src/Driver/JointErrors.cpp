@@ -47,6 +47,12 @@ JointError MeasureError(const VEQDynJoint& joint) {
     return {{position[0], position[1], position[2]}, {position[3], position[4], position[5]}};
 }
 
+/// Coordinates have led its bodies, and they leave no error.
+bool FitsExactly(const VEQDynJoint& joint) {
+    const VEQDynRRTree* tree = joint.isTreeEdge ? joint.GetBodyB().tree : nullptr;
+    return tree && tree->HoldsBodies() && !tree->HasModes() && !joint.IsDecomposed();
+}
+
 }  // namespace
 
 bool JointErrors::AreTooLarge() const {
@@ -61,6 +67,7 @@ bool JointErrors::AreTooLarge() const {
 void JointErrors::NoteStep() {
     const bool isChecked = solver_.GetConfiguration() && solver_.GetConfiguration()->daeOptionFlag;
     for (const auto& joint : solver_.GetMotionSolver().GetJoints()) {
+        if (FitsExactly(*joint)) continue;
         NoteErrors(*joint);
         if (isChecked) Report(*joint);
     }

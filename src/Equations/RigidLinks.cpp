@@ -12,13 +12,14 @@ bool RigidLinks::CanDescribe(const TreeEquations& equations) {
            });
 }
 
-RigidLinks::RigidLinks(const TreeEquations& equations)
-    : equations_(equations),
-      frames_(equations.GetLinks().size()),
-      placements_(frames_.size()),
-      masses_(frames_.size()),
-      axes_(equations.GetNbVelocities()),
-      motions_(frames_.size()) {
+RigidLinks::RigidLinks(const TreeEquations& equations) : equations_(equations) {
+    const std::size_t nbLinks = equations.GetLinks().size();
+    state_ = {.frames = std::vector<Frame>(nbLinks),
+              .placements = std::vector<VEQTYVTransformation>(nbLinks),
+              .masses = std::vector<Mass>(nbLinks),
+              .axes = std::vector<Twist>(equations.GetNbVelocities()),
+              .motions = std::vector<Motion>(nbLinks),
+              .gravity = {}};
     for (const TreeEquations::Link& link : equations.GetLinks()) {
         const TreeParts::Link& part = equations.GetParts().links[links_.size()];
         const int first = steps_.size();
@@ -37,6 +38,8 @@ RigidLinks::RigidLinks(const TreeEquations& equations)
                           {WideVector(link.inertia.GetCoG()), WideMatrix(link.inertia.GetI())},
                           {WideMatrix(link.frameOnParent.GetMatrix()), WideVector(link.frameOnParent.GetVector())}});
     }
+    for (const Link& link : links_)
+        mass_ += link.mass;
     SetPositions(std::vector<double>(equations.positions.size()));  // where nothing moves nobody will
 }
 
@@ -47,24 +50,24 @@ void RigidLinks::SetPositions(const std::vector<double>& positions) {
 void RigidLinks::Place(const double* positions) {
     for (std::size_t i = 0; i < links_.size(); ++i) {
         const Link& link = links_[i];
-        Frame& frame = frames_[i] = link.onParent;
+        Frame& frame = state_.frames[i] = link.onParent;
         if (link.parent != TreeParts::ground) {
-            const Frame& parent = frames_[link.parent];
+            const Frame& parent = state_.frames[link.parent];
             frame = {parent.axes * link.onParent.axes, parent.origin + parent.axes * link.onParent.origin};
         }
         for (int k = link.firstStep; k < link.endStep; ++k)
             Go(steps_[k], positions + steps_[k].position, frame);
-        placements_[i] = {frame.origin.Narrow(), frame.axes.Narrow()};
+        state_.placements[i] = {frame.origin.Narrow(), frame.axes.Narrow()};
     }
-    const WideVector reference = frames_.front().origin;
+    const WideVector reference = state_.frames.front().origin;
     for (const Step& step : steps_) {
         for (int dof = step.velocity; step.kind >= JointStep::eTurnX && dof < step.endVelocity; ++dof)
-            axes_[dof].linear = Cross(axes_[dof].angular, reference - axes_[dof].linear);
+            state_.axes[dof].linear = Cross(state_.axes[dof].angular, reference - state_.axes[dof].linear);
     }
     for (std::size_t i = 0; i < links_.size(); ++i) {
-        const auto& [axes, origin] = frames_[i];
+        const auto& [axes, origin] = state_.frames[i];
         const auto& [center, inertia] = links_[i].own;
-        masses_[i] = {axes * center + (origin - reference), (axes * inertia).MultiplyTransposed(axes)};
+        state_.masses[i] = {axes * center + (origin - reference), (axes * inertia).MultiplyTransposed(axes)};
     }
 }
 
@@ -76,18 +79,18 @@ void RigidLinks::Go(const Step& step, const double* q, Frame& frame) {
         const WideMatrix turned = step.isReversed ? frame.axes.MultiplyTransposed(turn) : frame.axes * turn;
         const WideMatrix& ofB = step.isReversed ? frame.axes : turned;
         for (int k = 0; k < 3; ++k)
-            axes_[step.velocity + k] = {frame.origin, sign * ofB.columns[k]};
+            state_.axes[step.velocity + k] = {frame.origin, sign * ofB.columns[k]};
         frame.axes = turned;
         return;
     }
     const int axis = static_cast<int>(step.kind) % 3;
     const WideVector direction = sign * frame.axes.columns[axis];
     if (step.kind < JointStep::eTurnX) {
-        axes_[step.velocity] = {direction, {}};
+        state_.axes[step.velocity] = {direction, {}};
         frame.origin += *q * direction;
         return;
     }
-    axes_[step.velocity] = {frame.origin, direction};
+    state_.axes[step.velocity] = {frame.origin, direction};
     const double c = std::cos(*q), s = sign * std::sin(*q);
     WideVector &u = frame.axes.columns[(axis + 1) % 3], &w = frame.axes.columns[(axis + 2) % 3];
     const WideVector former = u;
@@ -100,45 +103,90 @@ void RigidLinks::FindBiasForces(const std::vector<double>& rates, std::vector<do
 }
 
 void RigidLinks::Follow(const double* rates, double* forces) {
-    gravity_ = equations_.GetGravity();
+    state_.gravity = equations_.GetGravity();
     Motion ground;
-    ground.acceleration.linear = WideVector(-gravity_);
+    ground.acceleration.linear = WideVector(-state_.gravity);
     for (std::size_t i = 0; i < links_.size(); ++i) {
         const Link& link = links_[i];
-        const Motion& parent = link.parent == TreeParts::ground ? ground : motions_[link.parent];
+        const Motion& parent = link.parent == TreeParts::ground ? ground : state_.motions[link.parent];
         Twist velocity = parent.velocity, acceleration = parent.acceleration;
         for (int k = link.firstStep; k < link.endStep; ++k) {
             Twist own;
             for (int dof = steps_[k].velocity; dof < steps_[k].endVelocity; ++dof) {
-                own.linear += rates[dof] * axes_[dof].linear;
-                own.angular += rates[dof] * axes_[dof].angular;
+                own.linear += rates[dof] * state_.axes[dof].linear;
+                own.angular += rates[dof] * state_.axes[dof].angular;
             }
             acceleration.linear += Cross(velocity.angular, own.linear) + Cross(velocity.linear, own.angular);
             acceleration.angular += Cross(velocity.angular, own.angular);
             velocity.linear += own.linear;
             velocity.angular += own.angular;
         }
-        const auto& [center, inertia] = masses_[i];
+        const auto& [center, inertia] = state_.masses[i];
         const WideVector &turn = velocity.angular, &bend = acceleration.angular;
         const WideVector force = link.mass * (acceleration.linear + Cross(bend, center) +
                                               Cross(turn, velocity.linear + Cross(turn, center)));
         const WideVector torque = inertia * bend + Cross(turn, inertia * turn) + Cross(center, force);
-        motions_[i] = {velocity, acceleration, force, torque};
+        state_.motions[i] = {velocity, acceleration, force, torque};
     }
     for (std::size_t i = links_.size(); i-- > 0;) {
         const Link& link = links_[i];
-        const Motion& motion = motions_[i];
+        const Motion& motion = state_.motions[i];
         for (int k = link.firstStep; k < link.endStep; ++k) {
             for (int dof = steps_[k].velocity; dof < steps_[k].endVelocity; ++dof)
-                forces[dof] = Dot(axes_[dof].linear, motion.force) + Dot(axes_[dof].angular, motion.torque);
+                forces[dof] = Dot(state_.axes[dof].linear, motion.force) + Dot(state_.axes[dof].angular, motion.torque);
         }
         if (link.parent == TreeParts::ground) continue;
-        motions_[link.parent].force += motion.force;
-        motions_[link.parent].torque += motion.torque;
+        state_.motions[link.parent].force += motion.force;
+        state_.motions[link.parent].torque += motion.torque;
     }
 }
 
 VEQDynTwist RigidLinks::GetVelocity(std::size_t link) const {
-    const Twist& velocity = motions_[link].velocity;
-    return {(velocity.linear + Cross(velocity.angular, masses_[link].center)).Narrow(), velocity.angular.Narrow()};
+    const Twist& velocity = state_.motions[link].velocity;
+    return {(velocity.linear + Cross(velocity.angular, state_.masses[link].center)).Narrow(),
+            velocity.angular.Narrow()};
+}
+
+/// Others keep pointers to the placements.
+void RigidLinks::Exchange(State& state) {
+    std::swap(state_, state);
+    state_.placements.swap(state.placements);
+    std::ranges::swap_ranges(state_.placements, state.placements);
+}
+
+/// Rows in fours, as they are read.
+void RigidLinks::WriteTo(LinkTree& tree) const {
+    DoFast([&] {
+        for (std::size_t i = 0; i < links_.size(); ++i) {
+            const LinkTree::Link& link = tree.GetLink(i);
+            for (int k = 0; k < link.nbMotions; ++k) {
+                const auto& [linear, angular] = state_.axes[link.firstMotion + k];
+                Four* motion = tree.GetMotionFours(link, k);
+                motion[0] = Four{linear[0], linear[1], linear[2], angular[0]};
+                motion[1] = Four{angular[1], angular[2]};
+            }
+            const double m = links_[i].mass;
+            const auto& [center, aboutCenter] = state_.masses[i];
+            const WideVector moment = m * center;
+            const double x = moment[0], y = moment[1], z = moment[2], square = Dot(moment, center);
+            WideVector inertia[3];  // about the point of reference; it is symmetric
+            for (int k = 0; k < 3; ++k)
+                inertia[k] = aboutCenter.columns[k] - center[k] * moment;
+            const double xx = inertia[0][0] + square, yy = inertia[1][1] + square, zz = inertia[2][2] + square,
+                         xy = inertia[1][0], xz = inertia[2][0], yz = inertia[2][1];
+            Four* rows = tree.GetInertiaFours(link);
+            rows[0] = Four{m};
+            rows[1] = Four{z, -y};
+            rows[2] = Four{0.0, m, 0.0, -z};
+            rows[3] = Four{0.0, x};
+            rows[4] = Four{0.0, 0.0, m, y};
+            rows[5] = Four{-x};
+            rows[6] = Four{0.0, -z, y, xx};
+            rows[7] = Four{xy, xz};
+            rows[8] = Four{z, 0.0, -x, xy};
+            rows[9] = Four{yy, yz};
+            rows[10] = Four{-y, x, 0.0, xz};
+            rows[11] = Four{yz, zz};
+        }
+    });
 }

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Equations/TreeEquations.h"
+#include "Numerics/Trees/LinkTree.h"
 #include "Numerics/WideVector.h"
 
 /// What the functions of `TreeEquations` say of a tree of rigid links whose joints slide and turn, while nothing else
@@ -16,30 +17,45 @@ public:
     explicit RigidLinks(const TreeEquations& equations);
 
     void SetPositions(const std::vector<double>& positions);
-    const VEQTYVTransformation& GetPlacement(std::size_t link) const { return placements_[link]; }
-    struct Twist {
-        WideVector linear, angular;  // the first one of the point of reference
-    };
-    /// Velocity for a rate of one.
-    const Twist& GetAxis(std::size_t dof) const { return axes_[dof]; }
-    struct Mass {
-        WideVector center;   // from the point of reference
-        WideMatrix inertia;  // about that centre
-    };
-    const Mass& GetMass(std::size_t link) const { return masses_[link]; }
-
+    const VEQTYVTransformation& GetPlacement(std::size_t link) const { return state_.placements[link]; }
     /// The forces that the degrees of freedom need at these rates without accelerating.
     void FindBiasForces(const std::vector<double>& rates, std::vector<double>& forces);
     /// Whether these would be others now at the same rates.
-    bool IsGravityNew() const { return !(gravity_ == equations_.GetGravity()); }
+    bool IsGravityNew() const { return !(state_.gravity == equations_.GetGravity()); }
     /// Of a link's centre of mass at the rates asked for last.
     VEQDynTwist GetVelocity(std::size_t link) const;
+    /// How the links move and what they weigh as they stand, all of a tree of them.
+    void WriteTo(LinkTree& tree) const;
+    double GetMass() const { return mass_; }
 
-private:
     struct Frame {
         WideMatrix axes;
         WideVector origin;
     };
+    struct Mass {
+        WideVector center;   // from the point of reference
+        WideMatrix inertia;  // about that centre
+    };
+    struct Twist {
+        WideVector linear, angular;  // the first one of the point of reference
+    };
+    struct Motion {
+        Twist velocity, acceleration;
+        WideVector force, torque;  // that the link needs, and all that hangs on it
+    };
+    /// What has been found for the last positions and rates, for who comes back there.
+    struct State {
+        std::vector<Frame> frames;
+        std::vector<VEQTYVTransformation> placements;
+        std::vector<Mass> masses;
+        std::vector<Twist> axes;  // of the degrees of freedom: velocities for a rate of one
+        std::vector<Motion> motions;
+        VEQTYV3Vector gravity;  // that they were found for
+    };
+    const State& GetState() const { return state_; }
+    void Exchange(State& state);
+
+private:
     struct Link {
         int parent, firstStep, endStep;  // from there on
         double mass;
@@ -51,10 +67,6 @@ private:
         bool isReversed;
         int position, velocity, endVelocity;
     };
-    struct Motion {
-        Twist velocity, acceleration;
-        WideVector force, torque;  // that the link needs, and all that hangs on it
-    };
     void Place(const double* positions);
     void Go(const Step& step, const double* q, Frame& frame);
     void Follow(const double* rates, double* forces);
@@ -62,12 +74,6 @@ private:
     const TreeEquations& equations_;
     std::vector<Link> links_;
     std::vector<Step> steps_;
-
-    // At the last state
-    std::vector<Frame> frames_;
-    std::vector<VEQTYVTransformation> placements_;
-    std::vector<Mass> masses_;
-    std::vector<Twist> axes_;
-    std::vector<Motion> motions_;
-    VEQTYV3Vector gravity_;  // that they were found for
+    double mass_ = 0.0;  // of all
+    State state_;
 };

@@ -202,15 +202,24 @@ VEQTYVTransformation TreeEquations::GetFrameOnParent(const TreeParts::Link& part
                                             : links_[part.parent].frame.Inverse() * onParent;
 }
 
+TreeEquations::Source TreeEquations::GetSource(const TreeParts::Link& part) {
+    const VEQDynInertia* inertia = part.body->GetInertia();
+    return {GetFrameOnBody(part), part.joint ? GetFrame(*part.joint, !part.isReversed) : VEQTYVTransformation(),
+            inertia, inertia ? inertia->GetRevision() : Revision()};
+}
+
 bool TreeEquations::IsUpToDate() const {
     for (std::size_t i = 0; i < links_.size(); ++i) {
         const TreeParts::Link& part = parts_.links[i];
-        const VEQTYVTransformation frame = GetFrameOnBody(part);
         const bool isFixed = part.body->IsFixed() && !part.isPart;
-        if (isFixed != links_[i].isFixed || !(frame == links_[i].frame) ||
-            !(GetFrameOnParent(part) == links_[i].frameOnParent) ||
-            !GetMassInFrame(part, frame).IsThatOf(links_[i].inertia))
-            return false;
+        if (isFixed != links_[i].isFixed) return false;
+        // The ground may have moved, and sources may be others that say the same.
+        if (part.parent == TreeParts::ground || !(GetSource(part) == sources_[i])) {
+            const VEQTYVTransformation frame = GetFrameOnBody(part);
+            if (!(frame == links_[i].frame) || !(GetFrameOnParent(part) == links_[i].frameOnParent) ||
+                !GetMassInFrame(part, frame).IsThatOf(links_[i].inertia))
+                return false;
+        }
         const std::shared_ptr<const FlexibleBody>& flexible = links_[i].flexible;
         if (flexible ? !flexible->IsUpToDate(*part.body) : !part.isPart && FlexibleBody::IsFlexible(*part.body))
             return false;
@@ -286,6 +295,7 @@ void TreeEquations::AddLink(const TreeParts::Link& part) {
     const auto [mass, center, aboutCenter] = GetMassInFrame(part, link.frame);
     link.inertia = {mass, center, aboutCenter};
     link.frameOnParent = GetFrameOnParent(part);
+    sources_.push_back(GetSource(part));
 
     link.motion = BuildJointMotion(factory_, link.kind, part.isReversed, positions.data() + link.firstPosition,
                                    velocities.data() + link.firstVelocity);

@@ -11,6 +11,7 @@
 #include "Equations/JointMotion.h"
 #include "Equations/TreeParts.h"
 #include "Equations/TurningGimbal.h"
+#include "Frame/Revision.h"
 #include "FunctionGraph/Values/VEQDynInertiaFunction.h"
 #include "FunctionGraph/Values/VEQDynMatrix3x3Function.h"
 #include "Model/Forces/VEQDynForce.h"
@@ -18,6 +19,7 @@
 
 class AppliedLoads;
 class FlexibleBody;
+class VEQDynInertia;
 class VEQDynPositionableNode;
 
 /// The equations of motion of a mechanism, written in the function graph.
@@ -143,6 +145,15 @@ private:
         friend bool operator==(const LoopFrames&, const LoopFrames&) = default;
     };
 
+    /// Where a link's frames and its inertia come from.
+    struct Source {
+        VEQTYVTransformation onBody, onParent;  // the joint's frames
+        const VEQDynInertia* inertia;
+        Revision revision;  // of that
+
+        friend bool operator==(const Source&, const Source&) = default;
+    };
+    static Source GetSource(const TreeParts::Link& part);
     template <class Visit>
     void ForEachJoint(Visit visit) const;
     VEQTYVTransformation GetFrameOnParent(const TreeParts::Link& part) const;
@@ -183,6 +194,7 @@ private:
     std::array<VariablePtr, 3> gravityVariables_;
     SpatialPtr groundAcceleration_;
     std::vector<Link> links_;
+    std::vector<Source> sources_;  // of the links
     double reach_ = 1.0;
     std::unique_ptr<AppliedLoads> loads_;
     std::vector<VEQDynSpringBase*> springs_;

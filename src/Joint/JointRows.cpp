@@ -79,7 +79,7 @@ bool IsWide(const VEQTYV3Vector& turn) {
 
 JointRows::JointRows(const VEQDynJoint& joint, const JointPose& pose, double step, VEQDynConstraintRow* rows,
                      bool withMotions)
-    : joint_(joint), pose_(&pose), step_(step), rows_(rows), withMotions_(withMotions) {}
+    : joint_(joint), poseOfJoint_(pose), pose_(&pose), step_(step), rows_(rows), withMotions_(withMotions) {}
 
 VEQDynConstraintRow& JointRows::Add() {
     VEQDynConstraintRow& row = rows_[count_++];
@@ -119,6 +119,7 @@ VEQDynConstraintRow& JointRows::Add(VEQDynDofKind kind, const VEQTYV3Vector& dir
 }
 
 void JointRows::HoldAllBut(const JointFreedom& freedom) {
+    if (!withTies_) return;
     DoFast([&] {
         if (!freedom.Slides()) HoldPoint();
         for (int axis = 0; axis < 3 && freedom.Slides(); ++axis) {

@@ -24,6 +24,8 @@ public:
     JointRows(const JointRows&) = delete;
 
     const JointPose& GetPose() const { return *pose_; }
+    /// Where the joint stands, even if B holds on elsewhere.
+    const JointPose& GetPoseOfJoint() const { return poseOfJoint_; }
     /// Length of the step that the rows are for. 0: they tell what is so at any time, for who follows the motion; every
     /// end stop then has its row, however far it is.
     double GetStep() const { return step_; }
@@ -39,6 +41,8 @@ public:
 
     /// B moves only as the joint lets it.
     void HoldAllBut(const JointFreedom& freedom);
+    /// Somebody else sees to that.
+    void LeaveTiesOut() { withTies_ = false; }
     /// The anchors do not part along a direction, or at all.
     void HoldPoint(const VEQTYV3Vector& direction);
     void HoldPoint();
@@ -101,11 +105,12 @@ private:
     double GetMetre() const;
 
     const VEQDynJoint& joint_;
+    const JointPose& poseOfJoint_;
     const JointPose* pose_;
     std::optional<JointPose> own_;  // where B holds on elsewhere
     double step_;
     VEQDynConstraintRow* rows_;
-    bool withMotions_;
+    bool withMotions_, withTies_ = true;
     int count_ = 0;
     double otherMotion_[12] = {};
 };

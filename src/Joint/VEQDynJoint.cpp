@@ -177,8 +177,8 @@ void VEQDynJoint::AddActions(JointRows& rows) const {
     }
 }
 
-int VEQDynJoint::BuildRows(double h, VEQDynConstraintRow* rows) const {
-    return BuildRows(JointPose(*this), h, rows);
+int VEQDynJoint::BuildRows(double h, VEQDynConstraintRow* rows, bool withTies) const {
+    return BuildRows(JointPose(*this), h, rows, withTies);
 }
 
 int VEQDynJoint::BuildTies(bool withMotions, VEQDynConstraintRow* rows) const {
@@ -198,14 +198,15 @@ int VEQDynJoint::BuildTies(bool withMotions, VEQDynConstraintRow* rows) const {
     return builder.GetNbRows();
 }
 
-int VEQDynJoint::BeginStep(double h, VEQDynConstraintRow* rows) {
+int VEQDynJoint::BeginStep(double h, VEQDynConstraintRow* rows, bool withTies) {
     const JointPose pose(*this);
     Remember(pose, h);
-    return BuildRows(pose, h, rows);
+    return BuildRows(pose, h, rows, withTies);
 }
 
-int VEQDynJoint::BuildRows(const JointPose& pose, double h, VEQDynConstraintRow* buffer) const {
+int VEQDynJoint::BuildRows(const JointPose& pose, double h, VEQDynConstraintRow* buffer, bool withTies) const {
     JointRows rows(*this, pose, h, buffer);
+    if (!withTies) rows.LeaveTiesOut();
     AddTies(rows);
     AddActions(rows);
     AddFriction(rows);
@@ -295,7 +296,7 @@ void VEQDynJoint::StoreControllerLoad(const VEQTYV3x3Matrix& axes) {
     ForEachController([&](const VEQDynDofController& controller, int dof) {
         if (!controller.IsEnabled()) return;
         isControlled = true;
-        const VEQDynWrench along = RotateForceTransposed(axes, GetLoadAlong(JointPose(*this), dof, false));
+        const VEQDynWrench along = GetLoadAlong(axes, dof);
         const double force = controller.GetLastAction().force;
         load += {force * along.force, force * along.torque};
     });

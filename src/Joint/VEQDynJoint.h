@@ -160,6 +160,8 @@ public:
     void UpdateDofValues(bool withPositions);
     /// What one of them is now, without remembering it.
     VEQDynDofValues MeasureDofValues(int i) const;
+    /// The same of one of the joint's own, as the joint stands now.
+    VEQDynDofValues MeasureDofValues(const JointPose& pose, int i) const;
     /// How one of them moves this joint's own bodies now; they may be joined by a chain of others. Who measures a turn
     /// in a way of his own tells its slope.
     VEQDynDofMotion GetDofMotion(int i, const VEQTYV3Vector* slope = nullptr) const;
@@ -238,13 +240,14 @@ public:
     // What the motion solver asks
 
     /// Writes up to `maxRows` rows for a step of length h and says how many. With 0 they tell what is so at any time,
-    /// as `JointRows::GetStep` says; these may be up to twice as many.
-    int BuildRows(double h, VEQDynConstraintRow* rows) const;
+    /// as `JointRows::GetStep` says; these may be up to twice as many. Who holds the joint by other means may leave its
+    /// ties out, as far as they follow from its freedom.
+    int BuildRows(double h, VEQDynConstraintRow* rows, bool withTies = true) const;
     /// Only those that hold the bodies together, where these stand now: their motions and errors, or the errors alone.
     int BuildTies(bool withMotions, VEQDynConstraintRow* rows) const;
     /// Begins a step of length h where the bodies stand, and writes the rows for their velocities. What the joint tells
     /// from now on, it tells as seen from here: turns that go on, and the ways of springs.
-    int BeginStep(double h, VEQDynConstraintRow* rows);
+    int BeginStep(double h, VEQDynConstraintRow* rows, bool withTies = true);
     /// Finds out which end stops the joint has met in the step, by the rows that it began with.
     void NoteStops(std::span<const VEQDynConstraintRow> rows);
     /// The same for one of them: the lower (−1) or the upper one (1).
@@ -415,10 +418,11 @@ private:
     void ForEachController(Visit visit) const;
     VEQTYV3Vector GetTurned() const { return bodyB_->GetTurned() - bodyA_->GetTurned(); }
     double CountTurn(const JointPose& pose, int dof) const;
-    int BuildRows(const JointPose& pose, double h, VEQDynConstraintRow* buffer) const;
+    int BuildRows(const JointPose& pose, double h, VEQDynConstraintRow* buffer, bool withTies) const;
     void DetachFrame(int side);
     VEQDynWrench GetHostLoad() const;
     VEQDynWrench GetLoadAlong(const JointPose& pose, int i, bool isOfHost) const;
+    VEQDynWrench GetLoadAlong(const VEQTYV3x3Matrix& axes, int i) const;
     void AddFriction(JointRows& rows) const;
     void ReportBadDof(const char* operation) const;
 

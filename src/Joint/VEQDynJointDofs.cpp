@@ -142,8 +142,11 @@ void VEQDynJoint::UpdateDofValues(bool withPositions) {
 
 VEQDynDofValues VEQDynJoint::MeasureDofValues(int i) const {
     const VEQDynJoint& owner = GetElementaryJointOfDof(i);
-    if (i < 0 || i >= owner.nbDof_ || owner.IsDecomposed()) return {};
-    return owner.MeasureOwnDof(JointPose(owner), i);
+    return owner.MeasureDofValues(JointPose(owner), i);
+}
+
+VEQDynDofValues VEQDynJoint::MeasureDofValues(const JointPose& pose, int i) const {
+    return i < 0 || i >= nbDof_ || IsDecomposed() ? VEQDynDofValues() : MeasureOwnDof(pose, i);
 }
 
 VEQDynDofMotion VEQDynJoint::GetOwnDofMotion(int i) const {

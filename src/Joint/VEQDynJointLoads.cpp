@@ -32,6 +32,16 @@ VEQDynWrench VEQDynJoint::GetLoadAlong(const JointPose& pose, int i, bool isOfHo
     return {direction, {}};
 }
 
+/// Of a controller, in the axes of one of the joint's frames. The only motion that a joint leaves, as a hinge does,
+/// goes the same way in both.
+VEQDynWrench VEQDynJoint::GetLoadAlong(const VEQTYV3x3Matrix& axes, int i) const {
+    const bool isOnly = isHeldByTree && freedom_.GetNbDof() == 1 && !freedom_.IsGuided();
+    if (!isOnly) return RotateForceTransposed(axes, GetLoadAlong(JointPose(*this), i, false));
+    VEQTYV3Vector direction;
+    direction[freedom_.GetAxis(i)] = 1.0;
+    return freedom_.GetKind(i) == DOF_ROTATE ? VEQDynWrench{{}, direction} : VEQDynWrench{direction, {}};
+}
+
 VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
     const JointPose pose(*this);
     const auto toFrameA = [&](const VEQTYV3Vector& v) { return pose.axesA.MultTranspose(v); };

@@ -42,9 +42,10 @@ public:
 
     TYVDynExpressionType GetType() const { return type_; }
     void SetType(TYVDynExpressionType type);
+    /// Or else it goes to a place.
+    bool HoldsSpeed() const { return type_ == TYVDyn_VelocityMotor; }
 
 private:
-    bool HoldsSpeed() const { return type_ == TYVDyn_VelocityMotor; }
     void PlanStep(const Simulation& solver);
 
     TYVDynExpressionType type_ = TYVDyn_VelocityMotor;

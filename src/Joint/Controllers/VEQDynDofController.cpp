@@ -128,8 +128,8 @@ void VEQDynDofController::AddRows(const VEQDynJoint& owner, int dof, JointRows& 
     const VEQDynDofKind kind = MeasureMotion(owner, dof, motion);
     if (!(motion.unit > 0.0)) return;
     if (kind == DOF_UNKNOW) rows.SetOtherMotion(motion.jacobian);
-    AddRows({owner.MeasureDofValues(dof).value, kind, owner.GetOwnDofPath(rows.GetPose(), dof).direction, motion.unit},
-            rows);
+    const double value = AsksForValue() ? owner.MeasureDofValues(rows.GetPoseOfJoint(), dof).value : 0.0;
+    AddRows({value, kind, owner.GetOwnDofPath(rows.GetPose(), dof).direction, motion.unit}, rows);
 }
 
 // Limits

@@ -60,12 +60,13 @@ protected:
 
     /// The degree of freedom at the beginning of the step.
     struct Dof {
-        double value;
+        double value;  // 0 for who does not ask for it
         VEQDynDofKind kind;
         VEQTYV3Vector axis;  // in the world
         double unit;         // speed of a row for it where its rate is 1
     };
     virtual void AddRows(const Dof& dof, JointRows& rows) const = 0;
+    virtual bool AsksForValue() const { return true; }
     std::optional<Output> ComputeOutput(TYVDynOutputParamEnum id) const override;
     /// How a joint's own degree of freedom moves its bodies, as far as its kind does not tell.
     static VEQDynDofKind MeasureMotion(const VEQDynJoint& owner, int dof, VEQDynDofMotion& motion);
@@ -131,7 +132,7 @@ public:
     /// Tells the host when the mechanism no longer lets the motor move anything, as in a dead centre.
     void NoteResponse(double response) override;
     double ChooseSpeed(const VEQDynConstraintRow& drive, double response, double timeLeft) override;
-    double GetLag() const override { return MeasureUnit() * motor_.GetLag(); }
+    double GetLag() const override { return motor_.GetLag() == 0.0 ? 0.0 : MeasureUnit() * motor_.GetLag(); }
     void VisitAim(const std::function<void(double&)>& visit) override { motor_.VisitAim(visit); }
     void StoreForce(double force) override;
     void BeginStep() override;
@@ -145,6 +146,7 @@ private:
     void AddRows(const Dof& dof, JointRows& rows) const override {
         motor_.AddRow(rows, dof.kind, dof.axis, dof.value, dof.unit);
     }
+    bool AsksForValue() const override { return !motor_.HoldsSpeed(); }
 
     ControllerMotor motor_;
     bool isStuck_ = false;

@@ -194,17 +194,31 @@ bool VEQDynTimeIntegrator::IsTooFastFor(TYVDynIntegratorType type, double h, con
 // Explicit methods with stages
 
 void VEQDynTimeIntegrator::Combine(const State& from, double h, const double* weights, int nbStages, State& to) {
-    a_.assign(from.velocities.size(), 0.0);
-    rates_.assign(from.positions.size(), 0.0);
-    for (int k = 0; k < nbStages; ++k) {
-        const double weight = weights[k];
-        if (weight == 0.0) continue;
-        AddMultiple(weight, stageAccelerations_[k], a_);
-        AddMultiple(weight, stageRates_[k], rates_);
-    }
-    to = from;
-    to.AddPositions(h, rates_);
-    to.AddVelocities(h, a_);
+    const auto goOn = [&](const auto& stages, const Values& start, Values& mean, Values& end) {
+        const double* rates[Tableau::maxStages];
+        double shares[Tableau::maxStages];
+        int nbShares = 0;
+        for (int k = 0; k < nbStages; ++k) {
+            if (weights[k] == 0.0) continue;
+            rates[nbShares] = stages[k].data();
+            shares[nbShares++] = weights[k];
+        }
+        mean.resize(start.size());
+        end.resize(start.size());
+        for (std::size_t i = 0; i < start.size(); ++i) {
+            double sum = 0.0;
+            for (int k = 0; k < nbShares; ++k)
+                sum += shares[k] * rates[k][i];
+            mean[i] = sum;
+            end[i] = start[i] + h * sum;
+        }
+    };
+    goOn(stageRates_, from.positions, rates_, to.positions);
+    goOn(stageAccelerations_, from.velocities, a_, to.velocities);
+    to.time = from.time;
+    to.accelerations = from.accelerations;
+    to.layout = from.layout;
+    to.Normalize();
 }
 
 void VEQDynTimeIntegrator::RunStages(const Tableau& method, double h, const Accelerations& accelerationsOf,

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "Numerics/FourRows.h"
@@ -56,6 +57,7 @@ public:
 
     /// Square matrix, that of the link alone before it is factorised.
     double* GetInertia(const Link& link) { return ToNumbers(GetInertiaRows(link)); }
+    Four* GetInertiaFours(const Link& link) { return GetInertiaRows(link); }
     /// The same before it is written anew: zero, so that nothing of another state stays.
     double* ResetInertia(const Link& link) {
         std::fill_n(GetInertiaRows(link), CountFours(link) * link.nbValues, Four{});
@@ -80,6 +82,9 @@ public:
     const double* GetVelocity(std::size_t i) const { return ToNumbers(&velocities_[links_[i].firstFour]); }
     /// From rates to M times these, in place.
     void FindMomenta(double* rates) const;
+    /// What has been written and factorised, for who comes back there.
+    const Fours& GetValues() const { return values_; }
+    void ExchangeValues(Fours& values) { std::swap(values_, values); }
 
     /// Links are pushed, and go along with their parents but for given velocities: finds how they move, and which part
     /// of the pushes has to be held against for that. All that hang together take part, in their order.

@@ -187,48 +187,54 @@ void BoundedForces::ApplyJoints(double h) {
         VEQDynJoint& joint = static_cast<VEQDynJoint&>(*acting_[i].relation);
         Loads loads, blows;
         const bool isSpring = acting_[i].springRow >= 0;
+        TreeStep* tree = GetTree(joint);
+        lasting_.clear();
         for (; i < acting_.size() && acting_[i].relation == &joint; ++i) {
             const Acting& acting = acting_[i];
             const Impulses::Row& found = impulses_.GetDrives()[i];
-            if (isSpring)
-                GetTree(joint)->GetLoads().springs.SetPull(acting.springRow, (found.impulse - acting.blow) / h);
-            if (acting.row.IsHardStop() && found.impulse != 0.0 && GetTree(joint)) GetTree(joint)->isStopped = true;
-            TellJoint(joint, acting.row, found, found.impulse / h);
-            if (GetTree(joint) && !isSpring && joint.GetConstraintKind() == VEQDynConstraint::eJointKind) {
+            if (isSpring) tree->GetLoads().springs.SetPull(acting.springRow, (found.impulse - acting.blow) / h);
+            if (acting.row.IsHardStop() && found.impulse != 0.0 && tree) tree->isStopped = true;
+            TellJoint(joint, acting, found, found.impulse / h);
+            if (tree && !isSpring && joint.GetConstraintKind() == VEQDynConstraint::eJointKind) {
                 const bool leads = found.softness == 0.0 && found.lower < found.impulse && found.impulse < found.upper;
-                GetTree(joint)->GetReactions().AddDrive(
-                    {&joint, acting.row, found.impulse / h, acting.motion.start, leads});
+                tree->GetReactions().AddDrive({&joint, acting.row, found.impulse / h, acting.motion.start, leads});
             }
             AddLoads(acting.row, found.impulse / h, loads);
             AddLoads(acting.row, acting.blow / h, blows);
+            if (acting.firstForce < 0) continue;
+            lasting_.resize(tree->GetEquations().GetNbVelocities());
+            const std::span<const double> forces = GetForces(acting, *tree);
+            for (std::size_t k = 0; k < lasting_.size(); ++k)
+                lasting_[k] += (found.impulse - acting.blow) / h * forces[k];
         }
         // The trees do not know the joints of springs.
         if (joint.motionIndex < 0) joint.StoreReactions(loads[0], loads[1]);
-        if (!isSpring) Push(joint, loads, blows);
+        if (!isSpring) Push(joint, loads, blows, lasting_);
         for (const int side : {0, 1}) {
-            TreeStep* tree = isSpring ? GetTree(GetBody(joint, side)) : nullptr;
-            if (tree) tree->AddSpringLoad(GetBody(joint, side)->link, loads[side]);
+            TreeStep* ofSpring = isSpring ? GetTree(GetBody(joint, side)) : nullptr;
+            if (ofSpring) ofSpring->AddSpringLoad(GetBody(joint, side)->link, loads[side]);
         }
     }
 }
 
 /// What a row has done, whoever has asked for it.
-void BoundedForces::TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& asked, const Impulses::Row& found,
-                              double force) {
+void BoundedForces::TellJoint(VEQDynJoint& joint, const Acting& acting, const Impulses::Row& found, double force) {
+    const VEQDynConstraintRow& asked = acting.row;
     if (asked.owner) asked.owner->StoreForce(force);
     const bool isKept = asked.role == Role::eDrives && found.lower < found.impulse && found.impulse < found.upper;
-    TreeStep* tree = GetTree(joint);
-    if (isKept && tree && joint.GetConstraintKind() == VEQDynConstraint::eJointKind)
-        tree->GetDrives().KeepPace(joint, asked);
+    if (isKept && acting.firstForce >= 0 && joint.GetConstraintKind() == VEQDynConstraint::eJointKind) {
+        TreeStep& tree = *GetTree(joint);
+        tree.GetDrives().KeepPace(asked, GetForces(acting, tree));
+    }
     joint.NoteStops({&asked, 1});
     if (asked.isOfFormula) ReportFriction(joint, GetLoads(asked, force));
 }
 
-/// Loads throughout the step, and what of them comes at once.
-void BoundedForces::Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows) {
+void BoundedForces::Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows,
+                         const std::vector<double>& lasting) {
     TreeStep *ofA = GetTree(GetBody(relation, 0)), *ofB = GetTree(GetBody(relation, 1));
-    if (ofA) ofA->Push(relation, PushesAsContact(relation), loads, blows);
-    if (ofB && ofB != ofA) ofB->Push(relation, PushesAsContact(relation), loads, blows);
+    if (ofA) ofA->Push(relation, PushesAsContact(relation), loads, blows, lasting);
+    if (ofB && ofB != ofA) ofB->Push(relation, PushesAsContact(relation), loads, blows, lasting);
 }
 
 void BoundedForces::MoveBodies(double h) {

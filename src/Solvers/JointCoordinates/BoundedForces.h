@@ -37,11 +37,15 @@ private:
     // Results
     void Apply(double h);
     void ApplyJoints(double h);
-    void TellJoint(VEQDynJoint& joint, const VEQDynConstraintRow& asked, const Impulses::Row& found, double force);
-    void Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows);
+    void TellJoint(VEQDynJoint& joint, const Acting& acting, const Impulses::Row& found, double force);
+    /// Loads throughout the step, and what of them comes at once. Of a joint that moves one mechanism alone, the rest
+    /// of them may be known as forces along its coordinates.
+    void Push(const VEQDynConstraint& relation, const Loads& loads, const Loads& blows,
+              const std::vector<double>& lasting = {});
     void MoveBodies(double h);
     bool IsAnyPastStop(const TreeStep& tree);
     void AddWaysToStops(const TreeStep& tree);
 
+    std::vector<double> lasting_;  // of a joint, work space
     std::vector<double> changes_;  // of the velocities, in the impulses' coordinates
 };

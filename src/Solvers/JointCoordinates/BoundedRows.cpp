@@ -31,6 +31,7 @@ void BoundedRows::SolveRows(VEQDynMSSimuIsland& island, double h) {
 
 void BoundedRows::GatherRows(const VEQDynMSSimuIsland& island, double h) {
     Begin(GetNbCoordinates() / 4);
+    keptForces_.clear();
     for (const Mover& mover : movers_) {
         if (mover.tree) mover.tree->GetLoads().springs.Clear();
     }
@@ -73,13 +74,15 @@ void BoundedRows::AddJoint(VEQDynJoint& joint, const VEQDynMSSimuIsland& island,
     }
     if (!haveJointsBegun_ && joint.GetConstraintKind() == VEQDynConstraint::eKeyframeKind)
         nearestPose_.Find(static_cast<VEQDynKeyframeConstraint&>(joint), island);
-    const int nbRows = !haveJointsBegun_ ? joint.BeginStep(h, rows) : joint.BuildRows(h, rows);
+    const bool withTies = !joint.isHeldByTree;
+    const int nbRows = !haveJointsBegun_ ? joint.BeginStep(h, rows, withTies) : joint.BuildRows(h, rows, withTies);
     const std::size_t first = acting_.size();
     const bool isLedFromRest =  // and goes its whole way in the step all the same
         joint.GetConstraintKind() == VEQDynConstraint::eKeyframeKind && settings_.LosesVelocities();
     for (int i = 0; i < nbRows; ++i) {
         if (joint.isHeldByTree && rows[i].role == Role::eHolds) continue;
         Impulses::Row& row = AddDrive(rows[i], joint, h);
+        if (!PushesAsContact(joint)) acting_.back().firstForce = KeepForces();
         if (acting_.back().IsReturn()) row.speed -= (1.0 - returning_) * rows[i].bias;
         if (rows[i].owner) rows[i].owner->NoteResponse(row.response);
         if (rows[i].IsStop() && !rows[i].IsHardStop()) LetYield(row, h);

@@ -70,6 +70,7 @@ TreeStep* Movers::GetTree(const VEQDynPhysical* body) const {
 void Movers::Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) {
     const int movers[] = {GetMover(GetBody(relation, 0)), GetMover(GetBody(relation, 1))};
     response_.clear();
+    forces_.clear();
     for (const int side : {0, 1}) {
         if (movers[side] < 0) continue;
         for (std::size_t k = 0; k < rows.size(); ++k)
@@ -86,12 +87,25 @@ void Movers::Respond(const VEQDynConstraint& relation, std::span<const Loads> ro
             WriteRow(k, column_, mover.firstCoordinate, response_);
         }
     }
+    if (movers[0] >= 0 && movers[1] >= 0 && movers[0] != movers[1]) forces_.clear();
+}
+
+int Movers::KeepForces() {
+    if (forces_.empty()) return -1;
+    const int first = static_cast<int>(keptForces_.size());
+    keptForces_.insert(keptForces_.end(), forces_.begin(), forces_.end());
+    return first;
+}
+
+std::span<const double> Movers::GetForces(const Acting& acting, const TreeStep& tree) const {
+    return std::span(keptForces_).subspan(acting.firstForce, tree.GetEquations().GetNbVelocities());
 }
 
 /// What a row does to one of the trees that its bodies belong to, and how fast it moves there.
 UnitMassBody::Speeds Movers::MeasureTree(const VEQDynConstraint& relation, const Loads& row, TreeStep& tree) {
     column_.assign(tree.GetEquations().GetNbVelocities(), 0.0);
     tree.GetTree().AddLoads(relation, row, column_);
+    forces_ = column_;
     const UnitMassBody::Speeds speeds{tree.MeasureStartSpeed(column_), relation.IsJoint()
                                                                            ? tree.MeasureSpeed(column_)
                                                                            : tree.MeasureSpeedInTouch(column_)};

@@ -39,12 +39,20 @@ protected:
         return relation.GetConstraintKind() == VEQDynConstraint::eContactKind;
     }
 
+    /// Keeps the forces along the coordinates of a mechanism for an impulse of one along the row measured last. Returns
+    /// the number of the first of them; −1: it moves two mechanisms, or none.
+    int KeepForces();
+    std::span<const double> GetForces(const Acting& acting, const TreeStep& tree) const;
+
     std::vector<Mover> movers_;
-    std::vector<double> column_;  // of a row in the coordinates of one mover
+    std::vector<double> column_;      // of a row in the coordinates of one mover
+    std::vector<double> keptForces_;  // of the rows in `acting_`, one after the other
 
 private:
     void AddMover(const Mover& mover, int nbCoordinates);
     void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
     UnitMassBody::Speeds MeasureTree(const VEQDynConstraint& relation, const Loads& row, TreeStep& tree);
     double MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const override;
+
+    std::vector<double> forces_;  // see `KeepForces`; empty: none
 };

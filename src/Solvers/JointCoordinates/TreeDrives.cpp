@@ -32,14 +32,12 @@ void TreeDrives::Begin(double h, double timeLeft) {
 }
 
 /// Lists what a row moves along. False: that is more than a sum of coordinates.
-bool TreeDrives::FindTerms(const VEQDynJoint& joint, const VEQDynConstraintRow& row, Terms& terms) {
-    forces_.assign(tree_.GetState().velocities.size(), 0.0);
-    tree_.AddLoads(joint, {GetLoad(row, 0), GetLoad(row, 1)}, forces_);
+bool TreeDrives::FindTerms(std::span<const double> forces, Terms& terms) const {
     bool isSum = true;
     for (const CoordinateRun& run : *tree_.GetState().layout) {
         for (int i = 0; i < run.count; ++i) {
             const std::size_t velocity = run.velocity + i;
-            const double factor = forces_[velocity];
+            const double factor = forces[velocity];
             if (std::abs(factor) <= rounding) continue;
             const bool isPlain = IsPlain(run, factor);
             isSum &= isPlain;
@@ -60,7 +58,9 @@ bool TreeDrives::IsSum(const std::vector<double>& forces, const CoordinateLayout
 FollowedDrives::Drive TreeDrives::Linearize(VEQDynJoint& joint, int number, const VEQDynConstraintRow& row,
                                             bool* isSum) {
     FollowedDrives::Drive drive{};
-    const bool isExact = FindTerms(joint, row, drive.terms);
+    forces_.assign(tree_.GetState().velocities.size(), 0.0);
+    tree_.AddLoads(joint, {GetLoad(row, 0), GetLoad(row, 1)}, forces_);
+    const bool isExact = FindTerms(forces_, drive.terms);
     if (isSum) *isSum = isExact;
     drive.joint = &joint;
     drive.row = number;
@@ -124,9 +124,9 @@ bool TreeDrives::TurnsAbout(const VEQTYV3Vector& direction) const {
     });
 }
 
-void TreeDrives::KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor) {
+void TreeDrives::KeepPace(const VEQDynConstraintRow& motor, std::span<const double> forces) {
     const std::size_t first = paceTerms_.size();
-    if (FindTerms(joint, motor, paceTerms_) && paceTerms_.size() > first) {
+    if (FindTerms(forces, paceTerms_) && paceTerms_.size() > first) {
         const double lag = motor.owner ? static_cast<const DriveOwner*>(motor.owner)->GetLag() : 0.0;
         paces_.push_back({first, paceTerms_.size(), -step_ * (motor.bias + lag)});
     } else {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <span>
 #include <vector>
 
 #include "Solvers/Dae/FollowedDrives.h"
@@ -33,8 +34,9 @@ public:
     /// Whether the motion along a row is a sum of coordinates, given the forces of a load of one along it.
     static bool IsSum(const std::vector<double>& forces, const CoordinateLayout& layout);
 
-    /// A motor keeps its speed in this step, and so gets as far as that takes it.
-    void KeepPace(const VEQDynJoint& joint, const VEQDynConstraintRow& motor);
+    /// A motor keeps its speed in this step, and so gets as far as that takes it; given the forces of a load of one
+    /// along it.
+    void KeepPace(const VEQDynConstraintRow& motor, std::span<const double> forces);
     /// Forgets those that have been followed and have not got to their speeds.
     void LetWeakOnesGo(const std::vector<Drive>& drives);
     /// At the end: takes the motors that have done so to where they should be.
@@ -49,7 +51,7 @@ private:
         int followed = -1;               // its number among these; −1: it is not
     };
 
-    bool FindTerms(const VEQDynJoint& joint, const VEQDynConstraintRow& row, Terms& terms);
+    bool FindTerms(std::span<const double> forces, Terms& terms) const;
     bool TurnsAbout(const VEQTYV3Vector& direction) const;
     double MeasureRest(const Pace& pace, const VEQDynRRDataForIntegrator& state) const;
 

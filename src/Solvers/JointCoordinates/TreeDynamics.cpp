@@ -17,6 +17,14 @@ constexpr double leastNews = 1e-9;
 
 }  // namespace
 
+/// Of rigid links, whatever belongs to their positions.
+struct TreeDynamics::KeptPlace {
+    std::vector<double> positions, rates, forces;
+    RigidLinks::State links;
+    Fours tree;
+    bool isHere = false;  // the links have not left it yet
+};
+
 TreeDynamics::TreeDynamics(const TreeEquations& equations) : equations_(equations) {
     if (RigidLinks::CanDescribe(equations)) rigidLinks_ = std::make_unique<RigidLinks>(equations);
     rigidForces_.resize(equations.biasForces.size());
@@ -81,6 +89,28 @@ void TreeDynamics::AddLinks() {
     }
 }
 
+void TreeDynamics::KeepPlace() {
+    if (!rigidLinks_) return;
+    if (!kept_)
+        kept_.reset(
+            new KeptPlace{factorizedPositions_, rates_, rigidForces_, rigidLinks_->GetState(), tree_.GetValues()});
+    kept_->isHere = true;
+}
+
+void TreeDynamics::ReturnToKeptPlace() {
+    if (kept_ && !std::exchange(kept_->isHere, false)) ExchangePlaces();
+}
+
+/// Others keep pointers to the forces.
+void TreeDynamics::ExchangePlaces() {
+    factorizedPositions_.swap(kept_->positions);
+    rates_.swap(kept_->rates);
+    std::ranges::swap_ranges(rigidForces_, kept_->forces);
+    rigidLinks_->Exchange(kept_->links);
+    tree_.ExchangeValues(kept_->tree);
+    reference_ = placements_[0]->GetVector();
+}
+
 /// Without inertia of their own, links do not feel what hangs on them.
 void TreeDynamics::SetUnitInertia(const UnitInertia& unit) {
     unitInertia_ = unit;
@@ -89,14 +119,19 @@ void TreeDynamics::SetUnitInertia(const UnitInertia& unit) {
     factorizedPositions_.clear();
 }
 
-void TreeDynamics::SetState(const std::vector<double>& positions, const std::vector<double>& velocities) {
+void TreeDynamics::TellEquations(const std::vector<double>& positions) {
     for (std::size_t i = 0; i < positions.size(); ++i)
         equations_.positions[i]->SetResult(positions[i]);
-    const bool isElsewhere = positions != factorizedPositions_, isFaster = velocities != rates_;
-    rates_ = velocities;
-    if (IsInertiaIgnored()) std::ranges::fill(rates_, 0.0);
     for (std::size_t i = 0; i < rates_.size(); ++i)
         equations_.velocities[i]->SetResult(rates_[i]);
+}
+
+void TreeDynamics::SetState(const std::vector<double>& positions, const std::vector<double>& velocities) {
+    const bool isElsewhere = positions != factorizedPositions_, isFaster = velocities != rates_;
+    if (isElsewhere && kept_ && std::exchange(kept_->isHere, false)) ExchangePlaces();
+    rates_ = velocities;
+    if (IsInertiaIgnored()) std::ranges::fill(rates_, 0.0);
+    TellEquations(positions);
     if (rigidLinks_) {
         if (isElsewhere) rigidLinks_->SetPositions(positions);
         if (isElsewhere || isFaster || rigidLinks_->IsGravityNew()) rigidLinks_->FindBiasForces(rates_, rigidForces_);
@@ -193,15 +228,21 @@ TreeDynamics::Inertia TreeDynamics::Inertia::Make(double mass, const VEQTYV3Vect
 void TreeDynamics::Weigh() {
     if (placements_.empty()) return;
     reference_ = placements_[0]->GetVector();
-    WriteMotions();
+    if (rigidLinks_) {
+        rigidLinks_->WriteTo(tree_);
+    } else {
+        WriteMotions();
+    }
+    FindResistances(rigidLinks_ && !IsInertiaIgnored() ? rigidLinks_->GetMass() : WriteInertias());
+    for (std::size_t i = inertias_.size(); i-- > 0;)
+        tree_.Factorize(i, resistances_.data() + tree_.GetLink(i).firstMotion);
+}
+
+/// Returns how much all weigh.
+double TreeDynamics::WriteInertias() {
     double mass = 0.0;
     for (std::size_t i = 0; i < inertias_.size(); ++i) {
         const VEQDynRRInertia& inertia = equations_.GetLinks()[i].inertia;
-        if (rigidLinks_) {
-            const auto& [center, aboutCenter] = rigidLinks_->GetMass(i);
-            inertias_[i] = Inertia::Make(inertia.GetM(), center.Narrow(), aboutCenter.Narrow());
-            continue;
-        }
         const VEQTYV3x3Matrix& r = placements_[i]->GetMatrix();
         inertias_[i] = Inertia::Make(inertia.GetM(), r * inertia.GetCoG() + placements_[i]->GetVector() - reference_,
                                      r * inertia.GetI() * r.Transpose());
@@ -229,10 +270,15 @@ void TreeDynamics::Weigh() {
     }
     for (const FlexibleLink& flexible : flexibleLinks_)
         WriteModalInertia(flexible);
-    // What moves no mass gets little enough to follow what holds it without a force that one would notice. Where a
-    // plane touches a surface along a whole line, such as that of a roller, no body moves with the place that stands
-    // for it. It resists a little, or it would run away while the bodies turn. So does what stands at the tip of a
-    // cone, where a force may turn it about at once.
+    return mass;
+}
+
+/// What moves no mass gets little enough to follow what holds it without a force that one would notice. Where a plane
+/// touches a surface along a whole line, such as that of a roller, no body moves with the place that stands for it. It
+/// resists a little, or it would run away while the bodies turn. So does what stands at the tip of a cone, where a
+/// force may turn it about at once.
+void TreeDynamics::FindResistances(double mass) {
+    if (mass == std::exchange(weighedMass_, mass)) return;
     constexpr double leastShare = 1e-9, shareOfPlaces = 1e-10;
     const double reach = equations_.GetReach();
     resistances_.resize(reaches_.size());
@@ -240,21 +286,13 @@ void TreeDynamics::Weigh() {
         resistances_[i].least = (mass > 0.0 ? leastShare * mass : 1.0) * reaches_[i] * reaches_[i];
     for (const int dof : placeDofs_)
         resistances_[dof].own = shareOfPlaces * mass * reach * reach;
-    for (std::size_t i = inertias_.size(); i-- > 0;)
-        tree_.Factorize(i, resistances_.data() + tree_.GetLink(i).firstMotion);
 }
 
 void TreeDynamics::WriteMotions() {
     for (std::size_t i = 0; i < placements_.size(); ++i) {
         const LinkTree::Link& link = tree_.GetLink(i);
         const VEQTYVTransformation& placement = *placements_[i];
-        for (int k = 0; rigidLinks_ && k < link.nbMotions; ++k) {
-            const auto& [linear, angular] = rigidLinks_->GetAxis(link.firstMotion + k);
-            Four* motion = tree_.GetMotionFours(link, k);
-            motion[0] = Four{linear[0], linear[1], linear[2], angular[0]};
-            motion[1] = Four{angular[1], angular[2]};
-        }
-        for (int k = 0; !rigidLinks_ && k < link.nbMotions; ++k) {
+        for (int k = 0; k < link.nbMotions; ++k) {
             const VEQDynRRSpatialVector& axis = *axes_[link.firstMotion + k];
             const VEQTYV3Vector angular = placement * axis.GetW();
             double* motion = tree_.GetMotion(link, k);

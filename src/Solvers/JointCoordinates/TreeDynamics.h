@@ -44,6 +44,9 @@ public:
     /// Computes everything for this state.
     void SetState(const std::vector<double>& positions, const std::vector<double>& velocities);
     void SetState(const VEQDynRRDataForIntegrator& state) { SetState(state.positions, state.velocities); }
+    /// Who looks at other states meanwhile is back at once where the mechanism stands now.
+    void KeepPlace();
+    void ReturnToKeptPlace();
     /// Finds out which rows are redundant, for the states to come as well. Where loops are open, redundant rows seem to
     /// contradict each other, so this has to be done where they are closed.
     ///
@@ -77,7 +80,7 @@ public:
         choice_ = choice;
         usualRank_ = GetNbIndependentRows();
         guidedComponents_.clear();
-        factorizedPositions_.clear();
+        if (!errors_.empty()) factorizedPositions_.clear();
     }
     /// The way to a dead centre that the mechanism comes to, and its loops would lead it past.
     bool FindDeadCentre(const VEQDynRRDataForIntegrator& state, std::vector<double>& way);
@@ -195,8 +198,12 @@ private:
     }
     void AddPush(int link, const VEQDynWrench& push, std::vector<double>& forces) const;
     void AddLinks();
+    void ExchangePlaces();
+    void TellEquations(const std::vector<double>& positions);
     void Weigh();
     void WriteMotions();
+    double WriteInertias();
+    void FindResistances(double mass);
     void IgnoreInertias();
     void ReadRows(double leastShare = 0.0);
     struct Entry {
@@ -279,6 +286,8 @@ private:
     std::unique_ptr<RigidLinks> rigidLinks_;  // in place of the functions; null: none
     std::vector<double> rigidForces_;         // that they tell
     std::vector<double> rates_;               // work space
+    struct KeptPlace;
+    std::unique_ptr<KeptPlace> kept_;
 
     // Where the functions keep their values
     std::vector<const double*> biasForces_;
@@ -299,6 +308,7 @@ private:
     std::vector<VEQDynWrench> pushes_;         // on each link and all that hangs on it
     LinkTree tree_;
     std::vector<LinkTree::Resistance> resistances_;  // of the degrees of freedom
+    double weighedMass_ = -1.0;                      // for which they hold
     UnitInertia unitInertia_;
     double rounding_ = 1e-12;
     LoopRows rows_;  // in the changes of the tree

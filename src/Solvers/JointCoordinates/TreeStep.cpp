@@ -225,7 +225,10 @@ void TreeStep::StayInBounds() {
 /// From the expected state to that at the end of the step. Rows are measured where the mechanism stands, so it comes
 /// back there.
 void TreeStep::LookAhead() {
+    dynamics_.SetState(state_);
+    dynamics_.KeepPlace();
     integrator_.Predict(method_, step_, GetAccelerations(), expected_);
+    dynamics_.ReturnToKeptPlace();
     dynamics_.SetRowChoice(tree_.previous_.rows);
     dynamics_.SetState(state_);
     if (!dynamics_.IsInDeadCentre()) dynamics_.ChooseRows();
@@ -323,7 +326,7 @@ double TreeStep::MeasureAngularAcceleration(const double* change) {
 }
 
 void TreeStep::Push(const VEQDynConstraint& relation, bool isContact, const std::array<VEQDynWrench, 2>& loads,
-                    const std::array<VEQDynWrench, 2>& blows) {
+                    const std::array<VEQDynWrench, 2>& blows, const std::vector<double>& lasting) {
     isDriven = true;
     const auto* joint = isContact || !relation.IsJoint() ? nullptr : static_cast<const VEQDynJoint*>(&relation);
     for (const int side : {0, 1}) {
@@ -332,6 +335,7 @@ void TreeStep::Push(const VEQDynConstraint& relation, bool isContact, const std:
         const VEQDynPositionableNode* node = !joint ? nullptr : side == 0 ? joint->GetFrameA() : joint->GetFrameB();
         loads_.NotePush(body->link, node, loads[side]);
     }
+    if (!lasting.empty()) return loads_.lasting.AddOfJoint(lasting);
     loads_.LetLast(relation, isContact, {loads[0] - blows[0], loads[1] - blows[1]});
 }
 

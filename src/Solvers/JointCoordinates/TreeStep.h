@@ -77,9 +77,9 @@ public:
     double MeasureAngularAcceleration(const double* change);
     /// Loads within bounds of a joint or a contact on its two bodies (world axes, about the centres of mass), and what
     /// of them has come as a blow at the beginning. The rest acts throughout the step, and turns in its own way
-    /// (`LastingLoads`).
+    /// (`LastingLoads`); it may be known as forces along the coordinates (or empty).
     void Push(const VEQDynConstraint& relation, bool isContact, const std::array<VEQDynWrench, 2>& loads,
-              const std::array<VEQDynWrench, 2>& blows);
+              const std::array<VEQDynWrench, 2>& blows, const std::vector<double>& lasting);
     /// The same from a stiff spring, which pulls by its rows.
     void AddSpringLoad(int link, const VEQDynWrench& load) { loads_.NotePush(link, nullptr, load); }
     /// `MeasureSpeed` no longer knows of any answer.

@@ -133,6 +133,7 @@ void VEQDynRRTree::TakeOverStep(double h, double lag) {
     dynamics_.SetState(state_);
     for (std::size_t i = 0; i < motions.size(); ++i)
         equations_.GetParts().links[i].body->SetMotion(motions[i]);
+    holdsBodies_ = false;
     NoteBodies();
     WriteJoints(h);
     StoreControllerLoads();
@@ -347,4 +348,5 @@ void VEQDynRRTree::WriteBodies(double h) {
         if (equations_.GetLinks()[i].flexible) WriteModes(i);
     }
     if (h > 0.0) CountTurns(h);
+    holdsBodies_ = true;
 }

@@ -52,6 +52,8 @@ public:
     /// Puts the bodies back to where they were found. There they stay until the host has mended the mechanism.
     void GiveUp();
     bool HasGivenUp() const { return hasGivenUp_; }
+    /// Whether the last step has put the bodies where its coordinates say: then the joints of the tree fit exactly.
+    bool HoldsBodies() const { return holdsBodies_ && !hasGivenUp_; }
     /// A step for a mechanism that has given up: nothing moves, and what pushed the bodies is forgotten.
     void Rest(double h);
 
@@ -220,6 +222,7 @@ private:
     Ranks singularRanks_;
     bool hasFailedToClose_ = false;
     bool hasGivenUp_ = false;
+    bool holdsBodies_ = false;
     std::vector<VEQDynPhysical::Motion> found_;       // of the bodies, when their joints gaped
     std::vector<double> work_;                        // work space
     std::vector<double> open_;                        // positions before loops were closed

@@ -45,6 +45,7 @@ protected:
         VEQDynConstraintRow row;
         Motion motion = {};
         int springRow = -1;          // among the springs that turn with a tree; −1: it is none of these
+        int firstForce = -1;         // along the coordinates of its only mechanism (`Movers::KeepForces`)
         double rebound = 0.0;        // impulse with which an elastic stop throws the joint back at once
         double blow = 0.0;           // what of the impulse comes at once
         bool mayComeAtOnce = false;  // although it gives way
