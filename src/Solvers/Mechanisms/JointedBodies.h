@@ -48,26 +48,6 @@ public:
         } half = {};
     };
 
-protected:
-    ~JointedBodies() = default;
-
-    static bool IsKeyframe(const Link& link);
-
-    /// They begin their step.
-    void GatherBodies(VEQDynMSSimuIsland& island, double h);
-    void FindLinks(VEQDynMSSimuIsland& island);
-    /// Whether only springs hold the bodies, and go on as they have swung.
-    bool AreSwinging() const;
-    /// By motors of its joints. What takes bodies to a place from outside lets go where it would be in the way.
-    bool IsDriven() const;
-    /// What a joint asks of its bodies without bounds where these stand now.
-    static int BuildTies(const Link& link, bool withMotions, VEQDynConstraintRow* rows);
-    /// Tells the tree which rows without bounds there are. Returns how many.
-    std::size_t ListJoints();
-    /// Reads them.
-    void MeasureRows(double h);
-
-public:
     std::span<const VEQDynConstraintRow> GetRows(const Link& link) const {
         return std::span(rows_).subspan(link.firstRow, link.nbRows);
     }
@@ -147,6 +127,24 @@ public:
     std::array<VEQTYV3Vector, 2> SumForces(const Link& link, const Values& impulses) const;
 
 protected:
+    ~JointedBodies() = default;
+
+    static bool IsKeyframe(const Link& link);
+
+    /// They begin their step.
+    void GatherBodies(VEQDynMSSimuIsland& island, double h);
+    void FindLinks(VEQDynMSSimuIsland& island);
+    /// Whether only springs hold the bodies, and go on as they have swung.
+    bool AreSwinging() const;
+    /// By motors of its joints. What takes bodies to a place from outside lets go where it would be in the way.
+    bool IsDriven() const;
+    /// What a joint asks of its bodies without bounds where these stand now.
+    static int BuildTies(const Link& link, bool withMotions, VEQDynConstraintRow* rows);
+    /// Tells the tree which rows without bounds there are. Returns how many.
+    std::size_t ListJoints();
+    /// Reads them.
+    void MeasureRows(double h);
+
     /// Adds the impulses that bring the rows of these joints to rest.
     void SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes);
     /// The same for all of them where the tree has been factorised with caution.
