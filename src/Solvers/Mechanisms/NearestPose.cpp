@@ -52,8 +52,9 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
         FindWalls(island);
         const std::vector<Place> starts = GetPlaces();
         firstWays_.clear();
+        const double farthest = MeasureDistance();
         double distance = Descend();
-        if (distance > there && nbJoints_ > 0 && LeaveDeadCentre(distance)) distance = MeasureDistance();
+        if (distance > there && nbJoints_ > 0 && LeaveDeadCentre(distance, farthest)) distance = MeasureDistance();
         const std::vector<Place> ends = GetPlaces();
         const bool isFree =
             nbJoints_ == 0 && walls_.size() == island.GetContacts().size() &&
@@ -228,8 +229,9 @@ double NearestPose::Descend() {
 
 /// An arm that is stretched has to bend to come nearer, and a push along it does not tell to which side. So what is
 /// pressed on the way there turns aside a little, as far as joints let it, and either goes on by itself or comes back.
-/// False: it does not help. Loose bodies have no such places: what is pressed onto a table lies on it.
-bool NearestPose::LeaveDeadCentre(double distance) {
+/// The body sets out so if it begins there, and has not come from farther away. False: it does not help. Loose bodies
+/// have no such places: what is pressed onto a table lies on it.
+bool NearestPose::LeaveDeadCentre(double distance, double farthest) {
     constexpr double aside = 0.01;  // radians
     using Matrix3 = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
     LookAnew();
@@ -259,10 +261,11 @@ bool NearestPose::LeaveDeadCentre(double distance) {
     const std::vector<Place> start = GetPlaces();
     Values formerWays = std::exchange(firstWays_, ways_);
     Go();
-    if (Descend() < (1.0 - aside) * distance) return true;
-    GoTo(start);
-    firstWays_.swap(formerWays);
-    return false;
+    const bool helps = Descend() < (1.0 - aside) * distance;
+    const bool beginsThere = (1.0 - aside) * farthest < distance;
+    if (!helps) GoTo(start);
+    if (!helps || !beginsThere) firstWays_.swap(formerWays);
+    return helps;
 }
 
 /// Finds the ways that take the body nearest to its target within its end stops, as far as the rows tell, and returns

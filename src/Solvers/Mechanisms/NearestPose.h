@@ -48,7 +48,7 @@ private:
     void ForgetIndices() const;
 
     double Descend();
-    bool LeaveDeadCentre(double distance);
+    bool LeaveDeadCentre(double distance, double farthest);
     double PlanPass(double damping);
     double FollowAims(double damping);
     bool KeepWithinStops();

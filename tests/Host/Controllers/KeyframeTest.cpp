@@ -542,6 +542,31 @@ TEST(KeyframeAtOnce, IsFollowedByALampWithSlenderArms) {
     }
 }
 
+/// Links on ball joints, which have been dragged out of reach and back.
+TEST(Keyframe, LetsATautChainSwingBack) {
+    Scene scene;
+    std::vector<TYVDynRigidBody*> links{scene.Floor()};
+    scene.solver->SetCollisionDetectionEnabled(false);
+    for (int i = 0; i < 4; ++i) {
+        links.push_back(scene.Box({0.01, 0.01, 0.07}, 0.3, {0, 0, -0.15 * i - 0.075}));
+        TYVDynPointToPointJoint* ball = scene.Keep(scene.Factory()->CreatePointToPointJoint(links[i], links[i + 1]));
+        ball->SetAnchorPoint(0, 0, -0.15 * i);
+        scene.solver->AddJoint(ball);
+    }
+    Keyframes keyframes(scene);
+    const Vector end = {0, 0, -0.6}, aside = {0.2, 0.1, -0.45}, far = {1, 0, 0};
+    Vector held = end;
+    for (int i = 0; i < 900; ++i) {
+        const double time = 0.01 * i, first = std::min(time, 1.0), out = std::clamp(time - 1.0, 0.0, 1.0),
+                     back = std::clamp(time - 3.5, 0.0, 1.0);
+        const Vector hand = end + first * (aside - end) + out * (far - aside) + back * (end - far);
+        keyframes.MovePoint(links.back(), held, hand);
+        scene.Run(0.01);
+        held = keyframes.GetPoint(0);
+    }
+    EXPECT_NEAR((held - end).Norm(), 0.0, 0.01);
+}
+
 /// Links of a chain between end stops that hold them away from the hand: it whips round nothing.
 TEST(Keyframe, LeadsChainsCalmlyToWhereTheyCannotGo) {
     struct Hand {
