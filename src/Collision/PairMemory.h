@@ -4,6 +4,8 @@
 #include <vector>
 
 #include "Collision/NearTriangles.h"
+#include "Collision/VEQDynCDContact.h"
+#include "Support/VEQTYVTransformation.h"
 
 /// What the last pass has found of two shapes that may touch. The next one begins with it, which saves most of the
 /// work; what is found depends on it by no more than rounding, and not at all when nothing has moved.
@@ -24,9 +26,18 @@ struct PairMemory {
     /// Of a mesh that is not convex, around the other shape; null until somebody looks for them.
     std::unique_ptr<NearTriangles> nearTriangles;
 
+    /// All contacts that there were when somebody last looked for them. They go on with shapes that hardly move.
+    struct Found {
+        bool isKept = false;
+        VEQTYVTransformation placementOfA, placementOfB;
+        std::vector<VEQDynCDContact> contacts;
+    };
+    Found found;
+
     /// Another pair begins; near triangles know by themselves whose they are.
     void Forget() {
         features.nb = 0;
         gapsOfParts.clear();
+        found.isKept = false;
     }
 };

@@ -515,7 +515,12 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const bool isSearched = areConvex && VEQDynCollisionDetectionOpCreator::IsSearched(*placedA.shape, *placedB.shape);
     std::vector<VEQDynCDContact>& contacts = worker.found;
     contacts.clear();
-    double wayOfCorners = areConvex ? GetWayOfCorners(pair) : 0.0;
+    const double wayOfCorners = GetWayOfCorners(pair);
+    const auto isLed = [](const VEQDynCollidable& one) { return one.AsPhysical() && IsLed(*one.AsPhysical()); };
+    const bool isAnyLed = isLed(a) || isLed(b);
+    const bool mayLast = memory && !isAnyLed && wayOfCorners == 0.0 && placedA.reach + placedB.reach == 0.0;
+    if (mayLast && CarryContactsAlong(pair, contacts)) return;
+    if (memory) memory->found.isKept = false;
     worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
                                  isSearched ? VEQDynNarrowPhase::GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
     if (pair.number >= 0 && !areKept && !warmStart_) {
@@ -523,7 +528,7 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
                                          memories_[pair.number]);
     }
     worker.narrowPhase.SetBodies(a, b, solver_.GetStep());
-    worker.narrowPhase.LookForCorners(wayOfCorners);
+    worker.narrowPhase.LookForCorners(areConvex ? wayOfCorners : 0.0);
     worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement}, &contacts);
     if (memory) gaps_[pair.number] = {worker.narrowPhase.GetGapDirection()};
     const auto reduce = [&](std::size_t first) {
@@ -531,7 +536,7 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
             VEQDynCollisionReduction::Run(contacts, first);
         }
     };
-    if (wayOfCorners > 0.0) {
+    if (areConvex && wayOfCorners > 0.0) {
         const auto isAhead = [](const VEQDynCDContact& contact) { return contact.isAhead; };
         worker.corners.clear();
         std::ranges::copy_if(contacts, std::back_inserter(worker.corners), isAhead);
@@ -541,18 +546,51 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const std::size_t nbTouching = contacts.size();
     if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex))
         FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), worker);
-    if (!areConvex && nbTouching > 0) wayOfCorners = GetWayOfCorners(pair);
     // Who is led to where he cannot go may turn over, and has to know where.
-    const auto isLed = [](const VEQDynCollidable& one) { return one.AsPhysical() && IsLed(*one.AsPhysical()); };
-    const bool isAnyLed = !contacts.empty() && (isLed(a) || isLed(b));
-    if (isAnyLed) wayOfCorners = std::max(wayOfCorners, GetRadiusOfSmaller(a, b));
-    if (wayOfCorners > 0.0 && (nbTouching > 0 || isAnyLed)) {
-        if (isAnyLed || !areConvex || !worker.narrowPhase.TellsNearCorners())
-            FindCornersAhead(pair, wayOfCorners, worker);
+    const bool mayTurnOver = isAnyLed && !contacts.empty();
+    const double wayOfOthers = mayTurnOver ? std::max(wayOfCorners, GetRadiusOfSmaller(a, b)) : wayOfCorners;
+    if (wayOfOthers > 0.0 && (nbTouching > 0 || mayTurnOver)) {
+        if (mayTurnOver || !areConvex || !worker.narrowPhase.TellsNearCorners())
+            FindCornersAhead(pair, wayOfOthers, worker);
         AddCornersAhead(pair, worker);
     }
     reduce(nbTouching);
     SortByElements(contacts);
+    if (mayLast && !contacts.empty()) KeepContacts(pair, contacts);
+}
+
+void VEQDynCollisionDetection::KeepContacts(const Pair& pair, const std::vector<VEQDynCDContact>& contacts) {
+    const Placed &a = placed_[pair.i], &b = placed_[pair.j];
+    PairMemory::Found& found = memories_[pair.number].found;
+    found.isKept = true;
+    found.placementOfA = a.placement;
+    found.placementOfB = b.placement;
+    found.contacts = contacts;
+}
+
+/// Lets contacts go on with their bodies, which tell at once how deep they are, as long as nobody sees that new ones
+/// might have come. The way counts from where they were looked for, so nobody creeps, and a step that is tried again
+/// finds the same.
+bool VEQDynCollisionDetection::CarryContactsAlong(const Pair& pair, std::vector<VEQDynCDContact>& contacts) const {
+    constexpr double hardly = 0.1;  // of what makes a gap
+    const Placed &a = placed_[pair.i], &b = placed_[pair.j];
+    const PairMemory::Found& found = memories_[pair.number].found;
+    const auto [less, more] = std::minmax(a.margin, b.margin);  // unbounded shapes have none
+    if (!found.isKept) return false;
+    const double way =
+        MeasureWay(found.placementOfA, a.placement, a.radius) + MeasureWay(found.placementOfB, b.placement, b.radius);
+    if (!(way < hardly * (less > 0.0 ? less : more))) return false;
+    contacts = found.contacts;
+    if (way == 0.0) return true;
+    const VEQTYVTransformation wayOfA = a.placement * found.placementOfA.Inverse(),
+                               wayOfB = b.placement * found.placementOfB.Inverse();
+    for (VEQDynCDContact& contact : contacts) {
+        const VEQTYV3Point onA = wayOfA * (contact.point - contact.depth * contact.normal);
+        contact.normal = wayOfB * contact.normal;
+        contact.point = wayOfB * contact.point;
+        contact.depth = std::max(Dot(contact.normal, contact.point - onA), 0.0);
+    }
+    return true;
 }
 
 /// Of two of whom one can move; in the host's units.

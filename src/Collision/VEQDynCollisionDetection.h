@@ -108,6 +108,8 @@ private:
     void ComputePairs(bool modelChanged);
     void ComputePair(Pair& pair, bool modelChanged, Worker& worker);
     void FindContacts(const Pair& pair, Worker& worker);
+    void KeepContacts(const Pair& pair, const std::vector<VEQDynCDContact>& contacts);
+    bool CarryContactsAlong(const Pair& pair, std::vector<VEQDynCDContact>& contacts) const;
     double GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     void FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, Worker& worker);
     double GetRadiusOfSmaller(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
