@@ -531,6 +531,10 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     worker.narrowPhase.LookForCorners(areConvex ? wayOfCorners : 0.0);
     worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement}, &contacts);
     if (memory) gaps_[pair.number] = {worker.narrowPhase.GetGapDirection()};
+    if (areConvex && worker.narrowPhase.OnlyGraze()) {
+        if (memory) KeepContacts(pair, contacts);
+        return;
+    }
     const auto reduce = [&](std::size_t first) {
         if (contacts.size() > first + manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
             VEQDynCollisionReduction::Run(contacts, first);

@@ -292,6 +292,41 @@ bool VEQDynNarrowPhase::DispatchSpheres(const Operand& set, const Operand& other
     return touches;
 }
 
+/// Whether two shapes reach over the edges of each other by next to nothing, so that either would fall past the other
+/// one. Crates that are stacked without gaps touch most of their neighbours so, beside and above: these contacts carry
+/// nothing, and to find that out would take longer than all the rest.
+bool VEQDynNarrowPhase::OnlyGraze(const VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b) const {
+    const auto hasEdges = [](const VEQDynShape& shape) { return shape.IsConvex() && shape.GetRounding() == 0.0; };
+    const std::vector<VEQDynCDContact>& contacts = op.GetContacts();
+    if (contacts.empty() || !hasEdges(*a.shape) || !hasEdges(*b.shape)) return false;
+    constexpr double slight = 0.1;  // of what bodies at rest sink in
+    const double shallow = slight * op.GetRestingDepth();
+
+    const VEQTYV3Vector first = contacts.front().point;
+    const auto measureWay = [&](const VEQDynCDContact& contact) { return (contact.point - first).SquareNorm(); };
+    VEQTYV3Vector edge = std::ranges::max_element(contacts, {}, measureWay)->point - first;
+    edge.Normalize();
+    const auto isBesideEdge = [&](const VEQDynCDContact& contact) {
+        return Cross(contact.point - first, edge).SquareNorm() > shallow * shallow;
+    };
+    if (edge != VEQTYV3Vector() && std::ranges::any_of(contacts, isBesideEdge)) return false;
+
+    const auto getMiddle = [](const Operand& operand) {
+        VEQTYV3Vector min, max;
+        operand.shape->GetLocalAABB(min, max);
+        return operand.placement * VEQTYV3Point(0.5 * (min + max));
+    };
+    const VEQTYV3Vector &normal = contacts.front().normal, way = getMiddle(a) - getMiddle(b);
+    VEQTYV3Vector past = way - Dot(way, normal) * normal;
+    if (!(past.Normalize() > shallow)) return false;
+    const auto measureHeight = [&](const Operand& operand) {  // thin plates push each other by their sides
+        const auto extent = operand.shape->GetExtent(operand.placement.GetMatrix().MultTranspose(past), 0.0);
+        return extent.upper - extent.lower;
+    };
+    const double overlap = -MeasureGapAlong(past, a, b);
+    return overlap < shallow && overlap < slight * std::min(measureHeight(a), measureHeight(b));
+}
+
 bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swapped,
                                     std::vector<VEQDynCDContact>* contacts) {
     VEQTYV3Vector* known = nullptr;
@@ -316,6 +351,11 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     }
     VEQTYV3Vector moved;
     if (contacts && op->IsIntersecting()) LetPass(*op, a, b, swapped, 0.0, moved);
+    if (contacts && op->IsIntersecting() && OnlyGraze(*op, a, b)) {
+        onlyGraze_ = true;
+        if (known) *known = {};
+        return false;
+    }
     VEQTYV3Vector towardsA = a.placement * op->GetSearchDirection();
     const bool isKept = contacts && (known || memory_);
     if (isKept && !op->IsIntersecting() && towardsA == VEQTYV3Vector()) towardsA = FindGapDirection(a, b);

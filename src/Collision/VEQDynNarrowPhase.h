@@ -48,12 +48,14 @@ public:
         gap_ = {};
         gapsOfParts_ = nullptr;
         reach_ = cornerReach_ = 0.0;
-        tellsNearCorners_ = false;
+        tellsNearCorners_ = onlyGraze_ = false;
     }
     /// Corners and edges of two convex shapes that touch are told, too, up to this gap: with a depth below 0.
     void LookForCorners(double reach) { cornerReach_ = reach; }
     /// Whether it has done so: some operators do not.
     bool TellsNearCorners() const { return tellsNearCorners_; }
+    /// Whether two convex shapes without parts have only grazed each other: they have no contacts then.
+    bool OnlyGraze() const { return onlyGraze_; }
     /// Who has these shapes, and the length of a step: who moves past the other one at an edge is let pass. It holds
     /// until the next call.
     void SetBodies(const VEQDynCollidable& a, const VEQDynCollidable& b, double step) {
@@ -98,6 +100,7 @@ private:
                          std::vector<VEQDynCDContact>* contacts);
     void LetPass(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped, double gap,
                  VEQTYV3Vector& moved);
+    bool OnlyGraze(const VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b) const;
     bool RunOperator(const Operand& a, const Operand& b, bool swapped, std::vector<VEQDynCDContact>* contacts);
     void RunWarm(VEQDynCollisionDetectionOp& op, int leafA, int leafB);
     VEQTYV3Vector FindGapDirection(const Operand& a, const Operand& b);
@@ -133,7 +136,7 @@ private:
     int nbLeavesOfB_ = 1;
     double clearGap_ = 0.0;  // between parts that are apart for sure
     double reach_ = 0.0, cornerReach_ = 0.0;
-    bool tellsNearCorners_ = false;
+    bool tellsNearCorners_ = false, onlyGraze_ = false;
     VEQTYV3Vector way_;
     ConvexPair pair_;
     std::vector<VEQDynPairCDInit> newPairs_;

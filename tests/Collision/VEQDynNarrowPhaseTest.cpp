@@ -51,6 +51,24 @@ TEST_F(NarrowPhase, TakesCompoundsApart) {
     EXPECT_FALSE(Touch(*nest, {{0, 0, 0.6}, {}}, *floor));
 }
 
+/// Crates that are stacked without gaps also touch those beside and above along an edge: neither carries the other.
+TEST_F(NarrowPhase, KnowsWhoOnlyGrazesTheOther) {
+    const struct {
+        VEQTYV3Vector half, at;
+        bool touches;
+    } cases[] = {{{0.5, 0.5, 0.5}, {1.0, 0.0, 0.9995}, false},     // by the edge of the next crate
+                 {{0.5, 0.5, 0.5}, {0.9999, 0.9999, 0.0}, false},  // at a corner of the ground plan
+                 {{0.5, 0.5, 0.5}, {0.99, 0.0, 0.9995}, true},     // lies on a narrow ledge
+                 {{0.5, 0.5, 1e-4}, {0.9999, 0.0, 1e-4}, true}};   // thin plates push each other
+    for (const auto& [half, at, touches] : cases) {
+        const auto box = Make<VEQDynBox>(half.x, half.y, half.z);
+        contacts.clear();
+        phase.BeginPair(nullptr, 0, 0, {}, nullptr);
+        EXPECT_EQ(phase.ComputePair({box.Get(), {at, {}}}, {box.Get(), {}}, &contacts), touches) << at.x;
+        EXPECT_EQ(contacts.empty(), !touches) << at.x;
+    }
+}
+
 /// What goes down far aside does not press on what lies lower.
 TEST_F(NarrowPhase, LooksAheadAcrossTheWholeGap) {
     const auto a = Make<VEQDynBox>(0.03, 0.03, 0.03), b = Make<VEQDynBox>(0.1, 0.02, 0.02);
