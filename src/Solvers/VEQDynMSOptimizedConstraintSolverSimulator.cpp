@@ -92,6 +92,8 @@ VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSim
       touches_(allocator),
       run_(allocator),
       coloursOfBody_(allocator),
+      burdens_(allocator),
+      fromTop_(allocator),
       impulses_(allocator),
       displacements_(allocator) {}
 
@@ -112,6 +114,7 @@ bool VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isl
 bool VEQDynMSOptimizedConstraintSolverSimulator::AdvanceLooseBodies(double step) {
     GatherBodies(step);
     if (isPressedHard_ || DoHeavyOnesLieOnLight(*island_)) return false;
+    isSettling_ = IsSettling(*island_, step);
     BuildContacts(step);
     SolveContacts(step);
     StoreImpulses(step);
@@ -219,11 +222,56 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts(std::span<VEQDynC
         ordered[ends[touch.colour]++] = touch;
 }
 
+/// Sweeps hand a load on from body to body, and take long to bring it down through a high stack. So they begin with
+/// what those whom nobody has carried yet lay on the ones below, from the highest down to the ground. False: there are
+/// none.
+bool VEQDynMSOptimizedConstraintSolverSimulator::SpreadNewLoads() {
+    constexpr double steepest = 0.5;  // cosine between the vertical and the normal of a contact that carries
+    const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
+    const VEQDynWorld* world = bodies.front()->GetWorld();
+    burdens_.assign(bodies.size(), Burden());
+    for (const Touch& touch : touches_) {
+        for (const int body : touch.bodies) {
+            if (body >= 0) burdens_[body].isCarried |= touch.contact->GetRowMultipliers()[0] > 0.0;
+        }
+    }
+    if (!world || std::ranges::all_of(burdens_, &Burden::isCarried)) return false;
+    VEQTYV3Vector up = -world->GetGravity();
+    const double gravity = up.Normalize();
+    const auto getUpper = [&](const Touch& touch) {
+        return touch.bodies[Dot(touch.contact->GetContactInfo().normal, up) > 0.0 ? 0 : 1];
+    };
+    const auto getSlope = [&](const Touch& touch) { return std::abs(Dot(touch.contact->GetContactInfo().normal, up)); };
+    for (std::size_t i = 0; i < bodies.size(); ++i) {
+        const double load = bodies[i]->GetMass() * gravity - Dot(bodies[i]->GetAppliedLoad().force, up);
+        if (!burdens_[i].isCarried) burdens_[i].load = std::max(load, 0.0);
+    }
+    fromTop_.clear();
+    for (int i = 0; i < std::ssize(touches_); ++i) {
+        const Touch& touch = touches_[i];
+        if (getUpper(touch) < 0 || getSlope(touch) < steepest || !touch.contact->PushesApart()) continue;
+        burdens_[getUpper(touch)].footing += getSlope(touch);
+        fromTop_.push_back(i);
+    }
+    std::ranges::stable_sort(fromTop_, std::greater(), [&](int i) {
+        return std::pair(Dot(bodies_[getUpper(touches_[i])].comPosition, up), getUpper(touches_[i]));
+    });
+    for (const int i : fromTop_) {
+        const Touch& touch = touches_[i];
+        const int upper = getUpper(touch), lower = touch.bodies[upper == touch.bodies[0] ? 1 : 0];
+        const double force = burdens_[upper].load / burdens_[upper].footing;
+        touch.contact->GetRowMultipliers()[0] += force;
+        if (lower >= 0) burdens_[lower].load += force * getSlope(touch);
+    }
+    return !fromTop_.empty();
+}
+
 void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     OrderContacts();
+    haveNewLoads_ = isSettling_ && SpreadNewLoads();
     haveBlows_ = island_->HasBlows(h);
     leastSoftness_ = 1.0;
-    impulses_.Begin(2 * bodies_.size());
+    impulses_.Begin(2 * bodies_.size(), touches_.size());
     const double lag = 0.5 - GetShareOfNewVelocity(settings_.integratorType);
     DoFast([&] {
         for (std::size_t i = 0; i < touches_.size(); ++i) {
@@ -283,7 +331,7 @@ int VEQDynMSOptimizedConstraintSolverSimulator::CountRoundsThatSettle() const {
 void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
     const MotionSettings::Exactness ofSettling = settings_.GetExactnessOfSettling();
     MotionSettings::Exactness wanted = settings_.GetExactness(false);
-    if (IsSettling(*island_, h)) {
+    if (isSettling_) {
         // Of the half length that errors may take bodies: weight sinks in as far, so nobody loses touch and rocks.
         constexpr double calm = 1.5e-4, still = 0.01 * calm;
         const auto getHalfLength = [](const VEQDynPhysical* body) { return body->GetHalfLength(); };
@@ -294,6 +342,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
         wanted.calm = calm / h * length;
         if (!settings_.tolerance) wanted.still = still / h * length;
     }
+    if (haveNewLoads_) impulses_.FitStart();
     if (wasHitHard_) impulses_.ForgetBlows();
     if (!isHitHard_) return impulses_.SolveWithoutGain(wanted);
     // A small share of such energy still lifts and turns who lies on the ground.

@@ -52,6 +52,7 @@ private:
     void GatherBodies(double h);
     void OrderContacts();
     void OrderContacts(std::span<VEQDynCollision* const> contacts, Touch* ordered);
+    bool SpreadNewLoads();
     void BuildContacts(double h);
     /// The lag is that of `VEQDynCollision::Pressure`.
     void BuildContact(const Touch& touch, double h, double lag);
@@ -66,6 +67,8 @@ private:
     const MotionOwner& solver_;
     VEQDynMSSimuIsland* island_ = nullptr;
     bool haveBlows_ = false;
+    bool isSettling_ = false;    // all are hardly on their way
+    bool haveNewLoads_ = false;  // some impulses to begin with are guessed
     /// Somebody meets others so fast that he would go farther than he is thick. What is left of the errors of rough
     /// impulses is a share of his energy, which may be far more than theirs.
     bool isHitHard_ = false;
@@ -78,6 +81,14 @@ private:
     ModelArray<Touch> touches_;  // as in `impulses_`
     ModelArray<Touch> run_;      // that is being ordered
     ModelArray<unsigned long long> coloursOfBody_;
+    /// What a body lays on those below.
+    struct Burden {
+        double load = 0.0;       // force
+        double footing = 0.0;    // sum of the cosines to the vertical, of the contacts that carry it
+        bool isCarried = false;  // since the last step
+    };
+    ModelArray<Burden> burdens_;  // of the bodies
+    ModelArray<int> fromTop_;     // the contacts that carry somebody, from the highest body down
     Impulses impulses_;
     Impulses displacements_;  // that put the positions right, measured like the impulses
 

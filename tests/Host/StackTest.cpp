@@ -479,6 +479,16 @@ TEST(Stack, FliesOnFromALiftThatTheHostStops) {
     EXPECT_NEAR(scene.Position(box).z, height + 0.01 * speed, 2e-3);
 }
 
+/// Also where the host allows few rounds: the load does not have to find its way down first.
+TEST(Stack, CarriesItsWeightFromTheFirstStepOn) {
+    Scene scene({.step = 0.05});
+    scene.solver->SetMaxIterations(25);
+    scene.Floor();
+    const auto cubes = Stack(scene, 10, 1.0);
+    scene.Run(3.0);
+    EXPECT_NEAR(scene.Position(cubes.back()).z, 9.5, 0.005);
+}
+
 /// One after the other, in steps of any length.
 TEST(Stack, StandsOnWhichBoxesAreDropped) {
     constexpr int nbBoxes = 10;

@@ -14,13 +14,21 @@ Impulses::Impulses(VEQMemAllocator& allocator)
       changes_(allocator),
       courses_(allocator) {}
 
-void Impulses::Begin(std::size_t nbBlocks) {
+void Impulses::Begin(std::size_t nbBlocks, std::size_t nbContacts) {
+    constexpr std::size_t blocksPerContact = 4;  // of two loose bodies
     contacts_.clear();
     rows_.clear();
     drives_.clear();
     nbBlocks_ = nbRunBlocks_ = nbTaken_ = 0;
     nbChanges_ = nbBodyChanges_ = nbBlocks;
     changes_.assign(nbChanges_, Change());
+    const auto makeRoom = [](auto& array, std::size_t size) {
+        if (size > array.capacity()) array.reserve(std::max(size, 2 * array.capacity()));
+    };
+    makeRoom(contacts_, nbContacts);
+    makeRoom(fours_, nbContacts / 4);
+    makeRoom(blocks_, blocksPerContact * nbContacts);
+    makeRoom(indices_, blocksPerContact * nbContacts);
 }
 
 void Impulses::AddBlocks(std::span<const ImpulseBlock> blocks) {
@@ -146,6 +154,24 @@ void Impulses::SolveWithoutGain(const MotionSettings::Exactness& wanted, double 
 void Impulses::ForgetBlows() {
     AddUp();
     TakeBackGain();
+}
+
+/// On the way from none of them to all of them, what they miss falls and rises like a parabola. High stacks sink before
+/// they carry their weight; others it would only put out of balance.
+void Impulses::FitStart() {
+    AddUp();
+    double answer = 0.0, wanted = 0.0;
+    for (std::size_t i = 0; i < nbBodyChanges_; ++i)
+        answer += Sum(changes_[i].y * changes_[i].y);
+    for (const Contact& contact : contacts_) {
+        const ContactNormalLaw& normal = contact.law.normal;
+        const double push = contact.impulse[0];
+        answer += normal.softness * push * push;
+        wanted += normal.drive * push - Sum(contact.speed * contact.impulse);
+    }
+    if (!(2.0 * wanted < answer)) return;
+    for (Contact& contact : contacts_)
+        contact.impulse *= std::max(wanted / answer, 0.0);
 }
 
 /// Of what the impulses change, a part belongs to motors, stops and the like.

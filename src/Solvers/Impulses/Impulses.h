@@ -98,8 +98,8 @@ public:
     Impulses() = default;
     explicit Impulses(VEQMemAllocator& allocator);
 
-    /// Forgets all; y has so many blocks.
-    void Begin(std::size_t nbBlocks);
+    /// Forgets all; y has so many blocks. Room is made at once for the contacts that are known to come.
+    void Begin(std::size_t nbBlocks, std::size_t nbContacts = 0);
     /// Of y, as far as it belongs to bodies.
     std::size_t GetNbBlocks() const { return nbBodyChanges_; }
     /// Of the contact or row that is added next: what impulses of one along its rows do to a block of y. It holds
@@ -138,6 +138,8 @@ public:
     void SolveWithoutGain(const MotionSettings::Exactness& wanted, double energyShare = 1e-4);
     /// The impulses to begin with are not those of lasting loads.
     void ForgetBlows();
+    /// Some of them are only guessed: where they would be worse than none, makes all as much smaller as suits best.
+    void FitStart();
 
     const ModelArray<Contact>& GetContacts() const { return contacts_; }
     ModelArray<Contact>& GetContacts() { return contacts_; }
