@@ -1,11 +1,28 @@
 #include <TYVDynamics/VEQMemAllocator.h>
 
+#include <sys/mman.h>
+
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
 
 #include "Frame/Memory/Shortage.h"
 #include "Support/PrintOut.h"
+
+namespace {
+
+/// Large arrays come in large pages: the step in which one has grown would wait for thousands of small ones.
+void* TakeFromProcess(std::size_t size) {
+    constexpr std::uintptr_t largePage = 1 << 21;
+    void* block = std::malloc(size);
+    if (!block || size < largePage) return block;
+    const std::uintptr_t begin = reinterpret_cast<std::uintptr_t>(block), first = (begin + largePage - 1) & -largePage,
+                         end = (begin + size) & -largePage;
+    if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);  // a wish, no more
+    return block;
+}
+
+}  // namespace
 
 /// One pooled block. Entries come from the process heap and count as no use; a referenced block counts as one.
 struct VEQMemAllocator::PoolEntry {
@@ -90,7 +107,7 @@ bool VEQMemAllocator::GiveSubstitute(void* block) {
 }
 
 void* VEQMemAllocator::TakeBlock(std::size_t size) {
-    if (type_ == TYVDynMemAllocatorType_Heap) return std::malloc(size);
+    if (type_ == TYVDynMemAllocatorType_Heap) return TakeFromProcess(size);
     if (type_ == TYVDynMemAllocatorType_Callbacks && desc_.allocate) return desc_.allocate(size, desc_.userData);
     return nullptr;
 }
