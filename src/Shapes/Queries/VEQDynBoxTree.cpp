@@ -26,6 +26,10 @@ struct Item {
     }
 };
 
+bool IsFinite(const VEQDynBoxTree::Triangle& t) {
+    return std::isfinite(t.corners[0].SquareNorm() + t.corners[1].SquareNorm() + t.corners[2].SquareNorm());
+}
+
 struct Bounds {
     Vec4 min = Vec4::Constant(INFINITY), max = Vec4::Constant(-INFINITY);
 
@@ -85,26 +89,18 @@ Bounds Measure(std::span<const Item> items) {
 }
 
 /// Those of the surface, unless the given axes do as well: where it is as long as it is wide, its own are arbitrary.
-Eigen::Matrix3f FindAxes(const std::vector<Item>& items) {
+Eigen::Matrix3f FindAxes(const ModelArray<Item>& items) {
     Moments moments;
     for (const Item& item : items)
         moments.Add(item);
     const Eigen::Matrix3f axes = moments.GetPrincipalAxes().cast<float>();
-    std::vector<Item> turned = items;
-    for (Item& item : turned)
+    Bounds turned;
+    for (Item item : items) {
         item.Turn(axes);
-    return Measure(items).GetHalfArea() <= Measure(turned).GetHalfArea() ? Eigen::Matrix3f::Identity().eval() : axes;
-}
-
-std::vector<VEQDynBoxTree::Triangle> CollectTriangles(const VEQDynMesh& mesh, std::span<const int> indices) {
-    std::vector<VEQDynBoxTree::Triangle> triangles;
-    triangles.reserve(indices.size());
-    for (const int t : indices) {
-        VEQDynBoxTree::Triangle triangle;
-        triangle.index = t;
-        if (mesh.GetTriangleCorners(t, triangle.corners) == TYVDynSuccess) triangles.push_back(triangle);
+        for (const Vec4& corner : item.corners)
+            turned.Add(corner);
     }
-    return triangles;
+    return Measure(items).GetHalfArea() <= turned.GetHalfArea() ? Eigen::Matrix3f::Identity().eval() : axes;
 }
 
 }  // namespace
@@ -112,7 +108,7 @@ std::vector<VEQDynBoxTree::Triangle> CollectTriangles(const VEQDynMesh& mesh, st
 /// Puts the triangles in order, halving the space or their number again and again, and fits a box around each part.
 class VEQDynBoxTree::Builder {
 public:
-    Builder(std::vector<Item>& items, VEQDynBoxTree& tree) : items_(items), tree_(tree) {}
+    Builder(ModelArray<Item>& items, VEQDynBoxTree& tree) : items_(items), tree_(tree) {}
 
     void Build(int first, int count);
 
@@ -120,7 +116,7 @@ private:
     int Split(int first, int count);
     void Bound(std::size_t node, int first, int count);
 
-    std::vector<Item>& items_;
+    ModelArray<Item>& items_;
     VEQDynBoxTree& tree_;
 };
 
@@ -180,30 +176,46 @@ int VEQDynBoxTree::Builder::Split(int first, int count) {
 }
 
 VEQDynBoxTree::VEQDynBoxTree(const VEQDynMesh& mesh, std::span<const int> triangles, const VEQTYV3x3Matrix* alignment)
-    : VEQDynBoxTree(CollectTriangles(mesh, triangles), alignment, mesh.GetMemAllocator()) {}
+    : nodes_(mesh.GetMemAllocator()), triangles_(mesh.GetMemAllocator()), vertices_(mesh.GetMemAllocator()) {
+    const auto getTriangle = [&](int i, Triangle& triangle) {
+        triangle.index = triangles[i];
+        return mesh.GetTriangleCorners(triangle.index, triangle.corners) == TYVDynSuccess && IsFinite(triangle);
+    };
+    Build(triangles.size(), getTriangle, alignment);
+}
 
 VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Matrix* alignment,
                              ModelMemory<Triangle> memory)
     : nodes_(memory), triangles_(memory), vertices_(memory) {
-    std::erase_if(triangles, [](const Triangle& t) {
-        return !std::isfinite(t.corners[0].SquareNorm() + t.corners[1].SquareNorm() + t.corners[2].SquareNorm());
-    });
-    if (triangles.empty()) return;
-    revision_.Count();
+    const auto getTriangle = [&](int i, Triangle& triangle) {
+        triangle = triangles[i];
+        return IsFinite(triangle);
+    };
+    Build(triangles.size(), getTriangle, alignment);
+}
+
+template <class Ask>
+void VEQDynBoxTree::Build(int nbTriangles, const Ask& getTriangle, const VEQTYV3x3Matrix* alignment) {
     VEQDynAABB bounds;
-    for (const Triangle& triangle : triangles) {
+    Triangle triangle;
+    for (int i = 0; i < nbTriangles; ++i) {
+        if (!getTriangle(i, triangle)) continue;
         for (const VEQTYV3Vector& corner : triangle.corners)
             bounds.Add(corner);
     }
-
+    if (bounds.IsEmpty()) return;
+    revision_.Count();
     centre_ = (bounds.min + bounds.max) * 0.5;
     scale_ = std::max(0.5 * (bounds.max - bounds.min).Norm(), 1e-150);  // turned in any way, the mesh fits
-    std::vector<Item> items(triangles.size());
-    for (std::size_t i = 0; i < items.size(); ++i) {
-        items[i].index = i;
+    ModelArray<Item> items(nodes_.get_allocator());
+    items.reserve(nbTriangles);
+    for (int i = 0; i < nbTriangles; ++i) {
+        if (!getTriangle(i, triangle)) continue;
+        Item& item = items.emplace_back();
+        item.index = i;
         for (int k = 0; k < 3; ++k) {
-            const VEQTYV3Vector p = (triangles[i].corners[k] - centre_) / scale_;
-            items[i].corners[k] = Vec4(static_cast<float>(p.x), static_cast<float>(p.y), static_cast<float>(p.z), 0.0F);
+            const VEQTYV3Vector p = (triangle.corners[k] - centre_) / scale_;
+            item.corners[k] = Vec4(static_cast<float>(p.x), static_cast<float>(p.y), static_cast<float>(p.z), 0.0F);
         }
     }
     Eigen::Matrix3f axes;
@@ -232,8 +244,10 @@ VEQDynBoxTree::VEQDynBoxTree(std::vector<Triangle> triangles, const VEQTYV3x3Mat
         if (!IsLeaf(node)) continue;
         const std::size_t firstShared = std::exchange(formerLeaf, vertices_.size());
         const std::size_t end = node + 1 < nodes_.size() ? GetFirstTriangle(node + 1) : items.size();
-        while (triangles_.size() < end)
-            AddTriangle(triangles[items[triangles_.size()].index], firstShared);
+        while (triangles_.size() < end) {
+            getTriangle(items[triangles_.size()].index, triangle);
+            AddTriangle(triangle, firstShared);
+        }
     }
     vertices_.shrink_to_fit();
 }

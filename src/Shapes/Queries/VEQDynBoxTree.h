@@ -128,6 +128,10 @@ private:
         const VEQTYV3Vector* first = vertices_.data() + corners.first;
         return {{first[0], first[corners.second], first[corners.third]}, corners.index};
     }
+    /// `getTriangle(i, triangle)` tells one of so many triangles, and whether there is one; it is asked again and
+    /// again, because a copy of a large mesh takes longer.
+    template <class Ask>
+    void Build(int nbTriangles, const Ask& getTriangle, const VEQTYV3x3Matrix* alignment);
     void AddTriangle(const Triangle& triangle, std::size_t firstShared);
     VEQTYV3Vector ToTree(const VEQTYV3Vector& p) const { return axes_.MultTranspose(p - centre_) / scale_; }
 
