@@ -518,7 +518,8 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const double wayOfCorners = GetWayOfCorners(pair);
     const auto isLed = [](const VEQDynCollidable& one) { return one.AsPhysical() && IsLed(*one.AsPhysical()); };
     const bool isAnyLed = isLed(a) || isLed(b);
-    const bool mayLast = memory && !isAnyLed && wayOfCorners == 0.0 && placedA.reach + placedB.reach == 0.0;
+    const bool mayLast = memory && !isAnyLed && wayOfCorners == 0.0 && placedA.reach + placedB.reach == 0.0 &&
+                         (placedA.stride - placedB.stride).Norm() < GetSlightWay(pair);
     if (mayLast && CarryContactsAlong(pair, contacts)) return;
     if (memory) memory->found.isKept = false;
     worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
@@ -563,6 +564,13 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     if (mayLast && !contacts.empty()) KeepContacts(pair, contacts);
 }
 
+/// So far two bodies may go before anybody sees that others than their contacts have come to touch.
+double VEQDynCollisionDetection::GetSlightWay(const Pair& pair) const {
+    constexpr double slight = 0.1;  // of what makes a gap
+    const auto [less, more] = std::minmax(placed_[pair.i].margin, placed_[pair.j].margin);
+    return slight * (less > 0.0 ? less : more);  // unbounded shapes have none
+}
+
 void VEQDynCollisionDetection::KeepContacts(const Pair& pair, const std::vector<VEQDynCDContact>& contacts) {
     const Placed &a = placed_[pair.i], &b = placed_[pair.j];
     PairMemory::Found& found = memories_[pair.number].found;
@@ -572,18 +580,15 @@ void VEQDynCollisionDetection::KeepContacts(const Pair& pair, const std::vector<
     found.contacts = contacts;
 }
 
-/// Lets contacts go on with their bodies, which tell at once how deep they are, as long as nobody sees that new ones
-/// might have come. The way counts from where they were looked for, so nobody creeps, and a step that is tried again
-/// finds the same.
+/// Lets contacts go on with their bodies, which tell at once how deep they are. The way counts from where they were
+/// looked for, so nobody creeps, and a step that is tried again finds the same.
 bool VEQDynCollisionDetection::CarryContactsAlong(const Pair& pair, std::vector<VEQDynCDContact>& contacts) const {
-    constexpr double hardly = 0.1;  // of what makes a gap
     const Placed &a = placed_[pair.i], &b = placed_[pair.j];
     const PairMemory::Found& found = memories_[pair.number].found;
-    const auto [less, more] = std::minmax(a.margin, b.margin);  // unbounded shapes have none
     if (!found.isKept) return false;
     const double way =
         MeasureWay(found.placementOfA, a.placement, a.radius) + MeasureWay(found.placementOfB, b.placement, b.radius);
-    if (!(way < hardly * (less > 0.0 ? less : more))) return false;
+    if (!(way < GetSlightWay(pair))) return false;
     contacts = found.contacts;
     if (way == 0.0) return true;
     const VEQTYVTransformation wayOfA = a.placement * found.placementOfA.Inverse(),

@@ -108,6 +108,7 @@ private:
     void ComputePairs(bool modelChanged);
     void ComputePair(Pair& pair, bool modelChanged, Worker& worker);
     void FindContacts(const Pair& pair, Worker& worker);
+    double GetSlightWay(const Pair& pair) const;
     void KeepContacts(const Pair& pair, const std::vector<VEQDynCDContact>& contacts);
     bool CarryContactsAlong(const Pair& pair, std::vector<VEQDynCDContact>& contacts) const;
     double GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
