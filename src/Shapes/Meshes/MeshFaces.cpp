@@ -97,6 +97,8 @@ MeshFaces::MeshFaces(const VEQDynMesh& mesh)
         isNarrow[t] = flatSine * areas[t] <= tolerance * longest;
     }
 
+    faces_.reserve(triangles.size());
+    corners_.reserve(3 * triangles.size());
     std::vector<int> lastFace(nbSlots, -1);
     std::vector<int> region;
     Outline outline;
@@ -132,15 +134,27 @@ MeshFaces::MeshFaces(const VEQDynMesh& mesh)
         }
         AddFace(mesh, seed, seedNormal, outline);
     }
-    // Several vertices of a face may be at one place.
-    std::ranges::sort(outline.corners);
-    outline.corners.erase(std::unique(outline.corners.begin(), outline.corners.end()), outline.corners.end());
-    firstFaces_.assign(mesh.GetLastVertex() + 2, 0);
-    for (const auto& [place, face] : outline.corners) {
-        ++firstFaces_[place + 1];
-        facesOfPlaces_.push_back(face);
+    if (corners_.size() < corners_.capacity() / 2) {
+        faces_.shrink_to_fit();
+        corners_.shrink_to_fit();
     }
+    ListFacesOfPlaces(mesh.GetLastVertex() + 1, outline);
+}
+
+/// The corners come face by face.
+void MeshFaces::ListFacesOfPlaces(int nbPlaces, const Outline& outline) {
+    const auto visit = [&](auto add) {
+        std::vector<int> latest(nbPlaces, -1);  // several vertices of a face may be at one place
+        for (const auto& [place, face] : outline.corners) {
+            if (std::exchange(latest[place], face) != face) add(place, face);
+        }
+    };
+    firstFaces_.assign(nbPlaces + 1, 0);
+    visit([&](int place, int) { ++firstFaces_[place + 1]; });
     std::partial_sum(firstFaces_.begin(), firstFaces_.end(), firstFaces_.begin());
+    std::vector<int> next(firstFaces_.begin(), firstFaces_.end());
+    facesOfPlaces_.resize(firstFaces_.back());
+    visit([&](int place, int face) { facesOfPlaces_[next[place]++] = face; });
 }
 
 void MeshFaces::AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vector& normal, Outline& outline) {

@@ -23,6 +23,7 @@ private:
         std::size_t firstCorner, nbCorners;
     };
     struct Outline;
+    void ListFacesOfPlaces(int nbPlaces, const Outline& outline);
     void AddFace(const VEQDynMesh& mesh, int triangle, const VEQTYV3Vector& normal, Outline& outline);
 
     ModelArray<Face> faces_;
