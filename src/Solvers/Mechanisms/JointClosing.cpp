@@ -87,7 +87,7 @@ double JointClosing::MeasureGap(const Link& link) const {
 
 double JointClosing::CloseGaps(double h, bool areNews) {
     std::ranges::fill(formerErrors_, 0.0);
-    pressed_.clear();
+    contactsOnWay_.Clear();
     double left = CloseJoints(h, closed, false);
     if (left > mostMisfit && areNews) left = CloseFromBeside(h, left);
     for (Body& body : bodies_)
@@ -136,12 +136,7 @@ void JointClosing::GoBesides(double h) {
         starts.push_back({b.body->GetState().comPosition, b.body->GetState().comOrientation, b.way});
         b.body->Displace(b.way, h);
     }
-    for (Pressed& pressed : pressed_) {
-        double way = 0.0;
-        ForEachMoved(*pressed.contact,
-                     [&](int side, int index) { way += ComputePower(pressed.apart[side], bodies_[index].way); });
-        pressed.room = std::max(way, 0.0);
-    }
+    contactsOnWay_.MayGoBack(*this);
     double open = CloseJoints(h, closed, false);
     if (!areTouched_) return;  // what is open closes in the next step; under a load, a rope would have become longer
     for (std::size_t k = 0; k < overlooked_.size(); ++k)
@@ -240,8 +235,7 @@ double JointClosing::CloseJoints(double h, double tolerance, bool mayEndEarly, d
 
 void JointClosing::BeginClosing() {
     correctionImpulses_.assign(hardBias_.size(), 0.0);
-    for (Pressed& pressed : pressed_)
-        pressed.push = pressed.wayPush = 0.0;
+    contactsOnWay_.BeginClosing();
     pulls_.clear();
     for (Body& body : bodies_)
         body.correction = {};
@@ -252,12 +246,18 @@ void JointClosing::BeginClosing() {
 void JointClosing::TakeBackErrors(double h) {
     ways_.assign(changes_.size(), 0.0);
     SolveWays(GetWhole(), ways_);
-    if (KeepApart()) SolveWays(GetWhole(), ways_);
+    const auto ask = [this](std::size_t i, const Loads& loads) {
+        const Impulses::Contact& contact = impulses_.GetContacts()[i];
+        Motion motion;
+        response_.clear();
+        if (contact.normalResponse > 0.0) Respond(*touching_[i].contact, {&loads, 1}, &motion);
+        return ContactsOnWay::Answer{response_, impulses_.GetSoftness(contact)};
+    };
+    if (contactsOnWay_.KeepApart(*this, tree_->GetNbBlocks(), ask, slightWay_, ways_)) SolveWays(GetWhole(), ways_);
     const double share = PlanWays(ways_);
     for (double& impulse : wayImpulses_)
         impulse *= share;
-    for (Pressed& pressed : pressed_)
-        pressed.wayPush *= share;
+    contactsOnWay_.Shorten(share);
     GoWays(1.0, h);
 }
 
@@ -290,8 +290,7 @@ double JointClosing::PlanWays(const Values& ways) {
 void JointClosing::GoWays(double sign, double h) {
     for (std::size_t k = 0; k < wayImpulses_.size(); ++k)
         correctionImpulses_[k] += sign * wayImpulses_[k];
-    for (Pressed& pressed : pressed_)
-        pressed.push += sign * pressed.wayPush;
+    contactsOnWay_.Go(sign);
     for (Body& body : bodies_) {
         body.correction += sign * body.way;
         if (isHolding_) {
@@ -366,84 +365,12 @@ void JointClosing::StopRopes() {
     }
 }
 
-/// On the way joints must not take bodies deeper into others than loads may press them.
 void JointClosing::GiveRoom(double h) {
-    pressed_.clear();
+    contactsOnWay_.Clear();
     for (std::size_t i = 0; i < touching_.size(); ++i) {
-        const VEQDynCollision& contact = *touching_[i].contact;
-        const Loads apart = GetPushApart(contact);
-        double room = std::max(-h * impulses_.GetContacts()[i].law.normal.leastSpeed, 0.0);
-        ForEachMoved(contact, [&](int side, int index) {
-            const VEQDynPhysical& body = *bodies_[index].body;
-            const VEQDynPhysical::PreviousState& start = body.GetPreviousState();
-            room += ComputePower(apart[side], {body.GetState().comPosition - start.comPosition,
-                                               body.GetTurned() - start.turned + h * bodies_[index].velocity.angular});
-        });
-        pressed_.push_back({&contact, apart, std::max(room, 0.0)});
+        const double pressed = std::max(-h * impulses_.GetContacts()[i].law.normal.leastSpeed, 0.0);
+        contactsOnWay_.Add(*this, *touching_[i].contact, h, pressed);
     }
-}
-
-/// What drives the bodies of a contact apart, along its normal, where they begin their way: joints push them there,
-/// too.
-JointClosing::Loads JointClosing::GetPushApart(const VEQDynCollision& contact) const {
-    const VEQTYV3Vector& normal = contact.GetContactInfo().normal;
-    VEQTYV3Vector way;  // in the parts of the step that have passed
-    int nbMoved = 0;
-    ForEachMoved(contact, [&](int, int index) {
-        way += bodies_[index].startPosition - bodies_[index].body->GetPreviousState().comPosition;
-        ++nbMoved;
-    });
-    const VEQTYV3Vector point = VEQTYV3Vector(contact.GetMeetingPoint()) + 1.0 / std::max(nbMoved, 1) * way;
-    Loads loads;
-    ForEachMoved(contact, [&](int side, int index) {
-        const VEQTYV3Vector force = side == 0 ? normal : -normal;
-        loads[side] = {force, Cross(point - bodies_[index].startPosition, force)};
-    });
-    return loads;
-}
-
-/// A light body between a heavy one and what it is pressed against would give way to the joints, and go through that:
-/// a rope would cut into the edge that it hangs over. So contacts push while joints hold. False: there is no need.
-bool JointClosing::KeepApart() {
-    bool isAnyTooNear = false;
-    for (Pressed& pressed : pressed_) {
-        pressed.missing = -pressed.room;
-        ForEachMoved(*pressed.contact, [&](int side, int index) {
-            pressed.missing -= ComputePower(pressed.apart[side], bodies_[index].correction + ToTwist(index, ways_));
-        });
-        pressed.wayPush = 0.0;
-        isAnyTooNear |= pressed.missing > slightWay_;
-    }
-    if (!isAnyTooNear) return false;
-    FindPushesApart();
-    ways_.assign(changes_.size(), 0.0);
-    for (const Pressed& pressed : pressed_)
-        PushBodies(*pressed.contact, pressed.apart, pressed.wayPush, ways_);
-    return true;
-}
-
-/// The smallest that take the bodies of each contact apart by what is missing. Joints may hold them otherwise by now
-/// than where the step has begun.
-void JointClosing::FindPushesApart() {
-    constexpr double far = 1e3;      // times as far as what is missing: nobody comes that near
-    constexpr double little = 1e-5;  // what joints do not allow would take pushes without bounds
-    const double most = far * std::ranges::max(pressed_, {}, &Pressed::missing).missing;
-    pushesApart_.Begin(tree_->GetNbBlocks());
-    for (std::size_t i = 0; i < pressed_.size(); ++i) {
-        const Pressed& pressed = pressed_[i];
-        const Impulses::Contact& contact = impulses_.GetContacts()[i];
-        Motion motion;
-        response_.clear();
-        if (contact.normalResponse > 0.0) Respond(*pressed.contact, {&pressed.apart, 1}, &motion);
-        pushesApart_.AddBlocks(response_);
-        Impulses::Row& row = pushesApart_.AddDrive();
-        row.speed = std::min(-pressed.missing, most);
-        row.LetPush(Impulses::Row::Role::eTouches, 1);
-        row.softness = std::max(impulses_.GetSoftness(contact), little * row.response);
-    }
-    pushesApart_.Solve({1e-9, 1}, 0.0);
-    for (std::size_t i = 0; i < pressed_.size(); ++i)
-        pressed_[i].wayPush = pushesApart_.GetDrives()[i].impulse;
 }
 
 void JointClosing::KeepImpulses(double share) {

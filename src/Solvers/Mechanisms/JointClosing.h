@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Solvers/Mechanisms/ActingRows.h"
+#include "Solvers/Mechanisms/ContactsOnWay.h"
 #include "Solvers/Mechanisms/DeadCentres.h"
 #include "Solvers/Mechanisms/MechanismTension.h"
 
@@ -59,21 +60,12 @@ protected:
     /// Lists what joints do to their bodies by these impulses.
     void ListPulls(const Values& impulses);
 
-    /// A contact while joints close. These must not take its bodies deeper into each other than loads may press them.
-    struct Pressed {
-        const VEQDynCollision* contact;
-        Loads apart;                       // of a push of one, where the bodies begin their way
-        double room;                       // that is left between them
-        double missing = 0.0;              // of that, in the last pass
-        double wayPush = 0.0, push = 0.0;  // what keeps them apart: in that, and in all passes
-    };
-
     bool swingsFreely_ = false;                  // weight alone drives the bodies, or they get to elastic stops
     bool areTouched_ = false;                    // some of the bodies, by others or by each other
     bool areMomentaKept_ = false;                // joints have pushed only where the bodies stood before their way
     bool hasStraightened_ = false;               // a rope between posts has become straight on the way, which stops it
     Values errors_;                              // of the rows: where the bodies stand, or of their speeds
-    std::vector<Pressed> pressed_;               // as `touching_`; empty: none of them counts
+    ContactsOnWay contactsOnWay_;                // those of `touching_`, in that order
     std::vector<MechanismTension::Pull> pulls_;  // of the links: in the whole step, or what has closed them so far
 
 private:
@@ -98,9 +90,6 @@ private:
     void StopRopes();
 
     void GiveRoom(double h);
-    Loads GetPushApart(const VEQDynCollision& contact) const;
-    bool KeepApart();
-    void FindPushesApart();
 
     bool isHolding_ = false;     // closing joints counts for the velocities
     bool isBeside_ = false;      // they close from beside where they could not
@@ -113,5 +102,4 @@ private:
     Values wayBends_;            // errors that come from how ways bend
     Values ways_, wayImpulses_;  // of the bodies in a pass, and what the rows carry for it
     Values correctionImpulses_;  // that they carry in all passes
-    Impulses pushesApart_;
 };

@@ -260,14 +260,10 @@ void MechanismSimulator::KeepVelocities(bool areHeld, double h) {
         body.body->Arrive(spin, h * body.velocity.angular + angular);
     }
     KeepImpulses(share);
-    for (std::size_t i = 0; i < pressed_.size(); ++i) {
-        const Pressed& pressed = pressed_[i];
-        if (pressed.push == 0.0) continue;
-        impulses_.GetContacts()[i].impulse[0] += share * pressed.push;
-        ForEachMoved(*pressed.contact, [&](int side, int index) {
-            kept_.AddPush(*this, index, pressed.apart[side], share * pressed.push);
-        });
-    }
+    contactsOnWay_.ForEachPush([&](std::size_t i, double push, const VEQDynCollision& contact, const Loads& apart) {
+        impulses_.GetContacts()[i].impulse[0] += share * push;
+        ForEachMoved(contact, [&](int side, int index) { kept_.AddPush(*this, index, apart[side], share * push); });
+    });
 }
 
 /// What holds bodies on their ways is at right angles to these, and small beside them in a short step. Where joints do

@@ -1,0 +1,100 @@
+#include "Solvers/Mechanisms/ContactsOnWay.h"
+
+#include <algorithm>
+
+#include "Model/Contacts/VEQDynCollision.h"
+
+void ContactsOnWay::Add(const JointedBodies& jointed, const VEQDynCollision& contact, double h, double pressed) {
+    const Loads apart = GetPushApart(jointed, contact);
+    double room = pressed;
+    jointed.ForEachMoved(contact, [&](int side, int index) {
+        const MechanismBody& b = jointed.GetBodyAt(index);
+        const VEQDynPhysical::PreviousState& start = b.body->GetPreviousState();
+        room += ComputePower(apart[side], {b.body->GetState().comPosition - start.comPosition,
+                                           b.body->GetTurned() - start.turned + h * b.velocity.angular});
+    });
+    contacts_.push_back({&contact, apart, std::max(room, 0.0)});
+}
+
+/// What drives the bodies of a contact apart, along its normal, where they begin their way: joints push them there,
+/// too.
+ContactsOnWay::Loads ContactsOnWay::GetPushApart(const JointedBodies& jointed, const VEQDynCollision& contact) {
+    const VEQTYV3Vector& normal = contact.GetContactInfo().normal;
+    VEQTYV3Vector way;  // in the parts of the step that have passed
+    int nbMoved = 0;
+    jointed.ForEachMoved(contact, [&](int, int index) {
+        const MechanismBody& b = jointed.GetBodyAt(index);
+        way += b.startPosition - b.body->GetPreviousState().comPosition;
+        ++nbMoved;
+    });
+    const VEQTYV3Vector point = VEQTYV3Vector(contact.GetMeetingPoint()) + 1.0 / std::max(nbMoved, 1) * way;
+    Loads loads;
+    jointed.ForEachMoved(contact, [&](int side, int index) {
+        const VEQTYV3Vector force = side == 0 ? normal : -normal;
+        loads[side] = {force, Cross(point - jointed.GetBodyAt(index).startPosition, force)};
+    });
+    return loads;
+}
+
+void ContactsOnWay::MayGoBack(const JointedBodies& jointed) {
+    for (Contact& c : contacts_) {
+        double way = 0.0;
+        jointed.ForEachMoved(
+            *c.contact, [&](int side, int index) { way += ComputePower(c.apart[side], jointed.GetBodyAt(index).way); });
+        c.room = std::max(way, 0.0);
+    }
+}
+
+void ContactsOnWay::BeginClosing() {
+    for (Contact& c : contacts_)
+        c.push = c.wayPush = 0.0;
+}
+
+bool ContactsOnWay::KeepApart(const JointedBodies& jointed, int nbBlocks, const Ask& ask, double slight, Values& ways) {
+    bool isAnyTooNear = false;
+    for (Contact& c : contacts_) {
+        c.missing = -c.room;
+        jointed.ForEachMoved(*c.contact, [&](int side, int index) {
+            c.missing -=
+                ComputePower(c.apart[side], jointed.GetBodyAt(index).correction + jointed.ToTwist(index, ways));
+        });
+        c.wayPush = 0.0;
+        isAnyTooNear |= c.missing > slight;
+    }
+    if (!isAnyTooNear) return false;
+    FindPushes(nbBlocks, ask);
+    std::ranges::fill(ways, 0.0);
+    for (const Contact& c : contacts_)
+        jointed.PushBodies(*c.contact, c.apart, c.wayPush, ways);
+    return true;
+}
+
+/// The smallest that take the bodies of each contact apart by what is missing. Joints may hold them otherwise by now
+/// than where the step has begun.
+void ContactsOnWay::FindPushes(int nbBlocks, const Ask& ask) {
+    constexpr double far = 1e3;      // times as far as what is missing: nobody comes that near
+    constexpr double little = 1e-5;  // what joints do not allow would take pushes without bounds
+    const double most = far * std::ranges::max_element(contacts_, {}, &Contact::missing)->missing;
+    pushes_.Begin(nbBlocks);
+    for (std::size_t i = 0; i < contacts_.size(); ++i) {
+        const auto [response, softness] = ask(i, contacts_[i].apart);
+        pushes_.AddBlocks(response);
+        Impulses::Row& row = pushes_.AddDrive();
+        row.speed = std::min(-contacts_[i].missing, most);
+        row.LetPush(Impulses::Row::Role::eTouches, 1);
+        row.softness = std::max(softness, little * row.response);
+    }
+    pushes_.Solve({1e-9, 1}, 0.0);
+    for (std::size_t i = 0; i < contacts_.size(); ++i)
+        contacts_[i].wayPush = pushes_.GetDrives()[i].impulse;
+}
+
+void ContactsOnWay::Shorten(double share) {
+    for (Contact& c : contacts_)
+        c.wayPush *= share;
+}
+
+void ContactsOnWay::Go(double sign) {
+    for (Contact& c : contacts_)
+        c.push += sign * c.wayPush;
+}
