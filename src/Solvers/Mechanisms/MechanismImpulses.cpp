@@ -1,5 +1,6 @@
 #include "Solvers/Mechanisms/MechanismImpulses.h"
 
+#include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
 #include <span>
@@ -291,16 +292,37 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
     }
 }
 
-/// The hand that takes a body to a keyframe gives way to what is in its way, not to what it carries.
+/// The hand that takes a body to a keyframe gives way to what is in its way, not to what it carries. Where joints leave
+/// it next to no hold, it does not carry them. What is loose lies on something: there each row bears its own share.
 void MechanismImpulses::CarryLoads(const Link& link, std::size_t firstRow) {
+    constexpr int most = VEQDynKeyframeConstraint::mostAims;
+    constexpr double leastHold = 0.1;  // as a share of how the hand gives way
+    using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::ColMajor, most, most>;
+    using Vector = Eigen::Matrix<double, Eigen::Dynamic, 1, Eigen::ColMajor, most, 1>;
+    const auto& way = static_cast<const VEQDynKeyframeConstraint*>(link.joint)->wayInMechanism;
+    const bool isLoose = way && way->isLoose;
+    Impulses::Row* drives[most];
+    Vector loads(most);
+    int n = 0;
     for (std::size_t i = firstRow; i < acting_.size(); ++i) {
         const Acting& acting = acting_[i];
         Impulses::Row& drive = impulses_.GetDrives()[i];
-        if (!(drive.softness > 0.0)) continue;
+        if (!(drive.softness > 0.0) || !(drive.lower < drive.upper)) continue;
         const double former =
             MeasureSpeed(acting.row, link.a, link.b, [this](int k) { return bodies_[k].startVelocity; });
-        drive.speed += drive.softness / (drive.softness + drive.response) * (acting.motion.end - former);
+        loads(n) = acting.motion.end - former;
+        drives[n++] = &drive;
     }
+    if (n == 0) return;
+    Matrix answers(n, n);
+    for (int i = 0; i < n; ++i) {
+        for (int k = 0; k < n; ++k)
+            answers(i, k) = isLoose && i != k ? 0.0 : impulses_.ComputeResponse(*drives[i], *drives[k]);
+        answers(i, i) += (isLoose ? 1.0 : leastHold) * drives[i]->softness;
+    }
+    const Vector carrying = answers.ldlt().solve(loads.head(n));
+    for (int i = 0; i < n; ++i)
+        drives[i]->speed += drives[i]->softness * carrying(i);
 }
 
 /// The speeds of a step are those between two places. So joints have led the bodies of a blow on since those of the

@@ -218,10 +218,11 @@ double NearestPose::Descend() {
         if (Stiffen(damping)) LookAround();
         const double promised = distance * distance - PlanPass(damping), turn = Go(), reached = MeasureDistance();
         const double kept = (distance * distance - reached * reached) / promised, gone = distance - reached;
-        isNearer = gone > 0.0;
+        const bool wasNearer = std::exchange(isNearer, gone > 0.0);
         isNearer ? void(distance = reached) : GoTo(start);
         if (isNearer && firstWays_.empty()) firstWays_ = ways_;
-        if ((turn < still && gone < still) || (!isNearer && damping == leastDamping)) break;
+        const bool isHeldBack = !isNearer && !wasNearer && !(promised > 0.0);  // by walls, whatever the damping
+        if ((turn < still && gone < still) || isHeldBack || (!isNearer && damping == leastDamping)) break;
         damping = std::max(damping * (kept > good ? 0.1 : kept > poor ? 1.0 : 10.0), leastDamping);
     }
     return distance;

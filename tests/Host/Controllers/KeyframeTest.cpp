@@ -567,6 +567,37 @@ TEST(Keyframe, LetsATautChainSwingBack) {
     EXPECT_NEAR((held - end).Norm(), 0.0, 0.01);
 }
 
+/// Six axes without motors, whose hand is led by its pose and carries all that hangs on it.
+TEST(KeyframeAtOnce, LeadsAnArmByTheHandExactly) {
+    for (const double step : {0.01, 0.02}) {
+        Scene scene({.step = step});
+        const Vector pins[] = {{0, 0, 0.3},    {0, 0, 0.5},    {0.3, 0, 0.95},
+                               {0.5, 0, 0.95}, {0.8, 0, 0.95}, {0.8, 0, 0.85}},
+                     x = {1, 0, 0}, y = {0, 1, 0}, z = {0, 0, 1}, axes[] = {z, y, y, x, y, z};
+        const double masses[] = {8, 6, 4, 2, 1, 0.5};
+        TYVDynRigidBody* link = scene.Floor();
+        scene.solver->SetCollisionDetectionEnabled(false);
+        for (int i = 0; i < 6; ++i) {
+            const Vector end = i < 5 ? pins[i + 1] : Vector{0.8, 0, 0.7}, way = end - pins[i];
+            TYVDynRigidBody* next = scene.Box({std::max(0.03, way.x / 2), 0.03, std::max(0.03, std::abs(way.z) / 2)},
+                                              masses[i], 0.5 * (pins[i] + end));
+            scene.Hinge(link, next, pins[i], axes[i]);
+            link = next;
+        }
+        Keyframes keyframes(scene);
+        const Vector start = scene.Position(link);
+        double farthest = 0.0;
+        for (double time = step; time < 5.0; time += step) {
+            const double s = std::min(time, 4.0);
+            const Vector hand = start + Vector{0.15 * (std::cos(s) - 1), 0.25 * std::sin(s), 0.15 * std::sin(2 * s)};
+            keyframes.Place(link, hand, 0.5 * std::sin(s));
+            scene.Run(step);
+            farthest = std::max(farthest, (scene.Position(link) - hand).Norm());
+        }
+        EXPECT_LT(farthest, 0.005) << step;
+    }
+}
+
 /// Links of a chain between end stops that hold them away from the hand: it whips round nothing.
 TEST(Keyframe, LeadsChainsCalmlyToWhereTheyCannotGo) {
     struct Hand {
