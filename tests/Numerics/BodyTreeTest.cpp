@@ -173,6 +173,24 @@ TEST(BodyTree, AnswersLikeTheWholeMatrix) {
     }
 }
 
+/// It hangs on all bodies at its border, so that many trees meet in it, or on one corner. What is held twice there says
+/// nothing new.
+TEST(BodyTree, AnswersInNets) {
+    constexpr int size = 5;
+    for (const bool isHeldAtCorner : {true, false}) {
+        Mechanism net(size * size);
+        for (int i = 0; i < size; ++i) {
+            for (int k = 0; k < size; ++k) {
+                const int body = size * i + k;
+                if (isHeldAtCorner ? body == 0 : i == 0 || k == 0) net.Join(ground, body, 3);
+                if (i > 0) net.Join(body - size, body, 3);
+                if (k > 0) net.Join(body, body - 1, k % 2 == 0 ? 3 : 1, i % 2 == 0 ? 0.0 : 0.1);
+            }
+        }
+        CheckAnswers(net, 1e-8);
+    }
+}
+
 /// Such as gears whose wheels hang on bodies that move as well: in one tree, between two, and beside a loop.
 TEST(BodyTree, TiesWhatJointsLeaveToTheirBodies) {
     Mechanism mechanism(8);

@@ -82,6 +82,7 @@ VEQTYVQuaternion Turn(VEQTYVQuaternion q, const VEQTYV3Vector& inverse, const VE
 
 VEQTYVQuaternion TurnFreely(VEQTYVQuaternion orientation, const VEQTYV3Vector& inversePrincipalMoments,
                             const VEQTYV3Vector& angularVelocity, double time) {
+    if (time == 0.0) return orientation;  // to the last digit
     DoFast([&] { orientation = Turn(orientation, inversePrincipalMoments, angularVelocity, time); });
     return orientation;
 }

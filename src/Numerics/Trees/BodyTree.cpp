@@ -9,6 +9,7 @@
 
 #include "Numerics/FourRows.h"
 #include "Numerics/SixNumbers.h"
+#include "Numerics/Trees/LoopSystem.h"
 
 namespace {
 
@@ -33,10 +34,13 @@ constexpr double leastNews = 1e-7, leastBeside = 1e-6, rounding = 1e-14;
 bool AreSameRows(const double* rows, const std::vector<double>& others) {
     constexpr std::size_t size = 12;
     bool areSame = true;
-    for (std::size_t i = 0; areSame && i < others.size(); i += size) {
-        for (std::size_t k = i; k < i + size; ++k)
-            areSame &= rows[k] == others[k];
-    }
+    DoFast([&] {
+        for (std::size_t i = 0; areSame && i < others.size(); i += size) {
+            const auto *a = reinterpret_cast<const AnyFour*>(rows + i),
+                       *b = reinterpret_cast<const AnyFour*>(&others[i]);
+            areSame = !HoldsForAny((a[0] != b[0]) | (a[1] != b[1]) | (a[2] != b[2]));
+        }
+    });
     return areSame;
 }
 
@@ -50,6 +54,9 @@ template <class Visit>
 }
 
 }  // namespace
+
+BodyTree::BodyTree() : loops_(std::make_unique<LoopSystem>()) {}
+BodyTree::~BodyTree() = default;
 
 void BodyTree::SetJoints(const std::vector<Joint>& joints, int nbBodies) {
     joints_ = joints;
@@ -81,10 +88,10 @@ void BodyTree::Plan() {
 void BodyTree::Factorize(const double* rows, const double* softness, double caution, const double* units) {
     rows_ = rows;
     const std::size_t nbRows = joints_.empty() ? 0 : joints_.back().firstRow + joints_.back().nbRows;
-    const bool isPlain = caution == 0.0 && !hasLoops_;
+    const bool isPlain = caution == 0.0;
     if (isPlain && isKnown_ && AreSameRows(rows, factorized_) &&
         std::ranges::equal(std::span(softness, nbRows), softness_))
-        return;
+        return ChooseLoops();
     isKnown_ = isPlain;
     if (isPlain) factorized_.assign(rows, rows + 2 * width * nbRows);
     softness_.assign(softness, softness + nbRows);
@@ -101,6 +108,7 @@ void BodyTree::Factorize(const double* rows, const double* softness, double caut
     }
     while (!FactorizeLinks())
         Plan();
+    doLinksLeaveRowsOut_ = leavesRowsOut_;
     nbBlocks_ = tree_.NumberMotions();
     FactorizeLoops();
 }
@@ -273,16 +281,17 @@ bool BodyTree::IsOnParentAlone(const Elimination& elimination, int nbValues, con
 
 void BodyTree::FactorizeLoops() {
     loopRows_.clear();
-    loops_.Clear(4 * nbBlocks_);
+    aloneOfLoops_.clear();
+    loops_->Clear(4 * nbBlocks_);
     for (const int j : plan_.GetLoops())
         AddLoop(j, 1);
     for (int j = 0; j < std::ssize(joints_); ++j) {
         if (joints_[j].part == Joint::eFirstHalf) AddLoop(j, 2);
     }
     if (loopRows_.empty()) return;
-    loops_.Factorize(leastNews);
-    leavesRowsOut_ |= loops_.LeavesRowsOut();
-    nbBlocks_ = loops_.GetNbBlocks();
+    loops_->Prepare();
+    nbBlocks_ = loops_->GetNbBlocks();
+    ChooseLoops();
 }
 
 void BodyTree::FindRowsLeftOut(std::vector<char>& areLeftOut) const {
@@ -291,7 +300,7 @@ void BodyTree::FindRowsLeftOut(std::vector<char>& areLeftOut) const {
         areLeftOut[treeRows_[i].row] = held_[i].value < 0;
     int loop = 0;
     for (const LoopRow& row : loopRows_) {
-        areLeftOut[row.row] = !loops_.Counts(loop);
+        areLeftOut[row.row] = !loops_->Counts(loop);
         if (!row.goesOn) ++loop;
     }
 }
@@ -307,16 +316,28 @@ void BodyTree::KeepChoice(bool isKept) {
 
 void BodyTree::Spare(const std::vector<char>& rows) {
     areSpared_ = rows;
-    if (rows.empty()) return;
-    nbBlocks_ = tree_.NumberMotions();
-    FactorizeLoops();
+    if (!rows.empty()) ChooseLoops();
+}
+
+void BodyTree::ChooseLoops() {
+    if (loopRows_.empty()) return;
+    countedAlone_ = aloneOfLoops_;
+    auto alone = countedAlone_.begin();
+    for (const LoopRow& row : loopRows_) {
+        if (isChoiceKept_ && !row.goesOn)
+            *alone = areChosen_[row.row] ? *alone * LoopSystem::rounding / leastNews : HUGE_VAL;
+        if (!areSpared_.empty() && areSpared_[row.row]) *alone = HUGE_VAL;
+        if (!row.goesOn) ++alone;
+    }
+    loops_->Choose(leastNews, countedAlone_);
+    leavesRowsOut_ = doLinksLeaveRowsOut_ || loops_->LeavesRowsOut();
 }
 
 void BodyTree::MeasureLevers(std::vector<double>& levers) const {
     levers.assign(softness_.size(), 1.0);
     int loop = 0;
     for (const LoopRow& row : loopRows_) {
-        if (loops_.Counts(loop) && softness_[row.row] == 0.0) levers[row.row] = 1.0 / std::sqrt(loops_.GetNews(loop));
+        if (loops_->Counts(loop) && softness_[row.row] == 0.0) levers[row.row] = 1.0 / std::sqrt(loops_->GetNews(loop));
         if (!row.goesOn) ++loop;
     }
 }
@@ -334,12 +355,11 @@ void BodyTree::AddLoop(int first, int nbParts) {
             if (joint.a >= 0) alone += Dot6(*row, *row);
             if (joint.b >= 0) alone += Dot6(*row + width, *row + width);
             softness += softness_[k];
-            if (!areSpared_.empty() && areSpared_[k]) alone = HUGE_VAL;
             loopRows_.push_back({k, joint.a, joint.b, {}, j + 1 < first + nbParts});
             std::copy_n(*row, 2 * width, loopRows_.back().values);
         }
-        if (isChoiceKept_) alone = areChosen_[joints_[first].firstRow + i] ? alone * rounding / leastNews : HUGE_VAL;
-        loops_.Add(path_, alone, softness);
+        aloneOfLoops_.push_back(alone);
+        loops_->Add(path_, softness);
     }
 }
 
@@ -371,7 +391,7 @@ void BodyTree::Solve(double* x, double* velocities, int firstBody, int endBody) 
             if (row.b >= 0) speed -= Dot6(row.values + width, ToNumbers(GetOfBody(velocities_, row.b)));
             if (!row.goesOn) loopImpulses_.push_back(std::exchange(speed, 0.0));
         }
-        loops_.Solve(loopImpulses_.data());
+        loops_->Solve(loopImpulses_.data());
         push();
         const double* impulse = loopImpulses_.data();
         for (const LoopRow& row : loopRows_) {
@@ -441,7 +461,7 @@ void BodyTree::SolveTrees(const double* x) {
 void BodyTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows, std::vector<ImpulseBlock>& blocks) {
     const std::size_t first = blocks.size();
     tree_.Respond(plan_.GetLinkOf(a), plan_.GetLinkOf(b), rows, nbRows, blocks);
-    if (!loopRows_.empty()) loops_.Hold(blocks, first, nbRows);
+    if (!loopRows_.empty()) loops_->Hold(blocks, first, nbRows);
     // Joints may leave a row no freedom at all; rounding errors are no freedom.
     constexpr double leastFreedom = 1e-9;
     Four squares[3] = {};

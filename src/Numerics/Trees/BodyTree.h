@@ -1,12 +1,14 @@
 #pragma once
 
 #include <cstddef>
+#include <memory>
 #include <vector>
 
 #include "Numerics/Trees/ImpulseBlock.h"
 #include "Numerics/Trees/LinkTree.h"
-#include "Numerics/Trees/LoopRows.h"
 #include "Numerics/Trees/TreeFromJoints.h"
+
+class LoopSystem;
 
 /// Bodies that joints hold together: how they answer impulses while the joints go on holding.
 ///
@@ -15,10 +17,13 @@
 ///
 /// The rows of a joint leave a body its motions against its parent. With these the bodies are a `LinkTree`, so a row
 /// needs no more numbers than there are motions between its bodies and the roots. Joints that close loops are rows in
-/// these coordinates (`LoopRows`).
+/// these coordinates (`LoopSystem`).
 class BodyTree {
 public:
     using Joint = TreeFromJoints::Joint;
+
+    BodyTree();
+    ~BodyTree();
 
     void SetJoints(const std::vector<Joint>& joints, int nbBodies);
     /// Whether these joints have been set.
@@ -80,6 +85,7 @@ private:
     bool IsOnParentAlone(const Elimination& elimination, int nbValues, const TreeRow* treeRows);
     void FactorizeLoops();
     void AddLoop(int joint, int nbParts);
+    void ChooseLoops();
     bool IsAnyPushed(const double* x);
     void SolveTrees(const double* x);
     Four* GetOfBody(Fours& values, int body) { return &values[tree_.GetLinks()[plan_.GetLinkOf(body)].firstFour]; }
@@ -99,15 +105,16 @@ private:
     std::vector<Held> held_;  // as many as there are tree rows
     std::vector<LoopRow> loopRows_;
     int nbBlocks_ = 0;
-    bool hasLoops_ = false, leavesRowsOut_ = false, isCautious_ = false;
-    LoopRows loops_;
+    bool hasLoops_ = false, leavesRowsOut_ = false, doLinksLeaveRowsOut_ = false, isCautious_ = false;
+    std::unique_ptr<LoopSystem> loops_;
+    std::vector<double> aloneOfLoops_, countedAlone_;  // of the rows of loops: see `LoopSystem::Choose`
     std::vector<char> areSpared_;
     bool isChoiceKept_ = false;
     std::vector<char> areChosen_;  // rows, when it was kept
 
     const double* rows_ = nullptr;  // while they are factorised
     std::vector<double> softness_;
-    bool isKnown_ = false;            // the rows as they have been factorised last, without caution or loops:
+    bool isKnown_ = false;            // the rows as they have been factorised last, without caution:
     std::vector<double> factorized_;  // these
     std::vector<int> solved_;         // links
     std::vector<double> impulses_, loopImpulses_;

@@ -36,27 +36,33 @@ private:
         double astray = 0.0;  // before and after that, rods that do not quite fit tell a wrong way
         double misfit = 0.0;  // of these rods
     };
-    /// A row that is in one before long, or has been: what the others carry where it carries one.
-    struct BesideCentre {
+    /// Says little besides others. The shares are what these carry where it carries one.
+    struct WeakRow {
         int mechanism, row;
         Values shares;
+        Passage passage;
     };
 
-    void PassDeadCentres(double h);
-    void FindDeadCentres(Mechanism& mechanism, double h);
+    void PassDeadCentres(double h, bool areTaut);
+    bool HaveStayed(bool areTaut);
+    void FindPassages(const Mechanism& mechanism, double near);
+    void FindDeadCentres(Mechanism& mechanism, double near, double h);
+    /// Whether a loop that turns by `nearDeadCentre` may get there.
+    bool IsNearlyIn(int row) const { return levers_[row] * nearDeadCentre > 1.0; }
     void LookAhead(const Mechanism& mechanism, double moment);
-    bool TellsOnlyBends(const Mechanism& mechanism, int row);
     Passage MeasurePassage(const Mechanism& mechanism, int row, double moment);
     double FindFastestTurn(const Mechanism& mechanism) const;
     double MeasureTimeOfMotion(const Mechanism& mechanism, double h) const;
 
-    Values levers_;                      // of rows: how far bodies get before these show an error of one
-    std::vector<char> areInDeadCentre_;  // rows
-    std::vector<char> areLeftOut_;       // likewise: that others say, too
-    std::vector<BesideCentre> besideCentres_;
+    Values levers_;                       // of rows: how far bodies get before these show an error of one
+    std::vector<char> areInDeadCentre_;   // rows
+    std::vector<char> areLeftOut_;        // likewise: that others say, too
+    std::vector<WeakRow> besideCentres_;  // that are in one before long, or have been
+    std::vector<WeakRow> passages_;       // of all weak rows, where the bodies have stood and moved like this:
+    Values places_, formerRows_;
     Values aheadRows_;                   // `hardRows_` a moment later
     Values errorsNow_, speeds_, bends_;  // of the rows, and how the speeds change if all goes on as it moves
-    std::vector<int> weakRows_;          // that say little besides others: of the mechanism that is looked at
+    std::vector<int> weakRows_;          // of the mechanism that is looked at
     std::vector<char> areSpared_;        // meanwhile
     // Of the row that is looked at: how it asks for motions, and what others carry for it
     Values displacements_, unknowns_;
