@@ -181,16 +181,38 @@ int VEQDynJoint::BuildRows(double h, VEQDynConstraintRow* rows, bool withTies) c
     return BuildRows(JointPose(*this), h, rows, withTies);
 }
 
+namespace {
+
+/// Errors of the axes of a hinge, without its rows. False: it has gone so far astray that it has other ones.
+bool MeasureLean(const VEQDynJoint& hinge, VEQDynConstraintRow* rows) {
+    constexpr double near = 0.9;  // cosine
+    const int axis = hinge.GetFreedom().GetTurns()[0];
+    const VEQTYV3Vector ofB = hinge.GetBodyB().GetTransformationRef().GetMatrix() *
+                              hinge.GetHeldFrameB().GetMatrix().GetColumn(axis),
+                        inA = hinge.GetHeldFrameA().GetMatrix().MultTranspose(
+                            hinge.GetBodyA().GetTransformationRef().GetMatrix().MultTranspose(ofB));
+    if (inA[axis] < near) return false;
+    for (const JointFreedom::Square& square : hinge.GetFreedom().GetSquares()) {
+        rows->role = VEQDynConstraintRow::Role::eHolds;
+        (rows++)->error = inA[square.ofA];
+    }
+    return true;
+}
+
+}  // namespace
+
 int VEQDynJoint::BuildTies(bool withMotions, VEQDynConstraintRow* rows) const {
     // Most joints that are asked for errors, several times a step. One of constant velocity holds its twist, too.
-    if (!withMotions && freedom_.IsBall() && type_ != eConstantVelocity) {
+    const bool isHinge = type_ == eHinge && freedom_.GetTurns().size() == 1;
+    if (!withMotions && (isHinge || (freedom_.IsBall() && type_ != eConstantVelocity))) {
         const VEQTYV3Vector offset = bodyB_->GetTransformationRef() * VEQTYV3Point(GetHeldFrameB().GetVector()) -
                                      bodyA_->GetTransformationRef() * VEQTYV3Point(GetHeldFrameA().GetVector());
         for (int i = 0; i < 3; ++i) {
             rows[i].role = VEQDynConstraintRow::Role::eHolds;
             rows[i].error = offset[i];
         }
-        return 3;
+        if (!isHinge) return 3;
+        if (MeasureLean(*this, rows + 3)) return 5;
     }
     const JointPose pose(*this);
     JointRows builder(*this, pose, 1.0, rows, withMotions);

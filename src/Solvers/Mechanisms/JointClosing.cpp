@@ -159,8 +159,8 @@ bool JointClosing::Glide(double h, bool mayEndEarly) {
     }
     ForeseeWays(h);
     // Joints that do not quite fit each other are held about as well as they fit.
-    // What is left open takes a little energy each time, which shows where nothing else changes that.
-    const double exact = swingsFreely_ && !HasSoftRows() ? 0.01 * closed : closed;
+    // A rope between posts sags by a hundred times as much as it is open.
+    const double exact = swingsFreely_ && !HasSoftRows() && tree_->HasLoops() ? 0.01 * closed : closed;
     const double tolerance = std::clamp(0.1 * MeasureGap(), exact, mostLeftOpen);
     GiveRoom(h);
     isHolding_ = true;

@@ -19,6 +19,11 @@ double Size(const VEQTYV3x3Matrix& m) {
 
 }  // namespace
 
+/// Even if nothing beside it held it.
+bool MechanismTension::MayBeTooFast(const Body& body) {
+    return Size(body.tension) > tautFrom;
+}
+
 bool MechanismTension::Follow(std::span<MechanismBody> bodies, std::span<const Mechanism> mechanisms,
                               std::span<const Pull> pulls, const Hold& hold, double h, bool isSteady) {
     const bool wasTaut = std::ranges::any_of(bodies, &MechanismBody::isTaut);
@@ -35,6 +40,10 @@ bool MechanismTension::Follow(std::span<MechanismBody> bodies, std::span<const M
     SumTensions(bodies_, pulls, h);
     for (Body& body : bodies_)
         body.FitTension(h);
+    if (std::ranges::none_of(bodies_, MayBeTooFast)) {
+        pulls_.assign(mechanisms.size(), HUGE_VAL);
+        return wasTaut;
+    }
     LookBeside(pulls, [](const Body& body) { return body.moved.body->GetState().angularVelocity; });
     pulls_.clear();
     bool isNews = wasTaut;
@@ -134,7 +143,7 @@ void MechanismTension::LookBeside(std::span<const Pull> pulls, GetTurn getTurn) 
 /// (h ω)² of the fastest swing that the joints leave free, or 0 where no body alone could be too fast.
 double MechanismTension::MeasureStiffness(const Mechanism& mechanism, const Hold& hold) {
     const std::span bodies = std::span(bodies_).subspan(mechanism.firstBody, mechanism.endBody - mechanism.firstBody);
-    if (std::ranges::none_of(bodies, [](const Body& body) { return Size(body.tension) > tautFrom; })) return 0.0;
+    if (std::ranges::none_of(bodies, MayBeTooFast)) return 0.0;
     for (Body& body : bodies)
         body.tension = KeepPullingBack(body.tension);
     ways_.assign(width * bodies_.size(), 0.0);

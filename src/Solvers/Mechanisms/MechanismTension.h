@@ -50,6 +50,7 @@ private:
         void Soften();
     };
 
+    static bool MayBeTooFast(const Body& body);
     bool HaveGrown(std::span<const Mechanism> mechanisms, std::span<const Pull> pulls) const;
     static double SumPulls(const Mechanism& mechanism, std::span<const Pull> pulls);
     bool MayBeTaut(std::span<const Pull> pulls, double h);

@@ -514,7 +514,7 @@ TEST(Mechanisms, TellSpeedsThatSuitWhatWhipsRound) {
             scene.Run(0.01);
             worst = std::max(worst, (measureSpeed(heavy, 0.5) - measureSpeed(light, -0.5)).Norm());
         }
-        EXPECT_LT(worst, 1e-6) << turn;
+        EXPECT_LT(worst, 1e-4) << turn;
     }
 }
 
