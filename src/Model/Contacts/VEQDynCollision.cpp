@@ -413,8 +413,8 @@ void VEQDynCollision::HoldAcrossGap() {
 /// speed. It is such that of the energy with which they met they keep just the share that they rebound with.
 double VEQDynCollision::SlowRebound(double speed, double h, const Pressure& pressure) const {
     const double share = law_.restitution * law_.restitution, approach = speed / law_.restitution;
-    const double fall = (1.0 + pressure.lag) * pressure.gain;
-    return std::sqrt(fall * fall + share * approach * std::max(approach - 2.0 * pressure.lag * pressure.gain, 0.0) +
+    const double fall = (1.0 + pressure.lag) * pressure.gain, late = 2.0 * pressure.part * pressure.lag * pressure.gain;
+    return std::sqrt(fall * fall + share * approach * std::max(approach - late, 0.0) +
                      2.0 * pressure.gain / h * contact_.depth * std::max(1.0 - share, 0.0)) -
            fall;
 }

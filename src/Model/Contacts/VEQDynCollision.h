@@ -147,6 +147,7 @@ public:
         bool isRough = false;
         bool areBlowsNear = false;  // some of the bodies that hang together rebound in the step
         double delay = 0.5;         // in steps, of the speed by which the bodies go behind that which the contact sets
+        double part = 1.0;          // of a step, in which they have flown: what swings freely takes short ones
     };
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
     ContactNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;

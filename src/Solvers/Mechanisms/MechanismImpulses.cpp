@@ -277,16 +277,20 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
         impulses_.NoteSpeed(stop.row.bias);
     MeasureSpeedsAtStops();
     ReboundFromStops(h, island.GetContacts().empty());
-    const VEQDynCollision::Pressure pressure{.areBlowsNear = island.HasBlows(h)};
+    VEQDynCollision::Pressure pressure{.areBlowsNear = island.HasBlows(h)};
     for (VEQDynCollision* contact : island.GetContacts()) {
         const bool isOfFixed = GetIndex(contact->GetCollidableA()) < 0 && GetIndex(contact->GetCollidableB()) < 0;
         if (isOfFixed) continue;
         BoundedImpulses::Touch touch = AddTouch(*contact);
         touch.drift = ComputeDrift(*contact, h);
+        pressure.part = 1.0;
         ForEachMoved(*contact, [&](int side, int index) {
             for (int k = 0; k < 3; ++k)
                 touch.bend[k] += ComputePower(touching_.back().GetLoads(contact->GetDirections().along[k])[side],
                                               ToTwist(index, bendsAhead_));
+            const VEQDynPhysical& body = *bodies_[index].body;
+            if (body.tautness.step > 0.0 && !body.constraints.empty() && !body.tree)
+                pressure.part = std::min(pressure.part, body.tautness.step / h);
         });
         impulses_.AddContact(*contact, touch, h, pressure);
     }
