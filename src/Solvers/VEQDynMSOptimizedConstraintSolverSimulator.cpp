@@ -101,11 +101,10 @@ bool VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isl
     if (!(step > 0.0)) return true;
     island_ = &island;
     const MotionSettings::Exactness usual = settings_.GetExactness(false);
-    constexpr MotionSettings::Exactness exact{1e-7, 400};  // reaches through a dozen bodies on each other
     if (island.HasJoints()) {
         AdvanceMechanisms(step, usual);
     } else if (!AdvanceLooseBodies(step)) {
-        AdvanceMechanisms(step, {exact.tolerance, std::max(usual.maxIterations, exact.maxIterations)});
+        AdvanceMechanisms(step, MechanismSimulator::ReachThroughLoads(usual));
     }
     return true;
 }

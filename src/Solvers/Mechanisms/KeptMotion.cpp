@@ -13,7 +13,8 @@ bool KeptMotion::ExpectMomenta(const JointedBodies& jointed, const Values& impul
     for (const Mechanism& mechanism : jointed.GetMechanisms()) {
         Momentum& momentum = ofMechanisms_[jointed.GetNumber(mechanism)].momentum;
         momentum = {};
-        if (!jointed.IsFree(mechanism)) continue;
+        const bool isLoose = mechanism.firstJoint == mechanism.endJoint;  // what contacts make taut
+        if (!jointed.IsFree(mechanism) || (isLoose && jointed.GetBodyAt(mechanism.firstBody).isTaut)) continue;
         const double* change = &changes[width * mechanism.firstBody];
         for (const MechanismBody& b : jointed.GetBodies(mechanism)) {
             const double* const own = change;

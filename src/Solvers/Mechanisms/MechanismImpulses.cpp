@@ -450,6 +450,7 @@ void MechanismImpulses::PushAlongBoundedRows(Values& changes) const {
 /// Where joints are taut, their bodies become heavier to turn. True: the impulses have to be found anew.
 bool MechanismImpulses::FollowTension(double h) {
     FindPulls();
+    AddPullsOfContacts();
     const auto hold = [this](const Mechanism& mechanism, Values& ways) { HoldWays(mechanism, ways); };
     // Ropes that go round notice any other length of the host's steps. What swings freely keeps to the parts that it
     // takes, and where motors whip links round, whole steps and parts of them follow each other.
@@ -484,6 +485,33 @@ void MechanismImpulses::FindPulls() {
     for (std::size_t k = 0; k < lasting.size(); ++k)
         lasting[k] -= held[k];
     ListPulls(lasting);
+}
+
+/// Links that hang in each other hold each other against turns as joints do, and pass loads on that are far heavier
+/// than they are. Nothing that is only pressed does: what contacts do to a body has to pull it apart.
+void MechanismImpulses::AddPullsOfContacts() {
+    if (bodies_.empty() || bodies_.front().body->IsInertiaIgnored()) return;
+    const std::size_t nbJoints = pulls_.size();
+    Values apart(bodies_.size());  // what pulls each body so
+    for (std::size_t i = 0; i < touching_.size(); ++i) {
+        const VEQDynCollision& contact = *touching_[i].contact;
+        const VEQTYV3Vector push = impulses_.GetContacts()[i].impulse[0] * contact.GetContactInfo().normal;
+        if (push == VEQTYV3Vector()) continue;
+        MechanismTension::Pull& pull = pulls_.emplace_back(MechanismTension::Pull{nullptr, -1, -1, {push, -push}});
+        ForEachMoved(contact, [&](int side, int index) {
+            (side == 0 ? pull.a : pull.b) = index;
+            pull.arms[side] = contact.GetMeetingPoint() - VEQTYV3Point(bodies_[index].body->GetState().comPosition);
+            apart[index] += Dot(pull.impulses[side], pull.arms[side]);
+        });
+    }
+    bool isAnyPulled = false;
+    for (std::size_t i = nbJoints; i < pulls_.size(); ++i) {
+        for (int* index : {&pulls_[i].a, &pulls_[i].b}) {
+            if (*index >= 0 && !(apart[*index] > 0.0)) *index = -1;
+            isAnyPulled |= *index >= 0;
+        }
+    }
+    if (isAnyPulled) wanted_ = ReachThroughLoads(wanted_);
 }
 
 // End stops, once the bodies have moved

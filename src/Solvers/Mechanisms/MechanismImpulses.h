@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <span>
 #include <vector>
 
@@ -15,6 +16,12 @@
 /// an end stop or a contact, sees the mechanism through them: its response is what its impulse makes of all bodies that
 /// joints tie to it, so that a motor turns a whole arm as if it were one body (`BoundedImpulses`).
 class MechanismImpulses : public JointClosing {
+public:
+    /// How exactly impulses are wanted where light bodies pass on heavy loads: they have to reach through a dozen.
+    static MotionSettings::Exactness ReachThroughLoads(const MotionSettings::Exactness& usual) {
+        return {1e-7, std::max(usual.maxIterations, 400)};
+    }
+
 protected:
     ~MechanismImpulses() = default;
 
@@ -69,6 +76,7 @@ private:
     bool LetBeamsTurn(double h);
     void LeaveTurn(const Mechanism& mechanism, std::vector<VEQDynTwist>& pushes) const;
     void FindPulls();
+    void AddPullsOfContacts();
     void MeetStops(double h, bool isWayWhole);
 
     NearestPose nearestPose_;

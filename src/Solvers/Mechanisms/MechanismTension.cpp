@@ -88,6 +88,15 @@ double MechanismTension::SumPulls(const Mechanism& mechanism, std::span<const Pu
 bool MechanismTension::MayBeTaut(std::span<const Pull> pulls, double h) {
     constexpr double mostOfPull = 2.83;  // twice the size of the tension by a force and an arm of one
     for (const Pull& pull : pulls) {
+        if (!pull.joint) {
+            for (const int side : {0, 1}) {
+                const int index = side == 0 ? pull.a : pull.b;
+                if (index < 0) continue;
+                bodies_[index].tautness.stiffness +=
+                    std::sqrt(pull.impulses[side].SquareNorm() * pull.arms[side].SquareNorm());
+            }
+            continue;
+        }
         const auto add = [&](int index, const VEQTYV3Vector& impulse, const VEQDynPhysical& body, const auto& frame) {
             if (index < 0) return;
             const VEQTYV3Vector arm =
@@ -111,9 +120,13 @@ bool MechanismTension::MayBeTaut(std::span<const Pull> pulls, double h) {
 /// By impulses that pull for a time h.
 void MechanismTension::SumTensions(std::vector<Body>& bodies, std::span<const Pull> pulls, double h) {
     for (const Pull& pull : pulls) {
-        const JointPose pose(*pull.joint);
-        if (pull.a >= 0) bodies[pull.a].tension += ComputeTension(h * pull.impulses[0], pose.anchorA - pose.centerA);
-        if (pull.b >= 0) bodies[pull.b].tension += ComputeTension(h * pull.impulses[1], pose.anchorB - pose.centerB);
+        std::array<VEQTYV3Vector, 2> arms = pull.arms;
+        if (pull.joint) {
+            const JointPose pose(*pull.joint);
+            arms = {pose.anchorA - pose.centerA, pose.anchorB - pose.centerB};
+        }
+        if (pull.a >= 0) bodies[pull.a].tension += ComputeTension(h * pull.impulses[0], arms[0]);
+        if (pull.b >= 0) bodies[pull.b].tension += ComputeTension(h * pull.impulses[1], arms[1]);
     }
     for (Body& body : bodies)
         body.tension = body.moved.toPrincipalAxes * body.tension * body.moved.toPrincipalAxes.Transpose();

@@ -14,16 +14,18 @@ class VEQDynJoint;
 /// frequency ω with (h ω)² > 4, that explodes: there the bodies turn as if they were heavier (`Tension.h`).
 class MechanismTension {
 public:
-    /// What a joint does to bodies A and B in the step, given by their numbers; −1: it does not move.
+    /// What a joint or a contact does to bodies A and B in the step, given by their numbers; −1: it does not move.
     struct Pull {
-        const VEQDynJoint* joint;
+        const VEQDynJoint* joint;  // null: a contact
         int a, b;
         std::array<VEQTYV3Vector, 2> impulses;
+        std::array<VEQTYV3Vector, 2> arms = {};  // of a contact, from the centres of mass
     };
     /// Takes from the ways of the bodies what their joints do not allow: six numbers a body, as impulses change them.
     using Hold = std::function<void(const Mechanism&, std::vector<double>& ways)>;
 
-    /// Once the impulses of a step have been found. The pulls stand side by side as the joints of the mechanisms. True:
+    /// Once the impulses of a step have been found. The pulls stand side by side as the joints of the mechanisms, and
+    /// those of contacts behind them. True:
     /// the bodies have become heavier or lighter to turn, and the impulses have to be found anew. Steady steps keep
     /// their length.
     bool Follow(std::span<MechanismBody> bodies, std::span<const Mechanism> mechanisms, std::span<const Pull> pulls,

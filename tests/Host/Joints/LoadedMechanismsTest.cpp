@@ -1529,4 +1529,40 @@ TEST(LoadedMechanisms, AWallBesideAFlapStands) {
         ASSERT_NEAR(scene.Position(bricks[static_cast<std::size_t>(i)]).z, height(i), 0.01) << i;
 }
 
+/// Rings of wire that only hang in each other swing under their load as if joints held them, faster than the steps.
+TEST(LoadedMechanisms, AChainOfRingsHoldsItsLoad) {
+    constexpr double radius = 0.03, wire = 0.004, play = 0.0005, ringMass = 0.1;
+    constexpr int nbRings = 8, nbSides = 8;
+    const auto makeRing = [](Scene& scene) {
+        const double half = radius * std::tan(std::numbers::pi / nbSides);
+        TYVDynCompound* ring = scene.Factory()->CreateCompound(nbSides);
+        for (int i = 0; i < nbSides; ++i) {
+            const double angle = 2.0 * std::numbers::pi * i / nbSides;
+            const double at[] = {radius * std::cos(angle), 0, radius * std::sin(angle)},
+                         turn[] = {0, std::sin(-0.5 * angle), 0, std::cos(-0.5 * angle)};
+            ring->AddPart(scene.Keep(scene.Factory()->CreateCapsule(half, wire, wire)), at, turn, nullptr);
+        }
+        return ring;
+    };
+    for (const double step : {0.002, 0.01, 0.02}) {
+        for (const double load : {1.0, 10.0, 50.0}) {
+            Scene scene({.step = step});
+            std::vector<TYVDynRigidBody*> rings;
+            const double pitch = 2.0 * (radius - wire) - play, moment = 0.5 * ringMass * radius * radius;
+            for (int i = 0; i < nbRings; ++i) {
+                rings.push_back(
+                    scene.Body(makeRing(scene), ringMass, {moment, 2.0 * moment, moment}, {0, 0, -i * pitch}));
+                if (i % 2 == 1) rings.back()->RotateAroundAxis(0, 0, 0, 0.5 * std::numbers::pi, 0, 0, 1);
+            }
+            rings.front()->SetFixed(true);
+            const double low = -(nbRings - 1) * pitch - radius - 0.1;
+            TYVDynRigidBody* weight = scene.Box({0.05, 0.05, 0.05}, load, {0, 0, low});
+            TYVDynRigidJoint* hook = scene.Keep(scene.Factory()->CreateRigidJoint(rings.back(), weight));
+            scene.solver->AddJoint(hook);
+            scene.Run(3.0);
+            EXPECT_NEAR(scene.Position(weight).z, low - (nbRings - 1) * play, 0.01) << step << " s, " << load << " kg";
+        }
+    }
+}
+
 }  // namespace
