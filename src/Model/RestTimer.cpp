@@ -16,6 +16,10 @@ constexpr double sleepVelocityShare = 0.1f;
 /// would have gained speed by then.
 constexpr double stillShare = 1e-3, stillTime = 1.0;
 
+/// What hangs on joints may tremble, but has to stay where it is for the same time: within this share of the way that
+/// it would go at its sleep velocity. One that swings is steady where it is fastest, and slow where it turns round.
+constexpr double swayShare = 5e-3;
+
 /// Steps of what trembles may be faster by this factor than what rests.
 constexpr double trembleShare = 10.0;
 
@@ -43,8 +47,15 @@ bool RestTimer::HasDefaultVelocity(double radius) const {
 }
 
 bool RestTimer::HasRested(double radius, Support support) const {
-    const double time = support == Support::eBetween ? std::max(sleepTime, stillTime) : sleepTime;
+    const bool mayGainSpeed = support == Support::eBetween || (support == Support::eSwing && !IsStill(radius));
+    const double time = mayGainSpeed ? std::max(sleepTime, stillTime) : sleepTime;
     return restTime_ > time && GetSpeed(GetMeanVelocity(), radius) <= sleepVelocity;
+}
+
+/// Whether it neither moves nor sets out, but for some trembling.
+bool RestTimer::IsStill(double radius) const {
+    const double gained = restTime_ * GetSpeed(GetMeanAcceleration(), radius);
+    return GetSpeed(GetMeanVelocity(), radius) + gained <= stillShare * sleepVelocity;
 }
 
 /// Of a single step; the mean speed has to be below the sleep velocity in any case.
@@ -64,10 +75,13 @@ double RestTimer::GetFastest(Support support) const {
 void RestTimer::Advance(double step, const VEQDynTwist& velocity, double radius, Support support) {
     const double speed = GetSpeed(velocity, radius);
     if (!enabled || speed > GetFastest(support)) return Restart();
+    if (support == Support::eSwing && GetSpeed(way_, radius) > swayShare * sleepVelocity * stillTime) Restart();
     // Weights grow with the fourth power of the time: how a body has come to rest does not matter for long.
     const double time = std::min(restTime_, longestTime), growth = time / (time + step), square = growth * growth;
     const double share = square * square;
     restTime_ += step;
+    way_.linear += step * velocity.linear;
+    way_.angular += step * velocity.angular;
     squareAges_ = share * (squareAges_ + step * (2.0 * ages_ + step * weight_));
     ages_ = share * (ages_ + step * weight_);
     weight_ = share * weight_ + 1.0;
@@ -79,10 +93,12 @@ void RestTimer::Advance(double step, const VEQDynTwist& velocity, double radius,
     add(velocities_.angular, velocitiesByAge_.angular, velocity.angular);
 }
 
-void RestTimer::Displace(const VEQDynTwist& velocity) {
+void RestTimer::Displace(const VEQDynTwist& displacement, double step) {
     if (!HasMeasurements()) return;
-    velocities_.linear += velocity.linear;
-    velocities_.angular += velocity.angular;
+    way_.linear += displacement.linear;
+    way_.angular += displacement.angular;
+    velocities_.linear += displacement.linear / step;
+    velocities_.angular += displacement.angular / step;
 }
 
 VEQDynTwist RestTimer::GetMeanVelocity() const {
@@ -102,7 +118,7 @@ VEQDynTwist RestTimer::GetMeanAcceleration() const {
 void RestTimer::Restart() {
     restTime_ = 0.0;
     weight_ = ages_ = squareAges_ = 0.0;
-    velocities_ = velocitiesByAge_ = {};
+    velocities_ = velocitiesByAge_ = way_ = {};
 }
 
 void RestTimer::SetRested() {

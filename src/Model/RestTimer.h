@@ -29,16 +29,16 @@ public:
         eNone,      // it does not rest, however slow it is
         eBetween,   // two others, which may hold it or let it tip over
         eContacts,  // enough of them; high stacks tremble a little as long as they stand
-        eTies       // joints or springs, on which it may swing
+        eTies,      // joints or springs, and others that it touches
+        eSwing      // joints alone
     };
 
     /// Whether it has been slow for its sleep time.
     bool HasRested(double radius, Support support) const;
     /// One step later.
     void Advance(double step, const VEQDynTwist& velocity, double radius, Support support);
-    /// The body has been moved besides in this step, at this speed: what is pushed out and sinks back stays where it
-    /// is.
-    void Displace(const VEQDynTwist& velocity);
+    /// The body has been moved besides in this step: what is pushed out and sinks back stays where it is.
+    void Displace(const VEQDynTwist& displacement, double step);
     /// Something has happened to the body, or it is still on its way.
     void Restart();
     /// The body counts as one that has rested long enough.
@@ -47,9 +47,8 @@ public:
     /// Show a visitor everything that changes from step to step.
     template <class Visit>
     void VisitMemory(Visit visit) {
-        VEQDynTwist formerFilter;  // snapshots have room for it
-        std::optional<VEQTYV3Vector> formerAcceleration;
-        visit(restTime_, formerFilter, formerAcceleration);
+        std::optional<VEQTYV3Vector> formerAcceleration;  // snapshots have room for it
+        visit(restTime_, way_, formerAcceleration);
     }
     template <class Visit>
     void VisitMeasurements(Visit visit) {
@@ -59,8 +58,10 @@ public:
 
 private:
     double GetFastest(Support support) const;
+    bool IsStill(double radius) const;
 
     double restTime_ = 0.0;
+    VEQDynTwist way_;  // in this time
     // Weighted sums over the steps of this time
     double weight_ = 0.0;
     double ages_ = 0.0, squareAges_ = 0.0;

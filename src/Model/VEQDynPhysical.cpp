@@ -184,7 +184,7 @@ void VEQDynPhysical::Displace(const VEQDynTwist& displacement, double step) {
         UpdateWorldInertia();
     }
     FollowCenterOfMass();
-    rest_.Displace({displacement.linear / step, displacement.angular / step});
+    rest_.Displace(displacement, step);
 }
 
 void VEQDynPhysical::TakeOverMotion(const VEQTYVTransformation& placement, const VEQDynTwist& velocity, double step) {
@@ -383,6 +383,7 @@ RestTimer::Support VEQDynPhysical::GetSupport() const {
         return constraint->GetConstraintKind() == VEQDynConstraint::eJointKind;
     });
     const MotionNotes& notes = GetMotionNotes();
+    if (hasJoint && notes.nbTouched == 0) return RestTimer::Support::eSwing;
     const int nbSupports = notes.nbContacts + static_cast<int>(constraints.size());
     const int needed = GetShape() ? GetShape()->GetNbRestingContacts() : 3;
     if (hasJoint || nbSupports >= std::min(needed, 3)) {

@@ -436,7 +436,7 @@ TEST(FlexibleBody, WakesWhenTheHostChangesHowItBends) {
             body->SetLinearDamping(0.9);
             body->SetAngularDamping(0.9);
         }
-        scene.Run(4.0);
+        scene.Run(6.0);
         ASSERT_FALSE(flexible.body->IsAwakeDynamic());
         const Vector start = flexible.GetTip(scene);
         if (isPlucked) {

@@ -275,7 +275,7 @@ TEST(Machines, FallAsleepAndWakeAsOne) {
             TYVDynRigidBody* lower = scene.Box({0.1, 0.1, 0.4}, 1.0, {0.1, 0, 0.4});
             TYVDynHingeJoint* first = scene.Hinge(hook, upper, {0.1, 0, 1.9}, {0, 1, 0});
             TYVDynHingeJoint* second = scene.Hinge(upper, lower, {0.1, 0, 0.9}, {0, 1, 0});
-            const double bearing[] = {0.0, 0.05 * metre, 0.1 * metre, 0.0};
+            const double bearing[] = {0.0, 0.05 * metre, 0.1 * metre, 0.1 * metre * metre};
             for (TYVDynHingeJoint* hinge : {first, second}) {
                 hinge->SetFrictionParameters(0.2, 1e-3, 0.2, 1e-2);
                 hinge->SetSpringParameters(bearing);
