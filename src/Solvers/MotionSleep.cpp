@@ -31,7 +31,7 @@ void VEQDynMotionSolverImp::FollowChanges(const std::vector<VEQDynCollidable*>& 
 }
 
 void VEQDynMotionSolverImp::TakeLoadsAlong() {
-    if (movedGround_.empty()) return placedGround_.Stop();
+    if (movedGround_.empty() && !placedGround_.HasWays()) return;
     std::vector<const VEQDynJoint*> joints;
     for (const auto* list : {&joints_, &grips_}) {
         for (const auto& joint : *list) {

@@ -35,14 +35,20 @@ void PlacedGround::TakeLoadsAlong(std::span<const VEQDynCollidable* const> place
                                   std::span<VEQDynPhysical* const> bodies, std::span<const VEQDynJoint* const> joints,
                                   const VEQTYV3Vector& gravity, double time) {
     FindWays(placed);
+    const double share = time_ > 0.0 ? time / time_ : 0.0;
+    for (Way& former : formerWays_) {  // as far as it would have gone in this time
+        former.linear *= share;
+        former.turn *= share;
+    }
     time_ = time;
-    if (ways_.empty()) return;
+    if (ways_.empty() && std::ranges::none_of(formerWays_, &Way::goesOn)) return;
     bodies_ = bodies;
     up_ = -gravity;
     const double fall = time * time * up_.Normalize();
     FindGroups(joints);
     FindTouches();
     FindLifts(fall);
+    FindLeaps(fall);
     const double aside = MakeWay();
     for (VEQDynPhysical* body : bodies) {
         const int i = body->motionIndex;
@@ -53,6 +59,8 @@ void PlacedGround::TakeLoadsAlong(std::span<const VEQDynCollidable* const> place
             lift.At(body->GetState().comPosition) + aside * VEQTYV3Vector(linear[0], linear[1], linear[2]),
             lift.turn + aside / GetArm(*body) * VEQTYV3Vector(angular[0], angular[1], angular[2])};
         if (way.linear != VEQTYV3Vector() || way.angular != VEQTYV3Vector()) body->Displace(way, time);
+        const double leap = leaps_[groups_.Find(i)];
+        if (leap > 0.0) body->SetVelocity(body->GetVelocity().linear + leap * up_, body->GetVelocity().angular);
     }
 }
 
@@ -64,7 +72,8 @@ void PlacedGround::FindWays(std::span<const VEQDynCollidable* const> placed) {
         const VEQDynPhysical::PreviousState& former = body.GetPreviousState();
         const VEQTYV3Vector way = body.GetState().comPosition - former.comPosition,
                             turn = GetTurn(former.comOrientation, body.GetState().comOrientation);
-        if (way != VEQTYV3Vector() || turn != VEQTYV3Vector()) ways_.push_back({ground, former.comPosition, way, turn});
+        if (way != VEQTYV3Vector() || turn != VEQTYV3Vector())
+            ways_.push_back({ground, former.comPosition, way, turn, FindWay(formerWays_, ground) != nullptr});
     }
 }
 
@@ -145,12 +154,13 @@ void PlacedGround::FindTouches() {
     for (const VEQDynPhysical* body : bodies_) {
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
             if (item.GetAge() != -1 || !body->IsActive()) continue;
-            const Way* way = FindWay(ways_, item.GetOther());
+            const Way *way = FindWay(ways_, item.GetOther()), *before = FindWay(formerWays_, item.GetOther());
+            if (before && !before->goesOn) before = nullptr;
             for (const auto& contact : item.GetCollisions()) {
                 if (way && HasLeft(*way, contact->GetContactInfo().point)) continue;
                 const int a = getIndex(contact->GetCollidableA()), b = getIndex(contact->GetCollidableB());
                 if (a >= 0 && b >= 0) groups_.Join(a, b);
-                if (a >= 0 || b >= 0) touches_.push_back({contact.Get(), {a, b}, way});
+                if (a >= 0 || b >= 0) touches_.push_back({contact.Get(), {a, b}, way, before});
             }
         }
     }
@@ -159,7 +169,7 @@ void PlacedGround::FindTouches() {
         return areMoved[groups_.Find(std::max(touch.bodies[0], touch.bodies[1]))];
     };
     for (const Touch& touch : touches_)
-        isMoved(touch) |= touch.ofGround != nullptr;
+        isMoved(touch) |= touch.ofGround || touch.before;
     std::erase_if(touches_, [&](const Touch& touch) { return !isMoved(touch); });
 }
 
@@ -168,7 +178,7 @@ void PlacedGround::FindTouches() {
 void PlacedGround::FindLifts(double fall) {
     lifts_.assign(bodies_.size(), Way());
     std::vector<double> rises(bodies_.size(), HUGE_VAL);
-    for (const auto& [contact, bodies, way] : touches_) {
+    for (const auto& [contact, bodies, way, before] : touches_) {
         const VEQDynContactData& info = contact->GetContactInfo();
         const int load = std::max(bodies[0], bodies[1]);
         const VEQTYV3Vector normal = way ? MakeTurn(way->turn).GetMatrix() * info.normal : info.normal;
@@ -185,6 +195,25 @@ void PlacedGround::FindLifts(double fall) {
         const VEQTYV3Point& at = bodies_[load]->GetState().comPosition;
         const double least = std::min(former ? Dot(former->At(at), up_) : 0.0, 0.0) - fall;
         lift.linear += std::max(least - Dot(lift.At(at), up_), 0.0) * up_;
+    }
+}
+
+/// Who has been lifted step by step goes up as fast as his ground did, and leaves it where it rises more slowly than
+/// his weight allows.
+void PlacedGround::FindLeaps(double fall) {
+    std::vector<double> rises(bodies_.size(), HUGE_VAL);
+    for (const auto& [contact, bodies, way, before] : touches_) {
+        const VEQDynContactData& info = contact->GetContactInfo();
+        const double cosine = (bodies[0] < 0 ? -1.0 : 1.0) * Dot(info.normal, up_);
+        if (std::min(bodies[0], bodies[1]) >= 0 || cosine < steepest) continue;
+        double& rise = rises[groups_.Find(std::max(bodies[0], bodies[1]))];
+        rise = std::min(rise, before ? Dot(before->At(info.point), up_) : 0.0);
+    }
+    leaps_.assign(bodies_.size(), 0.0);
+    for (std::size_t i = 0; i < rises.size(); ++i) {
+        if (rises[i] == HUGE_VAL || !(rises[i] > std::max(Dot(lifts_[i].linear, up_), 0.0) + fall)) continue;
+        leaps_[i] = rises[i] / time_;
+        lifts_[i] = {};
     }
 }
 

@@ -15,16 +15,21 @@
 /// which then goes on as if nothing had happened.
 ///
 /// Ground lifts, lowers and tilts what lies on it, and pushes what is in its way. It slides along below its loads.
+/// These fly on from a lift that has gone up step by step and stops.
 class PlacedGround {
 public:
-    /// Fixed bodies that have been placed since the last step, which has taken this time. The others know their places
-    /// in the list.
+    /// Fixed bodies that have been placed since the last step, which has taken this time; none where the host has left
+    /// all where they are. The others know their places in the list.
     void TakeLoadsAlong(std::span<const VEQDynCollidable* const> placed, std::span<VEQDynPhysical* const> bodies,
                         std::span<const VEQDynJoint* const> joints, const VEQTYV3Vector& gravity, double time);
     /// How fast two bodies go from place to place, where the host takes one of them there again and again.
     std::optional<std::array<VEQDynTwist, 2>> FindVelocities(const VEQDynPhysical& a, const VEQDynPhysical& b) const;
-    /// Nobody has been placed since the last step.
-    void Stop() { ways_.clear(); }
+    /// Whether any of them has been placed lately.
+    bool HasWays() const { return !ways_.empty() || !formerWays_.empty(); }
+    void Forget() {
+        ways_.clear();
+        formerWays_.clear();
+    }
 
 private:
     /// From one place to another.
@@ -32,6 +37,7 @@ private:
         const VEQDynCollidable* ground = nullptr;
         VEQTYV3Point center;  // at first
         VEQTYV3Vector linear, turn;
+        bool goesOn = false;  // in the step before, it was on its way, too
 
         /// How far it takes a point.
         VEQTYV3Vector At(const VEQTYV3Point& point) const;
@@ -41,6 +47,7 @@ private:
         const VEQDynCollision* contact;
         int bodies[2];        // −1: ground, or one that stays
         const Way* ofGround;  // null: none
+        const Way* before;    // of the same one, if it went on then
     };
 
     void FindWays(std::span<const VEQDynCollidable* const> placed);
@@ -50,6 +57,7 @@ private:
     void FindGroups(std::span<const VEQDynJoint* const> joints);
     void FindTouches();
     void FindLifts(double fall);
+    void FindLeaps(double fall);
     const Way& GetLift(int body) { return lifts_[groups_.Find(body)]; }
     double MakeWay();
     double AddTouch(const Touch& touch);
@@ -62,5 +70,6 @@ private:
     DisjointSets groups_;         // of those who lie on each other, or hang together
     std::vector<Touch> touches_;  // of groups that touch ground which has been moved
     std::vector<Way> lifts_;      // by group: they go along as one
+    std::vector<double> leaps_;   // by group: speed at which it leaves the ground
     Impulses impulses_;           // ways, where they cannot
 };

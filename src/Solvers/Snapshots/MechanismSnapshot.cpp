@@ -375,7 +375,7 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
     formerStep_ = model.formerStep;
     timeGone_ = squaresGone_ = 0.0;
     recomputeDamping_ = true;
-    placedGround_.Stop();
+    placedGround_.Forget();
 
     for (std::size_t i = 0; i < objects.joints.size(); ++i)
         RestoreJoint(*objects.joints[i], model.jointMemories[i]);

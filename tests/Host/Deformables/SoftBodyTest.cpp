@@ -1633,7 +1633,8 @@ TEST(SoftBody, GoesAlongWithGroundThatTheHostPutsHigher) {
 /// The box has no speed on its way, but is elsewhere before the soft body takes its step.
 TEST(SoftBody, GoesAlongWithABoxOnGroundThatTheHostPutsHigher) {
     for (const double step : {0.002, 0.02}) {
-        for (const int nbMoves : {1, 20}) {
+        const int slowly = static_cast<int>(0.4 / step);  // or the box would fly on where the plate stops
+        for (const int nbMoves : {1, slowly}) {
             SCOPED_TRACE(testing::Message() << "step " << step << ", " << nbMoves << " moves");
             Scene scene({.step = step});
             TYVDynRigidBody *plate = scene.Box({0.4, 0.4, 0.01}, 1.0, {0, 0, -0.01}),
@@ -1646,7 +1647,7 @@ TEST(SoftBody, GoesAlongWithABoxOnGroundThatTheHostPutsHigher) {
             scene.Run(0.3);
             const double height = cube.GetCenter().z, way = 0.08;
             double highest = height;
-            for (int i = 1; i <= 150; ++i) {
+            for (int i = 1; i <= nbMoves + 150; ++i) {
                 if (i <= nbMoves) plate->SetPosition(0, 0, way * i / nbMoves - 0.01);
                 scene.Run(step);
                 highest = std::max(highest, cube.GetCenter().z);
