@@ -330,14 +330,16 @@ int VEQDynMSOptimizedConstraintSolverSimulator::CountRoundsThatSettle() const {
 void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
     const MotionSettings::Exactness ofSettling = settings_.GetExactnessOfSettling();
     MotionSettings::Exactness wanted = settings_.GetExactness(false);
+    if (isSettling_ || !IsStirred(*island_, h)) {  // those at rest have to stay so, also where one is knocked out
+        wanted.tolerance = ofSettling.tolerance;
+        wanted.maxIterations =
+            std::max(std::min(CountRoundsThatSettle(), ofSettling.maxIterations), wanted.maxIterations);
+    }
     if (isSettling_) {
         // Of the half length that errors may take bodies: weight sinks in as far, so nobody loses touch and rocks.
         constexpr double calm = 1.5e-4, still = 0.01 * calm;
         const auto getHalfLength = [](const VEQDynPhysical* body) { return body->GetHalfLength(); };
         const double length = getHalfLength(*std::ranges::min_element(island_->GetBodies(), {}, getHalfLength));
-        wanted.tolerance = ofSettling.tolerance;
-        wanted.maxIterations =
-            std::max(std::min(CountRoundsThatSettle(), ofSettling.maxIterations), wanted.maxIterations);
         wanted.calm = calm / h * length;
         if (!settings_.tolerance) wanted.still = still / h * length;
     }

@@ -452,7 +452,7 @@ TEST(Stack, StandsUnderHeavyLoadsWhileTheHostMovesTheGround) {
                 plate->RotateAroundAxis(0, 0, 0, step * move.turn, 0, 1, 0);
                 scene.Run(step);
             }
-            scene.Run(0.2);
+            scene.Run(0.5);  // they fly on from the lift, and come down on it again
             const double angle = time * move.turn, up = time * move.velocity.z;
             for (int i = 0; i < std::ssize(boxes); ++i) {
                 const double height = half * (1 + 2 * i);
@@ -487,6 +487,59 @@ TEST(Stack, CarriesItsWeightFromTheFirstStepOn) {
     const auto cubes = Stack(scene, 10, 1.0);
     scene.Run(3.0);
     EXPECT_NEAR(scene.Position(cubes.back()).z, 9.5, 0.005);
+}
+
+/// From place to place; it has no speed of its own, but what it lifts has. Where it slows down gently, that stays on
+/// it.
+TEST(Stack, FliesOnFromGroundThatTheHostHasLifted) {
+    constexpr double speed = 1.0, time = 0.5;
+    for (const double step : {0.001, 0.01, 0.02}) {
+        for (const double brake : {0.0, 0.5 * 9.81}) {  // 0: it stops at once
+            SCOPED_TRACE(testing::Message() << "step " << step << ", brake " << brake);
+            Scene scene({.step = step});
+            TYVDynRigidBody *plate = scene.Box({0.3, 0.3, 0.05}, 1.0, {0, 0, -0.05}),
+                            *lower = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.1}),
+                            *upper = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.3});
+            plate->SetFixed(true);
+            scene.Run(0.1);
+            double height = 0.0, highest = 0.0, now = speed;
+            for (double t = 0.0; t < 2.0 * time; t += step) {
+                if (t >= time) now = brake > 0.0 ? std::max(now - brake * step, 0.0) : 0.0;
+                height += now * step;
+                if (now > 0.0) plate->SetPosition(0, 0, height - 0.05);
+                scene.Run(step);
+                highest = std::max(highest, scene.Position(upper).z - height - 0.3);
+                EXPECT_NEAR(scene.Position(upper).z - scene.Position(lower).z, 0.2, 0.005);
+            }
+            EXPECT_NEAR(highest, brake > 0.0 ? 0.0 : 0.5 * speed * speed / 9.81, 0.6 * speed * step + 1e-3);
+        }
+    }
+}
+
+/// A ball knocks a few bricks out of a tower of eighteen layers. The others hardly notice.
+TEST(Stack, StandsWhileABrickIsKnockedOut) {
+    const Vector half{0.0375, 0.0125, 0.0075};
+    for (const double step : {0.001, 0.01}) {
+        for (const double height : {0.1425, 0.15, 0.1575}) {
+            Scene scene({.step = step});
+            scene.Floor();
+            std::vector<TYVDynRigidBody*> bricks;
+            for (int i = 0; i < 54; ++i) {
+                const bool isAcross = i / 3 % 2 == 1;
+                const double aside = 0.0252 * (i % 3 - 1), z = half.z * (1 + 2 * (i / 3));
+                const Vector turned{half.y, half.x, half.z};
+                bricks.push_back(
+                    scene.Box(isAcross ? turned : half, 0.015, isAcross ? Vector{aside, 0, z} : Vector{0, aside, z}));
+            }
+            scene.Run(1.0);
+            scene.SetVelocity(scene.Ball(0.015, 0.05, {-0.1, 0, height}), {3, 0, 0});
+            scene.Run(3.0);
+            int nbFallen = 0;
+            for (int i = 0; i < 54; ++i)
+                nbFallen += std::abs(scene.Position(bricks[i]).z - half.z * (1 + 2 * (i / 3))) > half.z;
+            EXPECT_LE(nbFallen, 3) << "step " << step << ", height " << height;
+        }
+    }
 }
 
 /// One after the other, in steps of any length.

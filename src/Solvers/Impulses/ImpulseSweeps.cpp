@@ -107,9 +107,13 @@ struct Impulses::Sweep {
             }
             for (Row& row : s.rows_)
                 SolveRow(row);
+            // The course has led too far, past where somebody lets go: the next sweep begins without it, and mends
+            // that.
+            const bool isAstray = share > 0.0 && progress > largest;
             const auto isEnd = [&] {
                 largest = std::max(largest, progress);
-                const bool isEnough = sweep >= wanted.maxIterations && (IsCalm() || sweep >= wanted.mostIterations);
+                const bool isEnough =
+                    sweep >= wanted.maxIterations && !isAstray && (IsCalm() || sweep >= wanted.mostIterations);
                 return converged || stir <= wanted.still * wanted.still ||
                        progress < energyShare * (largest - carried) || isEnough;
             };
