@@ -50,6 +50,27 @@ void SortByElements(std::vector<VEQDynCDContact>& contacts) {
     }
 }
 
+/// A ball touches smooth ground in one place, though its faces meet there. Held by those beside it as well, as by a pit
+/// that it has pressed into the ground, it would be braked all the way, the more the longer the step. Only where it is
+/// so slow that its weight turns it back from one face to the next within a step, it lies on both.
+void LeaveFacesBeside(const VEQDynCollidable& a, const VEQDynCollidable& b, double h,
+                      std::vector<VEQDynCDContact>& contacts) {
+    constexpr double smooth = 0.99;  // cosine between the normals
+    const auto isBall = [](const VEQDynCollidable& one) { return one.GetShape()->GetNbRestingContacts() == 1; };
+    const VEQDynPhysical *ball = (isBall(a) ? a : b).AsPhysical(), *ground = (isBall(a) ? b : a).AsPhysical();
+    if (contacts.size() < 2 || isBall(a) == isBall(b) || !ball || !ground || !ball->GetWorld()) return;
+    const VEQDynCDContact below = *std::ranges::max_element(contacts, {}, &VEQDynCDContact::depth);
+    if (below.isAhead) return;
+    const VEQTYV3Vector rolling =
+        ball->GetVelocity().linear -
+        (ground->IsFixed() ? VEQTYV3Vector() : ground->GetPointVelocity(ball->GetState().comPosition));
+    const double speed = rolling.Norm(), fall = h * ball->GetWorld()->GetGravity().Norm();
+    std::erase_if(contacts, [&](const VEQDynCDContact& beside) {
+        const double bend = (beside.normal - below.normal).Norm();
+        return bend > 0.0 && Dot(beside.normal, below.normal) > smooth && (beside.isAhead || speed > bend * fall);
+    });
+}
+
 /// From the origin of its frame to its farthest point.
 double MeasureReach(const VEQDynShape& shape) {
     VEQTYV3Vector min, max;
@@ -560,6 +581,7 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
         AddCornersAhead(pair, worker);
     }
     reduce(nbTouching);
+    if (!areConvex && !IsCompound(a) && !IsCompound(b)) LeaveFacesBeside(a, b, solver_.GetStep(), contacts);
     SortByElements(contacts);
     if (mayLast && !contacts.empty()) KeepContacts(pair, contacts);
 }
