@@ -8,7 +8,8 @@
 #include "Support/VEQTYVTransformation.h"
 
 /// What the last pass has found of two shapes that may touch. The next one begins with it, which saves most of the
-/// work; what is found depends on it by no more than rounding, and not at all when nothing has moved.
+/// work. What is found depends on it by no more than rounding, but where contacts go on with shapes that hardly move,
+/// and not at all when nothing has moved.
 struct PairMemory {
     /// Between which points convex shapes touched: up to three of each, in its own frame.
     struct Features {

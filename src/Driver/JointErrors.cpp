@@ -47,10 +47,14 @@ JointError MeasureError(const VEQDynJoint& joint) {
     return {{position[0], position[1], position[2]}, {position[3], position[4], position[5]}};
 }
 
-/// Coordinates have led its bodies, and they leave no error.
+/// Its coordinates have led one of its bodies, and they leave no error. Where it closes a loop, they only lead a part of
+/// one.
 bool FitsExactly(const VEQDynJoint& joint) {
-    const VEQDynRRTree* tree = joint.isTreeEdge ? joint.GetBodyB().tree : nullptr;
-    return tree && tree->HoldsBodies() && !tree->HasModes() && !joint.IsDecomposed();
+    const auto hasLed = [&](const VEQDynPhysical& body) {
+        return body.tree && body.tree->HoldsBodies() && !body.tree->HasModes() &&
+               body.tree->GetEquations().GetParts().links[body.link].joint == &joint;
+    };
+    return hasLed(joint.GetBodyA()) || hasLed(joint.GetBodyB());
 }
 
 }  // namespace

@@ -287,11 +287,8 @@ bool VEQDynSolver::Substep() {
 /// Whoever meets contacts makes events of blows by himself.
 void VEQDynSolver::KeepLoads() {
     const auto joints = motionSolver_->ListJointsAndGrips();
-    if (MeetsContacts()) {
-        drivesOfRun_.Add(stepping_.substep, joints);
-    } else {
-        loadsOfRun_.Add(stepping_.substep, joints, FindContacts(), parted_);
-    }
+    drivesOfRun_.Add(stepping_.substep, joints);  // a run may have substeps of both kinds
+    if (!MeetsContacts()) loadsOfRun_.Add(stepping_.substep, joints, FindContacts(), parted_);
 }
 
 bool VEQDynSolver::MeetsContacts() const {
@@ -391,7 +388,9 @@ void VEQDynSolver::CompleteSubstep(double duration) {
     for (const auto& collidable : collidables_)
         collidable->Advance(duration);
     areEnergiesOld_ = true;
+    const double planned = std::exchange(stepping_.substep, duration);  // outputs tell how long it has been
     RefreshOutputs();
+    stepping_.substep = planned;
 }
 
 // Results

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <vector>
 
 #include "Joint/VEQDynJoint.h"
@@ -10,7 +11,7 @@ class DriveForces {
 public:
     void Clear() {
         duration_ = 0.0;
-        impulses_.clear();
+        driven_.clear();
     }
     /// Of all parts; 0: there have been none.
     double GetDuration() const { return duration_; }
@@ -23,18 +24,33 @@ public:
     void Tell(Joints&& joints) const;
 
 private:
+    struct Driven {
+        const VEQDynRowOwner* owner;
+        double impulse;
+    };
+    /// The number of an owner, who mostly comes next; others do where a joint has broken. Behind the last: he is new.
+    std::size_t Find(const VEQDynRowOwner& owner, std::size_t next) const {
+        for (std::size_t k = 0; k < driven_.size(); ++k) {
+            const std::size_t i = (next + k) % driven_.size();
+            if (driven_[i].owner == &owner) return i;
+        }
+        return driven_.size();
+    }
+
     double duration_ = 0.0;
-    std::vector<double> impulses_;
+    std::vector<Driven> driven_;
 };
 
 template <class Joints>
 void DriveForces::Add(double duration, Joints&& joints) {
     std::size_t i = 0;
+    const bool isFirst = IsEmpty();
     duration_ += duration;
     for (const auto& joint : joints) {
         joint->VisitRowOwners([&](const VEQDynRowOwner& owner) {
-            if (i == impulses_.size()) impulses_.push_back(0.0);
-            impulses_[i++] += duration * owner.GetForce();
+            if (!isFirst) i = Find(owner, i);
+            if (i == driven_.size()) driven_.push_back({&owner, 0.0});
+            driven_[i++].impulse += duration * owner.GetForce();
         });
     }
 }
@@ -44,7 +60,8 @@ void DriveForces::Tell(Joints&& joints) const {
     std::size_t i = 0;
     for (const auto& joint : joints) {
         joint->VisitRowOwners([&](VEQDynRowOwner& owner) {
-            if (i < impulses_.size()) owner.StoreForce(impulses_[i++] / duration_);
+            i = Find(owner, i);
+            if (i < driven_.size()) owner.StoreForce(driven_[i++].impulse / duration_);
         });
     }
 }

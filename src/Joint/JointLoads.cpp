@@ -10,6 +10,8 @@ void JointLoads::Clear() {
 void JointLoads::AddJoint(double duration, VEQDynJoint& joint) {
     const auto isSame = [&](const Carried& carried) { return carried.joint.Get() == &joint; };
     auto carried = std::find_if(joints_.begin() + static_cast<std::ptrdiff_t>(next_), joints_.end(), isSame);
+    // One that has broken since the part before has left its place to the last of them.
+    if (carried == joints_.end() && GetDuration() > duration) carried = std::ranges::find_if(joints_, isSame);
     if (carried == joints_.end()) carried = joints_.insert(joints_.end(), {VEQDynPublicRef(&joint), {}, {}});
     next_ = carried - joints_.begin() + 1;
     VEQDynWrench onA, onB;

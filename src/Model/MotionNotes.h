@@ -7,7 +7,7 @@
 struct MotionNotes {
     int islandIndex = -1;
     int nbContacts = 0;            // and joints
-    int nbTouched = 0;             // bodies
+    int nbTouched = 0;             // bodies that may push it
     bool isForceVariable = false;  // a spring pushes the body, by a force that depends on its motion
     bool isDriven = false;         // loads may take it far
     /// Sum of the forces by which springs push it at the beginning, whatever their directions.

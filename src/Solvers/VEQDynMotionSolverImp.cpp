@@ -540,13 +540,18 @@ void VEQDynMotionSolverImp::FillIslands() {
         if (!body.IsActive()) continue;
         const PairJoints joints(*pair.a, *pair.b);
         if (joints.MeetAtPin()) FindWhatIsDrawnSo(pair);
+        bool mayPush = false;
         for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair)) {
             contact->isAtJoint = joints.MeetAtJoint();
             if ((contact->isDrawnSo || joints.Prevent(*contact)) && !PushesByForce(*contact)) {
                 std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
             } else {
                 FindIsland(body)->AddConstraint(contact.Get());
+                mayPush = true;
             }
+        }
+        for (VEQDynPhysical* one : {pair.a, pair.b}) {
+            if (!mayPush && one->IsActive()) --Note(*one).nbTouched;  // only their joints hold them
         }
     }
     for (VEQDynJoint* joint : actingJoints_) {

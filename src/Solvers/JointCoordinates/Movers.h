@@ -40,7 +40,7 @@ protected:
     }
 
     /// Keeps the forces along the coordinates of a mechanism for an impulse of one along the row measured last. Returns
-    /// the number of the first of them; −1: it moves two mechanisms, or none.
+    /// the number of the first of them; −1: it moves no mechanism, or something else as well.
     int KeepForces();
     std::span<const double> GetForces(const Acting& acting, const TreeStep& tree) const;
 

@@ -285,7 +285,7 @@ private:
     VEQDynEvaluationList list_;
     std::unique_ptr<RigidLinks> rigidLinks_;  // in place of the functions; null: none
     std::vector<double> rigidForces_;         // that they tell
-    std::vector<double> rates_;               // work space
+    std::vector<double> rates_;               // for which the forces hold
     struct KeptPlace;
     std::unique_ptr<KeptPlace> kept_;
 

@@ -19,7 +19,7 @@ class MechanismImpulses : public JointClosing {
 public:
     /// How exactly impulses are wanted where light bodies pass on heavy loads: they have to reach through a dozen.
     static MotionSettings::Exactness ReachThroughLoads(const MotionSettings::Exactness& usual) {
-        return {1e-7, std::max(usual.maxIterations, 400)};
+        return {std::min(usual.tolerance, 1e-7), std::max(usual.maxIterations, 400)};
     }
 
 protected:

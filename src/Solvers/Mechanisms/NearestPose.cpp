@@ -29,7 +29,7 @@ VEQTYV3Vector MeasureTurn(const VEQTYVQuaternion& from, const VEQTYVQuaternion& 
     return angle * axis;
 }
 
-/// By which share each principal moment of inertia is smaller than the largest one.
+/// By which share of each principal moment of inertia the largest one exceeds it.
 VEQTYV3x3Matrix MeasureSlenderness(const VEQDynPhysical& body) {
     const VEQTYV3Vector inverse = body.GetInertia() ? body.GetInertia()->GetInversePrincipalMoments() : VEQTYV3Vector();
     const double least = std::min({inverse.x, inverse.y, inverse.z});

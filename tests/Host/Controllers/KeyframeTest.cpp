@@ -327,8 +327,8 @@ TEST(Keyframe, BendsAStraightArmThatIsPushedBack) {
     }
 }
 
-/// The top of two crossed pairs of arms, drawn up farther than the roller at their foot lets them rise. Arms touch each
-/// other, and their pins hold all the same.
+/// The top of two crossed pairs of arms, drawn up farther than the roller at their foot lets them rise. Their pins hold
+/// all the same.
 TEST(KeyframeAtOnce, RaisesAScissorLiftNoHigherThanItsEndStop) {
     for (const double step : {0.01, 0.02}) {
         Scene scene({.step = step});

@@ -159,7 +159,7 @@ TEST(JointCoordinates, WhatHasBouncedFallsAsWeightTells) {
         TYVDynJoint* rail = nullptr;
         for (int i = 0; i < nbRails; ++i)
             rail = scene.Join(scene.Factory()->CreateSliderJoint(post, carriage), {0.5 * i, 0, 0}, {0, 0, 1});
-        while (scene.Velocity(foot).z <= 0.0)
+        while (scene.Velocity(foot).z <= 0.0 && scene.solver->GetTime() < 1.0)
             scene.Run(0.01);
         for (int i = 0; i < 5; ++i) {
             scene.Run(0.01);
