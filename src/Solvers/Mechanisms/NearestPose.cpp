@@ -557,18 +557,26 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
     constexpr double similar = 0.5, slight = 1e-6, straight = 0.5;
     LookAnew();
     std::vector<VEQDynTwist> ways;
-    double turn = 0.0, firstTurn = 0.0;
+    double turn = 0.0, farthest = 0.0, firstTurn = 0.0, firstFarthest = 0.0;
+    const auto measure = [this](const VEQDynTwist& way) {
+        return std::max(way.linear.Norm(), aims_.front().unit * way.angular.Norm());
+    };
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         const VEQDynBodyState& state = bodies_[i].body->GetState();
         ways.push_back(
             {places[i].position - state.comPosition, MeasureTurn(state.comOrientation, places[i].orientation)});
         turn = std::max(turn, ways[i].angular.Norm());
-        if (!firstWays_.empty()) firstTurn = std::max(firstTurn, ToTwist(i, firstWays_).angular.Norm());
+        farthest = std::max(farthest, measure(ways[i]));
+        if (firstWays_.empty()) continue;
+        firstTurn = std::max(firstTurn, ToTwist(i, firstWays_).angular.Norm());
+        firstFarthest = std::max(firstFarthest, measure(ToTwist(i, firstWays_)));
     }
-    // Who turns far does not go straight there: a piston may have to go on before it comes back.
+    // Who turns far does not go straight there: a piston may have to go on before it comes back. Who hardly turns at
+    // first, as a box that slides before it tips over, goes no farther than to its place.
     if (turn > straight && firstTurn > 0.0) {
+        const double share = std::min(turn / firstTurn, farthest / firstFarthest);
         for (std::size_t i = 0; i < bodies_.size(); ++i)
-            ways[i] = turn / firstTurn * ToTwist(i, firstWays_);
+            ways[i] = share * ToTwist(i, firstWays_);
     }
     asked_.assign(hardSoftness_.size(), 0.0);
     for (const Link& link : links_) {
@@ -581,7 +589,7 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
     double inertia = 0.0, widest = 0.0;
     for (int i = 0; i < std::ssize(bodies_); ++i) {
         ways[i] += ToTwist(i, corrections_);
-        widest = std::max({widest, ways[i].linear.Norm(), aims_.front().unit * ways[i].angular.Norm()});
+        widest = std::max(widest, measure(ways[i]));
         inertia += bodies_[i].Multiply(ways[i], ways[i], bodies_[i].body->GetState().principalAxes);
     }
     const VEQDynTwist& way = ways[led_];

@@ -732,6 +732,27 @@ TEST(KeyframeAtOnce, PressesABoxOntoATableCalmly) {
     }
 }
 
+/// By its top, which the hand draws below the table: it would come nearer by tipping over, but slides on first.
+TEST(KeyframeAtOnce, DragsABoxOverATableWithoutLeaps) {
+    for (const double end : {0.05, 0.15, 0.4}) {
+        Scene scene({.step = 0.01});
+        scene.Box({1.5, 1.5, 0.05}, 1.0, {0, 0, -0.05})->SetFixed(true);
+        TYVDynRigidBody* box = scene.Box({0.02, 0.02, 0.03}, 0.1, {0, 0, 0.03});
+        Keyframes keyframes(scene);
+        const Vector top = {0, 0, 0.06}, way = Vector{end, 0, -0.05} - top;
+        Vector held = top, former = scene.Position(box);
+        double farthest = 0.0;
+        for (double gone = 0.003; gone < way.Norm(); gone += 0.003) {
+            keyframes.MovePoint(box, held, top + gone / way.Norm() * way);
+            scene.Run(0.01);
+            held = keyframes.GetPoint(0);
+            farthest = std::max(farthest, (scene.Position(box) - former).Norm());
+            former = scene.Position(box);
+        }
+        EXPECT_LT(farthest, 0.01) << end;
+    }
+}
+
 TEST(Keyframe, DoesNotTakeBodiesThroughAThinWall) {
     Scene scene;
     scene.Floor();
