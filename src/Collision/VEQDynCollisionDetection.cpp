@@ -670,10 +670,18 @@ double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
     return way;
 }
 
-/// For operators that do not tell them: moves the shapes together.
+/// For operators that do not tell them: moves the shapes together, but not so far that they would be nearer to the
+/// other side of each other.
 void VEQDynCollisionDetection::FindCornersAhead(const Pair& pair, double way, Worker& worker) {
+    constexpr double farthest = 0.4;  // as a share of what both measure along the normal
     const Placed &a = placed_[pair.i], &b = placed_[pair.j];
     const VEQTYV3Vector normal = worker.found.front().normal;
+    double height = 0.0;
+    for (const Placed* one : {&a, &b}) {
+        const auto extent = one->shape->GetExtent(one->placement.GetMatrix().MultTranspose(normal), way);
+        height += extent.upper - extent.lower;
+    }
+    way = std::min(way, farthest * height);
     worker.corners.clear();
     worker.narrowPhase.BeginPair(nullptr, 0, 0, normal, nullptr);
     worker.narrowPhase.ComputePair(

@@ -676,6 +676,27 @@ TEST(Keyframe, RestsAtAWall) {
     }
 }
 
+/// A slender box that rebounds from a wall not much thicker than itself comes back to lie on it, with all its corners.
+TEST(KeyframeAtOnce, PressesASlenderBoxOntoAWall) {
+    for (const double restitution : {0.2, 0.5}) {
+        Scene scene({.step = 0.01});
+        TYVDynMaterial* material = scene.Keep(scene.Factory()->CreateMaterial(restitution, 0.5));
+        TYVDynRigidBody *wall = scene.Box({0.03, 0.3, 0.4}, 1.0, {0.33, 0, 0.4}),
+                        *box = scene.Box({0.01, 0.01, 0.045}, 0.1, {0, 0, 0.6});
+        wall->SetFixed(true);
+        wall->SetMaterial(material);
+        box->SetMaterial(material);
+        Keyframes keyframes(scene);
+        double farthest = 0.0;
+        for (double share = 0.0; share < 1.0; share += 0.037) {
+            keyframes.Place(box, Vector{0, 0, 0.6} + share * Vector{0.41, 0, -0.35}, 0.0);
+            scene.Run(0.01);
+            farthest = std::max(farthest, scene.Position(box).x);
+        }
+        EXPECT_LT(farthest, 0.292) << restitution;
+    }
+}
+
 /// If the hand pressed on, what is light would shoot out, and the body leap after it.
 TEST(Keyframe, RestsAtLooseThingsBeforeAWall) {
     for (const double mass : {0.01, 1.0}) {
