@@ -109,6 +109,7 @@ public:
             b_.IsFixed() ? a_.GetHalfThickness() : std::min(a_.GetHalfThickness(), b_.GetHalfThickness());
         thickness_ = FromImplDistance(factory_, thinner);
         narrowPhase_.BeginPair(nullptr, 0, 0, {}, nullptr);
+        narrowPhase_.SetBodies(a_, b_, detector.solver_.GetStep());
     }
 
     /// When the two have met, if one has then gone on into the other; else the latest time.
