@@ -129,8 +129,9 @@ public:
     /// What one call of `Simulate` advances the time by; 0.01 at first.
     virtual void SetOutputTimeStep(double step);
     virtual double GetOutputTimeStep() const;
-    /// An output step longer than this, 0.01 at first, is cut into equal substeps. Small and fast parts want short ones.
-    /// At rest a body sinks in by 0.00015 of its half size, and by as much again for each one of its weight on top.
+    /// An output step longer than this, 0.01 at first, is cut into equal substeps. Small and fast parts want short
+    /// ones. At rest a body sinks in by 0.00015 of its half size, and by as much again for each one of its weight on
+    /// top.
     virtual void SetMaxTimeStep(double step);
     virtual double GetMaxTimeStep() const;
     /// Output and maximum step in one.
@@ -175,6 +176,7 @@ public:
     /// - Bodies go to keyframes gently, not at once (`TYVDynKeyframedController`).
     /// - What acts in joint coordinates only begins to act: controllers of single degrees of freedom, forces along
     ///   joints, geometric joints, flexible bodies, state controllers and machines.
+    /// - How long it takes to build their equations is printed on standard output.
     virtual int EnableRRMode();
     virtual bool IsRRModeEnabled() const;
     /// Moves free bodies; bodies that touch are always moved by the symplectic Euler method, which is also the default.
