@@ -4,12 +4,14 @@
 #include "Solvers/Impulses/Impulses.h"
 
 /// Speeds at which the points of bodies that go by their end speeds part besides, because they turn together: along the
-/// contact's directions.
+/// contact's directions. What a drum presses to its wall would sink in, as it goes straight on while the wall turns.
 inline VEQTYV3Vector ComputeDrift(const VEQDynCollision& contact, double h) {
     const VEQTYV3Vector parting = contact.FindCommonTurn(h).byTurn;
     if (parting == VEQTYV3Vector()) return {};
     const VEQDynCollision::Directions directions = contact.GetDirections();
-    return 0.5 * h * VEQTYV3Vector(0.0, Dot(parting, directions.along[1]), Dot(parting, directions.along[2]));
+    return 0.5 * h *
+           VEQTYV3Vector(Dot(parting, directions.along[0]), Dot(parting, directions.along[1]),
+                         Dot(parting, directions.along[2]));
 }
 
 /// Adds a contact; what its impulses do has been written, and is told. This is how every solver prepares one, whatever

@@ -15,7 +15,7 @@ namespace {
 struct Drum {
     static constexpr double radius = 0.26, half = 0.18, thick = 0.01;
 
-    Drum(const Scene::Setup& setup, double speed) : scene(setup) {
+    Drum(const Scene::Setup& setup, double speed) : scene(setup), step(setup.step) {
         constexpr int nbStaves = 24;
         TYVDynCompound* shape = scene.Factory()->CreateCompound(nbStaves + 2);
         const auto add = [&](const Vector& size, const Vector& at, double angle) {
@@ -38,6 +38,27 @@ struct Drum {
         body->SetAutoSleep(false);
         contents.push_back(body);
     }
+    /// Four strings of three balls.
+    void AddStrings() {
+        for (int i = 0; i < 12; ++i) {
+            TYVDynRigidBody* former = i % 3 == 0 ? nullptr : contents.back();
+            const Vector at = {0.06 * (i % 3) - 0.06, 0.06 * (i / 3) - 0.09, -0.1};
+            Add(scene.Ball(0.025, 0.08, at));
+            if (!former) continue;
+            TYVDynPointToPointJoint* joint =
+                scene.Keep(scene.Factory()->CreatePointToPointJoint(former, contents.back()));
+            joint->SetAnchorPoint(at.x - 0.03, at.y, at.z);
+            scene.solver->AddJoint(joint);
+        }
+    }
+    /// For each step, over so many.
+    double CountTrials(int nbSteps) {
+        unsigned jacobians, residuals, before, after, withContacts;
+        scene.solver->GetCounters(jacobians, residuals, before, withContacts);
+        scene.Run(nbSteps * step);
+        scene.solver->GetCounters(jacobians, residuals, after, withContacts);
+        return static_cast<double>(after - before) / nbSteps;
+    }
     int CountLost() const {
         return static_cast<int>(std::ranges::count_if(contents, [this](const TYVDynRigidBody* body) {
             const Vector p = scene.Position(body);
@@ -46,6 +67,7 @@ struct Drum {
     }
 
     Scene scene;
+    double step;
     std::vector<TYVDynRigidBody*> contents;
 };
 
@@ -54,16 +76,7 @@ TEST(Drums, KeepWhatTheyPressToTheirWall) {
     for (const double step : {0.001, 0.005, 0.02}) {
         for (const double restitution : {0.0, 0.05, 0.2}) {
             Drum drum({.friction = 0.4, .restitution = restitution, .step = step}, 26.0);
-            for (int i = 0; i < 12; ++i) {
-                TYVDynRigidBody* former = i % 3 == 0 ? nullptr : drum.contents.back();
-                const Vector at = {0.06 * (i % 3) - 0.06, 0.06 * (i / 3) - 0.09, -0.1};
-                drum.Add(drum.scene.Ball(0.025, 0.08, at));
-                if (!former) continue;
-                TYVDynPointToPointJoint* joint =
-                    drum.scene.Keep(drum.scene.Factory()->CreatePointToPointJoint(former, drum.contents.back()));
-                joint->SetAnchorPoint(at.x - 0.03, at.y, at.z);
-                drum.scene.solver->AddJoint(joint);
-            }
+            drum.AddStrings();
             drum.scene.Run(1.5);
             EXPECT_EQ(drum.CountLost(), 0) << "step " << step << ", restitution " << restitution;
         }
@@ -77,12 +90,16 @@ TEST(Drums, TakeTheirStepsInFewTrials) {
         drum.Add(
             drum.scene.Ball(0.025, 0.1, {0.06 * (i % 5) - 0.12, 0.06 * (i / 5 % 4) - 0.09, 0.06 * (i / 20) - 0.1}));
     drum.scene.Run(0.5);
-    unsigned jacobians, residuals, before, after, withContacts;
-    drum.scene.solver->GetCounters(jacobians, residuals, before, withContacts);
-    constexpr unsigned nbSteps = 100;
-    drum.scene.Run(nbSteps * 0.02);
-    drum.scene.solver->GetCounters(jacobians, residuals, after, withContacts);
-    EXPECT_LE(after - before, 4 * nbSteps);
+    EXPECT_LE(drum.CountTrials(100), 4.0);
+    EXPECT_EQ(drum.CountLost(), 0);
+}
+
+/// What lies on the wall goes round with it, however far that turns in a step.
+TEST(Drums, TakeTheirStepsInFewTrialsWhileTheySpin) {
+    Drum drum({.friction = 0.4, .step = 0.02}, 26.0);
+    drum.AddStrings();
+    drum.scene.Run(1.0);
+    EXPECT_LE(drum.CountTrials(50), 6.0);
     EXPECT_EQ(drum.CountLost(), 0);
 }
 
