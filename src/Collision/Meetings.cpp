@@ -9,6 +9,7 @@
 #include "Frame/UnitScaling.h"
 #include "Joint/PairJoints.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/Controllers/LedBody.h"
 #include "Model/LastWay.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
@@ -23,13 +24,14 @@ bool MayMeetOthers(const VEQDynCollidable& collidable) {
            !collidable.IsOutsideWorld() && collidable.GetShape()->GetMetaData().GetNbRays() == 0;
 }
 
-/// What joints hold goes where they lead it.
-bool IsLed(const VEQDynPhysical& body) {
-    return !body.constraints.empty() || body.tree;
+/// What joints hold goes where they lead it. The hand that takes a loose body to a keyframe waits where that is
+/// stopped.
+bool IsLedByJoints(const VEQDynPhysical& body) {
+    return body.tree || !std::ranges::all_of(body.constraints, IsHand);
 }
 
 bool IsLoose(const VEQDynPhysical& body) {
-    return body.IsActive() && body.GetInertia() && !IsLed(body);
+    return body.IsActive() && body.GetInertia() && !IsLedByJoints(body);
 }
 
 /// Half thicknesses that one may sink into another one before anybody sees it.
@@ -317,8 +319,10 @@ private:
     /// ones. The ends of what tips over fall up to twice as far as its weight takes it.
     double GetPassable() const {
         const VEQDynPhysical* other = b_.AsPhysical();
-        const double fall = a_.GetMotionNotes().wayByLoads.Norm() +
-                            (other && other->IsActive() ? other->GetMotionNotes().wayByLoads.Norm() : 0.0);
+        const auto measureFall = [](const VEQDynPhysical* body) {
+            return body && body->IsActive() && !IsLed(*body) ? body->GetMotionNotes().wayByLoads.Norm() : 0.0;
+        };
+        const double fall = measureFall(&a_) + measureFall(other);
         const double deepest = std::max(areHeld_ ? 0.5 * a_.GetHalfThickness() : 0.0, 2.0 * fall);
         return std::min(FromImplDistance(factory_, deepest), thickness_);
     }
@@ -566,10 +570,10 @@ void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
     // Fast mechanisms go on: who stopped at one and was taken along would change the angular momentum of both.
     const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
                          &other = *travellers_[b].collidable->AsPhysical();
-    if (other.IsActive() && IsLed(other) && HasGoneFar(other)) return;
+    if (other.IsActive() && IsLedByJoints(other) && HasGoneFar(other)) return;
     const bool areBeside = travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other, 1.0);
     if (areBeside) {
-        const bool isMachine = other.IsActive() && IsLed(other) && MeasureLastWay(other) > farToSee;  // it goes on
+        const bool isMachine = other.IsActive() && IsLedByJoints(other) && MeasureLastWay(other) > farToSee;  // goes on
         if (!isMachine && !HaveStayedBeside(one, other, farToSee) && !HaveTouched(one, other)) slow_.emplace_back(a, b);
         return;
     }

@@ -536,9 +536,9 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const bool isSearched = areConvex && VEQDynCollisionDetectionOpCreator::IsSearched(*placedA.shape, *placedB.shape);
     std::vector<VEQDynCDContact>& contacts = worker.found;
     contacts.clear();
-    const double wayOfCorners = GetWayOfCorners(pair);
     const auto isLed = [](const VEQDynCollidable& one) { return one.AsPhysical() && IsLed(*one.AsPhysical()); };
     const bool isAnyLed = isLed(a) || isLed(b);
+    const double wayOfCorners = GetWayOfCorners(pair, isAnyLed);
     const bool mayLast = memory && !isAnyLed && wayOfCorners == 0.0 && placedA.reach + placedB.reach == 0.0 &&
                          (placedA.stride - placedB.stride).Norm() < GetSlightWay(pair);
     if (mayLast && CarryContactsAlong(pair, contacts)) return;
@@ -572,12 +572,9 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const std::size_t nbTouching = contacts.size();
     if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex))
         FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), worker);
-    // Who is led to where he cannot go may turn over, and has to know where.
-    const bool mayTurnOver = isAnyLed && !contacts.empty();
-    const double wayOfOthers = mayTurnOver ? std::max(wayOfCorners, GetRadiusOfSmaller(a, b)) : wayOfCorners;
-    if (wayOfOthers > 0.0 && (nbTouching > 0 || mayTurnOver)) {
-        if (mayTurnOver || !areConvex || !worker.narrowPhase.TellsNearCorners())
-            FindCornersAhead(pair, wayOfOthers, worker);
+    if (wayOfCorners > 0.0 && (nbTouching > 0 || (isAnyLed && !contacts.empty()))) {
+        if (nbTouching == 0 || !areConvex || !worker.narrowPhase.TellsNearCorners())
+            FindCornersAhead(pair, wayOfCorners, worker);
         AddCornersAhead(pair, worker);
     }
     reduce(nbTouching);
@@ -633,13 +630,14 @@ double VEQDynCollisionDetection::GetRadiusOfSmaller(const VEQDynCollidable& a, c
 }
 
 /// How near the corners of two bodies in touch may be to count as well; 0: the others alone do.
-double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
+double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair, bool isAnyLed) const {
     const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
     const bool areConvex = placedA.isConvex && placedB.isConvex;
     if (areConvex && (placedA.shape->GetKind() == eSphere || placedB.shape->GetKind() == eSphere))
         return 0.0;  // a ball touches in one place
     const double radius = GetRadiusOfSmaller(a, b);
+    if (isAnyLed) return radius;  // who is led to where he cannot go may turn over, and has to know where
     // Bodies that a load would take farther in the step than they are large, as between the jaws of a vice, seldom
     // touch all over: they lean on an edge or a corner, and would turn about it through each other. So do those on whom
     // a blow has just come down, which goes on to others now, and those who land so fast that all their corners come

@@ -114,7 +114,7 @@ private:
     double GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     void FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, Worker& worker);
     double GetRadiusOfSmaller(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
-    double GetWayOfCorners(const Pair& pair) const;
+    double GetWayOfCorners(const Pair& pair, bool isAnyLed) const;
     void FindCornersAhead(const Pair& pair, double way, Worker& worker);
     void AddCornersAhead(const Pair& pair, Worker& worker) const;
     void RememberSearches();

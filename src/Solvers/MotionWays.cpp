@@ -146,6 +146,7 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
         notes.wayByLoads = {};
         notes.wayByOthers = 0.0;
         notes.isDriven &= IsPartOfStep();
+        notes.isPushedOn = false;
         body->reach = 0.0;
         body->drift = {};
     }
@@ -216,10 +217,41 @@ void VEQDynMotionSolverImp::SetWaysByLoads(const VEQTYV3Vector& fall) {
             static_cast<const VEQDynKeyframeConstraint&>(*grip).ForeseeWay(h, solver_.GetTimeLeftInSubstep());
         Note(body).wayByLoads = way.linear;
         Note(body).wayByOthers = body.GetRadius() * way.angular.Norm();
+        PushOn(body, way);
     }
     for (const auto& spring : springs_) {
         for (const VEQDynForce* end : {&spring->GetForceA(), &spring->GetForceB()})
             if (IsMoved(*end->GetPhysical())) Note(*end->GetPhysical()).springForces += end->GetForce().Norm();
+    }
+}
+
+/// A hand pushes the loose bodies that are in its way, and those in theirs, as far as it goes itself. They meet within
+/// the step, and if only the next one noticed, it would press them into each other.
+void VEQDynMotionSolverImp::PushOn(VEQDynPhysical& led, const VEQDynTwist& way) {
+    const double length = way.linear.Norm(), ofEnds = led.GetRadius() * way.angular.Norm(), far = length + ofEnds;
+    Note(led).isPushedOn = true;
+    if (!(far > GetFarWay(led))) return;
+    std::vector<VEQDynPhysical*> others;
+    std::ranges::copy_if(GetLively(), std::back_inserter(others), [&](const VEQDynPhysical* body) {
+        return body != &led && body->IsActive() && body->constraints.empty() && !body->tree;
+    });
+    std::vector<const VEQDynPhysical*> pushed{&led};
+    const auto isInWay = [&](const VEQDynPhysical& one, const VEQDynPhysical& other) {
+        const VEQTYV3Vector apart = other.GetState().comPosition - one.GetState().comPosition;
+        const double along = length > 0.0 ? std::clamp(Dot(apart, way.linear) / length, 0.0, length) / length : 0.0,
+                     nearest = (apart - along * way.linear).Norm();
+        return nearest < one.GetRadius() + other.GetRadius() + ofEnds && nearest < apart.Norm() + ofEnds;
+    };
+    for (std::size_t i = 0; i < pushed.size(); ++i) {
+        const auto met =
+            std::ranges::partition(others, [&](const auto* other) { return !isInWay(*pushed[i], *other); });
+        for (VEQDynPhysical* other : met) {
+            MotionNotes& notes = Note(*other);
+            notes.isPushedOn = true;
+            notes.wayByOthers = std::max(notes.wayByOthers, far);
+            pushed.push_back(other);
+        }
+        others.erase(met.begin(), met.end());
     }
 }
 

@@ -219,6 +219,7 @@ private:
     // Ways (MotionWays.cpp)
     double GetFarWay(const VEQDynPhysical& body) const;
     void SetWaysByLoads(const VEQTYV3Vector& fall);
+    void PushOn(VEQDynPhysical& led, const VEQDynTwist& way);
     void GroupByJoints();
     void LeadByJoints(const VEQTYV3Vector& fall);
     void LeadByJoint(const VEQDynJoint& joint, const VEQTYV3Vector& fall) const;

@@ -341,9 +341,12 @@ bool VEQDynCollision::IsParting() const {
 }
 
 /// Nothing presses the bodies together, and nothing but a blow could in the step. Weight along the contact might: what
-/// lies on each other falls alike until something below holds it.
+/// lies on each other falls alike until something below holds it. So might a hand, which goes on after the blow.
 bool VEQDynCollision::OnlyTouches(double h, double gain, double depthAtRest) const {
     constexpr double slight = 0.01;  // share of what weight does
+    for (const VEQDynPhysical* body : {MovableBody(a_), MovableBody(b_)}) {
+        if (body && body->GetMotionNotes().isPushedOn) return false;
+    }
     const VEQDynWorld* world = a_->GetWorld();
     const double weight = world ? std::abs(Dot(world->GetGravity(), contact_.normal)) : 0.0,
                  parting = Dot(sliding_, contact_.normal) - gain, least = slight * h * gravityOnEarth * GetMetre(*this);

@@ -774,6 +774,51 @@ TEST(KeyframeAtOnce, DragsABoxOverATableWithoutLeaps) {
     }
 }
 
+/// It goes on after the blow that throws the second one at the next: they meet within the step.
+TEST(KeyframeAtOnce, PushesARowOfLooseBoxesOverATable) {
+    for (const auto& [step, speed] : {std::pair(0.01, 3.0), {0.02, 3.0}, {0.02, 1.0}, {0.0167, 1.0}}) {
+        Scene scene({.restitution = 0.5, .step = step});
+        scene.Floor();
+        std::vector<TYVDynRigidBody*> row;
+        for (int i = 0; i < 4; ++i)
+            row.push_back(scene.Box({0.02, 0.02, 0.03}, 0.1, {0.07 * i, 0, 0.03}));
+        Keyframes keyframes(scene);
+        double nearest = HUGE_VAL;
+        for (double way = speed * step; way < 0.4; way += speed * step) {
+            keyframes.Place(row[0], {way, 0, 0.03}, 0.0);
+            scene.Run(step);
+            for (std::size_t i = 1; i < row.size(); ++i)
+                nearest = std::min(nearest, scene.Position(row[i]).x - scene.Position(row[i - 1]).x);
+        }
+        EXPECT_GT(nearest, 0.037) << step << " s, " << speed << " m/s";
+    }
+}
+
+/// From its side, the top of the sill is nearer to the box than its other side: all corners there have to hold it.
+TEST(KeyframeAtOnce, PressesABoxOntoALowSill) {
+    constexpr double height = 0.02, step = 0.01;
+    const Vector half = {0.016, 0.044, 0.034};
+    for (const double speed : {1.0, 2.0}) {
+        for (const double sideways : {0.1, 0.2, 0.4}) {
+            Scene scene({.restitution = 0.5, .step = step});
+            scene.Box({0.6, 0.6, 0.05}, 1.0, {0, 0, -0.05})->SetFixed(true);
+            scene.Box({0.02, 0.6, 0.5 * height}, 1.0, {0.1, 0, 0.5 * height})->SetFixed(true);
+            TYVDynRigidBody* box = scene.Box(half, 0.15, {0, 0.2, half.z});
+            Keyframes keyframes(scene);
+            double farthest = 0.0;
+            for (double way = speed * step; way < 0.5; way += speed * step) {
+                keyframes.Place(box, Vector{0, 0.2, half.z - 0.01} + way * Vector{0.9, -sideways, 0}, 0.0);
+                scene.Run(step);
+                double r[3][3];
+                box->GetRotationMatrix(r);
+                const double reach = std::abs(r[0][0]) * half.x + std::abs(r[0][1]) * half.y;
+                farthest = std::max(farthest, scene.Position(box).x + reach);
+            }
+            EXPECT_LT(farthest, 0.09) << speed << " m/s, " << sideways;
+        }
+    }
+}
+
 TEST(Keyframe, DoesNotTakeBodiesThroughAThinWall) {
     Scene scene;
     scene.Floor();
