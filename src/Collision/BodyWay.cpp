@@ -40,6 +40,9 @@ double MeasureReach(const VEQDynPhysical& body) {
     return std::isfinite(farthest.Norm()) ? farthest.Norm() : 0.0;
 }
 
+/// Radians that two bodies turn in a step, together: one of them hardly goes along with the other one.
+constexpr double farTurn = 1.0;
+
 }  // namespace
 
 BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
@@ -86,6 +89,10 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
     const double along = (isFree_ ? 0.0 : way_.SquareNorm()) + turning * turn_.SquareNorm();
     const double first = (isFree_ ? 0.0 : Dot(firstWay_, way_)) + turning * step * Dot(former.velocity[1], turn_);
     if (along > 0.0 && !isSteady) steadiness_ = std::clamp(first / along, 0.0, 1.0);
+    if (!tumble_ && mostTurn_ < farTurn) {
+        for (const int end : {0, 1})
+            ends_[end] = GetMotion(end);
+    }
 }
 
 VEQTYVTransformation BodyWay::GetPlacement(double time) const {
@@ -142,11 +149,11 @@ BodyWay::Motion BodyWay::GetMotion(double time) const {
 
 double BodyWay::GetFastest(const BodyWay& a, const BodyWay& b) {
     const double apart = a.GetFastest() + b.GetFastest(), turning = a.mostTurn_ + b.mostTurn_;
-    if (a.end_ < 1.0 || b.end_ < 1.0 || a.tumble_ || b.tumble_ || !(turning < 1.0)) return apart;
+    if (a.end_ < 1.0 || b.end_ < 1.0 || a.tumble_ || b.tumble_ || !(turning < farTurn)) return apart;
     // Nobody has asked how far those reach who stay where they are.
     double besideA = b.GetFastest() > 0.0 ? 0.0 : HUGE_VAL, besideB = a.GetFastest() > 0.0 ? 0.0 : HUGE_VAL;
-    for (const double time : {0.0, 1.0}) {
-        const Motion ofA = a.GetMotion(time), ofB = b.GetMotion(time);
+    for (const int end : {0, 1}) {
+        const Motion &ofA = a.ends_[end], &ofB = b.ends_[end];
         const VEQTYV3Vector way = ofA.linear - ofB.linear, arm = ofA.centre - ofB.centre;
         const double turn = (ofA.angular - ofB.angular).Norm();
         besideB = std::max(besideB, (way - Cross(ofB.angular, arm)).Norm() + turn * a.radius_);

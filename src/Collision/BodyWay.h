@@ -61,6 +61,7 @@ private:
         VEQTYV3Vector inverseMoments, turn;
     };
     std::optional<Tumble> tumble_;
+    Motion ends_[2];  // at the beginning and the end of the whole way; where it tumbles or turns far, nobody asks
 };
 
 /// Where a collidable may have been in the last step, along the first three directions of the broad phase.

@@ -118,7 +118,7 @@ public:
     double FindTime(double latest) {
         fastest_ = FromImplDistance(factory_, BodyWay::GetFastest(wayOfA_, wayOfB_));
         if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_) || AreHarmless()) return latest;
-        if (AreStillBeside()) return latest;
+        if (AreOutOfReach() || AreStillBeside()) return latest;
         slack_ = GetSlack();
         const double touch = FindTouch(latest);
         if (touch == latest) return latest;
@@ -203,6 +203,14 @@ private:
         const double reachOfA = wayOfA_.GetReach(), reachOfB = wayOfB_.GetReach();
         const double nearest = std::clamp(-Dot(start, way) / way.SquareNorm(), 0.0, 1.0);
         return reachOfA > 0.0 && reachOfB > 0.0 && (start + nearest * way).Norm() > reachOfA + reachOfB;
+    }
+
+    /// Whether the way is too short to bring them together from where they have begun.
+    bool AreOutOfReach() const {
+        const double reachOfA = wayOfA_.GetReach(), reachOfB = wayOfB_.GetReach();
+        return reachOfA > 0.0 && reachOfB > 0.0 &&
+               (wayOfA_.GetCentre(0.0) - wayOfB_.GetCentre(0.0)).Norm() >
+                   reachOfA + reachOfB + ToImplDistance(factory_, fastest_);
     }
 
     /// Whether one is never through the other, nor deeper than the next step may find them. Between two looks nobody

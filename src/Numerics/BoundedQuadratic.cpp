@@ -23,19 +23,25 @@ namespace {
 }  // namespace
 
 bool BoundedQuadratic::Solve(const Problem& problem, double* x) {
-    constexpr int mostBlocks = 3;  // without progress
+    constexpr int mostBlocks = 3;     // without progress
+    constexpr double nbRounds = 3.0;  // few of those that it takes to go between the bounds
+    const double n = problem.n;
+    const auto measureWork = [n](double nbFree) { return nbFree * nbFree * nbFree / 6.0 + n * n; };  // of a round
     sides_.resize(problem.n);
     for (int i = 0; i < problem.n; ++i)
         sides_[i] = x[i] <= problem.lower[i] ? eLower : x[i] >= problem.upper[i] ? eUpper : eFree;
     std::size_t fewest = problem.n + 1;
-    for (int nbBlocks = 0; nbBlocks <= mostBlocks; ++nbBlocks) {
+    double workLeft = nbRounds * measureWork(n);  // for changes one by one
+    for (int nbInVain = 0; nbInVain <= mostBlocks || workLeft > 0.0; ++nbInVain) {
         if (!SolveFree(problem, x)) return false;
         FindViolations(problem, x);
         if (violations_.empty()) return true;
         if (violations_.size() < fewest) {
             fewest = violations_.size();
-            nbBlocks = 0;
+            nbInVain = 0;
         }
+        if (nbInVain > mostBlocks) violations_.assign(1, violations_.back());
+        workLeft -= measureWork(static_cast<double>(free_.size()));
         for (const int i : violations_)
             sides_[i] = sides_[i] != eFree ? eFree : x[i] < problem.lower[i] ? eLower : eUpper;
     }

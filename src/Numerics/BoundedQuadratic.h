@@ -6,8 +6,9 @@
 ///
 /// Unknowns change between their bounds and the room between them in blocks (J. J. Júdice, F. M. Pires, A block
 /// principal pivoting algorithm for large-scale strictly monotone linear complementarity problems, 1994). From a start
-/// near the solution that takes a round or two. Where it goes round in circles, as in long chains, they go between the
-/// bounds (S. J. Wright, Primal-dual interior-point methods, 1997), which takes some fifteen, however many there are.
+/// near the solution that takes a round or two. Where it goes round in circles, they change one by one for a while.
+/// Where that takes too long, as in long chains, they go between the bounds (S. J. Wright, Primal-dual interior-point
+/// methods, 1997), which takes some fifteen rounds, however many there are.
 class BoundedQuadratic {
 public:
     /// A row of A is only asked for where an unknown is not held at zero.

@@ -86,6 +86,7 @@ void BodyTree::Plan() {
 }
 
 void BodyTree::Factorize(const double* rows, const double* softness, double caution, const double* units) {
+    ++version_;
     rows_ = rows;
     const std::size_t nbRows = joints_.empty() ? 0 : joints_.back().firstRow + joints_.back().nbRows;
     const bool isPlain = caution == 0.0;
@@ -315,6 +316,7 @@ void BodyTree::KeepChoice(bool isKept) {
 }
 
 void BodyTree::Spare(const std::vector<char>& rows) {
+    ++version_;
     areSpared_ = rows;
     if (!rows.empty()) ChooseLoops();
 }

@@ -37,6 +37,8 @@ public:
     /// all alike by that of the liveliest one: then the squares of what rows that contradict each other miss are least.
     /// Trees remember their rows, so it costs little to ask again for the same ones.
     void Factorize(const double* rows, const double* softness, double caution = 0.0, const double* units = nullptr);
+    /// Another number tells that bodies may answer otherwise than before.
+    int GetVersion() const { return version_; }
     bool HasLoops() const { return hasLoops_; }
     /// Whether some row says nothing new, so that the others carry its load. Caution hides that, and changes nothing
     /// here.
@@ -94,6 +96,7 @@ private:
     std::vector<Joint> joints_;
     std::vector<char> isLoose_;  // joints that say something of the parent alone
     int nbBodies_ = -1;
+    int version_ = 0;
     std::vector<TreeRow> treeRows_;
     std::vector<int> firstRows_;  // of each link, in `treeRows_`, and their end
     LinkTree tree_;

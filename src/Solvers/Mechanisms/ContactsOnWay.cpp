@@ -4,6 +4,11 @@
 
 #include "Model/Contacts/VEQDynCollision.h"
 
+void ContactsOnWay::Clear() {
+    contacts_.clear();
+    asked_ = -1;
+}
+
 void ContactsOnWay::Add(const JointedBodies& jointed, const VEQDynCollision& contact, double h, double pressed) {
     const Loads apart = GetPushApart(jointed, contact);
     double room = pressed;
@@ -50,7 +55,8 @@ void ContactsOnWay::BeginClosing() {
         c.push = c.wayPush = 0.0;
 }
 
-bool ContactsOnWay::KeepApart(const JointedBodies& jointed, int nbBlocks, const Ask& ask, double slight, Values& ways) {
+bool ContactsOnWay::KeepApart(const JointedBodies& jointed, const BodyTree& tree, const Ask& ask, double slight,
+                              Values& ways) {
     bool isAnyTooNear = false;
     for (Contact& c : contacts_) {
         c.missing = -c.room;
@@ -62,27 +68,36 @@ bool ContactsOnWay::KeepApart(const JointedBodies& jointed, int nbBlocks, const 
         isAnyTooNear |= c.missing > slight;
     }
     if (!isAnyTooNear) return false;
-    FindPushes(nbBlocks, ask);
+    if (asked_ != tree.GetVersion()) AskAll(tree, ask);
+    FindPushes();
     std::ranges::fill(ways, 0.0);
     for (const Contact& c : contacts_)
         jointed.PushBodies(*c.contact, c.apart, c.wayPush, ways);
     return true;
 }
 
-/// The smallest that take the bodies of each contact apart by what is missing. Joints may hold them otherwise by now
-/// than where the step has begun.
-void ContactsOnWay::FindPushes(int nbBlocks, const Ask& ask) {
-    constexpr double far = 1e3;      // times as far as what is missing: nobody comes that near
+/// Joints may hold the bodies otherwise by now than where the step has begun.
+void ContactsOnWay::AskAll(const BodyTree& tree, const Ask& ask) {
     constexpr double little = 1e-5;  // what joints do not allow would take pushes without bounds
-    const double most = far * std::ranges::max_element(contacts_, {}, &Contact::missing)->missing;
-    pushes_.Begin(nbBlocks);
+    pushes_.Begin(tree.GetNbBlocks());
     for (std::size_t i = 0; i < contacts_.size(); ++i) {
         const auto [response, softness] = ask(i, contacts_[i].apart);
         pushes_.AddBlocks(response);
         Impulses::Row& row = pushes_.AddDrive();
-        row.speed = std::min(-contacts_[i].missing, most);
         row.LetPush(Impulses::Row::Role::eTouches, 1);
         row.softness = std::max(softness, little * row.response);
+    }
+    asked_ = tree.GetVersion();
+}
+
+/// The smallest that take the bodies of each contact apart by what is missing.
+void ContactsOnWay::FindPushes() {
+    constexpr double far = 1e3;  // times as far as what is missing: nobody comes that near
+    const double most = far * std::ranges::max_element(contacts_, {}, &Contact::missing)->missing;
+    for (std::size_t i = 0; i < contacts_.size(); ++i) {
+        Impulses::Row& row = pushes_.GetDrives()[i];
+        row.speed = std::min(-contacts_[i].missing, most);
+        row.impulse = 0.0;
     }
     pushes_.Solve({1e-9, 1}, 0.0);
     for (std::size_t i = 0; i < contacts_.size(); ++i)

@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "Numerics/Trees/BodyTree.h"
 #include "Numerics/Trees/ImpulseBlock.h"
 #include "Solvers/Impulses/Impulses.h"
 #include "Solvers/Mechanisms/JointedBodies.h"
@@ -23,7 +24,7 @@ public:
     /// Given the number of the contact.
     using Ask = std::function<Answer(std::size_t contact, const Loads& loads)>;
 
-    void Clear() { contacts_.clear(); }
+    void Clear();
     /// The bodies of a contact begin their way, on which loads may press them nearer by so much.
     void Add(const JointedBodies& jointed, const VEQDynCollision& contact, double h, double pressed);
     /// They have gone a way besides, and may come back by that.
@@ -33,7 +34,7 @@ public:
     void BeginClosing();
     /// Where a pass would take bodies nearer than that, replaces their ways by what pushes them apart: the joints have
     /// to close anew beside it. False: there is no need.
-    bool KeepApart(const JointedBodies& jointed, int nbBlocks, const Ask& ask, double slight, Values& ways);
+    bool KeepApart(const JointedBodies& jointed, const BodyTree& tree, const Ask& ask, double slight, Values& ways);
     /// The pass only goes this share of its way.
     void Shorten(double share);
     /// There, or back again.
@@ -56,8 +57,10 @@ private:
         double wayPush = 0.0, push = 0.0;  // in that, and in all passes
     };
     static Loads GetPushApart(const JointedBodies& jointed, const VEQDynCollision& contact);
-    void FindPushes(int nbBlocks, const Ask& ask);
+    void AskAll(const BodyTree& tree, const Ask& ask);
+    void FindPushes();
 
     std::vector<Contact> contacts_;
     Impulses pushes_;
+    int asked_ = -1;  // version of the tree that has told what these do; −1: none
 };

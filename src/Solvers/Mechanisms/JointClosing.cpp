@@ -253,7 +253,7 @@ void JointClosing::TakeBackErrors(double h) {
         if (contact.normalResponse > 0.0) Respond(*touching_[i].contact, {&loads, 1}, &motion);
         return ContactsOnWay::Answer{response_, impulses_.GetSoftness(contact)};
     };
-    if (contactsOnWay_.KeepApart(*this, tree_->GetNbBlocks(), ask, slightWay_, ways_)) SolveWays(GetWhole(), ways_);
+    if (contactsOnWay_.KeepApart(*this, *tree_, ask, slightWay_, ways_)) SolveWays(GetWhole(), ways_);
     const double share = PlanWays(ways_);
     for (double& impulse : wayImpulses_)
         impulse *= share;
