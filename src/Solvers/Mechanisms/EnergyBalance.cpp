@@ -88,8 +88,8 @@ bool EnergyBalance::Keep(const VEQDynMSSimuIsland& island, const Others& others,
         TakeParts(h, advance, takeBack);
     while (Divide(PlanParts()))
         TakeParts(h, advance, takeBack);
-    const bool areSlowed = SlowDown(h);
-    if (nbParts_ > 1) End(h);
+    const bool areSlowed = SlowDown(h), isOtherStep = !areSlowed && KeepSumOfSteps(h);
+    if (nbParts_ > 1 || isOtherStep) End(h);
     isKnown_ = false;  // who tells his work later has moved others
     return areSlowed;
 }
@@ -127,8 +127,76 @@ void EnergyBalance::TakeParts(double h, const std::function<void(double)>& advan
 /// False: there is no need.
 bool EnergyBalance::SlowDown(double h) {
     const bool isTooFast = HaveGivenTooMuch(h) || (gain_ > mostLeft_ && kinetic_ > allowed_);
-    if (isTooFast) Calm();
+    if (isTooFast) ScaleMotion();
     return isTooFast;
+}
+
+// Free swings
+
+/// How hard joints pull the bodies of a free swing: half of F·M⁻¹F with their forces F, by accelerations in the step
+/// before this one, or in this one.
+double EnergyBalance::MeasurePulls(double h, bool isOver) const {
+    double sum = 0.0;
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        const VEQDynPhysical& body = *bodies_[i];
+        if (!body.GetInertia() || !body.GetWorld()) continue;
+        VEQDynPhysical::PreviousState start = starts_[i].previous;
+        const VEQDynTwist gained = 1.0 / h * (body.GetVelocity() - VEQDynTwist{start.velocity[0], start.velocity[1]});
+        start.velocity[0] = (isOver ? gained.linear : starts_[i].acceleration[0]) - body.GetWorld()->GetGravity();
+        start.velocity[1] = isOver ? gained.angular : starts_[i].acceleration[1];
+        sum += ComputeKineticEnergy(body, start);
+    }
+    return sum;
+}
+
+/// What swings freely in steps of a length h keeps the sum of its energy and h²/24 F·M⁻¹F (E. Hairer, C. Lubich,
+/// G. Wanner, 2006), so its energy comes and goes a little. Steps of another length would keep another sum from then
+/// on, and whoever changes them in each swing would gain or lose some each time. So the difference is given back.
+/// False: there is none.
+bool EnergyBalance::KeepSumOfSteps(double h) {
+    const double part = h / nbParts_;
+    const auto isPushed = [](const VEQDynPhysical::Motion& start) {
+        return start.appliedImpulse.force != VEQTYV3Vector() || start.appliedImpulse.torque != VEQTYV3Vector();
+    };
+    if (!KeepsSum() || bodies_.front()->lead.time == 0.0 || std::abs(part - formerPart_) <= rounding * part ||
+        std::ranges::any_of(starts_, isPushed))
+        return false;
+    // Where something whips round, both may differ by a factor.
+    const double pulls = std::sqrt(MeasurePulls(h, false) * MeasurePulls(h, true)),
+                 missing = (formerPart_ * formerPart_ - part * part) / 12.0 * pulls;
+    kinetic_ = MeasureBodies();
+    if (!(std::abs(missing) < noticeable * kinetic_)) return false;
+    allowed_ = kinetic_ + missing;
+    ScaleMotion();
+    return true;
+}
+
+/// Whether the bodies have the energy that longer parts would take from them, now and at the end of the step.
+bool EnergyBalance::CanLengthen(double part, double h) const {
+    constexpr double most = 0.1;  // share of it
+    double atEnd = 0.0;
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        VEQDynPhysical::PreviousState state = starts_[i].previous;
+        for (const int k : {0, 1})
+            state.velocity[k] += h * starts_[i].acceleration[k];
+        if (bodies_[i]->GetInertia()) atEnd += ComputeKineticEnergy(*bodies_[i], state);
+    }
+    return (part * part - formerPart_ * formerPart_) / 12.0 * MeasurePulls(h, false) <
+           most * std::min(ofBodies_, atEnd);
+}
+
+/// Errors that have come with parts of one length do not all go with those of another one. So there are as many parts
+/// as in the step before, unless far fewer would do: fewer than one, too, where the sum of the steps is kept.
+void EnergyBalance::NoteFreeSwing(double h, double longestPart, bool hasLoops) {
+    constexpr double far = 8.0;  // with 2.0, one in ten fast slider-cranks gains or loses 5 % of its energy
+    swingsFreely_ = true;
+    if (starts_.empty()) return;
+    formerPart_ = starts_.front().tautness.step;
+    areLoops_ = hasLoops;
+    const double nbFormer = formerPart_ > 0.0 ? std::round(h / formerPart_) : 1.0, need = h / longestPart,
+                 nbWanted = std::exp2(std::ceil(std::log2(std::max(need, 1.0))));
+    const bool isFar = KeepsSum() ? nbFormer > far * need && CanLengthen(h / nbWanted, h) : nbFormer > far * nbWanted;
+    AskForParts(nbWanted < nbFormer && !isFar ? nbFormer : nbWanted);
 }
 
 /// Without the springs whose energy is known and tells all that they do. Their loads have been summed up for how the
@@ -243,17 +311,6 @@ int EnergyBalance::CountParts(double h) const {
     }
     return static_cast<int>(
         std::bit_ceil(static_cast<unsigned>(std::ceil(std::min<double>(mostParts, turn / widestTurn)))));
-}
-
-/// Errors that have come with parts of one length do not all go with those of another one. So there are as many parts
-/// as in the step before, unless far fewer would do.
-void EnergyBalance::NoteFreeSwing(double h, double longestPart) {
-    constexpr double far = 8.0;  // with 2.0, one in ten fast slider-cranks gains or loses 5 % of its energy
-    swingsFreely_ = true;
-    if (starts_.empty()) return;
-    const double former = starts_.front().tautness.step, nbFormer = former > 0.0 ? std::round(h / former) : 1.0,
-                 nbWanted = std::exp2(std::ceil(std::log2(std::max(h / longestPart, 1.0))));
-    AskForParts(nbWanted < nbFormer && nbFormer <= far * nbWanted ? nbFormer : nbWanted);
 }
 
 double EnergyBalance::MeasureBodies() const {
@@ -524,9 +581,10 @@ void EnergyBalance::FindTumbling() {
     areOthersFaster_ = ofTumbling_ < noticeable * (ofBodies_ + ofSprings_);
 }
 
-/// Joints hold at any share of the speeds. What flies freely keeps its momentum: only what its bodies do to each other
-/// is slowed down. A torsion spring takes or gives none to where its bodies fly.
-void EnergyBalance::Calm() const {
+/// Gives the bodies the energy that they are to have. Joints hold at any share of the speeds. What flies freely keeps
+/// its momentum: only what its bodies do to each other changes. A torsion spring takes or gives none to where its
+/// bodies fly.
+void EnergyBalance::ScaleMotion() const {
     const int n = static_cast<int>(bodies_.size());  // also stands for what does not move
     const auto find = [&](const VEQDynPhysical* body) {
         return static_cast<int>(std::ranges::find(bodies_, body) - bodies_.begin());
@@ -576,7 +634,7 @@ void EnergyBalance::Calm() const {
 
 /// The parts count as one step.
 void EnergyBalance::End(double h) {
-    loads_.Tell(island_->GetJoints() | std::views::filter(IsRigid));
+    if (nbParts_ > 1) loads_.Tell(island_->GetJoints() | std::views::filter(IsRigid));
     loads_.Clear();
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         VEQDynPhysical::Motion motion = bodies_[i]->GetMotion();

@@ -61,7 +61,7 @@ public:
     }
     /// Nothing but weight drives the bodies, and their speeds belong to the middle of each part, none of which should
     /// be longer than that: then errors come and go with the speeds, and are small.
-    void NoteFreeSwing(double h, double longestPart);
+    void NoteFreeSwing(double h, double longestPart, bool hasLoops);
     /// The step will be taken in parts, so there is no need to take it as a whole first.
     bool WillDivide() const { return mayDivide_ && nbParts_ == 1 && nbPartsAsked_ > 1; }
 
@@ -71,6 +71,7 @@ private:
     static constexpr double noticeable = 0.5;  // more than the errors that come and go while something swings
     static constexpr double slight = 0.01;     // would show where it happens again and again
     static constexpr double negligible = 1e-5;
+    static constexpr double rounding = 1e-9;
 
     bool Keep(const VEQDynMSSimuIsland& island, const Others& others, double h,
               const std::function<void(double)>& advance, const std::function<void()>& takeBack);
@@ -80,6 +81,12 @@ private:
     int PlanParts();
     void TakeParts(double h, const std::function<void(double)>& advance, const std::function<void()>& takeBack);
     bool SlowDown(double h);
+    double MeasurePulls(double h, bool isOver) const;
+    bool KeepSumOfSteps(double h);
+    bool CanLengthen(double part, double h) const;
+    /// Whether what swings freely has a sum that its steps keep: its speeds belong to where it stands. Those of loops
+    /// are put right in each step.
+    bool KeepsSum() const { return swingsFreely_ && !areLoops_ && !starts_.empty() && starts_.front().lead.time > 0.0; }
     void MeasureGain(double h);
     bool HaveGivenTooMuch(double h);
     double MeasureFall(double h) const;
@@ -92,7 +99,7 @@ private:
     void ForEachTie(const Visit& visit) const;
     bool IsHeld() const;
     Momentum MeasureMomentum() const;
-    void Calm() const;
+    void ScaleMotion() const;
     void End(double h);
     double MeasureBodies() const;
     void FindTumbling();
@@ -125,6 +132,8 @@ private:
     bool hasRebounds_ = false;              // from elastic end stops
     bool mayGive_ = false;                  // by contacts, to others than joints tie to it
     bool swingsFreely_ = false;             // weight alone drives the bodies
+    bool areLoops_ = false;                 // likewise: some joints close loops
+    double formerPart_ = 0.0;               // likewise: length of the last step, or of its parts
     double lag_ = 0.0;                      // since when the bodies have been as fast as they are
     double ofSprings_ = 0.0;                // before the step
     double ofBodies_ = 0.0;                 // likewise

@@ -390,7 +390,7 @@ double MechanismSimulator::CountWantedParts(double h) const {
 void MechanismSimulator::TellFreeSwing(EnergyBalance& balance, double h, bool isOver) const {
     const auto isThrown = [](const Acting& acting) { return acting.rebound != 0.0; };
     const double widestTurn = isOver && std::ranges::any_of(acting_, isThrown) ? 0.05 : 0.1;
-    if (swingsFreely_) balance.NoteFreeSwing(h, h * widestTurn / swing_);
+    if (swingsFreely_) balance.NoteFreeSwing(h, h * widestTurn / swing_, tree_->HasLoops());
 }
 
 /// How far the joints turn the ways of their bodies in a step, in radians. What spins on its axis does not count.

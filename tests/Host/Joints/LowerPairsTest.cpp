@@ -390,6 +390,22 @@ TEST(Hinge, APendulumBetweenElasticStopsOutOfItsReachSwingsForEver) {
     EXPECT_NEAR(most, 2.5 * 9.81, 0.05 * 9.81);
 }
 
+/// Its steps have fewer parts again once it has passed the lowest place, and each change could cost it a little.
+TEST(Hinge, APendulumKeepsItsHeightHoweverOftenItsStepsChange) {
+    Scene scene({.step = 0.02});
+    TYVDynRigidBody *post = scene.Rod(1.0, {}), *bob = scene.Rod(1.0, {0.5, 0, 0});
+    post->SetFixed(true);
+    bob->SetLinearDamping(0.0);
+    scene.Hinge(post, bob, {}, {0, 1, 0});
+    scene.Run(300.0);
+    double highest = -1.0;
+    for (int i = 0; i < 200; ++i) {
+        scene.Run(0.02);
+        highest = std::max(highest, scene.Position(bob).z);
+    }
+    EXPECT_NEAR(highest, 0.0, 0.005);
+}
+
 /// Chains of links as long and as heavy as may be, in free fall between fully elastic stops, which often strike two
 /// joints at once.
 TEST(Hinge, ElasticStopsGiveBackToAChainWhatTheyHaveTaken) {
