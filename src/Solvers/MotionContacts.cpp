@@ -223,7 +223,13 @@ void VEQDynMotionSolverImp::StartFromLastStep() {
     for (const TouchingPair& pair : pairs_) {
         VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
         const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(other);
-        if (item && item->GetAge() == -1) WarmStart(item->GetCollisions(), GetContacts(pair), body.GetRadius());
+        if (!item || item->GetAge() != -1) continue;
+        const std::span former(item->GetCollisions()), now = GetContacts(pair);
+        WarmStart(former, now, body.GetRadius());
+        const bool mayRoll = former.size() == 1 && now.size() == 1 && formerStep_ > 0.0;
+        if (mayRoll)
+            now[0]->NoteTravel(1.0 / formerStep_ *
+                               (now[0]->GetContactInfo().point - former[0]->GetContactInfo().point));
     }
 }
 

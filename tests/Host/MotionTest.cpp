@@ -343,3 +343,42 @@ TEST(Turntable, CarriesLoadsRoundByItsSurfaceAlone) {
         EXPECT_NEAR(std::hypot(p.x, p.y), 1.0, 0.005) << step << (loadFirst ? ", load first, " : ", ") << spinOfLid;
     }
 }
+
+/// It goes round at 2/7 of the table's speed, on the circle on which it has been set down.
+TEST(Turntable, ABallRollsRoundInItsCircle) {
+    constexpr double radius = 0.05, circle = 0.3, turn = 2.0, speed = 2.0 / 7.0 * turn * circle;
+    for (const double step : {0.001, 0.0167}) {
+        Scene scene({.step = step});
+        TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, -1}), *table = scene.Cylinder(1.0, 0.02, 50.0, {0, 0, -0.02});
+        ground->SetFixed(true);
+        scene.Hinge(ground, table, {}, {0, 0, 1})->SetMotor(turn, 1e4);
+        TYVDynRigidBody* ball = scene.Ball(radius, 1.0, {circle, 0, radius});
+        ball->SetAngularDamping(0.0);
+        scene.SetVelocity(table, {}, {0, 0, turn});
+        scene.SetVelocity(ball, {0, speed, 0}, {(turn * circle - speed) / radius, 0, 0});
+        scene.Run(10.0);
+        const Vector p = scene.Position(ball);
+        EXPECT_NEAR(std::hypot(p.x, p.y), circle, 2e-4) << step;
+    }
+}
+
+/// It precesses, and does not lie down as long as it spins.
+TEST(Rolling, ATopThatSpinsStaysUp) {
+    constexpr double tip = 0.001, height = 0.04, mass = 0.1, spin = 150.0, lean = 10.0;
+    for (const double step : {0.0005, 0.002, 0.005}) {
+        Scene scene({.step = step});
+        scene.Floor();
+        TYVDynCompound* shape = scene.Factory()->CreateCompound(2);
+        const double atTip[] = {0, 0, tip - height}, middle[] = {0, 0, 0}, upright[] = {0, 0, 0, 1};
+        shape->AddPart(scene.Keep(scene.Factory()->CreateSphere(tip)), atTip, upright, nullptr);
+        shape->AddPart(scene.Keep(scene.Factory()->CreateCylinder(0.005, 0.03)), middle, upright, nullptr);
+        TYVDynRigidBody* top = scene.Body(shape, mass, {2.35e-5, 2.35e-5, 4.5e-5}, {0, 0, height});
+        top->SetAngularDamping(0.0);
+        top->RotateAroundAxis(0, 0, tip, Degrees(lean), 0, 1, 0);
+        scene.SetVelocity(top, {}, {spin * std::sin(Degrees(lean)), 0, spin * std::cos(Degrees(lean))});
+        scene.Run(5.0);
+        double axes[3][3];
+        top->GetRotationMatrix(axes);
+        EXPECT_GT(axes[2][2], std::cos(Degrees(1.5 * lean))) << step;
+    }
+}

@@ -216,6 +216,7 @@ void VEQDynCollision::Renew(VEQDynCollidable& a, VEQDynCollidable& b, const VEQD
     if (extras_) extras_.reset();
     friction1_ = sliding_ = {};
     isAtJoint = isDrawnSo = false;
+    travel_.reset();
     UpdateContact();
 }
 
@@ -282,17 +283,29 @@ VEQTYV3x3Matrix VEQDynCollision::GetContactFrame() const {
     return VEQTYV3x3Matrix::FromColumns(friction1_, Cross(contact_.normal, friction1_), contact_.normal).Transpose();
 }
 
-/// Bodies that roll on each other meet at other points later. So only the turn counts that both share: of two that turn
-/// the same way the slower one, and none of two at right angles. A hand may also go round without turning; then what it
-/// holds wobbles slowly beside the bend of their common way.
+namespace {
+constexpr double noticeableTurn = 1e-4;  // in radians; the points part by half its square in a step
+}
+
 VEQDynCollision::CommonTurn VEQDynCollision::FindCommonTurn(double h, const VEQTYV3Vector& bend) const {
+    double fastest = 0.0;
+    for (const VEQDynCollidable* collidable : {a_, b_}) {
+        const VEQDynPhysical* body = MovableBody(collidable);
+        if (body) fastest = std::max(fastest, body->GetState().angularVelocity.SquareNorm());
+    }
+    // None of the turns that matter is more than three times as fast as the faster body.
+    if (bend == VEQTYV3Vector() && 9.0 * h * h * fastest < noticeableTurn * noticeableTurn) return {};
+    CommonTurn turn = TurnTogether(h, bend);
+    if (travel_ && turn.share < 1.0) turn.byBend += (1.0 - turn.share) * MeasureRolling();
+    return turn;
+}
+
+/// Only the turn counts that both share: of two that turn the same way the slower one, and none of two at right angles.
+/// A hand may also go round without turning; then what it holds wobbles slowly beside the bend of their common way.
+VEQDynCollision::CommonTurn VEQDynCollision::TurnTogether(double h, const VEQTYV3Vector& bend) const {
     const VEQDynPhysical *a = MovableBody(a_), *b = MovableBody(b_);
     if (!a || !b) return {};
     const VEQDynBodyState &ofA = a->GetState(), &ofB = b->GetState();
-    constexpr double noticeable = 1e-4;  // in radians; the points part by half its square in a step
-    // Neither of the turns below is more than three times as fast as the faster body.
-    const double fastest = std::max(ofA.angularVelocity.SquareNorm(), ofB.angularVelocity.SquareNorm());
-    if (bend == VEQTYV3Vector() && 9.0 * h * h * fastest < noticeable * noticeable) return {};
     // Who rolls on his round side looks the same however he turns against the other one.
     const auto getTurn = [&](const VEQDynPhysical& body, const VEQDynPhysical& other) {
         const VEQTYV3Vector& turn = body.GetState().angularVelocity;
@@ -302,14 +315,38 @@ VEQDynCollision::CommonTurn VEQDynCollision::FindCommonTurn(double h, const VEQT
     };
     const VEQTYV3Vector turnOfA = getTurn(*a, *b), turnOfB = getTurn(*b, *a), mean = 0.5 * (turnOfA + turnOfB),
                         difference = 0.5 * (turnOfA - turnOfB);
-    const bool turnTogether = mean.SquareNorm() > std::max(difference.SquareNorm(), std::pow(noticeable / h, 2));
+    const bool turnTogether = mean.SquareNorm() > std::max(difference.SquareNorm(), std::pow(noticeableTurn / h, 2));
     if (!turnTogether && bend == VEQTYV3Vector()) return {};
     const double turn = mean.Norm(), apart = difference.Norm();
     const double speed = 0.5 * (ofA.linearVelocity + ofB.linearVelocity).Norm(),
                  bending = speed > 0.0 ? bend.Norm() / speed : 0.0;  // radians a second
-    const double share = h * apart < noticeable ? 1.0 : std::max(1.0 - apart / std::max(turn, bending), 0.0);
-    if (h * share * turn < noticeable) return {{}, {}, share * bend};
-    return {share * mean, share * Cross(mean, ofB.linearVelocity - ofA.linearVelocity), share * bend};
+    const double share = h * apart < noticeableTurn ? 1.0 : std::max(1.0 - apart / std::max(turn, bending), 0.0);
+    if (h * share * turn < noticeableTurn) return {{}, {}, share * bend, share};
+    return {share * mean, share * Cross(mean, ofB.linearVelocity - ofA.linearVelocity), share * bend, share};
+}
+
+/// A ball on a turntable that went straight on in each step would leave its circle, and a top would lie down. With v the
+/// velocity of a body's centre, c that of the point where it touches, r its arm and ω its turn, the body's surface there
+/// gets faster by ω × (c − v) + ω' × r, where ω' comes of how it tumbles freely. How far the bodies are apart is not
+/// told by that.
+VEQTYV3Vector VEQDynCollision::MeasureRolling() const {
+    VEQTYV3Vector sum, between;
+    double reach = 0.0;
+    for (const VEQDynCollidable* collidable : {a_, b_}) {
+        const VEQDynPhysical* body = MovableBody(collidable);
+        if (!body) continue;
+        const double sign = collidable == a_ ? 1.0 : -1.0;
+        const VEQDynBodyState& state = body->GetState();
+        const VEQTYV3Vector &turn = state.angularVelocity, arm = meetingPoint_ - VEQTYV3Point(state.comPosition),
+                            tumbling = state.worldInverseInertia * Cross(body->ComputeSpin(), turn);
+        sum += sign * (Cross(turn, *travel_ - state.linearVelocity) + Cross(tumbling, arm));
+        between += sign * state.linearVelocity;
+        reach += turn.Norm() * arm.Norm();
+    }
+    const VEQDynPhysical* body = MovableBody(a_) ? MovableBody(a_) : MovableBody(b_);
+    // Corners take turns: that is no way on which the bodies roll.
+    if ((*travel_ - body->GetState().linearVelocity).Norm() > between.Norm() + reach) return {};
+    return sum - Dot(sum, contact_.normal) * contact_.normal;
 }
 
 double VEQDynCollision::ComputeReboundSpeed(double least) const {

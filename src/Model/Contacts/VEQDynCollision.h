@@ -118,15 +118,18 @@ public:
     /// Where the bodies push each other. Who arrives fast is found far inside the other one; this is where they have
     /// met on their way.
     const VEQTYV3Point& GetMeetingPoint() const { return meetingPoint_; }
-    /// How bodies go on that turn together, as on a turntable or in a hand. World axes.
+    /// How bodies go on that turn together, as on a turntable or in a hand, or roll on each other. World axes.
     struct CommonTurn {
         VEQTYV3Vector velocity;  // angular, that they share
         // Acceleration of A's point less that of B's: the bodies go straight on, but for those that joints lead along a
-        // bend
+        // bend. Where they touch goes on as well, and they turn meanwhile.
         VEQTYV3Vector byTurn, byBend;
+        double share = 0.0;  // 1: they turn as one, 0: each by itself
     };
     /// The bend is the acceleration of A's centre of mass less that of B's.
     CommonTurn FindCommonTurn(double h, const VEQTYV3Vector& bend = {}) const;
+    /// Bodies that touch at one point alone roll on each other, and it goes on: as fast as in the last step.
+    void NoteTravel(const VEQTYV3Vector& velocity) { travel_ = velocity; }
     /// Triangle that touched, when a detector of the host has named one.
     const VEQTYV3Point* GetTriangle() const { return extras_ && extras_->hasTriangle ? extras_->triangle : nullptr; }
     void SetTriangle(const VEQTYV3Point* vertices);
@@ -203,6 +206,8 @@ protected:
 
 private:
     double MeasureBend(double h) const;
+    CommonTurn TurnTogether(double h, const VEQTYV3Vector& bend) const;
+    VEQTYV3Vector MeasureRolling() const;
     bool OnlyTouches(double h, double gain, double depthAtRest) const;
     double SlowRebound(double speed, double h, const Pressure& pressure) const;
     OwnFriction ComputeOwnFriction(double delay) const;
@@ -221,6 +226,7 @@ private:
     VEQTYV3Vector friction1_;  // t1; t2 = t1 × n
     VEQTYV3Vector sliding_;
     VEQTYV3Point meetingPoint_;
+    std::optional<VEQTYV3Vector> travel_;  // velocity of the point itself, where bodies roll on each other
     double multipliers_[3] = {};
     VEQDynRef<VEQDynCollisionRule> rule_;  // keeps the law's rule alive
     std::unique_ptr<Extras> extras_;       // null: none

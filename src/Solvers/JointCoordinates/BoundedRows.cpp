@@ -179,7 +179,7 @@ BoundedImpulses::Touch BoundedRows::AddTurningTouch(VEQDynCollision& contact, bo
         const VEQTYV3Vector ofBody = tree->MeasureBend(body->link);
         bend += side == 0 ? ofBody : -ofBody;
     }
-    const auto [turn, byTurn, byBend] = contact.FindCommonTurn(h, bend);
+    const auto [turn, byTurn, byBend, share] = contact.FindCommonTurn(h, bend);
     BoundedImpulses::Touch touch = AddTouch(contact, goByMeanSpeed ? 0.5 * h * turn : VEQTYV3Vector());
     const VEQDynCollision::Directions directions = contact.GetDirections();
     for (int k = goByMeanSpeed ? 0 : 1; k < 3; ++k) {
