@@ -36,6 +36,8 @@ bool IsLoose(const VEQDynPhysical& body) {
 
 /// Half thicknesses that one may sink into another one before anybody sees it.
 constexpr double farToSee = 0.05;
+/// The same for whoever lies on one of his sides.
+constexpr double shallowOnSide = 0.02;
 
 /// Whether neither of two thrown ones has gone farther beside the other one than such a share of their thickness: rain
 /// falls together.
@@ -147,21 +149,61 @@ public:
     /// In implementation units.
     struct Overlap {
         VEQTYV3Vector normal;  // towards A
-        double depth;
-        double way;  // by which they have come nearer to each other there
+        double depth;          // more than the next step may find
+        double way;            // by which they have come nearer to each other there
     };
-    /// Where one is deeper in the other one in the end than the next step may find it, and has come in.
+    /// Where one is deeper in the other one in the end than the next step may find it.
     std::optional<Overlap> FindOverlap() {
         if (!(size_ > 0.0) || AreHarmless() || AreClearlyApart(1.0, 0.0) || !(MeasureDepth(1.0) > 0.0)) return {};
-        // Who lands on a side goes on to touch with all of it, although the blow leaves him turning a little: so piles
-        // stand on which boxes are dropped. Balls hand on a blow the better, the less deep they are.
-        constexpr double ofBall = 1e-5, ofSide = 0.02;
-        const bool isAnyBall = a_.GetShape()->GetKind() == eSphere || b_.GetShape()->GetKind() == eSphere;
-        const double kept = isAnyBall ? ofBall * size_ : std::max(GetSlack(), ofSide * thickness_);
         const VEQDynCDContact& last = found_[deepestThatPushes_];
-        const double depth = ToImplDistance(factory_, last.depth - kept), way = MeasureParting(last, 1.0, 0.0);
-        if (!(depth > 0.0 && depth < way)) return {};
-        return Overlap{last.normal, depth, way};
+        const double depth = ToImplDistance(factory_, last.depth - GetKept());
+        if (!(depth > 0.0)) return {};
+        return Overlap{last.normal, depth, MeasureParting(last, 1.0, 0.0)};
+    }
+
+    /// So deep they may stay. Who lands on a side goes on to touch with all of it, although the blow leaves him turning
+    /// a little: so piles stand on which boxes are dropped. Balls hand on a blow the better, the less deep they are.
+    double GetKept() const {
+        constexpr double ofBall = 1e-5;
+        const bool isAnyBall = a_.GetShape()->GetKind() == eSphere || b_.GetShape()->GetKind() == eSphere;
+        return isAnyBall ? ofBall * size_ : std::max(GetSlack(), shallowOnSide * thickness_);
+    }
+
+    /// Where the two are nearest to each other at some time: from B towards A. Zero where they are not that near.
+    struct Side {
+        VEQTYV3Vector normal;
+        double depth = 0.0;
+    };
+    Side FindSide(double time, double reach) {
+        const VEQDynNarrowPhase::Operand a = Place(a_, wayOfA_, time), b = Place(b_, wayOfB_, time);
+        found_.clear();
+        narrowPhase_.ComputePair(a, b, &found_);
+        if (!found_.empty()) return {FindDeepest().normal, FindDeepest().depth};
+        const VEQDynNarrowPhase::Gap gap = narrowPhase_.MeasureGap(a, b, reach);
+        return gap.distance < reach ? Side{gap.normal, -gap.distance} : Side{};
+    }
+
+    /// All places where they are in each other on that side, or nearly, as if they had come so much nearer: to turn out
+    /// of one must not lead into the next one.
+    template <class Visit>
+    void VisitPlaces(const VEQTYV3Vector& normal, double nearer, const Visit& visit) {
+        constexpr double sameSide = 0.7;  // cosine
+        VEQDynNarrowPhase::Operand a = Place(a_, wayOfA_, 1.0);
+        const VEQDynNarrowPhase::Operand b = Place(b_, wayOfB_, 1.0);
+        const auto counts = [&](const VEQDynCDContact& contact) {
+            return Dot(contact.normal, normal) > sameSide && Pushes(contact);
+        };
+        for (const double way : {nearer, 0.0}) {  // so much nearer, it may be through a thin thing
+            found_.clear();
+            a.placement = {a.placement.GetVector() - way * normal, a.placement.GetMatrix()};
+            narrowPhase_.ComputePair(a, b, &found_);
+            a.placement = {a.placement.GetVector() + way * normal, a.placement.GetMatrix()};
+            std::erase_if(found_, [&](const VEQDynCDContact& contact) { return !counts(contact); });
+            if (found_.empty()) continue;
+            for (VEQDynCDContact& contact : found_)
+                visit(contact, contact.depth - way * Dot(contact.normal, normal));
+            return;
+        }
     }
 
 private:
@@ -557,21 +599,47 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
     for (const auto& contact : detector_.collisions_) {
         const VEQDynContactData& found = contact->GetContactInfo();
         const std::pair<int, int> pair(std::minmax(found.indexA, found.indexB));  // hosts tell them in any order
-        if (!touching_.empty() && touching_.back() == pair) continue;
-        touching_.push_back(pair);
+        if (!touching_.empty() && touching_.back().pair == pair) continue;
+        touching_.push_back({pair, found.indexA == pair.first ? found.normal : -found.normal});
         if (contact->GetCollidableA()->IsActive() && contact->GetCollidableB()->IsActive())
             arePressed_[pair.first] = arePressed_[pair.second] = true;
     }
-    if (!std::ranges::is_sorted(touching_)) std::ranges::sort(touching_);
+    if (!std::ranges::is_sorted(touching_, {}, &Touching::pair)) std::ranges::sort(touching_, {}, &Touching::pair);
 }
 
 bool VEQDynCollisionDetection::Meetings::HaveTouched(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
-    return std::ranges::binary_search(touching_, std::pair<int, int>(std::minmax(a.detectorIndex, b.detectorIndex)));
+    return std::ranges::binary_search(touching_, std::pair<int, int>(std::minmax(a.detectorIndex, b.detectorIndex)), {},
+                                      &Touching::pair);
+}
+
+/// Whether two that have touched are hardly deeper in each other now: that is soon known of what rolls or slides.
+bool VEQDynCollisionDetection::Meetings::HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const {
+    const std::pair<int, int> pair(std::minmax(a.detectorIndex, b.detectorIndex));
+    const auto touching = std::ranges::lower_bound(touching_, pair, {}, &Touching::pair);
+    if (touching == touching_.end() || touching->pair != pair) return false;
+    TYVDynFactory& factory = detector_.solver_.GetFactory();
+    const auto place = [&](const VEQDynCollidable& one) {
+        return VEQDynNarrowPhase::Operand{one.GetShape(), FromImplTransformation(factory, one.GetTransformationRef())};
+    };
+    const VEQTYV3Vector normal = a.detectorIndex == pair.first ? touching->normal : -touching->normal;
+    return -MeasureGapAlong(normal, place(a), place(b)) <=
+           shallowOnSide * FromImplDistance(factory, a.GetHalfThickness());
 }
 
 /// Who stopped there would have others press on into him: he rather sinks in a little.
 bool VEQDynCollisionDetection::Meetings::IsPressed(const VEQDynPhysical& body) const {
     return body.detectorIndex >= 0 && arePressed_[body.detectorIndex];
+}
+
+/// Whether others that move have touched the body on the side to which it would go.
+bool VEQDynCollisionDetection::Meetings::HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const {
+    constexpr double ahead = 0.5;  // cosine
+    return std::ranges::any_of(detector_.collisions_, [&](const auto& contact) {
+        const bool isA = contact->GetCollidableA() == &body, isB = contact->GetCollidableB() == &body;
+        const VEQDynCollidable* other = isA ? contact->GetCollidableB() : contact->GetCollidableA();
+        return (isA || isB) && other->IsActive() &&
+               (isA ? -1.0 : 1.0) * Dot(contact->GetContactInfo().normal, way) > ahead;
+    });
 }
 
 void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
@@ -622,7 +690,7 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
 /// have gone on, which is no loss: only across it do they go back to where they have met.
 void VEQDynCollisionDetection::Meetings::GetApart(int a, int b) {
     const auto overlap = Meet(a, b).FindOverlap();
-    if (!overlap) return;
+    if (!overlap || overlap->depth >= overlap->way) return;
     const double since = overlap->depth / overlap->way;  // as a share of the way, when they met
     Traveller* const both[] = {&travellers_[a], &travellers_[b]};
     double ways[2], sum = 0.0;
@@ -643,4 +711,77 @@ void VEQDynCollisionDetection::Meetings::GetApart(int a, int b) {
             if (other != moved && other != partner && MayStop(other)) slow_.emplace_back(other, moved);
         });
     }
+}
+
+const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::span<VEQDynPhysical* const> moved) {
+    sunk_.clear();
+    sunkPairs_.clear();
+    thrown_.clear();
+    std::ranges::copy_if(moved, std::back_inserter(thrown_), [](const auto* body) {
+        return body->IsActive() && body->GetInertia() && IsLedByJoints(*body);
+    });
+    const auto isFast = [](const VEQDynPhysical* body) { return MeasureLastWay(*body) > farToSee; };
+    if (std::ranges::none_of(thrown_, isFast)) return sunk_;
+    FindTouching();
+    Begin(true, true);
+    for (VEQDynPhysical* body : thrown_)
+        LookBack(*body, false, false);
+    FindNeighbours();
+    double deepest = 0.0;
+    std::erase_if(neighbours_, [&](const std::pair<int, int>& pair) {
+        const auto& [a, b] = pair;
+        // Whoever can move is knocked away by the next step, or carries on what lies on him.
+        if (!travellers_[b].collidable->IsFixed()) return true;
+        const double come = NoteSunk(a, b);
+        deepest = std::max(deepest, come);
+        return come > 0.0;
+    });
+    if (deepest == 0.0) return sunk_;
+    // What gets one limb out must not lead the next one in.
+    for (const auto& [a, b] : neighbours_) {
+        if (MeetAtJoint(a, b)) continue;
+        Encounter encounter = Meet(a, b);
+        const auto [normal, depth] = encounter.FindSide(1.0, FromImplDistance(detector_.solver_.GetFactory(), deepest));
+        if (normal != VEQTYV3Vector())
+            sunkPairs_.push_back({a, b, normal, deepest, std::max(depth, encounter.GetKept())});
+    }
+    for (std::size_t i = 0; i < sunkPairs_.size(); ++i)
+        MeasurePlaces(i, sunk_);
+    return sunk_;
+}
+
+/// There parts are often drawn into each other.
+bool VEQDynCollisionDetection::Meetings::MeetAtJoint(int a, int b) const {
+    return PairJoints(*travellers_[a].collidable->AsPhysical(), *travellers_[b].collidable->AsPhysical()).MeetAtJoint();
+}
+
+/// Notes a pair where a body has got in, and tells how deep. Who has been in the other one before may stay so.
+double VEQDynCollisionDetection::Meetings::NoteSunk(int a, int b) {
+    VEQDynPhysical& body = *travellers_[a].collidable->AsPhysical();
+    VEQDynCollidable& other = *travellers_[b].collidable;
+    if (HaveStayedBeside(body, *other.AsPhysical(), farToSee) || HaveStayedOutside(body, other)) return 0.0;
+    Encounter encounter = Meet(a, b);
+    const auto overlap = encounter.FindOverlap();
+    if (!overlap || MeetAtJoint(a, b)) return 0.0;
+    TYVDynFactory& factory = detector_.solver_.GetFactory();
+    double kept = encounter.GetKept();
+    const double depth = FromImplDistance(factory, overlap->depth) + kept;
+    if (HaveTouched(body, other)) kept = std::max(kept, encounter.FindSide(0.0, kept).depth);
+    const bool staysIn = IsPressed(body) && !MayHavePassed(body) && HasOthersBehind(body, overlap->normal);
+    if (!(depth > kept) || staysIn) return 0.0;
+    const double come = ToImplDistance(factory, depth - kept);
+    sunkPairs_.push_back({a, b, overlap->normal, come, kept});
+    return come;
+}
+
+void VEQDynCollisionDetection::Meetings::MeasurePlaces(int pair, std::vector<SunkPlace>& places) {
+    const auto& [a, b, normal, nearer, kept] = sunkPairs_[pair];
+    TYVDynFactory& factory = detector_.solver_.GetFactory();
+    travellers_[a].way.reset();
+    VEQDynPhysical* const body = travellers_[a].collidable->AsPhysical();
+    Meet(a, b).VisitPlaces(
+        normal, FromImplDistance(factory, nearer), [&](const VEQDynCDContact& contact, double depth) {
+            places.push_back({pair, body, ToImplDistanceVector(factory, contact.point), contact.normal,
+                              ToImplDistance(factory, depth - kept), ToImplDistance(factory, kept)});
+        });
 }

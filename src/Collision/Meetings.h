@@ -7,6 +7,7 @@
 #include "Collision/BodyWay.h"
 #include "Collision/VEQDynCDContact.h"
 #include "Collision/VEQDynCollisionDetection.h"
+#include "Model/LastWay.h"
 
 /// Looks back on the ways that bodies have gone in a step: contacts are only found where they touch when it begins.
 class VEQDynCollisionDetection::Meetings {
@@ -16,6 +17,8 @@ public:
     /// See `FindMeeting` and `StopThrown` of the detector.
     double FindFirst(const FarGone& bodies, bool areSteady);
     void StopThrown(std::span<VEQDynPhysical* const> moved);
+    const std::vector<SunkPlace>& FindSunk(std::span<VEQDynPhysical* const> moved);
+    void MeasurePlaces(int pair, std::vector<SunkPlace>& places);
 
 private:
     class Encounter;
@@ -37,6 +40,18 @@ private:
         double ends[2];  // of their ways, as far as these were known
     };
 
+    struct Touching {
+        std::pair<int, int> pair;  // of collidables
+        VEQTYV3Vector normal;      // of one of their contacts, towards the first one
+    };
+    /// Of a traveller whom joints hold, and one that does not move. In implementation units.
+    struct SunkPair {
+        int a, b;
+        VEQTYV3Vector normal;  // towards A
+        double nearer;         // so far away they may have to look out for each other
+        double kept;           // so deep they may stay; in the host's units
+    };
+
     void Begin(bool areThrown, bool areSteady);
     void LookBack(VEQDynPhysical& body, bool isStray, bool isDriven);
     void LookBack(std::span<VEQDynPhysical* const> fast);
@@ -48,10 +63,14 @@ private:
     void Expect(int a, int b);
     void FindTouching();
     bool IsPressed(const VEQDynPhysical& body) const;
+    bool HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const;
     bool HaveTouched(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
+    bool HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const;
     void StopAt(double time, int traveller, int met);
     void PutBack(Traveller& one);
     void GetApart(int a, int b);
+    double NoteSunk(int a, int b);
+    bool MeetAtJoint(int a, int b) const;
     /// Whether he looks back, and nobody has stopped him yet.
     bool MayStop(int traveller) const { return travellers_[traveller].looksBack && travellers_[traveller].met < 0; }
 
@@ -65,11 +84,13 @@ private:
     int axis_ = 0;
     double longest_ = 0.0;                         // of them, along it
     std::vector<std::pair<int, int>> neighbours_;  // travellers whose ways may cross
-    std::vector<std::pair<int, int>> touching_;    // collidables, in order
+    std::vector<Touching> touching_;               // in order
     std::vector<char> arePressed_;                 // likewise: others that move touch them
     std::vector<Meeting> expected_;                // a heap: the first one is on top
     std::vector<int> stopped_;                     // travellers, one after the other
     std::vector<std::pair<int, int>> slow_;        // travellers who may be in each other, but not through
     std::vector<VEQDynPhysical*> thrown_;
+    std::vector<SunkPair> sunkPairs_;
+    std::vector<SunkPlace> sunk_;
     std::vector<VEQDynCDContact> found_;
 };

@@ -452,6 +452,14 @@ void VEQDynCollisionDetection::StopThrown(std::span<VEQDynPhysical* const> moved
     meetings_->StopThrown(moved);
 }
 
+const std::vector<SunkPlace>& VEQDynCollisionDetection::FindSunk(std::span<VEQDynPhysical* const> moved) {
+    return meetings_->FindSunk(moved);
+}
+
+void VEQDynCollisionDetection::MeasureSunk(int pair, std::vector<SunkPlace>& places) {
+    meetings_->MeasurePlaces(pair, places);
+}
+
 /// Changes nothing but the pair, what is kept of it, and the worker.
 void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker& worker) {
     const bool atRest = !areWatched_[pair.i] && !areWatched_[pair.j];

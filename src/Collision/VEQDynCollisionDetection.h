@@ -18,6 +18,7 @@
 class VEQDynNarrowPhase;
 class VEQDynPhysical;
 struct FarGone;
+struct SunkPlace;
 
 /// Finds the contacts of a model: candidate pairs by the broad phase, their contacts by the narrow phase, and for each
 /// contact a response of the kind that the pair's collision model asks for.
@@ -75,6 +76,11 @@ public:
     /// Once that step holds: loose bodies may have gone on into others, or passed them without ever touching them. Puts
     /// them back to where they have met; the next step begins with the blow.
     void StopThrown(std::span<VEQDynPhysical* const> moved);
+    /// The same for bodies that joints hold: finds out where these have to get out of others. Holds until the next
+    /// call.
+    const std::vector<SunkPlace>& FindSunk(std::span<VEQDynPhysical* const> moved);
+    /// Measures the places of one of these pairs anew, once the bodies have moved.
+    void MeasureSunk(int pair, std::vector<SunkPlace>& places);
 
     /// Adds a contact that somebody else has found to those of the last pass.
     void AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,

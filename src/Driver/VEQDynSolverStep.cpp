@@ -379,6 +379,10 @@ void VEQDynSolver::Accept(TakenStep step) {
     if (DetectsCollisions()) {
         const Stopwatch watch(times_, &Times::collision);
         detector_.StopThrown(motionSolver_->GetAwake());
+        if (!MeetsContacts()) {
+            motionSolver_->GetApart(detector_.FindSunk(motionSolver_->GetAwake()),
+                                    [this](int pair, auto& places) { detector_.MeasureSunk(pair, places); });
+        }
     }
     ResetSpecialModeVelocities();
 }

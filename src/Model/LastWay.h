@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "Support/VEQTYV3Vector.h"
@@ -28,3 +29,15 @@ struct FarGone {
 
     bool IsEmpty() const { return byLoads.empty() && bySpeed.empty(); }
 };
+
+/// Where a body that joints hold has got into somebody in the step.
+struct SunkPlace {
+    int pair;  // the two, among all that have got into each other
+    VEQDynPhysical* body;
+    VEQTYV3Point point;
+    VEQTYV3Vector out;  // unit direction
+    double way;         // to where they touch; negative: they have got farther out
+    double kept;        // as deep they are there, or the next step would not find the contact
+};
+/// Finds the places of a pair again, where its bodies stand now.
+using LookAgain = std::function<void(int pair, std::vector<SunkPlace>& places)>;

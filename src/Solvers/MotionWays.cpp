@@ -393,3 +393,17 @@ void VEQDynMotionSolverImp::TakeBackStep() {
         solver_.GetEventManager().TakeBackLimitEvents(upper, nbKeptEvents_[upper]);
     ForgetContacts();
 }
+
+void VEQDynMotionSolverImp::GetApart(const std::vector<SunkPlace>& places, const LookAgain& lookAgain) {
+    if (places.empty()) return;
+    std::vector<SunkPlace> ofIslands = places;
+    const auto getIsland = [](const SunkPlace& place) { return place.body->GetMotionNotes().islandIndex; };
+    std::ranges::stable_sort(ofIslands, {}, getIsland);
+    for (auto first = ofIslands.begin(); first != ofIslands.end();) {
+        const auto end = std::ranges::upper_bound(first, ofIslands.end(), getIsland(*first), {}, getIsland);
+        const auto isIn = [](const SunkPlace& place) { return place.way > 0.0; };
+        if (getIsland(*first) >= 0 && std::any_of(first, end, isIn))
+            simulator_->GetApart(*islands_[getIsland(*first)], {first, end}, lookAgain, step_);
+        first = end;
+    }
+}

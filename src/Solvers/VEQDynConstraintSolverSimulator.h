@@ -2,6 +2,9 @@
 
 #include <functional>
 #include <memory>
+#include <span>
+
+#include "Model/LastWay.h"
 
 struct MotionSettings;
 class VEQDynMSSimuIsland;
@@ -17,6 +20,8 @@ public:
 
     /// One step. False: some of its bodies could not be moved.
     virtual bool Advance(VEQDynMSSimuIsland& island, double step) = 0;
+    /// Once a step of this length holds: takes bodies that joints hold out of those into whom it has taken them.
+    virtual void GetApart(VEQDynMSSimuIsland&, std::span<const SunkPlace>, const LookAgain&, double) {}
     /// Whether that may call the host's code, which serves one thread at a time.
     virtual bool AsksHost(const VEQDynMSSimuIsland& island) const;
 

@@ -24,6 +24,10 @@ public:
     VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator, const MotionOwner& solver);
 
     bool Advance(VEQDynMSSimuIsland& island, double step) override;
+    void GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPlace> places, const LookAgain& lookAgain,
+                  double step) override {
+        mechanisms_.GetApart(island, places, lookAgain, step);
+    }
     /// Knows the last island that had joints.
     const MechanismSimulator& GetMechanisms() const { return mechanisms_; }
 

@@ -58,6 +58,20 @@ bool TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     return AdvanceInBalance(island, step);
 }
 
+/// The default mode takes them back, if it knows what holds them.
+void TreeSimulator::GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPlace> places, const LookAgain& lookAgain,
+                             double step) {
+    GatherTrees(island);
+    if (!trees_.empty() && choice_.ChooseAfter(StepTaker::eFreeMotion, island, trees_) != StepTaker::eImpulses) return;
+    for (VEQDynRRTree* tree : trees_)
+        tree->CatchUp();
+    loose_.GetApart(island, places, lookAgain, step);
+    for (VEQDynRRTree* tree : trees_) {
+        tree->ReadBodies(false);
+        tree->Place(tree->GetState());
+    }
+}
+
 /// What cannot be followed at a reasonable price, as a slack chain that whips about, is back where it was then, and
 /// takes the step the ordinary way.
 bool TreeSimulator::FollowTrees(VEQDynMSSimuIsland& island, double step) {

@@ -18,6 +18,8 @@ public:
     TreeSimulator(VEQMemAllocator& allocator, MotionOwner& solver);
 
     bool Advance(VEQDynMSSimuIsland& island, double step) override;
+    void GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPlace> places, const LookAgain& lookAgain,
+                  double step) override;
     bool AsksHost(const VEQDynMSSimuIsland& island) const override;
     /// The same for a mechanism that belongs to no island, because it only bends.
     bool Advance(VEQDynRRTree& tree, double step);

@@ -43,9 +43,6 @@ bool JointedBodies::IsKeyframe(const Link& link) {
 
 void JointedBodies::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
-    const VEQDynWorld* world = bodies.empty() ? nullptr : bodies[0]->GetWorld();
-    metre_ = world ? world->GetMetre() : 1.0;
-    slightWay_ = closed * std::min(metre_, 1.0);  // or radians
     FindMechanisms(island);
     bodies_.clear();
     bodies_.resize(bodies.size());
@@ -56,9 +53,26 @@ void JointedBodies::GatherBodies(VEQDynMSSimuIsland& island, double h) {
     changes_.resize(width * bodies_.size());
 }
 
-/// Finds out which bodies joints tie together. Those of a mechanism get neighbouring places.
+void JointedBodies::GatherMoved(const VEQDynMSSimuIsland& island) {
+    FindMechanisms(island);
+    bodies_.clear();
+    bodies_.resize(island.GetBodies().size());
+    for (VEQDynPhysical* body : island.GetBodies()) {
+        Body& b = bodies_[body->solverIndex];
+        b.body = body;
+        b.velocity = body->GetVelocity();
+        b.MeasureInertia();
+    }
+    changes_.assign(width * bodies_.size(), 0.0);
+}
+
+/// Finds out which bodies joints tie together, and how long a metre is for them. Those of a mechanism get neighbouring
+/// places.
 void JointedBodies::FindMechanisms(const VEQDynMSSimuIsland& island) {
     const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
+    const VEQDynWorld* world = bodies.empty() ? nullptr : bodies[0]->GetWorld();
+    metre_ = world ? world->GetMetre() : 1.0;
+    slightWay_ = closed * std::min(metre_, 1.0);  // or radians
     const int nbBodies = bodies.size();
     for (int i = 0; i < nbBodies; ++i)
         bodies[i]->solverIndex = i;

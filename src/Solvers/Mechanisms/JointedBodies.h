@@ -133,6 +133,8 @@ protected:
 
     /// They begin their step.
     void GatherBodies(VEQDynMSSimuIsland& island, double h);
+    /// The same once it is over.
+    void GatherMoved(const VEQDynMSSimuIsland& island);
     void FindLinks(VEQDynMSSimuIsland& island);
     /// Whether only springs hold the bodies, and go on as they have swung.
     bool AreSwinging() const;

@@ -38,6 +38,9 @@ public:
     /// Turns each of them as a whole, which no joint feels.
     void KeepMomenta(const JointedBodies& jointed) const;
 
+    /// Twice the energy that bodies had a while ago, with that of their weight: there the speeds belong.
+    static double SumEnergies(std::span<const MechanismBody> bodies, double lag);
+
 private:
     struct Kept {
         double energy = NAN;     // twice that after the step, with that of its weight; NaN: not known
@@ -45,7 +48,6 @@ private:
     };
     static bool TakeOutCouples(const JointedBodies& jointed, const Mechanism& mechanism, const Values& impulses,
                                Momentum& momentum);
-    static double SumEnergies(std::span<const MechanismBody> bodies, double lag);
     static bool IsHit(const JointedBodies& jointed, const Mechanism& mechanism);
 
     std::vector<Kept> ofMechanisms_;

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <span>
+
+#include "Model/LastWay.h"
 #include "Solvers/Mechanisms/MechanismReactions.h"
 
 /// Moves the bodies of an island with joints by one step.
@@ -33,6 +36,8 @@ public:
     void Begin(VEQDynMSSimuIsland& island, double h, double timeLeft, const MotionSettings::Exactness& wanted);
     /// Takes it.
     void Advance(VEQDynMSSimuIsland& island, double h);
+    /// Once it holds: takes bodies out of others, back to where they have met, as fast as they are. Their joints hold.
+    void GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPlace> places, const LookAgain& lookAgain, double h);
     /// Tells in what parts it should go, or should have gone, where nothing but weight drives the bodies.
     void TellFreeSwing(EnergyBalance& balance, double h, bool isOver) const;
     /// In how many parts the step should have been taken, as far as that depends on loads.
@@ -64,6 +69,13 @@ private:
     double CountPartsByWhirl(double h) const;
     double MeasureSwing(double h) const;
 
+    class SunkPlaces;
+    void GoBackInTime(SunkPlaces& places, double h);
+    void GoOut(SunkPlaces& places, double h);
+    void BeginAnew();
+    void FollowPlaces(const Values& formerSpeeds, double h);
+
+    Impulses pushesOut_;        // of the places where bodies have got into others
     Values slips_;              // of all rows: what the way changes of what they drive, as foreseen
     bool isWhole_ = true;       // the way has not been gone in parts
     bool isOfLoop_ = false;     // only joints hold the bodies on it, and some close loops
