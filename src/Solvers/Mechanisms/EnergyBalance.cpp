@@ -195,8 +195,9 @@ void EnergyBalance::NoteFreeSwing(double h, double longestPart, bool hasLoops) {
     areLoops_ = hasLoops;
     const double nbFormer = formerPart_ > 0.0 ? std::round(h / formerPart_) : 1.0, need = h / longestPart,
                  nbWanted = std::exp2(std::ceil(std::log2(std::max(need, 1.0))));
+    if (!(nbWanted < nbFormer)) return AskForParts(nbWanted);
     const bool isFar = KeepsSum() ? nbFormer > far * need && CanLengthen(h / nbWanted, h) : nbFormer > far * nbWanted;
-    AskForParts(nbWanted < nbFormer && !isFar ? nbFormer : nbWanted);
+    AskForParts(isFar ? nbWanted : nbFormer);
 }
 
 /// Without the springs whose energy is known and tells all that they do. Their loads have been summed up for how the

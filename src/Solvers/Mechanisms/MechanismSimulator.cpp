@@ -401,6 +401,8 @@ double MechanismSimulator::MeasureSwing(double h) const {
             const int index = side == 0 ? link.a : link.b;
             if (index < 0) continue;
             const VEQDynTwist velocity = bodies_[index].body->GetVelocity();
+            if (h * h * velocity.angular.SquareNorm() <= widest * widest)
+                continue;  // no way turns faster than its body
             const VEQTYV3Vector swing = Cross(velocity.angular, GetArm(link, side, false));
             const double speed = std::max(velocity.linear.Norm(), swing.Norm());
             if (speed > 0.0) widest = std::max(widest, h * Cross(velocity.angular, swing).Norm() / speed);
