@@ -88,6 +88,10 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
     SetOut();
     constexpr double shortest = 1.0 / 256;  // share of the step
     constexpr double easy = 0.1;            // of the parts that a way wants: the next one may be twice as long
+    // Loops that can hardly move, as a net between posts, would want a thousand: who has not got through by then goes
+    // the rest at once.
+    constexpr int mostGlides = 64;
+    int nbGlides = 0;
     // Springs push throughout the step as it is, and what is open closes on its way.
     const bool hasGap = MeasureGap() > closed, areClosed = !HasSoftRows() && !hasGap;
     isOfLoop_ = areClosed && tree_->HasLoops() && touching_.empty();
@@ -96,7 +100,7 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
     bool isDriven = !hasGap && IsDriven();
     double former = HUGE_VAL;  // parts that the way has wanted from here before it was divided
     for (double left = h, part = h;;) {
-        mayDivide_ = isWhole_ ? areClosed : isOfLoop_ && part > shortest * h;
+        mayDivide_ = isWhole_ ? areClosed : isOfLoop_ && nbGlides < mostGlides && part > shortest * h;
         const bool areHeld = isDriven ? GlideDriven(island, h) : Glide(part, MayEndEarly());
         double wanted = isWhole_ || isOfLoop_ ? CountParts(areHeld, part) : 1.0;
         // The motors of a linkage push otherwise in each part: where nothing touches it, all of the step is taken in
@@ -116,7 +120,7 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
             if (isOfLoop_ && wanted < easy) part = std::min(2.0 * part, left);
             former = HUGE_VAL;
         }
-        part = left / std::round(left / part);
+        part = isOfLoop_ && ++nbGlides >= mostGlides ? left : left / std::round(left / part);
         BeginPart(part);
     }
 }
