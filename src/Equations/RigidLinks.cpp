@@ -154,7 +154,6 @@ void RigidLinks::Exchange(State& state) {
     std::ranges::swap_ranges(state_.placements, state.placements);
 }
 
-/// Rows in fours, as they are read.
 void RigidLinks::WriteTo(LinkTree& tree) const {
     DoFast([&] {
         for (std::size_t i = 0; i < links_.size(); ++i) {
@@ -168,25 +167,12 @@ void RigidLinks::WriteTo(LinkTree& tree) const {
             const double m = links_[i].mass;
             const auto& [center, aboutCenter] = state_.masses[i];
             const WideVector moment = m * center;
-            const double x = moment[0], y = moment[1], z = moment[2], square = Dot(moment, center);
+            const double square = Dot(moment, center);
             WideVector inertia[3];  // about the point of reference; it is symmetric
             for (int k = 0; k < 3; ++k)
                 inertia[k] = aboutCenter.columns[k] - center[k] * moment;
-            const double xx = inertia[0][0] + square, yy = inertia[1][1] + square, zz = inertia[2][2] + square,
-                         xy = inertia[1][0], xz = inertia[2][0], yz = inertia[2][1];
-            Four* rows = tree.GetInertiaFours(link);
-            rows[0] = Four{m};
-            rows[1] = Four{z, -y};
-            rows[2] = Four{0.0, m, 0.0, -z};
-            rows[3] = Four{0.0, x};
-            rows[4] = Four{0.0, 0.0, m, y};
-            rows[5] = Four{-x};
-            rows[6] = Four{0.0, -z, y, xx};
-            rows[7] = Four{xy, xz};
-            rows[8] = Four{z, 0.0, -x, xy};
-            rows[9] = Four{yy, yz};
-            rows[10] = Four{-y, x, 0.0, xz};
-            rows[11] = Four{yz, zz};
+            tree.SetInertia(link, {m, moment[0], moment[1], moment[2], inertia[0][0] + square, inertia[1][1] + square,
+                                   inertia[2][2] + square, inertia[1][0], inertia[2][0], inertia[2][1]});
         }
     });
 }

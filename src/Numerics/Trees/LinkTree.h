@@ -57,11 +57,33 @@ public:
 
     /// Square matrix, that of the link alone before it is factorised.
     double* GetInertia(const Link& link) { return ToNumbers(GetInertiaRows(link)); }
-    Four* GetInertiaFours(const Link& link) { return GetInertiaRows(link); }
     /// The same before it is written anew: zero, so that nothing of another state stays.
     double* ResetInertia(const Link& link) {
         std::fill_n(GetInertiaRows(link), CountFours(link) * link.nbValues, Four{});
         return GetInertia(link);
+    }
+    /// Mass, first moment, and moments and products of inertia of a rigid body, about the point that everything is
+    /// written about.
+    struct RigidInertia {
+        double mass, x, y, z;
+        double xx, yy, zz, xy, xz, yz;
+    };
+    /// Writes what a link's body resists as a whole. In fours, as it is read.
+    [[gnu::always_inline]] void SetInertia(const Link& link, const RigidInertia& inertia) {
+        const auto& [m, x, y, z, xx, yy, zz, xy, xz, yz] = inertia;
+        const int n = CountFours(link);
+        Four* row = GetInertiaRows(link);
+        const auto write = [&](const Four& first, const Four& last) __attribute__((always_inline)) {
+            row[0] = first;
+            row[1] = last;
+            row += n;
+        };
+        write(Four{m}, Four{z, -y});
+        write(Four{0.0, m, 0.0, -z}, Four{0.0, x});
+        write(Four{0.0, 0.0, m, y}, Four{-x});
+        write(Four{0.0, -z, y, xx}, Four{xy, xz});
+        write(Four{z, 0.0, -x, xy}, Four{yy, yz});
+        write(Four{-y, x, 0.0, xz}, Four{yz, zz});
     }
     /// Velocity at a rate of one.
     double* GetMotion(const Link& link, int i) { return ToNumbers(GetMotionFours(link, i)); }

@@ -251,21 +251,10 @@ double TreeDynamics::WriteInertias() {
     if (IsInertiaIgnored()) IgnoreInertias();
     for (std::size_t i = 0; i < inertias_.size(); ++i) {
         const auto& [m, moment, inertia] = inertias_[i];
-        const auto& [x, y, z] = moment;
         const LinkTree::Link& link = tree_.GetLink(i);
-        double* values = tree_.ResetInertia(link);
-        // In fours, as it is read.
-        auto write = [&, row = 0](const Four& first, const Four& last) mutable {
-            auto* fours = reinterpret_cast<Four*>(values + link.GetStride() * row++);
-            fours[0] = first;
-            fours[1] = last;
-        };
-        write(Four{m}, Four{z, -y});
-        write(Four{0.0, m, 0.0, -z}, Four{0.0, x});
-        write(Four{0.0, 0.0, m, y}, Four{-x});
-        write(Four{0.0, -z, y, inertia(0, 0)}, Four{inertia(0, 1), inertia(0, 2)});
-        write(Four{z, 0.0, -x, inertia(1, 0)}, Four{inertia(1, 1), inertia(1, 2)});
-        write(Four{-y, x, 0.0, inertia(2, 0)}, Four{inertia(2, 1), inertia(2, 2)});
+        tree_.ResetInertia(link);
+        tree_.SetInertia(link, {m, moment.x, moment.y, moment.z, inertia(0, 0), inertia(1, 1), inertia(2, 2),
+                                inertia(0, 1), inertia(0, 2), inertia(1, 2)});
         mass += m;
     }
     for (const FlexibleLink& flexible : flexibleLinks_)
