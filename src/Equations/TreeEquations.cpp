@@ -213,13 +213,12 @@ bool TreeEquations::IsUpToDate() const {
         const TreeParts::Link& part = parts_.links[i];
         const bool isFixed = part.body->IsFixed() && !part.isPart;
         if (isFixed != links_[i].isFixed) return false;
-        // The ground may have moved, and sources may be others that say the same.
-        if (part.parent == TreeParts::ground || !(GetSource(part) == sources_[i])) {
-            const VEQTYVTransformation frame = GetFrameOnBody(part);
-            if (!(frame == links_[i].frame) || !(GetFrameOnParent(part) == links_[i].frameOnParent) ||
-                !GetMassInFrame(part, frame).IsThatOf(links_[i].inertia))
-                return false;
-        }
+        const bool isSame = GetSource(part) == sources_[i];  // others may say the same
+        if (!isSame && (!(GetFrameOnBody(part) == links_[i].frame) ||
+                        !GetMassInFrame(part, links_[i].frame).IsThatOf(links_[i].inertia)))
+            return false;
+        const bool mayBeElsewhere = !isSame || part.parent == TreeParts::ground;  // which moves by itself
+        if (mayBeElsewhere && !(GetFrameOnParent(part) == links_[i].frameOnParent)) return false;
         const std::shared_ptr<const FlexibleBody>& flexible = links_[i].flexible;
         if (flexible ? !flexible->IsUpToDate(*part.body) : !part.isPart && FlexibleBody::IsFlexible(*part.body))
             return false;

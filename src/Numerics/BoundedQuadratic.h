@@ -27,6 +27,11 @@ public:
 
     /// Forgets the matrix of the problems before. Else the next one has the same.
     void Begin() { factorized_.clear(); }
+    /// Takes over that of another one, as it has been factorised there.
+    void BeginAs(const BoundedQuadratic& other) {
+        factorized_ = other.factorized_;
+        factor_ = other.factor_;
+    }
     /// At first x tells which unknowns are at a bound. False: there is no end, because A is not positive definite.
     bool Solve(const Problem& problem, double* x);
 

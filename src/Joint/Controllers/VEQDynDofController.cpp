@@ -221,7 +221,7 @@ double VEQDynDofMotorController::ChooseSpeed(const VEQDynConstraintRow& drive, d
 
 void VEQDynDofMotorController::BeginStep() {
     VEQDynDofController::BeginStep();
-    if (GetSolver() && HasDof()) motor_.BeginStep(*GetSolver(), GetValues().value);
+    if (GetSolver() && HasDof()) motor_.BeginStep(*GetSolver(), AsksForValue() ? GetValues().value : 0.0);
     wasAtMaximum_ = std::exchange(isAtMaximum_, false);
 }
 

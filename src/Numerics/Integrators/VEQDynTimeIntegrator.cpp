@@ -30,6 +30,9 @@ double GetFarthestTurn(TYVDynIntegratorType type) {
 /// is rather too slow.
 constexpr double fastest = 1.0;
 
+/// Of a change of speed, for who looks ahead: impulses are found to the same share.
+constexpr double exactAhead = 1e-4;
+
 /// Share by which a step lets a vibration grow that nothing damps; the step is so many radians of it.
 double GetGrowth(TYVDynIntegratorType type, double turn) {
     return type == TYVDyn_MidPoint ? std::pow(turn, 4) / 8.0 : 0.0;
@@ -222,8 +225,8 @@ void VEQDynTimeIntegrator::Combine(const State& from, double h, const double* we
 }
 
 void VEQDynTimeIntegrator::RunStages(const Tableau& method, double h, const Accelerations& accelerationsOf,
-                                     State& state, bool hasFirstStage) {
-    for (int k = hasFirstStage ? 1 : 0; k < method.nbStages; ++k) {
+                                     State& state, int nbKnownStages) {
+    for (int k = nbKnownStages; k < method.nbStages; ++k) {
         Combine(state, h, method.stages[k], k, stage_);
         stage_.time += h * std::accumulate(method.stages[k], method.stages[k] + k, 0.0);
         accelerationsOf(stage_, stageAccelerations_[k]);
@@ -253,16 +256,30 @@ double VEQDynTimeIntegrator::MeasureError(const Tableau& method, double part, do
     return std::max(ofPositions, h * ofVelocities / (1.0 + h * fastest));
 }
 
-/// By few stages, if these are exact enough. Otherwise the first one stays for the next method. Who looks ahead wants
-/// to know speeds, for impulses that are found to the same share.
+/// By few stages, if these are exact enough. Otherwise the first one stays for the next method.
 bool VEQDynTimeIntegrator::StepAtOnce(double h, const Accelerations& accelerationsOf, State& state, bool isAhead) {
-    constexpr double exact = 1e-4;
     start_ = state;
-    RunStages(kutta3, h, accelerationsOf, state);
-    const bool isSmooth = MeasureError(kutta3, h, h) <= tolerance || (isAhead && MeasureErrorOfSpeeds(kutta3) <= exact);
-    if (isSmooth && !(getLongestPart && getLongestPart() < h)) return true;
+    const auto isShort = [&] { return !(getLongestPart && getLongestPart() < h); };
+    if (isAhead) {
+        RunStages(midpoint, h, accelerationsOf, state);
+        if (IsToldByMiddle(h) && isShort()) return true;
+        state = start_;
+    }
+    RunStages(kutta3, h, accelerationsOf, state, isAhead ? midpoint.nbStages : 0);  // they begin alike
+    const bool isSmooth =
+        MeasureError(kutta3, h, h) <= tolerance || (isAhead && MeasureErrorOfSpeeds(kutta3) <= exactAhead);
+    if (isSmooth && isShort()) return true;
     state = start_;
     return mayBeSimple = false;
+}
+
+/// Whether the acceleration in the middle of the step is as good as the mean one. They differ by the square of how much
+/// it changes on the way there, and of how far that leads.
+bool VEQDynTimeIntegrator::IsToldByMiddle(double h) {
+    const Values &first = stageAccelerations_[0], &middle = stageAccelerations_[1];
+    const double way = 0.5 * h * (start_.FindFastest(start_.velocities) + 0.5 * h * start_.FindFastest(first)),
+                 size = start_.FindFastest(middle), change = start_.FindFastest(Subtract(middle, first));
+    return change * change + way * way * size * size <= exactAhead * size * size;
 }
 
 /// As a share of their change, once the stages have been combined.
@@ -296,7 +313,7 @@ bool VEQDynTimeIntegrator::StepWithErrorControl(double h, const Accelerations& a
         if (getLongestPart) part = std::min(part, getLongestPart());
         part = std::min(std::max(part, smallest), h - done);
         start_ = state;
-        RunStages(dormandPrince, part, accelerationsOf, state, hasFirstStage);
+        RunStages(dormandPrince, part, accelerationsOf, state, hasFirstStage ? 1 : 0);
         if (nbParts == 0) {
             initial_.accelerations = stageAccelerations_.front();
             if (h == deadEnd_.h && mostParts_ <= deadEnd_.mostParts && initial_.IsAt(deadEnd_.from) &&

@@ -94,11 +94,12 @@ private:
     /// Moves on from a state by a mean of the stages' rates.
     void Combine(const State& from, double h, const double* weights, int nbStages, State& to);
     void RunStages(const Tableau& method, double h, const Accelerations& accelerationsOf, State& state,
-                   bool hasFirstStage = false);
+                   int nbKnownStages = 0);
     /// Of a part of the step.
     double MeasureError(const Tableau& method, double part, double h) const;
     bool Step(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf, State& state, bool isAhead);
     bool StepAtOnce(double h, const Accelerations& accelerationsOf, State& state, bool isAhead);
+    bool IsToldByMiddle(double h);
     double MeasureErrorOfSpeeds(const Tableau& method);
     bool StepWithErrorControl(double h, const Accelerations& accelerationsOf, State& state, bool hasFirstStage = false);
 

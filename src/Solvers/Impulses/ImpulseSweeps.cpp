@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <utility>
 
 #include "Solvers/Impulses/Impulses.h"
 
@@ -437,6 +438,20 @@ void Impulses::PrepareDrives() {
     }
     if (matrix_.size() < size) matrix_.resize(size);
     if (seen_.GetSize() < changes_.size()) seen_.Resize(changes_.size());
+    const Impulses* others = std::exchange(likeness_, nullptr);
+    if (!others || !AreDrivesLike(*others)) return;
+    std::copy_n(others->matrix_.begin(), size, matrix_.begin());
+    isMeasured_ = others->isMeasured_;
+    for (const DriveGroup& group : driveGroups_)
+        quadratics_[group.index].BeginAs(others->quadratics_[group.index]);
+}
+
+bool Impulses::AreDrivesLike(const Impulses& others) const {
+    const auto isLike = [](const Row& a, const Row& b) {
+        return a.response == b.response && a.softness == b.softness && a.side == b.side;
+    };
+    return driveGroups_ == others.driveGroups_ && isMeasured_.size() == others.isMeasured_.size() &&
+           std::ranges::equal(drives_, others.drives_, isLike);
 }
 
 /// Finds the row of a drive. Those of end stops that do nothing are never asked for.

@@ -182,6 +182,10 @@ public:
         return AddTo(drives_, others, run, 0, isWanted);
     }
 
+    /// Where each of the drives stands for one of others that have been solved last, in their order, they answer each
+    /// other alike: the next solution need not find that out again.
+    void TakeAnswersOf(const Impulses& others) { likeness_ = &others; }
+
 protected:
     /// What does not rebound gives way a little, or lets the bodies come nearer.
     static bool Rebounds(const ContactNormalLaw& normal) { return normal.softness == 0.0 && normal.drive > 0.0; }
@@ -266,9 +270,11 @@ private:
         int first, nbDrives;
         std::size_t matrix;  // in `matrix_`
         std::size_t index;   // in `quadratics_`
+        bool operator==(const DriveGroup&) const = default;
     };
     class DriveMatrix;
     void GroupDrives();
+    bool AreDrivesLike(const Impulses& others) const;
     void PrepareDrives();
     const double* MeasureResponses(const DriveGroup& group, int drive);
 
@@ -287,6 +293,7 @@ private:
     std::vector<char> isMeasured_;                                    // rows of `matrix_`, by drive
     Fours seen_;                                                      // by one drive of y; else 0
     std::vector<BoundedQuadratic> quadratics_;
+    const Impulses* likeness_ = nullptr;  // until the next solution
     bool areDrivesSolved_ = true;
     double lastStir_ = 0.0;
     std::size_t nbBlocks_ = 0;     // in use

@@ -26,6 +26,7 @@ void Blows::SolveBlows() {
     for (std::size_t i = 0; i < touching_.size(); ++i)
         AskContact(touching_[i], impulses_.GetContacts()[i]);
     if (!hasBlows_) return;
+    blows_.TakeAnswersOf(impulses_);
     blows_.Solve({1e-11, 20}, 0.0);
     auto blow = blowsOfRows_.begin();
     for (const ModelArray<Impulses::Row>* rows : {&std::as_const(blows_).GetDrives(), &blows_.GetRows()}) {
