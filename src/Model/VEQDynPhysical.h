@@ -131,8 +131,8 @@ public:
     };
     Tautness tautness;
 
-    /// What swings freely goes each step by its speed in the middle of that. Where it stands at the end, it has that
-    /// which its loads change in the other half besides.
+    /// Mechanisms go each step by their speeds in its middle. Where they stand at the end, those that swing freely have
+    /// besides what loads change in the other half; those that motors lead (for a time of 0), how these turn them on.
     struct Lead {
         VEQDynTwist speed;
         double time = 0.0;

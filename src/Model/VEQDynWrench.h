@@ -40,4 +40,5 @@ struct VEQDynTwist {
     friend VEQDynTwist operator*(double factor, const VEQDynTwist& motion) {
         return {factor * motion.linear, factor * motion.angular};
     }
+    friend bool operator==(const VEQDynTwist&, const VEQDynTwist&) = default;
 };

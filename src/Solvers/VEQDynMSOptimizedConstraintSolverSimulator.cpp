@@ -63,6 +63,16 @@ bool DoHeavyOnesLieOnLight(const VEQDynMSSimuIsland& island) {
            });
 }
 
+/// What drives lead is told with the speeds that it has where it stands, but goes on from those in the middle of its
+/// last step.
+void TellLeads(const VEQDynMSSimuIsland& island, double sign) {
+    for (VEQDynPhysical* body : island.GetBodies()) {
+        if (body->lead.time > 0.0 || body->lead.speed == VEQDynTwist()) continue;
+        const VEQDynTwist speed = body->GetVelocity() + sign * body->lead.speed;
+        body->SetVelocity(speed.linear, speed.angular);
+    }
+}
+
 /// Among the bodies of the island; −1 for one that is fixed or asleep: it holds like a wall.
 int GetSolverIndex(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
@@ -136,10 +146,12 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
         mechanisms_.TellWork(balance_);
         balance_.AskForParts(mechanisms_.CountWantedParts(h));
     };
+    TellLeads(*island_, -1.0);
     balance_.Keep(*island_, {}, step, advance, [&] {
         island_->hasSolution = true;
         timeLeft = solver_.GetTimeLeftInSubstep();
     });
+    TellLeads(*island_, 1.0);
 }
 
 // Preparation

@@ -40,6 +40,8 @@ public:
     /// Another number tells that bodies may answer otherwise than before.
     int GetVersion() const { return version_; }
     bool HasLoops() const { return hasLoops_; }
+    /// All bodies, each after the one that holds it.
+    const std::vector<TreeFromJoints::Link>& GetLinks() const { return plan_.GetLinks(); }
     /// Whether some row says nothing new, so that the others carry its load. Caution hides that, and changes nothing
     /// here.
     bool LeavesRowsOut() const { return leavesRowsOut_; }

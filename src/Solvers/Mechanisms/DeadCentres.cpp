@@ -19,12 +19,17 @@ void DeadCentres::FactorizeRows(double h) {
     PassDeadCentres(h, isKnown);
 }
 
+bool DeadCentres::AreLeversLong() {
+    if (tree_->HasLoops()) tree_->MeasureLevers(shares_);
+    return tree_->HasLoops() && std::ranges::any_of(shares_, IsLong);
+}
+
 void DeadCentres::PassDeadCentres(double h, bool areTaut) {
     areInDeadCentre_.assign(levers_.size(), 0);
     besideCentres_.clear();
     for (Mechanism& mechanism : mechanisms_)
         mechanism.isStraight = false;
-    const auto isWeak = [this](int row) { return levers_[row] > longLever; };
+    const auto isWeak = [this](int row) { return IsLong(levers_[row]); };
     if (std::ranges::none_of(std::views::iota(0, static_cast<int>(levers_.size())), isWeak)) return;
     tree_->FindRowsLeftOut(areLeftOut_);
     areSpared_.clear();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <limits>
 #include <vector>
 
@@ -21,6 +22,10 @@ protected:
     bool IsAnyInDeadCentre() const {
         return std::ranges::any_of(areInDeadCentre_, [](char isIn) { return isIn != 0; });
     }
+    /// Whether some loop was so near to one when the step began that its rows might ask for any speed.
+    bool IsNearDeadCentre() const { return std::ranges::any_of(levers_, IsLong); }
+    /// The same by the rows that the tree has factorised last.
+    bool AreLeversLong();
     /// Takes from what joints ask the forecast of how their ways bend, where a rope is nearly straight.
     void ForgetBendsOfRopes(double h);
     /// Whether a row that the others make up for tells of a rope, by how the ways bend.
@@ -29,6 +34,8 @@ protected:
     void ForgetMisfits(Values& toldImpulses);
 
 private:
+    static bool IsLong(double lever) { return lever > longLever; }
+
     /// Of a dead centre, if all goes on as it moves. Infinite: there is none.
     struct Passage {
         double time = std::numeric_limits<double>::infinity();  // until the mechanism is nearest to it

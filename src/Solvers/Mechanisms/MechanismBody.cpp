@@ -4,10 +4,12 @@
 
 void MechanismBody::Begin(VEQDynPhysical& moved, double h) {
     UnitMassBody::Begin(moved, h);
-    const VEQDynTwist &lead = moved.lead.speed, speed = moved.GetVelocity() - lead;
+    const VEQDynPhysical::Lead& lead = moved.lead;
+    if (lead.time == 0.0) return;  // who does not swing freely has taken it back already
+    const VEQDynTwist speed = moved.GetVelocity() - lead.speed;
     moved.SetVelocity(speed.linear, speed.angular);
-    startVelocity = startVelocity - lead;
-    velocity = velocity - lead;
+    startVelocity = startVelocity - lead.speed;
+    velocity = velocity - lead.speed;
 }
 
 /// Without torque a body keeps its spin, so its angular velocity changes on the way.

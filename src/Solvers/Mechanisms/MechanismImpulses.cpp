@@ -138,49 +138,6 @@ bool MechanismImpulses::HaveSwungFreely() const {
     return swingsFreely_ && std::ranges::none_of(impulses_.GetDrives(), isPushed);
 }
 
-/// Loads go on, and the joints let them change so much more. What drives or stops the mechanism, or touches it, gives
-/// it the speed that it has where it stands, and loads act for whole steps from then on.
-void MechanismImpulses::FindLead(double h) {
-    const bool isFree = HaveSwungFreely();
-    displacements_.assign(changes_.size(), 0.0);
-    for (std::size_t i = 0; i < bodies_.size(); ++i) {
-        VEQDynPhysical& body = *bodies_[i].body;
-        const double time = isFree && (body.lead.time > 0.0 || bodies_[i].BeginsToLag()) ? 0.5 * h : 0.0;
-        body.lead = {{}, time, GetGravity(body)};
-        if (isFree && !tree_->HasLoops()) bodies_[i].MeasureInertia();
-        bodies_[i].Respond(time * body.GetAppliedForce(true) - time / h * body.GetKick(), &displacements_[width * i]);
-    }
-    if (!isFree || bodies_.front().body->lead.time == 0.0) return;
-    errors_.assign(hardBias_.size(), 0.0);
-    // Joints have led the bodies along a bend. Beside a dead centre, the rows of a loop would ask for any speed.
-    if (!tree_->HasLoops()) LetSpeedsSuitPlaces();
-    SolveWays(GetWhole(), displacements_);
-    for (std::size_t i = 0; i < bodies_.size(); ++i) {
-        VEQDynPhysical& body = *bodies_[i].body;
-        body.lead.speed = ToTwist(i, displacements_);
-        const VEQDynTwist speed = body.GetVelocity() + body.lead.speed;
-        body.SetVelocity(speed.linear, speed.angular);
-    }
-}
-
-/// Finds by how much the speeds in the middle of the step miss what the joints let pass where the bodies stand now.
-void MechanismImpulses::LetSpeedsSuitPlaces() {
-    const auto getVelocity = [this](int i) { return bodies_[i].body->GetVelocity(); };
-    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
-    for (const Link& link : links_) {
-        if (IsKeyframe(link)) continue;
-        const int nbRows = BuildTies(link, true, rows);
-        int k = link.firstHard;
-        for (const VEQDynConstraintRow& row : std::span(rows, nbRows)) {
-            if (!row.IsTie() || k == link.firstHard + link.nbHard) continue;
-            MeasureRow(row.jacobian, link.a, link.b, &hardRows_[2 * width * k]);
-            if (hardSoftness_[k] == 0.0) errors_[k] = row.bias + MeasureSpeed(row, link.a, link.b, getVelocity);
-            ++k;
-        }
-    }
-    tree_->Factorize(hardRows_.data(), hardSoftness_.data());
-}
-
 void MechanismImpulses::FindImpulses(VEQDynMSSimuIsland& island, double h) {
     constexpr int mostRounds = 4;
     areMomentaKept_ = true;

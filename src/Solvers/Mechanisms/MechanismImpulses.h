@@ -32,8 +32,9 @@ protected:
     void LetLoadsAct(const VEQDynMSSimuIsland& island, double h);
     /// Whether nothing but weight and joints has worked on the bodies.
     bool HaveSwungFreely() const;
-    /// Once the bodies have moved: by how much they are faster than in the middle of the step.
-    void FindLead(double h);
+    /// Once the bodies have moved: by how much they are faster than in the middle of the step. Given is the length of
+    /// its last part, too; 0: they have also been moved without speed.
+    void FindLead(double h, double lastPart);
     /// Leaves them in `hardImpulses_` and `impulses_`, and what they change in `changes_`.
     void FindImpulses(VEQDynMSSimuIsland& island, double h);
     /// The same for bodies as heavy to turn as they are known to be.
@@ -58,7 +59,12 @@ private:
     };
 
     void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows) const;
+
+    // MechanismLead.cpp
     void LetSpeedsSuitPlaces();
+    void FollowDrives(double h);
+    bool FindLedJoints();
+
     bool IsFarStop(const VEQDynConstraintRow& row, const Link& link) const;
     bool CallFarStops(double h);
 
@@ -81,7 +87,16 @@ private:
 
     NearestPose nearestPose_;
     std::vector<FarStop> farStops_;
-    Values bendsAhead_;       // of the speeds: how joints lead the bodies on
-    Values boundedImpulses_;  // of the joints' rows, then three a contact
-    Values displacements_;    // of the speeds, from the middle of the step to its end
+    Values bendsAhead_;         // of the speeds: how joints lead the bodies on
+    Values boundedImpulses_;    // of the joints' rows, then three a contact
+    Values displacements_;      // of the speeds, from the middle of the step to its end
+    Values startRows_;          // of loops: `hardRows_` at its beginning
+    std::vector<char> areLed_;  // joints whose bodies go as drives lead them
+    /// How a body has gone that such joints hold.
+    struct Led {
+        bool isLed = false;
+        VEQTYVQuaternion turn;  // in the last part of the step
+        VEQDynTwist speed;      // at its end
+    };
+    std::vector<Led> led_;
 };

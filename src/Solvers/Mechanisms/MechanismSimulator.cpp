@@ -39,13 +39,13 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
     FindImpulses(island, h);
     MoveBodies(island, h);
     turningBeams_.TellEnergies(bodies_, h);
-    LeaveStops(h, isWhole_);
+    const bool haveLeftStops = LeaveStops(h, isWhole_);
     if (!areMomentaKept_) kept_.KeepMomenta(*this);
     if (HaveSwungFreely()) kept_.KeepEnergies(*this, h);
     if (swingsFreely_) swing_ = MeasureSwing(h);
-    FindLead(h);
-    tension_.Store();
     StoreReactions();
+    FindLead(h, haveLeftStops ? 0.0 : lastPart_);
+    tension_.Store();
     for (const Body& body : bodies_)
         body.body->EndStep(h);
 }
@@ -114,6 +114,7 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
             isWhole_ = false;
         } else {
             KeepVelocities(areHeld, part);
+            lastPart_ = part;
             left -= part;
             if (left < 0.5 * shortest * part) return;
             CarryLoads();

@@ -15,8 +15,8 @@
 ///     v' = u + ½ h M⁻¹ f + M⁻¹ G(q')ᵀ μ    μ lets them allow v': G(q') v' = 0
 ///
 /// This is the RATTLE method (H. Andersen, 1983): however fast a chain swings, it neither gains energy nor loses any.
-/// Beside a dead centre, G(q') would ask for any speed, so loops find μ by G(q). The next step takes back what has come
-/// since u (`VEQDynPhysical::Lead`), so whatever μ is, the ways are those of the SHAKE method (J.-P. Ryckaert,
+/// Beside a dead centre, G(q') would ask for any speed, so there loops find μ by G(q). The next step takes back what
+/// has come since u (`VEQDynPhysical::Lead`), so whatever μ is, the ways are those of the SHAKE method (J.-P. Ryckaert,
 /// G. Ciccotti, H. Berendsen, 1977).
 ///
 /// Motors, end stops, friction and contacts have impulses p with bounds, along rows P. These hold against what loads do
@@ -24,8 +24,9 @@
 ///
 ///     u = v + h M⁻¹ f + M⁻¹ (G(q)ᵀ λ + P(q)ᵀ p),  q' = q + h u,  v' = u
 ///
-/// So there the speeds are those of the middle of the step. Gaps from elsewhere, such as those that a host leaves,
-/// close without speed.
+/// So there the speeds are those of the middle of the step. Arms that go as their motors lead them are told with those
+/// that they have at q', and go on from v' all the same. Gaps from elsewhere, such as those that a host leaves, close
+/// without speed.
 ///
 /// Each phase of the step is a class, which knows those before it: `JointedBodies` and `DeadCentres` what holds without
 /// bounds, `JointClosing`, `MechanismImpulses`, `MechanismReactions`.
@@ -78,6 +79,7 @@ private:
     Impulses pushesOut_;        // of the places where bodies have got into others
     Values slips_;              // of all rows: what the way changes of what they drive, as foreseen
     bool isWhole_ = true;       // the way has not been gone in parts
+    double lastPart_ = 0.0;     // of these: its length
     bool isOfLoop_ = false;     // only joints hold the bodies on it, and some close loops
     bool mayDivide_ = false;    // it may be gone in shorter parts
     double wantedParts_ = 1.0;  // of the whole step, motors included

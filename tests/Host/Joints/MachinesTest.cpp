@@ -124,6 +124,39 @@ TEST(Machines, ALinkagePushesALightBoxOutAtItsOwnSpeed) {
     }
 }
 
+/// An arm with two motors, and a parallelogram that turns by itself: 10 radians a second are 0.1 in a step.
+TEST(Machines, TellTheSpeedsThatTheyHaveWhereTheyStand) {
+    constexpr double speed = 10.0, bend = -4.0;
+    const Vector axis{0, 1, 0};
+    for (const bool isClosed : {false, true}) {
+        Scene scene({.gravity = {}, .step = 0.01});
+        TYVDynRigidBody *ground = scene.Rod(1.0, {}), *crank = scene.Rod(1.0, {0.5, 0, 0}),
+                        *arm = scene.Rod(1.0, {1.5, 0, 0});
+        ground->SetFixed(true);
+        TYVDynHingeJoint *shoulder = scene.Hinge(ground, crank, {}, axis),
+                         *elbow = scene.Hinge(crank, arm, {1, 0, 0}, axis);
+        if (isClosed) {
+            TYVDynRigidBody* rocker = scene.Rod(1.0, {0.5, 0, 1});
+            arm->RotateAroundAxis(1, 0, 0, Degrees(-90), 0, 1, 0);
+            scene.Hinge(ground, rocker, {0, 0, 1}, axis);
+            scene.Hinge(rocker, arm, {1, 0, 1}, axis);
+            for (TYVDynRigidBody* turning : {crank, rocker})
+                scene.SetVelocity(turning, {0, 0, -0.5 * speed}, speed * axis);
+            scene.SetVelocity(arm, {0, 0, -speed});
+        } else {
+            shoulder->SetMotor(speed, 1e4);
+            elbow->SetMotor(bend, 1e4);
+        }
+        for (int i = 0; i < 5; ++i) {
+            scene.Run(0.01);
+            const Vector tip = 2.0 * scene.Position(crank), ofCrank = speed * Cross(axis, scene.Position(crank)),
+                         beyond = (isClosed ? 0.0 : speed + bend) * Cross(axis, scene.Position(arm) - tip);
+            EXPECT_LT((scene.Velocity(crank) - ofCrank).Norm(), 0.02) << isClosed << ", step " << i;
+            EXPECT_LT((scene.Velocity(arm) - 2.0 * ofCrank - beyond).Norm(), 0.02) << isClosed << ", step " << i;
+        }
+    }
+}
+
 /// Speeds up and brakes at 8 m/s². Two welded boxes ride on it, which weigh enough to come along.
 TEST(Machines, ALiftThatBrakesKeepsWhatRidesOnIt) {
     constexpr double step = 0.02, acceleration = 8.0;
