@@ -148,7 +148,26 @@ void VEQDynRRTree::FindMeanAccelerations(double h) {
 void VEQDynRRTree::EndParts(const Beginning& beginning, double h) {
     SetBeginning(beginning);
     FindMeanAccelerations(h);
+    if (beginning.lag != 0.0) TellAccelerations(h);
     WriteDofs();
+}
+
+/// Speeds have caught up with their places when the step began, which took no time.
+void VEQDynRRTree::TellAccelerations(double h) {
+    dynamics_.SetState(previous_.state.positions, previous_.velocities);
+    const std::vector<TreeParts::Link>& links = equations_.GetParts().links;
+    for (std::size_t i = 0; i < links.size(); ++i) {
+        if (links[i].isPart || links[i].body->IsFixed()) continue;
+        const VEQDynTwist start = equations_.GetBodyMotion(i).velocity;
+        VEQDynPhysical::Motion motion = links[i].body->GetMotion();
+        const VEQDynTwist acceleration = 1.0 / h * (links[i].body->GetVelocity() - start);
+        motion.previous.velocity[0] = start.linear;
+        motion.previous.velocity[1] = start.angular;
+        motion.acceleration[0] = acceleration.linear;
+        motion.acceleration[1] = acceleration.angular;
+        links[i].body->SetMotion(motion);
+    }
+    dynamics_.SetState(state_);
 }
 
 bool VEQDynRRTree::IsStretched() {

@@ -164,6 +164,7 @@ private:
     void Fall(double time);
     /// By how the velocities have changed in a step, as those of bodies.
     void FindMeanAccelerations(double h);
+    void TellAccelerations(double h);
     /// What the controllers have done to their joints, at the end of a step.
     void StoreControllerLoads() const;
 

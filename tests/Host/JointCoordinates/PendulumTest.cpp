@@ -146,7 +146,8 @@ TEST(JointCoordinates, EveryJointTellsItsMotionAfterAStep) {
     }
 }
 
-/// A carriage bounces on a light foot, on one rail or two. Steps in which that touches the floor are taken otherwise.
+/// A carriage bounces on a light foot, on one rail or two. Steps in which that touches the floor are taken otherwise,
+/// and those in which its wheel is thrown to and fro between stops go in parts.
 TEST(JointCoordinates, WhatHasBouncedFallsAsWeightTells) {
     for (const int nbRails : {1, 2}) {
         Scene scene({.restitution = 0.5});
@@ -159,11 +160,19 @@ TEST(JointCoordinates, WhatHasBouncedFallsAsWeightTells) {
         TYVDynJoint* rail = nullptr;
         for (int i = 0; i < nbRails; ++i)
             rail = scene.Join(scene.Factory()->CreateSliderJoint(post, carriage), {0.5 * i, 0, 0}, {0, 0, 1});
+        TYVDynRigidBody* wheel = scene.Rod(5.0, {0, 0, 0.5});
+        TYVDynHingeJoint* axle = scene.Hinge(carriage, wheel, {0, 0, 0.5}, {0, 1, 0});
+        scene.SetVelocity(wheel, {}, {0, 20, 0});
         while (scene.Velocity(foot).z <= 0.0 && scene.solver->GetTime() < 1.0)
             scene.Run(0.01);
         for (int i = 0; i < 5; ++i) {
-            scene.Run(0.01);
             double ofFoot[6], value, rate, alongRail;
+            if (i == 1) {
+                axle->GetDofValues(0, value, rate, alongRail);
+                axle->SetLowerLimit(value - 0.05, 1.0);
+                axle->SetUpperLimit(value + 0.05, 1.0);
+            }
+            scene.Run(0.01);
             foot->GetAcceleration(ofFoot);
             rail->GetDofValues(0, value, rate, alongRail);
             EXPECT_NEAR(ofFoot[2], -9.81, 1e-6) << nbRails << " rails, step " << i;
