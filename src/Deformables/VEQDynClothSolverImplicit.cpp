@@ -29,6 +29,7 @@ VEQDynClothSolverImplicit::VEQDynClothSolverImplicit(VEQDynCloth& cloth)
       friction_(velocities_),
       arrivals_(velocities_.size(), 0.0, cloth.GetMemAllocator()),
       holds_(velocities_.size(), eFree, cloth.GetMemAllocator()),
+      wereLetGo_(velocities_.size(), 0, cloth.GetMemAllocator()),
       carriers_(cloth.GetMemAllocator()),
       passengers_(cloth.GetMemAllocator()),
       entries_(cloth.GetMemAllocator()),
@@ -577,6 +578,7 @@ bool VEQDynClothSolverImplicit::AdjustFriction(double goal) {
             const double size = holding.Norm(), most = GetMostFriction(i);
             if (size <= most) continue;
             holds_[i] = eOnPlane;
+            wereLetGo_[i] = 1;
             friction_[i] = most / size * holding;
             more = friction_[i] - holding;
             // What the search has left over there is the rest.
@@ -610,6 +612,9 @@ void VEQDynClothSolverImplicit::CatchFalling(double h) {
 /// The search leaves how friction stops a vertex, and that it does not drive it back.
 void VEQDynClothSolverImplicit::EndSliding() {
     constexpr double stopped = 1e-9;  // share of the friction
+    // Likewise: who is near the limit would be held and let go in turns, and be solved for once more each time. So he
+    // slides for another step.
+    constexpr double near = 0.5;
     for (std::size_t i = 0; i < holds_.size(); ++i) {
         const double mass = cloth_.GetMass(i);
         if (holds_[i] != eOnPlane || !(mass > 0.0)) continue;
@@ -619,8 +624,9 @@ void VEQDynClothSolverImplicit::EndSliding() {
                             change = (friction_[i] - former) / mass;
         changes_[i] += change;
         cloth_.GetPositions()[i] -= arrivals_[i] * change;  // it has gone on before
-        if (friction_[i].Norm() < (1.0 - stopped) * most) holds_[i] = eStuck;
+        if (friction_[i].Norm() < (wereLetGo_[i] ? near : 1.0 - stopped) * most) holds_[i] = eStuck;
     }
+    std::ranges::fill(wereLetGo_, 0);
     for (Passenger& p : std::span(passengers_).last(nbTouching_))
         p.rubbing = friction_[p.vertex];
 }

@@ -109,6 +109,7 @@ private:
     VertexVectors friction_;          // on vertices that slide: impulses in a step, forces between two
     ModelArray<double> arrivals_;     // when vertices meet what they touch, from the beginning of the step
     ModelArray<Hold> holds_;
+    ModelArray<char> wereLetGo_;  // in the step under way, as friction did not hold them
     ModelArray<Carrier> carriers_;
     ModelArray<Passenger> passengers_;
     SoftBodyGrips grips_;
