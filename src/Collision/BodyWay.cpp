@@ -179,11 +179,14 @@ WayBounds::WayBounds(VEQDynCollidable& of, double step, std::span<const VEQTYV3V
         const VEQDynBodyState& state = body->GetState();
         // As good as that of the whole body, whatever its shape. A ball may turn as it likes.
         const double radius = of.GetShape()->GetKind() == eSphere ? 0.0 : 2.0 * body->GetRadius();
+        const double turn = (body->GetTurned() - former.turned).Norm();
         const bool isStraight = body->constraints.empty() && !body->tree;
         if (isStraight) {
             way = GetLastWay(*body);
-            margin = step * (state.linearVelocity - former.velocity[0]).Norm() +
-                     radius * std::min((body->GetTurned() - former.turned).Norm(), 2.0);
+            margin = step * (state.linearVelocity - former.velocity[0]).Norm() + radius * std::min(turn, 2.0);
+        } else if (turn < farTurn) {  // an arc, which leaves its chord by an eighth of its angle
+            way = GetLastWay(*body);
+            margin = (0.25 * way.Norm() + radius) * turn;
         } else {
             margin = step * (former.velocity[0].Norm() + state.linearVelocity.Norm() +
                              radius * (former.velocity[1].Norm() + state.angularVelocity.Norm()));
