@@ -5,9 +5,11 @@
 #include <cmath>
 #include <functional>
 
+#include "Collision/HeldPlaces.h"
 #include "Collision/VEQDynNarrowPhase.h"
 #include "Frame/UnitScaling.h"
 #include "Joint/PairJoints.h"
+#include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Controllers/LedBody.h"
 #include "Model/LastWay.h"
@@ -35,9 +37,11 @@ bool IsLoose(const VEQDynPhysical& body) {
 }
 
 /// Half thicknesses that one may sink into another one before anybody sees it.
-constexpr double farToSee = 0.05;
+constexpr double farToSee = 0.02;
+/// The same for what joints hold: it costs more to get it out.
+constexpr double farToSeeOfJointed = 0.05;
 /// The same for whoever lies on one of his sides.
-constexpr double shallowOnSide = 0.02;
+constexpr double shallowOnSide = 0.01;
 
 /// Whether neither of two thrown ones has gone farther beside the other one than such a share of their thickness: rain
 /// falls together.
@@ -64,14 +68,18 @@ VEQTYV3Vector FindPart(const VEQTYV3Vector& change, const VEQTYV3Vector& byLoad)
     return square > 0.0 ? std::clamp(Dot(change, byLoad) / square, 0.0, 1.0) * byLoad : VEQTYV3Vector();
 }
 
+/// What springs have given to one body they have taken from another.
+VEQDynWrench GetLoadOfFlight(const VEQDynPhysical& body) {
+    return body.GetMotionNotes().springForces == 0.0 ? body.GetStepForce()
+                                                     : body.GetAppliedForce(true) - body.GetAppliedForce(false);
+}
+
 /// Puts a body back to where it was at that share of the last step, as fast as it was there. Who has been hit had his
 /// new speed at once, and what springs have given to one body they have taken from another. All other loads take time:
 /// whoever is stopped again and again would gain the speed of whole steps while he hardly falls.
 void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double time, double h) {
     const VEQDynPhysical::PreviousState& former = body.GetPreviousState();
-    const VEQDynWrench load = body.GetMotionNotes().springForces == 0.0
-                                  ? body.GetStepForce()
-                                  : body.GetAppliedForce(true) - body.GetAppliedForce(false);
+    const VEQDynWrench load = GetLoadOfFlight(body);
     const VEQTYV3Vector velocity = body.GetState().linearVelocity, spin = body.ComputeSpin(),
                         formerSpin = body.ComputeSpin(former.velocity[1], former.comOrientation.GetMatrix()),
                         later = FindPart(velocity - former.velocity[0], h * body.GetState().inverseMass * load.force),
@@ -82,13 +90,23 @@ void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double 
                      body.GetState().worldInverseInertia * (spin - (1.0 - time) * laterSpin));
 }
 
-/// Moves a body along a unit direction to where it was such a time ago, as fast as it was there.
-void GoOut(VEQDynPhysical& body, const VEQTYV3Vector& direction, double way, double time) {
-    const VEQTYV3Vector velocity = body.GetState().linearVelocity, spin = body.GetState().angularVelocity,
-                        byLoad = body.GetState().inverseMass * body.GetStepForce().force;
-    const VEQTYVTransformation& placement = body.GetTransformationRef();
-    body.TakeOverMotion({placement.GetVector() + way * direction, placement.GetMatrix()}, {}, 0.0);
-    body.SetVelocity(velocity - time * Dot(byLoad, direction) * direction, spin);
+/// Displaces a body by such a way against that on which it has come in the last step, as fast as it was there: its
+/// loads have made it faster for as long as it has taken to come.
+void GoOut(VEQDynPhysical& body, const VEQTYVTransformation& placement, const VEQDynTwist& way, double step) {
+    const VEQDynWrench load = GetLoadOfFlight(body);
+    const double mass = body.GetMass();
+    const VEQTYV3Vector spin = body.ComputeSpin(),
+                        spinOfWay = body.ComputeSpin(way.angular, body.GetState().principalAxes),
+                        turned = body.GetTurned() - body.GetPreviousState().turned;
+    const double gone = mass * way.linear.SquareNorm() + Dot(spinOfWay, way.angular),
+                 come = -mass * Dot(way.linear, GetLastWay(body)) - Dot(spinOfWay, turned),
+                 work = Dot(load.force, way.linear) + Dot(load.torque, way.angular);
+    const double since = come > 0.0 ? std::min(gone / come, 1.0) * step : 0.0,
+                 slower = gone > 0.0 ? -since * work / gone : 0.0;
+    const VEQTYV3Vector velocity = body.GetState().linearVelocity + slower * way.linear;
+    body.CountTurn(way.angular);
+    body.TakeOverMotion(placement, {}, 0.0);
+    body.SetVelocity(velocity, body.GetState().worldInverseInertia * (spin + slower * spinOfWay));
 }
 
 }  // namespace
@@ -204,6 +222,19 @@ public:
                 visit(contact, contact.depth - way * Dot(contact.normal, normal));
             return;
         }
+    }
+
+    /// Lets the two go out of each other where they have come in deeper than the next step may find them. False: they
+    /// have not.
+    bool GetApart(HeldPlaces& places) {
+        if (!(size_ > 0.0) || AreHarmless() || AreClearlyApart(1.0, 0.0)) return false;
+        constexpr int mostRounds = 4;  // who gets out at one place may get in at another one
+        bool areDeep = false;
+        for (int i = 0; i < mostRounds && FindHeldPlaces(places); ++i) {
+            places.Push();
+            areDeep = true;
+        }
+        return areDeep;
     }
 
 private:
@@ -342,6 +373,28 @@ private:
         return apart;
     }
 
+    /// Adds those of the two as they stand now; false: nowhere have they come in too deep.
+    bool FindHeldPlaces(HeldPlaces& places) {
+        constexpr double slightlyDeeper = 1.5;
+        const double kept = GetKept();
+        const VEQTYVTransformation now[] = {places.GetPlacement(0), places.GetPlacement(1)};
+        FindContacts({a_.GetShape(), FromImplTransformation(factory_, now[0])},
+                     {b_.GetShape(), FromImplTransformation(factory_, now[1])});
+        bool areDeep = false;
+        for (const VEQDynCDContact& contact : found_) {
+            if (!(contact.depth > 0.0) || !Pushes(contact)) continue;
+            const VEQTYV3Point onA = ToImplDistanceVector(factory_, contact.point - contact.depth * contact.normal),
+                               onB = ToImplDistanceVector(factory_, contact.point),
+                               formerOnA = wayOfA_.GetPlacement(0.0) * (now[0].Inverse() * onA),
+                               formerOnB = wayOfB_.GetPlacement(0.0) * (now[1].Inverse() * onB);
+            const double come = FromImplDistance(factory_, Dot((formerOnA - onA) - (formerOnB - onB), contact.normal));
+            const double deepest = std::max(kept, contact.depth - come);  // as when the step began
+            areDeep |= contact.depth > slightlyDeeper * deepest;
+            places.Add(onA, onB, contact.normal, ToImplDistance(factory_, deepest));
+        }
+        return areDeep;
+    }
+
     /// Whether the shortest way out of each other is mostly the one that they have come since: the next step takes them
     /// back there, as it takes slower ones. Others have gone through each other, or to a middle.
     bool StayInEachOther(double met) {
@@ -406,9 +459,7 @@ private:
         return std::ranges::all_of(ways, [&](const auto& way) { return -MeasureGapAlong(way, a, b) > depth; });
     }
 
-    /// Of the deepest contact that would push; −infinity without any.
-    double MeasureDepth(double time) {
-        const VEQDynNarrowPhase::Operand a = Place(a_, wayOfA_, time), b = Place(b_, wayOfB_, time);
+    void FindContacts(const VEQDynNarrowPhase::Operand& a, const VEQDynNarrowPhase::Operand& b) {
         found_.clear();
         narrowPhase_.ComputePair(a, b, &found_);
         if (a.shape->IsConvex() && b.shape->IsConvex()) {
@@ -416,6 +467,11 @@ private:
             wayOutFromA_ = a.placement.GetMatrix().MultTranspose(wayOut_);
             wayOutFromB_ = b.placement.GetMatrix().MultTranspose(wayOut_);
         }
+    }
+
+    /// Of the deepest contact that would push; −infinity without any.
+    double MeasureDepth(double time) {
+        FindContacts(Place(a_, wayOfA_, time), Place(b_, wayOfB_, time));
         double deepest = -HUGE_VAL;
         for (std::size_t i = 0; i < found_.size(); ++i) {
             const VEQDynCDContact& contact = found_[i];
@@ -469,7 +525,7 @@ void VEQDynCollisionDetection::Meetings::Begin(bool areThrown, bool areSteady) {
 void VEQDynCollisionDetection::Meetings::LookBack(VEQDynPhysical& body, bool isStray, bool isDriven) {
     if (!MayMeetOthers(body)) return;
     places_[body.detectorIndex] = travellers_.size();
-    travellers_.push_back({&body, true, isStray, isDriven});
+    travellers_.push_back({&body, true, isStray, isDriven, areThrown_ && IsPressed(body)});
     sweep_.emplace_back(body, step_, directions_);
 }
 
@@ -513,7 +569,7 @@ void VEQDynCollisionDetection::Meetings::FindNeighbours() {
         VisitNear(bounds, [&](int other) {
             if (place < 0) {
                 place = travellers_.size();
-                travellers_.push_back({collidable.Get(), false, false, false});
+                travellers_.push_back({collidable.Get(), false, false, false, false});
             }
             neighbours_.emplace_back(other, place);
         });
@@ -534,7 +590,7 @@ void VEQDynCollisionDetection::Meetings::VisitNear(const WayBounds& bounds, Visi
 VEQDynCollisionDetection::Meetings::Traveller& VEQDynCollisionDetection::Meetings::Ask(int traveller) {
     Traveller& one = travellers_[traveller];
     if (!one.way) {
-        one.way.emplace(*one.collidable, step_, areSteady_);
+        one.way.emplace(*one.collidable, one.left * step_, areSteady_);
         one.size = MeasureSize(*one.collidable->GetShape());
     }
     return one;
@@ -585,10 +641,17 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
     }
     for (const int traveller : stopped_)
         PutBack(travellers_[traveller]);
+    for (const int traveller : stopped_) {  // about the place of a contact they may have turned on a little
+        Traveller& one = travellers_[traveller];
+        one.left = one.way->GetEnd();
+        one.way.reset();
+        if (HaveTouched(*one.collidable, *travellers_[one.met].collidable)) LetGetApart(traveller, one.met);
+    }
     const std::size_t most = slow_.size() + 8 * thrown_.size();
     for (std::size_t i = 0; i < std::min(slow_.size(), most); ++i) {
         const auto [a, b] = slow_[i];
-        if (travellers_[a].met < 0 && travellers_[b].met < 0) GetApart(a, b);
+        const int metByA = travellers_[a].met, metByB = travellers_[b].met;
+        if ((metByA < 0 || metByA == b) && (metByB < 0 || metByB == a)) GetApart(a, b);
     }
 }
 
@@ -600,8 +663,9 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
         const VEQDynContactData& found = contact->GetContactInfo();
         const std::pair<int, int> pair(std::minmax(found.indexA, found.indexB));  // hosts tell them in any order
         if (!touching_.empty() && touching_.back().pair == pair) continue;
-        touching_.push_back({pair, found.indexA == pair.first ? found.normal : -found.normal});
-        if (contact->GetCollidableA()->IsActive() && contact->GetCollidableB()->IsActive())
+        touching_.push_back({pair, found.indexA == pair.first ? found.normal : -found.normal, found.point});
+        const bool isSpring = detector_.solver_.IsInJointCoordinates() && FindContactForceLaw(*contact);
+        if (isSpring || (contact->GetCollidableA()->IsActive() && contact->GetCollidableB()->IsActive()))
             arePressed_[pair.first] = arePressed_[pair.second] = true;
     }
     if (!std::ranges::is_sorted(touching_, {}, &Touching::pair)) std::ranges::sort(touching_, {}, &Touching::pair);
@@ -612,18 +676,19 @@ bool VEQDynCollisionDetection::Meetings::HaveTouched(const VEQDynCollidable& a, 
                                       &Touching::pair);
 }
 
-/// Whether two that have touched are hardly deeper in each other now: that is soon known of what rolls or slides.
+/// Whether a body that has touched another one, which stands still, is hardly deeper in it now: that is soon known of
+/// what rolls or slides.
 bool VEQDynCollisionDetection::Meetings::HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const {
     const std::pair<int, int> pair(std::minmax(a.detectorIndex, b.detectorIndex));
     const auto touching = std::ranges::lower_bound(touching_, pair, {}, &Touching::pair);
-    if (touching == touching_.end() || touching->pair != pair) return false;
-    TYVDynFactory& factory = detector_.solver_.GetFactory();
-    const auto place = [&](const VEQDynCollidable& one) {
-        return VEQDynNarrowPhase::Operand{one.GetShape(), FromImplTransformation(factory, one.GetTransformationRef())};
-    };
+    if (touching == touching_.end() || touching->pair != pair || !a.GetShape()->IsConvex()) return false;
     const VEQTYV3Vector normal = a.detectorIndex == pair.first ? touching->normal : -touching->normal;
-    return -MeasureGapAlong(normal, place(a), place(b)) <=
-           shallowOnSide * FromImplDistance(factory, a.GetHalfThickness());
+    const VEQTYVTransformation& placement = a.GetTransformationRef();
+    VEQDynSupportMappingData lowest;
+    a.GetShape()->SupportMapping(placement.GetMatrix(), -normal, lowest);
+    const VEQTYV3Vector arm = placement.GetMatrix() * (a.GetScaleDistance() * VEQTYV3Vector(lowest.point));
+    return Dot(VEQTYV3Vector(touching->place) - placement.GetVector() - arm, normal) <=
+           shallowOnSide * a.GetHalfThickness();
 }
 
 /// Who stopped there would have others press on into him: he rather sinks in a little.
@@ -648,15 +713,24 @@ void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
                          &other = *travellers_[b].collidable->AsPhysical();
     if (other.IsActive() && IsLedByJoints(other) && HasGoneFar(other)) return;
     const bool areBeside = travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other, 1.0);
-    if (areBeside) {
-        const bool isMachine = other.IsActive() && IsLedByJoints(other) && MeasureLastWay(other) > farToSee;  // goes on
-        if (!isMachine && !HaveStayedBeside(one, other, farToSee) && !HaveTouched(one, other)) slow_.emplace_back(a, b);
+    const double time = areBeside ? 1.0 : Meet(a, b).FindTime(1.0);
+    if (!(time < 1.0)) {
+        if (!HaveStayedBeside(one, other, farToSee)) LetGetApart(a, b);
         return;
     }
-    const double time = Meet(a, b).FindTime(1.0);
-    if (!(time < 1.0)) return;
     expected_.push_back({time, a, b, {Ask(a).way->GetEnd(), Ask(b).way->GetEnd()}});
     std::ranges::push_heap(expected_, std::greater(), &Meeting::time);
+}
+
+/// Once all have arrived. What touches already only gets in elsewhere by turning; in a heap and a hand it is left to
+/// its contacts.
+void VEQDynCollisionDetection::Meetings::LetGetApart(int a, int b) {
+    const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
+                         &other = *travellers_[b].collidable->AsPhysical();
+    const bool isMachine = other.IsActive() && IsLedByJoints(other) && MeasureLastWay(other) > farToSee;  // it goes on
+    const bool areHeld = IsPressed(one) || IsPressed(other) || IsLed(one) || HaveStayedOutside(one, other);
+    if (isMachine || (areHeld && HaveTouched(one, other))) return;
+    slow_.emplace_back(a, b);
 }
 
 /// From now on he is in the way of those who have flown with him.
@@ -686,27 +760,24 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
     one.isBack = true;
 }
 
-/// Those who cannot have passed each other have met where they will get out of each other again. Along the surface they
-/// have gone on, which is no loss: only across it do they go back to where they have met.
+/// Those who cannot have passed each other get out of each other where they have come in. They lose no time by that, so
+/// nobody hangs in the air, and go on as fast as they have come: the next step begins with the blow.
 void VEQDynCollisionDetection::Meetings::GetApart(int a, int b) {
-    const auto overlap = Meet(a, b).FindOverlap();
-    if (!overlap || overlap->depth >= overlap->way) return;
-    const double since = overlap->depth / overlap->way;  // as a share of the way, when they met
-    Traveller* const both[] = {&travellers_[a], &travellers_[b]};
-    double ways[2], sum = 0.0;
+    // Who turned in a heap would get into others.
+    const auto getSide = [&](int traveller) {
+        const Traveller& one = travellers_[traveller];
+        return HeldPlaces::Side{one.collidable->AsPhysical(), one.looksBack, !one.isPressed};
+    };
+    HeldPlaces places(getSide(a), getSide(b));
+    if (!Meet(a, b).GetApart(places)) return;
     for (const int side : {0, 1}) {
-        const double way = Dot(GetLastWay(*both[side]->collidable->AsPhysical()), overlap->normal);
-        sum += ways[side] = both[side]->looksBack ? std::max(side == 0 ? -way : way, 0.0) : 0.0;
-    }
-    for (const int side : {0, 1}) {
-        if (ways[side] == 0.0) continue;
-        VEQDynPhysical& body = *both[side]->collidable->AsPhysical();
-        const double out = (side == 0 ? overlap->depth : -overlap->depth) * ways[side] / sum;
-        GoOut(body, overlap->normal, out, since * both[side]->left * step_);
-        both[side]->left *= 1.0 - since;
-        both[side]->way.reset();
-        if (std::abs(out) < farToSee * body.GetHalfThickness()) continue;
         const int moved = side == 0 ? a : b, partner = side == 0 ? b : a;
+        if (!travellers_[moved].looksBack) continue;
+        VEQDynPhysical& body = *travellers_[moved].collidable->AsPhysical();
+        const VEQDynTwist& way = places.GetWay(side);
+        GoOut(body, places.GetPlacement(side), way, travellers_[moved].left * step_);
+        travellers_[moved].way.reset();
+        if (way.linear.Norm() + body.GetRadius() * way.angular.Norm() < farToSee * body.GetHalfThickness()) continue;
         VisitNear(WayBounds(body, step_, directions_), [&](int other) {
             if (other != moved && other != partner && MayStop(other)) slow_.emplace_back(other, moved);
         });
@@ -720,7 +791,7 @@ const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::
     std::ranges::copy_if(moved, std::back_inserter(thrown_), [](const auto* body) {
         return body->IsActive() && body->GetInertia() && IsLedByJoints(*body);
     });
-    const auto isFast = [](const VEQDynPhysical* body) { return MeasureLastWay(*body) > farToSee; };
+    const auto isFast = [](const VEQDynPhysical* body) { return MeasureLastWay(*body) > farToSeeOfJointed; };
     if (std::ranges::none_of(thrown_, isFast)) return sunk_;
     FindTouching();
     Begin(true, true);
@@ -759,7 +830,7 @@ bool VEQDynCollisionDetection::Meetings::MeetAtJoint(int a, int b) const {
 double VEQDynCollisionDetection::Meetings::NoteSunk(int a, int b) {
     VEQDynPhysical& body = *travellers_[a].collidable->AsPhysical();
     VEQDynCollidable& other = *travellers_[b].collidable;
-    if (HaveStayedBeside(body, *other.AsPhysical(), farToSee) || HaveStayedOutside(body, other)) return 0.0;
+    if (HaveStayedBeside(body, *other.AsPhysical(), farToSeeOfJointed) || HaveStayedOutside(body, other)) return 0.0;
     Encounter encounter = Meet(a, b);
     const auto overlap = encounter.FindOverlap();
     if (!overlap || MeetAtJoint(a, b)) return 0.0;

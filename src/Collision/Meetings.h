@@ -27,11 +27,12 @@ private:
         bool looksBack;
         bool isStray;                  // those who look back only see strays among themselves, and all others
         bool isDriven;                 // by loads
+        bool isPressed;                // touches others that move
         std::optional<BodyWay> way{};  // once it is asked for
         double size = 0.0;             // likewise; see `MeasureSize`
         int met = -1;                  // who has ended it
         bool isBack = false;           // where they have met
-        double left = 1.0;             // of the step, after he has got out of somebody
+        double left = 1.0;             // of the step, once he has been stopped
     };
     /// Of two travellers, of whom the first looks back.
     struct Meeting {
@@ -43,6 +44,7 @@ private:
     struct Touching {
         std::pair<int, int> pair;  // of collidables
         VEQTYV3Vector normal;      // of one of their contacts, towards the first one
+        VEQTYV3Point place;        // where that was
     };
     /// Of a traveller whom joints hold, and one that does not move. In implementation units.
     struct SunkPair {
@@ -66,6 +68,7 @@ private:
     bool HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const;
     bool HaveTouched(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     bool HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const;
+    void LetGetApart(int a, int b);
     void StopAt(double time, int traveller, int met);
     void PutBack(Traveller& one);
     void GetApart(int a, int b);
@@ -85,7 +88,7 @@ private:
     double longest_ = 0.0;                         // of them, along it
     std::vector<std::pair<int, int>> neighbours_;  // travellers whose ways may cross
     std::vector<Touching> touching_;               // in order
-    std::vector<char> arePressed_;                 // likewise: others that move touch them
+    std::vector<char> arePressed_;                 // likewise: others that move touch them, or a spring pushes them
     std::vector<Meeting> expected_;                // a heap: the first one is on top
     std::vector<int> stopped_;                     // travellers, one after the other
     std::vector<std::pair<int, int>> slow_;        // travellers who may be in each other, but not through

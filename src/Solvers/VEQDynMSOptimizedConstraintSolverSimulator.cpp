@@ -342,24 +342,24 @@ int VEQDynMSOptimizedConstraintSolverSimulator::CountRoundsThatSettle() const {
 void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
     const MotionSettings::Exactness ofSettling = settings_.GetExactnessOfSettling();
     MotionSettings::Exactness wanted = settings_.GetExactness(false);
-    if (isSettling_ || !IsStirred(*island_, h)) {  // those at rest have to stay so, also where one is knocked out
+    const bool isStirred = !isSettling_ && IsStirred(*island_, h);
+    if (!isStirred) {  // those at rest have to stay so, also where one is knocked out
         wanted.tolerance = ofSettling.tolerance;
         wanted.maxIterations =
             std::max(std::min(CountRoundsThatSettle(), ofSettling.maxIterations), wanted.maxIterations);
-    }
-    if (isSettling_) {
         // Of the half length that errors may take bodies: weight sinks in as far, so nobody loses touch and rocks.
-        constexpr double calm = 1.5e-4, still = 0.01 * calm;
+        // While a blow goes through a tower, it bears ten times as much, but leans over and falls if nobody looks.
+        constexpr double calm = 1.5e-4, calmUnderBlows = 10.0 * calm, still = 0.01 * calm;
         const auto getHalfLength = [](const VEQDynPhysical* body) { return body->GetHalfLength(); };
         const double length = getHalfLength(*std::ranges::min_element(island_->GetBodies(), {}, getHalfLength));
-        wanted.calm = calm / h * length;
+        wanted.calm = (isSettling_ ? calm : calmUnderBlows) / h * length;
         if (!settings_.tolerance) wanted.still = still / h * length;
     }
     if (haveNewLoads_) impulses_.FitStart();
     if (wasHitHard_) impulses_.ForgetBlows();
     if (!isHitHard_) return impulses_.SolveWithoutGain(wanted);
     // A small share of such energy still lifts and turns who lies on the ground.
-    impulses_.SolveWithoutGain(IsStirred(*island_, h) ? wanted : ofSettling, /*energyShare*/ 0.0);
+    impulses_.SolveWithoutGain(isStirred ? wanted : ofSettling, /*energyShare*/ 0.0);
 }
 
 // Results

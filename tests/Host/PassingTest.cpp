@@ -710,6 +710,36 @@ TEST(Passing, SpinningBallsDoNotTakeOthersRound) {
     }
 }
 
+/// They come down on one edge first, and turn about it until the others follow: a post that tips over, and boards that
+/// fall tilted.
+TEST(Passing, WhatLandsTiltedLiesOnTheGroundAndNotInIt) {
+    const Vector half{0.05, 0.2, 0.5};
+    for (const double step : {0.001, 0.01, 1.0 / 60.0}) {
+        for (const double restitution : {0.0, 0.5}) {
+            for (int i = 0; i < 12; ++i) {
+                SCOPED_TRACE(testing::Message() << "step " << step << ", restitution " << restitution << ", " << i);
+                Scene scene({.restitution = restitution, .step = step});
+                scene.Floor();
+                TYVDynRigidBody* board = scene.Box(half, 10.0, {0, 0, i == 0 ? half.z : 0.8 + 0.05 * i});
+                board->RotateAroundAxis(half.x, 0, 0, i == 0 ? 0.15 : 0.1 * i, i == 0 ? 0 : 3 - i, 1, 0.2 * i);
+                const double first = scene.Energy(board);
+                double former = first, lowest = 0.0, gain = 0.0;
+                for (double t = 0.0; t < 2.5; t += step) {
+                    scene.Run(step);
+                    double r[3][3];
+                    board->GetRotationMatrix(r);
+                    lowest = std::min(lowest, scene.Position(board).z - half.x * std::abs(r[2][0]) -
+                                                  half.y * std::abs(r[2][1]) - half.z * std::abs(r[2][2]));
+                    gain = std::max(gain, scene.Energy(board) - former);
+                    former = scene.Energy(board);
+                }
+                EXPECT_GT(lowest, -0.0025);
+                EXPECT_LT(gain, 0.01 * first);
+            }
+        }
+    }
+}
+
 /// One of them turns against the other while they fall, so that it is stopped where they touch again and again.
 TEST(Passing, BoxesThatTurnAgainstEachOtherFallOn) {
     constexpr double step = 0.02;

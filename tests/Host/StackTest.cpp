@@ -519,7 +519,7 @@ TEST(Stack, FliesOnFromGroundThatTheHostHasLifted) {
 /// A ball knocks a few bricks out of a tower of eighteen layers. The others hardly notice.
 TEST(Stack, StandsWhileABrickIsKnockedOut) {
     const Vector half{0.0375, 0.0125, 0.0075};
-    for (const double step : {0.001, 0.01}) {
+    for (const double step : {0.001, 0.01, 0.02}) {
         for (const double height : {0.1425, 0.15, 0.1575}) {
             Scene scene({.step = step});
             scene.Floor();
