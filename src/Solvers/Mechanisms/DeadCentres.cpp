@@ -243,11 +243,15 @@ double DeadCentres::MeasureTimeOfMotion(const Mechanism& mechanism, double h) co
 }
 
 /// Where a rope between posts is nearly straight, hardly anything holds it aside: a forecast of how its joints bend the
-/// ways would throw it.
-void DeadCentres::ForgetBendsOfRopes(double h) {
-    if (std::ranges::none_of(mechanisms_, &Mechanism::isStraight)) return;
+/// ways would throw it. And the forecast goes by how a linkage has moved, which a hand changes at once: beside a dead
+/// centre it would pull in vain at what the forecast demands, and so tear the joints apart.
+void DeadCentres::ForgetBends(double h) {
+    const auto areUnknown = [this](const Mechanism& mechanism) {
+        return mechanism.isStraight || (tree_->HasLoops() && std::ranges::any_of(GetLinks(mechanism), &Link::yields));
+    };
+    if (std::ranges::none_of(mechanisms_, areUnknown)) return;
     for (const Link& link : links_) {
-        if (!mechanisms_[FindMechanism(link)].isStraight) continue;
+        if (!areUnknown(mechanisms_[FindMechanism(link)])) continue;
         ForEachTie(link, [&](const auto& row, std::size_t k) { hardBias_[k] -= row.swerve / h; });
     }
 }

@@ -26,8 +26,9 @@ protected:
     bool IsNearDeadCentre() const { return std::ranges::any_of(levers_, IsLong); }
     /// The same by the rows that the tree has factorised last.
     bool AreLeversLong();
-    /// Takes from what joints ask the forecast of how their ways bend, where a rope is nearly straight.
-    void ForgetBendsOfRopes(double h);
+    /// Takes from what joints ask the forecast of how their ways bend, where a rope is nearly straight or a hand leads
+    /// a linkage.
+    void ForgetBends(double h);
     /// Whether a row that the others make up for tells of a rope, by how the ways bend.
     bool IsOfRope(std::size_t hardRow, const Values& bends);
     /// Takes from the impulses that hosts hear of what only rods that do not quite fit carry.

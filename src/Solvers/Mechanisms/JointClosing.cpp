@@ -22,7 +22,7 @@ void JointClosing::MeasureJoints(double h) {
     for (Values* values : {&hardImpulses_, &foreseenWays_})
         values->assign(nbHardRows, 0.0);
     FactorizeJoints(h);
-    ForgetBendsOfRopes(h);
+    ForgetBends(h);
     if (areTouched_) HoldRopes();
     formerMisfits_.assign(nbHardRows, 0.0);
     for (std::size_t k = 0; k < nbHardRows; ++k) {

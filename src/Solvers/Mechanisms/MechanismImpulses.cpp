@@ -228,7 +228,7 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
         }
         if (!link.yields) continue;
         AimKeyframe(*link.joint, impulses_, first, h, timeLeft_);
-        CarryLoads(link, first);
+        CarryLoads(link, first, h);
     }
     for (const FarStop& stop : farStops_)
         impulses_.NoteSpeed(stop.row.bias);
@@ -253,15 +253,41 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
     }
 }
 
+/// What loads and springs change of the speeds, as far as the joints let them. How these lead the bodies round a bend
+/// is none of it.
+MechanismImpulses::Values MechanismImpulses::FindWhatLoadsDo(double h) {
+    Values changes(changes_.size()), bias(hardBias_.size()), impulses(hardBias_.size());
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        const Body& b = bodies_[i];
+        const VEQDynTwist push = b.velocity - b.startVelocity;
+        if (!b.body->GetInertia()) continue;
+        b.Respond(
+            {b.body->GetMass() * push.linear, b.body->ComputeSpin(push.angular, b.body->GetState().principalAxes)},
+            &changes[width * i]);
+    }
+    if (HasSoftRows()) {
+        for (const Link& link : links_) {
+            ForEachTie(link, [&](const VEQDynConstraintRow& row, std::size_t k) {
+                if (hardSoftness_[k] > 0.0)
+                    bias[k] = row.bias + row.swerve / h +
+                              MeasureSpeed(row, link.a, link.b, [&](int i) { return bodies_[i].startVelocity; });
+            });
+        }
+    }
+    SolveHardRows(GetWhole(), bias, impulses, changes);
+    return changes;
+}
+
 /// The hand that takes a body to a keyframe gives way to what is in its way, not to what it carries. Where joints leave
 /// it next to no hold, it does not carry them. What is loose lies on something: there each row bears its own share.
-void MechanismImpulses::CarryLoads(const Link& link, std::size_t firstRow) {
+void MechanismImpulses::CarryLoads(const Link& link, std::size_t firstRow, double h) {
     constexpr int most = VEQDynKeyframeConstraint::mostAims;
     constexpr double leastHold = 0.1;  // as a share of how the hand gives way
     using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::ColMajor, most, most>;
     using Vector = Eigen::Matrix<double, Eigen::Dynamic, 1, Eigen::ColMajor, most, 1>;
     const auto& way = static_cast<const VEQDynKeyframeConstraint*>(link.joint)->wayInMechanism;
     const bool isLoose = way && way->isLoose;
+    const Values pushed = FindWhatLoadsDo(h);
     Impulses::Row* drives[most];
     Vector loads(most);
     int n = 0;
@@ -269,9 +295,7 @@ void MechanismImpulses::CarryLoads(const Link& link, std::size_t firstRow) {
         const Acting& acting = acting_[i];
         Impulses::Row& drive = impulses_.GetDrives()[i];
         if (!(drive.softness > 0.0) || !(drive.lower < drive.upper)) continue;
-        const double former =
-            MeasureSpeed(acting.row, link.a, link.b, [this](int k) { return bodies_[k].startVelocity; });
-        loads(n) = acting.motion.end - former;
+        loads(n) = MeasureSpeed(acting.row, link.a, link.b, [&](int k) { return ToTwist(k, pushed); });
         drives[n++] = &drive;
     }
     if (n == 0) return;

@@ -70,7 +70,8 @@ private:
 
     void SolveBesideFarStops(VEQDynMSSimuIsland& island, double h);
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
-    void CarryLoads(const Link& link, std::size_t firstRow);
+    Values FindWhatLoadsDo(double h);
+    void CarryLoads(const Link& link, std::size_t firstRow, double h);
     void FindBends(VEQDynMSSimuIsland& island, double h);
     void MeasureSpeedsAtStops();
     void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;

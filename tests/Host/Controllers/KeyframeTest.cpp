@@ -422,6 +422,35 @@ TEST(Keyframe, TurnsACrankPastWhereItsPistonComesBack) {
     }
 }
 
+/// Cranks that carry a rod go through their dead centres while the hand pulls that down beyond their reach.
+TEST(Keyframe, LeavesNoJointOpenInDeadCentres) {
+    for (const double step : {0.01, 0.0167, 0.02}) {
+        for (const double aside : {-0.1, -0.02, 0.01, 0.05}) {
+            Scene scene({.step = step});
+            TYVDynRigidBody *ground = scene.Floor(), *crank = scene.Body(nullptr, 0.3, {1e-3, 1e-3, 2e-5}, {0, 0, 0.5}),
+                            *rod = scene.Body(nullptr, 0.3, {2e-5, 1e-3, 1e-3}, {0.1, 0, 0.5}),
+                            *other = scene.Body(nullptr, 0.3, {3e-4, 3e-4, 2e-5}, {0.2, 0, 0.45});
+            const Vector y = {0, 1, 0};
+            const TYVDynJoint* hinges[] = {
+                scene.Hinge(ground, crank, {0, 0, 0.4}, y), scene.Hinge(crank, rod, {0, 0, 0.5}, y),
+                scene.Hinge(rod, other, {0.2, 0, 0.5}, y), scene.Hinge(ground, other, {0.2, 0, 0.4}, y)};
+            Keyframes keyframes(scene);
+            const Vector start = scene.Position(rod), way = {aside, 0, -0.3};
+            double widest = 0.0;
+            for (double time = step; time < 0.5; time += step) {
+                keyframes.Place(rod, start + std::min(10.0 * time, 1.0) * way, 0.0);
+                scene.Run(step);
+                for (const TYVDynJoint* hinge : hinges) {
+                    double open[6];
+                    hinge->GetRelativePosition(open);
+                    widest = std::max(widest, std::hypot(open[0], open[1], open[2]));
+                }
+            }
+            EXPECT_LT(widest, 1e-3) << step << " s, " << aside;
+        }
+    }
+}
+
 /// A boom on a column, on a carriage that runs freely, is dragged beyond its reach while bodies keep no speeds.
 TEST(Keyframe, LeadsMachinesInTheSpecialMode) {
     constexpr double step = 0.01;
