@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <span>
 #include <string>
 #include <utility>
 
@@ -12,18 +13,27 @@
 
 namespace {
 
-constexpr char noSolutionText[] =
-    "The LCP solver cannot find a valid numerical solution the reason can be:\n"
-    "              \t- A motor try to break a mecanism (user limit, mechanical limit), you should try to reduce the "
-    "max "
-    "force on the motor.\n"
-    "              \t- The mechanical system is in a singular or asymptotic configuration, this model may be is not "
-    "valid physicaly.\n"
-    "              \t- A motor is opposite to a collision, you should try to reduce the max force on the motor or "
-    "reduce "
-    "the timestep.\n"
-    "              \t- The number of iteration allowed is to small, try to increase it "
-    "SetConvergenceMaxNumberIteration";
+/// Whoever has no motor need not look for one.
+std::string ExplainNoSolution(const VEQDynMSSimuIsland& island) {
+    const bool hasMotor = std::ranges::any_of(island.GetJoints(), [](const VEQDynJoint* joint) {
+        VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+        return std::ranges::any_of(std::span(rows, joint->BuildRows(1.0, rows)), [](const VEQDynConstraintRow& row) {
+            return row.role == VEQDynConstraintRow::Role::eDrives && row.strength > 0.0;
+        });
+    });
+    std::string text = "The LCP solver cannot find a valid numerical solution the reason can be:";
+    const auto add = [&text](const char* reason) { text.append("\n              \t- ").append(reason); };
+    if (hasMotor)
+        add("A motor try to break a mecanism (user limit, mechanical limit), you should try to reduce the max force on "
+            "the motor.");
+    add("The mechanical system is in a singular or asymptotic configuration, this model may be is not valid "
+        "physicaly.");
+    if (hasMotor)
+        add("A motor is opposite to a collision, you should try to reduce the max force on the motor or reduce the "
+            "timestep.");
+    add("The number of iteration allowed is to small, try to increase it SetConvergenceMaxNumberIteration");
+    return text;
+}
 
 /// With the name of a body of the mechanism that the host knows.
 std::string AddName(const char* text, const VEQDynRRTree& tree) {
@@ -84,7 +94,8 @@ void TreeSimulator::Report(BoundedImpulses::Outcome outcome, const VEQDynMSSimuI
         case BoundedImpulses::eSettled:
             return;
         case BoundedImpulses::eContradicting:
-            return tell(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION, noSolutionText);
+            return tell(TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION,
+                        ExplainNoSolution(island).c_str());
         case BoundedImpulses::eApproximate:
             return tell(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_COLLISION_CANNOT_FIND_A_SOLUTION_QK,
                         "Cannot find an exact solution with LCP , MAX iteration reached ");
