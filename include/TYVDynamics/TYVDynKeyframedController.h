@@ -10,8 +10,8 @@ class VEQDynKeyframedController;
 /// A move brings its body to a place by the end of the next output step. The body stays there for one step more, and is
 /// free again then, as fast as the host has made it meanwhile. To drag a body, give a target in every step. Where
 /// targets come more rarely, as from a mouse, spread the way to each over the steps until the next one: else the body
-/// leaps there in a single step, and then waits. In joint coordinates it speeds up by 1 m/s² and 100 rad/s² at most:
-/// give the target until it is there.
+/// leaps there in a single step, and then waits. In joint coordinates it does not leap: it goes along with a target
+/// that moves on, and otherwise speeds up by 1 m/s² and 100 rad/s² at most. Give the target until it is there.
 ///
 /// A body has one move at a time, and a new one takes its place; a body without any begins to move only if `start` is
 /// set. A move has at most the given force and torque. Negative ones leave those of a move of the same kind as they

@@ -42,6 +42,12 @@ void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
     led_ = isFirst ? MeasureWay({target.point, body * target.point, body.GetMatrix(), {}}, target, reach) : added;
     missed_ = missed > 0.0 ? missed / (missed + added) : 0.0;
     target_ = target;
+    formerAlong_ = along_;
+}
+
+void VEQDynKeyframeConstraint::Stay() {
+    target_.pace = {};
+    formerAlong_ = along_;
 }
 
 /// A turn counts as far as it takes the point.
@@ -114,6 +120,8 @@ int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) co
                           .direction = aim.direction,
                           .way = wayInMechanism ? measure(wayInMechanism->motion) : aim.way,
                           .rate = measure(pose.velocityA),
+                          .along = 0.0,
+                          .formerAlong = 0.0,
                           .response = measure(GetBodyA().ComputeResponse(aim.load)),
                           .unit = turning * aim.unit,
                           .strength = strength,
@@ -134,6 +142,16 @@ int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) co
 
 void VEQDynKeyframeConstraint::Remember(const JointPose& pose, double /*h*/) {
     nbRows_ = ListRows(pose, rows_);
+    if (GetSolver()->IsInJointCoordinates()) {
+        along_ = FindPaceAlong();
+        for (Row& row : std::span(rows_, nbRows_)) {
+            const auto measure = [&row](const VEQDynTwist& pace) {
+                return Dot(row.direction, row.kind == DOF_ROTATE ? pace.angular : pace.linear);
+            };
+            row.along = measure(along_);
+            row.formerAlong = measure(formerAlong_);
+        }
+    }
     nbDriven_ = nbRows_;
     while (nbDriven_ > 0 && rows_[nbDriven_ - 1].strength == 0.0)
         --nbDriven_;
@@ -210,7 +228,7 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, d
     std::fill_n(speeds, nbRows_, 0.0);
     const int n = nbDriven_;
     if (n == 0) return;
-    Reach::Vector ways(n), changes(n);
+    Reach::Vector ways(n);
     for (int i = 0; i < n; ++i)
         ways(i) = rows_[i].way;
     if (!GetSolver()->IsInJointCoordinates()) {
@@ -218,17 +236,8 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, d
             std::min({GetRate(timeLeft), GetCalmRate(timeLeft), GetHighestRate()}) * ways;
         return;
     }
-    if (wayInMechanism) return FollowWay(ways.data(), h, speeds);
-    const auto reach = responses
-                           ? std::optional<Reach>(std::in_place, std::span<const Row>(rows_, n), responses, nbRows_)
-                           : std::nullopt;
-    if (reach) reach->Project(ways);
-    if (GetSolver()->IsSpecialModeActive()) return FollowWay(ways.data(), h, speeds);
-    for (int i = 0; i < n; ++i)
-        changes(i) = h * FollowSlowly(rows_[i].kind, ways(i), rows_[i].rate);
-    if (reach) reach->Project(changes);
-    for (int i = 0; i < n; ++i)
-        speeds[i] = rows_[i].rate + changes(i);
+    if (responses && !wayInMechanism) Reach(std::span<const Row>(rows_, n), responses, nbRows_).Project(ways);
+    Follow(ways.data(), h, timeLeft, speeds);
 }
 
 /// Share of its way that the body is to go in a unit of time, in the default mode. Where something has kept it from
@@ -298,47 +307,54 @@ VEQDynKeyframeConstraint::Pace VEQDynKeyframeConstraint::GetPace(VEQDynDofKind k
     return kind == DOF_TRANSLATE ? Pace{factor * metre, 150.0 * factor * metre} : Pace{100.0 * factor, 15.0 * factor};
 }
 
-/// The same drive for a body that joints lead: all that they tie to it goes its way together, at one pace. Whatever it
-/// does besides comes to rest. In the special mode, where every step begins at rest, each body is as fast at once as it
-/// would get.
-void VEQDynKeyframeConstraint::FollowWay(const double* ways, double h, double* speeds) const {
-    const bool keepsSpeed = !GetSolver()->IsSpecialModeActive();
-    const double time = stepsToFollow * GetSolver()->GetWholeStep();
-    const double nearer = keepsSpeed ? 2.0 * h / time : 1.0;  // share of what the speeds lack
-    double lengths[2] = {}, square = 0.0, along = 0.0;
+/// Where joints lead the body, it goes along as far as its own way does.
+VEQDynTwist VEQDynKeyframeConstraint::FindPaceAlong() const {
+    if (!wayInMechanism) return target_.pace;
+    const double time = GetSolver()->GetWholeStep();
+    const auto& [linear, angular] = wayInMechanism->motion;
+    Aim aims[mostAims] = {};
+    const int nbAims = ListAims(aims);
+    double square = 0.0, along = 0.0;
+    for (const Aim& aim : std::span(aims, nbAims)) {
+        const double way = Dot(aim.load.force, linear) + Dot(aim.load.torque, angular),
+                     led =
+                         time * Dot(aim.direction, aim.kind == DOF_ROTATE ? target_.pace.angular : target_.pace.linear);
+        square += way * way / (aim.unit * aim.unit);
+        along += way * led / (aim.unit * aim.unit);
+    }
+    if (!(along > 0.0)) return {};
+    const double share = std::min(along / square, time * GetCalmRate(time));
+    return std::min(share, 1.0) / time * VEQDynTwist{linear + Cross(angular, aims[0].arm), angular};
+}
+
+/// In joint coordinates. The body goes along with its target, and makes up for what it lacks besides by a drive that
+/// takes some steps, with bounds for acceleration and speed; it brakes in time. All that joints tie to it goes its way
+/// together, at one pace. Whatever else it did comes to rest. In the special mode, where every step begins at rest, it
+/// is as fast at once as it would get.
+void VEQDynKeyframeConstraint::Follow(const double* ways, double h, double timeLeft, double* speeds) const {
     const std::span rows(rows_, nbDriven_);
+    double rests[6], lengths[2] = {}, square = 0.0, nearing = 0.0;
     for (std::size_t i = 0; i < rows.size(); ++i) {
         const Row& row = rows[i];
+        rests[i] = ways[i] - timeLeft * row.along;
+        // A part of the step may have begun to go along.
+        const double rate = std::min(row.rate - row.along, row.rate - row.formerAlong,
+                                     [](double a, double b) { return std::abs(a) < std::abs(b); });
         double& length = lengths[row.kind == DOF_ROTATE];
-        length = std::hypot(length, ways[i]);
-        square += ways[i] * ways[i] / (row.unit * row.unit);
-        along += ways[i] * row.rate / (row.unit * row.unit);
+        length = std::hypot(length, rests[i]);
+        square += rests[i] * rests[i] / (row.unit * row.unit);
+        nearing += rests[i] * rate / (row.unit * row.unit);
     }
-    const double present = square > 0.0 ? std::max(along / square, 0.0) : 0.0;
-    double pace = std::min(0.5 / time, GetHighestRate());  // share of the way in a unit of time
+    const double present = square > 0.0 ? std::max(nearing / square, 0.0) : 0.0;
+    // Share of the way in a unit of time.
+    double pace = std::min(0.5 / (stepsToFollow * GetSolver()->GetWholeStep()), GetHighestRate());
     for (const VEQDynDofKind kind : {DOF_TRANSLATE, DOF_ROTATE}) {
         const double length = lengths[kind == DOF_ROTATE];
         if (length == 0.0) continue;
         const auto [strongest, fastest] = GetPace(kind);
         pace = std::min({pace, std::sqrt(2.0 * strongest / length), fastest / length});
-        if (keepsSpeed) pace = std::min(pace, present + h * strongest / (nearer * length));
+        if (!GetSolver()->IsSpecialModeActive()) pace = std::min(pace, present + h * strongest / length);
     }
     for (std::size_t i = 0; i < rows.size(); ++i)
-        speeds[i] = rows[i].rate + nearer * (pace * ways[i] - rows[i].rate);
-}
-
-/// Acceleration of a critically damped drive that takes some steps, with bounds for acceleration and speed; it brakes
-/// in time.
-double VEQDynKeyframeConstraint::FollowSlowly(VEQDynDofKind kind, double way, double rate) const {
-    const double frequency = 1.0 / (stepsToFollow * GetSolver()->GetWholeStep());
-    const auto [strongest, fastest] = GetPace(kind);
-    const double wanted = frequency * frequency * way - 2.0 * frequency * rate;
-    double acceleration = std::clamp(wanted, -strongest, strongest);
-    if (rate * rate > 2.0 * strongest * std::abs(way)) {
-        const double braking = rate > 0.0 ? -strongest : strongest;
-        acceleration = wanted * braking > 0.0 ? acceleration : braking;
-    } else if (std::abs(rate) > fastest && rate * acceleration > 0.0) {
-        acceleration = 0.0;
-    }
-    return acceleration;
+        speeds[i] = rows[i].along + pace * rests[i];
 }

@@ -9,9 +9,9 @@
 /// Takes a body, A, to a place: one of its points, its orientation, or both. Body B is a fixed one that the constraint
 /// has for itself.
 ///
-/// In the default mode the body is there at the end of the step. In joint coordinates it follows within some steps,
-/// without a jerk. Joints and walls hold all the same: it goes as near as they let it (`NearestPose`), and makes up
-/// calmly for where they have kept it from following.
+/// In the default mode the body is there at the end of the step. In joint coordinates it goes along with a target that
+/// moves on, and makes up without a jerk for what it lacks besides. Joints and walls hold all the same: it goes as near
+/// as they let it (`NearestPose`), and makes up calmly for where they have kept it from following.
 class VEQDynKeyframeConstraint final : public VEQDynJoint {
 public:
     VEQDynKeyframeConstraint(VEQMemAllocator& allocator, VEQDynPhysical& body, VEQDynPhysical& ground)
@@ -27,8 +27,11 @@ public:
         std::optional<VEQTYV3x3Matrix> rotation;  // of the body
         /// Direction along which the point may go where it likes.
         std::optional<VEQTYV3Vector> freeDirection;
+        VEQDynTwist pace{};  // with which the host has been leading it on for some steps
     };
     void SetTarget(const Target& target);
+    /// The target goes on no farther.
+    void Stay();
     const Target& GetTarget() const { return target_; }
 
     static constexpr int mostAims = 6;
@@ -83,17 +86,20 @@ private:
         double strongest, fastest;  // acceleration and speed
     };
     Pace GetPace(VEQDynDofKind kind) const;
-    void FollowWay(const double* ways, double h, double* speeds) const;
-    double FollowSlowly(VEQDynDofKind kind, double way, double rate) const;
+    VEQDynTwist FindPaceAlong() const;
+    void Follow(const double* ways, double h, double timeLeft, double* speeds) const;
 
     Target target_;
     double led_ = 0.0;     // how far the host leads the body on by this target
     double missed_ = 0.0;  // share of its way that the body lacked before it got this target
+    VEQDynTwist along_;    // in joint coordinates, of the point: with which it goes along with its target
+    VEQDynTwist formerAlong_;
     struct Row {
         VEQDynDofKind kind;
         VEQTYV3Vector direction;
-        double way;       // that is left
-        double rate;      // before the step
+        double way;   // that is left
+        double rate;  // before the step
+        double along, formerAlong;
         double response;  // of the body alone
         double unit;      // root of the most that it may be: one for all ways, and one for all turns
         double strength;  // 0: it only tells how the body turns

@@ -6,6 +6,7 @@
 
 #include "Frame/HostMessages.h"
 #include "Model/Simulation.h"
+#include "Numerics/Integrators/FreeRotation.h"
 
 VEQDynKeyframedController::VEQDynKeyframedController(VEQMemAllocator& allocator, Simulation& solver)
     : VEQDynController(allocator, eTYVDynKeyframedController) {
@@ -48,12 +49,14 @@ void VEQDynKeyframedController::ResumeAction(VEQDynKeyframedControlAction action
 bool VEQDynKeyframedController::AddAction(VEQDynKeyframedControlAction action, bool start) {
     const auto known = std::ranges::find(actions_, action.body.Get(), [](const auto& a) { return a.body.Get(); });
     if (known == actions_.end() && (!start || !GetSolver())) return false;
+    const bool goesOn = known != actions_.end() && known->kind == action.kind;
+    FollowCourse(goesOn ? &*known : nullptr, action);
     action.freeDirection = freeDirection_;
     action.velocity = action.body->GetVelocity();
     if (known == actions_.end()) {
         actions_.push_back(std::move(action));
     } else {
-        if (action.kind == known->kind) {
+        if (goesOn) {
             action.constraint = known->constraint;
         } else {
             LetGo(*known);
@@ -61,6 +64,37 @@ bool VEQDynKeyframedController::AddAction(VEQDynKeyframedControlAction action, b
         *known = std::move(action);
     }
     return true;
+}
+
+/// Whoever leads a body along a path goes on about as far in each step; a new place may be anywhere.
+void VEQDynKeyframedController::FollowCourse(const VEQDynKeyframedControlAction* former,
+                                             VEQDynKeyframedControlAction& action) {
+    constexpr double kept = 0.8;        // of what was farthest: a host may have no news in some steps
+    constexpr double mostGrowth = 2.0;  // from there: hands speed up, too
+    VEQDynKeyframedControlAction::Course& course = action.course;
+    if (!former) {
+        const VEQTYVTransformation& body = action.body->GetTransformationRef();
+        course.position = body * action.point;
+        course.orientation.ImportMatrix(body.GetMatrix());
+        return;
+    }
+    course = former->course;
+    course.lead = {};
+    course.time = 0.0;
+    if (former->isFinished) {
+        course.way = std::max((former->position - course.position).Norm(), kept * course.way);
+        course.turn = std::max(MeasureTurn(course.orientation, former->orientation).Norm(), kept * course.turn);
+        course.position = former->position;
+        course.orientation = former->orientation;
+    }
+    const auto limit = [](const VEQTYV3Vector& way, double most) {
+        const double length = way.Norm();
+        return length > most ? most / length * way : way;
+    };
+    if (action.kind != VEQDynKeyframedControlAction::eOrientation)
+        course.lead.linear = limit(action.position - course.position, mostGrowth * course.way);
+    if (action.kind != VEQDynKeyframedControlAction::ePointToPoint)
+        course.lead.angular = limit(MeasureTurn(course.orientation, action.orientation), mostGrowth * course.turn);
 }
 
 bool VEQDynKeyframedController::AddCoGToPointMove(VEQDynPhysical& body, const VEQTYV3Point& target, bool start,
@@ -150,6 +184,8 @@ void VEQDynKeyframedController::ApplyActions(double h, double share) {
         VEQDynKeyframeConstraint::Target target;
         target.point = action.point;
         target.freeDirection = action.freeDirection;
+        if (action.course.time == 0.0) action.course.time = h / share;
+        target.pace = 1.0 / action.course.time * action.course.lead;
         const VEQTYVTransformation& placement = body.GetTransformationRef();
         if (action.kind != VEQDynKeyframedControlAction::eOrientation) {
             const VEQTYV3Point now = placement * action.point;
@@ -253,6 +289,7 @@ void VEQDynKeyframedController::RemoveFinishedActions() {
         VEQDynPhysical& body = *action.body;
         if (!std::exchange(action.isFinished, true)) {
             action.velocity = body.GetVelocity();
+            if (action.constraint) action.constraint->Stay();
             ++i;
             continue;
         }

@@ -21,6 +21,15 @@ struct VEQDynKeyframedControlAction {
     bool isFinished = false;                         // its output step is over
     VEQDynTwist velocity{};                          // that it had when the host last heard of it
     std::optional<VEQDynTwist> thrown{};             // that the host has given it since then, for when it is free
+
+    /// How the host leads the target on, by one output step after the other.
+    struct Course {
+        VEQTYV3Point position;  // of the target before this step
+        VEQTYVQuaternion orientation;
+        double way = 0.0, turn = 0.0;  // farthest that it has gone in a step of late
+        VEQDynTwist lead;              // in this step: no farther than before, so that nobody leaps
+        double time = 0.0;             // that the step takes; 0: it has not begun
+    } course{};
 };
 
 /// Moves bodies to places that the host gives: one move a body, which lasts for an output step. The body then stays
@@ -79,6 +88,7 @@ private:
     ~VEQDynKeyframedController() override;
 
     bool AddAction(VEQDynKeyframedControlAction action, bool start);
+    static void FollowCourse(const VEQDynKeyframedControlAction* former, VEQDynKeyframedControlAction& action);
     void HoldBody(VEQDynKeyframedControlAction& action, const VEQDynKeyframeConstraint::Target& target);
     static void Push(const VEQDynKeyframedControlAction& action, const VEQDynKeyframeConstraint::Target& target,
                      double h);

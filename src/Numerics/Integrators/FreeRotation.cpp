@@ -19,6 +19,13 @@ VEQTYVQuaternion MakeTurn(const VEQTYV3Vector& turn) {
     return {std::cos(half), share * turn.x, share * turn.y, share * turn.z};
 }
 
+VEQTYV3Vector MeasureTurn(const VEQTYVQuaternion& from, const VEQTYVQuaternion& to) {
+    double angle;
+    VEQTYV3Vector axis;
+    (to * from.Conjugate()).GetAngleAxis(angle, axis, 0.0);
+    return angle * axis;
+}
+
 namespace {
 
 /// Turns a body so that it has an energy (twice the kinetic one) by an angular momentum that is steady in the world.

@@ -21,14 +21,6 @@ constexpr int mostAims = VEQDynKeyframeConstraint::mostAims;
 using Vector = Eigen::Matrix<double, Eigen::Dynamic, 1, Eigen::ColMajor, mostAims, 1>;
 using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::ColMajor, mostAims, mostAims>;
 
-/// Turn from one orientation to another.
-VEQTYV3Vector MeasureTurn(const VEQTYVQuaternion& from, const VEQTYVQuaternion& to) {
-    double angle;
-    VEQTYV3Vector axis;
-    (to * from.Conjugate()).GetAngleAxis(angle, axis, 0.0);
-    return angle * axis;
-}
-
 /// By which share of each principal moment of inertia the largest one exceeds it.
 VEQTYV3x3Matrix MeasureSlenderness(const VEQDynPhysical& body) {
     const VEQTYV3Vector inverse = body.GetInertia() ? body.GetInertia()->GetInversePrincipalMoments() : VEQTYV3Vector();

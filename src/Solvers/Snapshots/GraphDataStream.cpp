@@ -401,6 +401,8 @@ private:
         VEQDynKeyframedControlAction& action = move.action;
         Fields(move.body, action.kind, action.point, action.position, action.orientation, action.maximumForce);
         Fields(action.maximumTorque, action.freeDirection, action.isFinished, move.hold);
+        VEQDynKeyframedControlAction::Course& course = action.course;
+        Fields(course.position, course.orientation, course.way, course.turn, course.lead, course.time);
     }
 
     Bytes& bytes_;

@@ -256,6 +256,29 @@ TEST(Keyframe, FollowsGentlyInJointCoordinates) {
     }
 }
 
+/// Hands are not steady, and begin and stop at once.
+TEST(Keyframe, StaysUnderTheMouseInJointCoordinates) {
+    for (const double metre : {1.0, 1000.0}) {
+        for (const double step : {0.001, 0.01, 0.0167}) {
+            Scene scene({.step = step, .metre = metre});
+            if (!scene.solver->IsRRModeEnabled()) scene.solver->EnableRRMode();
+            auto* cube = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0});
+            Keyframes keyframes(scene);
+            const double speed = 1.0;
+            double mouse = 0.0, farthest = 0.0;
+            for (int i = 1; i * step < 1.5; ++i) {
+                if (i * step < 1.0) mouse += speed * step * (1.0 + 0.3 * std::sin(5.0 * i));
+                keyframes.Place(cube, {mouse, 0, 0}, 2.0 * mouse);
+                scene.Run(step);
+                farthest = std::max(farthest, std::abs(scene.Position(cube).x - mouse));
+            }
+            EXPECT_LT(farthest, 1.5 * speed * step);
+            EXPECT_NEAR(scene.Position(cube).x, mouse, 1e-4);
+            EXPECT_NEAR(std::remainder(GetAngleAboutZ(cube) - 2.0 * mouse, Degrees(360)), 0.0, 1e-4);
+        }
+    }
+}
+
 /// From the position in which its end cannot come nearer at first.
 TEST(Keyframe, BendsAnOutstretchedArmCalmly) {
     for (int type = TYVDyn_Euler; type <= TYVDyn_DASSL; ++type) {
