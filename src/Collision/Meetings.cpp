@@ -8,7 +8,9 @@
 #include "Collision/HeldPlaces.h"
 #include "Collision/VEQDynNarrowPhase.h"
 #include "Frame/UnitScaling.h"
+#include "Joint/JointPose.h"
 #include "Joint/PairJoints.h"
+#include "Joint/VEQDynJoint.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Controllers/LedBody.h"
@@ -167,8 +169,9 @@ public:
     /// In implementation units.
     struct Overlap {
         VEQTYV3Vector normal;  // towards A
-        double depth;          // more than the next step may find
-        double way;            // by which they have come nearer to each other there
+        VEQTYV3Point point;
+        double depth;  // more than the next step may find
+        double way;    // by which they have come nearer to each other there
     };
     /// Where one is deeper in the other one in the end than the next step may find it.
     std::optional<Overlap> FindOverlap() {
@@ -176,7 +179,7 @@ public:
         const VEQDynCDContact& last = found_[deepestThatPushes_];
         const double depth = ToImplDistance(factory_, last.depth - GetKept());
         if (!(depth > 0.0)) return {};
-        return Overlap{last.normal, depth, MeasureParting(last, 1.0, 0.0)};
+        return Overlap{last.normal, ToImplDistanceVector(factory_, last.point), depth, MeasureParting(last, 1.0, 0.0)};
     }
 
     /// So deep they may stay. Who lands on a side goes on to touch with all of it, although the blow leaves him turning
@@ -541,7 +544,7 @@ void VEQDynCollisionDetection::Meetings::LookBack(std::span<VEQDynPhysical* cons
 }
 
 /// Those who look back are put in order along the direction in which they are spread out most.
-void VEQDynCollisionDetection::Meetings::FindNeighbours() {
+void VEQDynCollisionDetection::Meetings::FindNeighbours(bool onlyFixed) {
     neighbours_.clear();
     if (sweep_.empty()) return;
     WayBounds all = sweep_.front();
@@ -563,6 +566,7 @@ void VEQDynCollisionDetection::Meetings::FindNeighbours() {
     }
     for (const auto& collidable : detector_.collidables_) {
         if (!collidable || places_[collidable->detectorIndex] >= 0 || !MayMeetOthers(*collidable)) continue;
+        if (onlyFixed && !collidable->IsFixed()) continue;
         const WayBounds bounds(*collidable, step_, directions_);
         if (!bounds.Overlap(all)) continue;
         int& place = places_[collidable->detectorIndex];
@@ -797,12 +801,11 @@ const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::
     Begin(true, true);
     for (VEQDynPhysical* body : thrown_)
         LookBack(*body, false, false);
-    FindNeighbours();
+    // Whoever can move is knocked away by the next step, or carries on what lies on him.
+    FindNeighbours(true);
     double deepest = 0.0;
     std::erase_if(neighbours_, [&](const std::pair<int, int>& pair) {
         const auto& [a, b] = pair;
-        // Whoever can move is knocked away by the next step, or carries on what lies on him.
-        if (!travellers_[b].collidable->IsFixed()) return true;
         const double come = NoteSunk(a, b);
         deepest = std::max(deepest, come);
         return come > 0.0;
@@ -810,7 +813,6 @@ const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::
     if (deepest == 0.0) return sunk_;
     // What gets one limb out must not lead the next one in.
     for (const auto& [a, b] : neighbours_) {
-        if (MeetAtJoint(a, b)) continue;
         Encounter encounter = Meet(a, b);
         const auto [normal, depth] = encounter.FindSide(1.0, FromImplDistance(detector_.solver_.GetFactory(), deepest));
         if (normal != VEQTYV3Vector())
@@ -821,9 +823,19 @@ const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::
     return sunk_;
 }
 
-/// There parts are often drawn into each other.
-bool VEQDynCollisionDetection::Meetings::MeetAtJoint(int a, int b) const {
-    return PairJoints(*travellers_[a].collidable->AsPhysical(), *travellers_[b].collidable->AsPhysical()).MeetAtJoint();
+/// Whether two that a joint ties touch no farther from it than one is thick: there parts are often drawn into each
+/// other, or have only bent about their pin.
+bool VEQDynCollisionDetection::Meetings::TouchAtJoint(VEQDynPhysical& a, VEQDynPhysical& b, const VEQTYV3Point& point,
+                                                      const VEQTYV3Vector& normal) {
+    if (!PairJoints(a, b).MeetAtJoint()) return false;
+    double lever = HUGE_VAL;
+    for (const VEQDynConstraint* constraint : a.constraints) {
+        if (!constraint->IsJoint() || (constraint->GetCollidableA() != &b && constraint->GetCollidableB() != &b))
+            continue;
+        const VEQTYV3Vector arm = point - JointPose(static_cast<const VEQDynJoint&>(*constraint)).anchorA;
+        lever = std::min(lever, Cross(arm, normal).Norm());
+    }
+    return lever == HUGE_VAL || lever <= 2.0 * a.GetHalfThickness();
 }
 
 /// Notes a pair where a body has got in, and tells how deep. Who has been in the other one before may stay so.
@@ -833,11 +845,11 @@ double VEQDynCollisionDetection::Meetings::NoteSunk(int a, int b) {
     if (HaveStayedBeside(body, *other.AsPhysical(), farToSeeOfJointed) || HaveStayedOutside(body, other)) return 0.0;
     Encounter encounter = Meet(a, b);
     const auto overlap = encounter.FindOverlap();
-    if (!overlap || MeetAtJoint(a, b)) return 0.0;
+    if (!overlap || TouchAtJoint(body, *other.AsPhysical(), overlap->point, overlap->normal)) return 0.0;
     TYVDynFactory& factory = detector_.solver_.GetFactory();
     double kept = encounter.GetKept();
     const double depth = FromImplDistance(factory, overlap->depth) + kept;
-    if (HaveTouched(body, other)) kept = std::max(kept, encounter.FindSide(0.0, kept).depth);
+    kept = std::max(kept, encounter.FindSide(0.0, kept).depth);
     const bool staysIn = IsPressed(body) && !MayHavePassed(body) && HasOthersBehind(body, overlap->normal);
     if (!(depth > kept) || staysIn) return 0.0;
     const double come = ToImplDistance(factory, depth - kept);
@@ -850,9 +862,12 @@ void VEQDynCollisionDetection::Meetings::MeasurePlaces(int pair, std::vector<Sun
     TYVDynFactory& factory = detector_.solver_.GetFactory();
     travellers_[a].way.reset();
     VEQDynPhysical* const body = travellers_[a].collidable->AsPhysical();
-    Meet(a, b).VisitPlaces(
-        normal, FromImplDistance(factory, nearer), [&](const VEQDynCDContact& contact, double depth) {
-            places.push_back({pair, body, ToImplDistanceVector(factory, contact.point), contact.normal,
-                              ToImplDistance(factory, depth - kept), ToImplDistance(factory, kept)});
-        });
+    VEQDynPhysical* const other = travellers_[b].collidable->AsPhysical();
+    Meet(a, b).VisitPlaces(normal, FromImplDistance(factory, nearer),
+                           [&](const VEQDynCDContact& contact, double depth) {
+                               const VEQTYV3Point point = ToImplDistanceVector(factory, contact.point);
+                               if (TouchAtJoint(*body, *other, point, contact.normal)) return;
+                               places.push_back({pair, body, point, contact.normal,
+                                                 ToImplDistance(factory, depth - kept), ToImplDistance(factory, kept)});
+                           });
 }

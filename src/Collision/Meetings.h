@@ -57,7 +57,7 @@ private:
     void Begin(bool areThrown, bool areSteady);
     void LookBack(VEQDynPhysical& body, bool isStray, bool isDriven);
     void LookBack(std::span<VEQDynPhysical* const> fast);
-    void FindNeighbours();
+    void FindNeighbours(bool onlyFixed = false);
     template <class Visit>
     void VisitNear(const WayBounds& bounds, Visit visit);
     Traveller& Ask(int traveller);
@@ -73,7 +73,8 @@ private:
     void PutBack(Traveller& one);
     void GetApart(int a, int b);
     double NoteSunk(int a, int b);
-    bool MeetAtJoint(int a, int b) const;
+    static bool TouchAtJoint(VEQDynPhysical& a, VEQDynPhysical& b, const VEQTYV3Point& point,
+                             const VEQTYV3Vector& normal);
     /// Whether he looks back, and nobody has stopped him yet.
     bool MayStop(int traveller) const { return travellers_[traveller].looksBack && travellers_[traveller].met < 0; }
 
