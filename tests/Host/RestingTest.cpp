@@ -503,6 +503,25 @@ TEST(Resting, BoxesDoNotRockFromCornerToCornerForEver) {
     }
 }
 
+/// A nut of 10 g, 3 cm from the hinge of a lever that is pressed 15 cm from it: as long as the lever hardly leans, its
+/// friction holds it.
+TEST(Resting, ALeverHoldsTheLightNutThatItClamps) {
+    for (const double step : {0.002, 0.01, 1.0 / 60.0}) {
+        for (const double force : {2.0, 5.0, 20.0, 50.0}) {
+            Scene scene({.step = step});
+            TYVDynRigidBody *floor = scene.Floor(), *nut = scene.Ball(0.015, 0.01, {0.03, 0, 0.015}),
+                            *lever = scene.Box({0.08, 0.01, 0.004}, 0.1, {0.08, 0, 0.034});
+            scene.Hinge(floor, lever, {0, 0, 0.034}, {0, 1, 0});
+            TYVDynForce* press = scene.Keep(scene.Factory()->CreateForce(lever));
+            press->SetApplicationPoint(0.15, 0, 0.034);
+            press->SetForce(0, 0, -force);
+            scene.solver->AddForce(press);
+            scene.Run(3.0);
+            EXPECT_NEAR(scene.Position(nut).x, 0.03, 0.0015) << "step " << step << ", force " << force;
+        }
+    }
+}
+
 TEST(Resting, IsFoundInLongStepsToo) {
     for (double height = 0.3; height < 0.6; height += 0.01) {
         Scene scene({.restitution = 0.5, .step = 0.02});

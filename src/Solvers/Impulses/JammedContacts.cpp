@@ -25,8 +25,9 @@ double BoundedImpulses::GetCalm() const {
 }
 
 /// Mostly a few contacts have jammed: those that sweeps leave restless. They are solved for, and sweeps go on with all
-/// others, in turns. So it takes no longer in a large heap. Where that is no help, or more are restless than can be
-/// solved for, it only takes more sweeps.
+/// others, in turns. So it takes no longer in a large heap. What is clamped has jammed between several contacts, of
+/// which sweeps always leave the last one calm: it takes part as soon as it has to give way to the others. Where that
+/// is no help, or more are restless than can be solved for, it only takes more sweeps.
 BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exactness& wanted, double& workLeft) {
     const auto hasForceLaw = [](const Contact& contact) { return contact.isSpring || contact.law.Creeps(); };
     if (std::ranges::any_of(contacts_, hasForceLaw)) return eSettled;  // they always have a force
@@ -34,9 +35,14 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
     const ModelArray<Contact> contacts = contacts_;
     constexpr int mostTurns = 3;
     bool hasSolution = true;
-    for (int turn = 0; turn < mostTurns && workLeft > 0.0 && FindJam(); ++turn) {
-        hasSolution = SolveJam(workLeft) && IsValid();
+    jammed_.assign(contacts_.size(), 0);
+    for (int turn = 0; turn < mostTurns && workLeft > 0.0; ++turn) {
+        const auto nbBefore = std::ranges::count(jammed_, 1);
+        if (!FindJam() || (!hasSolution && std::ranges::count(jammed_, 1) == nbBefore)) break;
+        hasSolution = SolveJam(workLeft);
         if (!hasSolution) break;
+        hasSolution = IsValid();
+        if (!hasSolution) continue;
         SweepBesideJam(wanted);
         if (!IsRestless(GetCalm())) return eSettled;
     }
@@ -73,9 +79,8 @@ double BoundedImpulses::MeasureUnrest(const Contact& contact) const {
                     contact.tangentResponse * std::hypot(next[1] - impulse[1], next[2] - impulse[2]));
 }
 
-/// The restless contacts, and the drives of the mechanisms that they touch. False: they are too many.
+/// Adds the restless contacts, and finds the drives of the mechanisms that they touch. False: they are too many.
 bool BoundedImpulses::FindJam() {
-    jammed_.assign(contacts_.size(), 0);
     jammedDrives_.assign(drives_.size(), 0);
     std::vector<char> isTouched(nbChanges_);
     std::size_t nbUnknowns = 0;
@@ -93,7 +98,7 @@ bool BoundedImpulses::FindJam() {
     };
     const double little = 0.1 * GetCalm();
     for (std::size_t i = 0; i < contacts_.size() && nbUnknowns <= mostUnknowns; ++i) {
-        if (MeasureUnrest(contacts_[i]) < little) continue;
+        if (!jammed_[i] && MeasureUnrest(contacts_[i]) < little) continue;
         nbUnknowns += 4;
         jammed_[i] = 1;
         forEachIndex(contacts_[i].run, [&](int index) { isTouched[index] = 1; });
