@@ -68,7 +68,7 @@ public:
     virtual void SetDAEOptionFlag(bool checkJoints);
     virtual bool GetDAEOptionFlag() const;
 
-    /// How deep bodies may sink into each other (0.01) where no collision rule says otherwise.
+    /// How deep bodies may sink into each other (0.01) where no rule says otherwise; joint coordinates report more.
     virtual void SetMaxPenetrationDepth(double depth);
     virtual double GetMaxPenetrationDepth() const;
 

@@ -40,10 +40,11 @@ void MechanismStep::ReportPenetration(const VEQDynCollision& worst, bool isNewMo
         solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_CLASH_AT_INIT, addNames(text).c_str(),
                             nullptr);
     } else {
-        std::snprintf(text, sizeof(text),
-                      "Penetration is too big   %.17gtry to reduce speed,force or timestep or increase the penetration "
-                      "tolerance. Two bodies are %g deep in each other, that many times as far as they may",
-                      startPenetrationRatio_, toHost(worst.GetContactInfo().depth));
+        std::snprintf(
+            text, sizeof(text),
+            "Penetration is too big   %.17g try to reduce speed,force or timestep or increase the penetration "
+            "tolerance. Two bodies are %g deep in each other, that many times as far as they may",
+            startPenetrationRatio_, toHost(worst.GetContactInfo().depth));
         SendData(solver_, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX, addNames(text),
                  std::make_shared<double>(startPenetrationRatio_));
     }

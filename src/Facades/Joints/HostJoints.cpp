@@ -31,6 +31,7 @@ void HostMotor::SetMotor(double target, double maximum) const {
         TYVDynDofMotorController* object = factory_.CreateDofMotorController();
         if (!object) return;
         motor = &object->GetTYVDynDofMotorControllerImpl();
+        motor->isOfJoint = true;
         motor->SetJoint(&joint_, dof_);
         solver->AddController(*motor);
         factory_.Release(object);

@@ -234,7 +234,7 @@ void VEQDynDofMotorController::StoreForce(double force) {
     const double maximum = GetMaxForce();
     // Who follows the motion meets this as an event.
     const bool isFollowed = GetSolver()->GetMotionSettings().integratorType == TYVDyn_DASSL;
-    if (isFollowed || !(maximum > 0.0) || !(force >= maximum * (1.0 - 1e-9))) return;
+    if (isOfJoint || isFollowed || !(maximum > 0.0) || !(force >= maximum * (1.0 - 1e-9))) return;
     const bool isNew = !std::exchange(isAtMaximum_, true) && !wasAtMaximum_;
     if (isNew) {
         Tell(TYVDynMessageLevel_WARNING, TYVDynMessageID_SOLVER_MOTOR_MAXFORCE,

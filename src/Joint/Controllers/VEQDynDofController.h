@@ -118,6 +118,9 @@ public:
     explicit VEQDynDofMotorController(VEQMemAllocator& allocator)
         : VEQDynDofController(allocator, eTYVDynDofMotorController) {}
 
+    /// The joint's own motor (`SetMotor`): its strength says how hard it speeds up, so to use it is nothing to tell.
+    bool isOfJoint = false;
+
     double GetTarget() const { return motor_.GetTarget(); }
     double GetMaxForce() const { return motor_.GetMaximum(); }
     void SetTargetAndMaxForce(double target, double maximum);

@@ -282,6 +282,17 @@ TEST(DofMotor, WarnsWhenItBecomesTooWeak) {
     }
 }
 
+/// The joint's own motor speeds up with the strength that it has been given, in either mode.
+TEST(DofMotor, OfAHingeSpeedsUpWithoutAWord) {
+    Scene scene({.gravity = {}});
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *ground = scene.Floor(), *wheel = scene.Rod(1.0, {0, 0, 5});
+    scene.Hinge(ground, wheel, {0, 0, 5}, {0, 0, 1})->SetMotor(100.0, 1.0);
+    scene.Run(0.5);
+    for (const auto& entry : scene.messages.entries)
+        EXPECT_NE(entry.id, TYVDynMessageID_SOLVER_MOTOR_MAXFORCE) << entry.text;
+}
+
 /// A wheel of 0.5 kg m² that the host speeds up by 4 rad/s² against 3 N m, or leads through a sine, in steps of any
 /// length.
 TEST(DofMotor, TellsWhatItNeedsToSpeedUp) {
