@@ -31,6 +31,7 @@ void TakeOverImpulses(const VEQDynCollision& former, VEQDynCollision& current) {
     to[0] += from[0];
     to[1] += Dot(friction, now.along[1]);
     to[2] += Dot(friction, now.along[2]);
+    current.lastingPush += former.lastingPush;
 }
 
 /// Finds for each contact of a pair the one of the last step that it continues: the one between the same features, else
@@ -287,7 +288,7 @@ void VEQDynMotionSolverImp::ForgetImpulses(const std::vector<VEQDynCollidable*>&
     const auto forget = [](const VEQDynPhysical& body, auto isConcerned) {
         for (const VEQDynCollisionMapItem& item : body.GetCollisionMap()) {
             for (const VEQDynRef<VEQDynCollision>& contact : item.GetCollisions()) {
-                if (isConcerned(*item.GetOther())) std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
+                if (isConcerned(*item.GetOther())) contact->ForgetForces();
             }
         }
     };

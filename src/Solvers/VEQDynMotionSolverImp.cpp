@@ -544,7 +544,7 @@ void VEQDynMotionSolverImp::FillIslands() {
         for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair)) {
             contact->isAtJoint = joints.MeetAtJoint();
             if ((contact->isDrawnSo || joints.Prevent(*contact)) && !PushesByForce(*contact)) {
-                std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
+                contact->ForgetForces();
             } else {
                 FindIsland(body)->AddConstraint(contact.Get());
                 mayPush = true;

@@ -522,6 +522,38 @@ TEST(Resting, ALeverHoldsTheLightNutThatItClamps) {
     }
 }
 
+/// A pillar, 2 m tall and 0.2 m wide, of two boxes. Each time it comes down on its other edge, it keeps the energy of a
+/// block that goes on turning about that (G. W. Housner, The behavior of inverted pendulum structures during
+/// earthquakes, 1963), however long the steps are.
+TEST(Resting, JoinedBodiesLoseWhatEachBlowTakesWhileTheyRock) {
+    for (const double step : {0.001, 0.005, 0.01, 1.0 / 60.0}) {
+        SCOPED_TRACE(step);
+        Scene scene({.friction = 0.8, .step = step});
+        scene.solver->EnableRRMode();  // without damping
+        scene.Floor();
+        TYVDynRigidBody *lower = scene.Box({0.1, 0.1, 0.5}, 10.0, {0, 0, 0.5}),
+                        *upper = scene.Box({0.1, 0.1, 0.5}, 10.0, {0, 0, 1.5});
+        scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(lower, upper)));
+        scene.Run(0.1);
+        for (TYVDynRigidBody* body : {lower, upper})
+            body->SetLinearVelocity(0, 0.2, 0);
+        std::vector<double> heights;  // to which the middle has risen each time
+        double highest = 0.0, side = 0.0;
+        while (heights.size() < 9 && scene.solver->GetTime() < 10.0) {
+            scene.solver->Simulate();
+            const Vector from = scene.Position(lower), to = scene.Position(upper);
+            if (side * (to.y - from.y) < 0.0) heights.push_back(std::exchange(highest, 0.0));
+            side = to.y - from.y;
+            highest = std::max(highest, 0.5 * (from.z + to.z) - 1.0);
+        }
+        ASSERT_EQ(heights.size(), 9u);
+        const double kept = std::pow(1.0 - 1.5 * 0.01 / 1.01, 2);
+        EXPECT_NEAR(std::pow(heights.back() / heights.front(), 1.0 / 8.0), kept, 0.02);
+        scene.Run(20.0);
+        EXPECT_FALSE(lower->IsAwakeDynamic());
+    }
+}
+
 TEST(Resting, IsFoundInLongStepsToo) {
     for (double height = 0.3; height < 0.6; height += 0.01) {
         Scene scene({.restitution = 0.5, .step = 0.02});

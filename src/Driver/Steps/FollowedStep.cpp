@@ -321,8 +321,8 @@ FollowedStep::Happening FollowedStep::LookForEvents(double before, double part, 
             continue;
         }
         if (!AreMeeting(*contact, speed)) continue;
+        if (speed <= leastSpeed) continue;  // left to the next part
         found.isContact = true;
-        if (speed <= leastSpeed) continue;
         found.isExact &= contact->GetContactInfo().depth <= depth;
         found.time = std::min(found.time, part - contact->GetContactInfo().depth / speed);
     }

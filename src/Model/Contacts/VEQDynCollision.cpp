@@ -246,7 +246,12 @@ void VEQDynCollision::UpdateContact() {
     motorsIgnored_ = false;
     ComputeContactFrame();
     pushesApart_ = !(contact_.depth < 0.0);
+    ForgetForces();
+}
+
+void VEQDynCollision::ForgetForces() {
     std::fill_n(multipliers_, 3, 0.0);
+    lastingPush = {};
 }
 
 void VEQDynCollision::ComputeContactFrame() {
@@ -370,6 +375,12 @@ double VEQDynCollision::ComputeReboundSpeed(double h, double gain) const {
         byLoads += former * std::abs(Dot(bend, contact_.normal));
     }
     return ComputeReboundSpeed(std::max(byLoads, gain));
+}
+
+double VEQDynCollision::MeasureTimeInTouch() const {
+    const double approach = -Dot(sliding_, contact_.normal), former = GetSolver() ? GetSolver()->GetFormerStep() : 0.0;
+    const bool haveJustMet = multipliers_[0] == 0.0 && contact_.depth > 0.0 && contact_.depth < former * approach;
+    return haveJustMet ? contact_.depth / approach : 0.0;
 }
 
 bool VEQDynCollision::IsParting() const {
@@ -606,6 +617,7 @@ VEQTYV3Vector VEQDynCollision::ComputePush(const Four& along) const {
 }
 
 void VEQDynCollision::StoreForces(const Four& forces) {
+    lastingPush = {};
     for (int k = 0; k < 3; ++k)
         multipliers_[k] = forces[k];
     SetReactionForce(ComputePush(forces), GetBodyCenter(0), GetBodyCenter(1));

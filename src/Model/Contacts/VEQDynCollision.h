@@ -57,6 +57,8 @@ public:
     bool isAtJoint = false;
     /// Whether they have been drawn so deep into each other there: it does nothing.
     bool isDrawnSo = false;
+    /// Force on A that has lasted throughout the step; the rest was a blow. Known in joint coordinates only.
+    VEQTYV3Vector lastingPush;
 
     bool IsCollision() const override { return true; }
     VEQDynCollision* AsCollision() override { return this; }
@@ -66,6 +68,7 @@ public:
     /// Forces that the last solve found along the normal and both tangents: the next solve starts from them.
     double* GetRowMultipliers() { return multipliers_; }
     const double* GetRowMultipliers() const { return multipliers_; }
+    void ForgetForces();
     bool HasReaction() const override { return IsAnisotropic() || IsDriven(); }
     /// Whether it keeps the bodies apart: not across a gap, nor where it answers by other means.
     bool PushesApart() const { return pushesApart_; }
@@ -140,6 +143,8 @@ public:
     double ComputeReboundSpeed(double h, double gain) const;
     /// The bodies have got other speeds since the contact was found.
     void MeasureSliding();
+    /// How long bodies have touched that have met in the last step; else 0.
+    double MeasureTimeInTouch() const;
     /// Whether the bodies fly apart by themselves, and are as good as apart.
     bool IsParting() const;
     /// What brings the bodies together besides their speed.

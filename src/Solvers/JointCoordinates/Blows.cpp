@@ -8,8 +8,67 @@
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/ImplicitSpring.h"
 #include "Model/VEQDynPhysical.h"
+#include "Model/VEQDynWorld.h"
 #include "Solvers/JointCoordinates/TreeStep.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
+
+// Before a step
+
+void Blows::TakeBackPushes(const VEQDynMSSimuIsland& island) {
+    timesInTouch_.assign(movers_.size(), 0.0);
+    justMet_.clear();
+    const auto raise = [&](int mover, double time) { timesInTouch_[mover] = std::max(timesInTouch_[mover], time); };
+    for (VEQDynCollision* contact : island.GetContacts()) {
+        const int movers[] = {GetMover(GetBody(*contact, 0)), GetMover(GetBody(*contact, 1))};
+        const int mover = std::max(movers[0], movers[1]);
+        // What others lie on goes on with them.
+        if (mover < 0 || !movers_[mover].tree || std::min(movers[0], movers[1]) >= 0) continue;
+        const double time = contact->MeasureTimeInTouch();
+        if (!(time > 0.0)) continue;
+        raise(mover, time);
+        justMet_.push_back(contact);
+    }
+    if (justMet_.empty()) return;
+    for (const VEQDynCollision* contact : island.GetContacts()) {
+        const int movers[] = {GetMover(GetBody(*contact, 0)), GetMover(GetBody(*contact, 1))};
+        double time = 0.0;
+        for (const int mover : movers)
+            time = std::max(time, mover >= 0 && movers_[mover].tree ? timesInTouch_[mover] : 0.0);
+        if (!(time > 0.0)) continue;
+        const Loads taken = GetLoads(*contact, -time * contact->lastingPush);
+        for (const int side : {0, 1}) {
+            TreeStep* tree = GetTree(GetBody(*contact, side));
+            if (tree) {
+                tree->Kick(GetBody(*contact, side)->link, taken[side]);
+            } else if (movers[side] >= 0 && contact->lastingPush != VEQTYV3Vector()) {
+                raise(movers[side], time);
+            }
+        }
+    }
+    for (std::size_t i = 0; i < movers_.size(); ++i) {
+        auto& [tree, body, first, end] = movers_[i];
+        if (tree) {
+            tree->TakeKicks();
+        } else if (timesInTouch_[i] > 0.0 && body.body->GetWorld()) {
+            // What is clamped may be so light that the least error of these pushes would throw it.
+            const VEQTYV3Vector fall = timesInTouch_[i] * body.body->GetWorld()->GetGravity();
+            body.startVelocity.linear += fall;
+            body.velocity.linear += fall;
+        }
+    }
+    for (VEQDynCollision* contact : justMet_)
+        contact->SetSliding(GetStartVelocity(*contact, 0) - GetStartVelocity(*contact, 1));
+}
+
+/// Of a body where it touches another one.
+VEQTYV3Vector Blows::GetStartVelocity(const VEQDynCollision& contact, int side) const {
+    const VEQDynPhysical* body = GetBody(contact, side);
+    const int index = GetMover(body);
+    if (index < 0) return {};
+    const Mover& mover = movers_[index];
+    const VEQDynTwist velocity = mover.tree ? mover.tree->GetVelocity(body->link) : mover.body.startVelocity;
+    return velocity.linear + Cross(velocity.angular, contact.GetMeetingPoint() - body->GetState().comPosition);
+}
 
 // Within a step
 

@@ -14,6 +14,10 @@ public:
 protected:
     ~Blows() = default;
 
+    /// Once mechanisms have begun a step, takes back what has pushed them too long in the last one. Who meets the
+    /// ground within a step goes on for a while as if nothing were there, and what has carried him till then pushes on:
+    /// so a table that rocks would get energy from each leg that comes down. Whoever still carries him gives it again.
+    void TakeBackPushes(const VEQDynMSSimuIsland& island);
     /// Finds what comes at once, as in a blow, to those that go with their mean speed: what a row brings to the speed
     /// that it asks for has it from the beginning of the step, and goes as far as it should; springs to the share to
     /// which they are too stiff for the step. What pushes as hard as it can takes the whole step. So does the rest of
@@ -31,6 +35,7 @@ private:
         double softness, least, most;
     };
 
+    VEQTYV3Vector GetStartVelocity(const VEQDynCollision& contact, int side) const;
     void AskDrive(Acting& acting, const Impulses::Row& found);
     void AskContact(Touching& touching, const Impulses::Contact& found);
     void Ask(Impulses::Row& row, const AtOnce& wanted, double& blow);
@@ -42,4 +47,6 @@ private:
     std::vector<double*> blowsOfRows_;  // where the rows that take part keep it
     std::vector<char> haveMeanSpeed_;   // by block of coordinates
     bool hasBlows_ = false;
+    std::vector<VEQDynCollision*> justMet_;  // in the last step
+    std::vector<double> timesInTouch_;       // since then, by mover
 };

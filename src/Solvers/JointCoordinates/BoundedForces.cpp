@@ -58,6 +58,7 @@ bool BoundedForces::HasRows(VEQDynJoint& joint, double h) {
 BoundedImpulses::Outcome BoundedForces::Solve(VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees,
                                               double h) {
     GatherMovers(island, trees, h);
+    TakeBackPushes(island);
     ForgetRows();
     SolveRows(island, h);
     FollowAnswers(island, trees, h);
@@ -177,6 +178,8 @@ void BoundedForces::Apply(double h) {
         const Four forces = 1.0 / h * impulses_.GetContacts()[i].impulse,
                    blows = 1.0 / h * Four{blow[0], blow[1], blow[2]};
         contact.StoreForces(forces);
+        // Where most of it was a blow, nobody knows exactly how much has lasted.
+        if (forces[0] > 2.0 * blows[0]) contact.lastingPush = contact.ComputePush(forces - blows);
         Push(contact, touching_[i].GetLoads(contact.ComputePush(forces)),
              touching_[i].GetLoads(contact.ComputePush(blows)));
     }

@@ -192,7 +192,7 @@ bool TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
     if (std::ranges::all_of(trees_, [](const auto* tree) { return tree->GetState().IsSound(); })) return haveArrived;
     goBack();  // it is thrown beyond all bounds, and so is what contacts have found
     for (VEQDynCollision* contact : island.GetContacts())
-        std::fill_n(contact->GetRowMultipliers(), 3, 0.0);
+        contact->ForgetForces();
     if (isTouched) return AdvanceMechanisms(island, step, timeLeft);  // whoever touches it goes on
     for (VEQDynRRTree* tree : trees_) {
         tree->GetStep().GetLoads().ForgetPushes();

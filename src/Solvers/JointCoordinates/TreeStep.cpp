@@ -61,7 +61,7 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft, 
     reactions_.Clear();
     drives_.Begin(h, timeLeft_);
     loads_.Begin(h, timePassed);
-    TakeKicks();
+    KickByHost();
     if (dynamics_.IsInertiaIgnored()) EaseUnitInertia(h);
     loads_.LetTurn();
     const bool mayVibrate = type == TYVDyn_DASSL || !equations_.GetSprings().empty();
@@ -86,26 +86,34 @@ void TreeStep::Skip() {
     loads_.ForgetPushes();
 }
 
-/// Of the host: they change the speeds at once, as other blows do. One without bounds stays a load, by which the step
-/// fails.
-void TreeStep::TakeKicks() {
-    work_.assign(state_.velocities.size(), 0.0);
-    bool isAny = false;
+/// A kick without bounds stays a load, by which the step fails.
+void TreeStep::KickByHost() {
     const std::vector<TreeParts::Link>& links = equations_.GetParts().links;
     for (std::size_t i = 0; i < links.size(); ++i) {
         const VEQDynWrench kick = links[i].isPart ? VEQDynWrench() : links[i].body->GetKick();
         const double size = kick.force.SquareNorm() + kick.torque.SquareNorm();
         if (size == 0.0 || !std::isfinite(size)) continue;
-        isAny = true;
-        dynamics_.AddLoad(static_cast<int>(i), kick, work_);
-        const VEQDynWrench load = 1.0 / step_ * kick;
-        loads_.onLinks[i] = loads_.onLinks[i] - load;
-        loads_.NotePush(static_cast<int>(i), nullptr, load);
+        loads_.onLinks[i] = loads_.onLinks[i] - 1.0 / step_ * kick;
+        Kick(static_cast<int>(i), kick);
     }
-    if (!isAny) return;
+    TakeKicks();
+}
+
+void TreeStep::Kick(int link, const VEQDynWrench& impulse) {
+    if (kicks_.empty()) {
+        dynamics_.SetState(state_);
+        kicks_.assign(state_.velocities.size(), 0.0);
+    }
+    dynamics_.AddLoad(link, impulse, kicks_);
+    loads_.NotePush(link, nullptr, 1.0 / step_ * impulse);
+}
+
+void TreeStep::TakeKicks() {
+    if (kicks_.empty()) return;
+    dynamics_.ComputeResponse(kicks_);
+    TakeBlow(kicks_.data());
     dynamics_.SetState(state_);
-    dynamics_.ComputeResponse(work_);
-    TakeBlow(work_.data());
+    kicks_.clear();
 }
 
 /// Heavy bodies would whirl about in a long step, or swing to and fro for ever. There everything gets more inertia, so

@@ -30,6 +30,12 @@ public:
     /// For a blow, which takes no time: velocities change, and nothing else. Rows are measured as in a step.
     TreeStep& Begin();
 
+    /// An impulse on a link, about its centre of mass, that changes the speeds at once: all of them do by `TakeKicks`.
+    void Kick(int link, const VEQDynWrench& impulse);
+    void TakeKicks();
+    /// Of a body, once they have.
+    VEQDynTwist GetVelocity(int link) const { return equations_.GetBodyMotion(link).velocity; }
+
     int moverIndex = -1;  // among what moves in the island being solved
     /// Whether motors, stops, friction or contacts act on it by forces that are constant in the step.
     bool isDriven = false;
@@ -106,7 +112,7 @@ private:
     void EaseUnitInertia(double h);
     VEQDynTimeIntegrator::Accelerations GetAccelerations();
     void GatherLoads();
-    void TakeKicks();
+    void KickByHost();
     void StayInBounds();
     void LookAhead();
     void FindInertialAccelerations();
@@ -155,5 +161,6 @@ private:
     std::vector<VEQDynDofValues> dofs_;    // of measured joints, before it was shown
     std::vector<double> work_, response_;  // work space
     std::vector<VEQDynTwist> velocities_;  // of the bodies, that the mechanism is to have; work space
+    std::vector<double> kicks_;            // along the coordinates; empty: none
     std::vector<double> correction_;       // in this step, without speed; empty: none
 };

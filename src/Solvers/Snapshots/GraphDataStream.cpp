@@ -161,6 +161,10 @@ public:
             for (VEQDynIslandDataModel& island : m.islands)
                 Field(island.lag);
         }
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::ContactMemory& contact : m.contacts)
+                Field(contact.lastingPush);
+        }
     }
 
 private:

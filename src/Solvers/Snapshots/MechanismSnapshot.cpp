@@ -103,7 +103,7 @@ public:
             const double* forces = contact->GetRowMultipliers();
             const VEQTYV3Vector &t = contact->GetFrictionDirection(), &n = contact->GetContactInfo().normal;
             contacts_.push_back({a, b, contact->GetContactInfo(), forces[0], forces[1] * t + forces[2] * Cross(t, n),
-                                 contact->isDrawnSo});
+                                 contact->isDrawnSo, contact->lastingPush});
         }
     }
 
@@ -421,6 +421,7 @@ void VEQDynMotionSolverImpSC::RestoreContacts(const ModelObjects& objects, const
         if (!contacts.back()) continue;
         const VEQTYV3Vector& t = contacts.back()->GetFrictionDirection();
         contacts.back()->isDrawnSo = memory.isDrawnSo;
+        contacts.back()->lastingPush = memory.lastingPush;
         double* forces = contacts.back()->GetRowMultipliers();
         forces[0] = memory.force;
         forces[1] = Dot(memory.friction, t);
