@@ -442,15 +442,26 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
 }
 
 bool VEQDynCollision::WillMeet(double h) const {
+    const VEQDynPhysical *a = MovableBody(a_), *b = MovableBody(b_);
+    // A hand hits what is loose as fast as it goes, and only presses it by what it does beyond that.
+    const bool isHit =
+        a && b && IsLed(*a) != IsLed(*b) && a->GetMotionNotes().isPushedOn && b->GetMotionNotes().isPushedOn;
     double way = 0.0, pressed = 0.0, byBlows = 0.0;  // which go on from body to body, a step later each
     for (const double side : {-1.0, 1.0}) {
-        const VEQDynPhysical* body = MovableBody(side < 0.0 ? a_ : b_);
+        const VEQDynPhysical* body = side < 0.0 ? a : b;
         if (!body) continue;
-        const MotionNotes& notes = body->GetMotionNotes();
-        pressed += std::max(side * Dot(notes.wayByLoads, contact_.normal), 0.0) + notes.wayByOthers;
-        if (IsLed(*body)) continue;
+        const bool isHand = IsLed(*body);
+        VEQTYV3Vector byLoads = body->GetMotionNotes().wayByLoads;
+        double byOthers = isHit && !isHand ? 0.0 : body->GetMotionNotes().wayByOthers;
+        if (isHit && isHand) {
+            const VEQDynTwist velocity = body->GetVelocity();
+            byLoads -= h * velocity.linear;
+            byOthers = std::max(byOthers - h * body->GetRadius() * velocity.angular.Norm(), 0.0);
+        }
+        pressed += std::max(side * Dot(byLoads, contact_.normal), 0.0) + byOthers;
+        if (isHand && !isHit) continue;
         way += side * h * Dot(GetBodyPointVelocity(side < 0.0 ? 0 : 1), contact_.normal);
-        byBlows += h * h * body->GetAcceleration()[0].Norm();
+        if (!isHand) byBlows += h * h * body->GetAcceleration()[0].Norm();
     }
     if (law_.restitution > 0.0 && way > pressed) return false;
     return -contact_.depth <= way + pressed + byBlows;

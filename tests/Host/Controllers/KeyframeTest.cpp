@@ -846,6 +846,28 @@ TEST(KeyframeAtOnce, PushesARowOfLooseBoxesOverATable) {
     }
 }
 
+/// Wherever in a step it meets the bat that the hand swings at it, and also where it lies still.
+TEST(Keyframe, HitsABallAsFastAsABat) {
+    constexpr double speedOfBat = 3.0;
+    for (const double step : {0.01, 1.0 / 240.0}) {
+        for (const double speed : {0.0, 4.0}) {
+            for (const double part : {0.1, 0.4, 0.7, 0.95}) {
+                Scene scene({.gravity = {}, .restitution = 1.0, .step = step});
+                TYVDynRigidBody* bat = scene.Box({0.5, 1, 1}, 10.0, {-1.5, 0, 0});
+                TYVDynRigidBody* ball = scene.Ball(0.2, 1.0, {part * (speedOfBat + speed) * step, 0, 0});
+                ball->SetLinearVelocity(-speed, 0, 0);
+                Keyframes keyframes(scene);
+                for (double time = step; time < 0.4; time += step) {
+                    keyframes.Place(bat, {-1.5 + speedOfBat * time, 0, 0}, 0.0);
+                    scene.Run(step);
+                }
+                const double thrown = 2.0 * speedOfBat + speed;
+                EXPECT_NEAR(scene.Velocity(ball).x, thrown, 0.1 * thrown) << step << " s, " << speed << ", " << part;
+            }
+        }
+    }
+}
+
 /// From its side, the top of the sill is nearer to the box than its other side: all corners there have to hold it.
 TEST(KeyframeAtOnce, PressesABoxOntoALowSill) {
     constexpr double height = 0.02, step = 0.01;
