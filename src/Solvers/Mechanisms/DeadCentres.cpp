@@ -90,10 +90,13 @@ void DeadCentres::FindPassages(const Mechanism& mechanism, double near) {
     }
 }
 
+/// A hand changes at once how a linkage moves. So there the rows count in the dead centre, too: without them it would
+/// tear the joints apart.
 void DeadCentres::FindDeadCentres(Mechanism& mechanism, double near, double h) {
     constexpr double beside = 3.0;  // what they ask for falls with the fourth power of the distance
     constexpr double farWay = 0.3;  // metres or radians
     const double most = 1.0 / (longLever * FindFastestTurn(mechanism));
+    const bool goesOn = !IsLedByHand(mechanism);
     for (const WeakRow& weak : passages_) {
         const auto& [number, row, shares, passage] = weak;
         if (&mechanisms_[number] != &mechanism) continue;
@@ -102,7 +105,7 @@ void DeadCentres::FindDeadCentres(Mechanism& mechanism, double near, double h) {
         const bool areRounded = passage.misfit < mostMisfit * metre_;  // longer or shorter rods are meant to be so
         // What says so little tells only how badly the rods fit.
         const bool tellsMisfit = levers_[row] * mostMisfit > farWay;
-        if (away < (areRounded ? range : near) || (tellsMisfit && std::isfinite(away))) {
+        if (goesOn && (away < (areRounded ? range : near) || (tellsMisfit && std::isfinite(away)))) {
             areInDeadCentre_[row] = true;
         } else if (away < beside * range) {
             besideCentres_.push_back(weak);
@@ -225,6 +228,10 @@ double DeadCentres::FindFastestTurn(const Mechanism& mechanism) const {
     return std::sqrt(square);
 }
 
+bool DeadCentres::IsLedByHand(const Mechanism& mechanism) const {
+    return std::ranges::any_of(GetLinks(mechanism), &Link::yields);
+}
+
 /// For how long a mechanism goes on about as it moves. Zero: it does not turn.
 double DeadCentres::MeasureTimeOfMotion(const Mechanism& mechanism, double h) const {
     constexpr double slight = 0.1;  // share of the speed that loads change
@@ -247,7 +254,7 @@ double DeadCentres::MeasureTimeOfMotion(const Mechanism& mechanism, double h) co
 /// centre it would pull in vain at what the forecast demands, and so tear the joints apart.
 void DeadCentres::ForgetBends(double h) {
     const auto areUnknown = [this](const Mechanism& mechanism) {
-        return mechanism.isStraight || (tree_->HasLoops() && std::ranges::any_of(GetLinks(mechanism), &Link::yields));
+        return mechanism.isStraight || (tree_->HasLoops() && IsLedByHand(mechanism));
     };
     if (std::ranges::none_of(mechanisms_, areUnknown)) return;
     for (const Link& link : links_) {

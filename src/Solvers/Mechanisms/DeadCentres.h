@@ -7,7 +7,8 @@
 #include "Solvers/Mechanisms/JointedBodies.h"
 
 /// In a dead centre the rows of a loop do not tell which way it goes on, and where its rods do not quite fit, they tell
-/// a wrong one. There it goes on as it moves. A rope that is taut between posts stands in such a place for good.
+/// a wrong one. There it goes on as it moves, unless a hand leads it. A rope that is taut between posts stands in such
+/// a place for good.
 class DeadCentres : protected JointedBodies {
 protected:
     /// Radians within which a loop always goes on as it moves.
@@ -60,6 +61,7 @@ private:
     void LookAhead(const Mechanism& mechanism, double moment);
     Passage MeasurePassage(const Mechanism& mechanism, int row, double moment);
     double FindFastestTurn(const Mechanism& mechanism) const;
+    bool IsLedByHand(const Mechanism& mechanism) const;
     double MeasureTimeOfMotion(const Mechanism& mechanism, double h) const;
 
     Values levers_;                       // of rows: how far bodies get before these show an error of one

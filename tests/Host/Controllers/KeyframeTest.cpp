@@ -474,6 +474,49 @@ TEST(Keyframe, LeavesNoJointOpenInDeadCentres) {
     }
 }
 
+/// Its pairs of forearms fold as the hand drags one of them about, and so go through dead centres all the time.
+TEST(Keyframe, LeavesNoJointOpenInADeltaRobot) {
+    constexpr double step = 0.02, third = 2.0943951023931953;
+    for (const Vector& way : {Vector{0.3, 0.2, -0.4}, Vector{-0.4, 0.3, -0.2}, Vector{0.1, -0.4, -0.4}}) {
+        Scene scene({.step = step});
+        TYVDynRigidBody *ground = scene.Floor(), *plate = scene.Body(nullptr, 4.0, {0.03, 0.03, 0.06}, {0, 0, 0.5}),
+                        *dragged = nullptr;
+        std::vector<const TYVDynJoint*> joints;
+        const auto tie = [&](TYVDynRigidBody* a, TYVDynRigidBody* b, const Vector& at) {
+            auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(a, b));
+            joint->SetAnchorPoint(at.x, at.y, at.z);
+            scene.solver->AddJoint(joint);
+            joints.push_back(joint);
+        };
+        for (const double angle : {0.0, third, 2.0 * third}) {
+            const Vector out = {std::cos(angle), std::sin(angle), 0}, along = Cross({0, 0, 1}, out);
+            const Vector shoulder = 0.2 * out, elbow = 0.4 * out + Vector{0, 0, 0.1},
+                         hand = 0.08 * out + Vector{0, 0, 0.5};
+            auto* arm = scene.Body(nullptr, 0.5, {2e-3, 2e-3, 2e-3}, 0.5 * (shoulder + elbow));
+            joints.push_back(scene.Hinge(ground, arm, shoulder, along));
+            for (const double aside : {-0.04, 0.04}) {
+                const Vector beside = aside * along;
+                dragged = scene.Body(nullptr, 0.1, {2e-3, 2e-3, 2e-3}, 0.5 * (elbow + hand) + beside);
+                tie(arm, dragged, elbow + beside);
+                tie(dragged, plate, hand + beside);
+            }
+        }
+        Keyframes keyframes(scene);
+        const Vector start = scene.Position(dragged);
+        double widest = 0.0;
+        for (double time = step; time < 2.0; time += step) {
+            keyframes.MovePoint(dragged, scene.Position(dragged), start + std::min(time, 1.0) * way);
+            scene.Run(step);
+            for (const TYVDynJoint* joint : joints) {
+                double open[6];
+                joint->GetRelativePosition(open);
+                widest = std::max(widest, std::hypot(open[0], open[1], open[2]));
+            }
+        }
+        EXPECT_LT(widest, 1e-3) << way.x;
+    }
+}
+
 /// A boom on a column, on a carriage that runs freely, is dragged beyond its reach while bodies keep no speeds.
 TEST(Keyframe, LeadsMachinesInTheSpecialMode) {
     constexpr double step = 0.01;
