@@ -10,8 +10,9 @@
 namespace {
 
 constexpr int width = UnitMassBody::width;
-constexpr double tautFrom = 4.0;  // (h ω)²
-constexpr double calmed = 0.03;   // share that what quivers loses in a step
+// (h ω)² of a swing that takes four steps. At 4 it would explode, and some way below already, since the rope moves on.
+constexpr double tautFrom = 2.0;
+constexpr double calmed = 0.03;  // share that what quivers loses in a step
 
 double Size(const VEQTYV3x3Matrix& m) {
     return std::sqrt(m.GetRow(0).SquareNorm() + m.GetRow(1).SquareNorm() + m.GetRow(2).SquareNorm());

@@ -501,7 +501,7 @@ TEST(LoadedMechanisms, AWeightOnARopeGoesRoundForLong) {
         if (r.onFloor) scene.Floor()->SetPosition(0, 0, -radius);
         const double start = scene.MeasureEnergy();
         scene.Run(2.0);
-        EXPECT_NEAR(scene.MeasureEnergy(), start, 0.02 * start)
+        EXPECT_NEAR(scene.MeasureEnergy(), start, 0.005 * start)
             << r.scene.inJointCoordinates << ", " << r.scene.step << " s, " << r.onFloor;
     }
 }
