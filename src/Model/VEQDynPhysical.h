@@ -121,7 +121,7 @@ public:
 
     /// How joints have held the body against turns in its last step, for the next one.
     struct Tautness {
-        /// Size of `ComputeTension` of their forces, as a share of the moments of inertia.
+        /// Size of the `BodyTension` of their forces, as a share of the moments of inertia.
         double stiffness = 0.0;
         double step = 0.0;         // length of that step; 0: there was none
         double longestStep = 0.0;  // of late

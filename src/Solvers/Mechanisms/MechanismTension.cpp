@@ -120,17 +120,20 @@ bool MechanismTension::MayBeTaut(std::span<const Pull> pulls, double h) {
 
 /// By impulses that pull for a time h.
 void MechanismTension::SumTensions(std::vector<Body>& bodies, std::span<const Pull> pulls, double h) {
+    std::vector<BodyTension> tensions(bodies.size());
     for (const Pull& pull : pulls) {
         std::array<VEQTYV3Vector, 2> arms = pull.arms;
         if (pull.joint) {
             const JointPose pose(*pull.joint);
             arms = {pose.anchorA - pose.centerA, pose.anchorB - pose.centerB};
         }
-        if (pull.a >= 0) bodies[pull.a].tension += ComputeTension(h * pull.impulses[0], arms[0]);
-        if (pull.b >= 0) bodies[pull.b].tension += ComputeTension(h * pull.impulses[1], arms[1]);
+        if (pull.a >= 0) tensions[pull.a].Add(h * pull.impulses[0], arms[0]);
+        if (pull.b >= 0) tensions[pull.b].Add(h * pull.impulses[1], arms[1]);
     }
-    for (Body& body : bodies)
-        body.tension = body.moved.toPrincipalAxes * body.tension * body.moved.toPrincipalAxes.Transpose();
+    for (std::size_t i = 0; i < bodies.size(); ++i) {
+        const VEQTYV3x3Matrix& axes = bodies[i].moved.toPrincipalAxes;
+        bodies[i].tension = axes * tensions[i].ComputeStiffnessInBalance() * axes.Transpose();
+    }
 }
 
 void MechanismTension::Tighten(std::span<MechanismBody> bodies, std::span<const Pull> pulls) {

@@ -29,6 +29,14 @@ VEQTYV3x3Matrix MeasureSlenderness(const VEQDynPhysical& body) {
     return VEQTYV3x3Matrix::Diagonal(inverse.x / least - 1.0, inverse.y / least - 1.0, inverse.z / least - 1.0);
 }
 
+/// How far a turn takes the ends of a body: one about the axis of a slender rod takes them next to nowhere.
+double WeighTurn(const VEQDynPhysical& body, const VEQTYV3Vector& turn) {
+    if (!body.GetInertia()) return turn.Norm();
+    const VEQTYV3Vector& moments = body.GetInertia()->GetPrincipalMoments();
+    const double largest = std::max({moments.x, moments.y, moments.z});
+    return largest > 0.0 ? std::sqrt(Dot(turn, body.ComputeSpin(turn, body.GetState().principalAxes)) / largest) : 0.0;
+}
+
 /// Direction in which a contact pushes one of its two.
 VEQTYV3Vector GetPushOn(const VEQDynCollision& contact, int side) {
     return side == 0 ? contact.GetContactInfo().normal : -contact.GetContactInfo().normal;
@@ -355,13 +363,16 @@ void NearestPose::KeepBefore(const Reached& stop) {
     reached_.back().row.room = room;
 }
 
-/// The bodies go their ways, and their joints close there. Returns the widest turn; where joints stay open, the bodies
-/// go nowhere.
+/// The bodies go their ways, and their joints close there. Returns the farthest turn; where joints stay open, the
+/// bodies go nowhere.
 double NearestPose::Go() {
     constexpr double widestTurn = 0.5;  // radians: beyond that, the rows tell little of the way
-    double turn = 0.0;
-    for (std::size_t i = 0; i < bodies_.size(); ++i)
-        turn = std::max(turn, ToTwist(i, ways_).angular.Norm());
+    double turn = 0.0, farthest = 0.0;
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        const VEQTYV3Vector ofBody = ToTwist(i, ways_).angular;
+        turn = std::max(turn, ofBody.Norm());
+        farthest = std::max(farthest, WeighTurn(*bodies_[i].body, ofBody));
+    }
     if (turn > widestTurn) {
         for (double& way : ways_)
             way *= widestTurn / turn;
@@ -369,7 +380,7 @@ double NearestPose::Go() {
     const std::vector<Place> start = GetPlaces();
     GoWays(ways_);
     if (!(CloseJoints() <= 10.0 * closed)) GoTo(start);
-    return turn;
+    return farthest;
 }
 
 /// Returns the largest error that is left.
@@ -473,21 +484,24 @@ NearestPose::Answer NearestPose::Push(const VEQDynWrench& load, int body) {
 /// What pulls towards a target out of reach holds the mechanism against turns, as it does a taut rope: so bends its way
 /// there (`Tension.h`).
 void NearestPose::FindTensions() {
-    tensions_.assign(bodies_.size(), VEQTYV3x3Matrix(0.0));
+    std::vector<BodyTension> tensions(bodies_.size());
     errors_.assign(hardSoftness_.size(), 0.0);
     Values& impulses = errors_;
     for (std::size_t i = 0; i < aims_.size(); ++i) {
         const double pull = aims_[i].way / (aims_[i].unit * aims_[i].unit);
         for (std::size_t k = 0; k < impulses.size(); ++k)
             impulses[k] += pull * answers_[i].impulses[k];
-        tensions_[led_] += ComputeTension(pull * aims_[i].load.force, aims_[i].arm);
+        tensions[led_].Add(pull * aims_[i].load.force, aims_[i].arm);
     }
     for (const Link& link : std::span(links_).first(nbJoints_)) {
         const JointPose pose(link.half.tied ? *link.half.tied : *link.joint);
         const auto [onA, onB] = SumForces(link, impulses);
-        if (link.a >= 0) tensions_[link.a] += ComputeTension(onA, pose.anchorA - pose.centerA);
-        if (link.b >= 0) tensions_[link.b] += ComputeTension(onB, pose.anchorB - pose.centerB);
+        if (link.a >= 0) tensions[link.a].Add(onA, pose.anchorA - pose.centerA);
+        if (link.b >= 0) tensions[link.b].Add(onB, pose.anchorB - pose.centerB);
     }
+    tensions_.clear();
+    for (const BodyTension& tension : tensions)
+        tensions_.push_back(tension.ComputeStiffnessInBalance());
 }
 
 /// Makes the bodies heavier to turn by that, beside a damping; 0: not by that. A slender rod counts as heavy to turn

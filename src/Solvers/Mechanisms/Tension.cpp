@@ -19,10 +19,22 @@ VEQTYV3x3Matrix ChangeEigenvalues(const VEQTYV3x3Matrix& symmetric, Change chang
 
 }  // namespace
 
-VEQTYV3x3Matrix ComputeTension(const VEQTYV3Vector& force, const VEQTYV3Vector& arm) {
+void BodyTension::Add(const VEQTYV3Vector& force, const VEQTYV3Vector& arm) {
     const double along = Dot(force, arm);
     const VEQTYV3x3Matrix across = VEQTYV3x3Matrix::OuterProduct(0.5 * force, arm);
-    return VEQTYV3x3Matrix::Diagonal(along, along, along) - across - across.Transpose();
+    stiffness_ += VEQTYV3x3Matrix::Diagonal(along, along, along) - across - across.Transpose();
+    arms_ += VEQTYV3x3Matrix::OuterProduct(arm, arm);
+    torque_ += Cross(arm, force);
+}
+
+VEQTYV3x3Matrix BodyTension::ComputeStiffnessInBalance() const {
+    constexpr double little = 1e-9;  // forces on a line do not turn the body about it
+    const double square = arms_(0, 0) + arms_(1, 1) + arms_(2, 2), most = (1.0 + little) * square;
+    if (!(square > 0.0)) return stiffness_;
+    const VEQTYV3Vector turn = (VEQTYV3x3Matrix::Diagonal(most, most, most) - arms_).Inverse() * torque_;
+    const auto half = [&](int k) { return Cross(0.5 * turn, arms_.GetColumn(k)); };
+    const VEQTYV3x3Matrix across = VEQTYV3x3Matrix::FromColumns(half(0), half(1), half(2));  // ½ Σ (α × r) rᵀ
+    return stiffness_ + across + across.Transpose();
 }
 
 VEQTYV3x3Matrix KeepPullingBack(const VEQTYV3x3Matrix& stiffness) {

@@ -11,9 +11,19 @@
 // their directions does not see that, and explodes where the mechanism swings too fast for it. There the bodies move as
 // if they were heavier to turn (Tournier, Nesme, Gilles, Faure, 2015; Andrews, Teichmann, Kry, 2017).
 
-/// Stiffness against turns of a body that a force pulls at the arm from its centre of mass: with f the force and r the
-/// arm, K = (f·r) 1 − ½ (f rᵀ + r fᵀ).
-VEQTYV3x3Matrix ComputeTension(const VEQTYV3Vector& force, const VEQTYV3Vector& arm);
+/// How forces f that pull a body at the arms r from its centre of mass hold it against turns.
+class BodyTension {
+public:
+    void Add(const VEQTYV3Vector& force, const VEQTYV3Vector& arm);
+    /// K = Σ (f·r) 1 − ½ (f rᵀ + r fᵀ), of forces that balance. What turns the body is no tension: by K, a link that
+    /// snaps taut would spin about its own axis, about which nothing can turn it. So this leaves out the smallest
+    /// forces that turn the body likewise, α × r.
+    VEQTYV3x3Matrix ComputeStiffnessInBalance() const;
+
+private:
+    VEQTYV3x3Matrix stiffness_{0.0}, arms_{0.0};  // by all of the forces; Σ r rᵀ
+    VEQTYV3Vector torque_;
+};
 
 /// Only the part of a symmetric matrix that pulls back. What is pressed together gives way by itself, and a step that
 /// looked ahead would help it.

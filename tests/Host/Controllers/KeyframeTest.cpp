@@ -637,7 +637,7 @@ TEST(KeyframeAtOnce, IsFollowedByALampWithSlenderArms) {
     }
 }
 
-/// Links on ball joints, which have been dragged out of reach and back.
+/// Links on ball joints, which have been dragged out of reach and back. Nothing turns them about their own axes.
 TEST(Keyframe, LetsATautChainSwingBack) {
     Scene scene;
     std::vector<TYVDynRigidBody*> links{scene.Floor()};
@@ -651,6 +651,7 @@ TEST(Keyframe, LetsATautChainSwingBack) {
     Keyframes keyframes(scene);
     const Vector end = {0, 0, -0.6}, aside = {0.2, 0.1, -0.45}, far = {1, 0, 0};
     Vector held = end;
+    double fastestSpin = 0.0;
     for (int i = 0; i < 900; ++i) {
         const double time = 0.01 * i, first = std::min(time, 1.0), out = std::clamp(time - 1.0, 0.0, 1.0),
                      back = std::clamp(time - 3.5, 0.0, 1.0);
@@ -658,8 +659,16 @@ TEST(Keyframe, LetsATautChainSwingBack) {
         keyframes.MovePoint(links.back(), held, hand);
         scene.Run(0.01);
         held = keyframes.GetPoint(0);
+        for (std::size_t k = 1; k < links.size(); ++k) {
+            Vector spin;
+            double r[3][3];
+            links[k]->GetAngularVelocity(spin.x, spin.y, spin.z);
+            links[k]->GetRotationMatrix(r);
+            fastestSpin = std::max(fastestSpin, std::abs(spin.x * r[0][2] + spin.y * r[1][2] + spin.z * r[2][2]));
+        }
     }
     EXPECT_NEAR((held - end).Norm(), 0.0, 0.01);
+    EXPECT_LT(fastestSpin, 3.0);
 }
 
 /// Six axes without motors, whose hand is led by its pose and carries all that hangs on it.
