@@ -52,7 +52,7 @@ bool RisesFrom(const VEQDynSupportFace& face, const VEQTYV3Vector& point, const 
                             &to = face.corners[i + 1 < face.corners.size() ? i + 1 : 0].point;
         const VEQTYV3Vector arm = from - point, inward = Cross(face.normal, to - from);
         if (std::abs(Dot(arm, face.normal)) > tolerance || Dot(arm, inward) > tolerance * inward.Norm()) return false;
-        isRising |= Dot(arm, direction) > rising * arm.Norm();
+        isRising |= arm.Norm() > tolerance && Dot(arm, direction) > rising * arm.Norm();
     }
     return isRising;
 }
@@ -228,7 +228,8 @@ bool VEQDynNarrowPhase::DispatchParts(const Operand& compound, const Operand& ot
 
 /// Where parts lie flush beside each other, a round shape that glides over their seam touches the edge of the next
 /// part, too, and would be pushed aside. An edge or a corner counts only if no other part that is touched goes on from
-/// there.
+/// there, or its own part does so as well: then it is one of the corners on which a flat side lies. Parts that share it
+/// would leave it to each other.
 void VEQDynNarrowPhase::LeaveOutSeams(const Operand& compound, bool swapped, std::size_t firstTouching,
                                       std::vector<VEQDynCDContact>& contacts) {
     if (touchingParts_.size() < firstTouching + 2) return;
@@ -260,7 +261,8 @@ void VEQDynNarrowPhase::LeaveOutSeams(const Operand& compound, bool swapped, std
             const bool mayLean =
                 own.part->shape->IsConvex() && !IsFaceNormal(*own.part->shape, axes.MultTranspose(outward), face_);
             const bool isSeam =
-                mayLean && std::ranges::any_of(touching, [&](const TouchingPart& other) {
+                mayLean && !leansOn(own, point, outward) &&
+                std::ranges::any_of(touching, [&](const TouchingPart& other) {
                     const bool carries = &other != &own && !other.isLeftOut && other.depth >= contact.depth;
                     return carries && isFlush(*own.part, point, other.outward) && leansOn(other, point, outward);
                 });

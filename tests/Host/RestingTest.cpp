@@ -870,6 +870,38 @@ TEST(Resting, SharpBodiesComeToRestAlongTheFootOfAWall) {
         EXPECT_FALSE(body->IsAwakeDynamic());
 }
 
+/// Its floor and its walls share the corners on which it stands.
+TEST(Resting, AnOpenCrateStandsOnItsCorners) {
+    for (const double step : {0.005, 0.01}) {
+        for (const double tilt : {0.01, 0.02, 0.03, 0.05}) {
+            SCOPED_TRACE(testing::Message() << "step " << step << ", tilt " << tilt);
+            Scene scene({.step = step});
+            scene.Floor();
+            TYVDynFactory& factory = scene.Factory();
+            TYVDynCompound* shape = factory.CreateCompound(5);
+            const auto add = [&](const Vector& half, const Vector& at) {
+                const double place[] = {at.x, at.y, at.z}, straight[] = {0, 0, 0, 1};
+                shape->AddPart(scene.Keep(factory.CreateBox(half.x, half.y, half.z)), place, straight, nullptr);
+            };
+            add({0.4, 0.3, 0.01}, {0, 0, -0.24});
+            for (const double side : {-1.0, 1.0}) {
+                add({0.01, 0.3, 0.25}, {0.39 * side, 0, 0});
+                add({0.4, 0.01, 0.25}, {0, 0.29 * side, 0});
+            }
+            TYVDynRigidBody* crate = scene.Body(shape, 20.0, {1, 1.5, 1.7}, {0, 0, 0.26});
+            crate->RotateAroundAxis(0, 0, 0, tilt, 1, 0.7, 0);
+            crate->SetAutoSleep(false);
+            scene.Run(3.0);
+            const Vector before = scene.Position(crate);
+            scene.Run(2.0);
+            const Vector now = scene.Position(crate);
+            EXPECT_NEAR(now.x, before.x, 1e-5);
+            EXPECT_NEAR(now.y, before.y, 1e-5);
+            EXPECT_NEAR(now.z, 0.25, 2e-4);
+        }
+    }
+}
+
 TEST(Resting, HeapOfAllKindsOfBodiesSettlesInABox) {
     Scene scene;
     scene.Room(1.0);
