@@ -23,6 +23,15 @@ VEQTYV3Vector MeasureTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to
     return angle * axis;
 }
 
+bool IsZero(const VEQDynTwist& twist) {
+    return twist.linear == VEQTYV3Vector() && twist.angular == VEQTYV3Vector();
+}
+
+VEQTYV3Vector Shorten(const VEQTYV3Vector& vector, double most) {
+    const double length = vector.Norm();
+    return length > most ? most / length * vector : vector;
+}
+
 /// Largest answer of a body to a torque of one, or nearly so. For one that cannot turn, a metre counts as a turn.
 double MeasureTurning(const VEQDynBodyState& state) {
     const VEQTYV3x3Matrix& inverse = state.worldInverseInertia;
@@ -33,6 +42,7 @@ double MeasureTurning(const VEQDynBodyState& state) {
 }  // namespace
 
 void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
+    LearnWhatHinders();
     Aim aims[mostAims] = {};
     const double reach = ListAims(aims) > 0 ? aims[0].unit : 1.0;
     const VEQTYVTransformation& body = GetBodyA().GetTransformationRef();
@@ -41,8 +51,53 @@ void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
     const bool isFirst = !target_.position && !target_.rotation;
     led_ = isFirst ? MeasureWay({target.point, body * target.point, body.GetMatrix(), {}}, target, reach) : added;
     missed_ = missed > 0.0 ? missed / (missed + added) : 0.0;
+    if (IsZero(asked_) && missed <= added) hindrance_ = {};
     target_ = target;
     formerAlong_ = along_;
+}
+
+VEQDynTwist VEQDynKeyframeConstraint::MeasurePace() const {
+    const VEQDynBodyState& state = GetBodyA().GetState();
+    const VEQTYV3Vector arm = GetBodyA().GetTransformationRef() * target_.point - VEQTYV3Point(state.comPosition);
+    return {state.linearVelocity + Cross(state.angularVelocity, arm), state.angularVelocity};
+}
+
+/// Only the speed of the body tells whether something keeps it from going along: its target may just be passing by.
+void VEQDynKeyframeConstraint::LearnWhatHinders() {
+    if (!GetSolver()->IsInJointCoordinates() || GetSolver()->IsSpecialModeActive()) return;
+    const auto learn = [](const VEQTYV3Vector& wanted, const VEQTYV3Vector& present, VEQTYV3Vector& hindrance) {
+        if (wanted == VEQTYV3Vector()) return;
+        const VEQTYV3Vector lacking = wanted - present;
+        const double along = Dot(wanted, lacking);
+        hindrance = along > 0.0 ? 1.0 / std::sqrt(std::max(along, lacking.SquareNorm())) * lacking : VEQTYV3Vector();
+    };
+    const VEQDynTwist pace = MeasurePace();
+    learn(asked_.linear, pace.linear, hindrance_.linear);
+    learn(asked_.angular, pace.angular, hindrance_.angular);
+}
+
+/// A body that something hinders goes on beside it, no faster than it does already: hands that pulled it along at once
+/// would tear away what it hangs on to.
+VEQDynTwist VEQDynKeyframeConstraint::LeaveOutHindered(const VEQDynTwist& asked) const {
+    const auto leaveOut = [](const VEQTYV3Vector& wanted, const VEQTYV3Vector& present,
+                             const VEQTYV3Vector& hindrance) {
+        const VEQTYV3Vector rest = wanted - std::max(Dot(wanted, hindrance), 0.0) * hindrance;
+        const double length = rest.Norm(), hindered = hindrance.SquareNorm();
+        if (length == 0.0) return rest;
+        const double already = std::max(Dot(present, rest) / length, 0.0);
+        return Shorten(rest, (1.0 - hindered) * wanted.Norm() + hindered * already);
+    };
+    const VEQDynTwist pace = MeasurePace();
+    return {leaveOut(asked.linear, pace.linear, hindrance_.linear),
+            leaveOut(asked.angular, pace.angular, hindrance_.angular)};
+}
+
+/// What the hand can make of the body's pace in a step of length h, if nothing else holds it.
+VEQDynTwist VEQDynKeyframeConstraint::LimitToStrength(const VEQDynTwist& asked, double h) const {
+    const VEQDynTwist pace = MeasurePace();
+    const VEQDynBodyState& state = GetBodyA().GetState();
+    return {pace.linear + Shorten(asked.linear - pace.linear, h * maximumForce * state.inverseMass),
+            pace.angular + Shorten(asked.angular - pace.angular, h * maximumTorque * MeasureTurning(state))};
 }
 
 void VEQDynKeyframeConstraint::Stay() {
@@ -140,10 +195,13 @@ int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) co
     return nbRows;
 }
 
-void VEQDynKeyframeConstraint::Remember(const JointPose& pose, double /*h*/) {
+void VEQDynKeyframeConstraint::Remember(const JointPose& pose, double h) {
     nbRows_ = ListRows(pose, rows_);
     if (GetSolver()->IsInJointCoordinates()) {
-        along_ = FindPaceAlong();
+        asked_ = FindPaceAlong();
+        along_ = LeaveOutHindered(asked_);
+        if (IsZero(asked_)) asked_ = target_.pace;  // joints let it wait until its target comes by
+        if (!IsZero(asked_)) asked_ = LimitToStrength(asked_, h);
         for (Row& row : std::span(rows_, nbRows_)) {
             const auto measure = [&row](const VEQDynTwist& pace) {
                 return Dot(row.direction, row.kind == DOF_ROTATE ? pace.angular : pace.linear);

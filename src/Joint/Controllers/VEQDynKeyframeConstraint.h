@@ -10,8 +10,9 @@
 /// has for itself.
 ///
 /// In the default mode the body is there at the end of the step. In joint coordinates it goes along with a target that
-/// moves on, and makes up without a jerk for what it lacks besides. Joints and walls hold all the same: it goes as near
-/// as they let it (`NearestPose`), and makes up calmly for where they have kept it from following.
+/// moves on, as long as nothing stands in its way, and makes up without a jerk for what it lacks besides. Joints and
+/// walls hold all the same: it goes as near as they let it (`NearestPose`), and makes up calmly for where they have
+/// kept it from following.
 class VEQDynKeyframeConstraint final : public VEQDynJoint {
 public:
     VEQDynKeyframeConstraint(VEQMemAllocator& allocator, VEQDynPhysical& body, VEQDynPhysical& ground)
@@ -87,6 +88,10 @@ private:
     };
     Pace GetPace(VEQDynDofKind kind) const;
     VEQDynTwist FindPaceAlong() const;
+    VEQDynTwist MeasurePace() const;
+    void LearnWhatHinders();
+    VEQDynTwist LeaveOutHindered(const VEQDynTwist& asked) const;
+    VEQDynTwist LimitToStrength(const VEQDynTwist& asked, double h) const;
     void Follow(const double* ways, double h, double timeLeft, double* speeds) const;
 
     Target target_;
@@ -94,6 +99,8 @@ private:
     double missed_ = 0.0;  // share of its way that the body lacked before it got this target
     VEQDynTwist along_;    // in joint coordinates, of the point: with which it goes along with its target
     VEQDynTwist formerAlong_;
+    VEQDynTwist asked_;      // that it would get if nothing stood in its way
+    VEQDynTwist hindrance_;  // direction in which something does; its square is the share of the speed that it takes
     struct Row {
         VEQDynDofKind kind;
         VEQTYV3Vector direction;

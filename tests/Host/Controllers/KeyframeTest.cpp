@@ -279,6 +279,40 @@ TEST(Keyframe, StaysUnderTheMouseInJointCoordinates) {
     }
 }
 
+/// The box gets caught beside the knob, while the hand goes on through the closed door and comes back.
+TEST(Keyframe, FlingsNoDoorThatABoxIsDraggedInto) {
+    for (const double speed : {3.0, 10.0}) {
+        for (const double step : {0.001, 0.01, 1.0 / 60.0}) {
+            Scene scene({.step = step});
+            if (!scene.solver->IsRRModeEnabled()) scene.solver->EnableRRMode();
+            auto* cabinet = scene.Box({0.3, 0.2, 0.5}, 1.0, {1.6, 0, 0.5});
+            cabinet->SetFixed(true);
+            auto* door = scene.Box({0.145, 0.01, 0.24}, 5.0, {1.45, -0.215, 0.75});
+            auto* hinge = scene.Hinge(cabinet, door, {1.305, -0.215, 0.75}, {0, 0, -1});
+            hinge->SetLowerLimit(0.0, 0.0);
+            hinge->SetUpperLimit(1.8, 0.0);
+            auto* knob = scene.Box({0.01, 0.02, 0.01}, 0.1, {1.57, -0.245, 0.75});
+            scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(door, knob)));
+            scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, cabinet, door));
+            scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, door, knob));
+            auto* box = scene.Box({0.05, 0.05, 0.05}, 0.5, {1.6, -1, 0.75});
+            Keyframes keyframes(scene);
+            double hand = -1.0, fastest = 0.0;
+            for (const double end : {0.3, -1.0}) {
+                for (double rest = 0.0; rest < 0.3; rest += hand == end ? step : 0.0) {
+                    hand += std::clamp(end - hand, -speed * step, speed * step);
+                    if (std::abs(end - hand) < 1e-9) hand = end;
+                    keyframes.MovePoint(box, scene.Position(box), {1.6, hand, 0.75});
+                    scene.Run(step);
+                    for (auto* body : {door, knob, box})
+                        fastest = std::max(fastest, scene.Velocity(body).Norm());
+                }
+            }
+            EXPECT_LT(fastest, 1.5 * speed) << "in steps of " << step;
+        }
+    }
+}
+
 /// From the position in which its end cannot come nearer at first.
 TEST(Keyframe, BendsAnOutstretchedArmCalmly) {
     for (int type = TYVDyn_Euler; type <= TYVDyn_DASSL; ++type) {
