@@ -227,8 +227,7 @@ void VEQDynMotionSolverImp::StartFromLastStep() {
         if (!item || item->GetAge() != -1) continue;
         const std::span former(item->GetCollisions()), now = GetContacts(pair);
         WarmStart(former, now, body.GetRadius());
-        const bool mayRoll = former.size() == 1 && now.size() == 1 && formerStep_ > 0.0;
-        if (mayRoll)
+        if (former.size() == 1 && now.size() == 1 && formerStep_ > 0.0)
             now[0]->NoteTravel(1.0 / formerStep_ *
                                (now[0]->GetContactInfo().point - former[0]->GetContactInfo().point));
     }

@@ -382,3 +382,19 @@ TEST(Rolling, ATopThatSpinsStaysUp) {
         EXPECT_GT(axes[2][2], std::cos(Degrees(1.5 * lean))) << step;
     }
 }
+
+/// Nothing but air and rough ground would stop it: how long it lasts is no question of the step.
+TEST(Rolling, ACoinSpinsOnOnItsRim) {
+    for (const double step : {0.001, 0.002, 0.005}) {
+        Scene scene({.friction = 0.3, .step = step});
+        scene.Floor();
+        TYVDynRigidBody* coin = scene.Cylinder(0.0125, 0.001, 0.008, {0, 0, 0.0125});
+        coin->SetAngularDamping(0.0);
+        coin->RotateAroundAxis(0, 0, 0.0125, Degrees(80), 1, 0, 0);
+        scene.SetVelocity(coin, {}, {0, 0, 40});
+        scene.Run(5.0);
+        double axes[3][3];
+        coin->GetRotationMatrix(axes);
+        EXPECT_LT(std::abs(axes[2][2]), 0.9) << step;
+    }
+}

@@ -131,8 +131,9 @@ public:
     };
     /// The bend is the acceleration of A's centre of mass less that of B's.
     CommonTurn FindCommonTurn(double h, const VEQTYV3Vector& bend = {}) const;
-    /// Bodies that touch at one point alone roll on each other, and it goes on: as fast as in the last step.
-    void NoteTravel(const VEQTYV3Vector& velocity) { travel_ = velocity; }
+    /// Bodies that touch at one point alone roll on each other, and it goes on: as fast as in the last step, unless their
+    /// shapes tell.
+    void NoteTravel(const VEQTYV3Vector& velocity);
     /// Triangle that touched, when a detector of the host has named one.
     const VEQTYV3Point* GetTriangle() const { return extras_ && extras_->hasTriangle ? extras_->triangle : nullptr; }
     void SetTriangle(const VEQTYV3Point* vertices);
@@ -231,7 +232,9 @@ private:
     VEQTYV3Vector friction1_;  // t1; t2 = t1 × n
     VEQTYV3Vector sliding_;
     VEQTYV3Point meetingPoint_;
-    std::optional<VEQTYV3Vector> travel_;  // velocity of the point itself, where bodies roll on each other
+    VEQTYV3Vector travel_;  // velocity of the point itself
+    double rolling_ = 0.0;  // share of it that bodies roll; 0: nothing is known of the point
+    bool isOnRim_ = false;  // their shapes tell how it goes on
     double multipliers_[3] = {};
     VEQDynRef<VEQDynCollisionRule> rule_;  // keeps the law's rule alive
     std::unique_ptr<Extras> extras_;       // null: none
