@@ -1,7 +1,6 @@
 #include "Collision/Meetings.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <functional>
 
@@ -62,6 +61,11 @@ double MeasureSize(const VEQDynShape& shape) {
     shape.ComputeAABB(VEQTYVTransformation(), box);
     const double diagonal = (box.max - box.min).Norm();
     return box.IsEmpty() || !std::isfinite(diagonal) ? 0.0 : diagonal;
+}
+
+/// Whoever is deep in a surface may leave it on the wrong side.
+bool IsSolid(const VEQDynShape& shape) {
+    return shape.IsConvex() || shape.GetKind() == ePlane;
 }
 
 /// As much of a change as a load has made, and contacts have not taken up again.
@@ -171,7 +175,6 @@ public:
         VEQTYV3Vector normal;  // towards A
         VEQTYV3Point point;
         double depth;  // more than the next step may find
-        double way;    // by which they have come nearer to each other there
     };
     /// Where one is deeper in the other one in the end than the next step may find it.
     std::optional<Overlap> FindOverlap() {
@@ -179,7 +182,7 @@ public:
         const VEQDynCDContact& last = found_[deepestThatPushes_];
         const double depth = ToImplDistance(factory_, last.depth - GetKept());
         if (!(depth > 0.0)) return {};
-        return Overlap{last.normal, ToImplDistanceVector(factory_, last.point), depth, MeasureParting(last, 1.0, 0.0)};
+        return Overlap{last.normal, ToImplDistanceVector(factory_, last.point), depth};
     }
 
     /// So deep they may stay. Who lands on a side goes on to touch with all of it, although the blow leaves him turning
@@ -264,12 +267,7 @@ private:
         return {collidable.GetShape(), FromImplTransformation(factory_, way.GetPlacement(time))};
     }
 
-    /// Whoever is deep in a surface may leave it on the wrong side.
-    bool AreSolid() const {
-        return std::ranges::all_of(std::array{a_.GetShape(), b_.GetShape()}, [](const VEQDynShape* shape) {
-            return shape->IsConvex() || shape->GetKind() == ePlane;
-        });
-    }
+    bool AreSolid() const { return IsSolid(*a_.GetShape()) && IsSolid(*b_.GetShape()); }
 
     /// Whether thrown ones never come near each other.
     bool AreHarmless() const {
@@ -681,11 +679,12 @@ bool VEQDynCollisionDetection::Meetings::HaveTouched(const VEQDynCollidable& a, 
 }
 
 /// Whether a body that has touched another one, which stands still, is hardly deeper in it now: that is soon known of
-/// what rolls or slides.
+/// what rolls or slides. A room has walls besides the floor.
 bool VEQDynCollisionDetection::Meetings::HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const {
     const std::pair<int, int> pair(std::minmax(a.detectorIndex, b.detectorIndex));
     const auto touching = std::ranges::lower_bound(touching_, pair, {}, &Touching::pair);
-    if (touching == touching_.end() || touching->pair != pair || !a.GetShape()->IsConvex()) return false;
+    if (touching == touching_.end() || touching->pair != pair) return false;
+    if (!a.GetShape()->IsConvex() || !IsSolid(*b.GetShape())) return false;
     const VEQTYV3Vector normal = a.detectorIndex == pair.first ? touching->normal : -touching->normal;
     const VEQTYVTransformation& placement = a.GetTransformationRef();
     VEQDynSupportMappingData lowest;
@@ -697,7 +696,7 @@ bool VEQDynCollisionDetection::Meetings::HaveStayedOutside(const VEQDynPhysical&
 
 /// Who stopped there would have others press on into him: he rather sinks in a little.
 bool VEQDynCollisionDetection::Meetings::IsPressed(const VEQDynPhysical& body) const {
-    return body.detectorIndex >= 0 && arePressed_[body.detectorIndex];
+    return !body.IsFixed() && body.detectorIndex >= 0 && arePressed_[body.detectorIndex];
 }
 
 /// Whether others that move have touched the body on the side to which it would go.

@@ -384,6 +384,8 @@ void VEQDynSolver::Accept(TakenStep step) {
                                     [this](int pair, auto& places) { detector_.MeasureSunk(pair, places); });
         }
     }
+    // What joints carry in a short part may be far more than in the whole.
+    if (!motionSolver_->IsPartOfStep()) motionSolver_->RemoveBrokenJoints();
     ResetSpecialModeVelocities();
 }
 

@@ -40,7 +40,7 @@ bool BoundedQuadratic::Solve(const Problem& problem, double* x) {
             fewest = violations_.size();
             nbInVain = 0;
         }
-        if (nbInVain > mostBlocks) violations_.assign(1, violations_.back());
+        if (nbInVain > mostBlocks) violations_.erase(violations_.begin(), violations_.end() - 1);
         workLeft -= measureWork(static_cast<double>(free_.size()));
         for (const int i : violations_)
             sides_[i] = sides_[i] != eFree ? eFree : x[i] < problem.lower[i] ? eLower : eUpper;

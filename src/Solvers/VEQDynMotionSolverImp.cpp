@@ -413,7 +413,6 @@ void VEQDynMotionSolverImp::FinishStep() {
     for (const auto& spring : springs_) {
         if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->EndStep();
     }
-    if (!IsPartOfStep()) RemoveBrokenJoints();  // what joints carry in a short part may be far more than in the whole
     RememberContacts();
     // Bodies remember for five steps of a hundredth of a second, and at least for two, whom they have touched.
     static const int configured = VEQTYVGetEnvI(Listed("VEQDynFreezeLife"));

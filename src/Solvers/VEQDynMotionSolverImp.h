@@ -97,7 +97,10 @@ public:
     void GetApart(const std::vector<SunkPlace>& places, const LookAgain& lookAgain);
     /// Contacts that have pushed although their bodies did not touch when the step began.
     VEQDynCollisionList GetContactsAcrossGaps() const;
-    /// Takes out the joints that have carried more than they bear, by the loads that hosts hear of.
+    /// Whether the step is taken in parts because bodies meet in it.
+    bool IsPartOfStep() const;
+    /// Takes out the joints that have carried more than they bear, by the loads that hosts hear of. The islands of the
+    /// step are gone then, and nobody knows who is led by joints.
     void RemoveBrokenJoints();
 
 protected:
@@ -166,8 +169,6 @@ protected:
     void ForgetContacts();
     /// Hands the contacts of the step to their rules.
     void UpdateCollisionRules();
-    /// Whether the step is taken in parts because bodies meet in it.
-    bool IsPartOfStep() const;
     bool isAnotherStep_ = false;                // whose first trial is still to come
     static constexpr double mostJamWork = 3e7;  // some hundredths of a second
     double jamWorkLeft_ = mostJamWork;          // for each island, in all parts and trials of the step

@@ -34,6 +34,9 @@ public:
     /// The target goes on no farther.
     void Stay();
     const Target& GetTarget() const { return target_; }
+    /// With which the point has gone along with its target in the last step, in joint coordinates.
+    const VEQDynTwist& GetPaceAlong() const { return along_; }
+    void GoOnAlong(const VEQDynTwist& pace) { along_ = formerAlong_ = pace; }
 
     static constexpr int mostAims = 6;
     /// A way or a turn that the body still lacks.

@@ -31,7 +31,8 @@ void VEQDynKeyframedController::ForgetActions() {
 std::optional<VEQDynKeyframedController::Hold> VEQDynKeyframedController::GetHold(
     const VEQDynKeyframedControlAction& action) {
     if (!action.constraint) return std::nullopt;
-    return Hold{action.constraint->GetTarget(), action.constraint->maximumForce, action.constraint->maximumTorque};
+    const VEQDynKeyframeConstraint& constraint = *action.constraint;
+    return Hold{constraint.GetTarget(), constraint.maximumForce, constraint.maximumTorque, constraint.GetPaceAlong()};
 }
 
 void VEQDynKeyframedController::ResumeAction(VEQDynKeyframedControlAction action, const std::optional<Hold>& hold) {
@@ -39,6 +40,7 @@ void VEQDynKeyframedController::ResumeAction(VEQDynKeyframedControlAction action
     if (action.constraint) {
         action.constraint->maximumForce = hold->maximumForce;
         action.constraint->maximumTorque = hold->maximumTorque;
+        action.constraint->GoOnAlong(hold->along);
     }
     action.velocity = action.body->GetVelocity();
     actions_.push_back(std::move(action));

@@ -13,14 +13,20 @@
 
 namespace {
 
+/// Those of a joint that is made of others belong to its parts.
+bool HasMotor(const VEQDynJoint& joint) {
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+    const auto drives = [](const VEQDynConstraintRow& row) {
+        return row.role == VEQDynConstraintRow::Role::eDrives && row.strength > 0.0;
+    };
+    return std::ranges::any_of(std::span(rows, joint.BuildRows(1.0, rows)), drives) ||
+           std::ranges::any_of(joint.GetElementaryJoints(), [](const auto& part) { return HasMotor(*part); });
+}
+
 /// Whoever has no motor need not look for one.
 std::string ExplainNoSolution(const VEQDynMSSimuIsland& island) {
-    const bool hasMotor = std::ranges::any_of(island.GetJoints(), [](const VEQDynJoint* joint) {
-        VEQDynConstraintRow rows[VEQDynJoint::maxRows];
-        return std::ranges::any_of(std::span(rows, joint->BuildRows(1.0, rows)), [](const VEQDynConstraintRow& row) {
-            return row.role == VEQDynConstraintRow::Role::eDrives && row.strength > 0.0;
-        });
-    });
+    const bool hasMotor =
+        std::ranges::any_of(island.GetJoints(), [](const VEQDynJoint* joint) { return HasMotor(*joint); });
     std::string text = "The LCP solver cannot find a valid numerical solution the reason can be:";
     const auto add = [&text](const char* reason) { text.append("\n              \t- ").append(reason); };
     if (hasMotor)

@@ -165,6 +165,13 @@ public:
             for (VEQDynGraphDataModel::ContactMemory& contact : m.contacts)
                 Field(contact.lastingPush);
         }
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::MoveMemory& move : m.moves) {
+                VEQDynKeyframedControlAction::Course& course = move.action.course;
+                Fields(course.position, course.orientation, course.way, course.turn, course.lead, course.time);
+                if (move.hold) Field(move.hold->along);
+            }
+        }
     }
 
 private:
@@ -405,8 +412,10 @@ private:
         VEQDynKeyframedControlAction& action = move.action;
         Fields(move.body, action.kind, action.point, action.position, action.orientation, action.maximumForce);
         Fields(action.maximumTorque, action.freeDirection, action.isFinished, move.hold);
-        VEQDynKeyframedControlAction::Course& course = action.course;
-        Fields(course.position, course.orientation, course.way, course.turn, course.lead, course.time);
+        if (Bytes::isReading) {  // older files do not tell how the target has moved: it has stood still
+            action.course.position = action.position;
+            action.course.orientation = action.orientation;
+        }
     }
 
     Bytes& bytes_;
