@@ -65,11 +65,16 @@ VEQDynTwist VEQDynKeyframeConstraint::MeasurePace() const {
 /// Only the speed of the body tells whether something keeps it from going along: its target may just be passing by.
 void VEQDynKeyframeConstraint::LearnWhatHinders() {
     if (!GetSolver()->IsInJointCoordinates() || GetSolver()->IsSpecialModeActive()) return;
-    const auto learn = [](const VEQTYV3Vector& wanted, const VEQTYV3Vector& present, VEQTYV3Vector& hindrance) {
+    // Joints, too, take a part of the speed: what they hold is on its way if it gets half of it.
+    const double usual = wayInMechanism && !wayInMechanism->isLoose ? 0.5 : 0.0;
+    const auto learn = [&](const VEQTYV3Vector& wanted, const VEQTYV3Vector& present, VEQTYV3Vector& hindrance) {
         if (wanted == VEQTYV3Vector()) return;
         const VEQTYV3Vector lacking = wanted - present;
         const double along = Dot(wanted, lacking);
-        hindrance = along > 0.0 ? 1.0 / std::sqrt(std::max(along, lacking.SquareNorm())) * lacking : VEQTYV3Vector();
+        const double square = lacking.SquareNorm();
+        const double lost = along > 0.0 ? std::min(square / along, 1.0) : 0.0,
+                     share = std::max((lost - usual) / (1.0 - usual), 0.0);
+        hindrance = share > 0.0 ? std::sqrt(share / square) * lacking : VEQTYV3Vector();
     };
     const VEQDynTwist pace = MeasurePace();
     learn(asked_.linear, pace.linear, hindrance_.linear);
