@@ -175,24 +175,23 @@ DeadCentres::Passage DeadCentres::MeasurePassage(const Mechanism& mechanism, int
             continue;
         otherHalf += joints_[joint.part == BodyTree::Joint::eFirstHalf ? j + 1 : j - 1].firstRow - joint.firstRow;
     }
-    Values& slope = displacements_;
-    slope.assign(changes_.size(), 0.0);
+    slope_.assign(changes_.size(), 0.0);
     const bool counts = areSpared_[row] == 0;
     if (counts) {
         // What gives it a speed of one is as much of the slope as that is small.
         unknowns_.assign(levers_.size(), 0.0);
         unknowns_[row] = 1.0;
-        tree_->Solve(unknowns_.data(), slope.data(), mechanism.firstBody, mechanism.endBody);
+        tree_->Solve(unknowns_.data(), slope_.data(), mechanism.firstBody, mechanism.endBody);
         const double scale = 1.0 / unknowns_[row];
-        for (Values* values : {&unknowns_, &slope}) {
+        for (Values* values : {&unknowns_, &slope_}) {
             for (double& value : *values)
                 value *= scale;
         }
     } else {
         forEachTie([&](const BodyTree::Joint& joint, int k) {
-            if (k == row || k == otherHalf) Push(1.0, &hardRows_[2 * width * k], joint.a, joint.b, slope);
+            if (k == row || k == otherHalf) Push(1.0, &hardRows_[2 * width * k], joint.a, joint.b, slope_);
         });
-        project(slope);
+        project(slope_);
         unknowns_[row] = unknowns_[otherHalf] = 1.0;
     }
     double error = 0.0, speed = 0.0, bend = 0.0, allBends = 0.0;
@@ -208,16 +207,16 @@ DeadCentres::Passage DeadCentres::MeasurePassage(const Mechanism& mechanism, int
     });
     if (std::abs(bend) > 0.5 * allBends) return {};
     shares_ = unknowns_;
-    const double along = Dot(slope, slopeChange_);
+    const double along = Dot(slope_, slopeChange_);
     project(slopeChange_);
-    if (counts) AddMultiple(along / Dot(slope, slope), slope, slopeChange_);
+    if (counts) AddMultiple(along / Dot(slope_, slope_), slope_, slopeChange_);
     unknowns_.swap(shares_);
     const double square = Dot(slopeChange_, slopeChange_), time = -along / square;
     const double misfit = error + time * (speed + 0.5 * time * bend);
     double moving = 0.0;  // twice the energy
     for (const Body& b : GetBodies(mechanism))
         moving += b.Multiply(b.startVelocity, b.startVelocity, b.body->GetState().principalAxes);
-    return {time, std::sqrt(std::max(Dot(slope, slope) / square - time * time, 0.0)),
+    return {time, std::sqrt(std::max(Dot(slope_, slope_) / square - time * time, 0.0)),
             std::sqrt(std::abs(misfit) / (astray * std::sqrt(square * moving))), std::abs(misfit)};
 }
 
@@ -300,10 +299,10 @@ bool DeadCentres::IsOfRope(std::size_t hardRow, const Values& bends) {
         return static_cast<int>(hardRow) < joint.firstRow + joint.nbRows;
     };
     const BodyTree::Joint& joint = *std::ranges::find_if(joints_, isOwner);
-    displacements_.assign(changes_.size(), 0.0);
-    Push(1.0, &hardRows_[2 * width * hardRow], joint.a, joint.b, displacements_);
+    slope_.assign(changes_.size(), 0.0);
+    Push(1.0, &hardRows_[2 * width * hardRow], joint.a, joint.b, slope_);
     unknowns_.assign(hardBias_.size(), 0.0);
-    tree_->Solve(unknowns_.data(), displacements_.data(), 0, static_cast<int>(bodies_.size()));
+    tree_->Solve(unknowns_.data(), slope_.data(), 0, static_cast<int>(bodies_.size()));
     double bend = 0.0, all = 0.0;
     for (std::size_t k = 0; k < bends.size(); ++k) {
         bend += unknowns_[k] * bends[k];

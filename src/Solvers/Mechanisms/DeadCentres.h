@@ -75,6 +75,6 @@ private:
     std::vector<int> weakRows_;          // of the mechanism that is looked at
     std::vector<char> areSpared_;        // meanwhile
     // Of the row that is looked at: how it asks for motions, and what others carry for it
-    Values displacements_, unknowns_;
+    Values slope_, unknowns_;
     Values slopeChange_, shares_;  // work space
 };

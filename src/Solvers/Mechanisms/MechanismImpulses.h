@@ -90,7 +90,7 @@ private:
     std::vector<FarStop> farStops_;
     Values bendsAhead_;         // of the speeds: how joints lead the bodies on
     Values boundedImpulses_;    // of the joints' rows, then three a contact
-    Values displacements_;      // of the speeds, from the middle of the step to its end
+    Values leads_;              // of the speeds, from the middle of the step to its end
     Values startRows_;          // of loops: `hardRows_` at its beginning
     std::vector<char> areLed_;  // joints whose bodies go as drives lead them
     /// How a body has gone that such joints hold.

@@ -41,17 +41,17 @@ void MechanismImpulses::FindLead(double h, double lastPart) {
     if (!isFree) return FollowDrives(lastPart);
     if (bodies_.front().body->lead.time == 0.0) return;
     LetSpeedsSuitPlaces();
-    displacements_.assign(changes_.size(), 0.0);
+    leads_.assign(changes_.size(), 0.0);
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         const VEQDynPhysical& body = *bodies_[i].body;
         const double time = body.lead.time;
-        bodies_[i].Respond(time * body.GetAppliedForce(true) - time / h * body.GetKick(), &displacements_[width * i]);
+        bodies_[i].Respond(time * body.GetAppliedForce(true) - time / h * body.GetKick(), &leads_[width * i]);
     }
-    SolveWays(GetWhole(), displacements_);
+    SolveWays(GetWhole(), leads_);
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         VEQDynPhysical& body = *bodies_[i].body;
         if (body.lead.time == 0.0) continue;  // it goes on in joint coordinates
-        body.lead.speed = ToTwist(i, displacements_);
+        body.lead.speed = ToTwist(i, leads_);
         const VEQDynTwist speed = body.GetVelocity() + body.lead.speed;
         body.SetVelocity(speed.linear, speed.angular);
     }
