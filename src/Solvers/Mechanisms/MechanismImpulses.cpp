@@ -278,36 +278,43 @@ MechanismImpulses::Values MechanismImpulses::FindWhatLoadsDo(double h) {
     return changes;
 }
 
-/// The hand that takes a body to a keyframe gives way to what is in its way, not to what it carries. Where joints leave
-/// it next to no hold, it does not carry them. What is loose lies on something: there each row bears its own share.
+/// The hand that takes a body to a keyframe gives way to what is in its way, not to what it carries, however heavy that
+/// is beside the body. Where joints leave it next to no hold, it does not carry them (damped least squares). What is
+/// loose lies on something: there each row bears its own share.
 void MechanismImpulses::CarryLoads(const Link& link, std::size_t firstRow, double h) {
     constexpr int most = VEQDynKeyframeConstraint::mostAims;
-    constexpr double leastHold = 0.1;  // as a share of how the hand gives way
+    constexpr double leastHold = 0.01;  // as a share of how the hand gives way
     using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::ColMajor, most, most>;
     using Vector = Eigen::Matrix<double, Eigen::Dynamic, 1, Eigen::ColMajor, most, 1>;
     const auto& way = static_cast<const VEQDynKeyframeConstraint*>(link.joint)->wayInMechanism;
     const bool isLoose = way && way->isLoose;
     const Values pushed = FindWhatLoadsDo(h);
     Impulses::Row* drives[most];
-    Vector loads(most);
+    Vector units(most), loads(most);  // in such units the hand gives way by one
     int n = 0;
     for (std::size_t i = firstRow; i < acting_.size(); ++i) {
         const Acting& acting = acting_[i];
         Impulses::Row& drive = impulses_.GetDrives()[i];
         if (!(drive.softness > 0.0) || !(drive.lower < drive.upper)) continue;
-        loads(n) = MeasureSpeed(acting.row, link.a, link.b, [&](int k) { return ToTwist(k, pushed); });
+        units(n) = std::sqrt(drive.softness);
+        loads(n) = MeasureSpeed(acting.row, link.a, link.b, [&](int k) { return ToTwist(k, pushed); }) / units(n);
         drives[n++] = &drive;
     }
     if (n == 0) return;
     Matrix answers(n, n);
     for (int i = 0; i < n; ++i) {
         for (int k = 0; k < n; ++k)
-            answers(i, k) = isLoose && i != k ? 0.0 : impulses_.ComputeResponse(*drives[i], *drives[k]);
-        answers(i, i) += (isLoose ? 1.0 : leastHold) * drives[i]->softness;
+            answers(i, k) = impulses_.ComputeResponse(*drives[i], *drives[k]) / (units(i) * units(k));
     }
-    const Vector carrying = answers.ldlt().solve(loads.head(n));
+    Vector carrying(n);
+    if (isLoose) {
+        carrying = loads.head(n).array() / (answers.diagonal().array() + 1.0);
+    } else {
+        const Matrix damping = leastHold * leastHold * Matrix::Identity(n, n);
+        carrying = (answers.transpose() * answers + damping).ldlt().solve(answers.transpose() * loads.head(n));
+    }
     for (int i = 0; i < n; ++i)
-        drives[i]->speed += drives[i]->softness * carrying(i);
+        drives[i]->speed += units(i) * carrying(i);
 }
 
 /// The speeds of a step are those between two places. So joints have led the bodies of a blow on since those of the

@@ -725,14 +725,17 @@ TEST(KeyframeAtOnce, LeadsAnArmByTheHandExactly) {
         Keyframes keyframes(scene);
         const Vector start = scene.Position(link);
         double farthest = 0.0;
-        for (double time = step; time < 5.0; time += step) {
+        for (double time = step; time < 7.0; time += step) {
             const double s = std::min(time, 4.0);
             const Vector hand = start + Vector{0.15 * (std::cos(s) - 1), 0.25 * std::sin(s), 0.15 * std::sin(2 * s)};
             keyframes.Place(link, hand, 0.5 * std::sin(s));
             scene.Run(step);
             farthest = std::max(farthest, (scene.Position(link) - hand).Norm());
         }
+        double r[3][3];
+        link->GetRotationMatrix(r);
         EXPECT_LT(farthest, 0.005) << step;
+        EXPECT_LT(std::hypot(r[0][2], r[1][2]), 1e-3) << step;  // it ends upright
     }
 }
 
