@@ -255,7 +255,7 @@ void VEQDynSolver::PrepareModel() {
     if (mechanisms_) mechanisms_->Prepare();
 }
 
-/// Before a substep; bodies on their way to a keyframe go this share of the rest.
+/// Before a substep; the targets of bodies on their way to a keyframe go this share of the rest.
 void VEQDynSolver::PrepareControllers(double share) {
     motionSolver_->SetTimeStep(stepping_.substep);
     if (keyframedController_) keyframedController_->ApplyActions(stepping_.substep, share);

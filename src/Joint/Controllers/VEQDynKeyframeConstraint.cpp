@@ -110,6 +110,14 @@ void VEQDynKeyframeConstraint::Stay() {
     formerAlong_ = along_;
 }
 
+VEQDynTwist VEQDynKeyframeConstraint::MeasureLag() const {
+    const VEQTYVTransformation& body = GetBodyA().GetTransformationRef();
+    VEQDynTwist lag;
+    if (target_.position) lag.linear = *target_.position - body * target_.point;
+    if (target_.rotation) lag.angular = MeasureTurn(body.GetMatrix(), *target_.rotation);
+    return lag;
+}
+
 /// A turn counts as far as it takes the point.
 double VEQDynKeyframeConstraint::MeasureWay(const Target& from, const Target& to, double reach) {
     double way = 0.0;

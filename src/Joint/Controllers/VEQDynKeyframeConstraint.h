@@ -34,6 +34,8 @@ public:
     /// The target goes on no farther.
     void Stay();
     const Target& GetTarget() const { return target_; }
+    /// What the point and the body still lack of the target.
+    VEQDynTwist MeasureLag() const;
     /// With which the point has gone along with its target in the last step, in joint coordinates.
     const VEQDynTwist& GetPaceAlong() const { return along_; }
     void GoOnAlong(const VEQDynTwist& pace) { along_ = formerAlong_ = pace; }

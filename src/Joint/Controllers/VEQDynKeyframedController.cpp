@@ -43,6 +43,7 @@ void VEQDynKeyframedController::ResumeAction(VEQDynKeyframedControlAction action
         action.constraint->GoOnAlong(hold->along);
     }
     action.velocity = action.body->GetVelocity();
+    action.course.lag = MeasureLag(action);
     actions_.push_back(std::move(action));
 }
 
@@ -179,6 +180,12 @@ void VEQDynKeyframedController::NoteThrows() {
     }
 }
 
+VEQDynTwist VEQDynKeyframedController::MeasureLag(const VEQDynKeyframedControlAction& action) {
+    return action.constraint ? action.constraint->MeasureLag() : VEQDynTwist();
+}
+
+/// The target goes on from where it was, not from the body: whoever lags behind makes up for it as in steps that the
+/// host takes, and not all at once in the last part of this one.
 void VEQDynKeyframedController::ApplyActions(double h, double share) {
     for (VEQDynKeyframedControlAction& action : actions_) {
         VEQDynPhysical& body = *action.body;
@@ -186,17 +193,22 @@ void VEQDynKeyframedController::ApplyActions(double h, double share) {
         VEQDynKeyframeConstraint::Target target;
         target.point = action.point;
         target.freeDirection = action.freeDirection;
-        if (action.course.time == 0.0) action.course.time = h / share;
+        VEQDynTwist& lag = action.course.lag;
+        if (action.course.time == 0.0) {
+            action.course.time = h / share;
+        } else {
+            lag = MeasureLag(action);
+        }
         target.pace = 1.0 / action.course.time * action.course.lead;
         const VEQTYVTransformation& placement = body.GetTransformationRef();
         if (action.kind != VEQDynKeyframedControlAction::eOrientation) {
-            const VEQTYV3Point now = placement * action.point;
-            target.position = now + share * (action.position - now);
+            const VEQTYV3Point from = placement * action.point + lag.linear;
+            target.position = from + share * (action.position - from);
         }
         if (action.kind != VEQDynKeyframedControlAction::ePointToPoint) {
-            VEQTYVQuaternion now;
-            now.ImportMatrix(placement.GetMatrix());
-            target.rotation = VEQTYVQuaternion::Slerp(now, action.orientation, share).GetMatrix();
+            VEQTYVQuaternion from;
+            from.ImportMatrix(MakeTurn(lag.angular).GetMatrix() * placement.GetMatrix());
+            target.rotation = VEQTYVQuaternion::Slerp(from, action.orientation, share).GetMatrix();
         }
         if (usesConstraint_) {
             HoldBody(action, target);
@@ -291,6 +303,7 @@ void VEQDynKeyframedController::RemoveFinishedActions() {
         VEQDynPhysical& body = *action.body;
         if (!std::exchange(action.isFinished, true)) {
             action.velocity = body.GetVelocity();
+            action.course.lag = MeasureLag(action);
             if (action.constraint) action.constraint->Stay();
             ++i;
             continue;

@@ -29,6 +29,7 @@ struct VEQDynKeyframedControlAction {
         double way = 0.0, turn = 0.0;  // farthest that it has gone in a step of late
         VEQDynTwist lead;              // in this step: no farther than before, so that nobody leaps
         double time = 0.0;             // that the step takes; 0: it has not begun
+        VEQDynTwist lag;               // of the body after the last step, wherever the host has put it since
     } course{};
 };
 
@@ -65,7 +66,7 @@ public:
 
     /// Before an output step: finds out whom the host throws.
     void NoteThrows();
-    /// Before a step of length h: takes the bodies this share of the way that is left.
+    /// Before a step of length h: leads the bodies on by this share of the way that their targets have left.
     void ApplyActions(double h, double share);
     /// After an output step.
     void RemoveFinishedActions();
@@ -90,6 +91,7 @@ private:
 
     bool AddAction(VEQDynKeyframedControlAction action, bool start);
     static void FollowCourse(const VEQDynKeyframedControlAction* former, VEQDynKeyframedControlAction& action);
+    static VEQDynTwist MeasureLag(const VEQDynKeyframedControlAction& action);
     void HoldBody(VEQDynKeyframedControlAction& action, const VEQDynKeyframeConstraint::Target& target);
     static void Push(const VEQDynKeyframedControlAction& action, const VEQDynKeyframeConstraint::Target& target,
                      double h);

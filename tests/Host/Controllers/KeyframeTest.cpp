@@ -455,6 +455,32 @@ TEST(Keyframe, TurnsACrankTowardsTheHand) {
     }
 }
 
+/// It would stand still and then leap if each output step left what the crank lacks to its last part.
+TEST(Keyframe, TurnsACrankCalmlyInPartsOfSteps) {
+    Scene scene({.gravity = {}});
+    const Vector a = {0, 0, 0}, b = {0, 0.2, 0}, c = {0.5, 0.2, 0}, d = {0.5, 0, 0};
+    TYVDynRigidBody *crank = scene.Body(nullptr, 0.5, {2e-3, 2e-3, 2e-3}, 0.5 * (a + b)),
+                    *coupler = scene.Body(nullptr, 1.0, {2e-2, 2e-2, 2e-2}, 0.5 * (b + c)),
+                    *rocker = scene.Body(nullptr, 0.7, {2e-3, 2e-3, 2e-3}, 0.5 * (c + d));
+    scene.Hinge(scene.Floor(), crank, a, {0, 0, 1});
+    scene.Hinge(crank, coupler, b, {0, 0, 1});
+    scene.Hinge(coupler, rocker, c, {0, 0, 1});
+    scene.Hinge(rocker, scene.Floor(), d, {0, 0, 1});
+    scene.solver->SetOutputTimeStep(1.0 / 60.0);
+    scene.solver->SetMaxTimeStep(0.001);
+    Keyframes keyframes(scene);
+    const Vector way[] = {{0, 0.1, 0}, {0.2, -0.1, 0}, {0, -0.3, 0}, {-0.2, -0.1, 0}, {0, 0.1, 0}};
+    double fastest = 0.0;
+    for (int i = 0; i < 4 * 60; ++i) {
+        const double share = std::min(i % 60 / 40.0, 1.0);
+        keyframes.Place(crank, way[i / 60] + share * (way[i / 60 + 1] - way[i / 60]), 0.0);
+        scene.solver->Simulate();
+        for (const TYVDynRigidBody* body : {crank, coupler, rocker})
+            fastest = std::max(fastest, scene.Velocity(body).Norm());
+    }
+    EXPECT_LT(fastest, 3.0);
+}
+
 /// The hand goes straight across the circle. The piston has to go on with the crank before it comes back.
 TEST(Keyframe, TurnsACrankPastWhereItsPistonComesBack) {
     for (const double angle : {120.0, 150.0, -160.0}) {
