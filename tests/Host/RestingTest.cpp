@@ -522,6 +522,34 @@ TEST(Resting, ALeverHoldsTheLightNutThatItClamps) {
     }
 }
 
+/// A limb on a ball joint lies on the floor with its round end, and rolls round the joint: nothing drives it.
+TEST(Resting, ALimbThatRollsRoundItsJointGetsNoFaster) {
+    for (const double step : {0.001, 0.005, 0.01}) {
+        SCOPED_TRACE(step);
+        Scene scene({.friction = 0.8, .step = step});
+        scene.solver->EnableRRMode();
+        scene.Floor();
+        constexpr double halfLength = 0.07, radius = 0.025, slope = 0.3;
+        const Vector middle{0, 0, radius + halfLength * std::sin(slope)};
+        const Vector pin{-halfLength * std::cos(slope), 0, radius + 2.0 * halfLength * std::sin(slope)};
+        TYVDynRigidBody* limb = scene.Capsule(halfLength, radius, 0.2, middle);
+        limb->RotateAroundAxis(middle.x, middle.y, middle.z, Degrees(90) + slope, 0, 1, 0);
+        TYVDynRigidBody* post = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 1});
+        post->SetFixed(true);
+        auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(post, limb));
+        joint->SetAnchorPoint(pin.x, pin.y, pin.z);
+        scene.solver->AddJoint(joint);
+        const double turn = 5.0, way = 2.0 * halfLength * std::cos(slope);  // about the line from the pin to the floor
+        limb->SetAngularVelocity(turn, 0, -turn * pin.z / way);
+        limb->SetLinearVelocity(0, turn * (pin.z - middle.z) - turn * pin.z / way * (middle.x - pin.x), 0);
+        scene.Run(0.1);
+        const double before = limb->GetKineticEnergy();
+        scene.Run(5.0);
+        EXPECT_LT(limb->GetKineticEnergy(), 1.1 * before);
+        EXPECT_GT(limb->GetKineticEnergy(), 0.8 * before);
+    }
+}
+
 /// A pillar, 2 m tall and 0.2 m wide, of two boxes. Each time it comes down on its other edge, it keeps the energy of a
 /// block that goes on turning about that (G. W. Housner, The behavior of inverted pendulum structures during
 /// earthquakes, 1963), however long the steps are.

@@ -134,6 +134,8 @@ public:
     /// Bodies that touch at one point alone roll on each other, and it goes on: as fast as in the last step, unless their
     /// shapes tell.
     void NoteTravel(const VEQTYV3Vector& velocity);
+    const VEQTYV3Vector& GetTravel() const { return travel_; }
+    double GetRolling() const { return isOnRim_ ? 0.0 : rolling_; }
     /// Triangle that touched, when a detector of the host has named one.
     const VEQTYV3Point* GetTriangle() const { return extras_ && extras_->hasTriangle ? extras_->triangle : nullptr; }
     void SetTriangle(const VEQTYV3Point* vertices);

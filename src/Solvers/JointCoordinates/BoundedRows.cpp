@@ -165,8 +165,11 @@ void BoundedRows::AddContact(VEQDynCollision& contact, double push, double h) {
 /// and if the points part as fast after the step as they have come together before it. With A's point less B's, a how
 /// its acceleration follows from a bend of their way, and b from their turn, that makes a speed of −h a − ½ h b, which
 /// grows throughout the step: it is no part of what comes at once. Links of one mechanism turn with its coordinates.
+/// Where a mechanism rolls on the ground, the point itself has gone on by then: else a limb that rolls round its joint
+/// would be pushed behind its round end, and get ever faster. What holds it down or up for that acts throughout the
+/// step, too.
 BoundedImpulses::Touch BoundedRows::AddTurningTouch(VEQDynCollision& contact, bool mayPushThroughout, double h) {
-    VEQTYV3Vector bend;
+    VEQTYV3Vector bend, byRolling;
     bool goByMeanSpeed = mayPushThroughout && GetMover(GetBody(contact, 0)) != GetMover(GetBody(contact, 1));
     for (const int side : {0, 1}) {
         const VEQDynPhysical* body = GetBody(contact, side);
@@ -175,17 +178,24 @@ BoundedImpulses::Touch BoundedRows::AddTurningTouch(VEQDynCollision& contact, bo
         TreeStep* tree = movers_[index].tree;
         if (tree) tree->Foresee();  // or nobody knows how it goes
         goByMeanSpeed &= movers_[index].HasMeanSpeed();
+        const VEQDynTwist velocity = body->GetVelocity();
+        byRolling += (side == 0 ? 1.0 : -1.0) * Cross(velocity.angular, contact.GetTravel() - velocity.linear);
         if (!tree) continue;
         const VEQTYV3Vector ofBody = tree->MeasureBend(body->link);
         bend += side == 0 ? ofBody : -ofBody;
     }
     const auto [turn, byTurn, byBend, share] = contact.FindCommonTurn(h, bend);
-    BoundedImpulses::Touch touch = AddTouch(contact, goByMeanSpeed ? 0.5 * h * turn : VEQTYV3Vector());
+    const int a = GetMover(GetBody(contact, 0)), b = GetMover(GetBody(contact, 1));
+    const bool isMechanismOnGround = std::min(a, b) < 0 && std::max(a, b) >= 0 && movers_[std::max(a, b)].tree;
+    const double halfway = goByMeanSpeed ? 0.5 * h : 0.0,
+                 rolls = isMechanismOnGround ? halfway * (1.0 - share) * contact.GetRolling() : 0.0;
+    BoundedImpulses::Touch touch = AddTouch(contact, halfway * turn, rolls);
     const VEQDynCollision::Directions directions = contact.GetDirections();
     for (int k = goByMeanSpeed ? 0 : 1; k < 3; ++k) {
         touch.drift[k] = h * Dot(0.5 * byTurn + (goByMeanSpeed ? 1.0 : 0.5) * byBend, directions.along[k]);
         if (goByMeanSpeed) touching_.back().motions[k].gain += h * Dot(byTurn + byBend, directions.along[k]);
     }
+    touching_.back().motions[0].gain += 2.0 * rolls * Dot(byRolling, directions.along[0]);
     return touch;
 }
 

@@ -35,10 +35,11 @@ void ActingRows::GoToPlace(std::size_t drive, double response, double timeLeft) 
 /// least a small share of what the heavier body would do if nothing held it (E. Todorov, Convex and
 /// analytically-invertible dynamics with contacts and constraints, 2014); a share of the lighter one's answer would let
 /// a heavy load through a light body that joints hold.
-BoundedImpulses::Touch ActingRows::AddTouch(VEQDynCollision& contact, const VEQTYV3Vector& turn) {
+BoundedImpulses::Touch ActingRows::AddTouch(VEQDynCollision& contact, const VEQTYV3Vector& turn, double rolls) {
     constexpr double leastAnswer = 0.01;  // how much hardly matters
     Touching& touching = touching_.emplace_back(&contact);
     touching.turn = turn;
+    touching.rolls = rolls;
     const VEQDynCollision::Directions directions = contact.GetDirections();
     Loads loads[3];
     BoundedImpulses::Touch touch;
@@ -98,14 +99,15 @@ std::array<double, 3> ActingRows::MeasureOwnEnergies(const VEQDynCollision& cont
 }
 
 ActingRows::Loads ActingRows::GetLoads(const VEQDynCollision& contact, const VEQTYV3Vector& onA,
-                                       const VEQTYV3Vector& turn) {
+                                       const VEQTYV3Vector& turn, double rolls) {
     Loads loads;
     for (const int side : {0, 1}) {
         const VEQDynCollidable* collidable = side == 0 ? contact.GetCollidableA() : contact.GetCollidableB();
         const VEQDynPhysical* body = collidable->AsPhysical();
         if (!body) continue;
         const VEQTYV3Vector force = side == 0 ? onA : -onA;
-        const VEQTYV3Vector arm = contact.GetMeetingPoint() - body->GetState().comPosition;
+        VEQTYV3Vector arm = contact.GetMeetingPoint() - body->GetState().comPosition;
+        if (rolls > 0.0) arm += rolls * (contact.GetTravel() - body->GetState().linearVelocity);
         loads[side] = {force, Cross(arm + Cross(turn, arm), force)};
     }
     return loads;

@@ -61,8 +61,9 @@ protected:
         std::optional<ContactForceLaw> law = {};
         double parting = 0.0;     // speed at which the bodies part at the end of the step by that law, as far as known
         VEQTYV3Vector turn = {};  // of both bodies together, until they are pushed, as a small rotation
+        double rolls = 0.0;       // for how long the contact's point has gone on by then
         /// Loads on the bodies of a force that pushes A.
-        Loads GetLoads(const VEQTYV3Vector& onA) const { return ActingRows::GetLoads(*contact, onA, turn); }
+        Loads GetLoads(const VEQTYV3Vector& onA) const { return ActingRows::GetLoads(*contact, onA, turn, rolls); }
     };
 
     ~ActingRows() = default;
@@ -94,7 +95,7 @@ protected:
     double MeasurePush(const VEQDynCollision& contact);
     /// What is known of a contact with friction before its impulses. It stands in `touching_`, too. Its bodies may have
     /// turned together until they are pushed.
-    BoundedImpulses::Touch AddTouch(VEQDynCollision& contact, const VEQTYV3Vector& turn = {});
+    BoundedImpulses::Touch AddTouch(VEQDynCollision& contact, const VEQTYV3Vector& turn = {}, double rolls = 0.0);
 
     /// End stop of a joint, once the bodies have moved.
     struct Stop {
@@ -115,7 +116,8 @@ protected:
             loads[side] += GetLoad(row, side, force);
     }
     /// Of a force that pushes A at the contact's point, once the bodies have turned a little.
-    static Loads GetLoads(const VEQDynCollision& contact, const VEQTYV3Vector& onA, const VEQTYV3Vector& turn = {});
+    static Loads GetLoads(const VEQDynCollision& contact, const VEQTYV3Vector& onA, const VEQTYV3Vector& turn = {},
+                          double rolls = 0.0);
 
     BoundedImpulses impulses_;
     std::vector<ImpulseBlock> response_;  // of the rows measured last
