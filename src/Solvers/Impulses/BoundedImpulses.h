@@ -71,6 +71,8 @@ public:
     Outcome SolveWithoutGain(const MotionSettings::Exactness& wanted, double& jamWorkLeft);
     /// Whether sweeps were not enough for the last solution.
     bool HasJammed() const { return hasJammed_; }
+    /// By how much another sweep would change the speeds of a contact, at most.
+    double MeasureUnrest() const;
     /// How far a row is from the speed that it asks for.
     double MeasureRest(const Row& row) const { return MeasureSpeed(row) + row.softness * row.impulse; }
 
@@ -107,7 +109,6 @@ private:
     double GetCalm() const;
     Outcome SolveAtOnce(const MotionSettings::Exactness& wanted, double& workLeft);
     double MeasureUnrest(const Contact& contact) const;
-    bool IsRestless(double speed) const;
     bool FindJam();
     void SweepOn(MotionSettings::Exactness wanted, double& workLeft);
     void SweepBesideJam(const MotionSettings::Exactness& wanted);

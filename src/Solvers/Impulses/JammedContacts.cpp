@@ -14,14 +14,14 @@ constexpr std::size_t mostUnknowns = 200;
 
 /// Change of speed that another sweep may still make: the next steps find the rest. Where a load is far stronger than
 /// weight, it would have pushed the bodies aside by then. However hard it presses, what stands has to stay: so there it
-/// is a share of the motion that there is, and of that which weight alone would give.
+/// is a share of the motion that there is, and of that which weight alone would give. What rests moves by rounding.
 double BoundedImpulses::GetCalm() const {
-    constexpr double strong = 30.0, fast = 10.0, calm = 0.03, calmUnderLoad = 0.003;
-    const auto isPressed = [&](const Contact& contact) {
-        return contact.normalResponse * contact.impulse[0] > strong * motion_;
-    };
-    return std::ranges::any_of(contacts_, isPressed) ? calmUnderLoad * motion_
-                                                     : calm * std::min(MeasureScale(), fast * motion_);
+    constexpr double strong = 30.0, fast = 10.0, calm = 0.03, calmUnderLoad = 0.003, rounding = 1e-9;
+    double push = 0.0;  // the most that contacts do against each other
+    for (const Contact& contact : contacts_)
+        push = std::max(push, contact.normalResponse * contact.impulse[0]);
+    return push > strong * motion_ ? calmUnderLoad * motion_
+                                   : calm * std::max(std::min(MeasureScale(), fast * motion_), rounding * push);
 }
 
 /// Mostly a few contacts have jammed: those that sweeps leave restless. They are solved for, and sweeps go on with all
@@ -44,7 +44,7 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
         hasSolution = IsValid();
         if (!hasSolution) continue;
         SweepBesideJam(wanted);
-        if (!IsRestless(GetCalm())) return eSettled;
+        if (MeasureUnrest() <= GetCalm()) return eSettled;
     }
     drives_ = drives;
     contacts_ = contacts;
@@ -121,9 +121,13 @@ void BoundedImpulses::SweepBesideJam(const MotionSettings::Exactness& wanted) {
         contacts_[i].law = laws[i];
 }
 
-/// Whether another sweep would change speeds by more than this.
-bool BoundedImpulses::IsRestless(double speed) const {
-    return std::ranges::any_of(contacts_, [&](const Contact& contact) { return !(MeasureUnrest(contact) <= speed); });
+double BoundedImpulses::MeasureUnrest() const {
+    double unrest = 0.0;
+    for (const Contact& contact : contacts_) {
+        const double own = MeasureUnrest(contact);
+        unrest = std::max(unrest, own < absurd ? own : HUGE_VAL);
+    }
+    return unrest;
 }
 
 bool BoundedImpulses::SolveJam(double& workLeft) {

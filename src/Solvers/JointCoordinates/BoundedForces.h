@@ -22,6 +22,8 @@ public:
     static bool HasRows(VEQDynJoint& joint, double h);
     /// The trees are those of the island, and have begun their step; the other bodies of the island move here.
     BoundedImpulses::Outcome Solve(VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
+    /// How far contacts may have gone astray in that step, because their impulses could not be found exactly.
+    double MeasureStraying(double h) const { return h * impulses_.MeasureUnrest(); }
     /// Once the trees have moved: a step that is long for them may have taken joints past their end stops, because what
     /// stops them turns on the way. Brings them back.
     void ReturnToStops(const std::vector<TreeStep*>& trees);

@@ -84,6 +84,25 @@ void TreeSimulator::ReportFailure(const VEQDynRRTree& tree) const {
     }
 }
 
+/// Contacts whose impulses were not found exactly go on all the same, and the next steps find the rest. That matters
+/// where it may have taken bodies as deep into each other in a single step as the host permits at all.
+bool TreeSimulator::IsHarmless(BoundedImpulses::Outcome outcome, double h) const {
+    return outcome >= BoundedImpulses::eApproximate && boundedForces_.MeasureStraying(h) <= solver_.GetPermittedDepth();
+}
+
+/// Each once, until it is over.
+void TreeSimulator::ReportTroubles(const VEQDynMSSimuIsland* island) {
+    const auto [outcomes, failed] = std::exchange(troubles_, {});
+    for (int i = 0; island && i <= BoundedImpulses::eUnsolved; ++i) {
+        if (outcomes[i]) Report(static_cast<BoundedImpulses::Outcome>(i), *island);
+    }
+    for (VEQDynRRTree* tree : trees_) {
+        if (!tree->IsActive()) continue;
+        const bool hasFailed = std::ranges::find(failed, tree) != failed.end();
+        if (!std::exchange(tree->hasFailed, hasFailed) && hasFailed) ReportFailure(*tree);
+    }
+}
+
 /// How badly the forces of a step could be found: once as long as the mechanism stays as it is. What takes a body to a
 /// place from outside lets go where a stop is in the way, which is no contradiction.
 void TreeSimulator::Report(BoundedImpulses::Outcome outcome, const VEQDynMSSimuIsland& island) const {

@@ -41,6 +41,12 @@ void TreeSimulator::GatherTrees(const VEQDynMSSimuIsland& island) {
 bool TreeSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     GatherTrees(island);
     if (trees_.empty() && !BoundedForces::HasForceLaws(island)) return loose_.Advance(island, step);
+    const bool haveArrived = AdvanceAsChosen(island, step);
+    ReportTroubles(&island);
+    return haveArrived;
+}
+
+bool TreeSimulator::AdvanceAsChosen(VEQDynMSSimuIsland& island, double step) {
     for (VEQDynRRTree* tree : trees_) {
         if (tree->IsActive()) tree->FollowBodies();
     }
@@ -80,7 +86,7 @@ bool TreeSimulator::FollowTrees(VEQDynMSSimuIsland& island, double step) {
         std::ranges::transform(island.GetBodies(), std::back_inserter(starts), &VEQDynPhysical::GetMotion);
     BeginSteps(TYVDyn_DASSL, step, solver_.GetTimeLeftInSubstep());
     BoundedForces::Follow(island);
-    const bool haveArrived = AdvanceTrees(!FollowsMotion());
+    const bool haveArrived = AdvanceTrees();
     if (haveArrived || !FollowsMotion()) return haveArrived;
     // What knows no bounds has no other way.
     const auto isLost = [](const TreeStep* begun) {
@@ -88,14 +94,9 @@ bool TreeSimulator::FollowTrees(VEQDynMSSimuIsland& island, double step) {
         return flag < 0 && flag != TYVDynDAEFlagTOO_MUCH_WORK && flag != TYVDynDAEFlagERR_FAIL &&
                flag != TYVDynDAEFlagCONV_FAIL;
     };
-    if (std::ranges::any_of(steps_, isLost)) {
-        for (const TreeStep* begun : steps_) {
-            VEQDynRRTree& tree = begun->GetTree();
-            if (tree.GetExactIntegration().GetFlag() < 0 && !std::exchange(tree.hasFailed, true)) ReportFailure(tree);
-        }
-        return haveArrived;
-    }
+    if (std::ranges::any_of(steps_, isLost)) return haveArrived;
     island.isFollowed = false;
+    troubles_ = {};
     for (const TreeStep* begun : steps_) {
         begun->GetTree().TakeBack();
         begun->GetTree().GetStep().GetDrives().ForgetFollowed();
@@ -173,6 +174,7 @@ bool TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
             trees_[i]->TakeBack();
         }
         timeLeft = solver_.GetTimeLeftInSubstep();
+        troubles_ = {};
         haveArrived = true;
         island.hasSolution = true;
     };
@@ -183,12 +185,14 @@ bool TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
         if (areSlowed && tree->IsActive()) tree->FollowSpeeds();
     }
     if (!mayGoInWorld || haveArrived) return haveArrived;
+    const Troubles troubles = troubles_;
     const auto goBack = [&] {
         takeBack();
         balance_.GoBack(step);  // the bodies stand exactly where they have begun
     };
     goBack();
     haveArrived = AdvanceInWorld(island, step);
+    if (!haveArrived) troubles_ = troubles;
     if (std::ranges::all_of(trees_, [](const auto* tree) { return tree->GetState().IsSound(); })) return haveArrived;
     goBack();  // it is thrown beyond all bounds, and so is what contacts have found
     for (VEQDynCollision* contact : island.GetContacts())
@@ -198,6 +202,7 @@ bool TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
         tree->GetStep().GetLoads().ForgetPushes();
         tree->Rest(step);
     }
+    troubles_ = troubles;
     return false;
 }
 
@@ -206,7 +211,7 @@ bool TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, doub
     BeginSteps(choice_.GetMethodOfSteps(areAlone), h, timeLeft);
     const BoundedImpulses::Outcome outcome = boundedForces_.Solve(island, steps_, h);
     island.hasSolution &= outcome <= BoundedImpulses::eApproximate;
-    Report(outcome, island);
+    troubles_.outcomes[IsHarmless(outcome, h) ? BoundedImpulses::eSettled : outcome] = true;
     const bool haveArrived = AdvanceTrees();
     island.hasSolution &=
         std::ranges::none_of(trees_, [](VEQDynRRTree* tree) { return tree->GetIntegrator().IsExhausted(); });
@@ -219,11 +224,14 @@ bool TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, doub
 }
 
 bool TreeSimulator::Advance(VEQDynRRTree& tree, double step) {
+    trees_ = {&tree};
     steps_ = {&tree.GetStep().Begin(choice_.GetMethod(), step, solver_.GetTimeLeftInSubstep())};
-    return AdvanceTrees();
+    const bool hasArrived = AdvanceTrees();
+    ReportTroubles(nullptr);
+    return hasArrived;
 }
 
-bool TreeSimulator::AdvanceTrees(bool isLastWay) {
+bool TreeSimulator::AdvanceTrees() {
     bool haveArrived = true;
     for (TreeStep* step : steps_) {
         VEQDynRRTree& tree = step->GetTree();
@@ -232,7 +240,7 @@ bool TreeSimulator::AdvanceTrees(bool isLastWay) {
         tree.GetIntegrator().tolerance = GetTolerance(tree);
         if (step->GetMethod() == TYVDyn_DASSL) tree.GetExactIntegration().Configure(solver_, GetLongestStep());
         const bool hasFailed = !step->Advance();
-        if ((isLastWay || !hasFailed) && !std::exchange(tree.hasFailed, hasFailed) && hasFailed) ReportFailure(tree);
+        if (hasFailed) troubles_.failed.push_back(&tree);
         ReportSingularity(tree);
         haveArrived &= !hasFailed;
     }

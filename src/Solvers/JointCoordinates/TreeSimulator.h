@@ -34,7 +34,14 @@ public:
     void ReportFailure(const VEQDynRRTree& tree) const;
 
 private:
+    /// What the host would hear of the way that an island takes. It does once no other way is tried.
+    struct Troubles {
+        bool outcomes[BoundedImpulses::eUnsolved + 1] = {};  // of `BoundedForces`
+        std::vector<const VEQDynRRTree*> failed;
+    };
+
     bool FollowsMotion() const;
+    bool AdvanceAsChosen(VEQDynMSSimuIsland& island, double step);
     void GatherTrees(const VEQDynMSSimuIsland& island);
     void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);
     /// As in the default mode.
@@ -42,11 +49,12 @@ private:
     bool AdvanceInBalance(VEQDynMSSimuIsland& island, double step);
     /// By a step or a part of it. What has to get somewhere has the time that is left.
     bool AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, double timeLeft);
-    /// Who tries another way after a failure tells nobody of it.
-    bool AdvanceTrees(bool isLastWay = true);
+    bool AdvanceTrees();
     bool FollowTrees(VEQDynMSSimuIsland& island, double step);
     double GetTolerance(const VEQDynRRTree& tree) const;
 
+    bool IsHarmless(BoundedImpulses::Outcome outcome, double h) const;
+    void ReportTroubles(const VEQDynMSSimuIsland* island);
     void Report(BoundedImpulses::Outcome outcome, const VEQDynMSSimuIsland& island) const;
     void ReportSingularity(VEQDynRRTree& tree) const;
 
@@ -55,6 +63,7 @@ private:
     VEQDynMSOptimizedConstraintSolverSimulator loose_;  // of the default mode, for whatever goes on as there
     std::vector<VEQDynRRTree*> trees_;                  // of the island
     std::vector<TreeStep*> steps_;                      // that have begun
+    Troubles troubles_;
     BoundedForces boundedForces_;
     EnergyBalance balance_{0.0};
 };

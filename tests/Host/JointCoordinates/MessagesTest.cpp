@@ -206,6 +206,39 @@ TEST(Mechanism, ThatCannotGoOnIsGivenUp) {
     }
 }
 
+/// However its steps were solved in the end: hosts hear only of what they can mend.
+TEST(Mechanism, ThatLandsWellTellsNothing) {
+    Scene scene({.restitution = 0.3, .step = 1.0 / 60.0});
+    scene.solver->EnableRRMode();
+    scene.Floor();
+    std::vector<TYVDynRigidBody*> boxes;
+    for (const double x : {0.0, 0.32, 0.64}) {
+        boxes.push_back(scene.Box({0.15, 0.05, 0.05}, 1.0, {x, 0, 0}));
+        if (x > 0.0) scene.Hinge(*(boxes.end() - 2), boxes.back(), {x - 0.16, 0, 0}, {0, 1, 0});
+    }
+    for (TYVDynRigidBody* box : boxes) {
+        box->RotateAroundAxis(0, 0, 0, Degrees(45), 0, 1, 0);
+        box->Translate(0, 0, 1.2);
+    }
+    scene.Run(2.0);
+    EXPECT_TRUE(scene.messages.entries.empty()) << scene.messages.entries.front().text;
+}
+
+TEST(Mechanism, ThatClampsANutTellsNothing) {
+    Scene scene({.step = 0.001});
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *floor = scene.Floor(), *nut = scene.Ball(0.015, 0.01, {0.03, 0, 0.015}),
+                    *lever = scene.Box({0.08, 0.01, 0.004}, 0.1, {0.08, 0, 0.034});
+    scene.Hinge(floor, lever, {0, 0, 0.034}, {0, 1, 0});
+    TYVDynForce* hand = scene.Keep(scene.Factory()->CreateForce(lever));
+    hand->SetApplicationPoint(0.15, 0, 0.034);
+    hand->SetForce(0, 0, -20);
+    scene.solver->AddForce(hand);
+    scene.Run(1.0);
+    EXPECT_NEAR(scene.Position(nut).x, 0.03, 0.0005);
+    EXPECT_TRUE(scene.messages.entries.empty()) << scene.messages.entries.front().text;
+}
+
 /// The host's receiver hears of it, by the names that the host has given; the joint stays out.
 TEST(Joint, OfABodyThatIsNotThereIsRefused) {
     Scene scene;
