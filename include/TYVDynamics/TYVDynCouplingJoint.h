@@ -40,7 +40,8 @@ private:
     VEQDynAxisCoupling& GetCoupling() const;
 };
 
-/// Two wheels: B turns `ratio` times as fast about its axis as A about its own.
+/// Two wheels: B turns `ratio` times as fast about its axis as A about its own. Where they mesh and their axes
+/// point the same way, they turn against each other: the ratio is negative.
 class TYVDynGearJoint final : public TYVDynCouplingJoint {
 public:
     using Implementation = VEQDynGearJoint;
@@ -58,7 +59,8 @@ public:
     virtual VEQDynRackJoint& GetTYVDynRackJointImpl() const;
 };
 
-/// Two bodies on a rope: B slides `ratio` times as fast along its axis as A along its own.
+/// Two bodies on a rope: B slides `ratio` times as fast along its axis as A along its own. Where one rises while the
+/// other one sinks, with both axes upwards, the ratio is negative.
 class TYVDynCableJoint final : public TYVDynCouplingJoint {
 public:
     using Implementation = VEQDynCableJoint;

@@ -20,7 +20,7 @@ public:
     virtual void SetUpperRotationLimit(double value, double restitution);
     virtual void RemoveUpperRotationLimit();
 
-    /// They move B relative to A with this speed, as long as their strength suffices.
+    /// They move B relative to A with this speed, as long as their strength suffices; with 0 they are brakes.
     virtual void SetTranslationMotor(double targetVelocity, double maxForce);
     virtual void GetTranslationMotor(double& targetVelocity, double& maxForce) const;
     virtual void RemoveTranslationMotor();

@@ -18,7 +18,7 @@ public:
     virtual bool GetLowerLimit(double& value, double& restitution) const;
     virtual bool GetUpperLimit(double& value, double& restitution) const;
 
-    /// Turns B relative to A with this speed, as long as the torque suffices.
+    /// Turns B relative to A with this speed, as long as the torque suffices; with 0 it is a brake.
     virtual void SetMotor(double targetVelocity, double maxTorque);
     virtual void GetMotor(double& targetVelocity, double& maxTorque) const;
     virtual void RemoveMotor();

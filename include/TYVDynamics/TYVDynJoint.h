@@ -48,7 +48,7 @@ public:
     virtual void SetReactionForceComputed(bool computed);
     virtual bool IsReactionForceComputed() const;
     /// What the joint did to A and to B in the last step, or in joint coordinates at its end, at the origins of its
-    /// frames; world axes. Where a step was taken in parts, it is the mean.
+    /// frames; world axes. Where a step was taken in parts, it is the mean. Its motor, stops and friction are included.
     virtual void GetReactionForces(double onA[6], double onB[6]) const;
     virtual void ComputeReactionForces(double onA[6], double onB[6]) const;
     /// The same in the axes of frame A (1), on A, or of frame B (2), on B. Anything else writes nothing.

@@ -10,7 +10,7 @@ public:
     using Implementation = VEQDynSliderJoint;
     TYVDynSliderJoint(VEQDynSliderJoint& implementation, TYVDynFactory& factory);
 
-    /// Moves B relative to A with this speed, as long as the force suffices.
+    /// Moves B relative to A with this speed, as long as the force suffices; with 0 it is a brake.
     virtual void SetMotor(double targetVelocity, double maxForce);
     virtual void GetMotor(double& targetVelocity, double& maxForce) const;
     virtual void RemoveMotor();
