@@ -44,7 +44,7 @@ void DeadCentres::PassDeadCentres(double h, bool areTaut) {
             mechanism.isStraight = std::ranges::any_of(weakRows_, [this](int row) { return IsNearlyIn(row); });
             continue;
         }
-        if (!areKnown) FindPassages(mechanism, near);
+        if (!areKnown) FindPassages(mechanism);
         areSpared_ = areLeftOut_;
         FindDeadCentres(mechanism, near, h);
     }
@@ -76,8 +76,12 @@ bool DeadCentres::HaveStayed(bool areTaut) {
     return haveStayed;
 }
 
-void DeadCentres::FindPassages(const Mechanism& mechanism, double near) {
-    const double moment = 1e-5 * near;
+void DeadCentres::FindPassages(const Mechanism& mechanism) {
+    constexpr double slight = 3e-7;  // metres and radians: rows change by far more than rounding
+    double fastest = 0.0;
+    for (const Body& b : GetBodies(mechanism))
+        fastest = std::max({fastest, b.startVelocity.angular.Norm(), b.startVelocity.linear.Norm() / metre_});
+    const double moment = slight / fastest;
     LookAhead(mechanism, moment);
     areSpared_ = areLeftOut_;
     bool isAnySpared = false;
@@ -231,9 +235,10 @@ bool DeadCentres::IsLedByHand(const Mechanism& mechanism) const {
     return std::ranges::any_of(GetLinks(mechanism), &Link::yields);
 }
 
-/// For how long a mechanism goes on about as it moves. Zero: it does not turn.
+/// For how long a mechanism goes on about as it moves. Zero: it does not turn, but for rounding.
 double DeadCentres::MeasureTimeOfMotion(const Mechanism& mechanism, double h) const {
-    constexpr double slight = 0.1;  // share of the speed that loads change
+    constexpr double slight = 0.1;    // share of the speed that loads change
+    constexpr double rounded = 1e-8;  // of the energy that loads would give it in the step, were it free
     const double turn = FindFastestTurn(mechanism);
     double moving = 0.0, pushed = 0.0;
     for (const Body& b : GetBodies(mechanism)) {
@@ -242,7 +247,7 @@ double DeadCentres::MeasureTimeOfMotion(const Mechanism& mechanism, double h) co
         moving += b.Multiply(b.startVelocity, b.startVelocity, axes);
         pushed += b.Multiply(push, push, axes);
     }
-    if (!(turn > 0.0)) return 0.0;
+    if (!(turn > 0.0) || moving < rounded * pushed) return 0.0;
     const double ofTurn = std::max(nearDeadCentre / turn, 0.5 * h);
     const double ofLoads = pushed > 0.0 ? slight * h * std::sqrt(moving / pushed) : HUGE_VAL;
     return std::min(ofTurn, ofLoads);

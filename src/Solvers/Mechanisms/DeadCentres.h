@@ -54,7 +54,7 @@ private:
 
     void PassDeadCentres(double h, bool areTaut);
     bool HaveStayed(bool areTaut);
-    void FindPassages(const Mechanism& mechanism, double near);
+    void FindPassages(const Mechanism& mechanism);
     void FindDeadCentres(Mechanism& mechanism, double near, double h);
     /// Whether a loop that turns by `nearDeadCentre` may get there.
     bool IsNearlyIn(int row) const { return levers_[row] * nearDeadCentre > 1.0; }

@@ -271,6 +271,30 @@ TEST(Mechanisms, AParallelogramTurnsOnThroughItsDeadCentres) {
     }
 }
 
+/// A platform on two parallel arms, and its motor stands still: nothing moves but by rounding, so it passes no dead
+/// centre, and it does not sink.
+TEST(Mechanisms, AMotorHoldsAPlatformOnParallelArms) {
+    for (const double raised : {2.0, 5.0}) {
+        for (const double step : {0.01, 0.0167, 0.02}) {
+            Scene scene({.step = step});
+            TYVDynRigidBody* ground = scene.Rod(1.0, {});
+            ground->SetFixed(true);
+            const Vector arm{std::cos(Degrees(raised)), 0, std::sin(Degrees(raised))};
+            TYVDynRigidBody* platform = scene.Rod(50.0, arm + Vector{1, 0, 0});
+            for (const double x : {0.0, 2.0}) {
+                const Vector foot{x, 0, 0};
+                TYVDynRigidBody* rod = scene.Rod(10.0, foot + 0.5 * arm);
+                rod->RotateAroundAxis(foot.x + 0.5 * arm.x, 0, 0.5 * arm.z, Degrees(-raised), 0, 1, 0);
+                TYVDynHingeJoint* hinge = scene.Hinge(ground, rod, foot, {0, 1, 0});
+                if (x == 0.0) hinge->SetMotor(0.0, 20000.0);
+                scene.Hinge(rod, platform, foot + arm, {0, 1, 0});
+            }
+            scene.Run(30.0);
+            EXPECT_NEAR(scene.Position(platform).z, arm.z, 1e-5) << raised << " degrees, step " << step;
+        }
+    }
+}
+
 /// Two to four cranks carry a coupler round under its weight. Their pins have been drawn to a tenth of a millimetre, so
 /// that the rods do not quite fit, and three cranks are one too many.
 TEST(Mechanisms, CranksWithRoundedPinsKeepTheirEnergy) {
