@@ -146,11 +146,13 @@ void VEQDynPhysical::GoFrom(const VEQTYV3Vector& position, const VEQTYVQuaternio
     const VEQTYV3Vector inverse = inertia_ ? inertia_->GetInversePrincipalMoments() : VEQTYV3Vector(1, 1, 1);
     SetComOrientation(TurnFreely(orientation, inverse, meanVelocity.angular, step));
     state_.comPosition = position + step * meanVelocity.linear;
+    turnOnWay_ = step * meanVelocity.angular;
     FollowCenterOfMass();
 }
 
 void VEQDynPhysical::Arrive(const VEQTYV3Vector& spin, const VEQTYV3Vector& turn) {
     CountTurn(turn);
+    turnOnWay_ = {};
     if (!inertia_) return;
     UpdateWorldInertia();
     state_.angularVelocity = state_.worldInverseInertia * spin;
@@ -256,6 +258,7 @@ void VEQDynPhysical::SetMotion(const Motion& motion) {
     tautness = motion.tautness;
     lead = motion.lead;
     turned_ = motion.turned;
+    turnOnWay_ = {};
 }
 
 void VEQDynPhysical::SetLinearDamping(double damping) {

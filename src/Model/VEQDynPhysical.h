@@ -112,7 +112,7 @@ public:
     const PreviousState& GetPreviousState() const { return previous_; }
     /// How far steps have turned the body in all, and about what, to within half a turn: orientations do not tell how
     /// often it has gone round.
-    const VEQTYV3Vector& GetTurned() const { return turned_; }
+    VEQTYV3Vector GetTurned() const { return turned_ + turnOnWay_; }
     void CountTurn(const VEQTYV3Vector& turn) { turned_ += turn; }
     /// Linear, then angular.
     const VEQTYV3Vector (&GetAcceleration() const)[2] { return acceleration_; }
@@ -347,6 +347,7 @@ private:
     RestTimer rest_;
     PreviousState previous_;
     VEQTYV3Vector turned_;
+    VEQTYV3Vector turnOnWay_;  // of the step, until the body arrives
     VEQTYV3Vector acceleration_[2];
     VEQDynWrench stepForce_;
 

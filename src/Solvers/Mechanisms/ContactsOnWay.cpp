@@ -9,14 +9,14 @@ void ContactsOnWay::Clear() {
     asked_ = -1;
 }
 
-void ContactsOnWay::Add(const JointedBodies& jointed, const VEQDynCollision& contact, double h, double pressed) {
+void ContactsOnWay::Add(const JointedBodies& jointed, const VEQDynCollision& contact, double pressed) {
     const Loads apart = GetPushApart(jointed, contact);
     double room = pressed;
     jointed.ForEachMoved(contact, [&](int side, int index) {
         const MechanismBody& b = jointed.GetBodyAt(index);
         const VEQDynPhysical::PreviousState& start = b.body->GetPreviousState();
         room += ComputePower(apart[side], {b.body->GetState().comPosition - start.comPosition,
-                                           b.body->GetTurned() - start.turned + h * b.velocity.angular});
+                                           b.body->GetTurned() - start.turned});
     });
     contacts_.push_back({&contact, apart, std::max(room, 0.0)});
 }

@@ -26,7 +26,7 @@ public:
 
     void Clear();
     /// The bodies of a contact begin their way, on which loads may press them nearer by so much.
-    void Add(const JointedBodies& jointed, const VEQDynCollision& contact, double h, double pressed);
+    void Add(const JointedBodies& jointed, const VEQDynCollision& contact, double pressed);
     /// They have gone a way besides, and may come back by that.
     void MayGoBack(const JointedBodies& jointed);
 

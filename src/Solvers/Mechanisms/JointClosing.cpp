@@ -369,7 +369,7 @@ void JointClosing::GiveRoom(double h) {
     contactsOnWay_.Clear();
     for (std::size_t i = 0; i < touching_.size(); ++i) {
         const double pressed = std::max(-h * impulses_.GetContacts()[i].law.normal.leastSpeed, 0.0);
-        contactsOnWay_.Add(*this, *touching_[i].contact, h, pressed);
+        contactsOnWay_.Add(*this, *touching_[i].contact, pressed);
     }
 }
 

@@ -129,6 +129,32 @@ TEST(Couplings, AJackLiftsAsFastAsItsMotorTurns) {
     }
 }
 
+/// A light spindle speeds up by half a turn and more in each step. The jaw goes as far as the thread says.
+TEST(Couplings, AJawFollowsASpindleThatSpeedsUp) {
+    constexpr double step = 0.02, torque = 2.0, moment = 1e-4, lead = 0.005 / (2.0 * std::numbers::pi);
+    Scene scene({.gravity = {}, .step = step});
+    TYVDynRigidBody *frame = scene.Rod(1.0, {}), *jaw = scene.Rod(1.0, {}),
+                    *spindle = scene.Body(nullptr, 0.5, {moment, 1e-3, 1e-3}, {});
+    frame->SetFixed(true);
+    spindle->SetAngularDamping(0.0);
+    scene.Join(scene.Factory()->CreateSliderJoint(frame, jaw), {}, {1, 0, 0});
+    scene.Hinge(jaw, spindle, {}, {1, 0, 0});
+    TYVDynScrewJoint* thread = scene.Keep(scene.Factory()->CreateScrewJoint(frame, spindle));
+    thread->SetAxisDirection(1, 0, 0);
+    thread->SetPitch(0.005);
+    scene.solver->AddJoint(thread);
+    TYVDynForce* drive = scene.Keep(scene.Factory()->CreateForce(spindle));
+    drive->SetTorque(torque, 0, 0);
+    scene.solver->AddForce(drive);
+    const double gain = step * lead * torque / (moment + 1.5 * lead * lead);
+    for (int i = 1; i <= 5; ++i) {
+        const double former = scene.Position(jaw).x;
+        scene.Run(step);
+        EXPECT_NEAR(scene.Velocity(jaw).x, i * gain, 0.02 * i * gain) << "step " << i;
+        EXPECT_NEAR(scene.Position(jaw).x - former, step * i * gain, 0.6 * step * gain) << "step " << i;
+    }
+}
+
 /// A slider follows a hinge from where both stand, also when the coefficient is set before the joints.
 TEST(Couplings, AnEquationTiesAnyTwoDegreesOfFreedom) {
     for (const Case& c : cases) {
