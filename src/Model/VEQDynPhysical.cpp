@@ -351,6 +351,13 @@ bool VEQDynPhysical::IsBalanced(double step) const {
     return IsNegligible(sum - ComputeDampingForce(step));
 }
 
+/// Of somebody into whom it has sunk. That is slow, and a plate that fell asleep meanwhile would lie crooked.
+bool VEQDynPhysical::IsGettingOut() const {
+    const auto isLeaving = [this](const auto& contact) { return contact->IsBeingLeft(rest_.sleepTime); };
+    return std::ranges::any_of(
+        collisionMap_, [&](const auto& item) { return std::ranges::any_of(item.GetCollisions(), isLeaving); });
+}
+
 bool VEQDynPhysical::IsNegligible(const VEQDynWrench& load) const {
     if (!inertia_) return true;
     constexpr double share = 2e-4;   // of what they balance: solvers leave so much

@@ -279,7 +279,9 @@ public:
     double GetSleepTimeThreshold() const { return rest_.sleepTime; }
     double GetSleepVelocityThreshold() const { return rest_.sleepVelocity; }
     /// Whether it has been slow for its sleep time, and would stay where it is.
-    bool HasRested(double step) const { return rest_.HasRested(GetRadius(), GetSupport()) && IsBalanced(step); }
+    bool HasRested(double step) const {
+        return rest_.HasRested(GetRadius(), GetSupport()) && IsBalanced(step) && !IsGettingOut();
+    }
     /// Whether the load is nothing beside the others that the body feels in this step.
     bool IsNegligible(const VEQDynWrench& load) const;
     /// Of the time for which it has rested.
@@ -333,6 +335,7 @@ private:
     void UpdateWorldInertia();
     RestTimer::Support GetSupport() const;
     bool IsBalanced(double step) const;
+    bool IsGettingOut() const;
 
     MotionNotes motionNotes_;
     bool isPushed_ = false;  // the force of the step, or what it is made of, is not zero

@@ -99,6 +99,28 @@ TEST(Resting, EveryBodyStaysOnEveryGroundAndFallsAsleep) {
     }
 }
 
+/// It is lifted slowly out of the ground into which its edge has sunk, and does not fall asleep meanwhile.
+TEST(Resting, PlatesSetDownOnTheirEdgeLieLevel) {
+    constexpr double radius = 0.12, half = 0.0075;
+    for (const double step : {0.01, 1.0 / 60.0}) {
+        for (double tilt = 0.5; tilt < 8.0; tilt += 0.25) {
+            Scene scene({.friction = 0.6, .restitution = 0.1, .step = step});
+            scene.Floor();
+            TYVDynRigidBody* plate = scene.Cylinder(radius, half, 2.0, {0, 0, half + radius * Degrees(tilt) + 0.0005});
+            const Vector center = scene.Position(plate);
+            plate->RotateAroundAxis(center.x, center.y, center.z, Degrees(tilt), 0.6, 0.8, 0);
+            plate->SetAngularDamping(0.0);
+            scene.Run(8.0);
+            double axes[3][3];
+            plate->GetRotationMatrix(axes);
+            const double lowest =
+                scene.Position(plate).z - half * axes[2][2] - radius * std::hypot(axes[2][0], axes[2][1]);
+            EXPECT_GT(lowest, -5e-5) << step << " s, " << tilt << " degrees";
+            EXPECT_FALSE(plate->IsAwakeDynamic()) << step << " s, " << tilt << " degrees";
+        }
+    }
+}
+
 TEST(Resting, EndsWhenWhatHoldsTheBodyChanges) {
     struct Change {
         const char* what;

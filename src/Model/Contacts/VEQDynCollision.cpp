@@ -420,6 +420,19 @@ bool VEQDynCollision::OnlyTouches(double h, double gain, double depthAtRest) con
     return h * weight < least && parting > -least && contact_.depth - h * parting < slight * depthAtRest;
 }
 
+bool VEQDynCollision::IsBeingLeft(double time) const {
+    double halfLength = mostHalfLength * GetMetre(*this), speed = 0.0;
+    for (const double side : {-1.0, 1.0}) {
+        const VEQDynPhysical* body = MovableBody(side < 0.0 ? b_ : a_);
+        if (!body) continue;
+        halfLength = std::min(halfLength, body->GetHalfLength());
+        const VEQDynTwist mean = body->GetMeanVelocity();
+        const VEQTYV3Vector arm = contact_.point - VEQTYV3Point(body->GetState().comPosition);
+        speed += side * Dot(mean.linear + Cross(mean.angular, arm), contact_.normal);
+    }
+    return std::min(time * speed, contact_.depth) > restingDepth * halfLength;
+}
+
 std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const {
     // Those are looked for anew, and so are the corners of who slides farther than this in a step; of the radius.
     constexpr double farthest = 0.1;

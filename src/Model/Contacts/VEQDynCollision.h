@@ -160,6 +160,9 @@ public:
         double delay = 0.5;         // in steps, of the speed by which the bodies go behind that which the contact sets
         double part = 1.0;          // of a step, in which they have flown: what swings freely takes short ones
     };
+    /// Whether bodies that have sunk into each other are still on their way out, as they have moved of late: within this
+    /// time they would get farther than they sink in at rest.
+    bool IsBeingLeft(double time) const;
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
     ContactNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;
     /// As deep as a load may press two bodies into each other in a step.
