@@ -49,11 +49,12 @@ void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
     const double missed = MeasureWay({target_.point, body * target_.point, body.GetMatrix(), {}}, target_, reach),
                  added = MeasureWay(target_, target, reach);
     const bool isFirst = !target_.position && !target_.rotation;
-    led_ = isFirst ? MeasureWay({target.point, body * target.point, body.GetMatrix(), {}}, target, reach) : added;
-    missed_ = missed > 0.0 ? missed / (missed + added) : 0.0;
-    if (IsZero(asked_) && missed <= added) hindrance_ = {};
+    memory_.led =
+        isFirst ? MeasureWay({target.point, body * target.point, body.GetMatrix(), {}}, target, reach) : added;
+    memory_.missed = missed > 0.0 ? missed / (missed + added) : 0.0;
+    if (IsZero(memory_.asked) && missed <= added) memory_.hindrance = {};
     target_ = target;
-    formerAlong_ = along_;
+    formerAlong_ = memory_.along;
 }
 
 VEQDynTwist VEQDynKeyframeConstraint::MeasurePace() const {
@@ -65,8 +66,7 @@ VEQDynTwist VEQDynKeyframeConstraint::MeasurePace() const {
 /// Only the speed of the body tells whether something keeps it from going along: its target may just be passing by.
 void VEQDynKeyframeConstraint::LearnWhatHinders() {
     if (!GetSolver()->IsInJointCoordinates() || GetSolver()->IsSpecialModeActive()) return;
-    // Joints, too, take a part of the speed: what they hold is on its way if it gets half of it.
-    const double usual = wayInMechanism && !wayInMechanism->isLoose ? 0.5 : 0.0;
+    const double usual = memory_.usual;
     const auto learn = [&](const VEQTYV3Vector& wanted, const VEQTYV3Vector& present, VEQTYV3Vector& hindrance) {
         if (wanted == VEQTYV3Vector()) return;
         const VEQTYV3Vector lacking = wanted - present;
@@ -77,8 +77,8 @@ void VEQDynKeyframeConstraint::LearnWhatHinders() {
         hindrance = share > 0.0 ? std::sqrt(share / square) * lacking : VEQTYV3Vector();
     };
     const VEQDynTwist pace = MeasurePace();
-    learn(asked_.linear, pace.linear, hindrance_.linear);
-    learn(asked_.angular, pace.angular, hindrance_.angular);
+    learn(memory_.asked.linear, pace.linear, memory_.hindrance.linear);
+    learn(memory_.asked.angular, pace.angular, memory_.hindrance.angular);
 }
 
 /// A body that something hinders goes on beside it, no faster than it does already: hands that pulled it along at once
@@ -93,8 +93,8 @@ VEQDynTwist VEQDynKeyframeConstraint::LeaveOutHindered(const VEQDynTwist& asked)
         return Shorten(rest, (1.0 - hindered) * wanted.Norm() + hindered * already);
     };
     const VEQDynTwist pace = MeasurePace();
-    return {leaveOut(asked.linear, pace.linear, hindrance_.linear),
-            leaveOut(asked.angular, pace.angular, hindrance_.angular)};
+    return {leaveOut(asked.linear, pace.linear, memory_.hindrance.linear),
+            leaveOut(asked.angular, pace.angular, memory_.hindrance.angular)};
 }
 
 /// What the hand can make of the body's pace in a step of length h, if nothing else holds it.
@@ -107,7 +107,7 @@ VEQDynTwist VEQDynKeyframeConstraint::LimitToStrength(const VEQDynTwist& asked, 
 
 void VEQDynKeyframeConstraint::Stay() {
     target_.pace = {};
-    formerAlong_ = along_;
+    formerAlong_ = memory_.along;
 }
 
 VEQDynTwist VEQDynKeyframeConstraint::MeasureLag() const {
@@ -211,15 +211,17 @@ int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) co
 void VEQDynKeyframeConstraint::Remember(const JointPose& pose, double h) {
     nbRows_ = ListRows(pose, rows_);
     if (GetSolver()->IsInJointCoordinates()) {
-        asked_ = FindPaceAlong();
-        along_ = LeaveOutHindered(asked_);
-        if (IsZero(asked_)) asked_ = target_.pace;  // joints let it wait until its target comes by
-        if (!IsZero(asked_)) asked_ = LimitToStrength(asked_, h);
+        // What joints hold is on its way if it gets half of its speed.
+        memory_.usual = wayInMechanism && !wayInMechanism->isLoose ? 0.5 : 0.0;
+        memory_.asked = FindPaceAlong();
+        memory_.along = LeaveOutHindered(memory_.asked);
+        if (IsZero(memory_.asked)) memory_.asked = target_.pace;  // joints let it wait until its target comes by
+        if (!IsZero(memory_.asked)) memory_.asked = LimitToStrength(memory_.asked, h);
         for (Row& row : std::span(rows_, nbRows_)) {
             const auto measure = [&row](const VEQDynTwist& pace) {
                 return Dot(row.direction, row.kind == DOF_ROTATE ? pace.angular : pace.linear);
             };
-            row.along = measure(along_);
+            row.along = measure(memory_.along);
             row.formerAlong = measure(formerAlong_);
         }
     }
@@ -314,7 +316,7 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, d
 /// Share of its way that the body is to go in a unit of time, in the default mode. Where something has kept it from
 /// following, the way there may lead round a corner, and others far round.
 double VEQDynKeyframeConstraint::GetRate(double timeLeft) const {
-    const double missed = missed_ * missed_;  // a bend of its way hardly counts
+    const double missed = memory_.missed * memory_.missed;  // a bend of its way hardly counts
     return (1.0 - missed) / timeLeft + missed / std::max(timeLeft, timeToCatchUp);
 }
 
@@ -323,7 +325,7 @@ double VEQDynKeyframeConstraint::GetRate(double timeLeft) const {
 double VEQDynKeyframeConstraint::GetCalmRate(double timeLeft) const {
     if (!wayInMechanism || !(wayInMechanism->widest > 0.0)) return HUGE_VAL;
     const double mostSpeed = wayInMechanism->isLoose ? 1.0 : 3.0;  // as a multiple of that of the hand
-    return mostSpeed * led_ / (wayInMechanism->widest * GetSolver()->GetWholeStep()) +
+    return mostSpeed * memory_.led / (wayInMechanism->widest * GetSolver()->GetWholeStep()) +
            1.0 / std::max(timeLeft, timeToCatchUp);
 }
 

@@ -36,9 +36,22 @@ public:
     const Target& GetTarget() const { return target_; }
     /// What the point and the body still lack of the target.
     VEQDynTwist MeasureLag() const;
-    /// With which the point has gone along with its target in the last step, in joint coordinates.
-    const VEQDynTwist& GetPaceAlong() const { return along_; }
-    void GoOnAlong(const VEQDynTwist& pace) { along_ = formerAlong_ = pace; }
+
+    /// What it goes on by from step to step, besides its target.
+    struct Memory {
+        double led = 0.0;     // how far the host leads the body on by this target
+        double missed = 0.0;  // share of its way that the body lacked before it got this target
+        // In joint coordinates, of the point
+        VEQDynTwist along;      // with which it goes along with its target
+        VEQDynTwist asked;      // that it would get if nothing stood in its way
+        VEQDynTwist hindrance;  // direction in which something does; its square is the share of the speed that it takes
+        double usual = 0.0;     // share that the body's joints may take without being in its way
+    };
+    const Memory& GetMemory() const { return memory_; }
+    void SetMemory(const Memory& memory) {
+        memory_ = memory;
+        formerAlong_ = memory.along;
+    }
 
     static constexpr int mostAims = 6;
     /// A way or a turn that the body still lacks.
@@ -100,12 +113,8 @@ private:
     void Follow(const double* ways, double h, double timeLeft, double* speeds) const;
 
     Target target_;
-    double led_ = 0.0;     // how far the host leads the body on by this target
-    double missed_ = 0.0;  // share of its way that the body lacked before it got this target
-    VEQDynTwist along_;    // in joint coordinates, of the point: with which it goes along with its target
-    VEQDynTwist formerAlong_;
-    VEQDynTwist asked_;      // that it would get if nothing stood in its way
-    VEQDynTwist hindrance_;  // direction in which something does; its square is the share of the speed that it takes
+    Memory memory_;
+    VEQDynTwist formerAlong_;  // before this target
     struct Row {
         VEQDynDofKind kind;
         VEQTYV3Vector direction;

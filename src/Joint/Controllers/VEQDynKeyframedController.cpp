@@ -32,7 +32,7 @@ std::optional<VEQDynKeyframedController::Hold> VEQDynKeyframedController::GetHol
     const VEQDynKeyframedControlAction& action) {
     if (!action.constraint) return std::nullopt;
     const VEQDynKeyframeConstraint& constraint = *action.constraint;
-    return Hold{constraint.GetTarget(), constraint.maximumForce, constraint.maximumTorque, constraint.GetPaceAlong()};
+    return Hold{constraint.GetTarget(), constraint.maximumForce, constraint.maximumTorque, constraint.GetMemory()};
 }
 
 void VEQDynKeyframedController::ResumeAction(VEQDynKeyframedControlAction action, const std::optional<Hold>& hold) {
@@ -40,7 +40,7 @@ void VEQDynKeyframedController::ResumeAction(VEQDynKeyframedControlAction action
     if (action.constraint) {
         action.constraint->maximumForce = hold->maximumForce;
         action.constraint->maximumTorque = hold->maximumTorque;
-        action.constraint->GoOnAlong(hold->along);
+        action.constraint->SetMemory(hold->memory);
     }
     action.velocity = action.body->GetVelocity();
     action.course.lag = MeasureLag(action);

@@ -77,7 +77,7 @@ public:
     struct Hold {
         VEQDynKeyframeConstraint::Target target;
         double maximumForce = 0.0, maximumTorque = 0.0;
-        VEQDynTwist along{};  // with which the body has gone along with its target
+        VEQDynKeyframeConstraint::Memory memory{};
     };
     static std::optional<Hold> GetHold(const VEQDynKeyframedControlAction& action);
     void ForgetActions();

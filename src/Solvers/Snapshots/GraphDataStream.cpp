@@ -169,7 +169,14 @@ public:
             for (VEQDynGraphDataModel::MoveMemory& move : m.moves) {
                 VEQDynKeyframedControlAction::Course& course = move.action.course;
                 Fields(course.position, course.orientation, course.way, course.turn, course.lead, course.time);
-                if (move.hold) Field(move.hold->along);
+                if (move.hold) Field(move.hold->memory.along);
+            }
+        }
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::MoveMemory& move : m.moves) {
+                if (!move.hold) continue;
+                VEQDynKeyframeConstraint::Memory& memory = move.hold->memory;
+                Fields(memory.led, memory.missed, memory.asked, memory.hindrance, memory.usual);
             }
         }
     }

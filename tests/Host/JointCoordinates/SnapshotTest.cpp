@@ -374,6 +374,42 @@ TEST(Snapshots, KnowWhereBodiesAreTakenTo) {
     }
 }
 
+/// The hand drags a box and a door on, while a heavy block and a weight in the doorway hold them back.
+TEST(Snapshots, KnowWhatHoldsBackWhomTheHandLeads) {
+    for (const bool losesVelocities : {false, true}) {
+        SCOPED_TRACE(losesVelocities ? "special mode" : "");
+        const File file;
+        Scene first({.gravity = {}}), second({.gravity = {}});
+        for (Scene* scene : {&first, &second}) {
+            scene->solver->EnableRRMode();
+            scene->solver->SetSpecialMode(losesVelocities);
+            scene->Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0});
+            scene->Box({0.1, 0.1, 0.1}, 50.0, {0.25, 0, 0});
+            TYVDynRigidBody* door = scene->Box({0.5, 0.05, 0.5}, 5.0, {0.5, 3, 0});
+            scene->Hinge(Ground(*scene), door, {0, 3, 0}, {0, 0, 1});
+            scene->Box({0.1, 0.1, 0.1}, 50.0, {0.8, 3.2, 0});
+        }
+        int nbSteps = 0;
+        const auto lead = [&](Scene& scene) {
+            TYVDynKeyframedController* moves = scene.Keep(scene.solver->GetKeyframedController());
+            const double way = 0.01 * nbSteps, box[] = {way, 0, 0}, door[] = {0.5, 3.0 + way, 0};
+            ASSERT_EQ(moves->AddCoGToPointMove(scene.solver->GetPhysical(0), box, true, 1e3, -1.0), 0);
+            ASSERT_EQ(moves->AddCoGToPointMove(scene.solver->GetPhysical(2), door, true, 1e3, -1.0), 0);
+            scene.Run(0.01);
+        };
+        while (nbSteps < 40) {
+            ++nbSteps;
+            lead(first);
+            first.solver->SaveState(file.GetPath());
+            second.solver->LoadState(file.GetPath());
+            ++nbSteps;
+            lead(first);
+            lead(second);
+            ExpectSameMotion(first, second, 1e-12);
+        }
+    }
+}
+
 /// A motor turns a wheel by ten radians; after a turn and a half it knows how many are left.
 TEST(Snapshots, KnowHowOftenMotorsHaveTurned) {
     const File file;
