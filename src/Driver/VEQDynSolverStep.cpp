@@ -136,7 +136,7 @@ unsigned VEQDynSolver::SimulateOn() {
         const int nbSubsteps = PlanSubsteps();
         callEnd_ = GetTime() + stepping_.outputStep;
         for (int n = nbSubsteps; n > 0 && !stateEvents_.HaveStopped(); --n) {
-            PrepareControllers(mechanisms_ ? 1.0 : 1.0 / n);
+            PrepareControllers(1.0 / n);
             isSolved &= Substep();
             if (nbSubsteps > 1) KeepLoads();
         }
@@ -175,7 +175,7 @@ bool VEQDynSolver::SimulateSample() {
         double& substep = stepping_.substep;
         const double nbSteps = left / substep;
         if (nbSteps < 2.0 - rounding) substep = nbSteps > 1.0 + rounding ? 0.5 * left : left;
-        PrepareControllers(1.0);
+        PrepareControllers(substep / left);
         isSolved &= Substep();
         KeepLoads();
         if (substep == left && !stateEvents_.HaveStopped()) SetTime(end);

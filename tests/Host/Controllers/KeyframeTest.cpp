@@ -256,12 +256,13 @@ TEST(Keyframe, FollowsGentlyInJointCoordinates) {
     }
 }
 
-/// Hands are not steady, and begin and stop at once.
+/// Hands are not steady, and begin and stop at once. A call may take several steps.
 TEST(Keyframe, StaysUnderTheMouseInJointCoordinates) {
     for (const double metre : {1.0, 1000.0}) {
-        for (const double step : {0.001, 0.01, 0.0167}) {
-            Scene scene({.step = step, .metre = metre});
+        for (const auto& [step, part] : {std::pair(0.001, 1.0), {0.01, 1.0}, {0.0167, 1.0}, {0.0167, 0.12}}) {
+            Scene scene({.step = part * step, .metre = metre});
             if (!scene.solver->IsRRModeEnabled()) scene.solver->EnableRRMode();
+            if (part < 1.0) scene.solver->GetConfiguration()->SetDurationAndSampling(10.0, step);
             auto* cube = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0});
             Keyframes keyframes(scene);
             const double speed = 1.0;
