@@ -180,6 +180,10 @@ int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) co
     const double turning = std::sqrt(MeasureTurning(state));
     const int nbAims = ListAims(aims);
     const double reach = aims[0].unit, softness = wayInMechanism ? wayInMechanism->softness : 0.0;
+    const auto getSoftness = [&](const Aim& aim) {
+        if (aim.kind == DOF_TRANSLATE || softness == 0.0) return softness;
+        return 1.0 / Dot(aim.direction, wayInMechanism->holdOfTurns * aim.direction);
+    };
     const auto add = [&](const Aim& aim, double strength) {
         const auto measure = [&](const VEQDynTwist& motion) {
             return Dot(aim.load.force, motion.linear) + Dot(aim.load.torque, motion.angular);
@@ -193,7 +197,7 @@ int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) co
                           .response = measure(GetBodyA().ComputeResponse(aim.load)),
                           .unit = turning * aim.unit,
                           .strength = strength,
-                          .softness = softness / (aim.kind == DOF_ROTATE ? reach * reach : 1.0)};
+                          .softness = getSoftness(aim)};
     };
     for (const Aim& aim : std::span(aims, nbAims))
         add(aim, aim.kind == DOF_ROTATE ? maximumTorque : maximumForce);

@@ -71,6 +71,8 @@ public:
         double inertia;  // that its mechanism has on it: twice the energy if it took a unit of time
         /// Speed with which the point gives way to an impulse of one, so that the hand leads nothing wildly.
         double softness;
+        /// Impulse at which the hand gives way by a turn with a speed of one, for each axis.
+        VEQTYV3x3Matrix holdOfTurns;
         bool isForced;  // the body has to be turned as well, or held
         bool isLoose;   // no joint holds it
         double widest;  // of the ways that bodies go along; a turn counts as far as it takes the point

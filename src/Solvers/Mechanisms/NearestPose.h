@@ -76,6 +76,7 @@ private:
     void GoWays(const Values& ways);
     VEQDynKeyframeConstraint::Way SetOutFor(const std::vector<Place>& places);
     double FindSoftness() const;
+    VEQTYV3x3Matrix FindHoldOfTurns(double softness) const;
 
     static constexpr int led_ = 0;  // index of the body
     const VEQDynKeyframeConstraint* keyframe_ = nullptr;

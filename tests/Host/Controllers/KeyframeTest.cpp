@@ -766,6 +766,43 @@ TEST(KeyframeAtOnce, LeadsAnArmByTheHandExactly) {
     }
 }
 
+/// The wrist is light, and the arm behind it heavy. The hand neither tilts on the way, which takes a tenth of a second,
+/// nor swings out when it is there.
+TEST(Keyframe, KeepsTheHandOfAnArmLevelOnAQuickWay) {
+    for (const double step : {0.001, 0.01, 1.0 / 60.0}) {
+        Scene scene({.step = step});
+        scene.solver->SetCollisionDetectionEnabled(false);
+        const Vector x = {1, 0, 0}, y = {0, 1, 0}, z = {0, 0, 1};
+        const struct {
+            Vector half;
+            double mass;
+            Vector at, pin, axis;
+        } links[] = {{{0.06, 0.06, 0.05}, 4.0, {0, 0, 0.35}, {0, 0, 0.3}, z},
+                     {{0.04, 0.04, 0.2}, 4.0, {0, 0, 0.6}, {0, 0, 0.4}, y},
+                     {{0.1, 0.03, 0.03}, 2.0, {0.1, 0, 0.8}, {0, 0, 0.8}, y},
+                     {{0.1, 0.03, 0.03}, 1.5, {0.3, 0, 0.8}, {0.2, 0, 0.8}, x},
+                     {{0.02, 0.02, 0.05}, 0.7, {0.4, 0, 0.75}, {0.4, 0, 0.8}, y},
+                     {{0.02, 0.02, 0.025}, 0.5, {0.4, 0, 0.675}, {0.4, 0, 0.7}, z}};
+        TYVDynRigidBody* hand = scene.Floor();
+        for (const auto& link : links) {
+            TYVDynRigidBody* next = scene.Box(link.half, link.mass, link.at);
+            scene.Hinge(hand, next, link.pin, link.axis);
+            hand = next;
+        }
+        Keyframes keyframes(scene);
+        const Vector start = scene.Position(hand), way = {0.1, 0.2, -0.15};
+        double leastCosine = 1.0;
+        for (double time = step; time < 1.0; time += step) {
+            keyframes.Place(hand, start + std::min(3.0 * time / way.Norm(), 1.0) * way, 0.0);
+            scene.Run(step);
+            double r[3][3];
+            hand->GetRotationMatrix(r);
+            leastCosine = std::min({leastCosine, r[0][0], r[1][1], r[2][2]});
+        }
+        EXPECT_GT(leastCosine, std::cos(Degrees(3))) << step;
+    }
+}
+
 /// Links of a chain between end stops that hold them away from the hand: it whips round nothing.
 TEST(Keyframe, LeadsChainsCalmlyToWhereTheyCannotGo) {
     struct Hand {
