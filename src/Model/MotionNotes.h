@@ -14,6 +14,6 @@ struct MotionNotes {
     /// Sum of the forces by which springs push it at the beginning, whatever their directions.
     double springForces = 0.0;
     /// How far its own loads and springs take it, and how far its joints may in any direction.
-    VEQTYV3Vector wayByLoads;
+    VEQTYV3Vector wayByLoads, turnByLoads;
     double wayByOthers = 0.0;
 };

@@ -143,7 +143,7 @@ bool VEQDynMotionSolverImp::MayWantParts() {
 bool VEQDynMotionSolverImp::ForeseeWays() {
     for (VEQDynPhysical* body : GetLively()) {
         MotionNotes& notes = Note(*body);
-        notes.wayByLoads = {};
+        notes.wayByLoads = notes.turnByLoads = {};
         notes.wayByOthers = 0.0;
         notes.isDriven &= IsPartOfStep();
         notes.isPushedOn = false;
@@ -202,6 +202,7 @@ void VEQDynMotionSolverImp::SetWaysByLoads(const VEQTYV3Vector& fall) {
         body->ComputeResultantForce(h);
         const VEQDynTwist change = body->ComputeAcceleration(true);
         notes.wayByLoads = h * h * change.linear;
+        notes.turnByLoads = h * h * change.angular;
         if (!body->HasLoads()) continue;
         // What only is kicked is as fast from the beginning as if the host had set its speed.
         const bool isLoose = body->constraints.empty() && !body->tree;
@@ -284,8 +285,8 @@ void VEQDynMotionSolverImp::LeadByJoint(const VEQDynJoint& joint, const VEQTYV3V
     const int nbRows = joint.BuildRows(step_, rows);
     VEQDynTwist ways[2];
     for (const int side : {0, 1}) {
-        ways[side].linear =
-            (IsMoved(*bodies[side]) ? bodies[side]->GetMotionNotes().wayByLoads : VEQTYV3Vector()) - fall;
+        const MotionNotes notes = IsMoved(*bodies[side]) ? bodies[side]->GetMotionNotes() : MotionNotes();
+        ways[side] = {notes.wayByLoads - fall, notes.turnByLoads};
     }
     constexpr int nbRounds = 5;
     for (int i = 0; i < nbRounds * nbRows; ++i) {
@@ -307,7 +308,7 @@ void VEQDynMotionSolverImp::LeadByJoint(const VEQDynJoint& joint, const VEQTYV3V
         if (!IsMoved(*bodies[side])) continue;
         MotionNotes& notes = Note(*bodies[side]);
         notes.wayByLoads = fall + ways[side].linear;
-        notes.wayByOthers += bodies[side]->GetRadius() * ways[side].angular.Norm();
+        notes.wayByOthers += bodies[side]->GetRadius() * (ways[side].angular - notes.turnByLoads).Norm();
     }
 }
 

@@ -129,29 +129,55 @@ TEST(Couplings, AJackLiftsAsFastAsItsMotorTurns) {
     }
 }
 
-/// A light spindle speeds up by half a turn and more in each step. The jaw goes as far as the thread says.
+/// A jaw of 1 kg on its guide, and a light spindle that drives it from a standstill by half a turn and more in a step.
+struct Vise : Scene {
+    static constexpr double torque = 2.0, moment = 1e-4, lead = 0.005 / (2.0 * std::numbers::pi);
+    TYVDynRigidBody *frame, *jaw, *spindle;
+
+    Vise(const Setup& setup, const Vector& jawAt) : Scene(setup) {
+        frame = Box({0.02, 0.04, 0.03}, 1.0, {-0.02, 0, 0});
+        jaw = Box({0.01, 0.04, 0.03}, 1.0, jawAt);
+        spindle = Body(nullptr, 0.5, {moment, 1e-3, 1e-3}, {0.1, 0, 0});
+        frame->SetFixed(true);
+        spindle->SetAngularDamping(0.0);
+        Join(Factory()->CreateSliderJoint(frame, jaw), jawAt, {1, 0, 0});
+        Hinge(jaw, spindle, jawAt, {1, 0, 0});
+        TYVDynScrewJoint* thread = Keep(Factory()->CreateScrewJoint(frame, spindle));
+        thread->SetAxisDirection(1, 0, 0);
+        thread->SetPitch(0.005);
+        solver->AddJoint(thread);
+    }
+    void Drive(double by) {
+        TYVDynForce* drive = Keep(Factory()->CreateForce(spindle));
+        drive->SetTorque(by, 0, 0);
+        solver->AddForce(drive);
+    }
+};
+
 TEST(Couplings, AJawFollowsASpindleThatSpeedsUp) {
-    constexpr double step = 0.02, torque = 2.0, moment = 1e-4, lead = 0.005 / (2.0 * std::numbers::pi);
-    Scene scene({.gravity = {}, .step = step});
-    TYVDynRigidBody *frame = scene.Rod(1.0, {}), *jaw = scene.Rod(1.0, {}),
-                    *spindle = scene.Body(nullptr, 0.5, {moment, 1e-3, 1e-3}, {});
-    frame->SetFixed(true);
-    spindle->SetAngularDamping(0.0);
-    scene.Join(scene.Factory()->CreateSliderJoint(frame, jaw), {}, {1, 0, 0});
-    scene.Hinge(jaw, spindle, {}, {1, 0, 0});
-    TYVDynScrewJoint* thread = scene.Keep(scene.Factory()->CreateScrewJoint(frame, spindle));
-    thread->SetAxisDirection(1, 0, 0);
-    thread->SetPitch(0.005);
-    scene.solver->AddJoint(thread);
-    TYVDynForce* drive = scene.Keep(scene.Factory()->CreateForce(spindle));
-    drive->SetTorque(torque, 0, 0);
-    scene.solver->AddForce(drive);
-    const double gain = step * lead * torque / (moment + 1.5 * lead * lead);
+    constexpr double step = 0.02;
+    Vise vise({.gravity = {}, .step = step}, {0.1, 0, 0});
+    vise.Drive(Vise::torque);
+    const double gain = step * Vise::lead * Vise::torque / (Vise::moment + 1.5 * Vise::lead * Vise::lead);
     for (int i = 1; i <= 5; ++i) {
-        const double former = scene.Position(jaw).x;
-        scene.Run(step);
-        EXPECT_NEAR(scene.Velocity(jaw).x, i * gain, 0.02 * i * gain) << "step " << i;
-        EXPECT_NEAR(scene.Position(jaw).x - former, step * i * gain, 0.6 * step * gain) << "step " << i;
+        const double former = vise.Position(vise.jaw).x;
+        vise.Run(step);
+        EXPECT_NEAR(vise.Velocity(vise.jaw).x, i * gain, 0.02 * i * gain) << "step " << i;
+        EXPECT_NEAR(vise.Position(vise.jaw).x - former, step * i * gain, 0.6 * step * gain) << "step " << i;
+    }
+}
+
+/// It presses by 2,500 N as soon as it is there, and does not run into what it clamps.
+TEST(Couplings, AViseClampsWhatLiesBeforeItsJaw) {
+    for (const double step : {0.005, 0.01, 0.02}) {
+        Vise vise({.step = step}, {0.0501, 0, 0});
+        TYVDynRigidBody* cube = vise.Box({0.02, 0.02, 0.02}, 0.5, {0.02, 0, 0});
+        vise.Drive(-Vise::torque);
+        for (int i = 0; i < 50; ++i) {
+            vise.Run(step);
+            ASSERT_GT(vise.Position(vise.jaw).x, 0.0495) << "step " << step;
+        }
+        EXPECT_NEAR(vise.Position(cube).z, 0.0, 1e-4) << "step " << step;
     }
 }
 
