@@ -360,11 +360,16 @@ struct Impulses::Sweep {
     }
 };
 
-void Impulses::Solve(const MotionSettings::Exactness& wanted, double energyShare) {
-    // Who has fallen level would be thrown up with a spin by what is missing. Few contacts cost next to nothing.
+void Impulses::Solve(MotionSettings::Exactness wanted, double energyShare) {
+    // Who has fallen level would be thrown up with a spin by what is missing, come down on one edge, and tumble. Few
+    // contacts cost next to nothing.
     constexpr std::size_t few = 32;
+    constexpr double exact = 1e-6;
     const auto rebounds = [](const Contact& contact) { return Rebounds(contact.law.normal); };
-    if (contacts_.size() <= few && std::ranges::any_of(contacts_, rebounds)) energyShare = std::min(energyShare, 1e-8);
+    if (contacts_.size() <= few && std::ranges::any_of(contacts_, rebounds)) {
+        wanted.tolerance = std::min(wanted.tolerance, exact);
+        energyShare = std::min(energyShare, exact * exact);
+    }
     areDrivesSolved_ = true;
     TakeUpContacts(contacts_.size());
     nbTaken_ = 0;  // they may change until the next solution

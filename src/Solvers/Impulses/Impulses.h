@@ -131,7 +131,7 @@ public:
 
     /// Begins with the impulses that there are. An impact takes many sweeps. They may end with one that moves less than
     /// this share of its energy: the next steps find the rest.
-    void Solve(const MotionSettings::Exactness& wanted, double energyShare = 1e-4);
+    void Solve(MotionSettings::Exactness wanted, double energyShare = 1e-4);
 
     /// The same for contacts alone, which add no energy. Blows of the last step would, where the sweeps have not got
     /// rid of them, as between bodies of very different mass, and so would some rebounds.
