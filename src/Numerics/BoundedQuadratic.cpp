@@ -210,11 +210,13 @@ void BoundedQuadratic::MeasureSlopes(const Problem& problem, const double* x) {
     }
 }
 
-/// Whether the slope draws an unknown away from its bound. Rounding does not count.
+/// Whether the slope draws an unknown away from its bound. Rounding does not count, and neither does what has faded so
+/// far that numbers lose their digits: it would be drawn to and fro for ever.
 bool BoundedQuadratic::IsDrawnAway(const Problem& problem, const double* x, int i) {
     constexpr double rounding = 1e-13;  // of the parts that the slope is the sum of
+    constexpr double faded = 1e-150;    // its square is nothing
     const double drawn = sides_[i] == eLower ? -slopes_[i] : slopes_[i];
-    if (!(drawn > 0.0) || problem.lower[i] == problem.upper[i]) return false;
+    if (!(drawn > faded) || problem.lower[i] == problem.upper[i]) return false;
     double size = std::abs(problem.linear[i]);
     for (int k = 0; k < problem.n; ++k) {
         if (x[k] != 0.0) size += std::abs(problem.matrix.GetRow(k)[i] * x[k]);

@@ -55,4 +55,25 @@ TEST(BoundedQuadratic, FindsTheMinimumFromAnyStart) {
     }
 }
 
+/// What a motion has faded to after a while at rest hinders none of the others.
+TEST(BoundedQuadratic, FindsTheMinimumBesideWhatIsNextToNothing) {
+    std::mt19937 random(6);
+    std::normal_distribution<double> any;
+    for (int trial = 0; trial < 2000; ++trial) {
+        SCOPED_TRACE(trial);
+        constexpr double answer = 2.64, coupled = 0.0;
+        WholeMatrix matrix(4);  // two stops and a drive of one motion, and another one
+        for (int i = 0; i < 16; ++i)
+            matrix.values[i] = i / 4 < 3 && i % 4 < 3 ? answer : coupled;
+        for (int i = 0; i < 4; ++i)
+            matrix.values[5 * i] = answer * (1.0 + (i < 2 ? 1e-12 : 1e-3));
+        const double faded = std::pow(10.0, -324.0 + 20.0 * std::abs(any(random))) * any(random);
+        const double linear[] = {faded, faded, faded, 1.0}, lower[] = {0.0, -HUGE_VAL, -HUGE_VAL, -HUGE_VAL},
+                     upper[] = {HUGE_VAL, 0.0, HUGE_VAL, HUGE_VAL};
+        double x[4] = {};
+        BoundedQuadratic quadratic;
+        ASSERT_TRUE(quadratic.Solve({4, matrix, linear, lower, upper}, x));
+    }
+}
+
 }  // namespace
