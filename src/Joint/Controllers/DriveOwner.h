@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Model/VEQDynConstraint.h"
+#include "Joint/VEQDynJoint.h"
 
 /// Whoever asks for rows that drive, besides the joint itself.
 class DriveOwner : public VEQDynRowOwner {
@@ -15,4 +15,10 @@ public:
 
 protected:
     ~DriveOwner() = default;
+
+    /// Whether what the owner has given last still holds the joint's bodies: while one of them sleeps, it gives no
+    /// other.
+    static bool HoldsOn(const VEQDynJoint& joint) {
+        return joint.GetBodyA().proximityIsland || joint.GetBodyB().proximityIsland;
+    }
 };

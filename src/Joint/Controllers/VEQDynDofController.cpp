@@ -96,7 +96,7 @@ std::optional<VEQDynForceElement::Output> VEQDynDofController::ComputeOutput(TYV
     }
 }
 
-/// A controller that is off still tells what it did last, and one whose bodies sleep goes on holding them so.
+/// A controller that is off still tells what it did last.
 void VEQDynDofController::BeginStep() {
     FollowKind();
     if (!GetSolver()->IsInJointCoordinates() && !std::exchange(hasToldIdleness_, true)) {
@@ -104,8 +104,7 @@ void VEQDynDofController::BeginStep() {
             *this, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
             AddName("This controller acts in joint coordinates only, and does nothing before `EnableRRMode`", *this));
     }
-    const auto sleeps = [](const VEQDynPhysical& body) { return body.proximityIsland != nullptr; };
-    if (!IsEnabled() || (joint_ && (sleeps(joint_->GetBodyA()) || sleeps(joint_->GetBodyB())))) return;
+    if (!IsEnabled() || (joint_ && HoldsOn(*joint_))) return;
     action_ = {};
     if (!HasDof() || joint_->GetSolver() != GetSolver() || !GetSolver()->IsInJointCoordinates()) return;
     const VEQDynDofInfo info = joint_->GetDofInfo(dof_);

@@ -136,7 +136,7 @@ void VEQDynPhysicalController::SetSolver(Simulation* solver) {
 
 /// The bodies may come and go.
 void VEQDynPhysicalController::BeginStep() {
-    forceUsed_ = 0.0;
+    if (!grip_ || !HoldsOn(*grip_)) forceUsed_ = 0.0;
     const auto isMember = [&](const VEQDynPhysical& body) { return body.GetSolver() == GetSolver(); };
     if (grip_ && isMember(grip_->GetBodyA()) && isMember(grip_->GetBodyB())) GetSolver()->AddGrip(*grip_);
 }

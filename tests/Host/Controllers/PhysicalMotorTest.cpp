@@ -82,6 +82,29 @@ TEST(PhysicalMotor, SpeedsUpByItsForceUntilItHasItsSpeed) {
     });
 }
 
+/// Also once the trolley sleeps, whether the host goes on to tell it the same or not.
+TEST(PhysicalMotor, TellsTheForceThatHoldsWhatRests) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const bool isToldAgain : {false, true}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << isToldAgain);
+            Trolley t({.gravity = {-9.81, 0, 0}}, false);
+            if (inJointCoordinates) t.solver->EnableRRMode();
+            t.waggon->SetFixed(true);
+            t.motor->SetMotorType(TYVDyn_PositionMotor);
+            t.Aim(0.1, 20.0);
+            for (int step = 0; step < 500; ++step) {
+                if (isToldAgain) t.Aim(0.1, 20.0);
+                t.solver->Simulate();
+                if (step < 100) continue;
+                ASSERT_NEAR(t.motor->GetForceUsed(), 9.81, 1e-3) << step;
+            }
+            t.motor->SetTargetAndMaxForce(0.1, 0.0);
+            t.solver->Simulate();
+            EXPECT_EQ(t.motor->GetForceUsed(), 0.0);
+        }
+    }
+}
+
 TEST(PhysicalMotor, GoesToItsPlaceAndStaysThere) {
     ForEachMotor([](Trolley& t) {
         t.motor->SetMotorType(TYVDyn_PositionMotor);
