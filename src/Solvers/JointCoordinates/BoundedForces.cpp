@@ -224,10 +224,12 @@ void BoundedForces::ApplyJoints(double h) {
 void BoundedForces::TellJoint(VEQDynJoint& joint, const Acting& acting, const Impulses::Row& found, double force) {
     const VEQDynConstraintRow& asked = acting.row;
     if (asked.owner) asked.owner->StoreForce(force);
-    const bool isKept = asked.role == Role::eDrives && found.lower < found.impulse && found.impulse < found.upper;
-    if (isKept && acting.firstForce >= 0 && joint.GetConstraintKind() == VEQDynConstraint::eJointKind) {
+    if (acting.firstForce >= 0) {
         TreeStep& tree = *GetTree(joint);
-        tree.GetDrives().KeepPace(asked, GetForces(acting, tree));
+        const bool isKept = asked.role == Role::eDrives && found.lower < found.impulse && found.impulse < found.upper;
+        if (isKept && joint.GetConstraintKind() == VEQDynConstraint::eJointKind)
+            tree.GetDrives().KeepPace(asked, GetForces(acting, tree));
+        if (acting.Holds(found)) tree.GetDrives().NoteHold(GetForces(acting, tree));
     }
     joint.NoteStops({&asked, 1});
     if (asked.isOfFormula) ReportFriction(joint, GetLoads(asked, force));

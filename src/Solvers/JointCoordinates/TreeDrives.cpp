@@ -6,6 +6,7 @@
 #include "Joint/Controllers/DriveOwner.h"
 #include "Joint/VEQDynJoint.h"
 #include "Numerics/NumberLists.h"
+#include "Numerics/Trees/LoopRows.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
@@ -29,6 +30,22 @@ void TreeDrives::Begin(double h, double timeLeft) {
     followed_.clear();
     paces_.clear();
     paceTerms_.clear();
+    ForgetHolds();
+}
+
+void TreeDrives::Hold(std::vector<double>& changes) {
+    if (held_.empty()) return;
+    constexpr double leastNews = 1e-18;
+    const std::size_t n = changes.size();
+    LoopRows rows;
+    rows.Clear(static_cast<int>(n));
+    for (std::size_t first = 0; first < held_.size(); first += n) {
+        forces_.assign(held_.begin() + first, held_.begin() + first + n);
+        dynamics_.ComputeResponse(forces_);
+        rows.Add(forces_);
+    }
+    rows.Choose(leastNews);
+    rows.Hold(changes.data());
 }
 
 /// Lists what a row moves along. False: that is more than a sum of coordinates.

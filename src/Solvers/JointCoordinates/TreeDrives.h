@@ -34,6 +34,12 @@ public:
     /// Whether the motion along a row is a sum of coordinates, given the forces of a load of one along it.
     static bool IsSum(const std::vector<double>& forces, const CoordinateLayout& layout);
 
+    /// Something has held a motion in this step, given the forces of a load of one along it.
+    void NoteHold(std::span<const double> forces) { held_.insert(held_.end(), forces.begin(), forces.end()); }
+    void ForgetHolds() { held_.clear(); }
+    /// Takes out of a change of the velocities, in the coordinates of impulses, what has been held.
+    void Hold(std::vector<double>& changes);
+
     /// A motor keeps its speed in this step, and so gets as far as that takes it; given the forces of a load of one
     /// along it.
     void KeepPace(const VEQDynConstraintRow& motor, std::span<const double> forces);
@@ -62,5 +68,6 @@ private:
     std::vector<Drive> followed_;
     std::vector<Pace> paces_;
     Terms paceTerms_;
+    std::vector<double> held_;  // forces along the coordinates, of one hold after the other
     std::vector<double> forces_, response_;  // work space
 };

@@ -84,6 +84,7 @@ void TreeStep::Skip() {
     method_ = TYVDyn_Symplectic_Euler;
     exactIntegration_.Skip();
     loads_.ForgetPushes();
+    drives_.ForgetHolds();
 }
 
 /// A kick without bounds stays a load, by which the step fails.

@@ -80,8 +80,8 @@ void VEQDynRRTree::Rest(double h) {
         link.body->ResetForces();
 }
 
-/// What a mechanism that bounces would gain energy from, or lose it. All that holds it sets its speeds anyway. That
-/// takes no time, so it is no acceleration of the step that begins.
+/// What a mechanism that bounces would gain energy from, or lose it. What motors and stops hold does not fall: they
+/// would only take it back, and tell wrong forces. That takes no time, so it is no acceleration of the step that begins.
 void VEQDynRRTree::Fall(double time) {
     dynamics_.SetState(state_);
     work_.assign(state_.velocities.size(), 0.0);
@@ -91,6 +91,7 @@ void VEQDynRRTree::Fall(double time) {
             dynamics_.AddLoad(static_cast<int>(i), {links[i].body->GetMass() * equations_.GetGravity(), {}}, work_);
     }
     dynamics_.ComputeResponse(work_);
+    step_->GetDrives().Hold(work_);
     dynamics_.GetTree().FindRates(work_.data());
     state_.AddVelocities(time, work_);
     previous_.velocities = state_.velocities;

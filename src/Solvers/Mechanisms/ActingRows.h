@@ -53,6 +53,12 @@ protected:
         /// Of an end stop that sends its joint back, such as an edge that turns.
         bool IsReturn() const { return row.IsHardStop() && row.side * row.bias < 0.0; }
         bool IsElasticStop() const { return row.IsHardStop() && row.restitution > 0.0; }
+        /// Whether the row goes just as fast as it is to, whatever else pushes there, given what has been found for it.
+        bool Holds(const Impulses::Row& found) const {
+            if (row.IsHardStop()) return row.restitution == 0.0 && found.impulse != 0.0;
+            return row.role == VEQDynConstraintRow::Role::eDrives && found.softness == 0.0 &&
+                   found.lower < found.impulse && found.impulse < found.upper;
+        }
     };
     struct Touching {
         VEQDynCollision* contact;

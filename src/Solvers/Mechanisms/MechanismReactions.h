@@ -16,6 +16,13 @@ public:
             visit(*touching_[i].contact, touching_[i].GetLoads(touching_[i].contact->ComputePush(force)));
         }
     }
+    /// The same for rows of joints that have held their motion, with the loads for a force of one.
+    template <class Visit>
+    void ForEachHold(Visit visit) const {
+        for (std::size_t i = 0; i < acting_.size(); ++i) {
+            if (acting_[i].Holds(impulses_.GetDrives()[i])) visit(*acting_[i].relation, GetLoads(acting_[i].row, 1.0));
+        }
+    }
 
 protected:
     ~MechanismReactions() = default;

@@ -364,6 +364,34 @@ TEST(DofMotor, LeadsEvenlyWhatTouchesSomething) {
     }
 }
 
+/// A motor lowers a carriage of 20 kg, with a light hand below it, and stops a millimetre above the floor.
+TEST(DofMotor, TellsItsForceBesideWhatIsNotTouched) {
+    constexpr double mass = 20.5, height = 0.3, gap = 0.001, duration = 1.0;
+    for (const double step : {0.004, 0.01, 0.02}) {
+        Scene scene({.step = step});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Floor(), *carriage = scene.Rod(20.0, {0, 0, 2}),
+                        *hand = scene.Box({0.02, 0.02, 0.02}, 0.5, {0, 0, 0.02 + height + gap});
+        TYVDynJoint* guide = scene.Join(scene.Factory()->CreateSliderJoint(ground, carriage), {0, 0, 2}, {0, 0, 1});
+        scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(carriage, hand)));
+        auto* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+        motor->SetJoint(guide, 0);
+        motor->SetMotorType(TYVDyn_PositionMotor);
+        scene.solver->AddDofController(motor);
+        const auto getPlace = [](double t) {
+            const double share = std::clamp(t / duration, 0.0, 1.0);
+            return -height * share * share * share * (10.0 - 15.0 * share + 6.0 * share * share);
+        };
+        for (double next = step; next < 1.2 * duration; next += step) {
+            motor->SetTargetAndMaxForce(getPlace(next), 1000.0);
+            scene.solver->Simulate();
+            const double bend = getPlace(next) - 2.0 * getPlace(next - step) + getPlace(next - 2.0 * step);
+            ASSERT_NEAR(motor->GetForceUsed(), mass * (9.81 + bend / (step * step)), 0.1)
+                << next << " s, step " << step;
+        }
+    }
+}
+
 /// Motors that joints offer are such controllers here.
 TEST(DofMotor, StandsForTheMotorOfAJoint) {
     Bead bead(cases[0], {0, 0, 1}, /*turns*/ true);
