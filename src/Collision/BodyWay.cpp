@@ -208,6 +208,13 @@ void WayBounds::Include(const WayBounds& other) {
     }
 }
 
+void WayBounds::Widen(double margin) {
+    for (int i = 0; i < nbAxes; ++i) {
+        lower[i] -= margin / collidable->GetScaleDistance();
+        upper[i] += margin / collidable->GetScaleDistance();
+    }
+}
+
 int WayBounds::FindWidestAxis() const {
     int widest = 0;
     double most = 0.0;

@@ -71,6 +71,8 @@ struct WayBounds {
     /// The directions are those of the broad phase.
     WayBounds(VEQDynCollidable& of, double step, std::span<const VEQTYV3Vector> directions);
     void Include(const WayBounds& other);
+    /// By so much to all sides.
+    void Widen(double margin);
     int FindWidestAxis() const;
     bool Overlap(const WayBounds& other) const {
         for (int i = 0; i < nbAxes; ++i) {

@@ -6,56 +6,151 @@
 #include "Model/VEQDynPhysical.h"
 #include "Numerics/Integrators/FreeRotation.h"
 
-VEQTYV3x3Matrix HeldPlaces::GetTurn(int side) const {
-    return MakeTurn(ways_[side].angular).GetMatrix();
+void HeldPlaces::Clear() {
+    bodies_.clear();
+    places_.clear();
 }
 
-VEQTYVTransformation HeldPlaces::GetPlacement(int side) const {
-    const VEQTYVTransformation& placement = sides_[side].body->GetTransformationRef();
-    if (!sides_[side].canMove) return placement;
-    const VEQTYV3Vector middle = sides_[side].body->GetState().comPosition;
-    const VEQTYV3x3Matrix turn = GetTurn(side);
-    return {middle + ways_[side].linear + turn * (placement.GetVector() - middle), turn * placement.GetMatrix()};
+int HeldPlaces::Add(const VEQDynPhysical& body, bool canMove) {
+    bodies_.push_back({&body, canMove});
+    return GetNbBodies() - 1;
 }
 
-void HeldPlaces::Add(const VEQTYV3Point& onA, const VEQTYV3Point& onB, const VEQTYV3Vector& normal, double deepest) {
-    Place place{{onA, onB}, GetTurn(1).MultTranspose(normal), deepest};
-    for (const int side : {0, 1}) {
-        const VEQTYV3Vector middle = sides_[side].body->GetState().comPosition;
-        place.arms[side] = GetTurn(side).MultTranspose(place.arms[side] - middle - ways_[side].linear);
+VEQTYVTransformation HeldPlaces::GetPlacement(int body) const {
+    const auto& [physical, canMove, way, turn] = bodies_[body];
+    const VEQTYVTransformation& placement = physical->GetTransformationRef();
+    if (way == VEQDynTwist()) return placement;
+    const VEQTYV3Vector middle = physical->GetState().comPosition;
+    return {middle + way.linear + turn * (placement.GetVector() - middle), turn * placement.GetMatrix()};
+}
+
+VEQTYV3Point HeldPlaces::GetCentre(int body) const {
+    return bodies_[body].body->GetState().comPosition + bodies_[body].way.linear;
+}
+
+VEQTYV3Point HeldPlaces::GetPointOnB(const Held& place) const {
+    const Body& b = bodies_[place.bodies[1]];
+    return GetCentre(place.bodies[1]) + b.turn * place.arms[1];
+}
+
+namespace {
+
+/// Where all of a side holds, so does its middle. Pushed there first, what lands flat stays so.
+HeldPlaces::Place FindMiddle(std::span<const HeldPlaces::Place> side) {
+    HeldPlaces::Place middle{{}, {}, side.front().normal, 0.0};
+    const double share = 1.0 / static_cast<double>(side.size());
+    for (const HeldPlaces::Place& place : side) {
+        middle.onA = middle.onA + share * VEQTYV3Vector(place.onA);
+        middle.onB = middle.onB + share * VEQTYV3Vector(place.onB);
+        middle.deepest += share * place.deepest;
     }
-    places_.push_back(place);
+    return middle;
 }
 
+}  // namespace
+
+void HeldPlaces::Hold(int a, int b, std::span<const Place> places) {
+    former_.clear();
+    std::erase_if(places_, [&](const Held& place) {
+        const bool isFormer = place.bodies[0] == a && place.bodies[1] == b;
+        if (isFormer) former_.push_back(place);
+        return isFormer;
+    });
+    const std::size_t first = places_.size();
+    const auto add = [&](const Place& place) {
+        places_.push_back({{a, b}, {}, bodies_[b].turn.MultTranspose(place.normal), place.deepest});
+        places_.back().arms[0] = bodies_[a].turn.MultTranspose(place.onA - GetCentre(a));
+        places_.back().arms[1] = bodies_[b].turn.MultTranspose(place.onB - GetCentre(b));
+    };
+    for (auto side = places.begin(); side != places.end();) {
+        const auto end = std::find_if(side, places.end(), [&](const Place& one) { return one.normal != side->normal; });
+        if (end - side > 1) add(FindMiddle({side, end}));
+        std::for_each(side, end, add);
+        side = end;
+    }
+    // What is round touches in another place then: the nearest one goes on for it.
+    for (const Held& place : former_) {
+        if (place.push == 0.0 || places.empty()) continue;
+        const VEQTYV3Point point = GetPointOnB(place);
+        const auto distance = [&](const Held& one) { return (GetPointOnB(one) - point).SquareNorm(); };
+        std::ranges::min_element(places_.begin() + first, places_.end(), {}, distance)->push += place.push;
+    }
+}
+
+VEQTYV3Vector HeldPlaces::FindPush(int a, int b) const {
+    const Held* hardest = nullptr;
+    for (const Held& place : places_) {
+        if (place.bodies[0] != a || place.bodies[1] != b || !(place.push > 0.0)) continue;
+        if (!hardest || place.push > hardest->push) hardest = &place;
+    }
+    return hardest ? bodies_[b].turn * hardest->normal : VEQTYV3Vector();
+}
+
+/// As if the ways were small: whoever has turned far touches elsewhere, and has to be held anew.
 void HeldPlaces::Push() {
-    constexpr int mostSweeps = 100;
+    constexpr int mostSweeps = 20;
+    constexpr double precision = 0.1;  // of the depth that is left
+    rows_.clear();
+    next_.assign(bodies_.size(), {});
+    for (const Held& place : places_)
+        rows_.push_back(MakeRow(place));
     bool areHeld = false;
-    for (int i = 0; i < mostSweeps && !areHeld; ++i) {
+    for (int i = 1; i <= mostSweeps && !areHeld; ++i) {
         areHeld = true;
-        for (Place& place : places_)
-            areHeld &= Push(place);
+        for (Row& row : rows_) {
+            Next &a = next_[row.bodies[0]], &b = next_[row.bodies[1]];
+            if (std::max(a.sweep, b.sweep) < row.sweep) continue;  // nobody has moved since
+            row.sweep = i;
+            if (Push(row) <= precision * row.deepest) continue;
+            a.sweep = b.sweep = i;
+            areHeld = false;
+        }
     }
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        if (next_[i].way == VEQDynTwist()) continue;
+        bodies_[i].way += next_[i].way;
+        bodies_[i].turn = MakeTurn(bodies_[i].way.angular).GetMatrix();
+    }
+    for (std::size_t i = 0; i < rows_.size(); ++i)
+        places_[i].push = rows_[i].push;
 }
 
-/// Whether that was hardly necessary.
-bool HeldPlaces::Push(Place& place) {
-    const VEQTYV3Vector normal = GetTurn(1) * place.normal;
-    constexpr double precision = 1e-6;
-    VEQDynTwist answers[2];
-    double depth = 0.0, answer = 0.0;
-    for (const int side : {0, 1}) {
-        const VEQDynPhysical& body = *sides_[side].body;
-        const VEQTYV3Vector arm = GetTurn(side) * place.arms[side], push = side == 0 ? normal : -normal;
-        depth -= Dot(body.GetState().comPosition + ways_[side].linear + arm, push);
-        if (!sides_[side].canMove) continue;
-        answers[side] = body.ComputeResponse({push, Cross(arm, push)});
-        if (!sides_[side].canTurn) answers[side].angular = {};
-        answer += Dot(answers[side].linear + Cross(answers[side].angular, arm), push);
+DisjointSets HeldPlaces::FindGroups() const {
+    DisjointSets groups(GetNbBodies());
+    for (const Held& place : places_) {
+        const auto [a, b] = place.bodies;
+        if (place.push > 0.0 && bodies_[a].canMove && bodies_[b].canMove) groups.Join(a, b);
     }
-    if (!(answer > 0.0)) return true;
-    const double more = std::max((depth - place.deepest) / answer, -place.push);
-    place.push += more;
+    return groups;
+}
+
+HeldPlaces::Row HeldPlaces::MakeRow(const Held& place) const {
+    const VEQTYV3Vector normal = bodies_[place.bodies[1]].turn * place.normal;
+    Row row{{place.bodies[0], place.bodies[1]}, {}, {}, 0.0, -place.deepest, place.deepest, place.push};
+    for (const int side : {0, 1}) {
+        const Body& body = bodies_[place.bodies[side]];
+        const VEQTYV3Vector arm = body.turn * place.arms[side], push = side == 0 ? normal : -normal;
+        row.tooDeep -= Dot(GetCentre(place.bodies[side]) + arm, push);
+        row.loads[side] = {push, Cross(arm, push)};
+        if (!body.canMove) continue;
+        row.answers[side] = body.body->ComputeResponse(row.loads[side]);
+        row.answer += Dot(row.answers[side].linear, push) + Dot(row.answers[side].angular, row.loads[side].torque);
+    }
+    return row;
+}
+
+/// Returns how far that has taken them.
+double HeldPlaces::Push(Row& row) {
+    if (!(row.answer > 0.0)) return 0.0;
+    double tooDeep = row.tooDeep;
+    for (const int side : {0, 1}) {
+        const VEQDynTwist& way = next_[row.bodies[side]].way;
+        tooDeep -= Dot(row.loads[side].force, way.linear) + Dot(row.loads[side].torque, way.angular);
+    }
+    const double more = std::max(tooDeep / row.answer, -row.push);
+    if (more == 0.0) return 0.0;
+    row.push += more;
     for (const int side : {0, 1})
-        ways_[side] += more * answers[side];
-    return std::abs(more) * answer <= precision * place.deepest;
+        next_[row.bodies[side]].way += more * row.answers[side];
+    return std::abs(more) * row.answer;
 }

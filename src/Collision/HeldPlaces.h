@@ -1,44 +1,80 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "Model/VEQDynWrench.h"
+#include "Support/DisjointSets.h"
+#include "Support/VEQTYV3x3Matrix.h"
 #include "Support/VEQTYVTransformation.h"
 
 class VEQDynPhysical;
 
-/// Finds the least ways by which two bodies get out of each other that have come too deep: as if they had been held at
-/// some places while they came. A post that has tipped over into the ground turns about its foot. All is in
-/// implementation units and world axes.
+/// Finds the least ways by which bodies get out of each other that have come too deep: as if they had been held at some
+/// places while they came. A post that has tipped over into the ground turns about its foot, and a tray takes along
+/// what lies on it. All is in implementation units and world axes.
 class HeldPlaces {
 public:
-    struct Side {
-        const VEQDynPhysical* body;
-        bool canMove;
-        bool canTurn;
-    };
-    HeldPlaces(const Side& a, const Side& b) : sides_{a, b} {}
+    void Clear();
+    /// Returns the number by which it is known here.
+    int Add(const VEQDynPhysical& body, bool canMove);
+    int GetNbBodies() const { return static_cast<int>(bodies_.size()); }
 
     /// Where a body gets to.
-    VEQTYVTransformation GetPlacement(int side) const;
-    const VEQDynTwist& GetWay(int side) const { return ways_[side]; }
-    /// Where both have got to, the places of A and B that touch, and a unit normal towards A. There they must not be
-    /// deeper than this in each other.
-    void Add(const VEQTYV3Point& onA, const VEQTYV3Point& onB, const VEQTYV3Vector& normal, double deepest);
+    VEQTYVTransformation GetPlacement(int body) const;
+    const VEQDynTwist& GetWay(int body) const { return bodies_[body].way; }
+    VEQTYV3Point GetCentre(int body) const;
+    /// Where two touch where they have got to.
+    struct Place {
+        VEQTYV3Point onA, onB;
+        VEQTYV3Vector normal;  // unit, towards A
+        double deepest;        // that they may be in each other there
+    };
+    /// From now on these hold two bodies, in place of former ones.
+    void Hold(int a, int b, std::span<const Place> places);
+    /// Unit direction in which B pushes A hardest; zero if they don't push each other.
+    VEQTYV3Vector FindPush(int a, int b) const;
     /// Lets the bodies go so far that this holds.
     void Push();
+    /// Bodies that have pushed each other, one by one.
+    DisjointSets FindGroups() const;
 
 private:
-    struct Place {
-        VEQTYV3Vector arms[2];  // as the bodies stand without these ways
+    struct Body {
+        const VEQDynPhysical* body;
+        bool canMove;
+        VEQDynTwist way{};
+        VEQTYV3x3Matrix turn{};  // of that way
+    };
+    struct Held {
+        int bodies[2];
+        VEQTYV3Vector arms[2];  // as the bodies stand without their ways
         VEQTYV3Vector normal;   // likewise, of B
         double deepest;
         double push = 0.0;
     };
-    VEQTYV3x3Matrix GetTurn(int side) const;
-    bool Push(Place& place);
+    /// What pushing at a place does, for small ways.
+    struct Row {
+        int bodies[2];
+        VEQDynWrench loads[2];
+        VEQDynTwist answers[2];
+        double answer;   // how much less deep they get
+        double tooDeep;  // before they go their further ways
+        double deepest;
+        double push;
+        int sweep = 0;  // that has looked at it last
+    };
+    /// Further way of a body.
+    struct Next {
+        VEQDynTwist way;
+        int sweep = 0;  // that has moved it last
+    };
+    VEQTYV3Point GetPointOnB(const Held& place) const;
+    Row MakeRow(const Held& place) const;
+    double Push(Row& row);
 
-    Side sides_[2];
-    VEQDynTwist ways_[2];
-    std::vector<Place> places_;
+    std::vector<Body> bodies_;
+    std::vector<Held> places_, former_;
+    std::vector<Row> rows_;   // of the places
+    std::vector<Next> next_;  // of the bodies
 };

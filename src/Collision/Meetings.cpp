@@ -11,6 +11,7 @@
 #include "Joint/PairJoints.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Contacts/ContactForceLaw.h"
+#include "Model/Contacts/ContactMaterials.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Controllers/LedBody.h"
 #include "Model/LastWay.h"
@@ -43,6 +44,11 @@ constexpr double farToSee = 0.02;
 constexpr double farToSeeOfJointed = 0.05;
 /// The same for whoever lies on one of his sides.
 constexpr double shallowOnSide = 0.01;
+/// So many bodies that touch each other get apart in less than a millisecond. Of larger heaps hosts see little, and pay
+/// for every step: there it is left to the contacts.
+constexpr int mostInHeap = 250;
+/// Times as deep as before: too little to do anything about it.
+constexpr double slightlyDeeper = 1.5;
 
 /// Whether neither of two thrown ones has gone farther beside the other one than such a share of their thickness: rain
 /// falls together.
@@ -82,38 +88,40 @@ VEQDynWrench GetLoadOfFlight(const VEQDynPhysical& body) {
 
 /// Puts a body back to where it was at that share of the last step, as fast as it was there. Who has been hit had his
 /// new speed at once, and what springs have given to one body they have taken from another. All other loads take time:
-/// whoever is stopped again and again would gain the speed of whole steps while he hardly falls.
+/// whoever is stopped again and again would gain the speed of whole steps while he hardly falls. What gets higher
+/// against loads that contacts have taken up has that from its speed.
 void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double time, double h) {
     const VEQDynPhysical::PreviousState& former = body.GetPreviousState();
     const VEQDynWrench load = GetLoadOfFlight(body);
     const VEQTYV3Vector velocity = body.GetState().linearVelocity, spin = body.ComputeSpin(),
                         formerSpin = body.ComputeSpin(former.velocity[1], former.comOrientation.GetMatrix()),
                         later = FindPart(velocity - former.velocity[0], h * body.GetState().inverseMass * load.force),
-                        laterSpin = FindPart(spin - formerSpin, h * load.torque);
+                        laterSpin = FindPart(spin - formerSpin, h * load.torque),
+                        taken = load.force - body.GetMass() / h * later, end = body.GetState().comPosition;
     body.CountTurn((time - 1.0) * (body.GetTurned() - former.turned));
     body.TakeOverMotion(placement, {}, 0.0);
     body.SetVelocity(velocity - (1.0 - time) * later,
                      body.GetState().worldInverseInertia * (spin - (1.0 - time) * laterSpin));
+    const double gain = -Dot(taken, body.GetState().comPosition - end), moving = body.ComputeKineticEnergy();
+    if (!(gain > 0.0) || !(moving > 0.0)) return;
+    const VEQDynTwist slower = std::sqrt(std::max(1.0 - gain / moving, 0.0)) * body.GetVelocity();
+    body.SetVelocity(slower.linear, slower.angular);
 }
 
-/// Displaces a body by such a way against that on which it has come in the last step, as fast as it was there: its
-/// loads have made it faster for as long as it has taken to come.
-void GoOut(VEQDynPhysical& body, const VEQTYVTransformation& placement, const VEQDynTwist& way, double step) {
-    const VEQDynWrench load = GetLoadOfFlight(body);
-    const double mass = body.GetMass();
-    const VEQTYV3Vector spin = body.ComputeSpin(),
-                        spinOfWay = body.ComputeSpin(way.angular, body.GetState().principalAxes),
-                        turned = body.GetTurned() - body.GetPreviousState().turned;
-    const double gone = mass * way.linear.SquareNorm() + Dot(spinOfWay, way.angular),
-                 come = -mass * Dot(way.linear, GetLastWay(body)) - Dot(spinOfWay, turned),
-                 work = Dot(load.force, way.linear) + Dot(load.torque, way.angular);
-    const double since = come > 0.0 ? std::min(gone / come, 1.0) * step : 0.0,
-                 slower = gone > 0.0 ? -since * work / gone : 0.0;
-    const VEQTYV3Vector velocity = body.GetState().linearVelocity + slower * way.linear;
-    body.CountTurn(way.angular);
-    body.TakeOverMotion(placement, {}, 0.0);
-    body.SetVelocity(velocity, body.GetState().worldInverseInertia * (spin + slower * spinOfWay));
-}
+/// What it takes to displace a body by such a way out of others.
+struct WayOut {
+    WayOut(const VEQDynPhysical& body, const VEQDynTwist& way) {
+        const VEQDynWrench load = GetLoadOfFlight(body);
+        const VEQDynTwist velocity = body.GetVelocity();
+        const VEQTYV3Vector spin = body.ComputeSpin(way.angular, body.GetState().principalAxes);
+        square = body.GetMass() * way.linear.SquareNorm() + Dot(spin, way.angular);
+        speed = body.GetMass() * Dot(way.linear, velocity.linear) + Dot(spin, velocity.angular);
+        work = Dot(load.force, way.linear) + Dot(load.torque, way.angular);
+    }
+    double square;  // of the way, times the mass
+    double speed;   // along it, likewise
+    double work;    // of the loads
+};
 
 }  // namespace
 
@@ -131,6 +139,7 @@ public:
           wayOfB_(*b.way),
           areThrown_(areThrown),
           areDriven_(a.isDriven || b.isDriven),
+          arePressed_(!a.IsFree() && !b.IsFree()),
           found_(found) {
         size_ = a.size > 0.0 && b.size > 0.0 ? std::min(a.size, b.size) : std::max(a.size, b.size);
         const double thinner =
@@ -163,7 +172,7 @@ public:
             const double after = std::min(before + step, latest);
             if (MayBeDeeper(after, most) && MeasureDepth(after) > most) {
                 const double met = Divide(before, after, most - slack_);
-                return !areThrown_ && StayInEachOther(met) ? latest : met;
+                return (!areThrown_ || arePressed_) && StayInEachOther(met) ? latest : met;
             }
             before = after;
         }
@@ -199,10 +208,15 @@ public:
         double depth = 0.0;
     };
     Side FindSide(double time, double reach) {
-        const VEQDynNarrowPhase::Operand a = Place(a_, wayOfA_, time), b = Place(b_, wayOfB_, time);
-        found_.clear();
-        narrowPhase_.ComputePair(a, b, &found_);
-        if (!found_.empty()) return {FindDeepest().normal, FindDeepest().depth};
+        return FindSide(Place(a_, wayOfA_, time), Place(b_, wayOfB_, time), reach);
+    }
+    Side FindSide(const VEQDynNarrowPhase::Operand& a, const VEQDynNarrowPhase::Operand& b, double reach) {
+        onSide_.clear();
+        narrowPhase_.ComputePair(a, b, &onSide_);
+        if (!onSide_.empty()) {
+            const VEQDynCDContact& deepest = FindDeepest(onSide_);
+            return {deepest.normal, deepest.depth};
+        }
         const VEQDynNarrowPhase::Gap gap = narrowPhase_.MeasureGap(a, b, reach);
         return gap.distance < reach ? Side{gap.normal, -gap.distance} : Side{};
     }
@@ -230,20 +244,55 @@ public:
         }
     }
 
-    /// Lets the two go out of each other where they have come in deeper than the next step may find them. False: they
-    /// have not.
-    bool GetApart(HeldPlaces& places) {
-        if (!(size_ > 0.0) || AreHarmless() || AreClearlyApart(1.0, 0.0)) return false;
-        constexpr int mostRounds = 4;  // who gets out at one place may get in at another one
-        bool areDeep = false;
-        for (int i = 0; i < mostRounds && FindHeldPlaces(places); ++i) {
-            places.Push();
-            areDeep = true;
+    /// Holds the places where they touch, as they stand now. False: nowhere have they come in deeper than the next step
+    /// may find them; then only those are held whom others push there.
+    bool Hold(HeldPlaces& places, int a, int b, bool arePushed) {
+        if (!(size_ > 0.0)) return false;
+        VEQDynNarrowPhase::Operand now[] = {{a_.GetShape(), FromImplTransformation(factory_, places.GetPlacement(a))},
+                                            {b_.GetShape(), FromImplTransformation(factory_, places.GetPlacement(b))}};
+        if (MayBeClearlyApart() && AreApartAlong(places.GetCentre(a) - places.GetCentre(b), now[0], now[1], 0.0))
+            return false;
+        const double kept = GetKept();
+        const VEQTYV3Vector push = places.FindPush(a, b);  // there they have to stay in touch
+        const double nearer = shallowOnSide * thickness_;
+        now[0].placement = {now[0].placement.GetVector() - nearer * push, now[0].placement.GetMatrix()};
+        FindContacts(now[0], now[1]);
+        now[0].placement = {now[0].placement.GetVector() + nearer * push, now[0].placement.GetMatrix()};
+        for (VEQDynCDContact& contact : found_)
+            contact.depth -= nearer * Dot(contact.normal, push);
+        const auto isWrong = [&](const VEQDynCDContact& contact) {
+            return (push == VEQTYV3Vector() && !(contact.depth > 0.0)) || !Pushes(contact);
+        };
+        std::erase_if(found_, isWrong);
+        FindFormerDepths(now[0], now[1]);
+        bool areDeep = false, areApart = push != VEQTYV3Vector();
+        for (std::size_t i = 0; i < found_.size(); ++i) {
+            formerDepths_[i] = std::max(kept, formerDepths_[i]);
+            areDeep |= found_[i].depth > slightlyDeeper * formerDepths_[i];
+            areApart &= !(found_[i].depth > 0.0);
         }
-        return areDeep;
+        if (!areDeep && !arePushed) return false;
+        touching_.clear();
+        for (std::size_t i = 0; i < found_.size(); ++i) {
+            const VEQDynCDContact& contact = found_[i];
+            // Who goes along with the other one stays as deep as he has come by himself: a blow goes on between them.
+            const double former = MeasureDepth(contact, now[0], now[1], 0.0),
+                         byItself = MeasureDepth(contact, now[0], now[1], 1.0);
+            const bool goAlong = former > -kept && byItself > -kept && byItself < kept;
+            touching_.push_back({ToImplDistanceVector(factory_, contact.point - contact.depth * contact.normal),
+                                 ToImplDistanceVector(factory_, contact.point), contact.normal,
+                                 ToImplDistance(factory_, goAlong ? std::max(byItself, 0.0) : formerDepths_[i])});
+        }
+        places.Hold(a, b, touching_);
+        return areDeep || areApart;
     }
 
 private:
+    /// Of a compound; of others, the whole.
+    struct Part {
+        const VEQDynShape* shape;
+        VEQTYVTransformation placement{};  // in the body
+    };
     /// Depth of those who have just met, as a share of the smaller diameter, and at most as one of a sheet's half
     /// thickness.
     static constexpr double meeting = 0.001, shallow = 0.1;
@@ -265,6 +314,15 @@ private:
 
     VEQDynNarrowPhase::Operand Place(const VEQDynCollidable& collidable, const BodyWay& way, double time) const {
         return {collidable.GetShape(), FromImplTransformation(factory_, way.GetPlacement(time))};
+    }
+
+    static Part GetPart(const VEQDynCollidable& collidable, int part) {
+        if (part < 0) return {collidable.GetShape()};
+        const auto& compound = static_cast<const VEQDynCompound&>(*collidable.GetShape());
+        return {compound.GetPart(part)->shape.Get(), compound.GetPart(part)->placement};
+    }
+    VEQDynNarrowPhase::Operand Place(const Part& part, const BodyWay& way, double time) const {
+        return {part.shape, FromImplTransformation(factory_, way.GetPlacement(time)) * part.placement};
     }
 
     bool AreSolid() const { return IsSolid(*a_.GetShape()) && IsSolid(*b_.GetShape()); }
@@ -304,28 +362,35 @@ private:
     }
     bool AreDeeper(double time, double depth) { return !AreClearlyApart(time, -depth) && MeasureDepth(time) > depth; }
 
-    const VEQDynCDContact& FindDeepest() const {
-        return *std::ranges::max_element(found_, {}, &VEQDynCDContact::depth);
+    static const VEQDynCDContact& FindDeepest(const std::vector<VEQDynCDContact>& contacts) {
+        return *std::ranges::max_element(contacts, {}, &VEQDynCDContact::depth);
     }
+    const VEQDynCDContact& FindDeepest() const { return FindDeepest(found_); }
 
     /// Whether a plane across the line between their centres has such a gap on both sides; negative: so much of them
     /// may reach across it.
     bool AreClearlyApart(double time, double gap) const {
-        if (!a_.GetShape()->IsConvex() || !b_.GetShape()->IsConvex() || !(wayOfB_.GetReach() > 0.0)) return false;
-        const VEQTYV3Vector apart = wayOfA_.GetCentre(time) - wayOfB_.GetCentre(time);
-        const double distance = apart.Norm();
-        return distance > 0.0 &&
-               MeasureGapAlong(apart / distance, Place(a_, wayOfA_, time), Place(b_, wayOfB_, time)) >= gap;
+        return MayBeClearlyApart() && AreApartAlong(wayOfA_.GetCentre(time) - wayOfB_.GetCentre(time),
+                                                    Place(a_, wayOfA_, time), Place(b_, wayOfB_, time), gap);
+    }
+    bool MayBeClearlyApart() const {
+        return a_.GetShape()->IsConvex() && b_.GetShape()->IsConvex() && wayOfB_.GetReach() > 0.0;
+    }
+    static bool AreApartAlong(const VEQTYV3Vector& line, const VEQDynNarrowPhase::Operand& a,
+                              const VEQDynNarrowPhase::Operand& b, double gap) {
+        const double length = line.Norm();
+        return length > 0.0 && MeasureGapAlong(line / length, a, b) >= gap;
     }
 
     /// When they first touch. While a plane lies between them, only what goes across it brings them together.
-    double FindTouch(double latest) {
+    double FindTouch(double latest) { return FindTouch(latest, GetPart(a_, -1), GetPart(b_, -1)); }
+    double FindTouch(double latest, const Part& a, const Part& b) {
         constexpr int mostLooks = 200;
         constexpr double precision = 0.01;
         double time = 0.0;
         for (int i = 0; i < mostLooks && time < latest; ++i) {
             const VEQDynNarrowPhase::Gap gap =
-                narrowPhase_.MeasureGap(Place(a_, wayOfA_, time), Place(b_, wayOfB_, time), fastest_);
+                narrowPhase_.MeasureGap(Place(a, wayOfA_, time), Place(b, wayOfB_, time), fastest_);
             if (gap.distance <= precision * slack_) return time;
             time += FindFreeTime(gap, time);
         }
@@ -374,26 +439,82 @@ private:
         return apart;
     }
 
-    /// Adds those of the two as they stand now; false: nowhere have they come in too deep.
-    bool FindHeldPlaces(HeldPlaces& places) {
-        constexpr double slightlyDeeper = 1.5;
-        const double kept = GetKept();
-        const VEQTYVTransformation now[] = {places.GetPlacement(0), places.GetPlacement(1)};
-        FindContacts({a_.GetShape(), FromImplTransformation(factory_, now[0])},
-                     {b_.GetShape(), FromImplTransformation(factory_, now[1])});
-        bool areDeep = false;
-        for (const VEQDynCDContact& contact : found_) {
-            if (!(contact.depth > 0.0) || !Pushes(contact)) continue;
-            const VEQTYV3Point onA = ToImplDistanceVector(factory_, contact.point - contact.depth * contact.normal),
-                               onB = ToImplDistanceVector(factory_, contact.point),
-                               formerOnA = wayOfA_.GetPlacement(0.0) * (now[0].Inverse() * onA),
-                               formerOnB = wayOfB_.GetPlacement(0.0) * (now[1].Inverse() * onB);
-            const double come = FromImplDistance(factory_, Dot((formerOnA - onA) - (formerOnB - onB), contact.normal));
-            const double deepest = std::max(kept, contact.depth - come);  // as when the step began
-            areDeep |= contact.depth > slightlyDeeper * deepest;
-            places.Add(onA, onB, contact.normal, ToImplDistance(factory_, deepest));
+    /// How deep two places that touch now have been in each other at some time.
+    double MeasureDepth(const VEQDynCDContact& contact, const VEQDynNarrowPhase::Operand& a,
+                        const VEQDynNarrowPhase::Operand& b, double time) const {
+        const VEQTYV3Point onA = contact.point - contact.depth * contact.normal, onB = contact.point;
+        const VEQTYV3Point formerOnA = Place(a_, wayOfA_, time).placement * (a.placement.Inverse() * onA),
+                           formerOnB = Place(b_, wayOfB_, time).placement * (b.placement.Inverse() * onB);
+        return Dot(formerOnB - formerOnA, contact.normal);
+    }
+
+    /// Of all places where they touch now. Who has gone far may be nearer to another side than to the one by which he
+    /// has come in: he gets out by that.
+    void FindFormerDepths(const VEQDynNarrowPhase::Operand& a, const VEQDynNarrowPhase::Operand& b) {
+        const auto getParts = [this](const VEQDynCDContact& contact) {
+            return std::pair(GetContactPart(a_, contact.elementA), GetContactPart(b_, contact.elementB));
+        };
+        formerDepths_.clear();
+        for (std::size_t first = 0, last = 0; first < found_.size(); first = last) {
+            const auto parts = getParts(found_[first]);
+            bool isClear = true;
+            for (; last < found_.size() && getParts(found_[last]) == parts; ++last) {
+                formerDepths_.push_back(MeasureDepth(found_[last], a, b, 0.0));
+                isClear &= formerDepths_.back() <= std::max(GetKept(), 0.5 * found_[last].depth);
+            }
+            if (isClear) continue;
+            const VEQDynCDContact any = found_[first];
+            const double former =
+                FindOnSideOfMeeting(GetPart(a_, parts.first), GetPart(b_, parts.second), a, b, any.normal);
+            if (!onSide_.empty()) {
+                for (VEQDynCDContact& contact : onSide_) {
+                    contact.elementA = any.elementA;
+                    contact.elementB = any.elementB;
+                }
+                found_.erase(found_.begin() + first, found_.begin() + last);
+                found_.insert(found_.begin() + first, onSide_.begin(), onSide_.end());
+                last = first + onSide_.size();
+                formerDepths_.resize(last, former);
+            }
+            for (std::size_t i = first; i < last; ++i)
+                formerDepths_[i] = std::min(formerDepths_[i], former);
         }
-        return areDeep;
+    }
+
+    /// Finds the places of two parts on the side on which they have met; none if the shortest way out leads there, too,
+    /// or nobody knows. Returns how deep they were in each other when the step began.
+    double FindOnSideOfMeeting(const Part& partA, const Part& partB, const VEQDynNarrowPhase::Operand& a,
+                               const VEQDynNarrowPhase::Operand& b, const VEQTYV3Vector& shortest) {
+        constexpr double sameSide = 0.7;  // cosine
+        onSide_.clear();
+        if (!partA.shape || !partB.shape || !partA.shape->IsConvex() || !partB.shape->IsConvex()) return HUGE_VAL;
+        fastest_ = FromImplDistance(factory_, BodyWay::GetFastest(wayOfA_, wayOfB_));
+        slack_ = GetSlack();
+        if (!(fastest_ > 0.0) || !std::isfinite(fastest_)) return HUGE_VAL;
+        const double met = FindTouch(1.0, partA, partB);
+        const VEQDynNarrowPhase::Operand thenA = Place(partA, wayOfA_, met), thenB = Place(partB, wayOfB_, met);
+        const Side meeting = FindSide(thenA, thenB, slack_);
+        const double former = met == 0.0 ? meeting.depth : 0.0;
+        VEQDynNarrowPhase::Operand nowA{partA.shape, a.placement * partA.placement},
+            nowB{partB.shape, b.placement * partB.placement};
+        VEQTYV3Vector side;
+        double out = HUGE_VAL;
+        for (const auto& [then, now] :
+             {std::pair(&thenA, &nowA), std::pair(&thenB, &nowB)}) {  // it has turned with one
+            const VEQTYV3Vector turned =
+                now->placement.GetMatrix() * then->placement.GetMatrix().MultTranspose(meeting.normal);
+            const double overlap = -MeasureGapAlong(turned, nowA, nowB);
+            if (overlap < out) side = turned, out = overlap;
+        }
+        onSide_.clear();
+        if (side == VEQTYV3Vector() || Dot(side, shortest) > sameSide) return former;
+        out = std::max(out - slack_, 0.0);
+        nowA.placement = {nowA.placement.GetVector() + out * side, nowA.placement.GetMatrix()};
+        narrowPhase_.ComputePair(nowA, nowB, &onSide_);
+        std::erase_if(onSide_, [&](const auto& contact) { return Dot(contact.normal, side) < sameSide; });
+        for (VEQDynCDContact& contact : onSide_)
+            contact.depth += out * Dot(contact.normal, side);
+        return former;
     }
 
     /// Whether the shortest way out of each other is mostly the one that they have come since: the next step takes them
@@ -506,10 +627,13 @@ private:
     double slack_ = 0.0;
     VEQTYV3Vector wayOut_, wayOutFromA_, wayOutFromB_;  // of A, in the world's and either one's axes; 0: none is known
     bool areHeld_ = false;  // by contacts: they touched when the step began, and neither has been stopped since
-    const bool areThrown_, areDriven_;
+    const bool areThrown_, areDriven_, arePressed_;
     std::optional<PairJoints> joints_;  // once somebody asks
     std::vector<VEQDynCDContact>& found_;
     std::size_t deepestThatPushes_ = 0;  // of those found last
+    std::vector<VEQDynCDContact> onSide_;
+    std::vector<HeldPlaces::Place> touching_;
+    std::vector<double> formerDepths_;  // of those found last, when the step began
 };
 
 void VEQDynCollisionDetection::Meetings::Begin(bool areThrown, bool areSteady) {
@@ -526,7 +650,8 @@ void VEQDynCollisionDetection::Meetings::Begin(bool areThrown, bool areSteady) {
 void VEQDynCollisionDetection::Meetings::LookBack(VEQDynPhysical& body, bool isStray, bool isDriven) {
     if (!MayMeetOthers(body)) return;
     places_[body.detectorIndex] = travellers_.size();
-    travellers_.push_back({&body, true, isStray, isDriven, areThrown_ && IsPressed(body)});
+    const bool isPressed = areThrown_ && IsPressed(body);
+    travellers_.push_back({&body, true, isStray, isDriven, isPressed, isPressed && !MayHavePassed(body)});
     sweep_.emplace_back(body, step_, directions_);
 }
 
@@ -551,8 +676,11 @@ void VEQDynCollisionDetection::Meetings::FindNeighbours(bool onlyFixed) {
     axis_ = all.FindWidestAxis();
     std::ranges::stable_sort(sweep_, {}, [this](const WayBounds& bounds) { return bounds.lower[axis_]; });
     longest_ = 0.0;
-    for (const WayBounds& bounds : sweep_)
+    int rank = 0;
+    for (const WayBounds& bounds : sweep_) {
         longest_ = std::max(longest_, bounds.upper[axis_] - bounds.lower[axis_]);
+        travellers_[places_[bounds.collidable->detectorIndex]].rank = rank++;
+    }
 
     const bool areTogether = std::ranges::none_of(travellers_, &Traveller::isStray);
     for (auto one = sweep_.begin(); one != sweep_.end() && !areTogether; ++one) {
@@ -562,20 +690,26 @@ void VEQDynCollisionDetection::Meetings::FindNeighbours(bool onlyFixed) {
             if (travellers_[a].isStray || travellers_[b].isStray) neighbours_.emplace_back(a, b);
         }
     }
+    others_.clear();
     for (const auto& collidable : detector_.collidables_) {
         if (!collidable || places_[collidable->detectorIndex] >= 0 || !MayMeetOthers(*collidable)) continue;
         if (onlyFixed && !collidable->IsFixed()) continue;
         const WayBounds bounds(*collidable, step_, directions_);
-        if (!bounds.Overlap(all)) continue;
-        int& place = places_[collidable->detectorIndex];
-        VisitNear(bounds, [&](int other) {
-            if (place < 0) {
-                place = travellers_.size();
-                travellers_.push_back({collidable.Get(), false, false, false, false});
-            }
-            neighbours_.emplace_back(other, place);
-        });
+        if (bounds.Overlap(all)) others_.push_back(bounds);
     }
+    for (const WayBounds& bounds : others_)
+        VisitNear(bounds, [&](int one) { neighbours_.emplace_back(one, FindPlace(*bounds.collidable)); });
+}
+
+/// Its place among the travellers; it becomes one.
+int VEQDynCollisionDetection::Meetings::FindPlace(VEQDynCollidable& collidable) {
+    int& place = places_[collidable.detectorIndex];
+    if (place < 0) {
+        place = travellers_.size();
+        travellers_.push_back({&collidable, false, false, false, false, false});
+        travellers_.back().rank = place;
+    }
+    return place;
 }
 
 /// Calls `visit` with those who look back, and may have been there.
@@ -620,13 +754,15 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
                          [](const auto* body) { return MeasureLastWay(*body) > farToSee && IsLoose(*body); });
     if (thrown_.empty()) return;
     FindTouching();
-    std::erase_if(thrown_, [this](const auto* body) { return IsPressed(*body) && !MayHavePassed(*body); });
+    std::erase_if(thrown_, [this](const auto* body) {
+        return IsPressed(*body) && GetHeap(*body).nbBodies > mostInHeap && !MayHavePassed(*body);
+    });
     Begin(true, true);
     LookBack(thrown_);
     FindNeighbours();
     expected_.clear();
     stopped_.clear();
-    slow_.clear();
+    inEachOther_.clear();
     for (const auto& [a, b] : neighbours_)
         Expect(a, b);
     while (!expected_.empty()) {
@@ -643,55 +779,87 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
     }
     for (const int traveller : stopped_)
         PutBack(travellers_[traveller]);
-    for (const int traveller : stopped_) {  // about the place of a contact they may have turned on a little
-        Traveller& one = travellers_[traveller];
-        one.left = one.way->GetEnd();
-        one.way.reset();
-        if (HaveTouched(*one.collidable, *travellers_[one.met].collidable)) LetGetApart(traveller, one.met);
+    for (const int traveller : stopped_) {
+        travellers_[traveller].left = travellers_[traveller].way->GetEnd();
+        travellers_[traveller].way.reset();
     }
-    const std::size_t most = slow_.size() + 8 * thrown_.size();
-    for (std::size_t i = 0; i < std::min(slow_.size(), most); ++i) {
-        const auto [a, b] = slow_[i];
-        const int metByA = travellers_[a].met, metByB = travellers_[b].met;
-        if ((metByA < 0 || metByA == b) && (metByB < 0 || metByB == a)) GetApart(a, b);
+    // Others have gone on, and about the place of a contact they may have turned on a little themselves.
+    for (const int traveller : stopped_) {
+        VisitNear(WayBounds(*travellers_[traveller].collidable, step_, directions_), [&](int other) {
+            if (other != traveller) LetGetApart(traveller, other);
+        });
     }
+    if (!stopped_.empty()) {
+        for (const WayBounds& other : others_) {
+            VisitNear(other, [&](int one) {
+                if (travellers_[one].isBack) LetGetApart(one, FindPlace(*other.collidable));
+            });
+        }
+    }
+    GetApart();
 }
 
 /// In the step that has been taken.
 void VEQDynCollisionDetection::Meetings::FindTouching() {
     touching_.clear();
     arePressed_.assign(detector_.collidables_.size(), false);
+    heaps_.assign(detector_.collidables_.size(), {});
+    inHeap_.Reset(detector_.collidables_.size());
     for (const auto& contact : detector_.collisions_) {
         const VEQDynContactData& found = contact->GetContactInfo();
         const std::pair<int, int> pair(std::minmax(found.indexA, found.indexB));  // hosts tell them in any order
-        if (!touching_.empty() && touching_.back().pair == pair) continue;
-        touching_.push_back({pair, found.indexA == pair.first ? found.normal : -found.normal, found.point});
+        if (!touching_.empty() && touching_.back().pair == pair) {
+            touching_.back().depth = std::max(touching_.back().depth, found.depth);
+            continue;
+        }
         const bool isSpring = detector_.solver_.IsInJointCoordinates() && FindContactForceLaw(*contact);
-        if (isSpring || (contact->GetCollidableA()->IsActive() && contact->GetCollidableB()->IsActive()))
-            arePressed_[pair.first] = arePressed_[pair.second] = true;
+        touching_.push_back(
+            {pair, found.indexA == pair.first ? found.normal : -found.normal, found.point, found.depth, isSpring});
+        const bool canBothMove = contact->GetCollidableA()->IsActive() && contact->GetCollidableB()->IsActive();
+        if (isSpring || canBothMove) arePressed_[pair.first] = arePressed_[pair.second] = true;
+        if (canBothMove) inHeap_.Join(pair.first, pair.second);
+    }
+    for (std::size_t i = 0; i < arePressed_.size(); ++i) {
+        if (!arePressed_[i] || !detector_.collidables_[i]->IsActive()) continue;
+        Heap& heap = heaps_[inHeap_.Find(i)];
+        ++heap.nbBodies;
+        heap.hasMachine |= IsLedByJoints(*detector_.collidables_[i]->AsPhysical());
     }
     if (!std::ranges::is_sorted(touching_, {}, &Touching::pair)) std::ranges::sort(touching_, {}, &Touching::pair);
 }
 
-bool VEQDynCollisionDetection::Meetings::HaveTouched(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
-    return std::ranges::binary_search(touching_, std::pair<int, int>(std::minmax(a.detectorIndex, b.detectorIndex)), {},
-                                      &Touching::pair);
-}
-
-/// Whether a body that has touched another one, which stands still, is hardly deeper in it now: that is soon known of
-/// what rolls or slides. A room has walls besides the floor.
-bool VEQDynCollisionDetection::Meetings::HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const {
+/// Null if the two have not touched.
+const VEQDynCollisionDetection::Meetings::Touching* VEQDynCollisionDetection::Meetings::FindTouching(
+    const VEQDynCollidable& a, const VEQDynCollidable& b) const {
     const std::pair<int, int> pair(std::minmax(a.detectorIndex, b.detectorIndex));
     const auto touching = std::ranges::lower_bound(touching_, pair, {}, &Touching::pair);
-    if (touching == touching_.end() || touching->pair != pair) return false;
-    if (!a.GetShape()->IsConvex() || !IsSolid(*b.GetShape())) return false;
-    const VEQTYV3Vector normal = a.detectorIndex == pair.first ? touching->normal : -touching->normal;
-    const VEQTYVTransformation& placement = a.GetTransformationRef();
-    VEQDynSupportMappingData lowest;
-    a.GetShape()->SupportMapping(placement.GetMatrix(), -normal, lowest);
-    const VEQTYV3Vector arm = placement.GetMatrix() * (a.GetScaleDistance() * VEQTYV3Vector(lowest.point));
-    return Dot(VEQTYV3Vector(touching->place) - placement.GetVector() - arm, normal) <=
-           shallowOnSide * a.GetHalfThickness();
+    return touching != touching_.end() && touching->pair == pair ? &*touching : nullptr;
+}
+
+const VEQDynCollisionDetection::Meetings::Heap& VEQDynCollisionDetection::Meetings::GetHeap(
+    const VEQDynCollidable& collidable) {
+    return heaps_[inHeap_.Find(collidable.detectorIndex)];
+}
+
+/// Whether two are hardly deeper in each other now than they were, or not at all: that is soon known of what rolls,
+/// slides or lies on something, and of what flies beside each other. A room has walls besides the floor.
+bool VEQDynCollisionDetection::Meetings::HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const {
+    const Touching* touching = FindTouching(a, b);
+    if (!a.GetShape()->IsConvex() || !(touching ? IsSolid(*b.GetShape()) : b.GetShape()->IsConvex())) return false;
+    const auto findFarthest = [](const VEQDynCollidable& of, const VEQTYV3Vector& direction) {
+        const VEQTYVTransformation& placement = of.GetTransformationRef();
+        VEQDynSupportMappingData farthest;
+        of.GetShape()->SupportMapping(placement.GetMatrix(), direction, farthest);
+        return placement.GetVector() + placement.GetMatrix() * (of.GetScaleDistance() * VEQTYV3Vector(farthest.point));
+    };
+    if (!touching) {
+        const VEQTYV3Vector line = a.GetTransformationRef().GetVector() - b.GetTransformationRef().GetVector();
+        return Dot(findFarthest(b, line) - findFarthest(a, -line), line) < 0.0;
+    }
+    const VEQTYV3Vector normal = a.detectorIndex == touching->pair.first ? touching->normal : -touching->normal;
+    const VEQTYV3Vector onB = b.IsActive() ? findFarthest(b, normal) : VEQTYV3Vector(touching->place);
+    return Dot(onB - findFarthest(a, -normal), normal) <=
+           std::max(shallowOnSide * a.GetHalfThickness(), slightlyDeeper * touching->depth);
 }
 
 /// Who stopped there would have others press on into him: he rather sinks in a little.
@@ -716,7 +884,8 @@ void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
                          &other = *travellers_[b].collidable->AsPhysical();
     if (other.IsActive() && IsLedByJoints(other) && HasGoneFar(other)) return;
     const bool areBeside = travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other, 1.0);
-    const double time = areBeside ? 1.0 : Meet(a, b).FindTime(1.0);
+    const bool mayStop = MayStop(a) || MayStop(b);
+    const double time = areBeside || !mayStop ? 1.0 : Meet(a, b).FindTime(1.0);
     if (!(time < 1.0)) {
         if (!HaveStayedBeside(one, other, farToSee)) LetGetApart(a, b);
         return;
@@ -725,20 +894,21 @@ void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
     std::ranges::push_heap(expected_, std::greater(), &Meeting::time);
 }
 
-/// Once all have arrived. What touches already only gets in elsewhere by turning; in a heap and a hand it is left to
-/// its contacts.
+/// Once all have arrived. What touches already only gets in elsewhere by turning; in a hand it is left to its
+/// contacts.
 void VEQDynCollisionDetection::Meetings::LetGetApart(int a, int b) {
     const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
                          &other = *travellers_[b].collidable->AsPhysical();
     const bool isMachine = other.IsActive() && IsLedByJoints(other) && MeasureLastWay(other) > farToSee;  // it goes on
-    const bool areHeld = IsPressed(one) || IsPressed(other) || IsLed(one) || HaveStayedOutside(one, other);
-    if (isMachine || (areHeld && HaveTouched(one, other))) return;
-    slow_.emplace_back(a, b);
+    const Touching* touching = FindTouching(one, other);
+    if (isMachine || (touching && (touching->isSpring || IsLed(one))) || HaveStayedOutside(one, other)) return;
+    if (touching && (GetHeap(one).hasMachine || GetHeap(other).hasMachine)) return;
+    NoteInEachOther(a, b);
 }
 
 /// From now on he is in the way of those who have flown with him.
 void VEQDynCollisionDetection::Meetings::StopAt(double time, int traveller, int met) {
-    if (!MayStop(traveller)) return;
+    if (!MayStop(traveller) || (travellers_[traveller].isPressed && travellers_[met].IsFree())) return;
     travellers_[traveller].way->EndAt(time);
     travellers_[traveller].met = met;
     stopped_.push_back(traveller);
@@ -751,7 +921,8 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
     const double end = one.way->GetEnd();
     VEQTYVTransformation placement = one.way->GetPlacement(end);
     const Traveller& other = travellers_[one.met];
-    if ((!other.looksBack || other.isBack) && other.collidable->IsActive()) {  // who has gone on takes this one along
+    const bool takesAlong = !other.looksBack || other.goesOn || other.isBack;  // who has gone on
+    if (takesAlong && other.collidable->IsActive()) {
         const VEQDynPhysical& body = *other.collidable->AsPhysical();
         const VEQTYV3Point middle = body.GetState().comPosition,
                            former = other.way->GetPlacement(end) * (body.GetTransformationRef().Inverse() * middle);
@@ -763,27 +934,114 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
     one.isBack = true;
 }
 
-/// Those who cannot have passed each other get out of each other where they have come in. They lose no time by that, so
-/// nobody hangs in the air, and go on as fast as they have come: the next step begins with the blow.
-void VEQDynCollisionDetection::Meetings::GetApart(int a, int b) {
-    // Who turned in a heap would get into others.
-    const auto getSide = [&](int traveller) {
-        const Traveller& one = travellers_[traveller];
-        return HeldPlaces::Side{one.collidable->AsPhysical(), one.looksBack, !one.isPressed};
-    };
-    HeldPlaces places(getSide(a), getSide(b));
-    if (!Meet(a, b).GetApart(places)) return;
-    for (const int side : {0, 1}) {
-        const int moved = side == 0 ? a : b, partner = side == 0 ? b : a;
-        if (!travellers_[moved].looksBack) continue;
-        VEQDynPhysical& body = *travellers_[moved].collidable->AsPhysical();
-        const VEQDynTwist& way = places.GetWay(side);
-        GoOut(body, places.GetPlacement(side), way, travellers_[moved].left * step_);
-        travellers_[moved].way.reset();
-        if (way.linear.Norm() + body.GetRadius() * way.angular.Norm() < farToSee * body.GetHalfThickness()) continue;
-        VisitNear(WayBounds(body, step_, directions_), [&](int other) {
-            if (other != moved && other != partner && MayStop(other)) slow_.emplace_back(other, moved);
+/// Those who cannot have passed each other get out of each other where they have come in, and take along whoever is in
+/// their way. They lose no time by that, so nobody hangs in the air, and go on as fast as they have come: the next step
+/// begins with the blow.
+void VEQDynCollisionDetection::Meetings::GetApart() {
+    constexpr int mostRounds = 16;  // who gets out of one may get into another one
+    held_.Clear();
+    seen_.clear();
+    for (int round = 0; round < mostRounds; ++round) {
+        std::ranges::sort(inEachOther_, {}, [this](const auto& pair) {
+            return std::pair(travellers_[pair.first].rank, travellers_[pair.second].rank);
         });
+        const auto again = std::ranges::unique(inEachOther_);
+        inEachOther_.erase(again.begin(), again.end());
+        std::erase_if(inEachOther_, [&](const auto& pair) {
+            const auto& [a, b] = pair;
+            return !Meet(a, b).Hold(held_, Hold(a), Hold(b), round > 0);
+        });
+        if (inEachOther_.empty()) break;
+        held_.Push();
+        FindPushed();
+    }
+    GoOut();
+}
+
+/// Displaces them. Their loads have made them faster for as long as they have taken to come: so long that those who
+/// push each other out gain no energy.
+void VEQDynCollisionDetection::Meetings::GoOut() {
+    struct Group {
+        double work = 0.0;                 // of the loads
+        double slower = 0.0, least = 0.0;  // energy that goes with the time, and that comes back with half its square
+
+        double FindTime() const {
+            const double square = slower * slower + 2.0 * least * work;
+            return work < 0.0 && slower > 0.0 ? (slower - std::sqrt(std::max(square, 0.0))) / least : 0.0;
+        }
+    };
+    DisjointSets groups = held_.FindGroups();
+    std::vector<Group> sums(held_.GetNbBodies());
+    const auto visit = [&](const auto& go) {
+        for (const Traveller& one : travellers_) {
+            if (one.held < 0 || held_.GetWay(one.held) == VEQDynTwist()) continue;
+            go(*one.collidable->AsPhysical(), one.held, sums[groups.Find(one.held)]);
+        }
+    };
+    visit([this](const VEQDynPhysical& body, int held, Group& group) {
+        const WayOut way(body, held_.GetWay(held));
+        group.work += way.work;
+        group.slower += way.work * way.speed / way.square;
+        group.least += way.work * way.work / way.square;
+    });
+    visit([this](VEQDynPhysical& body, int held, Group& group) {
+        const VEQDynTwist& out = held_.GetWay(held);
+        const WayOut way(body, out);
+        const double since = std::min(group.FindTime(), step_);
+        // Nobody turns back by that.
+        const double later = std::clamp(-since * way.work, std::min(-way.speed, 0.0), std::max(-way.speed, 0.0));
+        const VEQDynTwist velocity = body.GetVelocity() + later / way.square * out;
+        body.CountTurn(out.angular);
+        body.TakeOverMotion(held_.GetPlacement(held), {}, 0.0);
+        body.SetVelocity(velocity.linear, velocity.angular);
+    });
+}
+
+/// In an order that does not depend on who has been added first. Who looks back comes before others.
+void VEQDynCollisionDetection::Meetings::NoteInEachOther(int a, int b) {
+    if (travellers_[b].rank < travellers_[a].rank) std::swap(a, b);
+    inEachOther_.emplace_back(a, b);
+}
+
+/// Their number among the held ones.
+int VEQDynCollisionDetection::Meetings::Hold(int traveller) {
+    Traveller& one = travellers_[traveller];
+    if (one.held < 0) {
+        one.held = held_.Add(*one.collidable->AsPhysical(), one.looksBack);
+        seen_.emplace_back();
+    }
+    return one.held;
+}
+
+/// Whoever has moved since that was asked last may be in all who are near him.
+void VEQDynCollisionDetection::Meetings::FindPushed() {
+    const auto isPushed = [this](const Traveller& one) {
+        if (one.held < 0) return false;
+        const VEQDynPhysical& body = *one.collidable->AsPhysical();
+        const VEQDynTwist way = held_.GetWay(one.held) - seen_[one.held];
+        return way.linear.Norm() + body.GetRadius() * way.angular.Norm() > shallowOnSide * body.GetHalfThickness();
+    };
+    pushed_.clear();
+    for (std::size_t i = 0; i < travellers_.size(); ++i) {
+        const Traveller& one = travellers_[i];
+        if (!isPushed(one)) continue;
+        const VEQDynTwist& way = seen_[one.held] = held_.GetWay(one.held);
+        pushed_.emplace_back(*one.collidable, step_, directions_);
+        pushed_.back().Widen(way.linear.Norm() + 2.0 * one.collidable->GetRadius() * way.angular.Norm());
+        VisitNear(pushed_.back(), [&](int other) {
+            if (other != static_cast<int>(i)) NoteInEachOther(i, other);
+        });
+    }
+    if (pushed_.empty()) return;
+    WayBounds all = pushed_.front();
+    for (const WayBounds& one : pushed_)
+        all.Include(one);
+    for (const WayBounds& other : others_) {
+        if (!other.Overlap(all)) continue;
+        for (const WayBounds& one : pushed_) {
+            if (one.Overlap(other) && !detector_.IsIgnored(*one.collidable, *other.collidable))
+                NoteInEachOther(places_[one.collidable->detectorIndex], FindPlace(*other.collidable));
+        }
     }
 }
 

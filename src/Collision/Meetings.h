@@ -5,9 +5,11 @@
 #include <vector>
 
 #include "Collision/BodyWay.h"
+#include "Collision/HeldPlaces.h"
 #include "Collision/VEQDynCDContact.h"
 #include "Collision/VEQDynCollisionDetection.h"
 #include "Model/LastWay.h"
+#include "Support/DisjointSets.h"
 
 /// Looks back on the ways that bodies have gone in a step: contacts are only found where they touch when it begins.
 class VEQDynCollisionDetection::Meetings {
@@ -28,11 +30,17 @@ private:
         bool isStray;                  // those who look back only see strays among themselves, and all others
         bool isDriven;                 // by loads
         bool isPressed;                // touches others that move
+        bool goesOn;                   // likewise: they would press on into him if he stopped
         std::optional<BodyWay> way{};  // once it is asked for
         double size = 0.0;             // likewise; see `MeasureSize`
         int met = -1;                  // who has ended it
         bool isBack = false;           // where they have met
         double left = 1.0;             // of the step, once he has been stopped
+        int held = -1;                 // his number among the held ones, if he is one
+        int rank = 0;                  // in the order of the sweep; others come later
+
+        /// Whether nobody would press on into him if he stopped.
+        bool IsFree() const { return looksBack && !isPressed; }
     };
     /// Of two travellers, of whom the first looks back.
     struct Meeting {
@@ -41,10 +49,16 @@ private:
         double ends[2];  // of their ways, as far as these were known
     };
 
+    struct Heap {
+        int nbBodies = 0;
+        bool hasMachine = false;  // joints hold some of them
+    };
     struct Touching {
         std::pair<int, int> pair;  // of collidables
         VEQTYV3Vector normal;      // of one of their contacts, towards the first one
         VEQTYV3Point place;        // where that was
+        double depth;              // of the deepest one
+        bool isSpring;             // a force law lets them get into each other
     };
     /// Of a traveller whom joints hold, and one that does not move. In implementation units.
     struct SunkPair {
@@ -60,39 +74,53 @@ private:
     void FindNeighbours(bool onlyFixed = false);
     template <class Visit>
     void VisitNear(const WayBounds& bounds, Visit visit);
+    int FindPlace(VEQDynCollidable& collidable);
     Traveller& Ask(int traveller);
     Encounter Meet(int a, int b);
     void Expect(int a, int b);
     void FindTouching();
     bool IsPressed(const VEQDynPhysical& body) const;
     bool HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const;
-    bool HaveTouched(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
+    const Touching* FindTouching(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
+    const Heap& GetHeap(const VEQDynCollidable& collidable);
     bool HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const;
     void LetGetApart(int a, int b);
     void StopAt(double time, int traveller, int met);
     void PutBack(Traveller& one);
-    void GetApart(int a, int b);
+    void GetApart();
+    void NoteInEachOther(int a, int b);
+    int Hold(int traveller);
+    void FindPushed();
+    void GoOut();
     double NoteSunk(int a, int b);
     static bool TouchAtJoint(VEQDynPhysical& a, VEQDynPhysical& b, const VEQTYV3Point& point,
                              const VEQTYV3Vector& normal);
     /// Whether he looks back, and nobody has stopped him yet.
-    bool MayStop(int traveller) const { return travellers_[traveller].looksBack && travellers_[traveller].met < 0; }
+    bool MayStop(int traveller) const {
+        return travellers_[traveller].looksBack && !travellers_[traveller].goesOn && travellers_[traveller].met < 0;
+    }
 
     VEQDynCollisionDetection& detector_;
     double step_ = 0.0;
     bool areSteady_ = false, areThrown_ = false;
     std::span<const VEQTYV3Vector> directions_;
     std::vector<Traveller> travellers_;
-    std::vector<int> places_;       // of the collidables among them; -1: none
-    std::vector<WayBounds> sweep_;  // of those who look back, in order along an axis
+    std::vector<int> places_;        // of the collidables among them; -1: none
+    std::vector<WayBounds> sweep_;   // of those who look back, in order along an axis
+    std::vector<WayBounds> others_;  // who do not look back, near them
     int axis_ = 0;
-    double longest_ = 0.0;                         // of them, along it
-    std::vector<std::pair<int, int>> neighbours_;  // travellers whose ways may cross
-    std::vector<Touching> touching_;               // in order
-    std::vector<char> arePressed_;                 // likewise: others that move touch them, or a spring pushes them
-    std::vector<Meeting> expected_;                // a heap: the first one is on top
-    std::vector<int> stopped_;                     // travellers, one after the other
-    std::vector<std::pair<int, int>> slow_;        // travellers who may be in each other, but not through
+    double longest_ = 0.0;                          // of them, along it
+    std::vector<std::pair<int, int>> neighbours_;   // travellers whose ways may cross
+    std::vector<Touching> touching_;                // in order
+    std::vector<char> arePressed_;                  // likewise: others that move touch them, or a spring pushes them
+    DisjointSets inHeap_;                           // collidables that move and touch each other
+    std::vector<Heap> heaps_;                       // by the smallest number in it
+    std::vector<Meeting> expected_;                 // a heap: the first one is on top
+    std::vector<int> stopped_;                      // travellers, one after the other
+    std::vector<std::pair<int, int>> inEachOther_;  // travellers who may be so, but not through
+    HeldPlaces held_;
+    std::vector<WayBounds> pushed_;  // of the held ones
+    std::vector<VEQDynTwist> seen_;  // ways of the held ones, when others have last looked out for them
     std::vector<VEQDynPhysical*> thrown_;
     std::vector<SunkPair> sunkPairs_;
     std::vector<SunkPlace> sunk_;

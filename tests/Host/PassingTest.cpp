@@ -710,6 +710,13 @@ TEST(Passing, SpinningBallsDoNotTakeOthersRound) {
     }
 }
 
+/// Height of the lowest corner of a box.
+double GetLowest(const Scene& scene, TYVDynRigidBody* box, const Vector& half) {
+    double r[3][3];
+    box->GetRotationMatrix(r);
+    return scene.Position(box).z - half.x * std::abs(r[2][0]) - half.y * std::abs(r[2][1]) - half.z * std::abs(r[2][2]);
+}
+
 /// They come down on one edge first, and turn about it until the others follow: a post that tips over, and boards that
 /// fall tilted.
 TEST(Passing, WhatLandsTiltedLiesOnTheGroundAndNotInIt) {
@@ -726,16 +733,50 @@ TEST(Passing, WhatLandsTiltedLiesOnTheGroundAndNotInIt) {
                 double former = first, lowest = 0.0, gain = 0.0;
                 for (double t = 0.0; t < 2.5; t += step) {
                     scene.Run(step);
-                    double r[3][3];
-                    board->GetRotationMatrix(r);
-                    lowest = std::min(lowest, scene.Position(board).z - half.x * std::abs(r[2][0]) -
-                                                  half.y * std::abs(r[2][1]) - half.z * std::abs(r[2][2]));
+                    lowest = std::min(lowest, GetLowest(scene, board, half));
                     gain = std::max(gain, scene.Energy(board) - former);
                     former = scene.Energy(board);
                 }
                 EXPECT_GT(lowest, -0.0025);
                 EXPECT_LT(gain, 0.01 * first);
             }
+        }
+    }
+}
+
+/// What it carries presses on it meanwhile: a tray with a box falls level or tilted, and a tower tips over.
+TEST(Passing, WhatCarriesOthersLandsOnTheGroundAndNotInIt) {
+    struct Thing {
+        Vector half, at;
+        double mass;
+    };
+    std::vector<Thing> tower;
+    for (int i = 0; i < 6; ++i)
+        tower.push_back({{0.1, 0.1, 0.1}, {0, 0, 0.1 + 0.2 * i}, 2.0});
+    const std::vector<Thing> tray{{{0.4, 0.3, 0.02}, {0, 0, 1}, 5.0}, {{0.1, 0.1, 0.1}, {0.1, 0, 1.1201}, 2.0}};
+    struct Case {
+        const std::vector<Thing>& things;
+        Vector about;
+        double tilt;
+    };
+    const Case cases[] = {{tray, {0, 0, 1}, 0.0}, {tray, {0, 0, 1}, 0.3}, {tower, {0.1, 0, 0}, 0.2}};
+    for (const double step : {0.001, 0.005, 0.01, 1.0 / 60.0}) {
+        for (const auto& [things, about, tilt] : cases) {
+            SCOPED_TRACE(testing::Message() << "step " << step << ", " << things.size() << " things, tilt " << tilt);
+            Scene scene({.step = step});
+            scene.Floor();
+            std::vector<TYVDynRigidBody*> bodies;
+            for (const Thing& thing : things) {
+                bodies.push_back(scene.Box(thing.half, thing.mass, thing.at));
+                bodies.back()->RotateAroundAxis(about.x, about.y, about.z, tilt, 0, 1, 0);
+            }
+            double lowest = 0.0;
+            for (double t = 0.0; t < 1.5; t += step) {
+                scene.Run(step);
+                for (std::size_t i = 0; i < bodies.size(); ++i)
+                    lowest = std::min(lowest, GetLowest(scene, bodies[i], things[i].half));
+            }
+            EXPECT_GT(lowest, -0.005);
         }
     }
 }

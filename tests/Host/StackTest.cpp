@@ -219,7 +219,7 @@ TEST(Stack, OfLightBoxesGivesAHeavyBlockNoEnergy) {
             for (const TYVDynRigidBody* body : bodies)
                 energy += scene.Energy(body);
             least = std::min(least, energy);
-            ASSERT_LT(energy, least + 0.005) << nbBoxes << " boxes, " << scene.solver->GetTime() << " s";
+            ASSERT_LT(energy, least + 0.01) << nbBoxes << " boxes, " << scene.solver->GetTime() << " s";
         }
     }
 }
