@@ -148,8 +148,9 @@ std::span<const VEQDynRef<VEQDynCollision>> VEQDynMotionSolverImp::GetContacts(c
 // Across gaps
 
 /// Contacts are only found where bodies touch. What is pressed together hard would go far in a step without one, and so
-/// would small bodies that tilt: those of the last step go on. Others have contacts ahead, because loads bring them
-/// together within the step. What pushes by a force only does so once it is met (`FollowedStep`).
+/// would small bodies that tilt, and what lies on a part that a motor leads away round a bend, as a follower does on
+/// its cam: those of the last step go on. Others have contacts ahead, because loads bring them together within the
+/// step. What pushes by a force only does so once it is met (`FollowedStep`).
 void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
     contactsAcrossGaps_.clear();
     if (GetIntegratorType() == TYVDyn_DASSL) return;  // meets others where they touch
@@ -173,8 +174,8 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
 /// Those of the last step, unless the bodies still touch there.
 void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
     const auto mayFallThrough = [h = step_](const VEQDynPhysical* body) {
-        return body->IsActive() &&
-               (body->GetMotionNotes().springForces != 0.0 || !body->GetForceElements().empty() || body->FallsFar(h));
+        return body->IsActive() && (body->GetMotionNotes().springForces != 0.0 || body->GetMotionNotes().isDriven ||
+                                    !body->GetForceElements().empty() || body->FallsFar(h));
     };
     const auto findTouching = [&](const VEQDynCollision& former) {  // of the same two
         const std::pair indices(former.GetCollidableA()->detectorIndex, former.GetCollidableB()->detectorIndex);

@@ -439,6 +439,11 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
     if (StandsForPair() || contact_.isAhead) return {};
     double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0, fall = 0.0;
     VEQTYV3Vector ways[2];  // of the points that have touched
+    const auto isDriven = [](const VEQDynCollidable* collidable) {
+        const VEQDynPhysical* body = MovableBody(collidable);
+        return body && body->GetMotionNotes().isDriven;
+    };
+    const bool isAnyDriven = isDriven(a_) || isDriven(b_);
     for (const int side : {0, 1}) {
         const VEQDynPhysical* body = MovableBody(side == 0 ? a_ : b_);
         if (!body) continue;
@@ -450,7 +455,8 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
         radius = std::min(radius, body->GetRadius());
         const double push = std::max(body->GetMotionNotes().springForces, body->GetAppliedForce(false).force.Norm());
         acceleration = std::max(acceleration, state.inverseMass * push);
-        if (body->FallsFar(h)) fall = h * h * body->GetWorld()->GetGravity().Norm();
+        if (body->GetWorld() && (isAnyDriven || body->FallsFar(h)))
+            fall = h * h * body->GetWorld()->GetGravity().Norm();
     }
     const VEQTYV3Vector apart = ways[0] - ways[1];
     const double gap = Dot(apart, contact_.normal) - contact_.depth;
