@@ -854,7 +854,10 @@ bool VEQDynCollisionDetection::Meetings::HaveStayedOutside(const VEQDynPhysical&
     };
     if (!touching) {
         const VEQTYV3Vector line = a.GetTransformationRef().GetVector() - b.GetTransformationRef().GetVector();
-        return Dot(findFarthest(b, line) - findFarthest(a, -line), line) < 0.0;
+        const double length = line.Norm();
+        if (!(length > 0.0)) return false;
+        const VEQTYV3Vector towardsA = line / length;
+        return Dot(findFarthest(b, towardsA) - findFarthest(a, -towardsA), towardsA) < 0.0;
     }
     const VEQTYV3Vector normal = a.detectorIndex == touching->pair.first ? touching->normal : -touching->normal;
     const VEQTYV3Vector onB = b.IsActive() ? findFarthest(b, normal) : VEQTYV3Vector(touching->place);
