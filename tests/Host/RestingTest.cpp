@@ -526,7 +526,7 @@ TEST(Resting, BoxesDoNotRockFromCornerToCornerForEver) {
 }
 
 /// A nut of 10 g, 3 cm from the hinge of a lever that is pressed 15 cm from it: as long as the lever hardly leans, its
-/// friction holds it.
+/// friction holds it. Neither trembles, or the nut would wander.
 TEST(Resting, ALeverHoldsTheLightNutThatItClamps) {
     for (const double step : {0.002, 0.01, 1.0 / 60.0}) {
         for (const double force : {2.0, 5.0, 20.0, 50.0}) {
@@ -538,8 +538,14 @@ TEST(Resting, ALeverHoldsTheLightNutThatItClamps) {
             press->SetApplicationPoint(0.15, 0, 0.034);
             press->SetForce(0, 0, -force);
             scene.solver->AddForce(press);
-            scene.Run(3.0);
-            EXPECT_NEAR(scene.Position(nut).x, 0.03, 0.0015) << "step " << step << ", force " << force;
+            scene.Run(1.0);
+            const double place = scene.Position(nut).x, height = scene.Position(lever).z;
+            EXPECT_NEAR(place, 0.03, 0.0005) << "step " << step << ", force " << force;
+            while (scene.solver->GetTime() < 3.0) {
+                scene.Run(step);
+                ASSERT_NEAR(scene.Position(nut).x, place, 0.00005) << "step " << step << ", force " << force;
+                ASSERT_NEAR(scene.Position(lever).z, height, 0.0001) << "step " << step << ", force " << force;
+            }
         }
     }
 }

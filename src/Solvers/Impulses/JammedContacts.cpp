@@ -26,8 +26,8 @@ double BoundedImpulses::GetCalm() const {
 
 /// Mostly a few contacts have jammed: those that sweeps leave restless. They are solved for, and sweeps go on with all
 /// others, in turns. So it takes no longer in a large heap. What is clamped has jammed between several contacts, of
-/// which sweeps always leave the last one calm: it takes part as soon as it has to give way to the others. Where that
-/// is no help, or more are restless than can be solved for, it only takes more sweeps.
+/// which sweeps always leave the last one calm: it takes part as soon as it has to give way to the others, or turns do
+/// not end. Where that is no help, or more are restless than can be solved for, it only takes more sweeps.
 BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exactness& wanted, double& workLeft) {
     const auto hasForceLaw = [](const Contact& contact) { return contact.isSpring || contact.law.Creeps(); };
     if (std::ranges::any_of(contacts_, hasForceLaw)) return eSettled;  // they always have a force
@@ -36,13 +36,25 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
     constexpr int mostTurns = 3;
     bool hasSolution = true;
     jammed_.assign(contacts_.size(), 0);
+    std::vector<std::size_t> stirred;  // contacts beside the jam that had to give way to it
     for (int turn = 0; turn < mostTurns && workLeft > 0.0; ++turn) {
         const auto nbBefore = std::ranges::count(jammed_, 1);
-        if (!FindJam() || (!hasSolution && std::ranges::count(jammed_, 1) == nbBefore)) break;
+        if (!FindJam()) break;
+        if (std::ranges::count(jammed_, 1) == nbBefore) {  // these and the others stir each other again and again
+            if (!hasSolution) break;
+            for (const std::size_t i : stirred)
+                jammed_[i] = 1;
+            if (!FindJam()) break;
+        }
         hasSolution = SolveJam(workLeft);
         if (!hasSolution) break;
         hasSolution = IsValid();
         if (!hasSolution) continue;
+        stirred.clear();
+        const double calm = GetCalm();
+        for (std::size_t i = 0; i < contacts_.size(); ++i) {
+            if (!jammed_[i] && MeasureUnrest(contacts_[i]) > calm) stirred.push_back(i);
+        }
         SweepBesideJam(wanted);
         if (MeasureUnrest() <= GetCalm()) return eSettled;
     }
