@@ -12,6 +12,7 @@ namespace {
 
 constexpr double stepsToFollow = 5.0;  // in joint coordinates
 constexpr double timeToCatchUp = 0.1;  // seconds, in the default mode
+constexpr double gravityOnEarth = 9.81;
 
 /// Turn from one orientation to another: its axis times its angle, which is at most half a turn.
 VEQTYV3Vector MeasureTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to) {
@@ -53,8 +54,17 @@ void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
         isFirst ? MeasureWay({target.point, body * target.point, body.GetMatrix(), {}}, target, reach) : added;
     memory_.missed = missed > 0.0 ? missed / (missed + added) : 0.0;
     if (IsZero(memory_.asked) && missed <= added) memory_.hindrance = {};
+    if (!isFirst) FollowLead(target);
     target_ = target;
     formerAlong_ = memory_.along;
+}
+
+void VEQDynKeyframeConstraint::FollowLead(const Target& target) {
+    const double time = GetSolver()->GetWholeStep(), share = std::min(time / timeToCatchUp, 1.0);
+    VEQDynTwist way;
+    if (target_.position && target.position) way.linear = *target.position - *target_.position;
+    if (target_.rotation && target.rotation) way.angular = MeasureTurn(*target_.rotation, *target.rotation);
+    memory_.lead = (1.0 - share) * memory_.lead + share / time * way;
 }
 
 VEQDynTwist VEQDynKeyframeConstraint::MeasurePace() const {
@@ -325,12 +335,26 @@ double VEQDynKeyframeConstraint::GetRate(double timeLeft) const {
 }
 
 /// Near a dead centre others go far while the hand hardly moves, and so does a loose body that it tips over. Only a
-/// part of such a way suits its speed, and the rest is gone calmly.
+/// part of such a way suits its speed, and the rest is gone calmly: no faster than a fall would take them that far.
 double VEQDynKeyframeConstraint::GetCalmRate(double timeLeft) const {
     if (!wayInMechanism || !(wayInMechanism->widest > 0.0)) return HUGE_VAL;
     const double mostSpeed = wayInMechanism->isLoose ? 1.0 : 3.0;  // as a multiple of that of the hand
-    return mostSpeed * memory_.led / (wayInMechanism->widest * GetSolver()->GetWholeStep()) +
-           1.0 / std::max(timeLeft, timeToCatchUp);
+    const VEQDynWorld* world = GetSolver()->GetWorld();
+    const double gravity = gravityOnEarth * (world ? world->GetMetre() : 1.0),
+                 rateOfFall = std::sqrt(2.0 * gravity / wayInMechanism->widest);
+    return mostSpeed * GetPaceOfHand() / wayInMechanism->widest +
+           std::min(1.0 / std::max(timeLeft, timeToCatchUp), rateOfFall);
+}
+
+/// A turn counts as far as it takes the point. A hand that trembles, or whose target depends on where the body is,
+/// hardly gets on: who lags behind, or cannot get there, would follow it to and fro.
+double VEQDynKeyframeConstraint::GetPaceOfHand() const {
+    const double present = memory_.led / GetSolver()->GetWholeStep(),
+                 lagging = wayInMechanism->isBeyondReach ? 1.0 : memory_.missed * memory_.missed;
+    Aim aims[mostAims] = {};
+    const double reach = ListAims(aims) > 0 ? aims[0].unit : 1.0,
+                 onTheWhole = memory_.lead.linear.Norm() + reach * memory_.lead.angular.Norm();
+    return (1.0 - lagging) * present + lagging * std::min(present, onTheWhole);
 }
 
 VEQDynTwist VEQDynKeyframeConstraint::ForeseeWay(double h, double timeLeft) const {

@@ -40,6 +40,7 @@ public:
     /// What it goes on by from step to step, besides its target.
     struct Memory {
         double led = 0.0;     // how far the host leads the body on by this target
+        VEQDynTwist lead;     // with which it has done so of late, on the whole
         double missed = 0.0;  // share of its way that the body lacked before it got this target
         // In joint coordinates, of the point
         VEQDynTwist along;      // with which it goes along with its target
@@ -73,9 +74,10 @@ public:
         double softness;
         /// Impulse at which the hand gives way by a turn with a speed of one, for each axis.
         VEQTYV3x3Matrix holdOfTurns;
-        bool isForced;  // the body has to be turned as well, or held
-        bool isLoose;   // no joint holds it
-        double widest;  // of the ways that bodies go along; a turn counts as far as it takes the point
+        bool isForced;       // the body has to be turned as well, or held
+        bool isLoose;        // no joint holds it
+        bool isBeyondReach;  // it can only come near to its target
+        double widest;       // of the ways that bodies go along; a turn counts as far as it takes the point
     };
     std::optional<Way> wayInMechanism;
 
@@ -98,9 +100,11 @@ private:
     ~VEQDynKeyframeConstraint() override = default;
     void AddActions(JointRows& rows) const override;
     void Remember(const JointPose& pose, double h) override;
+    void FollowLead(const Target& target);
     static double MeasureWay(const Target& from, const Target& to, double reach);
     double GetRate(double timeLeft) const;
     double GetCalmRate(double timeLeft) const;
+    double GetPaceOfHand() const;
     double GetHighestRate() const;
     /// In joint coordinates, for who follows slowly.
     struct Pace {

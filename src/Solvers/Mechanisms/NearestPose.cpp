@@ -66,6 +66,7 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
         GoTo(starts);
         keyframe.wayInMechanism = SetOutFor(ends);
         SpareHeldThings(keyframe.wayInMechanism->motion);
+        keyframe.wayInMechanism->isBeyondReach = distance > there;
         keyframe.wayInMechanism->isForced |= distance > there;
         if (isFree) keyframe.wayInMechanism->softness = 0.0;
     }
@@ -608,7 +609,7 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
     FollowAims(slight);
     const VEQTYV3Vector pushed = ToTwist(led_, ways_).angular;
     const bool isForced = (pushed - way.angular).Norm() > similar * way.angular.Norm() + slight;
-    return {way, inertia, softness, FindHoldOfTurns(softness), isForced, nbJoints_ == 0, widest};
+    return {way, inertia, softness, FindHoldOfTurns(softness), isForced, nbJoints_ == 0, false, widest};
 }
 
 /// Near a dead centre, and where an arm is nearly stretched, a small way of the body takes a wild one of others, and so

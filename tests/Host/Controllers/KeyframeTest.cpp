@@ -999,6 +999,24 @@ TEST(KeyframeAtOnce, PushesARowOfLooseBoxesOverATable) {
     }
 }
 
+/// What can only point at it does not follow it to and fro.
+TEST(Keyframe, HoldsADoorStillUnderAHandThatTrembles) {
+    constexpr double step = 0.001;
+    Scene scene({.step = step});
+    TYVDynRigidBody* door = scene.Box({0.4, 0.01, 0.5}, 10.0, {0.4, 0, 0.5});
+    scene.Hinge(scene.Floor(), door, {0, 0, 0.5}, {0, 0, 1});
+    Keyframes keyframes(scene);
+    Vector held = {0.8, 0, 0.5};
+    double fastest = 0.0;
+    for (int i = 0; i < 500; ++i) {
+        keyframes.MovePoint(door, held, {1.0, i % 2 == 0 ? 0.001 : -0.001, 0.5});
+        scene.Run(step);
+        held = keyframes.GetPoint(0);
+        fastest = std::max(fastest, scene.Velocity(door).Norm());
+    }
+    EXPECT_LT(fastest, 0.1);
+}
+
 /// Wherever in a step it meets the bat that the hand swings at it, and also where it lies still.
 TEST(Keyframe, HitsABallAsFastAsABat) {
     constexpr double speedOfBat = 3.0;
