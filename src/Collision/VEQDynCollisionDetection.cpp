@@ -544,7 +544,10 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const bool isSearched = areConvex && VEQDynCollisionDetectionOpCreator::IsSearched(*placedA.shape, *placedB.shape);
     std::vector<VEQDynCDContact>& contacts = worker.found;
     contacts.clear();
-    const auto isLed = [](const VEQDynCollidable& one) { return one.AsPhysical() && IsLed(*one.AsPhysical()); };
+    const auto isLed = [](const VEQDynCollidable& one) {
+        const VEQDynPhysical* body = one.AsPhysical();
+        return body && (IsLed(*body) || body->GetMotionNotes().isPushedOn);
+    };
     const bool isAnyLed = isLed(a) || isLed(b);
     const double wayOfCorners = GetWayOfCorners(pair, isAnyLed);
     const bool mayLast = memory && !isAnyLed && wayOfCorners == 0.0 && placedA.reach + placedB.reach == 0.0 &&
@@ -645,7 +648,7 @@ double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair, bool isAnyLed
     if (areConvex && (placedA.shape->GetKind() == eSphere || placedB.shape->GetKind() == eSphere))
         return 0.0;  // a ball touches in one place
     const double radius = GetRadiusOfSmaller(a, b);
-    if (isAnyLed) return radius;  // who is led to where he cannot go may turn over, and has to know where
+    if (isAnyLed) return radius;  // who is led or pushed to where he cannot go may turn over, and has to know where
     // Bodies that a load would take farther in the step than they are large, as between the jaws of a vice, seldom
     // touch all over: they lean on an edge or a corner, and would turn about it through each other. So do those on whom
     // a blow has just come down, which goes on to others now, and those who land so fast that all their corners come

@@ -157,8 +157,12 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
     KeepContactsAcrossGaps();
     VEQDynCollisionList kept = contactsAcrossGaps_;
     std::ranges::sort(kept, IsBefore);
+    const auto getPair = [](const auto& contact) {
+        return std::pair(contact->GetContactInfo().indexA, contact->GetContactInfo().indexB);
+    };
     std::ranges::copy_if(contactsAhead_, std::back_inserter(contactsAcrossGaps_), [&](const auto& contact) {
-        return contact->IsReaction() && contact->WillMeet(step_) &&
+        const bool areInTouch = std::ranges::binary_search(currentContacts_, getPair(contact), {}, getPair);
+        return contact->IsReaction() && contact->WillMeet(step_, areInTouch) &&
                !std::ranges::binary_search(kept, contact, IsBefore);
     });
     std::erase_if(contactsAcrossGaps_, [&](const auto& contact) { return PushesByForce(*contact); });

@@ -191,8 +191,8 @@ public:
     /// gap: what tilts a little would be through the ground with its other side, and rock for ever.
     std::optional<VEQDynContactData> FindAcrossGap(double h) const;
     /// Whether bodies that are apart meet within the step, by their speed and by what loads make of it. Those that
-    /// rebound are met where they get to.
-    bool WillMeet(double h) const;
+    /// rebound are met where they get to, unless a hand squeezes them, and they touch in another place already.
+    bool WillMeet(double h, bool areInTouch) const;
     /// From now on it pushes although there is a gap.
     void HoldAcrossGap();
     /// How deep the bodies are taken to have sunk in, when something between them gives way.

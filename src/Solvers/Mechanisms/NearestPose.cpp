@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <limits>
 #include <utility>
 
 #include "Model/Contacts/VEQDynCollision.h"
@@ -37,6 +38,10 @@ double WeighTurn(const VEQDynPhysical& body, const VEQTYV3Vector& turn) {
     const VEQTYV3Vector& moments = body.GetInertia()->GetPrincipalMoments();
     const double largest = std::max({moments.x, moments.y, moments.z});
     return largest > 0.0 ? std::sqrt(Dot(turn, body.ComputeSpin(turn, body.GetState().principalAxes)) / largest) : 0.0;
+}
+
+double GetGap(const VEQDynCollision& contact) {
+    return std::max(-contact.GetContactInfo().depth, 0.0);
 }
 
 /// Direction in which a contact pushes one of its two.
@@ -121,16 +126,15 @@ bool NearestPose::AddJoint(VEQDynJoint& joint) {
            std::ranges::all_of(joint.GetElementaryJoints(), [this](const auto& part) { return AddJoint(*part); });
 }
 
+bool NearestPose::IsLoose(const VEQDynCollidable* one) const {
+    return GetIndex(one) < 0 && one->AsPhysical() && !one->IsFixed();
+}
+
 /// Loose things can be pushed away, unless others hold them from behind (`held_`), and there may be a way round those
 /// that the bodies do not touch yet.
 void NearestPose::FindWalls(const VEQDynMSSimuIsland& island) {
-    constexpr double opposite = 0.9;  // cosine
     walls_.clear();
     held_.clear();
-    const auto isLoose = [this](const VEQDynCollidable* one) {
-        return GetIndex(one) < 0 && one->AsPhysical() && !one->IsFixed();
-    };
-    const auto isLed = [this](const VEQDynCollidable* one) { return GetIndex(one) == led_; };
     const auto isOfOthers = [](const VEQDynCollision* a, const VEQDynCollision* b) {
         return a->GetCollidableA() != b->GetCollidableA() || a->GetCollidableB() != b->GetCollidableB();
     };
@@ -139,33 +143,18 @@ void NearestPose::FindWalls(const VEQDynMSSimuIsland& island) {
         return contact->GetContactInfo().depth >= -slightGap || contact->GetRowMultipliers()[0] > 0.0;
     };
     const std::vector<VEQDynCollision*>& contacts = island.GetContacts();
-    std::vector<const VEQDynCollidable*> pushed;  // one by the other, up to what gives no way
-    const auto canBePushedAway = [&](const VEQDynCollision& contact) {
-        const int loose = isLed(contact.GetCollidableA()) ? 1 : 0;
-        const VEQTYV3Vector push = GetPushOn(contact, loose);
-        pushed.assign(1, loose == 0 ? contact.GetCollidableA() : contact.GetCollidableB());
-        for (std::size_t i = 0; i < pushed.size(); ++i) {
-            for (const VEQDynCollision* behind : contacts) {
-                const int side = behind->GetCollidableA() == pushed[i] ? 0 : 1;
-                const VEQDynCollidable* const met[] = {behind->GetCollidableA(), behind->GetCollidableB()};
-                const VEQDynCollidable* next = met[1 - side];
-                if (met[side] != pushed[i] || GetIndex(next) >= 0 || !touches(behind) ||
-                    Dot(GetPushOn(*behind, side), push) > -opposite)
-                    continue;
-                if (!isLoose(next)) return false;
-                if (std::ranges::find(pushed, next) == pushed.end()) pushed.push_back(next);
-            }
-        }
-        return true;
-    };
     for (auto first = contacts.begin(), end = first; first != contacts.end(); first = end) {
         end = std::find_if(first, contacts.end(), [&](const auto* other) { return isOfOthers(*first, other); });
         const VEQDynCollidable* const met[] = {(*first)->GetCollidableA(), (*first)->GetCollidableB()};
-        if (std::none_of(first, end, touches)) continue;
-        if (std::ranges::any_of(met, isLoose)) {
-            if (std::ranges::any_of(met, isLed) && !canBePushedAway(**first)) held_.push_back(*first);
+        if (IsLoose(met[0]) || IsLoose(met[1])) {
+            if (GetIndex(met[0]) != led_ && GetIndex(met[1]) != led_) continue;
+            const VEQDynCollision* nearest =
+                *std::min_element(first, end, [](const auto* a, const auto* b) { return GetGap(*a) < GetGap(*b); });
+            const double room = FindRoomBehind(*nearest, contacts);
+            if (std::isfinite(room)) held_.push_back({nearest, room});
             continue;
         }
+        if (std::none_of(first, end, touches)) continue;
         for (const VEQDynCollision* contact : std::ranges::subrange(first, end)) {
             const VEQDynContactData& info = contact->GetContactInfo();
             Wall& wall = walls_.emplace_back(contact);
@@ -178,19 +167,55 @@ void NearestPose::FindWalls(const VEQDynMSSimuIsland& island) {
     }
 }
 
+/// How far the led body can push a loose thing until that, or others that it pushes on, come to what gives no way;
+/// infinite: farther than the hand leads it.
+double NearestPose::FindRoomBehind(const VEQDynCollision& contact,
+                                   const std::vector<VEQDynCollision*>& contacts) const {
+    constexpr double opposite = 0.9;  // cosine
+    const VEQDynTwist lag = keyframe_->MeasureLag();
+    const double farthest = lag.linear.Norm() + bodies_[led_].body->GetRadius() * lag.angular.Norm();
+    const int loose = GetIndex(contact.GetCollidableA()) == led_ ? 1 : 0;
+    const VEQTYV3Vector push = GetPushOn(contact, loose);
+    struct Pushed {
+        const VEQDynCollidable* body;
+        double room;  // before the hand gets to it
+    };
+    std::vector<Pushed> pushed{{loose == 0 ? contact.GetCollidableA() : contact.GetCollidableB(), GetGap(contact)}};
+    double least = std::numeric_limits<double>::infinity();
+    for (std::size_t i = 0; i < pushed.size(); ++i) {
+        for (const VEQDynCollision* behind : contacts) {
+            const Pushed one = pushed[i];
+            const int side = behind->GetCollidableA() == one.body ? 0 : 1;
+            const VEQDynCollidable* const met[] = {behind->GetCollidableA(), behind->GetCollidableB()};
+            const VEQDynCollidable* next = met[1 - side];
+            const double room = one.room + GetGap(*behind);
+            if (met[side] != one.body || GetIndex(next) >= 0 || room >= std::min(farthest, least) ||
+                Dot(GetPushOn(*behind, side), push) > -opposite)
+                continue;
+            const auto isSooner = [&](const Pushed& other) { return other.body == next && other.room <= room; };
+            if (!IsLoose(next)) {
+                least = room;
+            } else if (std::ranges::none_of(pushed, isSooner)) {
+                pushed.push_back({next, room});
+            }
+        }
+    }
+    return least;
+}
+
 /// Squeezed between the body and what gives no way, light things would shoot out. So the hand does not press on, and
 /// moves the body aside only if it pulls harder than friction would hold it.
 void NearestPose::SpareHeldThings(VEQDynTwist& way) const {
     const VEQTYV3Point centre = bodies_[led_].body->GetState().comPosition;
-    for (const VEQDynCollision* contact : held_) {
+    for (const auto& [contact, room] : held_) {
         const VEQTYV3Vector push = GetPushOn(*contact, GetIndex(contact->GetCollidableA()) == led_ ? 1 : 0),
                             wayThere = way.linear + Cross(way.angular, contact->GetMeetingPoint() - centre);
-        const double pressed = Dot(wayThere, push);
+        const double pressed = Dot(wayThere, push) - room;
         if (!(pressed > 0.0)) continue;
-        const VEQTYV3Vector aside = wayThere - pressed * push;
+        const VEQTYV3Vector aside = wayThere - (room + pressed) * push;
         const double held = contact->ComputeFrictionCoefficient() * pressed, length = aside.Norm();
         if (length <= held) {
-            way = {};
+            way = {room * push, {}};
             return;
         }
         way.linear -= pressed * push + held / length * aside;

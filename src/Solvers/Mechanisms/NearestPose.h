@@ -52,7 +52,9 @@ private:
     double PlanPass(double damping);
     double FollowAims(double damping);
     bool KeepWithinStops();
+    bool IsLoose(const VEQDynCollidable* one) const;
     void FindWalls(const VEQDynMSSimuIsland& island);
+    double FindRoomBehind(const VEQDynCollision& contact, const std::vector<VEQDynCollision*>& contacts) const;
     void SpareHeldThings(VEQDynTwist& way) const;
     VEQTYV3Point GetPlace(const Wall& wall, int side) const;
     double MeasureDepth(const Wall& wall) const;
@@ -85,7 +87,12 @@ private:
     std::size_t nbJoints_ = 0;        // links; those for the end stops that are reached follow
     std::vector<char> haveStops_;
     std::vector<Wall> walls_;
-    std::vector<const VEQDynCollision*> held_;  // of the led body, with loose things that it cannot push away
+    /// Contact of the led body with a loose thing that it can push only so far, up to what gives no way.
+    struct Held {
+        const VEQDynCollision* contact;
+        double room;
+    };
+    std::vector<Held> held_;
     std::vector<Reached> reached_;
     std::vector<Aim> aims_;  // from where the bodies stand
     std::vector<Answer> answers_;

@@ -999,6 +999,29 @@ TEST(KeyframeAtOnce, PushesARowOfLooseBoxesOverATable) {
     }
 }
 
+/// However fast the hand goes: what has struck the wall is still on its way back, and tilted, when the next one comes.
+TEST(Keyframe, PushesARowOfLooseBoxesAgainstAWall) {
+    for (const double speed : {2.5, 5.0, 10.0}) {
+        constexpr double step = 0.01, half = 0.05, wall = 0.6;
+        Scene scene({.restitution = 0.5, .step = step});
+        scene.Floor();
+        scene.Box({0.05, 0.5, 0.3}, 1.0, {wall + 0.05, 0, 0.3})->SetFixed(true);
+        std::vector<TYVDynRigidBody*> row;
+        for (int i = 0; i < 4; ++i)
+            row.push_back(scene.Box({half, half, half}, 1.0, {0.12 * i, 0, half}));
+        Keyframes keyframes(scene);
+        double deepest = 0.0;
+        for (double time = step; time < 0.5 + wall / speed; time += step) {
+            keyframes.Place(row[0], {std::min(speed * time, wall), 0, half}, 0.0);
+            scene.Run(step);
+            double next = wall + half;
+            for (auto box = row.rbegin(); box != row.rend(); next = scene.Position(*box++).x)
+                deepest = std::max(deepest, scene.Position(*box).x + 2.0 * half - next);
+        }
+        EXPECT_LT(deepest, 0.005) << speed;
+    }
+}
+
 /// What can only point at it does not follow it to and fro.
 TEST(Keyframe, HoldsADoorStillUnderAHandThatTrembles) {
     constexpr double step = 0.001;
