@@ -37,6 +37,9 @@ public:
     /// Something has held a motion in this step, given the forces of a load of one along it.
     void NoteHold(std::span<const double> forces) { held_.insert(held_.end(), forces.begin(), forces.end()); }
     void ForgetHolds() { held_.clear(); }
+    /// All such forces, one after the other. Snapshots hold them.
+    const std::vector<double>& GetHolds() const { return held_; }
+    void SetHolds(const std::vector<double>& forces) { held_ = forces; }
     /// Takes out of a change of the velocities, in the coordinates of impulses, what has been held.
     void Hold(std::vector<double>& changes);
 
@@ -68,6 +71,6 @@ private:
     std::vector<Drive> followed_;
     std::vector<Pace> paces_;
     Terms paceTerms_;
-    std::vector<double> held_;  // forces along the coordinates, of one hold after the other
+    std::vector<double> held_;               // forces along the coordinates, of one hold after the other
     std::vector<double> forces_, response_;  // work space
 };

@@ -179,6 +179,10 @@ public:
                 Fields(memory.led, memory.missed, memory.asked, memory.hindrance, memory.usual, memory.lead);
             }
         }
+        if (bytes_.HasMore()) {
+            for (VEQDynIslandDataModel& island : m.islands)
+                Field(island.holds);
+        }
     }
 
 private:

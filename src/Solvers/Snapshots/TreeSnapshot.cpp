@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "Solvers/JointCoordinates/VEQDynRRTree.h"
+#include "Solvers/JointCoordinates/TreeStep.h"
 #include "Solvers/Snapshots/ModelObjects.h"
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
 
@@ -79,6 +79,7 @@ void VEQDynRRTree::Store(const ModelObjects& objects, VEQDynIslandDataModel& isl
     island.exactSteps.left.layout = nullptr;
     exactIntegration_.Store(island.dae);
     island.lag = lag_;
+    island.holds = step_->GetDrives().GetHolds();
 }
 
 bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel& island) const {
@@ -112,6 +113,7 @@ bool VEQDynRRTree::Fits(const ModelObjects& objects, const VEQDynIslandDataModel
                                [&](const auto& carried) { return carried.link < nbLinks; }) &&
            (exact.actions.damping.empty() || exact.actions.damping.size() == nbLinks) &&
            std::ranges::all_of(exact.drives, isDrive) &&
+           (island.holds.empty() || (nbVelocities > 0 && island.holds.size() % nbVelocities == 0)) &&
            (!exact.isStarted || (exact.actions.loads.size() == nbLinks && isState(exact.left) && solution &&
                                  solution->rootValues.size() == 2 * exact.drives.size() && solution->order >= 1 &&
                                  solution->order <= VEQDynDAEIntegratorData::maxOrder && solution->orderUsed >= 0 &&
@@ -131,6 +133,7 @@ void VEQDynRRTree::Restore(const VEQDynIslandDataModel& island) {
     exactSteps.left.layout = &layout_;
     exactIntegration_.Restore(exactSteps, island.dae);
     lag_ = island.lag;
+    step_->GetDrives().SetHolds(island.holds);
     Keep();
 
     // The bodies are where the last step has left them, to the last digit.

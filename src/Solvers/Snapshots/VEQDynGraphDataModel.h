@@ -49,7 +49,8 @@ struct VEQDynIslandDataModel {
     VEQDynDAEDataModel dae;
     VEQDynTimeIntegrator::Memory steps;
     MechanismIntegration::Memory exactSteps;
-    double lag = 0.0;  // of speeds behind places
+    double lag = 0.0;           // of speeds behind places
+    std::vector<double> holds;  // `TreeDrives::GetHolds`
 };
 
 /// A joint, for readers: a simulation goes on from `VEQDynGraphDataModel::jointMemories`.

@@ -433,6 +433,39 @@ TEST(Snapshots, KnowHowOftenMotorsHaveTurned) {
     ExpectSameMotion(first, second, 1e-12);
 }
 
+/// A motor lowers a carriage with a light hand to a millimetre above the floor, where steps are taken in another way.
+struct Lift : Scene {
+    Lift() {
+        solver->EnableRRMode();
+        TYVDynRigidBody *ground = Floor(), *carriage = Rod(20.0, {0, 0, 2}),
+                        *hand = Box({0.02, 0.02, 0.02}, 0.5, {0, 0, 0.071});
+        TYVDynJoint* guide = Join(Factory()->CreateSliderJoint(ground, carriage), {0, 0, 2}, {0, 0, 1});
+        solver->AddJoint(Keep(Factory()->CreateRigidJoint(carriage, hand)));
+        motor->SetJoint(guide, 0);
+        motor->SetMotorType(TYVDyn_PositionMotor);
+        solver->AddDofController(motor);
+    }
+    void Go(int step) {
+        motor->SetTargetAndMaxForce(-0.001 * std::min(step, 50), 1000.0);
+        solver->Simulate();
+    }
+
+    TYVDynDofMotorController* motor = Keep(Factory()->CreateDofMotorController());
+};
+
+TEST(Snapshots, KnowWhatMotorsHold) {
+    const File file;
+    Lift first;
+    for (int step = 1; step <= 60; ++step) {
+        first.solver->SaveState(file.GetPath());
+        Lift second;
+        second.solver->LoadState(file.GetPath());
+        first.Go(step);
+        second.Go(step);
+        ASSERT_NEAR(first.motor->GetForceUsed(), second.motor->GetForceUsed(), 1e-9) << step;
+    }
+}
+
 /// A spring winds up while its body goes round and round.
 TEST(Snapshots, KnowHowOftenBodiesHaveGoneRoundTheirCurve) {
     const File file;
