@@ -231,17 +231,21 @@ public:
         const auto counts = [&](const VEQDynCDContact& contact) {
             return Dot(contact.normal, normal) > sameSide && Pushes(contact);
         };
-        for (const double way : {nearer, 0.0}) {  // so much nearer, it may be through a thin thing
+        const auto find = [&](double way) {  // returns how deep they are there
             found_.clear();
             a.placement = {a.placement.GetVector() - way * normal, a.placement.GetMatrix()};
             narrowPhase_.ComputePair(a, b, &found_);
             a.placement = {a.placement.GetVector() + way * normal, a.placement.GetMatrix()};
             std::erase_if(found_, [&](const VEQDynCDContact& contact) { return !counts(contact); });
-            if (found_.empty()) continue;
             for (VEQDynCDContact& contact : found_)
-                visit(contact, contact.depth - way * Dot(contact.normal, normal));
-            return;
-        }
+                contact.depth -= way * Dot(contact.normal, normal);
+            return found_.empty() ? -HUGE_VAL : FindDeepest().depth;
+        };
+        constexpr double nearly = 0.9;
+        const double deepest = find(0.0);
+        if (find(nearer) < nearly * deepest) find(0.0);  // so much nearer, it may be through a thin thing
+        for (const VEQDynCDContact& contact : found_)
+            visit(contact);
     }
 
     /// Holds the places where they touch, as they stand now. False: nowhere have they come in deeper than the next step
@@ -1060,15 +1064,20 @@ const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::
     FindTouching();
     Begin(true, true);
     for (VEQDynPhysical* body : thrown_)
-        LookBack(*body, false, false);
-    // Whoever can move is knocked away by the next step, or carries on what lies on him.
+        LookBack(*body, true, false);
+    // Whoever else can move is knocked away by the next step, or carries on what lies on him.
     FindNeighbours(true);
     double deepest = 0.0;
     std::erase_if(neighbours_, [&](const std::pair<int, int>& pair) {
         const auto& [a, b] = pair;
+        const auto getIsland = [this](int traveller) {
+            return travellers_[traveller].collidable->AsPhysical()->GetMotionNotes().islandIndex;
+        };
+        const bool canBothMove = travellers_[b].looksBack;
+        if (canBothMove && getIsland(a) != getIsland(b)) return true;
         const double come = NoteSunk(a, b);
         deepest = std::max(deepest, come);
-        return come > 0.0;
+        return come > 0.0 || canBothMove;
     });
     if (deepest == 0.0) return sunk_;
     // What gets one limb out must not lead the next one in.
@@ -1095,7 +1104,8 @@ bool VEQDynCollisionDetection::Meetings::TouchAtJoint(VEQDynPhysical& a, VEQDynP
         const VEQTYV3Vector arm = point - JointPose(static_cast<const VEQDynJoint&>(*constraint)).anchorA;
         lever = std::min(lever, Cross(arm, normal).Norm());
     }
-    return lever == HUGE_VAL || lever <= 2.0 * a.GetHalfThickness();
+    const double thinner = b.IsActive() ? std::min(a.GetHalfThickness(), b.GetHalfThickness()) : a.GetHalfThickness();
+    return lever == HUGE_VAL || lever <= 2.0 * thinner;
 }
 
 /// Notes a pair where a body has got in, and tells how deep. Who has been in the other one before may stay so.
@@ -1121,13 +1131,13 @@ void VEQDynCollisionDetection::Meetings::MeasurePlaces(int pair, std::vector<Sun
     const auto& [a, b, normal, nearer, kept] = sunkPairs_[pair];
     TYVDynFactory& factory = detector_.solver_.GetFactory();
     travellers_[a].way.reset();
+    if (travellers_[b].looksBack) travellers_[b].way.reset();
     VEQDynPhysical* const body = travellers_[a].collidable->AsPhysical();
     VEQDynPhysical* const other = travellers_[b].collidable->AsPhysical();
-    Meet(a, b).VisitPlaces(normal, FromImplDistance(factory, nearer),
-                           [&](const VEQDynCDContact& contact, double depth) {
-                               const VEQTYV3Point point = ToImplDistanceVector(factory, contact.point);
-                               if (TouchAtJoint(*body, *other, point, contact.normal)) return;
-                               places.push_back({pair, body, point, contact.normal,
-                                                 ToImplDistance(factory, depth - kept), ToImplDistance(factory, kept)});
-                           });
+    Meet(a, b).VisitPlaces(normal, FromImplDistance(factory, nearer), [&](const VEQDynCDContact& contact) {
+        const VEQTYV3Point point = ToImplDistanceVector(factory, contact.point);
+        if (TouchAtJoint(*body, *other, point, contact.normal)) return;
+        places.push_back({pair, body, other->IsActive() ? other : nullptr, point, contact.normal,
+                          ToImplDistance(factory, contact.depth - kept), ToImplDistance(factory, kept)});
+    });
 }

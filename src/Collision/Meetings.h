@@ -60,7 +60,8 @@ private:
         double depth;              // of the deepest one
         bool isSpring;             // a force law lets them get into each other
     };
-    /// Of a traveller whom joints hold, and one that does not move. In implementation units.
+    /// Of a traveller whom joints hold, and one that does not move or belongs to the same mechanism. In implementation
+    /// units.
     struct SunkPair {
         int a, b;
         VEQTYV3Vector normal;  // towards A

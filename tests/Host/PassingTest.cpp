@@ -797,6 +797,29 @@ TEST(Passing, WhatCarriesOthersLandsOnTheGroundAndNotInIt) {
     }
 }
 
+/// Both can move, and a hinge ties them.
+TEST(Passing, ALidFallsOntoItsChestAndNotIntoIt) {
+    const Vector half{0.4, 0.25, 0.2}, ofLid{0.4, 0.25, 0.01};
+    for (const double step : {0.001, 0.005, 0.01, 1.0 / 60.0}) {
+        for (int i = 0; i < 10; ++i) {
+            SCOPED_TRACE(testing::Message() << "step " << step << ", " << i);
+            Scene scene({.step = step});
+            scene.Floor();
+            TYVDynRigidBody *chest = scene.Box(half, 10.0, {0, 0, half.z}),
+                            *lid = scene.Box(ofLid, 3.0, {0, 0, 2.0 * half.z + ofLid.z});
+            const Vector edge{0, half.y, 2.0 * half.z};
+            scene.Hinge(chest, lid, edge, {1, 0, 0});
+            lid->RotateAroundAxis(edge.x, edge.y, edge.z, -1.4 + 0.05 * i, 1, 0, 0);
+            double deepest = 0.0;
+            while (scene.solver->GetTime() < 1.5) {
+                scene.Run(step);
+                deepest = std::max(deepest, scene.Position(chest).z + half.z - GetLowest(scene, lid, ofLid));
+            }
+            EXPECT_LT(deepest, ofLid.z);
+        }
+    }
+}
+
 TEST(Passing, PouredBallsTouchEachOther) {
     constexpr double radius = 0.04;
     for (const double step : {0.001, 0.01, 1.0 / 60.0, 0.02}) {

@@ -105,10 +105,12 @@ void MechanismSimulator::GoBackInTime(SunkPlaces& places, double h) {
     double share = 0.0;  // of the step
     std::size_t first = 0;
     for (std::size_t i = 0; i < places.Get().size(); ++i) {
-        const auto& [pair, body, point, out, way, kept] = places.Get()[i];
-        const VEQDynTwist last = getWay(*body);
-        const VEQTYV3Vector arm = point - VEQTYV3Point(body->GetState().comPosition);
-        const double come = -Dot(last.linear + Cross(last.angular, arm), out);
+        const auto& [pair, body, other, point, out, way, kept] = places.Get()[i];
+        const auto getCome = [&](const VEQDynPhysical& one) {
+            const VEQDynTwist last = getWay(one);
+            return -Dot(last.linear + Cross(last.angular, point - VEQTYV3Point(one.GetState().comPosition)), out);
+        };
+        const double come = getCome(*body) - (other ? getCome(*other) : 0.0);
         if (!(way > share * come) || !(way < come)) continue;
         share = way / come;
         first = i;
@@ -151,9 +153,12 @@ void MechanismSimulator::GoOut(SunkPlaces& places, double h) {
         return row;
     };
     for (std::size_t i = 0; i < places.Get().size(); ++i) {
-        const auto& [pair, body, point, out, way, kept] = places.Get()[i];
-        const VEQTYV3Vector arm = point - VEQTYV3Point(body->GetState().comPosition);
-        add(body->solverIndex, -1, {VEQDynWrench{out, Cross(arm, out)}}, way).lower = -places.GetPush(i);
+        const auto& [pair, body, other, point, out, way, kept] = places.Get()[i];
+        const auto getLoad = [&](const VEQDynPhysical& one, const VEQTYV3Vector& push) {
+            return VEQDynWrench{push, Cross(point - VEQTYV3Point(one.GetState().comPosition), push)};
+        };
+        const Loads loads{getLoad(*body, out), other ? getLoad(*other, -out) : VEQDynWrench()};
+        add(body->solverIndex, other ? other->solverIndex : -1, loads, way).lower = -places.GetPush(i);
     }
     VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows];
     for (const Link& link : links_) {
