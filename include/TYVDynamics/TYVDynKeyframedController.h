@@ -13,10 +13,20 @@ class VEQDynKeyframedController;
 /// leaps there in a single step, and then waits. In joint coordinates it does not leap: it goes along with a target
 /// that moves on, and otherwise speeds up by 1 m/s² and 100 rad/s² at most. Give the target until it is there.
 ///
+/// To drag a body by the mouse, let the output step be the time between two frames, remember which point of the body
+/// has been caught, in the frame of the body, and do this in each frame:
+///
+///     const double now[3] = ...;    // where that point is in the world, as the body stands now
+///     const double mouse[3] = ...;  // where it is to go
+///     controller->AddPointToPointMove(body, now, mouse, true, maxForce, -1.0);
+///     solver->Simulate();
+///
 /// A body has one move at a time, and a new one takes its place; a body without any begins to move only if `start` is
 /// set. A move has at most the given force and torque. Negative ones leave those of a move of the same kind as they
-/// are; else they stand for whatever it takes. Joints hold all the same, and so do fixed bodies that it collides with:
-/// it then goes as near as they let it, and rests there. To take a body through others, let them not collide
+/// are; else they stand for whatever it takes. A limit has to do for weight, friction and speeding up, of all that
+/// moves along: about ten times its weight keeps it under a mouse, with less it lags behind, and whatever it takes may
+/// crush and throw loose things. Joints hold all the same, and so do fixed bodies that it collides with: it then goes
+/// as near as they let it, and rests there. To take a body through others, let them not collide
 /// (`TYVDynSolver::CreateCollisionRule`).
 ///
 /// Operations that add a move return 0, or 10 when nothing has come of it. Quaternions have the order
@@ -29,11 +39,13 @@ public:
     /// Moves the centre of mass; the body needs an inertia.
     virtual int AddCoGToPointMove(TYVDynPhysical* body, const double target[3], bool start, double maxForce,
                                   double maxTorque);
-    /// Moves the point of the body that is now at this place in the world.
+    /// Moves the point of the body that is now at this place in the world. The body turns about it as it likes; the
+    /// torque only serves to turn it where joints or walls do not let it get there otherwise.
     virtual int AddPointToPointMove(TYVDynPhysical* body, const double point[3], const double target[3], bool start,
                                     double maxForce, double maxTorque);
     virtual int AddOrientationMove(TYVDynPhysical* body, const double quaternion[4], bool start, double maxForce,
                                    double maxTorque);
+    /// Moves the frame of the body, as `TYVDynPositionable::SetPosition` and `SetOrientation` place it.
     virtual int AddPositionAndOrientationMove(TYVDynPhysical* body, const double position[3],
                                               const double quaternion[4], bool start, double maxForce,
                                               double maxTorque);

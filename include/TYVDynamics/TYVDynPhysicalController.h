@@ -13,7 +13,8 @@ public:
     void ScaleDistance(double factor) override;
     void TranslateOrigin(double x, double y, double z) override;
 
-    /// The direction turns with the frame, such as a body; null, as at first: it stays as it is in the world.
+    /// The direction turns with the frame, such as a body; null, as at first: it stays as it is in the world. A motor
+    /// between two links of an arm needs it: its axis turns with the links before it, so give the reference body.
     virtual void SetReferenceFrame(TYVDynPositionable* frame);
     virtual TYVDynPositionable* GetReferenceFrame() const;
 

@@ -55,6 +55,7 @@ public:
     /// A body comes in at rest: its velocities are set to 0 unless its state is to be kept. So does one that is added
     /// again.
     virtual void AddPhysical(TYVDynPhysical* physical, bool keepState = false);
+    /// Its joints leave, too, and do not come back with it: add them again.
     virtual void RemovePhysical(TYVDynPhysical* physical);
     virtual int GetNbPhysicals() const;
     /// Null outside the list.
