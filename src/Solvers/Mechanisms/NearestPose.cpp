@@ -176,6 +176,21 @@ double NearestPose::FindRoomBehind(const VEQDynCollision& contact,
     const double farthest = lag.linear.Norm() + bodies_[led_].body->GetRadius() * lag.angular.Norm();
     const int loose = GetIndex(contact.GetCollidableA()) == led_ ? 1 : 0;
     const VEQTYV3Vector push = GetPushOn(contact, loose);
+    struct Support {
+        const VEQDynCollidable *pushed, *next;  // which is behind it
+        double gap;
+    };
+    std::vector<Support> supports;
+    for (const VEQDynCollision* behind : contacts) {
+        const double along = Dot(GetPushOn(*behind, 0), push);
+        const VEQDynCollidable *a = behind->GetCollidableA(), *b = behind->GetCollidableB();
+        const Support support = along < 0.0 ? Support{a, b, GetGap(*behind)} : Support{b, a, GetGap(*behind)};
+        if (std::abs(along) < opposite || support.gap >= farthest || GetIndex(support.next) >= 0) continue;
+        const bool isKnown =
+            !supports.empty() && supports.back().pushed == support.pushed && supports.back().next == support.next;
+        if (!isKnown) supports.push_back(support);
+        supports.back().gap = std::min(supports.back().gap, support.gap);
+    }
     struct Pushed {
         const VEQDynCollidable* body;
         double room;  // before the hand gets to it
@@ -183,20 +198,15 @@ double NearestPose::FindRoomBehind(const VEQDynCollision& contact,
     std::vector<Pushed> pushed{{loose == 0 ? contact.GetCollidableA() : contact.GetCollidableB(), GetGap(contact)}};
     double least = std::numeric_limits<double>::infinity();
     for (std::size_t i = 0; i < pushed.size(); ++i) {
-        for (const VEQDynCollision* behind : contacts) {
-            const Pushed one = pushed[i];
-            const int side = behind->GetCollidableA() == one.body ? 0 : 1;
-            const VEQDynCollidable* const met[] = {behind->GetCollidableA(), behind->GetCollidableB()};
-            const VEQDynCollidable* next = met[1 - side];
-            const double room = one.room + GetGap(*behind);
-            if (met[side] != one.body || GetIndex(next) >= 0 || room >= std::min(farthest, least) ||
-                Dot(GetPushOn(*behind, side), push) > -opposite)
-                continue;
-            const auto isSooner = [&](const Pushed& other) { return other.body == next && other.room <= room; };
-            if (!IsLoose(next)) {
+        const Pushed one = pushed[i];
+        for (const Support& support : supports) {
+            const double room = one.room + support.gap;
+            if (support.pushed != one.body || room >= std::min(farthest, least)) continue;
+            const auto isSooner = [&](const Pushed& other) { return other.body == support.next && other.room <= room; };
+            if (!IsLoose(support.next)) {
                 least = room;
             } else if (std::ranges::none_of(pushed, isSooner)) {
-                pushed.push_back({next, room});
+                pushed.push_back({support.next, room});
             }
         }
     }
