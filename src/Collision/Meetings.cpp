@@ -809,6 +809,10 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
     arePressed_.assign(detector_.collidables_.size(), false);
     heaps_.assign(detector_.collidables_.size(), {});
     inHeap_.Reset(detector_.collidables_.size());
+    // Places that the host only watches have no body.
+    const auto isMoved = [](const VEQDynCollidable& collidable) {
+        return collidable.AsPhysical() && collidable.IsActive();
+    };
     for (const auto& contact : detector_.collisions_) {
         const VEQDynContactData& found = contact->GetContactInfo();
         const std::pair<int, int> pair(std::minmax(found.indexA, found.indexB));  // hosts tell them in any order
@@ -819,12 +823,12 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
         const bool isSpring = detector_.solver_.IsInJointCoordinates() && FindContactForceLaw(*contact);
         touching_.push_back(
             {pair, found.indexA == pair.first ? found.normal : -found.normal, found.point, found.depth, isSpring});
-        const bool canBothMove = contact->GetCollidableA()->IsActive() && contact->GetCollidableB()->IsActive();
+        const bool canBothMove = isMoved(*contact->GetCollidableA()) && isMoved(*contact->GetCollidableB());
         if (isSpring || canBothMove) arePressed_[pair.first] = arePressed_[pair.second] = true;
         if (canBothMove) inHeap_.Join(pair.first, pair.second);
     }
     for (std::size_t i = 0; i < arePressed_.size(); ++i) {
-        if (!arePressed_[i] || !detector_.collidables_[i]->IsActive()) continue;
+        if (!arePressed_[i] || !isMoved(*detector_.collidables_[i])) continue;
         Heap& heap = heaps_[inHeap_.Find(i)];
         ++heap.nbBodies;
         heap.hasMachine |= IsLedByJoints(*detector_.collidables_[i]->AsPhysical());

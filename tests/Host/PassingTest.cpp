@@ -1108,4 +1108,19 @@ TEST(Passing, LoadsDrivePointsOutOfBodies) {
     }
 }
 
+/// Others go through a place that has no body.
+TEST(Passing, LetsABoxThroughAPlaceThatTheHostWatches) {
+    for (const bool isWatchedFirst : {false, true}) {
+        Scene scene({.gravity = {}, .step = 1.0 / 60.0});
+        TYVDynCollidable* place =
+            scene.Keep(scene.Factory()->CreateCollidable(scene.Keep(scene.Factory()->CreateBox(1, 1, 1))));
+        if (isWatchedFirst) scene.solver->AddCollidable(place);
+        TYVDynRigidBody* box = scene.Box({0.5, 0.5, 0.5}, 1000.0, {0, 0, 2});
+        if (!isWatchedFirst) scene.solver->AddCollidable(place);
+        scene.SetVelocity(box, {0, 0, -1});
+        scene.Run(4.0);
+        EXPECT_NEAR(scene.Position(box).z, -2.0, 0.02);
+    }
+}
+
 }  // namespace
