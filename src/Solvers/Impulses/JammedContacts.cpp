@@ -26,43 +26,52 @@ double BoundedImpulses::GetCalm() const {
 
 /// Mostly a few contacts have jammed: those that sweeps leave restless. They are solved for, and sweeps go on with all
 /// others, in turns. So it takes no longer in a large heap. What is clamped has jammed between several contacts, of
-/// which sweeps always leave the last one calm: it takes part as soon as it has to give way to the others, or turns do
-/// not end. Where that is no help, or more are restless than can be solved for, it only takes more sweeps.
+/// which sweeps always leave the last one calm: it takes part as soon as it has to give way to the others. Where that
+/// is no help, or more are restless than can be solved for, it only takes more sweeps. If these do not end, either, the
+/// jam and the others stir each other again and again: then all that had to give way takes part.
 BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exactness& wanted, double& workLeft) {
     const auto hasForceLaw = [](const Contact& contact) { return contact.isSpring || contact.law.Creeps(); };
     if (std::ranges::any_of(contacts_, hasForceLaw)) return eSettled;  // they always have a force
-    const ModelArray<Row> drives = drives_;
-    const ModelArray<Contact> contacts = contacts_;
+    ModelArray<Row> drives = drives_;
+    ModelArray<Contact> contacts = contacts_;
     constexpr int mostTurns = 3;
     bool hasSolution = true;
     jammed_.assign(contacts_.size(), 0);
     std::vector<std::size_t> stirred;  // contacts beside the jam that had to give way to it
-    for (int turn = 0; turn < mostTurns && workLeft > 0.0; ++turn) {
-        const auto nbBefore = std::ranges::count(jammed_, 1);
-        if (!FindJam()) break;
-        if (std::ranges::count(jammed_, 1) == nbBefore) {  // these and the others stir each other again and again
-            if (!hasSolution) break;
-            for (const std::size_t i : stirred)
-                jammed_[i] = 1;
-            if (!FindJam()) break;
-        }
+    const auto solveJam = [&] {
         hasSolution = SolveJam(workLeft);
-        if (!hasSolution) break;
+        if (!hasSolution) return false;
         hasSolution = IsValid();
-        if (!hasSolution) continue;
+        if (!hasSolution) return true;
         stirred.clear();
         const double calm = GetCalm();
         for (std::size_t i = 0; i < contacts_.size(); ++i) {
             if (!jammed_[i] && MeasureUnrest(contacts_[i]) > calm) stirred.push_back(i);
         }
         SweepBesideJam(wanted);
-        if (MeasureUnrest() <= GetCalm()) return eSettled;
+        return true;
+    };
+    const auto goBack = [&] {
+        drives_ = drives;
+        contacts_ = contacts;
+        AddUp();
+    };
+    for (int turn = 0; turn < mostTurns && workLeft > 0.0; ++turn) {
+        const auto nbBefore = std::ranges::count(jammed_, 1);
+        if (!FindJam() || (!hasSolution && std::ranges::count(jammed_, 1) == nbBefore) || !solveJam()) break;
+        if (hasSolution && MeasureUnrest() <= GetCalm()) return eSettled;
     }
-    drives_ = drives;
-    contacts_ = contacts;
-    AddUp();
+    goBack();
     SweepOn(wanted, workLeft);
-    return hasSolution ? eApproximate : eUnsolved;
+    if (!hasSolution || stirred.empty() || !(workLeft > 0.0) || MeasureUnrest() <= GetCalm())
+        return hasSolution ? eApproximate : eUnsolved;
+    drives = drives_;
+    contacts = contacts_;
+    for (const std::size_t i : stirred)
+        jammed_[i] = 1;
+    if (FindJam() && solveJam() && hasSolution && MeasureUnrest() <= GetCalm()) return eSettled;
+    goBack();
+    return eApproximate;
 }
 
 /// As long as that shows, and there is time.
