@@ -160,15 +160,10 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
     };
     SetWaysByLoads(fall);
     if (areAnyFar()) LeadByJoints(fall);
-    const auto noteDrive = [this](const VEQDynJoint& joint) {
-        for (VEQDynPhysical* body : {&joint.GetBodyA(), &joint.GetBodyB()})
-            Note(*body).isDriven |= joint.IsDriven();
-    };
     for (const auto& joint : joints_) {
-        if (!joint->isOff) noteDrive(*joint);
-    }
-    for (const auto& grip : grips_) {
-        if (grip->GetConstraintKind() == VEQDynConstraint::eJointKind) noteDrive(*grip);
+        if (joint->isOff) continue;
+        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()})
+            Note(*body).isDriven |= joint->IsDriven();
     }
     if (areAnyFar()) SetReaches(fall);
     // Loose bodies that are only fast are stopped afterwards.

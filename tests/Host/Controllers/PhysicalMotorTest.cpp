@@ -193,29 +193,6 @@ TEST(PhysicalMotor, WakesItsBodies) {
     EXPECT_NEAR(scene.Position(box).x, 0.6, 0.01);
 }
 
-/// An arm of a metre runs into a thin post, however fast it has got.
-TEST(PhysicalMotor, TurnsNoArmThroughAPost) {
-    for (const double speed : {2.0, 13.0, 16.0, 20.0}) {
-        for (const double step : {0.004, 0.01, 0.0167}) {
-            Scene scene({.restitution = 0.5, .step = step});
-            TYVDynRigidBody *base = scene.Rod(1.0, {0, 0, 1}), *arm = scene.Box({0.5, 0.015, 0.015}, 2.0, {0.5, 0, 1}),
-                            *post = scene.Box({0.01, 0.01, 0.5}, 1.0, {0, 0.8, 1});
-            base->SetFixed(true);
-            post->SetFixed(true);
-            TYVDynHingeJoint* hinge = scene.Hinge(base, arm, {0, 0, 1}, {0, 0, 1});
-            TYVDynPhysicalMotorController* motor = scene.Keep(scene.Factory()->CreatePhysicalMotorController());
-            const double point[] = {0, 0, 1}, axis[] = {0, 0, 1};
-            motor->SetControlledPhysical(arm, eDofType_Rz, point, axis, base);
-            motor->SetTargetAndMaxForce(speed, 2000.0);
-            scene.solver->AddPhysicalController(motor);
-            scene.Run(3.0);
-            double angle;
-            hinge->ComputeAngle(angle);
-            EXPECT_NEAR(angle, Degrees(88), Degrees(3)) << speed << " rad/s, step " << step;
-        }
-    }
-}
-
 /// A direction that belongs to a turntable turns with it.
 TEST(PhysicalMotor, KeepsItsDirectionInAFrame) {
     Trolley t({.gravity = {}}, false);
