@@ -68,11 +68,15 @@ public:
 private:
     static constexpr int width = LinkTree::width;
     static constexpr int mostRows = TreeFromJoints::mostRowsBeside;
+    static constexpr int none = -1;
 
     struct TreeRow {
         int row;
         int childSide;  // of the twelve values
         bool isFirst;   // belongs to the joint that makes the tree
+        /// Of a link's velocity, a value that the row holds, and what it takes of the speeds of all rows: the first of
+        /// its `shares_`. No value: the row says nothing new.
+        int firstShare = 0, value = none;
     };
     struct LoopRow {
         int row, a, b;
@@ -102,12 +106,8 @@ private:
     std::vector<TreeRow> treeRows_;
     std::vector<int> firstRows_;  // of each link, in `treeRows_`, and their end
     LinkTree tree_;
-    /// Of a link's velocity, a value that its rows hold, and what it takes of their speeds.
-    struct Held {
-        int value = -1;  // none: the row says nothing new
-        alignas(alignmentOfFour) Four shares[LinkTree::CountFours(mostRows)] = {};
-    };
-    std::vector<Held> held_;  // as many as there are tree rows
+    Fours shares_;              // of the tree rows
+    bool hasFullRoom_ = false;  // for motions: some link has had more than its rows make one expect
     std::vector<LoopRow> loopRows_;
     int nbBlocks_ = 0;
     bool hasLoops_ = false, leavesRowsOut_ = false, doLinksLeaveRowsOut_ = false, isCautious_ = false;

@@ -29,16 +29,17 @@ void LinkTree::Clear() {
     links_.clear();
     nbFours_ = 0;
     mostFours_ = CountFours(width);
+    nbFoursOfValues_ = 0;
     values_.Clear();
 }
 
-LinkTree::Link& LinkTree::Add(int parent, int nbValues, int nbSeen) {
-    Link& link = links_.emplace_back(Link{parent, nbValues, nbSeen});
+LinkTree::Link& LinkTree::Add(int parent, int nbValues, int nbSeen, int mostMotions) {
+    Link& link = links_.emplace_back(Link{parent, nbValues, nbSeen, mostMotions});
     link.firstFour = nbFours_;
-    link.values = values_.GetSize();
+    link.values = nbFoursOfValues_;
     nbFours_ += CountFours(nbValues);
     mostFours_ = std::max(mostFours_, CountFours(nbValues));
-    values_.Resize(GetPassageIndex(link) + nbValues * CountFours(nbSeen));
+    nbFoursOfValues_ = GetCarrierIndex(link) + nbValues * CountFours(nbSeen);
     return link;
 }
 
@@ -48,9 +49,7 @@ void LinkTree::Factorize(std::size_t i, const Resistance* resistances) {
         WithSize(
             link.nbValues, [&](auto nbValues) __attribute__((always_inline)) {
                 TakeOutMotions(link, nbValues, resistances);
-                if (link.parent == ground) return;
-                if (!resistances) FindPassage(link, nbValues);
-                PassInertiaOn(link, nbValues);
+                if (link.parent != ground) PassInertiaOn(link, nbValues);
             });
     });
 }
@@ -118,23 +117,6 @@ void LinkTree::PassInertiaOn(const Link& link, Size nbValues) {
                 }
             }
         });
-}
-
-/// What of a push on the link gets to its parent: the carrier, less what the motions take.
-template <class Size>
-void LinkTree::FindPassage(const Link& link, Size nbValues) {
-    constexpr int m = CountFours(width);
-    const Four *carrier = GetCarrierRows(link), *left = carrier;
-    Four* passage = &values_[GetPassageIndex(link)];
-    for (int i = 0; i < link.nbMotions; ++i, left = passage) {
-        alignas(alignmentOfFour) Four taken[m] = {};
-        AddRows(nbValues, m, ToNumbers(GetMomentum(link, i)), carrier, taken);
-        for (int c = 0; c < nbValues; ++c) {
-            for (int k = 0; k < m; ++k)
-                passage[m * c + k] = left[m * c + k] - GetMotion(link, i)[c] * taken[k];
-        }
-    }
-    if (left == carrier) std::copy_n(carrier, m * nbValues, passage);
 }
 
 template <class Size>
@@ -304,6 +286,19 @@ LinkTree::Answer LinkTree::GetAnswer(int link) {
     return answers_[link];
 }
 
+/// What of six pushes on the body of a link gets to its parent: the carrier, less what the motions take.
+void LinkTree::FindPassage(const Link& link, Four* passage) const {
+    constexpr int m = CountFours(width);
+    const Four* carrier = GetCarrierRows(link);
+    std::copy_n(carrier, m * width, passage);
+    for (int i = 0; i < link.nbMotions; ++i) {
+        alignas(alignmentOfFour) Four taken[m] = {};
+        AddRows(link.nbValues, m, ToNumbers(GetMomentum(link, i)), carrier, taken);
+        for (int push = 0; push < width; ++push)
+            AddMultiple(m, -GetMotion(link, i)[push], taken, passage + m * push);
+    }
+}
+
 void LinkTree::FindAnswer(int i) {
     DoFast([this, i] {
         const Link& link = links_[i];
@@ -321,7 +316,8 @@ void LinkTree::FindAnswer(int i) {
                 block.changes[push] = Four{motions[0][push], motions[1][push], motions[2][push], motions[3][push]};
         }
         if (link.parent != ground) {
-            const Four* passage = &values_[GetPassageIndex(link)];
+            alignas(alignmentOfFour) Four passage[CountFours(width) * width];
+            FindPassage(link, passage);
             const Answer ofParent = answers_[link.parent];
             for (std::size_t k = ofParent.first; k < ofParent.end; ++k) {
                 const int index = answerBlocks_[k].index;

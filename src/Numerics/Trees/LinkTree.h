@@ -27,9 +27,10 @@ public:
     static constexpr int Pad(int nbValues) { return 4 * CountFours(nbValues); }
 
     struct Link {
-        int parent;    // has a smaller number
-        int nbValues;  // of its velocity: those of its body, and one for each spring or deformation within
-        int nbSeen;    // values of the parent's velocity that carry it; 0: it goes along as if both were one body
+        int parent;       // has a smaller number
+        int nbValues;     // of its velocity: those of its body, and one for each spring or deformation within
+        int nbSeen;       // values of the parent's velocity that carry it; 0: it goes along as if both were one body
+        int mostMotions;  // for which there is room
         int nbMotions = 0;
         int firstMotion = 0;     // among all
         int firstFour = 0;       // of its velocity among those of all links, in fours
@@ -48,8 +49,10 @@ public:
     };
 
     void Clear();
-    /// Who adds a link writes what belongs to it, once all have been added: its motions and their numbers too.
-    Link& Add(int parent, int nbValues, int nbSeen);
+    /// Who adds links writes what belongs to them, once all have been added and there is room for it: their motions and
+    /// the numbers of these, too.
+    Link& Add(int parent, int nbValues, int nbSeen, int mostMotions);
+    void MakeRoom() { values_.Resize(nbFoursOfValues_); }
     Link& GetLink(std::size_t i) { return links_[i]; }
     const std::vector<Link>& GetLinks() const { return links_; }
     /// Of the velocities of all links.
@@ -126,11 +129,8 @@ private:
     std::size_t GetMotionIndex(const Link& link, int i) const {
         return link.values + CountFours(link) * (link.nbValues + 2 * i);
     }
-    std::size_t GetRootIndex(const Link& link) const { return GetMotionIndex(link, link.nbValues); }
-    std::size_t GetCarrierIndex(const Link& link) const { return GetRootIndex(link) + CountFours(link); }
-    std::size_t GetPassageIndex(const Link& link) const {
-        return GetCarrierIndex(link) + link.nbValues * CountFours(link.nbSeen);
-    }
+    std::size_t GetRootIndex(const Link& link) const { return GetMotionIndex(link, link.mostMotions); }
+    std::size_t GetCarrierIndex(const Link& link) const { return GetRootIndex(link) + CountFours(link.mostMotions); }
     const Four* GetMotionFours(const Link& link, int i) const { return &values_[GetMotionIndex(link, i)]; }
     const Four* GetMomentum(const Link& link, int i) const { return GetMotionFours(link, i) + CountFours(link); }
     const double* GetPerRoots(const Link& link) const { return ToNumbers(&values_[GetRootIndex(link)]); }
@@ -141,8 +141,6 @@ private:
     [[gnu::always_inline]] inline void TakeOutMotions(const Link& link, Size nbValues, const Resistance* resistances);
     template <class Size>
     [[gnu::always_inline]] inline void PassInertiaOn(const Link& link, Size nbValues);
-    template <class Size>
-    [[gnu::always_inline]] inline void FindPassage(const Link& link, Size nbValues);
     template <class Size>
     [[gnu::always_inline]] inline void PassOn(const Link& link, Size nbValues, const Four* push, Four* onParent) const;
     template <class Size>
@@ -160,6 +158,7 @@ private:
     };
     Answer GetAnswer(int link);
     void FindAnswer(int link);
+    [[gnu::always_inline]] inline void FindPassage(const Link& link, Four* passage) const;
 
     std::vector<Link> links_;
     std::vector<Answer> answers_;  // of the links
@@ -167,6 +166,7 @@ private:
     std::vector<int> asked_;  // links, work space
     std::size_t nbFours_ = 0;
     int mostFours_ = 0;
+    std::size_t nbFoursOfValues_ = 0;
     Fours values_;
     mutable Fours pushes_, velocities_, changes_;  // work space
     mutable std::vector<char> arePushed_;          // links, likewise

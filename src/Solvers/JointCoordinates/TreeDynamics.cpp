@@ -83,10 +83,11 @@ void TreeDynamics::AddLinks() {
     for (std::size_t i = 0; i < links.size(); ++i) {
         const int parent = equations_.GetParts().links[i].parent;
         const int nbSeen = carriers_[i] < 0 ? 0 : LinkTree::width + links[parent].nbModes;
-        LinkTree::Link& link = tree_.Add(parent, LinkTree::width + links[i].nbModes, nbSeen);
+        LinkTree::Link& link = tree_.Add(parent, LinkTree::width + links[i].nbModes, nbSeen, links[i].nbVelocities);
         link.firstMotion = links[i].firstVelocity;
         link.nbMotions = links[i].nbVelocities;
     }
+    tree_.MakeRoom();
 }
 
 void TreeDynamics::KeepPlace() {

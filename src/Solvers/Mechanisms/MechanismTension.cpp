@@ -18,6 +18,21 @@ double Size(const VEQTYV3x3Matrix& m) {
     return std::sqrt(m.GetRow(0).SquareNorm() + m.GetRow(1).SquareNorm() + m.GetRow(2).SquareNorm());
 }
 
+/// Visits the bodies that are pulled, with the arm from the centre of mass at which each is.
+template <class Visit>
+void ForEachEnd(std::span<const MechanismTension::Pull> pulls, const Visit& visit) {
+    for (const MechanismTension::Pull& pull : pulls) {
+        const VEQDynJoint* joint = pull.joint;
+        const auto getArm = [](const VEQDynPhysical& body, const VEQTYVTransformation& frame) {
+            return body.GetTransformationRef() * VEQTYV3Point(frame.GetVector()) - body.GetState().comPosition;
+        };
+        if (pull.a >= 0)
+            visit(pull.a, pull.impulses[0], joint ? getArm(joint->GetBodyA(), joint->GetHeldFrameA()) : pull.arms[0]);
+        if (pull.b >= 0)
+            visit(pull.b, pull.impulses[1], joint ? getArm(joint->GetBodyB(), joint->GetHeldFrameB()) : pull.arms[1]);
+    }
+}
+
 }  // namespace
 
 /// Even if nothing beside it held it.
@@ -87,32 +102,12 @@ double MechanismTension::SumPulls(const Mechanism& mechanism, std::span<const Pu
 
 /// Whether the tension of some body could be that large if its joints pulled as unfavourably as they can.
 bool MechanismTension::MayBeTaut(std::span<const Pull> pulls, double h) {
-    constexpr double mostOfPull = 2.83;  // twice the size of the tension by a force and an arm of one
-    for (const Pull& pull : pulls) {
-        if (!pull.joint) {
-            for (const int side : {0, 1}) {
-                const int index = side == 0 ? pull.a : pull.b;
-                if (index < 0) continue;
-                bodies_[index].tautness.stiffness +=
-                    std::sqrt(pull.impulses[side].SquareNorm() * pull.arms[side].SquareNorm());
-            }
-            continue;
-        }
-        const auto add = [&](int index, const VEQTYV3Vector& impulse, const VEQDynPhysical& body, const auto& frame) {
-            if (index < 0) return;
-            const VEQTYV3Vector arm =
-                body.GetTransformationRef() * VEQTYV3Point(frame.GetVector()) - body.GetState().comPosition;
-            bodies_[index].tautness.stiffness += std::sqrt(impulse.SquareNorm() * arm.SquareNorm());
-        };
-        add(pull.a, pull.impulses[0], pull.joint->GetBodyA(), pull.joint->GetFrameAPlacement());
-        add(pull.b, pull.impulses[1], pull.joint->GetBodyB(), pull.joint->GetHeldFrameB());
-    }
+    ForEachEnd(pulls, [&](int index, const VEQTYV3Vector& impulse, const VEQTYV3Vector& arm) {
+        bodies_[index].AddPull(impulse, arm);
+    });
     bool mayBe = false;
     for (Body& body : bodies_) {
-        double turning = 0.0;  // largest inverse moment, or more
-        for (int i = 0; i < 3; ++i)
-            turning += body.moved.toPrincipalAxes.GetRow(i).SquareNorm();
-        body.tautness.stiffness *= mostOfPull * turning / std::min(h, body.moved.GetTimeBetweenSpeeds(h));
+        body.tautness.stiffness = body.BoundTension() / std::min(h, body.moved.GetTimeBetweenSpeeds(h));
         mayBe |= !(body.tautness.GetWeight() < tautFrom);
     }
     return mayBe;
@@ -121,15 +116,9 @@ bool MechanismTension::MayBeTaut(std::span<const Pull> pulls, double h) {
 /// By impulses that pull for a time h.
 void MechanismTension::SumTensions(std::vector<Body>& bodies, std::span<const Pull> pulls, double h) {
     std::vector<BodyTension> tensions(bodies.size());
-    for (const Pull& pull : pulls) {
-        std::array<VEQTYV3Vector, 2> arms = pull.arms;
-        if (pull.joint) {
-            const JointPose pose(*pull.joint);
-            arms = {pose.anchorA - pose.centerA, pose.anchorB - pose.centerB};
-        }
-        if (pull.a >= 0) tensions[pull.a].Add(h * pull.impulses[0], arms[0]);
-        if (pull.b >= 0) tensions[pull.b].Add(h * pull.impulses[1], arms[1]);
-    }
+    ForEachEnd(pulls, [&](int index, const VEQTYV3Vector& impulse, const VEQTYV3Vector& arm) {
+        tensions[index].Add(h * impulse, arm);
+    });
     for (std::size_t i = 0; i < bodies.size(); ++i) {
         const VEQTYV3x3Matrix& axes = bodies[i].moved.toPrincipalAxes;
         bodies[i].tension = axes * tensions[i].ComputeStiffnessInBalance() * axes.Transpose();
@@ -176,6 +165,26 @@ double MechanismTension::MeasureStiffness(const Mechanism& mechanism, const Hold
 }
 
 // A body
+
+void MechanismTension::Body::AddPull(const VEQTYV3Vector& force, const VEQTYV3Vector& arm) {
+    const VEQTYV3Vector along = moved.body->GetState().principalAxes.MultTranspose(arm);
+    squareOfForces += force.SquareNorm();
+    squaresOfArms += VEQTYV3Vector(along.x * along.x, along.y * along.y, along.z * along.z);
+}
+
+/// Size that the tension has at most. Of forces that balance, it is K = Σ (f·r) 1 − Σ r fᵀ, and Σ r fᵀ is symmetric: so
+/// it is small about the axis of a slender body, which hardly resists turns there. To balance them makes none larger.
+double MechanismTension::Body::BoundTension() const {
+    const VEQTYV3Vector& arms = squaresOfArms;
+    double square = 0.0;
+    for (int i = 0; i < 3; ++i) {
+        const int j = (i + 1) % 3, k = (i + 2) % 3;
+        const auto getInverse = [this](int axis) { return moved.toPrincipalAxes.GetRow(axis).SquareNorm(); };
+        square += getInverse(i) * getInverse(i) * (arms[j] + arms[k]) +
+                  2.0 * getInverse(j) * getInverse(k) * std::min(arms[j], arms[k]);
+    }
+    return std::sqrt(square * squareOfForces);
+}
 
 /// In its principal axes, times the root of the moments.
 VEQTYV3Vector MechanismTension::Body::Measure(const VEQTYV3Vector& angular) const {

@@ -44,7 +44,11 @@ private:
         VEQTYV3Vector freeTurn = {};           // angular velocity before that was known
         VEQTYV3x3Matrix tension{0.0};  // that joints add to its moments: in its principal axes, as a share of them
         BodiesBeside beside = {};
+        double squareOfForces = 0.0;  // sum, likewise of the arms along the principal axes
+        VEQTYV3Vector squaresOfArms = {};
 
+        void AddPull(const VEQTYV3Vector& force, const VEQTYV3Vector& arm);
+        double BoundTension() const;
         VEQTYV3Vector Measure(const VEQTYV3Vector& angular) const;
         void FitTension(double h);
         void FindTurn(double fastest);
