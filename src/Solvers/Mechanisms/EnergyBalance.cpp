@@ -186,9 +186,11 @@ bool EnergyBalance::CanLengthen(double part, double h) const {
 }
 
 /// Errors that have come with parts of one length do not all go with those of another one. So there are as many parts
-/// as in the step before, unless far fewer would do: fewer than one, too, where the sum of the steps is kept.
+/// as in the step before, unless far fewer would do. Where the sum of the steps is kept, clearly fewer are enough: what
+/// goes round evenly must not change them in every step.
 void EnergyBalance::NoteFreeSwing(double h, double longestPart, bool hasLoops) {
-    constexpr double far = 8.0;  // with 2.0, one in ten fast slider-cranks gains or loses 5 % of its energy
+    constexpr double far = 8.0;    // with 2.0, one in ten fast slider-cranks gains or loses 5 % of its energy
+    constexpr double clear = 4.0;  // twice what half as many parts need
     swingsFreely_ = true;
     if (starts_.empty()) return;
     formerPart_ = starts_.front().tautness.step;
@@ -196,8 +198,9 @@ void EnergyBalance::NoteFreeSwing(double h, double longestPart, bool hasLoops) {
     const double nbFormer = formerPart_ > 0.0 ? std::round(h / formerPart_) : 1.0, need = h / longestPart,
                  nbWanted = std::exp2(std::ceil(std::log2(std::max(need, 1.0))));
     if (!(nbWanted < nbFormer)) return AskForParts(nbWanted);
-    const bool isFar = KeepsSum() ? nbFormer > far * need && CanLengthen(h / nbWanted, h) : nbFormer > far * nbWanted;
-    AskForParts(isFar ? nbWanted : nbFormer);
+    const bool mayChange =
+        KeepsSum() ? nbFormer > clear * need && CanLengthen(h / nbWanted, h) : nbFormer > far * nbWanted;
+    AskForParts(mayChange ? nbWanted : nbFormer);
 }
 
 /// Without the springs whose energy is known and tells all that they do. Their loads have been summed up for how the

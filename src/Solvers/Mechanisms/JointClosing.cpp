@@ -316,9 +316,9 @@ double JointClosing::MeasureErrors(bool renewRows) {
                 rows[i].error - formerErrors_[k] - foreseenWays_[k] + hardSoftness_[k] * correctionImpulses_[k];
             if (Misfits(k, errors_[k])) overlooked_[k] = std::exchange(errors_[k], 0.0) - formerMisfits_[k];
             largest = std::max(largest, MeasureError(k, errors_[k]));
-            if (renewRows) MeasureRow(rows[i].jacobian, link.a, link.b, &hardRows_[2 * width * k]);
             ++k;
         }
+        if (renewRows) RenewTies(link, std::span(rows, nbRows));
     }
     return largest;
 }

@@ -225,6 +225,20 @@ void JointedBodies::MeasureRows(double h) {
     });
 }
 
+void JointedBodies::RenewTies(const Link& link, std::span<const VEQDynConstraintRow> rows) {
+    DoFast([this, &link, rows] {
+        const RowWriter onA(link.a < 0 ? nullptr : &bodies_[link.a]), onB(link.b < 0 ? nullptr : &bodies_[link.b]);
+        double *next = &hardRows_[2 * width * link.firstHard], *const end = next + 2 * width * link.nbHard;
+        for (const VEQDynConstraintRow& row : rows) {
+            if (next == end) return;
+            if (!row.IsTie()) continue;
+            onA.Write(row.jacobian, next);
+            onB.Write(row.jacobian + width, next + width);
+            next += 2 * width;
+        }
+    });
+}
+
 double JointedBodies::GetErrorUnit(const VEQDynConstraintRow& row) const {
     const bool isTurn = ToVector(row.jacobian) == VEQTYV3Vector() && ToVector(row.jacobian + width) == VEQTYV3Vector();
     return isTurn ? 1.0 : metre_;

@@ -146,6 +146,8 @@ protected:
     std::size_t ListJoints();
     /// Reads them.
     void MeasureRows(double h);
+    /// The same for those that `BuildTies` has listed since.
+    void RenewTies(const Link& link, std::span<const VEQDynConstraintRow> rows);
 
     /// Adds the impulses that bring the rows of these joints to rest.
     void SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes);

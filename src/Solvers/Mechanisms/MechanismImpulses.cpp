@@ -38,15 +38,13 @@ void MechanismImpulses::AskJoints(const VEQDynMSSimuIsland& island, double h, bo
         link.nbRows = link.half.tied ? BuildTies(link, true, &rows_[nbRows]) : link.joint->BeginStep(h, &rows_[nbRows]);
         if (IsKeyframe(link)) PrepareKeyframe(link, h, &rows_[nbRows]);
         const auto rows = std::span(rows_).subspan(nbRows, link.nbRows);
-        const auto measurePrecession = [&](int i, const double* turn) {
-            return i < 0 ? 0.0 : Dot(ToVector(turn), bodies_[i].precession);
-        };
+        const auto getPrecession = [this](int i) { return i < 0 ? VEQTYV3Vector() : bodies_[i].precession; };
+        const VEQTYV3Vector ofA = getPrecession(link.a), ofB = getPrecession(link.b);
+        const bool isAny = ofA != VEQTYV3Vector() || ofB != VEQTYV3Vector();
         for (VEQDynConstraintRow& row : rows) {
             const bool isSpring = row.softness > 0.0;  // which sees later how the bodies turn
-            if (!isSpring) {
-                row.swerve +=
-                    h * (measurePrecession(link.a, row.jacobian + 3) + measurePrecession(link.b, row.jacobian + 9));
-            }
+            if (isAny && !isSpring)
+                row.swerve += h * (Dot(ToVector(row.jacobian + 3), ofA) + Dot(ToVector(row.jacobian + 9), ofB));
             if (!withForecast) row.swerve = 0.0;
         }
         nbRows += link.nbRows;  // those that are taken away may come back

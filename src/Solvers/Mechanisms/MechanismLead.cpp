@@ -65,16 +65,18 @@ void MechanismImpulses::LetSpeedsSuitPlaces() {
     for (Body& body : bodies_)
         body.MeasureInertia();
     if (tree_->HasLoops()) startRows_ = hardRows_;
-    const auto getVelocity = [this](int i) { return bodies_[i].body->GetVelocity(); };
-    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+    VEQDynConstraintRow buffer[VEQDynJoint::maxRows];
     for (const Link& link : links_) {
         if (IsKeyframe(link)) continue;
-        const int nbRows = BuildTies(link, true, rows);
+        const std::span rows(buffer, BuildTies(link, true, buffer));
+        RenewTies(link, rows);
+        const auto getVelocity = [this](int i) { return i < 0 ? VEQDynTwist() : bodies_[i].body->GetVelocity(); };
+        const VEQDynTwist ofA = getVelocity(link.a), ofB = getVelocity(link.b);
         int k = link.firstHard;
-        for (const VEQDynConstraintRow& row : std::span(rows, nbRows)) {
+        for (const VEQDynConstraintRow& row : rows) {
             if (!row.IsTie() || k == link.firstHard + link.nbHard) continue;
-            MeasureRow(row.jacobian, link.a, link.b, &hardRows_[2 * width * k]);
-            if (hardSoftness_[k] == 0.0) errors_[k] = row.bias + MeasureSpeed(row, link.a, link.b, getVelocity);
+            if (hardSoftness_[k] == 0.0)
+                errors_[k] = row.bias + ComputePower(GetLoad(row, 0), ofA) + ComputePower(GetLoad(row, 1), ofB);
             ++k;
         }
     }

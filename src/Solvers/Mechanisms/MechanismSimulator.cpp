@@ -95,12 +95,13 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
     // Springs push throughout the step as it is, and what is open closes on its way.
     const bool hasGap = MeasureGap() > closed, areClosed = !HasSoftRows() && !hasGap;
     isOfLoop_ = areClosed && tree_->HasLoops() && touching_.empty();
+    keepsSum_ = HaveSwungFreely() && !tree_->HasLoops();
     isWhole_ = true;
     wantedParts_ = 1.0;
     bool isDriven = !hasGap && IsDriven();
     double former = HUGE_VAL;  // parts that the way has wanted from here before it was divided
     for (double left = h, part = h;;) {
-        mayDivide_ = isWhole_ ? areClosed : isOfLoop_ && nbGlides < mostGlides && part > shortest * h;
+        mayDivide_ = isWhole_ ? areClosed && !keepsSum_ : isOfLoop_ && nbGlides < mostGlides && part > shortest * h;
         const bool areHeld = isDriven ? GlideDriven(island, h) : Glide(part, MayEndEarly());
         double wanted = isWhole_ || isOfLoop_ ? CountParts(areHeld, part) : 1.0;
         // The motors of a linkage push otherwise in each part: where nothing touches it, all of the step is taken in
@@ -296,8 +297,8 @@ double MechanismSimulator::CountParts(bool areHeld, double h) const {
     if (HaveKeptWay()) return 0.0;
     if (hasStraightened_) return 1.0;
     if (AreSwinging()) return 0.0;
-    const double nbParts =
-        !areHeld ? (mayDivide_ ? ofWhip : 1.0) : std::max(CountPartsByWork(h), CountPartsByDeadCentre(h));
+    double nbParts = mayDivide_ ? ofWhip : 1.0;
+    if (areHeld) nbParts = keepsSum_ ? 0.0 : std::max(CountPartsByWork(h), CountPartsByDeadCentre(h));
     return MeasureGap() <= closed ? std::max(nbParts, CountPartsByWhirl(h)) : nbParts;
 }
 
@@ -394,20 +395,22 @@ double MechanismSimulator::CountWantedParts(double h) const {
 /// lose as much whenever that changes at once: as an end stop throws it back, or a double pendulum turns over.
 void MechanismSimulator::TellFreeSwing(EnergyBalance& balance, double h, bool isOver) const {
     const auto isThrown = [](const Acting& acting) { return acting.rebound != 0.0; };
-    const double widestTurn = isOver && std::ranges::any_of(acting_, isThrown) ? 0.05 : 0.1;
+    const double widestTurn = isOver && std::ranges::any_of(acting_, isThrown) ? mostRebound : mostSwing;
     if (swingsFreely_) balance.NoteFreeSwing(h, h * widestTurn / swing_, tree_->HasLoops());
 }
 
-/// How far the joints turn the ways of their bodies in a step, in radians. What spins on its axis does not count.
+/// How far the joints turn the ways of their bodies in a step, in radians; at least what no step is divided for. What
+/// spins on its axis does not count.
 double MechanismSimulator::MeasureSwing(double h) const {
-    double widest = 0.0;
+    double widest = 0.9 * mostRebound;
     for (const Link& link : links_) {
         for (const int side : {0, 1}) {
             const int index = side == 0 ? link.a : link.b;
             if (index < 0) continue;
-            const VEQDynTwist velocity = bodies_[index].body->GetVelocity();
-            if (h * h * velocity.angular.SquareNorm() <= widest * widest)
+            const VEQDynPhysical& body = *bodies_[index].body;
+            if (h * h * body.GetState().angularVelocity.SquareNorm() <= widest * widest)
                 continue;  // no way turns faster than its body
+            const VEQDynTwist velocity = body.GetVelocity();
             const VEQTYV3Vector swing = Cross(velocity.angular, GetArm(link, side, false));
             const double speed = std::max(velocity.linear.Norm(), swing.Norm());
             if (speed > 0.0) widest = std::max(widest, h * Cross(velocity.angular, swing).Norm() / speed);

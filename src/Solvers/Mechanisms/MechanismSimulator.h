@@ -45,6 +45,9 @@ public:
     double CountWantedParts(double h) const;
 
 private:
+    /// Radians by which a free swing may turn in a part of a step, and in one in which end stops throw it back.
+    static constexpr double mostSwing = 0.1, mostRebound = 0.05;
+
     void CloseOpenJoints(const VEQDynMSSimuIsland& island, double h);
     bool HoldDrives(double h);
 
@@ -81,6 +84,7 @@ private:
     bool isWhole_ = true;       // the way has not been gone in parts
     double lastPart_ = 0.0;     // of these: its length
     bool isOfLoop_ = false;     // only joints hold the bodies on it, and some close loops
+    bool keepsSum_ = false;     // what swings freely keeps a sum in steps of one length: `EnergyBalance` divides them
     bool mayDivide_ = false;    // it may be gone in shorter parts
     double wantedParts_ = 1.0;  // of the whole step, motors included
     double swing_ = 0.0;        // of what swings freely, by its speeds in the middle of a step
