@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdint>
 #include <ranges>
+#include <utility>
 
 void LoopSystem::Add(const std::vector<ImpulseBlock>& blocks, double softness) {
     const int first = parts_.size();
@@ -78,7 +79,7 @@ void LoopSystem::Choose(double leastNews, const std::vector<double>& alone) {
 }
 
 void LoopSystem::BeginElimination() {
-    rank_ = 0;
+    rank_ = nbColumns_ = 0;
     rest_ = answers_;
     order_.resize(rows_.size());
     nbTaken_.assign(groups_.size(), 0);
@@ -90,8 +91,7 @@ void LoopSystem::BeginElimination() {
 /// Solves a row for its impulse. False: it says next to nothing besides those that have been taken.
 bool LoopSystem::Take(Row& row, double leastNews) {
     const double least = (row.softness > 0.0 ? rounding : leastNews) * (row.alone + row.softness);
-    const double pivot =
-        row.group < 0 ? row.softness : ToNumbers(&rest_[GetLine(groups_[row.group], row.place)])[row.place];
+    const double pivot = row.group < 0 ? row.softness : MeasureRest(row);
     if (!(pivot > least)) return false;
     row.inverseSize = 1.0 / std::sqrt(pivot);
     ++rank_;
@@ -101,27 +101,91 @@ bool LoopSystem::Take(Row& row, double leastNews) {
     double* const areOpen = &areOpen_[group.firstRow];
     areOpen[p] = 0.0;
     order_[group.firstRow + nbTaken_[row.group]++] = p;
-    column_.SetZero(stride);
+    const int nbFormer = nbColumns_++;
+    columns_.Resize(std::max<std::size_t>(columns_.GetSize(), mostColumns * stride));
+    shares_.Resize(columns_.GetSize());
     DoFast([&] {
-        Four* const lines = &rest_[GetLine(group, 0)];
-        double* const column = ToNumbers(&column_[0]);
-        for (int j = 0; j < p; ++j)
-            column[j] = areOpen[j] * ToNumbers(lines + stride * p)[j];
+        const Four* const lines = &rest_[GetLine(group, 0)];
+        Four *const column = &columns_[stride * nbFormer], *const shares = &shares_[stride * nbFormer];
+        double* const numbers = ToNumbers(column);
+        std::fill_n(column, stride, Four{});
         for (int j = p + 1; j < n; ++j)
-            column[j] = areOpen[j] * ToNumbers(lines + stride * j)[p];
-        int first = 0;
-        while (first < n && column[first] == 0.0)
-            ++first;
-        const int before = first / 4;
-        for (int j = first; j < n; ++j) {
-            if (column[j] == 0.0) continue;
-            AddMultiple(j / 4 + 1 - before, -column[j] / pivot, &column_[before], lines + stride * j + before);
+            numbers[j] = ToNumbers(lines + stride * j)[p];
+        const int before = (p + 1) / 4;
+        for (int k = 0; k < nbFormer; ++k) {
+            const double there = ToNumbers(&columns_[stride * k])[p];
+            if (there != 0.0) AddMultiple(stride - before, there, &shares_[stride * k + before], column + before);
+        }
+        for (int j = p + 1; j < n; ++j)
+            numbers[j] *= areOpen[j];
+        for (int j = 0; j <= p; ++j) {
+            numbers[j] = areOpen[j] * ToNumbers(lines + stride * p)[j];
+            for (int k = 0; k < nbFormer && areOpen[j] != 0.0; ++k)
+                numbers[j] += ToNumbers(&shares_[stride * k])[p] * ToNumbers(&columns_[stride * k])[j];
         }
         Four* const factors = &factors_[GetLine(group, p)];
-        for (int i = 0; i < stride; ++i)
-            factors[i] = 1.0 / pivot * column_[i];
+        for (int i = 0; i < stride; ++i) {
+            shares[i] = -column[i] / pivot;
+            factors[i] = 1.0 / pivot * column[i];
+        }
     });
+    constexpr int small = 64;  // it stays at hand
+    if (nbColumns_ == mostColumns || n < small) TakeOutColumns();
     return true;
+}
+
+/// What a row has still to say, as a square.
+double LoopSystem::MeasureRest(const Row& row) {
+    if (columnsOf_ != row.group) TakeOutColumns();
+    columnsOf_ = row.group;
+    const Group& group = groups_[row.group];
+    double rest = ToNumbers(&rest_[GetLine(group, row.place)])[row.place];
+    for (int k = 0; k < nbColumns_; ++k)
+        rest += ToNumbers(&shares_[group.GetStride() * k])[row.place] *
+                ToNumbers(&columns_[group.GetStride() * k])[row.place];
+    return rest;
+}
+
+/// Out of the rest, together: a large matrix takes longer to come and go than to change.
+void LoopSystem::TakeOutColumns() {
+    const int nbColumns = std::exchange(nbColumns_, 0);
+    if (nbColumns == 0) return;
+    const Group& group = groups_[columnsOf_];
+    const int n = group.nbRows, stride = group.GetStride();
+    const Four *const columns = &columns_[0], *const shares = &shares_[0];
+    const auto isZero = [&](int place) {
+        for (int k = 0; k < nbColumns; ++k) {
+            if (ToNumbers(shares + stride * k)[place] != 0.0) return false;
+        }
+        return true;
+    };
+    int first = 0;
+    while (first < n && isZero(first))
+        ++first;
+    const int before = first / 4;
+    DoFast([&] {
+        for (int j = first; j < n; ++j) {
+            if (isZero(j)) continue;
+            Four* const line = &rest_[GetLine(group, j)];
+            const int end = j / 4 + 1;
+            if (nbColumns < mostColumns) {
+                for (int k = 0; k < nbColumns; ++k)
+                    AddMultiple(end - before, ToNumbers(shares + stride * k)[j], columns + stride * k + before,
+                                line + before);
+                continue;
+            }
+            double ofLine[mostColumns];
+            for (int k = 0; k < mostColumns; ++k)
+                ofLine[k] = ToNumbers(shares + stride * k)[j];
+            for (int i = before; i < end; ++i) {
+                Four rest = line[i];
+#pragma GCC unroll 8
+                for (int k = 0; k < mostColumns; ++k)
+                    rest += ofLine[k] * columns[stride * k + i];
+                line[i] = rest;
+            }
+        }
+    });
 }
 
 /// Rows that do not count carry nothing.

@@ -34,6 +34,8 @@ private:
     void FindAnswers();
     void BeginElimination();
     bool Take(Row& row, double leastNews);
+    double MeasureRest(const Row& row);
+    void TakeOutColumns();
     void TakeOut(const Group& group, Four* values) const;
     void SolveGroup(const Group& group, double* x) const;
 
@@ -51,7 +53,10 @@ private:
     std::vector<double> areOpen_;        // 1: the row has not been taken yet
     double leastNews_ = 0.0;
     std::vector<double> alone_;
-    Fours column_;                        // work space
-    mutable Fours values_, unknowns_;     // likewise
+    /// The last ones that have been taken, which are not out of the rest yet, and what each row has of them.
+    static constexpr int mostColumns = 8;
+    Fours columns_, shares_;
+    int nbColumns_ = 0, columnsOf_ = -1;  // how many, and of which group
+    mutable Fours values_, unknowns_;     // work space
     mutable std::vector<double> speeds_;  // likewise
 };
