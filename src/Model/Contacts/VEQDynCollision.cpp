@@ -129,6 +129,40 @@ VEQTYV3Vector FindWayRoundRim(const VEQDynCollidable& collidable, const VEQDynCo
     return length > farthest * radius ? farthest * radius / length * way : way;
 }
 
+/// How a body rolls from corner to corner on what a normal points at, as wheels and balls do that are meshes.
+struct RollingOnCorners {
+    VEQTYV3Vector forward;  // unit; where the next corners are
+    double reach;           // of the lowest corner below the body's centre
+    double place;           // of those that carry it in the step, in the mean: so far before its centre
+};
+
+/// Nothing unless corners take turns in each step, or sides are so fine that they stand for a curve: seen from the
+/// ground, the body is as round then as a polygon that goes on by a side. One that comes to lie on a face goes up and
+/// down much farther, and one that turns about a corner sinks by `single` beside the height of a round one.
+std::optional<RollingOnCorners> FindRollingOnCorners(const VEQDynCollidable& collidable, const VEQTYV3Vector& down,
+                                                     const VEQTYV3Vector& touched) {
+    constexpr double least = 0.01, most = 0.7, fine = 0.1;  // radians; a cube looks round after a quarter of a turn
+    const VEQDynPhysical* body = MovableBody(&collidable);
+    const bool isMesh = body && body->GetShape() && body->GetShape()->GetKind() == eMesh;
+    if (!isMesh || !body->GetSolver()) return {};
+    VEQTYV3Vector forward = Cross(down, body->GetState().angularVelocity);
+    const double turn = body->GetSolver()->GetStep() * forward.Normalize();
+    if (!(turn > least && turn < most)) return {};
+    const VEQTYVTransformation& placement = body->GetTransformationRef();
+    const VEQTYV3Vector centre = body->GetState().comPosition - placement.GetVector();
+    const auto getReach = [&](double ahead) {
+        const VEQTYV3Vector axis = std::cos(ahead) * down + std::sin(ahead) * forward;
+        return body->GetScaleDistance() *
+                   body->GetShape()->GetExtent(placement.GetMatrix().MultTranspose(axis), 0.0).upper -
+               Dot(axis, centre);
+    };
+    const double angle = std::max(turn, fine), now = getReach(0.0), single = 2.0 * (1.0 - std::cos(angle)) * now;
+    if (!(now > 0.0) || now - Dot(touched - body->GetState().comPosition, down) > single) return {};  // between teeth
+    const double next = getReach(angle), later = getReach(2.0 * angle);
+    if (std::abs(next - now) > 0.25 * single || std::abs(now + later - 2.0 * next) > 0.5 * single) return {};
+    return RollingOnCorners{forward, now, ((turn < angle ? getReach(turn) : next) - now) / turn};
+}
+
 /// What lies on a surface that goes round moves straight on in a step, and would get farther and farther out. So the
 /// surface leads it inwards by this speed, as far as the two turn together: a ball rolls on elsewhere. The time is that
 /// by which the speed of its way runs behind the one that the contact sets.
@@ -255,7 +289,27 @@ void VEQDynCollision::ForgetForces() {
     lastingPush = {};
 }
 
+/// Where corners take turns within a step, the one that touches first would throw the body up or let it fall, and those
+/// that come later would slow it down: a wheel would soon stop rolling. So it stands on their mean place.
+void VEQDynCollision::StandOnCorners() {
+    for (const int side : {0, 1}) {
+        const double sign = side == 0 ? -1.0 : 1.0;
+        const VEQTYV3Vector down = sign * contact_.normal,
+                            touched = contact_.point + (side == 0 ? 0.0 : contact_.depth) * contact_.normal;
+        const VEQDynCollidable& collidable = side == 0 ? *a_ : *b_;
+        const auto rolling = FindRollingOnCorners(collidable, down, touched);
+        rollsOnCorners_[side] = rolling.has_value();
+        if (!rolling) continue;
+        const VEQTYV3Vector arm = touched - collidable.AsPhysical()->GetState().comPosition;
+        const double deeper = rolling->reach - Dot(arm, down);
+        contact_.point += (rolling->place - Dot(arm, rolling->forward)) * rolling->forward;
+        if (side == 0) contact_.point += deeper * down;
+        contact_.depth += deeper;
+    }
+}
+
 void VEQDynCollision::ComputeContactFrame() {
+    StandOnCorners();
     const VEQTYV3Vector& n = contact_.normal;
     meetingPoint_ = FindMeetingPoint(*a_, *b_, contact_);
     for (const VEQDynCollidable* collidable : {a_, b_}) {
@@ -527,7 +581,7 @@ double VEQDynCollision::MeasureBend(double h) const {
     double bend = 0.0;
     for (const double side : {-1.0, 1.0}) {
         const VEQDynPhysical* body = MovableBody(side < 0.0 ? b_ : a_);
-        if (!body) continue;
+        if (!body || rollsOnCorners_[side < 0.0 ? 1 : 0]) continue;
         const VEQDynBodyState& state = body->GetState();
         const VEQTYV3Vector fromA = (side < 0.0 ? contact_.depth : 0.0) * contact_.normal,
                             arm = contact_.point + fromA - VEQTYV3Point(state.comPosition),

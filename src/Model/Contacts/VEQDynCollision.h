@@ -216,6 +216,7 @@ protected:
     VEQDynContactData contact_;
 
 private:
+    void StandOnCorners();
     double MeasureBend(double h) const;
     CommonTurn TurnTogether(double h, const VEQTYV3Vector& bend) const;
     VEQTYV3Vector MeasureRolling() const;
@@ -237,9 +238,10 @@ private:
     VEQTYV3Vector friction1_;  // t1; t2 = t1 × n
     VEQTYV3Vector sliding_;
     VEQTYV3Point meetingPoint_;
-    VEQTYV3Vector travel_;  // velocity of the point itself
-    double rolling_ = 0.0;  // share of it that bodies roll; 0: nothing is known of the point
-    bool isOnRim_ = false;  // their shapes tell how it goes on
+    VEQTYV3Vector travel_;         // velocity of the point itself
+    double rolling_ = 0.0;         // share of it that bodies roll; 0: nothing is known of the point
+    bool isOnRim_ = false;         // their shapes tell how it goes on
+    bool rollsOnCorners_[2] = {};  // A and B, as if they were round
     double multipliers_[3] = {};
     VEQDynRef<VEQDynCollisionRule> rule_;  // keeps the law's rule alive
     std::unique_ptr<Extras> extras_;       // null: none
