@@ -82,7 +82,6 @@ struct VEQDynConstraintRow {
     double GetWayLeft() const { return std::max(side * room, 0.0) - std::abs(error); }
     /// Whether another row of the joint is there for the same, after the bodies have moved.
     bool IsSame(const VEQDynConstraintRow& moved) const;
-    double GetExcessSpeed(double response, double h) const;
 };
 
 inline bool VEQDynConstraintRow::IsSame(const VEQDynConstraintRow& moved) const {
@@ -96,16 +95,6 @@ inline bool VEQDynConstraintRow::IsSame(const VEQDynConstraintRow& moved) const 
     if (slides != (getPart(moved, 0) != VEQTYV3Vector())) return false;
     const VEQTYV3Vector former = getPart(*this, slides ? 0 : 3), now = getPart(moved, slides ? 0 : 3);
     return Dot(former, now) > similar * former.Norm() * now.Norm();
-}
-
-/// How much too fast a drive would come to its place, given its strength and the speed that an impulse of one makes of
-/// the motion. It has to be able to brake with half its force; the other half is for what else pushes.
-inline double GetExcessSpeed(double room, double strength, double response, double h) {
-    const double speed = std::abs(room) / h, bearable = std::sqrt(strength * response * std::abs(room));
-    return speed > bearable ? std::copysign(speed - bearable, room) : 0.0;
-}
-inline double VEQDynConstraintRow::GetExcessSpeed(double response, double h) const {
-    return ::GetExcessSpeed(room, strength, response, h);
 }
 
 /// What holds bodies or pushes them, for the motion solvers: joints, drives to keyframes and contacts.

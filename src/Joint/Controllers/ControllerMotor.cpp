@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "Joint/Controllers/Pursuit.h"
 #include "Model/Simulation.h"
 
 void ControllerMotor::Set(double target, double maximum) {
@@ -81,22 +82,13 @@ void ControllerMotor::SetType(TYVDynExpressionType type) {
     if (std::exchange(type_, type) != type) last_ = NAN;
 }
 
-/// Who has kept up may do whatever it takes to be there. Who is behind goes to where the place would come to rest if it
-/// did so as the motor could, with half its force. But a place that runs away may stop as suddenly. So the motor counts
-/// on a pace that has grown no faster than that, either, nor by more than a turn after which the load is another one.
 double ControllerMotor::ChooseSpeed(const VEQDynConstraintRow& drive, double response, double timeLeft, double unit) {
-    const double wanted = drive.room / timeLeft, pace = unit * pace_, former = unit * formerSurePace_;
-    const double most = drive.strength * response;  // acceleration
-    const bool hasKeptUp = std::abs(drive.room - pace * timeLeft) <= most * timeLeft * timeLeft;
-    const double fastest = IsTurn(drive) ? widestTurn / step_ : HUGE_VAL;
-    const double gain = std::min((hasKeptUp ? 1.0 : 0.5) * most * step_, fastest);
-    const double reached = (former * pace > 0.0 ? std::abs(former) : 0.0) + gain;
-    const double sure = std::copysign(std::min(std::abs(pace), reached), pace);
-    surePace_ = sure / unit;
-    if ((hasKeptUp && sure == pace) || !(most > 0.0)) return wanted;
-    const double behind = drive.room - sure * timeLeft;
-    VEQDynConstraintRow toRest = drive;
-    toRest.room = behind + sure * std::abs(sure) / most;
-    const double bearable = toRest.room / timeLeft - toRest.GetExcessSpeed(response, timeLeft);
-    return behind > 0.0 ? std::min(wanted, bearable) : std::max(wanted, bearable);
+    Pursuit pursuit{.room = drive.room,
+                    .pace = unit * pace_,
+                    .formerPace = unit * formerSurePace_,
+                    .strongest = drive.strength * response,
+                    .mostGain = IsTurn(drive) ? widestTurn / step_ : HUGE_VAL};
+    const double speed = pursuit.ChooseSpeed(step_, timeLeft);
+    surePace_ = pursuit.pace / unit;
+    return speed;
 }

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <span>
 
+#include "Joint/Controllers/Pursuit.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynWorld.h"
 
@@ -33,6 +34,10 @@ VEQTYV3Vector Shorten(const VEQTYV3Vector& vector, double most) {
     return length > most ? most / length * vector : vector;
 }
 
+double MeasureAlong(const VEQDynWrench& load, const VEQDynTwist& motion) {
+    return Dot(load.force, motion.linear) + Dot(load.torque, motion.angular);
+}
+
 /// Largest answer of a body to a torque of one, or nearly so. For one that cannot turn, a metre counts as a turn.
 double MeasureTurning(const VEQDynBodyState& state) {
     const VEQTYV3x3Matrix& inverse = state.worldInverseInertia;
@@ -44,27 +49,25 @@ double MeasureTurning(const VEQDynBodyState& state) {
 
 void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
     LearnWhatHinders();
-    Aim aims[mostAims] = {};
-    const double reach = ListAims(aims) > 0 ? aims[0].unit : 1.0;
-    const VEQTYVTransformation& body = GetBodyA().GetTransformationRef();
-    const double missed = MeasureWay({target_.point, body * target_.point, body.GetMatrix(), {}}, target_, reach),
-                 added = MeasureWay(target_, target, reach);
     const bool isFirst = !target_.position && !target_.rotation;
-    memory_.led =
-        isFirst ? MeasureWay({target.point, body * target.point, body.GetMatrix(), {}}, target, reach) : added;
+    const double missed = MeasureWay(MeasureLag());
+    if (!isFirst) {
+        memory_.led = {};
+        if (target.position) memory_.led.linear = *target.position - *target_.position;
+        if (target.rotation) memory_.led.angular = MeasureTurn(*target_.rotation, *target.rotation);
+    }
+    target_ = target;
+    if (isFirst) memory_.led = MeasureLag();
+    const double added = MeasureWay(memory_.led);
     memory_.missed = missed > 0.0 ? missed / (missed + added) : 0.0;
     if (IsZero(memory_.asked) && missed <= added) memory_.hindrance = {};
-    if (!isFirst) FollowLead(target);
-    target_ = target;
+    if (!isFirst) FollowLead();
     formerAlong_ = memory_.along;
 }
 
-void VEQDynKeyframeConstraint::FollowLead(const Target& target) {
+void VEQDynKeyframeConstraint::FollowLead() {
     const double time = GetSolver()->GetWholeStep(), share = std::min(time / timeToCatchUp, 1.0);
-    VEQDynTwist way;
-    if (target_.position && target.position) way.linear = *target.position - *target_.position;
-    if (target_.rotation && target.rotation) way.angular = MeasureTurn(*target_.rotation, *target.rotation);
-    memory_.lead = (1.0 - share) * memory_.lead + share / time * way;
+    memory_.lead = (1.0 - share) * memory_.lead + share / time * memory_.led;
 }
 
 VEQDynTwist VEQDynKeyframeConstraint::MeasurePace() const {
@@ -116,7 +119,7 @@ VEQDynTwist VEQDynKeyframeConstraint::LimitToStrength(const VEQDynTwist& asked, 
 }
 
 void VEQDynKeyframeConstraint::Stay() {
-    target_.pace = {};
+    target_.pace = memory_.led = {};
     formerAlong_ = memory_.along;
 }
 
@@ -129,15 +132,25 @@ VEQDynTwist VEQDynKeyframeConstraint::MeasureLag() const {
 }
 
 /// A turn counts as far as it takes the point.
-double VEQDynKeyframeConstraint::MeasureWay(const Target& from, const Target& to, double reach) {
-    double way = 0.0;
-    if (from.position && to.position) {
-        VEQTYV3Vector shift = *to.position - *from.position;
-        if (to.freeDirection) shift -= Dot(shift, *to.freeDirection) * *to.freeDirection;
-        way += shift.Norm();
+double VEQDynKeyframeConstraint::MeasureWay(const VEQDynTwist& way) const {
+    Aim aims[mostAims] = {};
+    const double reach = ListAims(aims) > 0 ? aims[0].unit : 1.0;
+    VEQTYV3Vector shift = way.linear;
+    if (target_.freeDirection) shift -= Dot(shift, *target_.freeDirection) * *target_.freeDirection;
+    return shift.Norm() + reach * way.angular.Norm();
+}
+
+/// Share of the body's way that one of its target takes it.
+double VEQDynKeyframeConstraint::MeasureShare(const VEQDynTwist& ofTarget) const {
+    Aim aims[mostAims] = {};
+    double square = 0.0, along = 0.0;
+    for (const Aim& aim : std::span(aims, ListAims(aims))) {
+        const double way = wayInMechanism ? MeasureAlong(aim.load, wayInMechanism->motion) : aim.way,
+                     led = Dot(aim.direction, aim.kind == DOF_ROTATE ? ofTarget.angular : ofTarget.linear);
+        square += way * way / (aim.unit * aim.unit);
+        along += way * led / (aim.unit * aim.unit);
     }
-    if (from.rotation && to.rotation) way += reach * MeasureTurn(*from.rotation, *to.rotation).Norm();
-    return way;
+    return square > 0.0 ? along / square : 0.0;
 }
 
 int VEQDynKeyframeConstraint::ListAims(Aim (&aims)[mostAims]) const {
@@ -195,9 +208,7 @@ int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) co
         return 1.0 / Dot(aim.direction, wayInMechanism->holdOfTurns * aim.direction);
     };
     const auto add = [&](const Aim& aim, double strength) {
-        const auto measure = [&](const VEQDynTwist& motion) {
-            return Dot(aim.load.force, motion.linear) + Dot(aim.load.torque, motion.angular);
-        };
+        const auto measure = [&](const VEQDynTwist& motion) { return MeasureAlong(aim.load, motion); };
         rows[nbRows++] = {.kind = aim.kind,
                           .direction = aim.direction,
                           .way = wayInMechanism ? measure(wayInMechanism->motion) : aim.way,
@@ -311,7 +322,7 @@ private:
 
 }  // namespace
 
-void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, double timeLeft, double* speeds) const {
+void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, double timeLeft, double* speeds) {
     std::fill_n(speeds, nbRows_, 0.0);
     const int n = nbDriven_;
     if (n == 0) return;
@@ -320,18 +331,26 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, d
         ways(i) = rows_[i].way;
     if (!GetSolver()->IsInJointCoordinates()) {
         Eigen::Map<Reach::Vector>(speeds, n) =
-            std::min({GetRate(timeLeft), GetCalmRate(timeLeft), GetHighestRate()}) * ways;
+            std::min({GetRate(memory_.missed, timeLeft), GetCalmRate(timeLeft), Pursue(timeLeft)}) * ways;
         return;
     }
     if (responses && !wayInMechanism) Reach(std::span<const Row>(rows_, n), responses, nbRows_).Project(ways);
     Follow(ways.data(), h, timeLeft, speeds);
 }
 
+/// As the joints let it go.
+VEQDynTwist VEQDynKeyframeConstraint::GetWayOfPoint() const {
+    const auto& [linear, angular] = wayInMechanism->motion;
+    const VEQTYV3Vector arm =
+        GetBodyA().GetTransformationRef() * target_.point - VEQTYV3Point(GetBodyA().GetState().comPosition);
+    return {linear + Cross(angular, arm), angular};
+}
+
 /// Share of its way that the body is to go in a unit of time, in the default mode. Where something has kept it from
 /// following, the way there may lead round a corner, and others far round.
-double VEQDynKeyframeConstraint::GetRate(double timeLeft) const {
-    const double missed = memory_.missed * memory_.missed;  // a bend of its way hardly counts
-    return (1.0 - missed) / timeLeft + missed / std::max(timeLeft, timeToCatchUp);
+double VEQDynKeyframeConstraint::GetRate(double missed, double timeLeft) {
+    const double share = missed * missed;  // a bend of its way hardly counts
+    return (1.0 - share) / timeLeft + share / std::max(timeLeft, timeToCatchUp);
 }
 
 /// Near a dead centre others go far while the hand hardly moves, and so does a loose body that it tips over. Only a
@@ -349,12 +368,9 @@ double VEQDynKeyframeConstraint::GetCalmRate(double timeLeft) const {
 /// A turn counts as far as it takes the point. A hand that trembles, or whose target depends on where the body is,
 /// hardly gets on: who lags behind, or cannot get there, would follow it to and fro.
 double VEQDynKeyframeConstraint::GetPaceOfHand() const {
-    const double present = memory_.led / GetSolver()->GetWholeStep(),
+    const double present = MeasureWay(memory_.led) / GetSolver()->GetWholeStep(),
                  lagging = wayInMechanism->isBeyondReach ? 1.0 : memory_.missed * memory_.missed;
-    Aim aims[mostAims] = {};
-    const double reach = ListAims(aims) > 0 ? aims[0].unit : 1.0,
-                 onTheWhole = memory_.lead.linear.Norm() + reach * memory_.lead.angular.Norm();
-    return (1.0 - lagging) * present + lagging * std::min(present, onTheWhole);
+    return (1.0 - lagging) * present + lagging * std::min(present, MeasureWay(memory_.lead));
 }
 
 VEQDynTwist VEQDynKeyframeConstraint::ForeseeWay(double h, double timeLeft) const {
@@ -362,16 +378,15 @@ VEQDynTwist VEQDynKeyframeConstraint::ForeseeWay(double h, double timeLeft) cons
     VEQDynTwist way;
     if (target_.position) way.linear = *target_.position - body * target_.point;
     if (target_.freeDirection) way.linear -= Dot(way.linear, *target_.freeDirection) * *target_.freeDirection;
-    const double share = h * GetRate(timeLeft);
+    const double share = h * GetRate(memory_.missed, timeLeft);
     // Who is held by a point swings on about it.
     const VEQTYV3Vector turn = target_.rotation ? share * MeasureTurn(body.GetMatrix(), *target_.rotation)
                                                 : h * GetBodyA().GetVelocity().angular;
     return {share * way.linear, turn};
 }
 
-/// Share of its way that the body may go in a unit of time, so that it can still stop there with half of its force; the
-/// other half is for what else pushes.
-double VEQDynKeyframeConstraint::GetHighestRate() const {
+/// Acceleration that the hand can give the body, as a share of its way.
+double VEQDynKeyframeConstraint::GetStrongest() const {
     double work = 0.0, inertia = 0.0;
     for (const Row& row : std::span(rows_, nbDriven_)) {
         if (row.way == 0.0) continue;
@@ -379,7 +394,21 @@ double VEQDynKeyframeConstraint::GetHighestRate() const {
         inertia += row.way * row.way / row.response;
     }
     if (wayInMechanism) inertia = wayInMechanism->inertia;
-    return inertia > 0.0 ? std::sqrt(work / inertia) : HUGE_VAL;
+    return inertia > 0.0 ? work / inertia : HUGE_VAL;
+}
+
+/// Share of its way that the body may go in a unit of time, in the default mode, given the strength of the hand.
+double VEQDynKeyframeConstraint::Pursue(double timeLeft) {
+    const VEQDynTwist pace = 1.0 / GetSolver()->GetWholeStep() * memory_.led;
+    const double share = MeasureShare(pace);
+    Pursuit pursuit{.room = 1.0,
+                    .pace = share,
+                    .formerPace = MeasureShare(formerAlong_),
+                    .strongest = GetStrongest(),
+                    .mostGain = HUGE_VAL};
+    const double rate = pursuit.ChooseSpeed(GetSolver()->GetStep(), timeLeft);
+    memory_.along = share == 0.0 ? VEQDynTwist() : pursuit.pace / share * pace;
+    return rate;
 }
 
 void VEQDynKeyframeConstraint::Calm(const double* responses, const Whirl& whirl, double* missing) const {
@@ -412,20 +441,10 @@ VEQDynKeyframeConstraint::Pace VEQDynKeyframeConstraint::GetPace(VEQDynDofKind k
 VEQDynTwist VEQDynKeyframeConstraint::FindPaceAlong() const {
     if (!wayInMechanism) return target_.pace;
     const double time = GetSolver()->GetWholeStep();
-    const auto& [linear, angular] = wayInMechanism->motion;
-    Aim aims[mostAims] = {};
-    const int nbAims = ListAims(aims);
-    double square = 0.0, along = 0.0;
-    for (const Aim& aim : std::span(aims, nbAims)) {
-        const double way = Dot(aim.load.force, linear) + Dot(aim.load.torque, angular),
-                     led =
-                         time * Dot(aim.direction, aim.kind == DOF_ROTATE ? target_.pace.angular : target_.pace.linear);
-        square += way * way / (aim.unit * aim.unit);
-        along += way * led / (aim.unit * aim.unit);
-    }
+    const double along = MeasureShare(time * target_.pace);
     if (!(along > 0.0)) return {};
-    const double share = std::min(along / square, time * GetCalmRate(time));
-    return std::min(share, 1.0) / time * VEQDynTwist{linear + Cross(angular, aims[0].arm), angular};
+    const double share = std::min({along, time * GetCalmRate(time), 1.0});
+    return share / time * GetWayOfPoint();
 }
 
 /// In joint coordinates. The body goes along with its target, and makes up for what it lacks besides by a drive that
@@ -448,7 +467,7 @@ void VEQDynKeyframeConstraint::Follow(const double* ways, double h, double timeL
     }
     const double present = square > 0.0 ? std::max(nearing / square, 0.0) : 0.0;
     // Share of the way in a unit of time.
-    double pace = std::min(0.5 / (stepsToFollow * GetSolver()->GetWholeStep()), GetHighestRate());
+    double pace = std::min(0.5 / (stepsToFollow * GetSolver()->GetWholeStep()), std::sqrt(GetStrongest()));
     for (const VEQDynDofKind kind : {DOF_TRANSLATE, DOF_ROTATE}) {
         const double length = lengths[kind == DOF_ROTATE];
         if (length == 0.0) continue;

@@ -39,11 +39,11 @@ public:
 
     /// What it goes on by from step to step, besides its target.
     struct Memory {
-        double led = 0.0;     // how far the host leads the body on by this target
+        VEQDynTwist led;      // how far the host leads the body on by this target
         VEQDynTwist lead;     // with which it has done so of late, on the whole
         double missed = 0.0;  // share of its way that the body lacked before it got this target
+        VEQDynTwist along;    // with which the point goes along with its target
         // In joint coordinates, of the point
-        VEQDynTwist along;      // with which it goes along with its target
         VEQDynTwist asked;      // that it would get if nothing stood in its way
         VEQDynTwist hindrance;  // direction in which something does; its square is the share of the speed that it takes
         double usual = 0.0;     // share that the body's joints may take without being in its way
@@ -90,7 +90,7 @@ public:
     /// Speeds that the rows of this step ask for. The responses tell how fast an impulse of one along each row makes
     /// all rows, line by line; null: nothing else holds the body. A step that is taken in parts leaves some time after
     /// each of them.
-    void ChooseSpeeds(const double* responses, double h, double timeLeft, double* speeds) const;
+    void ChooseSpeeds(const double* responses, double h, double timeLeft, double* speeds);
     /// Tells for impulses along the rows how fast the joints of the body's mechanism gain angular speed.
     using Whirl = std::function<double(const double* impulses)>;
     /// Lowers the speeds that the rows still lack to what joints let them get by calm motions.
@@ -100,12 +100,15 @@ private:
     ~VEQDynKeyframeConstraint() override = default;
     void AddActions(JointRows& rows) const override;
     void Remember(const JointPose& pose, double h) override;
-    void FollowLead(const Target& target);
-    static double MeasureWay(const Target& from, const Target& to, double reach);
-    double GetRate(double timeLeft) const;
+    void FollowLead();
+    double MeasureWay(const VEQDynTwist& way) const;
+    double MeasureShare(const VEQDynTwist& ofTarget) const;
+    VEQDynTwist GetWayOfPoint() const;
+    static double GetRate(double missed, double timeLeft);
     double GetCalmRate(double timeLeft) const;
     double GetPaceOfHand() const;
-    double GetHighestRate() const;
+    double GetStrongest() const;
+    double Pursue(double timeLeft);
     /// In joint coordinates, for who follows slowly.
     struct Pace {
         double strongest, fastest;  // acceleration and speed

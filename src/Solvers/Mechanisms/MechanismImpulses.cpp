@@ -62,7 +62,7 @@ void MechanismImpulses::AskJoints(const VEQDynMSSimuIsland& island, double h, bo
 void MechanismImpulses::PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows) const {
     double speeds[6] = {};
     if (link.yields) return;
-    static_cast<const VEQDynKeyframeConstraint*>(link.joint)->ChooseSpeeds(nullptr, h, timeLeft_, speeds);
+    static_cast<VEQDynKeyframeConstraint*>(link.joint)->ChooseSpeeds(nullptr, h, timeLeft_, speeds);
     for (int i = 0; i < link.nbRows; ++i) {
         rows[i].bias = speeds[i];
         if (std::isinf(rows[i].strength)) rows[i].role = VEQDynConstraintRow::Role::eHolds;

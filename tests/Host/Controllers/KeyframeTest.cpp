@@ -22,10 +22,10 @@ struct Keyframes {
         const double target[] = {p.x, p.y, p.z};
         return controller->AddCoGToPointMove(body, target, true, maxForce, whateverItTakes);
     }
-    int MovePoint(TYVDynRigidBody* body, const Vector& from, const Vector& to) {
+    int MovePoint(TYVDynRigidBody* body, const Vector& from, const Vector& to, double maxForce = whateverItTakes) {
         const Vector p = scene.GetMetre() * from, q = scene.GetMetre() * to;
         const double point[] = {p.x, p.y, p.z}, target[] = {q.x, q.y, q.z};
-        return controller->AddPointToPointMove(body, point, target, true, whateverItTakes, whateverItTakes);
+        return controller->AddPointToPointMove(body, point, target, true, maxForce, whateverItTakes);
     }
     /// Turned by an angle about z.
     int Place(TYVDynRigidBody* body, const Vector& at, double angle) {
@@ -853,6 +853,26 @@ TEST(Keyframe, TakesADrawerAlongByItsLightHandle) {
         scene.Run(0.01);
     }
     EXPECT_NEAR(scene.Position(drawer).x, 0.4, 1e-3);
+}
+
+/// It takes 29 N at most.
+TEST(Keyframe, KeepsADrawerUnderTheMouseWithAllTheForceThatItTakes) {
+    for (const double force : {32.0, 100.0, whateverItTakes}) {
+        Scene scene({.gravity = {}, .step = 0.01});
+        TYVDynRigidBody* drawer = scene.Box({0.1, 0.1, 0.05}, 10.0, {});
+        TYVDynSliderJoint* slider = scene.Keep(scene.Factory()->CreateSliderJoint(scene.Floor(), drawer));
+        slider->SetAxis(1, 0, 0);
+        scene.solver->AddJoint(slider);
+        Keyframes keyframes(scene);
+        double farthest = 0.0;
+        for (int i = 1; i <= 200; ++i) {
+            const double t = std::min(0.01 * i, 1.0), x = 0.5 * t * t * t * (10.0 - 15.0 * t + 6.0 * t * t);
+            keyframes.MovePoint(drawer, scene.Position(drawer), {x, 0, 0}, force);
+            scene.Run(0.01);
+            farthest = std::max(farthest, std::abs(scene.Position(drawer).x - x));
+        }
+        EXPECT_LT(farthest, 1e-3) << force << " N";
+    }
 }
 
 /// Whatever it is held by, while the hand goes on behind the wall.
