@@ -13,6 +13,7 @@
 #include "Numerics/FourRows.h"
 #include "Numerics/Integrators/FreeRotation.h"
 #include "Numerics/NumberLists.h"
+#include "Shapes/VEQDynShape.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/Mechanisms/Tension.h"
 
@@ -47,6 +48,13 @@ double GetGap(const VEQDynCollision& contact) {
 /// Direction in which a contact pushes one of its two.
 VEQTYV3Vector GetPushOn(const VEQDynCollision& contact, int side) {
     return side == 0 ? contact.GetContactInfo().normal : -contact.GetContactInfo().normal;
+}
+
+/// Where a round side touches a wall once its direction outward is another one. All is in the body's frame.
+VEQTYV3Point Roll(const VEQDynPhysical& body, const VEQTYV3Point& point, const VEQTYV3Vector& outward,
+                  const VEQTYV3Vector& newOutward) {
+    const double scale = body.GetScaleDistance();
+    return scale * body.GetShape()->FollowSupportPoint(1.0 / scale * VEQTYV3Vector(point), outward, newOutward);
 }
 
 }  // namespace
@@ -161,7 +169,17 @@ void NearestPose::FindWalls(const VEQDynMSSimuIsland& island) {
             for (const int side : {0, 1}) {
                 const VEQTYV3Point place = side == 0 ? info.point : info.point + info.depth * info.normal;
                 wall.bodies[side] = GetIndex(met[side]);
-                wall.points[side] = wall.bodies[side] < 0 ? place : met[side]->GetTransformationRef().Inverse() * place;
+                wall.points[side] = place;
+                if (wall.bodies[side] < 0) continue;
+                const VEQDynPhysical& body = *bodies_[wall.bodies[side]].body;
+                const VEQTYVTransformation& placement = body.GetTransformationRef();
+                wall.points[side] = placement.Inverse() * place;
+                const VEQTYV3Vector outward = placement.GetMatrix().MultTranspose(-GetPushOn(*contact, side));
+                const VEQDynShape* shape = body.GetShape();
+                const bool isRound =
+                    shape && (shape->GetRounding() > 0.0 || shape->HasRims()) &&
+                    (Roll(body, wall.points[side], outward, outward) - wall.points[side]).Norm() < slightWay_;
+                if (isRound) wall.outward[side] = outward;
             }
         }
     }
@@ -365,8 +383,12 @@ bool NearestPose::KeepWithinStops() {
 }
 
 VEQTYV3Point NearestPose::GetPlace(const Wall& wall, int side) const {
-    const int body = wall.bodies[side];
-    return body < 0 ? wall.points[side] : bodies_[body].body->GetTransformationRef() * wall.points[side];
+    if (wall.bodies[side] < 0) return wall.points[side];
+    const VEQDynPhysical& body = *bodies_[wall.bodies[side]].body;
+    const VEQTYVTransformation& placement = body.GetTransformationRef();
+    if (wall.outward[side] == VEQTYV3Vector()) return placement * wall.points[side];
+    return placement * Roll(body, wall.points[side], wall.outward[side],
+                            placement.GetMatrix().MultTranspose(-GetPushOn(*wall.contact, side)));
 }
 
 double NearestPose::MeasureDepth(const Wall& wall) const {

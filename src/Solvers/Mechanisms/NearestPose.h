@@ -36,6 +36,7 @@ private:
         const VEQDynCollision* contact;
         int bodies[2];
         VEQTYV3Point points[2];
+        VEQTYV3Vector outward[2];  // from round sides, which roll; 0: from others
     };
     /// How the mechanism answers a push of one along an aim, and what its joints carry.
     struct Answer {

@@ -978,6 +978,30 @@ TEST(KeyframeAtOnce, PressesABoxOntoATableCalmly) {
     }
 }
 
+/// By a point above its middle, which comes to rest below that. Rolling takes no round side into the table.
+TEST(Keyframe, HoldsRoundThingsStillOnATable) {
+    for (const bool isBall : {true, false}) {
+        for (const double force : {50.0, whateverItTakes}) {
+            Scene scene({.step = 1.0 / 60});
+            scene.Floor();
+            TYVDynRigidBody* body =
+                isBall ? scene.Ball(0.04, 0.7, {0, 0, 0.04}) : scene.Capsule(0.05, 0.04, 0.7, {0, 0, 0.04});
+            const double lying[] = {std::sqrt(0.5), 0.0, 0.0, std::sqrt(0.5)};
+            body->SetOrientation(lying);
+            Keyframes keyframes(scene);
+            Vector held = {0, 0, 0.06};
+            for (int i = 1; i <= 120; ++i) {
+                const double share = std::min(i / 30.0, 1.0);
+                keyframes.MovePoint(body, held, {0.2 * share, 0, 0.06 - 0.11 * share}, force);
+                scene.Run(1.0 / 60);
+                held = keyframes.GetPoint(0);
+            }
+            EXPECT_LT((held - Vector{0.2, 0, 0.02}).Norm(), 1e-3) << isBall << ", " << force << " N";
+            EXPECT_LT(scene.Velocity(body).Norm(), 0.01) << isBall << ", " << force << " N";
+        }
+    }
+}
+
 /// By its top, which the hand draws below the table: it would come nearer by tipping over, but slides on first.
 TEST(KeyframeAtOnce, DragsABoxOverATableWithoutLeaps) {
     for (const double end : {0.05, 0.15, 0.4}) {
