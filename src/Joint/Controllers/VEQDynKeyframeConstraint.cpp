@@ -8,6 +8,7 @@
 #include "Joint/Controllers/Pursuit.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynWorld.h"
+#include "Numerics/Integrators/FreeRotation.h"
 
 namespace {
 
@@ -80,18 +81,27 @@ VEQDynTwist VEQDynKeyframeConstraint::MeasurePace() const {
 void VEQDynKeyframeConstraint::LearnWhatHinders() {
     if (!GetSolver()->IsInJointCoordinates() || GetSolver()->IsSpecialModeActive()) return;
     const double usual = memory_.usual;
-    const auto learn = [&](const VEQTYV3Vector& wanted, const VEQTYV3Vector& present, VEQTYV3Vector& hindrance) {
+    const auto learn = [&](const VEQTYV3Vector& wanted, const VEQTYV3Vector& present, const VEQTYV3Vector& lag,
+                           VEQTYV3Vector& hindrance) {
         if (wanted == VEQTYV3Vector()) return;
-        const VEQTYV3Vector lacking = wanted - present;
+        VEQTYV3Vector lacking = wanted - present;
+        // What it does besides to make up for its lag is none of that.
+        const double madeUp = std::max(-Dot(lacking, lag), 0.0);
+        if (madeUp > 0.0) lacking += madeUp / lag.SquareNorm() * lag;
         const double along = Dot(wanted, lacking);
         const double square = lacking.SquareNorm();
         const double lost = along > 0.0 ? std::min(square / along, 1.0) : 0.0,
                      share = std::max((lost - usual) / (1.0 - usual), 0.0);
         hindrance = share > 0.0 ? std::sqrt(share / square) * lacking : VEQTYV3Vector();
     };
-    const VEQDynTwist pace = MeasurePace();
-    learn(memory_.asked.linear, pace.linear, memory_.hindrance.linear);
-    learn(memory_.asked.angular, pace.angular, memory_.hindrance.angular);
+    // The point has got its speed where it was before the step, and has gone round with the body since then.
+    const VEQDynBodyState& state = GetBodyA().GetState();
+    const VEQTYV3Vector arm = GetBodyA().GetTransformationRef() * target_.point - VEQTYV3Point(state.comPosition),
+                        former = MakeTurn(-GetSolver()->GetFormerStep() * state.angularVelocity).GetMatrix() * arm;
+    const VEQDynTwist pace = {state.linearVelocity + Cross(state.angularVelocity, former), state.angularVelocity};
+    const VEQDynTwist lag = MeasureLag();
+    learn(memory_.asked.linear, pace.linear, lag.linear, memory_.hindrance.linear);
+    learn(memory_.asked.angular, pace.angular, lag.angular, memory_.hindrance.angular);
 }
 
 /// A body that something hinders goes on beside it, no faster than it does already: hands that pulled it along at once

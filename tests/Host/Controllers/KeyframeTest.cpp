@@ -280,6 +280,24 @@ TEST(Keyframe, StaysUnderTheMouseInJointCoordinates) {
     }
 }
 
+/// It hangs on the hand by its top, and still swings when that goes on again.
+TEST(Keyframe, KeepsASwingingBoxUnderTheMouse) {
+    Scene scene({.step = 1.0 / 60});
+    TYVDynRigidBody* box = scene.Box({0.05, 0.05, 0.05}, 1.0, {0, 0, -0.05});
+    Keyframes keyframes(scene);
+    Vector held = {0, 0, 0};
+    double farthest = 0.0;
+    for (int i = 0; i < 300; ++i) {
+        const double u = std::min(i % 60 / 36.0, 1.0), gone = u * u * (3.0 - 2.0 * u);
+        const Vector mouse = {0.4 * (i / 60 % 2 == 0 ? gone : 1.0 - gone), 0, 0};
+        keyframes.MovePoint(box, held, mouse);
+        scene.Run(1.0 / 60);
+        held = keyframes.GetPoint(0);
+        farthest = std::max(farthest, (held - mouse).Norm());
+    }
+    EXPECT_LT(farthest, 0.03);
+}
+
 /// The box gets caught beside the knob, while the hand goes on through the closed door and comes back.
 TEST(Keyframe, FlingsNoDoorThatABoxIsDraggedInto) {
     for (const double speed : {3.0, 10.0}) {
