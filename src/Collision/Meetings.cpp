@@ -249,14 +249,15 @@ public:
     }
 
     /// Holds the places where they touch, as they stand now. False: nowhere have they come in deeper than the next step
-    /// may find them; then only those are held whom others push there.
-    bool Hold(HeldPlaces& places, int a, int b, bool arePushed) {
+    /// may find them; then only those are held whom others push there. Whom loads press together may be as deep as that
+    /// takes them: they would come back in each step, and be thrown apart by that.
+    bool Hold(HeldPlaces& places, int a, int b, bool arePushed, bool areLoaded) {
         if (!(size_ > 0.0)) return false;
         VEQDynNarrowPhase::Operand now[] = {{a_.GetShape(), FromImplTransformation(factory_, places.GetPlacement(a))},
                                             {b_.GetShape(), FromImplTransformation(factory_, places.GetPlacement(b))}};
         if (MayBeClearlyApart() && AreApartAlong(places.GetCentre(a) - places.GetCentre(b), now[0], now[1], 0.0))
             return false;
-        const double kept = GetKept();
+        const double kept = areLoaded ? std::max(GetKept(), GetDeepest()) : GetKept();
         const VEQTYV3Vector push = places.FindPush(a, b);  // there they have to stay in touch
         const double nearer = shallowOnSide * thickness_;
         now[0].placement = {now[0].placement.GetVector() - nearer * push, now[0].placement.GetMatrix()};
@@ -828,10 +829,13 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
         if (canBothMove) inHeap_.Join(pair.first, pair.second);
     }
     for (std::size_t i = 0; i < arePressed_.size(); ++i) {
-        if (!arePressed_[i] || !isMoved(*detector_.collidables_[i])) continue;
+        if (!detector_.collidables_[i] || !isMoved(*detector_.collidables_[i])) continue;
+        const VEQDynPhysical& body = *detector_.collidables_[i]->AsPhysical();
         Heap& heap = heaps_[inHeap_.Find(i)];
+        heap.isPressed |= IsPushedHard(body);
+        if (!arePressed_[i]) continue;
         ++heap.nbBodies;
-        heap.hasMachine |= IsLedByJoints(*detector_.collidables_[i]->AsPhysical());
+        heap.hasMachine |= IsLedByJoints(body);
     }
     if (!std::ranges::is_sorted(touching_, {}, &Touching::pair)) std::ranges::sort(touching_, {}, &Touching::pair);
 }
@@ -847,6 +851,11 @@ const VEQDynCollisionDetection::Meetings::Touching* VEQDynCollisionDetection::Me
 const VEQDynCollisionDetection::Meetings::Heap& VEQDynCollisionDetection::Meetings::GetHeap(
     const VEQDynCollidable& collidable) {
     return heaps_[inHeap_.Find(collidable.detectorIndex)];
+}
+
+/// Whether loads have pressed two to each other that have touched, maybe by others.
+bool VEQDynCollisionDetection::Meetings::ArePressedTogether(const VEQDynCollidable& a, const VEQDynCollidable& b) {
+    return FindTouching(a, b) && (GetHeap(a).isPressed || GetHeap(b).isPressed);
 }
 
 /// Whether two are hardly deeper in each other now than they were, or not at all: that is soon known of what rolls,
@@ -960,7 +969,8 @@ void VEQDynCollisionDetection::Meetings::GetApart() {
         inEachOther_.erase(again.begin(), again.end());
         std::erase_if(inEachOther_, [&](const auto& pair) {
             const auto& [a, b] = pair;
-            return !Meet(a, b).Hold(held_, Hold(a), Hold(b), round > 0);
+            const bool areLoaded = ArePressedTogether(*travellers_[a].collidable, *travellers_[b].collidable);
+            return !Meet(a, b).Hold(held_, Hold(a), Hold(b), round > 0, areLoaded);
         });
         if (inEachOther_.empty()) break;
         held_.Push();

@@ -52,6 +52,7 @@ private:
     struct Heap {
         int nbBodies = 0;
         bool hasMachine = false;  // joints hold some of them
+        bool isPressed = false;   // by loads, not only by weight
     };
     struct Touching {
         std::pair<int, int> pair;  // of collidables
@@ -84,6 +85,7 @@ private:
     bool HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const;
     const Touching* FindTouching(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     const Heap& GetHeap(const VEQDynCollidable& collidable);
+    bool ArePressedTogether(const VEQDynCollidable& a, const VEQDynCollidable& b);
     bool HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const;
     void LetGetApart(int a, int b);
     void StopAt(double time, int traveller, int met);

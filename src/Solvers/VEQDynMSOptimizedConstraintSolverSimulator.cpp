@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "Model/LastWay.h"
 #include "Model/MotionSettings.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
@@ -63,6 +64,14 @@ bool DoHeavyOnesLieOnLight(const VEQDynMSSimuIsland& island) {
            });
 }
 
+/// Whether somebody is pressed to others harder than by his weight. Friction alone may hold a whole row of bodies then,
+/// as of books between two hands, and has to reach all through it. Large heaps have to do without.
+bool ArePressedTogether(const VEQDynMSSimuIsland& island) {
+    constexpr std::size_t mostContacts = 256;
+    return island.GetBodies().size() > 1 && island.GetContacts().size() <= mostContacts &&
+           std::ranges::any_of(island.GetBodies(), [](const auto* body) { return IsPushedHard(*body); });
+}
+
 /// What drives lead is told with the speeds that it has where it stands, but goes on from those in the middle of its
 /// last step.
 void TellLeads(const VEQDynMSSimuIsland& island, double sign) {
@@ -114,7 +123,7 @@ bool VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isl
     if (island.HasJoints()) {
         AdvanceMechanisms(step, usual);
     } else if (!AdvanceLooseBodies(step)) {
-        AdvanceMechanisms(step, MechanismSimulator::ReachThroughLoads(usual));
+        AdvanceMechanisms(step, MechanismSimulator::ReachThroughLoads(usual, island.GetBodies().size()));
     }
     return true;
 }
@@ -357,6 +366,11 @@ void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
     }
     if (haveNewLoads_) impulses_.FitStart();
     if (wasHitHard_) impulses_.ForgetBlows();
+    if (ArePressedTogether(*island_)) {
+        MotionSettings::Exactness ofRow = ofSettling;
+        ofRow.maxIterations = std::max(ofRow.maxIterations, std::min(CountRoundsThatSettle(), ofRow.mostIterations));
+        return impulses_.SolveWithoutGain(ofRow, /*energyShare*/ 0.0);
+    }
     if (!isHitHard_) return impulses_.SolveWithoutGain(wanted);
     // A small share of such energy still lifts and turns who lies on the ground.
     impulses_.SolveWithoutGain(isStirred ? wanted : ofSettling, /*energyShare*/ 0.0);

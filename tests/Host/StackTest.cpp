@@ -575,4 +575,35 @@ TEST(Stack, HeavyWeightsStandOnPilesOfCoins) {
     }
 }
 
+/// Loads press it together from both ends, which stand on posts, or to a wall. It slipped, and burst apart.
+TEST(Stack, FrictionAloneHoldsARowOfPlates) {
+    constexpr double half = 0.01, height = 1.0, mass = 0.2;
+    for (const double step : {0.005, 0.01, 0.02}) {
+        for (const auto& [nbPlates, share] :
+             {std::pair(5, 10.0), {18, 3.0}, {18, 10.0}}) {  // of the force that it takes
+            for (const bool hasWall : {false, true}) {
+                Scene scene({.step = step});
+                std::vector<TYVDynRigidBody*> plates;
+                for (int i = 0; i < nbPlates; ++i)
+                    plates.push_back(scene.Box({half, 0.1, 0.1}, mass, {2 * half * i, 0, height}));
+                const double end = scene.Position(plates.back()).x, force = share * nbPlates * mass * 9.81;
+                for (const bool isLast : {false, true}) {
+                    if (hasWall && !isLast) {
+                        scene.Box({0.1, 0.2, 0.2}, 1.0, {-half - 0.1, 0, height})->SetFixed(true);
+                        continue;
+                    }
+                    scene.Box({half, 0.1, 0.1}, 1.0, {isLast ? end : 0.0, 0, height - 0.2})->SetFixed(true);
+                    TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(isLast ? plates.back() : plates[0]));
+                    push->SetForce(isLast ? -force : force, 0, 0);
+                    scene.solver->AddForce(push);
+                }
+                scene.Run(4.0);
+                for (const TYVDynRigidBody* plate : plates)
+                    EXPECT_NEAR(scene.Position(plate).z, height, 0.002)
+                        << step << " s, " << nbPlates << ", " << share << ", " << hasWall;
+            }
+        }
+    }
+}
+
 }  // namespace

@@ -17,9 +17,13 @@
 /// joints tie to it, so that a motor turns a whole arm as if it were one body (`BoundedImpulses`).
 class MechanismImpulses : public JointClosing {
 public:
-    /// How exactly impulses are wanted where light bodies pass on heavy loads: they have to reach through a dozen.
-    static MotionSettings::Exactness ReachThroughLoads(const MotionSettings::Exactness& usual) {
-        return {std::min(usual.tolerance, 1e-7), std::max(usual.maxIterations, 400)};
+    /// How exactly impulses are wanted where light bodies pass on heavy loads: they have to reach through a dozen, or
+    /// through a longer row of loose ones.
+    static MotionSettings::Exactness ReachThroughLoads(const MotionSettings::Exactness& usual,
+                                                       std::size_t nbBodies = 12) {
+        constexpr std::size_t roundsPerBody = 34, longest = 30;
+        const int rounds = static_cast<int>(roundsPerBody * std::clamp<std::size_t>(nbBodies, 12, longest));
+        return {std::min(usual.tolerance, 1e-7), std::max(usual.maxIterations, rounds)};
     }
 
 protected:
