@@ -50,15 +50,49 @@ constexpr int mostInHeap = 250;
 /// Times as deep as before: too little to do anything about it.
 constexpr double slightlyDeeper = 1.5;
 
-/// Whether neither of two thrown ones has gone farther beside the other one than such a share of their thickness: rain
-/// falls together.
-bool HaveStayedBeside(const VEQDynPhysical& a, const VEQDynPhysical& b, double share) {
-    const double ofA = a.GetHalfThickness(), ofB = b.GetHalfThickness();
+/// Half thickness of a body that may pass another one. Nobody knows how thick the walls of a mesh are that is not
+/// convex: the other one may not pass them, either.
+double GetHalfWall(const VEQDynCollidable& body, const VEQDynCollidable& other) {
+    const bool mayBeHollow = body.GetShape()->GetKind() == eMesh && !body.GetShape()->IsConvex();
+    return mayBeHollow ? std::min(body.GetHalfThickness(), other.GetHalfThickness()) : body.GetHalfThickness();
+}
+
+/// Of the thinner one of two that can move.
+double GetThinner(const VEQDynCollidable& a, const VEQDynCollidable& b) {
+    return b.IsFixed() ? GetHalfWall(a, b) : std::min(a.GetHalfThickness(), b.GetHalfThickness());
+}
+
+/// So far two thrown ones may go beside each other, and neither has passed the other one: rain falls together.
+double GetFarToPass(const VEQDynPhysical& a, const VEQDynPhysical& b) {
     const bool isAnyFar = HasGoneFar(a) || HasGoneFar(b);
-    const double thickness = !isAnyFar ? std::max(ofA, ofB) : b.IsFixed() ? ofA : std::min(ofA, ofB);
+    return isAnyFar ? GetThinner(a, b) : std::max(GetHalfWall(a, b), GetHalfWall(b, a));
+}
+
+/// Half the shortest side of all of a body: one sees less of how deep it is in others than of the thickness of its
+/// parts. Nobody passes them meanwhile.
+double GetHalfSide(const VEQDynCollidable& body) {
+    const double thickness = body.GetHalfThickness();
+    if (!body.GetShape() || body.GetShape()->GetKind() != eCompound) return thickness;
+    const VEQDynAABB& whole = static_cast<const VEQDynCompound&>(*body.GetShape()).GetPartBoxes().GetWhole();
+    const VEQTYV3Vector size = body.GetScaleDistance() * (whole.max - whole.min);
+    return std::clamp(0.5 * std::min({size.x, size.y, size.z}), thickness, farToMeet / farToSee * thickness);
+}
+
+/// Of the one with the shorter side of two that can move.
+double GetShorterSide(const VEQDynCollidable& a, const VEQDynCollidable& b) {
+    return b.IsFixed() ? GetHalfSide(a) : std::min(GetHalfSide(a), GetHalfSide(b));
+}
+
+/// The same as for those that pass, where nobody sees that they have got into each other.
+double GetFarToSee(const VEQDynPhysical& a, const VEQDynPhysical& b, double share) {
+    const bool isAnyFar = HasGoneFar(a) || HasGoneFar(b);
+    return share * (isAnyFar ? GetShorterSide(a, b) : std::max(GetHalfSide(a), GetHalfSide(b)));
+}
+
+bool HaveStayedBeside(const VEQDynPhysical& a, const VEQDynPhysical& b, double far) {
     const VEQTYV3Vector way = GetLastWay(a) - (b.IsActive() ? GetLastWay(b) : VEQTYV3Vector());
     const double ofEnds = MeasureLastWayOfEnds(a) + (b.IsActive() ? MeasureLastWayOfEnds(b) : 0.0);
-    return way.Norm() + ofEnds < share * thickness;
+    return way.Norm() + ofEnds < far;
 }
 
 /// Diagonal of a box around the shape, also of one that is not convex; 0 for an unbounded one. In the host's units.
@@ -129,7 +163,7 @@ struct WayOut {
 class VEQDynCollisionDetection::Meetings::Encounter {
 public:
     Encounter(VEQDynCollisionDetection& detector, const Traveller& a, const Traveller& b, bool areThrown,
-              std::vector<VEQDynCDContact>& found)
+              std::vector<VEQDynCDContact>& found, std::vector<VEQDynNarrowPhase::Gap>& gaps)
         : detector_(detector),
           factory_(detector.solver_.GetFactory()),
           narrowPhase_(detector.GetNarrowPhase()),
@@ -140,11 +174,10 @@ public:
           areThrown_(areThrown),
           areDriven_(a.isDriven || b.isDriven),
           arePressed_(!a.IsFree() && !b.IsFree()),
-          found_(found) {
+          found_(found),
+          gaps_(gaps) {
         size_ = a.size > 0.0 && b.size > 0.0 ? std::min(a.size, b.size) : std::max(a.size, b.size);
-        const double thinner =
-            b_.IsFixed() ? a_.GetHalfThickness() : std::min(a_.GetHalfThickness(), b_.GetHalfThickness());
-        thickness_ = FromImplDistance(factory_, thinner);
+        thickness_ = FromImplDistance(factory_, GetThinner(a_, b_));
         narrowPhase_.BeginPair(nullptr, 0, 0, {}, nullptr);
         narrowPhase_.SetBodies(a_, b_, detector.solver_.GetStep());
     }
@@ -166,7 +199,7 @@ public:
         const double most = std::max(atTouch, 0.0) + 2.0 * slack_;
         constexpr double mostLooks = 200.0;
         const double longest =
-            std::max(0.5 * FromImplDistance(factory_, a_.GetHalfThickness()) / fastest_, 1.0 / mostLooks);
+            std::max(0.5 * FromImplDistance(factory_, GetHalfWall(a_, b_)) / fastest_, 1.0 / mostLooks);
         double step = slack_ / fastest_;
         for (double before = touch; before < latest; step = std::min(2.0 * step, longest)) {
             const double after = std::min(before + step, latest);
@@ -199,7 +232,7 @@ public:
     double GetKept() const {
         constexpr double ofBall = 1e-5;
         const bool isAnyBall = a_.GetShape()->GetKind() == eSphere || b_.GetShape()->GetKind() == eSphere;
-        return isAnyBall ? ofBall * size_ : std::max(GetSlack(), shallowOnSide * thickness_);
+        return isAnyBall ? ofBall * size_ : std::max(GetSlack(), GetShallowOnSide());
     }
 
     /// Where the two are nearest to each other at some time: from B towards A. Zero where they are not that near.
@@ -259,7 +292,7 @@ public:
             return false;
         const double kept = areLoaded ? std::max(GetKept(), GetDeepest()) : GetKept();
         const VEQTYV3Vector push = places.FindPush(a, b);  // there they have to stay in touch
-        const double nearer = shallowOnSide * thickness_;
+        const double nearer = GetShallowOnSide();
         now[0].placement = {now[0].placement.GetVector() - nearer * push, now[0].placement.GetMatrix()};
         FindContacts(now[0], now[1]);
         now[0].placement = {now[0].placement.GetVector() + nearer * push, now[0].placement.GetMatrix()};
@@ -306,6 +339,7 @@ private:
         return thickness_ > 0.0 ? std::min(slack, shallow * thickness_)
                                 : slack;  // a point sinks in as deep as it wants
     }
+    double GetShallowOnSide() const { return shallowOnSide * FromImplDistance(factory_, GetShorterSide(a_, b_)); }
     /// The contacts of the step hold those who have touched before, and let nobody deeper.
     double GetDeepest() const {
         return FromImplDistance(factory_, VEQDynCollision::MeasureDeepest(a_, b_, detector_.solver_.GetStep()));
@@ -394,10 +428,16 @@ private:
         constexpr double precision = 0.01;
         double time = 0.0;
         for (int i = 0; i < mostLooks && time < latest; ++i) {
-            const VEQDynNarrowPhase::Gap gap =
-                narrowPhase_.MeasureGap(Place(a, wayOfA_, time), Place(b, wayOfB_, time), fastest_);
-            if (gap.distance <= precision * slack_) return time;
-            time += FindFreeTime(gap, time);
+            gaps_.clear();
+            const double reach = (latest - time) * fastest_ + slack_;
+            const VEQDynNarrowPhase::Gap nearest =
+                narrowPhase_.MeasureGap(Place(a, wayOfA_, time), Place(b, wayOfB_, time), reach, &gaps_);
+            if (nearest.distance <= precision * slack_) return time;
+            double free = latest - time;
+            for (const VEQDynNarrowPhase::Gap& gap : gaps_) {
+                if (gap.distance < free * fastest_) free = std::min(free, FindFreeTime(gap, time));
+            }
+            time += free;
         }
         return std::min(time, latest);
     }
@@ -635,7 +675,8 @@ private:
     const bool areThrown_, areDriven_, arePressed_;
     std::optional<PairJoints> joints_;  // once somebody asks
     std::vector<VEQDynCDContact>& found_;
-    std::size_t deepestThatPushes_ = 0;  // of those found last
+    std::vector<VEQDynNarrowPhase::Gap>& gaps_;  // of all parts, as measured last
+    std::size_t deepestThatPushes_ = 0;          // of those found last
     std::vector<VEQDynCDContact> onSide_;
     std::vector<HeldPlaces::Place> touching_;
     std::vector<double> formerDepths_;  // of those found last, when the step began
@@ -667,7 +708,7 @@ void VEQDynCollisionDetection::Meetings::LookBack(std::span<VEQDynPhysical* cons
         common += GetLastWay(*body) / static_cast<double>(fast.size());
     for (VEQDynPhysical* body : fast) {
         const double apart = (GetLastWay(*body) - common).Norm() + MeasureLastWayOfEnds(*body);
-        LookBack(*body, apart > 0.5 * farToSee * body->GetHalfThickness(), false);
+        LookBack(*body, apart > 0.5 * farToSee * GetHalfSide(*body), false);
     }
 }
 
@@ -738,7 +779,7 @@ VEQDynCollisionDetection::Meetings::Traveller& VEQDynCollisionDetection::Meeting
 }
 
 VEQDynCollisionDetection::Meetings::Encounter VEQDynCollisionDetection::Meetings::Meet(int a, int b) {
-    return {detector_, Ask(a), Ask(b), areThrown_, found_};
+    return {detector_, Ask(a), Ask(b), areThrown_, found_, gaps_};
 }
 
 double VEQDynCollisionDetection::Meetings::FindFirst(const FarGone& bodies, bool areSteady) {
@@ -755,8 +796,9 @@ double VEQDynCollisionDetection::Meetings::FindFirst(const FarGone& bodies, bool
 
 void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* const> moved) {
     thrown_.clear();
-    std::ranges::copy_if(moved, std::back_inserter(thrown_),
-                         [](const auto* body) { return MeasureLastWay(*body) > farToSee && IsLoose(*body); });
+    std::ranges::copy_if(moved, std::back_inserter(thrown_), [](const auto* body) {
+        return MeasureLastWay(*body) * body->GetHalfThickness() > farToSee * GetHalfSide(*body) && IsLoose(*body);
+    });
     if (thrown_.empty()) return;
     FindTouching();
     std::erase_if(thrown_, [this](const auto* body) {
@@ -879,7 +921,7 @@ bool VEQDynCollisionDetection::Meetings::HaveStayedOutside(const VEQDynPhysical&
     const VEQTYV3Vector normal = a.detectorIndex == touching->pair.first ? touching->normal : -touching->normal;
     const VEQTYV3Vector onB = b.IsActive() ? findFarthest(b, normal) : VEQTYV3Vector(touching->place);
     return Dot(onB - findFarthest(a, -normal), normal) <=
-           std::max(shallowOnSide * a.GetHalfThickness(), slightlyDeeper * touching->depth);
+           std::max(shallowOnSide * GetHalfSide(a), slightlyDeeper * touching->depth);
 }
 
 /// Who stopped there would have others press on into him: he rather sinks in a little.
@@ -903,11 +945,12 @@ void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
     const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
                          &other = *travellers_[b].collidable->AsPhysical();
     if (other.IsActive() && IsLedByJoints(other) && HasGoneFar(other)) return;
-    const bool areBeside = travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other, 1.0);
+    const bool areBeside =
+        travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other, GetFarToPass(one, other));
     const bool mayStop = MayStop(a) || MayStop(b);
     const double time = areBeside || !mayStop ? 1.0 : Meet(a, b).FindTime(1.0);
     if (!(time < 1.0)) {
-        if (!HaveStayedBeside(one, other, farToSee)) LetGetApart(a, b);
+        if (!HaveStayedBeside(one, other, GetFarToSee(one, other, farToSee))) LetGetApart(a, b);
         return;
     }
     expected_.push_back({time, a, b, {Ask(a).way->GetEnd(), Ask(b).way->GetEnd()}});
@@ -1040,7 +1083,7 @@ void VEQDynCollisionDetection::Meetings::FindPushed() {
         if (one.held < 0) return false;
         const VEQDynPhysical& body = *one.collidable->AsPhysical();
         const VEQDynTwist way = held_.GetWay(one.held) - seen_[one.held];
-        return way.linear.Norm() + body.GetRadius() * way.angular.Norm() > shallowOnSide * body.GetHalfThickness();
+        return way.linear.Norm() + body.GetRadius() * way.angular.Norm() > shallowOnSide * GetHalfSide(body);
     };
     pushed_.clear();
     for (std::size_t i = 0; i < travellers_.size(); ++i) {
@@ -1126,7 +1169,8 @@ bool VEQDynCollisionDetection::Meetings::TouchAtJoint(VEQDynPhysical& a, VEQDynP
 double VEQDynCollisionDetection::Meetings::NoteSunk(int a, int b) {
     VEQDynPhysical& body = *travellers_[a].collidable->AsPhysical();
     VEQDynCollidable& other = *travellers_[b].collidable;
-    if (HaveStayedBeside(body, *other.AsPhysical(), farToSeeOfJointed) || HaveStayedOutside(body, other)) return 0.0;
+    const double far = GetFarToSee(body, *other.AsPhysical(), farToSeeOfJointed);
+    if (HaveStayedBeside(body, *other.AsPhysical(), far) || HaveStayedOutside(body, other)) return 0.0;
     Encounter encounter = Meet(a, b);
     const auto overlap = encounter.FindOverlap();
     if (!overlap || TouchAtJoint(body, *other.AsPhysical(), overlap->point, overlap->normal)) return 0.0;

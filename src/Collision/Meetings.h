@@ -8,6 +8,7 @@
 #include "Collision/HeldPlaces.h"
 #include "Collision/VEQDynCDContact.h"
 #include "Collision/VEQDynCollisionDetection.h"
+#include "Collision/VEQDynNarrowPhase.h"
 #include "Model/LastWay.h"
 #include "Support/DisjointSets.h"
 
@@ -128,4 +129,5 @@ private:
     std::vector<SunkPair> sunkPairs_;
     std::vector<SunkPlace> sunk_;
     std::vector<VEQDynCDContact> found_;
+    std::vector<VEQDynNarrowPhase::Gap> gaps_;
 };

@@ -523,11 +523,15 @@ void VEQDynNarrowPhase::FindContactsAhead(VEQDynCollisionDetectionOp& op, const 
     }
 }
 
-VEQDynNarrowPhase::Gap VEQDynNarrowPhase::MeasureGap(const Operand& a, const Operand& b, double reach) {
+VEQDynNarrowPhase::Gap VEQDynNarrowPhase::MeasureGap(const Operand& a, const Operand& b, double reach,
+                                                     std::vector<Gap>* ofParts) {
     Gap nearest{reach};
     const auto measure = [&](const Operand& x, const Operand& y, bool swapped) {
-        const Gap gap = MeasureGap(x, y, nearest.distance);
+        const std::size_t first = ofParts ? ofParts->size() : 0;
+        const Gap gap = MeasureGap(x, y, ofParts ? reach : nearest.distance, ofParts);
         if (gap.distance < nearest.distance) nearest = swapped ? Swap(gap) : gap;
+        for (std::size_t i = first; swapped && ofParts && i < ofParts->size(); ++i)
+            (*ofParts)[i] = Swap((*ofParts)[i]);
     };
     const auto measureParts = [&](const Operand& whole, const Operand& other, bool swapped) {
         if (whole.shape->GetKind() == eCompound) {
@@ -553,10 +557,13 @@ VEQDynNarrowPhase::Gap VEQDynNarrowPhase::MeasureGap(const Operand& a, const Ope
         measureParts(a, b, false);
     } else if (kindOfB == eCompound || kindOfB == eSphereSet) {
         measureParts(b, a, true);
-    } else if (VEQDynCollisionDetectionOp* op = operators_.Get(*a.shape, *b.shape)) {
-        return FindGap(*op, a, b, reach);
-    } else if (VEQDynCollisionDetectionOp* swappedOp = operators_.Get(*b.shape, *a.shape)) {
-        return Swap(FindGap(*swappedOp, b, a, reach));
+    } else {
+        if (VEQDynCollisionDetectionOp* op = operators_.Get(*a.shape, *b.shape)) {
+            nearest = FindGap(*op, a, b, reach);
+        } else if (VEQDynCollisionDetectionOp* swappedOp = operators_.Get(*b.shape, *a.shape)) {
+            nearest = Swap(FindGap(*swappedOp, b, a, reach));
+        }
+        if (ofParts && nearest.distance < reach) ofParts->push_back(nearest);
     }
     return nearest;
 }

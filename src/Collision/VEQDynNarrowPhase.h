@@ -78,8 +78,9 @@ public:
         VEQTYV3Vector normal{};  // unit, from B towards A where they are nearest; zero where nobody knows
         bool isBetween = false;  // a plane across it lies between them
     };
-    /// How far two shapes are from each other, up to the reach.
-    Gap MeasureGap(const Operand& a, const Operand& b, double reach);
+    /// How far two shapes are from each other, up to the reach. Appends the gaps of all pairs of their parts within it,
+    /// if they are asked for: the plane that lies between the nearest ones may cut others.
+    Gap MeasureGap(const Operand& a, const Operand& b, double reach, std::vector<Gap>* ofParts = nullptr);
     /// Unit direction from B towards A along which two convex shapes have turned out to be apart; zero when they touch.
     const VEQTYV3Vector& GetGapDirection() const { return gap_; }
     /// Pairs that the cache did not know, to be merged with it.

@@ -14,6 +14,7 @@
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/VEQDynBox.h"
+#include "Shapes/VEQDynCompound.h"
 #include "Shapes/VEQDynShape.h"
 #include "Shapes/VEQDynSphere.h"
 
@@ -143,22 +144,42 @@ double VEQDynCollidable::ComputeBoundingRadius() {
     return bounds_.IsEmpty() ? 0.0 : diagonalShare * (bounds_.max - bounds_.min).Norm();
 }
 
-/// Contacts sink in by shares of the length. Thin sheets count as shorter, or loads would press them through others.
-void VEQDynCollidable::MeasureSides() {
-    halfLength_ = halfThickness_ = radius_;
-    if (!shape_) return;
+/// Half of its longest and of its shortest side.
+static std::pair<double, double> MeasureHalfSides(const VEQDynShape& shape) {
     double longest = 0.0, shortest = HUGE_VAL;
     for (int i = 0; i < 3; ++i) {
         VEQTYV3Vector axis;
         axis[i] = 1.0;
-        const VEQDynInterval extent = shape_->GetExtent(axis, 0.0);
-        longest = std::max(longest, 0.5 * GetScaleDistance() * (extent.upper - extent.lower));
-        shortest = std::min(shortest, 0.5 * GetScaleDistance() * (extent.upper - extent.lower));
+        const VEQDynInterval extent = shape.GetExtent(axis, 0.0);
+        longest = std::max(longest, 0.5 * (extent.upper - extent.lower));
+        shortest = std::min(shortest, 0.5 * (extent.upper - extent.lower));
     }
+    return {longest, shortest};
+}
+
+/// Half of the shortest side of all its parts: others pass through a tray where they pass its wall.
+static double MeasureThinnestPart(const VEQDynShape& shape) {
+    if (shape.GetKind() != eCompound) return MeasureHalfSides(shape).second;
+    double thinnest = HUGE_VAL;
+    for (const VEQDynCompound::Part& part : static_cast<const VEQDynCompound&>(shape).GetParts()) {
+        if (part.shape) thinnest = std::min(thinnest, MeasureThinnestPart(*part.shape));
+    }
+    return thinnest;
+}
+
+/// Contacts sink in by shares of the length. Thin sheets count as shorter, or loads would press them through others.
+void VEQDynCollidable::MeasureSides() {
+    halfLength_ = halfThickness_ = radius_;
+    if (!shape_) return;
+    const double scale = GetScaleDistance();
+    const auto [longest, shortest] = MeasureHalfSides(*shape_);
     if (!(longest > 0.0)) return;
     constexpr double flat = 1e-4, thin = 0.025;  // shares of the length
-    halfThickness_ = std::min(std::max(shortest, flat * longest), radius_);
-    halfLength_ = std::min({longest, halfThickness_ / thin, radius_});
+    constexpr double slight = 0.01;              // likewise: nobody looks out for the screws of a machine
+    const double whole = std::max(shortest, flat * longest),
+                 part = std::max(MeasureThinnestPart(*shape_), slight * longest);
+    halfThickness_ = std::min(scale * std::min(whole, part), radius_);
+    halfLength_ = std::min({scale * longest, scale * whole / thin, radius_});
 }
 
 void VEQDynCollidable::UpdateBoundingData() {

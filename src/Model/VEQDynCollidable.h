@@ -72,7 +72,7 @@ public:
     double GetRadius() const { return radius_; }
     /// Half of its longest side, however it stands.
     double GetHalfLength() const { return halfLength_; }
-    /// Half of its shortest one; a flat shape counts as a little thick.
+    /// Half of the shortest one of all its parts; a flat shape counts as a little thick.
     double GetHalfThickness() const { return halfThickness_; }
     double GetContactTolerance() const { return contactTolerance_; }
     const VEQDynAABB& GetBounds() const { return bounds_; }

@@ -272,6 +272,45 @@ TEST(Passing, JointsBreakByTheLoadThatHostsHearOf) {
     }
 }
 
+/// A ball flies low above the bottom of a tray at its wall, or the wall at the ball, from all over a step's way.
+TEST(Passing, WallsOfTraysStopWhatFliesAboveTheirBottom) {
+    enum class Tray { eFixed, eLoose, eOnRail };
+    struct Case {
+        Tray tray;
+        double radius, speed;
+    };
+    const Case cases[] = {{Tray::eFixed, 0.035, 10.0}, {Tray::eFixed, 0.008, 4.0},  {Tray::eLoose, 0.008, 1.0},
+                          {Tray::eLoose, 0.008, 2.0},  {Tray::eOnRail, 0.008, 1.0}, {Tray::eOnRail, 0.008, 2.0}};
+    constexpr double step = 0.02;
+    for (const auto& [tray, radius, speed] : cases) {
+        for (double start = 0.0; start < 1.0; start += 0.04) {
+            SCOPED_TRACE(testing::Message() << "tray " << static_cast<int>(tray) << ", " << speed << " m/s, " << start);
+            Scene scene({.gravity = {}, .step = step});
+            TYVDynFactory& factory = scene.Factory();
+            TYVDynCompound* shape = factory.CreateCompound(2);
+            const double straight[] = {0, 0, 0, 1}, wallAt[] = {0, 0, 0}, bottomAt[] = {0.2, 0, -radius - 0.007};
+            shape->AddPart(scene.Keep(factory.CreateBox(0.005, 0.15, 0.05)), wallAt, straight, nullptr);
+            shape->AddPart(scene.Keep(factory.CreateBox(0.2, 0.15, 0.005)), bottomAt, straight, nullptr);
+            TYVDynRigidBody* body = scene.Body(shape, 3.0, {0.03, 0.05, 0.07}, {});
+            TYVDynRigidBody* ball = scene.Ball(radius, 0.005, {0.055 + radius + start * speed * step, 0, 0});
+            if (tray == Tray::eFixed) {
+                body->SetFixed(true);
+                scene.SetVelocity(ball, {-speed, 0, 0});
+            } else {
+                scene.SetVelocity(body, {speed, 0, 0});
+            }
+            if (tray == Tray::eOnRail) {
+                TYVDynRigidBody* frame = scene.Keep(factory.CreateRigidBody(nullptr));
+                frame->SetFixed(true);
+                scene.solver->AddPhysical(frame);
+                scene.Join(factory.CreateSliderJoint(frame, body), {0, 0, 0}, {1, 0, 0});
+            }
+            scene.Run(0.1 / speed + 4.0 * step);
+            EXPECT_GT(scene.Position(ball).x, scene.Position(body).x + 0.005);
+        }
+    }
+}
+
 /// They fly up to 4 m in a step. A ball comes back as fast as its restitution says; what tumbles may go on turning.
 TEST(Passing, NothingIsThrownThroughThinWalls) {
     enum Wall { eBox, eSheet, eRoom };
