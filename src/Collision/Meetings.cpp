@@ -962,10 +962,14 @@ void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
 void VEQDynCollisionDetection::Meetings::LetGetApart(int a, int b) {
     const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
                          &other = *travellers_[b].collidable->AsPhysical();
-    const bool isMachine = other.IsActive() && IsLedByJoints(other) && MeasureLastWay(other) > farToSee;  // it goes on
     const Touching* touching = FindTouching(one, other);
-    if (isMachine || (touching && (touching->isSpring || IsLed(one))) || HaveStayedOutside(one, other)) return;
-    if (touching && (GetHeap(one).hasMachine || GetHeap(other).hasMachine)) return;
+    if ((touching && (touching->isSpring || IsLed(one))) || HaveStayedOutside(one, other)) return;
+    // A mechanism goes on, and its contacts hold what it takes along, unless somebody else has stopped that before it.
+    const bool isMachine = other.IsActive() && IsLedByJoints(other) && MeasureLastWay(other) > farToSee,
+               isInHand = touching && (GetHeap(one).hasMachine || GetHeap(other).hasMachine);
+    const int met = travellers_[a].isBack ? travellers_[a].met : -1;
+    const bool isInWay = met >= 0 && !IsLedByJoints(*travellers_[met].collidable->AsPhysical());
+    if ((isMachine || isInHand) && !isInWay) return;
     NoteInEachOther(a, b);
 }
 

@@ -311,6 +311,38 @@ TEST(Passing, WallsOfTraysStopWhatFliesAboveTheirBottom) {
     }
 }
 
+/// A drawer that is pushed open catches up with the marbles on its bottom, and these hit each other before its wall.
+TEST(Passing, MarblesStayInTheirDrawer) {
+    for (const double step : {0.01, 1.0 / 60.0}) {
+        Scene scene({.friction = 0.2, .restitution = 0.4, .step = step});
+        TYVDynFactory& factory = scene.Factory();
+        TYVDynCompound* shape = factory.CreateCompound(5);
+        const auto add = [&](const Vector& half, const Vector& at) {
+            const double place[] = {at.x, at.y, at.z}, straight[] = {0, 0, 0, 1};
+            shape->AddPart(scene.Keep(factory.CreateBox(half.x, half.y, half.z)), place, straight, nullptr);
+        };
+        add({0.2, 0.15, 0.005}, {});
+        for (const double side : {-1.0, 1.0}) {
+            add({0.2, 0.005, 0.05}, {0, 0.15 * side, 0.05});
+            add({0.005, 0.15, 0.05}, {0.2 * side, 0, 0.05});
+        }
+        TYVDynRigidBody* drawer = scene.Body(shape, 3.0, {0.03, 0.05, 0.07}, {});
+        TYVDynRigidBody* frame = scene.Keep(factory.CreateRigidBody(nullptr));
+        frame->SetFixed(true);
+        scene.solver->AddPhysical(frame);
+        scene.Join(factory.CreateSliderJoint(frame, drawer), {0, 0, 0}, {1, 0, 0});
+        TYVDynForce* push = scene.Keep(factory.CreateForce(drawer));
+        push->SetForce(15, 0, 0);
+        scene.solver->AddForce(push);
+        std::vector<TYVDynRigidBody*> marbles;
+        for (const double x : {-0.1, -0.05, 0.0})
+            marbles.push_back(scene.Ball(0.008, 0.005, {x, -0.08, 0.0131}));
+        scene.Run(0.6);
+        for (const TYVDynRigidBody* marble : marbles)
+            EXPECT_GT(scene.Position(marble).x, scene.Position(drawer).x - 0.195) << "step " << step;
+    }
+}
+
 /// They fly up to 4 m in a step. A ball comes back as fast as its restitution says; what tumbles may go on turning.
 TEST(Passing, NothingIsThrownThroughThinWalls) {
     enum Wall { eBox, eSheet, eRoom };
