@@ -177,6 +177,39 @@ TEST(Spring, IsDampedAgainstATableThatItsHostShakes) {
     }
 }
 
+/// Its host shortens it before each step, so it pulls less and less in each.
+TEST(Spring, LeavesTheLoadOnASledgeThatItDrawsAsAWinch) {
+    for (const double step : {0.005, 0.01, 0.02}) {
+        Scene scene({.step = step});
+        scene.Floor();
+        TYVDynRigidBody *post = MakeAnchor(scene, {8, 0, 0.1}), *sledge = scene.Box({1, 0.5, 0.1}, 500, {0, 0, 0.1}),
+                        *load = scene.Box({0.2, 0.2, 0.1}, 40, {0, 0, 0.3}),
+                        *top = scene.Box({0.1, 0.1, 0.1}, 10, {0, 0, 0.5});
+        TYVDynSpring* rope = scene.Keep(scene.Factory()->CreateSpring(post, sledge));
+        double length = 7.0;
+        rope->SetPointA(8, 0, 0.1);
+        rope->SetPointB(1, 0, 0.1);
+        rope->SetRestLength(length);
+        rope->SetStiffness(2e5);
+        rope->SetDamping(4000);
+        rope->SetSpringState(eExtension);
+        scene.solver->AddSpring(rope);
+        const auto draw = [&](double end) {
+            while (scene.solver->GetTime() < end - 0.5 * step) {
+                rope->SetRestLength(length -= 0.3 * step);
+                scene.Run(step);
+            }
+        };
+        draw(2.0);
+        const auto getPlace = [&](TYVDynRigidBody* body) { return scene.Position(body).x - scene.Position(sledge).x; };
+        const double ofLoad = getPlace(load), ofTop = getPlace(top), start = scene.Position(sledge).x;
+        draw(5.0);
+        EXPECT_NEAR(scene.Position(sledge).x - start, 0.9, 0.01) << step;
+        EXPECT_NEAR(getPlace(load), ofLoad, 5e-4) << step;
+        EXPECT_NEAR(getPlace(top), ofTop, 5e-4) << step;
+    }
+}
+
 /// They do work that is in no spring.
 TEST(Spring, DrivesByItsActuatorAsAForceDoes) {
     for (const bool turns : {false, true}) {

@@ -195,8 +195,25 @@ BoundedImpulses::Touch BoundedRows::AddTurningTouch(VEQDynCollision& contact, bo
         touch.drift[k] = h * Dot(0.5 * byTurn + (goByMeanSpeed ? 1.0 : 0.5) * byBend, directions.along[k]);
         if (goByMeanSpeed) touching_.back().motions[k].gain += h * Dot(byTurn + byBend, directions.along[k]);
     }
+    if (goByMeanSpeed && std::min(a, b) >= 0) {
+        for (const int k : {1, 2})
+            touch.speed[k] += MeasureSurplus(contact, touching_.back().GetLoads(directions.along[k]));
+    }
     touching_.back().motions[0].gain += 2.0 * rolls * Dot(byRolling, directions.along[0]);
     return touch;
+}
+
+/// What lies on a mechanism is to go as far as that does, and not only to be as fast in the end.
+double BoundedRows::MeasureSurplus(const VEQDynCollision& contact, const Loads& row) {
+    double surplus = 0.0;
+    for (const int side : {0, 1}) {
+        const TreeStep* tree = GetTree(GetBody(contact, side));
+        if (!tree) continue;
+        column_.assign(tree->GetEquations().GetNbVelocities(), 0.0);
+        tree->GetDynamics().AddLoad(GetBody(contact, side)->link, row[side], column_);
+        surplus += tree->MeasureSurplus(column_);
+    }
+    return surplus;
 }
 
 // Force laws of the host

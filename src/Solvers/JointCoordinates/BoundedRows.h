@@ -32,6 +32,7 @@ private:
     void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
     void AddContact(VEQDynCollision& contact, double push, double h);
     BoundedImpulses::Touch AddTurningTouch(VEQDynCollision& contact, bool mayPushThroughout, double h);
+    double MeasureSurplus(const VEQDynCollision& contact, const Loads& row);
 
     void AddSpringyContact(const ContactForceLaw& law, const BoundedImpulses::Touch& touch, double h);
     static ContactNormalLaw GetTangent(const Touching& touching, double response, double h);

@@ -69,6 +69,7 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft, 
 
     isForeseen_ = isStopped = isDriven = false;
     promised_.clear();
+    surplus_.clear();
     inertial_.clear();
     misfit_ = 0.0;
     integrator_.BeginTrial();
@@ -248,7 +249,9 @@ void TreeStep::ExpectAnswer(const double* change, const double* blow) {
     expected_ = state_;
     if (blow) expected_.AddVelocities(1.0, FindRates(blow));
     BeginToPush(expected_.velocities);
+    const std::vector<double> startVelocities = expected_.velocities;
     LookAhead();
+    FindSurplus(startVelocities);
     loads_.lasting.Clear();
     if (!loads_.springs.IsEmpty()) {
         dynamics_.SetState(expected_);
@@ -259,7 +262,24 @@ void TreeStep::ExpectAnswer(const double* change, const double* blow) {
     StayInBounds();
 }
 
+void TreeStep::FindSurplus(const std::vector<double>& startVelocities) {
+    surplus_.assign(startVelocities.size(), 0.0);
+    if (!expected_.IsSound()) return;
+    for (const CoordinateRun& run : layout_) {
+        for (int i = 0; i < run.count && !run.isQuaternion; ++i) {
+            const std::size_t k = run.velocity + i, place = run.position + i;
+            surplus_[k] = (expected_.positions[place] - state_.positions[place]) / step_ -
+                          0.5 * (startVelocities[k] + expected_.velocities[k]);
+        }
+    }
+}
+
+double TreeStep::MeasureSurplus(const std::vector<double>& factors) const {
+    return surplus_.empty() ? 0.0 : Dot(factors, surplus_);
+}
+
 void TreeStep::LookAheadAgain() {
+    surplus_.clear();
     loads_.springs.Clear();
     isForeseen_ = false;
     integrator_.TryAgain();

@@ -66,6 +66,9 @@ public:
     /// `TreeLoads::lasting` and by the rows of stiff springs, whose pull has been told; a part may come as a blow at
     /// the beginning (or null).
     void ExpectAnswer(const double* change, const double* blow);
+    /// By how much the way exceeds that of the mean of the speeds before and after the step, as a speed and as far as
+    /// the answers are known: a spring that the host has just shortened pulls less and less on the way.
+    double MeasureSurplus(const std::vector<double>& factors) const;
     TYVDynIntegratorType GetMethod() const { return method_; }
     /// The solution takes all impulses to change the velocities by this, in the coordinates of impulses.
     void Promise(const double* change);
@@ -115,6 +118,7 @@ private:
     void KickByHost();
     void StayInBounds();
     void LookAhead();
+    void FindSurplus(const std::vector<double>& startVelocities);
     void FindInertialAccelerations();
     const std::vector<double>& FindRates(const double* change);
     const std::vector<double>& FindEndVelocities(const double* change);
@@ -155,6 +159,7 @@ private:
     std::vector<double> inertial_;         // accelerations that no load makes; empty: not known yet
     bool isForeseen_ = false;              // `expected_` is known
     VEQDynRRDataForIntegrator start_;      // once blows have ended
+    std::vector<double> surplus_;          // see `MeasureSurplus`; empty: not known yet
     std::vector<double> promised_;         // after the step; empty: nobody knows
     double misfit_ = 0.0;                  // of the step and these, as a way
     bool wasShown_ = false;                // on its way
