@@ -114,6 +114,9 @@ void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) 
     swingsFreely_ = !bodies_.empty() && !bodies_.front().body->IsInertiaIgnored() && island.GetContacts().empty() &&
                     (isAnyRow(isElasticStop) || !(std::ranges::any_of(bodies_, isPushed) || isAnyRow(drives)));
     timeOfLoads_ = swingsFreely_ ? bodies_.front().GetTimeBetweenSpeeds(h) : h;
+    const auto isMotor = [](const VEQDynConstraintRow& row) { return row.role == VEQDynConstraintRow::Role::eDrives; };
+    const bool hasSwung = !swingsFreely_ && !bodies_.empty() && bodies_.front().body->lead.time > 0.0;
+    if (hasSwung && island.GetContacts().empty() && isAnyRow(isMotor)) return BeginToDrive(h);
     const auto feelsAnother = [](const Body& b) {
         return b.body->lead.time > 0.0 && b.body->lead.gravity != GetGravity(*b.body);
     };
@@ -127,6 +130,20 @@ void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) 
         b.velocity.linear += owed;
         kept_.AddEnergy(*this, static_cast<int>(&b - bodies_.data()),
                         b.body->GetMass() * Dot(owed, b.startVelocity.linear));
+    }
+    MeasureJoints(h);
+}
+
+/// What has swung freely until now has the speed of this place, too. From there a motor pushes up to the middle of the
+/// step: as if it had begun half a step ago, a brake would stop its load too soon.
+void MechanismImpulses::BeginToDrive(double h) {
+    timeOfLoads_ = 0.5 * h;
+    for (Body& b : bodies_) {
+        const VEQDynTwist push = b.velocity - b.startVelocity;
+        b.startVelocity += b.body->lead.speed;
+        b.velocity = b.startVelocity + 0.5 * push;
+        const VEQDynTwist speed = b.body->GetVelocity() + b.body->lead.speed;
+        b.body->SetVelocity(speed.linear, speed.angular);
     }
     MeasureJoints(h);
 }

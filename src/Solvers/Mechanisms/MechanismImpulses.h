@@ -34,6 +34,7 @@ protected:
     void AskJoints(const VEQDynMSSimuIsland& island, double h, bool withForecast);
     /// Adds what loads do besides what the bodies have felt already.
     void LetLoadsAct(const VEQDynMSSimuIsland& island, double h);
+    void BeginToDrive(double h);
     /// Whether nothing but weight and joints has worked on the bodies.
     bool HaveSwungFreely() const;
     /// Once the bodies have moved: by how much they are faster than in the middle of the step. Given is the length of
