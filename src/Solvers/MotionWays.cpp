@@ -69,6 +69,7 @@ void VEQDynMotionSolverImp::MeasureLongestPart() {
     wantedPart_ = FindLongestPartOfModes();
     if (joints_.empty()) return;
     const double whole = solver_.GetOutputTimeStep();
+    wantedPart_ = std::min(wantedPart_, std::max(FindLongestPartOfThrows(), whole / mostParts));
     double shortest = whole * whole;  // its square
     bool areWeighed = false;
     const auto weigh = [&](const VEQDynPhysical* body) { return IsMoved(*body) ? ofGroups_[*body] : 0.0; };
@@ -86,6 +87,26 @@ void VEQDynMotionSolverImp::MeasureLongestPart() {
         }
     }
     if (shortest < whole * whole) wantedPart_ = std::min(wantedPart_, std::max(std::sqrt(shortest), whole / mostParts));
+}
+
+/// What lies on a jointed body that a spring throws flies on as fast as it is where an end stop holds that. A long step
+/// would miss the rest of the throw, so loads are to take such a body no farther in one than it is thick. What falls
+/// does so with all that lies on it, and a hand leads its body evenly.
+double VEQDynMotionSolverImp::FindLongestPartOfThrows() const {
+    const VEQTYV3Vector fall = world_ ? step_ * step_ * world_->GetGravity() : VEQTYV3Vector();
+    double square = HUGE_VAL;
+    for (const TouchingPair& pair : pairs_) {
+        for (const bool isOther : {false, true}) {
+            const VEQDynPhysical &thrower = isOther ? *pair.b : *pair.a, &load = isOther ? *pair.a : *pair.b;
+            const MotionNotes& notes = thrower.GetMotionNotes();
+            const bool mayThrow = notes.isDriven && !notes.isPushedOn && !thrower.constraints.empty();
+            if (!mayThrow || !load.constraints.empty()) continue;
+            const double way = (notes.wayByLoads - fall).Norm(), thickness = thrower.GetHalfThickness();
+            if (IsMoved(thrower) && IsMoved(load) && way > thickness && IsFast(thrower, step_))
+                square = std::min(square, step_ * step_ * thickness / way);
+        }
+    }
+    return std::sqrt(square);
 }
 
 /// Square of the longest step that follows how a link swings where this force presses it. What cannot turn against

@@ -257,6 +257,7 @@ private:
     bool StepIslands();
     void TellWhatIsIdle();
     void TellWhatIsOpen();
+    double FindLongestPartOfThrows() const;
     double MeasureSwing(const VEQDynPhysical& link, double force) const;
     void WeighGroups();
     /// What is found out about groups of bodies for the moment.

@@ -210,6 +210,36 @@ TEST(Spring, LeavesTheLoadOnASledgeThatItDrawsAsAWinch) {
     }
 }
 
+/// It does so within a few steps, until an end stop holds its carrier.
+TEST(Spring, ThrowsASliceOfToastAboutAsHighAsItsEnergyTakesIt) {
+    constexpr double stiffness = 150.0, length = 0.12, way = 0.1, ofCarrier = 0.05, ofSlice = 0.04;
+    const double left = length - way, energy = 0.5 * stiffness * (length * length - left * left),
+                 height = energy / (9.81 * (ofCarrier + ofSlice)) - way;
+    for (const double step : {0.001, 0.01, 1.0 / 60.0, 0.02}) {
+        Scene scene({.step = step});
+        TYVDynRigidBody *frame = scene.Rod(1, {}), *carrier = scene.Box({0.06, 0.05, 0.003}, ofCarrier, {}),
+                        *slice = scene.Box({0.05, 0.04, 0.02}, ofSlice, {0, 0, 0.023});
+        frame->SetFixed(true);
+        TYVDynCylindricalJoint* guide =
+            scene.Join(scene.Factory()->CreateCylindricalJoint(frame, carrier), {}, {0, 0, 1});
+        guide->SetLowerLimit(0, 0);
+        guide->SetUpperLimit(way, 0);
+        guide->SetLowerRotationLimit(0, 0);
+        guide->SetUpperRotationLimit(0, 0);
+        TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(guide, 1));
+        spring->SetStiffness(stiffness);
+        spring->SetRestDof(length);
+        scene.solver->AddSpring(spring);
+        double highest = 0.0;
+        while (scene.solver->GetTime() < 0.8) {
+            scene.Run(step);
+            highest = std::max(highest, scene.Position(slice).z - 0.023 - way);
+        }
+        EXPECT_GT(highest, 0.85 * height) << step;
+        EXPECT_LT(highest, 1.02 * height) << step;
+    }
+}
+
 /// They do work that is in no spring.
 TEST(Spring, DrivesByItsActuatorAsAForceDoes) {
     for (const bool turns : {false, true}) {
