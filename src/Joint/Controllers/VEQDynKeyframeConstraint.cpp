@@ -341,11 +341,20 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, d
         ways(i) = rows_[i].way;
     if (!GetSolver()->IsInJointCoordinates()) {
         Eigen::Map<Reach::Vector>(speeds, n) =
-            std::min({GetRate(memory_.missed, timeLeft), GetCalmRate(timeLeft), Pursue(timeLeft)}) * ways;
+            std::min({GetRate(FindMissed(), timeLeft), GetCalmRate(timeLeft), Pursue(timeLeft)}) * ways;
         return;
     }
     if (responses && !wayInMechanism) Reach(std::span<const Row>(rows_, n), responses, nbRows_).Project(ways);
     Follow(ways.data(), h, timeLeft, speeds);
+}
+
+/// What joints do not allow is not missed. But what has been held back near a dead centre sets out for there by a way
+/// on which others go far, and the farther they do, the more of it counts as missed.
+double VEQDynKeyframeConstraint::FindMissed() const {
+    if (!wayInMechanism || wayInMechanism->isLoose) return memory_.missed;
+    const double way = GetWayOfPoint().linear.Norm(), widest = wayInMechanism->widest,
+                 ofWidest = way < widest ? way / widest : 1.0;
+    return std::clamp(1.0 - ofWidest * ofWidest * MeasureShare(memory_.led), 0.0, memory_.missed);
 }
 
 /// As the joints let it go.

@@ -103,6 +103,7 @@ private:
     void FollowLead();
     double MeasureWay(const VEQDynTwist& way) const;
     double MeasureShare(const VEQDynTwist& ofTarget) const;
+    double FindMissed() const;
     VEQDynTwist GetWayOfPoint() const;
     static double GetRate(double missed, double timeLeft);
     double GetCalmRate(double timeLeft) const;

@@ -274,7 +274,9 @@ double NearestPose::Descend() {
         if (Stiffen(damping)) LookAround();
         const double promised = distance * distance - PlanPass(damping), turn = Go(), reached = MeasureDistance();
         const double kept = (distance * distance - reached * reached) / promised, gone = distance - reached;
-        const bool wasNearer = std::exchange(isNearer, gone > 0.0);
+        // A slender rod that spins gets on by what its joints are open, but no farther.
+        const double lever = aims_.front().kind == DOF_ROTATE ? closed : closed * metre_ / aims_.front().unit;
+        const bool wasNearer = std::exchange(isNearer, gone > lever * turn);
         isNearer ? void(distance = reached) : GoTo(start);
         if (isNearer && firstWays_.empty()) firstWays_ = ways_;
         const bool isHeldBack = !isNearer && !wasNearer && !(promised > 0.0);  // by walls, whatever the damping

@@ -873,9 +873,10 @@ TEST(Keyframe, TakesADrawerAlongByItsLightHandle) {
     EXPECT_NEAR(scene.Position(drawer).x, 0.4, 1e-3);
 }
 
-/// It takes 29 N at most.
+/// It takes 29 N at most. What the hand would have of a drawer that leaves its guide does not count.
 TEST(Keyframe, KeepsADrawerUnderTheMouseWithAllTheForceThatItTakes) {
-    for (const double force : {32.0, 100.0, whateverItTakes}) {
+    for (const auto& [force, beside] :
+         {std::pair(32.0, 0.0), {100.0, 0.0}, {whateverItTakes, 0.0}, {40.0, 0.1}, {whateverItTakes, 0.1}}) {
         Scene scene({.gravity = {}, .step = 0.01});
         TYVDynRigidBody* drawer = scene.Box({0.1, 0.1, 0.05}, 10.0, {});
         TYVDynSliderJoint* slider = scene.Keep(scene.Factory()->CreateSliderJoint(scene.Floor(), drawer));
@@ -885,11 +886,11 @@ TEST(Keyframe, KeepsADrawerUnderTheMouseWithAllTheForceThatItTakes) {
         double farthest = 0.0;
         for (int i = 1; i <= 200; ++i) {
             const double t = std::min(0.01 * i, 1.0), x = 0.5 * t * t * t * (10.0 - 15.0 * t + 6.0 * t * t);
-            keyframes.MovePoint(drawer, scene.Position(drawer), {x, 0, 0}, force);
+            keyframes.MovePoint(drawer, scene.Position(drawer), {x, beside, 0}, force);
             scene.Run(0.01);
             farthest = std::max(farthest, std::abs(scene.Position(drawer).x - x));
         }
-        EXPECT_LT(farthest, 1e-3) << force << " N";
+        EXPECT_LT(farthest, 1e-3) << force << " N, " << beside;
     }
 }
 
