@@ -478,8 +478,12 @@ private:
         const VEQTYV3Point point = ToImplDistanceVector(factory_, contact.point);
         double apart = 0.0;
         for (const auto& [way, side] : {std::pair(&wayOfA_, 1.0), std::pair(&wayOfB_, -1.0)}) {
-            const VEQTYV3Point other = way->GetPlacement(otherTime) * (way->GetPlacement(time).Inverse() * point);
-            apart += side * Dot(other - point, contact.normal);
+            // A ball looks the same however it turns.
+            const bool isBall = (way == &wayOfA_ ? a_.GetShape() : b_.GetShape())->GetKind() == eSphere;
+            const VEQTYV3Vector moved =
+                isBall ? way->GetCentre(otherTime) - way->GetCentre(time)
+                       : way->GetPlacement(otherTime) * (way->GetPlacement(time).Inverse() * point) - point;
+            apart += side * Dot(moved, contact.normal);
         }
         return apart;
     }

@@ -343,6 +343,25 @@ TEST(Passing, MarblesStayInTheirDrawer) {
     }
 }
 
+/// A marble on the ground is pushed along by a board that ends a little above its middle, and spins as it rolls.
+TEST(Passing, BoardsPushRollingMarblesAlong) {
+    for (double start = -0.1; start < 0.1; start += 0.004) {
+        Scene scene({.friction = 0.2, .restitution = 0.4, .step = 0.02});
+        scene.Floor();
+        TYVDynRigidBody* marble = scene.Ball(0.008, 0.005, {start, 0, 0.008});
+        TYVDynRigidBody* board = scene.Box({0.005, 0.15, 0.05}, 3.0, {-0.2, 0, 0.0601});
+        TYVDynRigidBody* frame = scene.Keep(scene.Factory()->CreateRigidBody(nullptr));
+        frame->SetFixed(true);
+        scene.solver->AddPhysical(frame);
+        scene.Join(scene.Factory()->CreateSliderJoint(frame, board), {0, 0, 0.01}, {1, 0, 0});
+        TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(board));
+        push->SetForce(24, 0, 0);
+        scene.solver->AddForce(push);
+        scene.Run(0.8);
+        EXPECT_GT(scene.Position(marble).x, scene.Position(board).x) << "marble at " << start;
+    }
+}
+
 /// They fly up to 4 m in a step. A ball comes back as fast as its restitution says; what tumbles may go on turning.
 TEST(Passing, NothingIsThrownThroughThinWalls) {
     enum Wall { eBox, eSheet, eRoom };
