@@ -19,8 +19,8 @@
 
 namespace {
 
-/// So many contacts ahead of the one that is needed the next one is fetched.
-constexpr std::size_t nbAhead = 8;
+/// So many contacts ahead of the one that is needed the next one is fetched, and so many bodies.
+constexpr std::size_t nbAhead = 8, nbBodiesAhead = 3;
 
 /// Whether the host sets it in motion by a push in this step, which takes it farther than its weight does.
 bool IsKicked(const VEQDynPhysical& body, double h) {
@@ -170,6 +170,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
     bodies_.assign(bodies.size(), Body());
     isHitHard_ = wasHitHard_ = isPressedHard_ = false;
     for (std::size_t i = 0; i < bodies.size(); ++i) {
+        if (i + nbBodiesAhead < bodies.size()) Fetch(*bodies[i + nbBodiesAhead]);
         VEQDynPhysical& body = *bodies[i];
         const VEQDynBodyState& state = body.GetState();
         body.solverIndex = i;

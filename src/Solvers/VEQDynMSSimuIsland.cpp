@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "Joint/VEQDynJoint.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
+#include "Support/Fetch.h"
 
 namespace {
 
@@ -53,6 +55,21 @@ bool VEQDynMSSimuIsland::HasBlows(double h) const {
     return mayRebound_ && std::ranges::any_of(contacts_, [h](const VEQDynCollision* contact) {
                return contact->ComputeReboundSpeed(h, 0.0) > 0.0;
            });
+}
+
+BodyTree& VEQDynMSSimuIsland::GetTree() {
+    if (!tree_) tree_ = std::make_unique<BodyTree>();
+    return *tree_;
+}
+
+void VEQDynMSSimuIsland::FetchFirst() const {
+    constexpr std::size_t few = 4;
+    const auto fetch = [&](const auto& objects) {
+        for (const auto* object : std::span(objects).first(std::min(few, objects.size())))
+            Fetch(*object);
+    };
+    fetch(bodies_);
+    fetch(contacts_);
 }
 
 void VEQDynMSSimuIsland::Advance(VEQDynConstraintSolverSimulator& simulator, double step) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "Model/Contacts/VEQDynCollision.h"
@@ -21,6 +22,8 @@ public:
     void RemoveJoint(const VEQDynJoint& joint) { std::erase(joints_, &joint); }
     void Reset();
 
+    /// Lets the processor fetch what the island begins with: it is moved soon.
+    void FetchFirst() const;
     /// Moves the island by one step. It keeps to itself what came of that, so that several threads may move islands.
     void Advance(VEQDynConstraintSolverSimulator& simulator, double step);
     /// In the host's own thread: tells the host what there was to tell. False: some bodies could not be moved.
@@ -48,14 +51,14 @@ public:
     /// With what only takes bodies to a place.
     const std::vector<VEQDynJoint*>& GetJoints() const { return joints_; }
     /// What its joints hold, as the last step has left it.
-    BodyTree& GetTree() { return tree_; }
+    BodyTree& GetTree();
 
 private:
     std::vector<VEQDynPhysical*> bodies_;
     std::vector<VEQDynCollision*> contacts_;
     std::vector<VEQDynJoint*> joints_;
-    BodyTree tree_;
     bool mayRebound_ = false;  // some of its bodies
     bool hasArrived_ = true;
     WaitingMessages messages_;
+    std::unique_ptr<BodyTree> tree_;  // null until somebody asks: loose bodies need none
 };

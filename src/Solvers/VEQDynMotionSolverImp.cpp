@@ -385,8 +385,10 @@ bool VEQDynMotionSolverImp::StepIslands() {
     std::ranges::sort(islandsLeft_, {}, [](const auto* island) {
         return std::pair(island->GetBodies().size(), island->GetBodies().front()->motionIndex);
     });
-    for (VEQDynMSSimuIsland* island : islandsLeft_)
-        island->Advance(*simulator_, step_);
+    for (std::size_t i = 0; i < islandsLeft_.size(); ++i) {
+        if (i + 1 < islandsLeft_.size()) islandsLeft_[i + 1]->FetchFirst();
+        islandsLeft_[i]->Advance(*simulator_, step_);
+    }
     bool haveArrived = true;
     for (const auto& island : islands_) {
         haveArrived &= island->TellOutcome();
