@@ -761,11 +761,17 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
     worker.found.resize(nbKept);
     if (nbKept > 0) return;
 
-    // Who is fast may have left the other behind by then.
+    // Who is fast may have left the other behind by then. What a hand pushes on may come back to it as fast.
+    double back = 0.0;
     const auto getDrift = [&](const VEQDynPhysical& body) {
-        return body.IsFixed() || IsLed(body) ? VEQTYV3Vector() : h * body.GetVelocity().linear;
+        if (body.IsFixed() || IsLed(body)) return VEQTYV3Vector();
+        const VEQTYV3Vector drift = h * body.GetVelocity().linear;
+        if (!body.GetMotionNotes().isPushedOn) return drift;
+        back += drift.Norm();
+        return VEQTYV3Vector();
     };
-    const VEQTYV3Vector way = getDrift(a) - getDrift(b) + byLoads;
+    VEQTYV3Vector way = getDrift(a) - getDrift(b) + byLoads;
+    if (back > 0.0 && way != VEQTYV3Vector()) way += back / way.Norm() * way;
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
     worker.narrowPhase.LookAhead(FromImplDistanceVector(factory, way), FromImplDistance(factory, way.Norm()));
     worker.narrowPhase.ComputePair({a.GetShape(), FromImplTransformation(factory, a.GetTransformationRef())},

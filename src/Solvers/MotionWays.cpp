@@ -247,22 +247,22 @@ void VEQDynMotionSolverImp::SetWaysByLoads(const VEQTYV3Vector& fall) {
     }
 }
 
-/// A hand pushes the loose bodies that are in its way, and those in theirs, as far as it goes itself. They meet within
+/// A hand pushes the bodies that are in its way, and those in theirs, as far as it goes itself. They meet within
 /// the step, and if only the next one noticed, it would press them into each other.
 void VEQDynMotionSolverImp::PushOn(VEQDynPhysical& led, const VEQDynTwist& way) {
     const double length = way.linear.Norm(), ofEnds = led.GetRadius() * way.angular.Norm(), far = length + ofEnds;
     Note(led).isPushedOn = true;
     if (!(far > GetFarWay(led))) return;
     std::vector<VEQDynPhysical*> others;
-    std::ranges::copy_if(GetLively(), std::back_inserter(others), [&](const VEQDynPhysical* body) {
-        return body != &led && body->IsActive() && body->constraints.empty() && !body->tree;
-    });
+    std::ranges::copy_if(GetLively(), std::back_inserter(others),
+                         [&](const VEQDynPhysical* body) { return body != &led && body->IsActive(); });
     std::vector<const VEQDynPhysical*> pushed{&led};
     const auto isInWay = [&](const VEQDynPhysical& one, const VEQDynPhysical& other) {
         const VEQTYV3Vector apart = other.GetState().comPosition - one.GetState().comPosition;
         const double along = length > 0.0 ? std::clamp(Dot(apart, way.linear) / length, 0.0, length) / length : 0.0,
-                     nearest = (apart - along * way.linear).Norm();
-        return nearest < one.GetRadius() + other.GetRadius() + ofEnds && nearest < apart.Norm() + ofEnds;
+                     nearest = (apart - along * way.linear).Norm(),
+                     own = step_ * other.GetVelocity().linear.Norm();  // which may bring it here
+        return nearest < one.GetRadius() + other.GetRadius() + ofEnds + own && nearest < apart.Norm() + ofEnds;
     };
     for (std::size_t i = 0; i < pushed.size(); ++i) {
         const auto met =

@@ -544,7 +544,10 @@ bool VEQDynCollision::WillMeet(double h, bool areInTouch) const {
         const VEQDynPhysical* body = side < 0.0 ? a : b;
         if (!body) continue;
         const bool isHand = IsLed(*body);
-        areSqueezed |= areInTouch && body->GetMotionNotes().isPushedOn;
+        // Afterwards, the detector only stops who is loose where he has met others.
+        const bool isPushedOn = body->GetMotionNotes().isPushedOn,
+                   isJointed = !isHand && (!body->constraints.empty() || body->tree);
+        areSqueezed |= isPushedOn && (areInTouch || isJointed);
         VEQTYV3Vector byLoads = body->GetMotionNotes().wayByLoads;
         double byOthers = isHit && !isHand ? 0.0 : body->GetMotionNotes().wayByOthers;
         if (isHit && isHand) {
@@ -554,7 +557,8 @@ bool VEQDynCollision::WillMeet(double h, bool areInTouch) const {
         }
         pressed += std::max(side * Dot(byLoads, contact_.normal), 0.0) + byOthers;
         if (isHand && !isHit) continue;
-        way += side * h * Dot(GetBodyPointVelocity(side < 0.0 ? 0 : 1), contact_.normal);
+        const double own = side * h * Dot(GetBodyPointVelocity(side < 0.0 ? 0 : 1), contact_.normal);
+        way += isPushedOn ? std::abs(own) : own;  // whom others may throw back
         if (!isHand) byBlows += h * h * body->GetAcceleration()[0].Norm();
     }
     if (law_.restitution > 0.0 && way > pressed && !areSqueezed) return false;

@@ -1085,6 +1085,30 @@ TEST(Keyframe, PushesARowOfLooseBoxesAgainstAWall) {
     }
 }
 
+/// The first one throws the second one ahead, and meets it again when it comes back from the wall.
+TEST(Keyframe, PushesACarriageAgainstAWall) {
+    for (const double speed : {0.5, 1.0, 2.0, 3.0}) {
+        constexpr double step = 0.01, half = 0.05, wall = 0.8;
+        Scene scene({.restitution = 0.5, .step = step});
+        scene.Box({0.05, 0.5, 0.3}, 1.0, {wall + 0.05, 0, 1})->SetFixed(true);
+        TYVDynRigidBody* carriages[2];
+        for (const int i : {0, 1}) {
+            const Vector place = {0.45 * i, 0, 1};
+            carriages[i] = scene.Box({half, half, half}, 1.0, place);
+            scene.Join(scene.Factory()->CreateSliderJoint(scene.Floor(), carriages[i]), place, {1, 0, 0});
+        }
+        Keyframes keyframes(scene);
+        double deepest = 0.0;
+        for (double time = step; time < 0.5 + wall / speed; time += step) {
+            keyframes.MoveCenter(carriages[0], {std::min(speed * time, wall), 0, 1});
+            scene.Run(step);
+            const double first = scene.Position(carriages[0]).x, second = scene.Position(carriages[1]).x;
+            deepest = std::max({deepest, first + 2.0 * half - second, second + half - wall});
+        }
+        EXPECT_LT(deepest, 0.005) << speed;
+    }
+}
+
 /// What can only point at it does not follow it to and fro.
 TEST(Keyframe, HoldsADoorStillUnderAHandThatTrembles) {
     constexpr double step = 0.001;
