@@ -191,7 +191,8 @@ public:
     /// gap: what tilts a little would be through the ground with its other side, and rock for ever.
     std::optional<VEQDynContactData> FindAcrossGap(double h) const;
     /// Whether bodies that are apart meet within the step, by their speed and by what loads make of it. Those that
-    /// rebound are met where they get to, unless a hand squeezes them, and they touch in another place already.
+    /// rebound are met where they get to, unless a hand squeezes them, and they touch in another place already or joints
+    /// hold one of them.
     bool WillMeet(double h, bool areInTouch) const;
     /// From now on it pushes although there is a gap.
     void HoldAcrossGap();
