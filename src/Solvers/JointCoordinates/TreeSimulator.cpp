@@ -139,14 +139,15 @@ bool TreeSimulator::AdvanceInWorld(VEQDynMSSimuIsland& island, double h) {
             body->tree->GetStep().GetLoads().NotePush(body->link, nullptr, loads[side]);
         }
     });
-    loose_.GetMechanisms().ForEachHold([](const VEQDynConstraint& relation, const std::array<VEQDynWrench, 2>& loads) {
-        const VEQDynPhysical *a = GetBody(relation, 0), *b = GetBody(relation, 1);
-        VEQDynRRTree *ofA = a ? a->tree : nullptr, *ofB = b ? b->tree : nullptr, *tree = ofA ? ofA : ofB;
-        if (!tree || (ofA && ofB && ofA != ofB)) return;
-        std::vector<double> forces(tree->GetEquations().GetNbVelocities());
-        tree->AddLoads(relation, loads, forces);
-        tree->GetStep().GetDrives().NoteHold(forces);
-    });
+    loose_.GetMechanisms().ForEachHold(
+        [this](const VEQDynConstraint& relation, const std::array<VEQDynWrench, 2>& loads) {
+            const VEQDynPhysical *a = GetBody(relation, 0), *b = GetBody(relation, 1);
+            VEQDynRRTree *ofA = a ? a->tree : nullptr, *ofB = b ? b->tree : nullptr, *tree = ofA ? ofA : ofB;
+            if (!tree || (ofA && ofB && ofA != ofB)) return;
+            forces_.assign(tree->GetEquations().GetNbVelocities(), 0.0);
+            tree->AddLoads(relation, loads, forces_);
+            tree->GetStep().GetDrives().NoteHold(forces_);
+        });
     return haveArrived;
 }
 

@@ -66,4 +66,5 @@ private:
     Troubles troubles_;
     BoundedForces boundedForces_;
     EnergyBalance balance_{0.0};
+    std::vector<double> forces_;  // along the coordinates of a tree; work space
 };

@@ -249,9 +249,9 @@ void TreeStep::ExpectAnswer(const double* change, const double* blow) {
     expected_ = state_;
     if (blow) expected_.AddVelocities(1.0, FindRates(blow));
     BeginToPush(expected_.velocities);
-    const std::vector<double> startVelocities = expected_.velocities;
+    startVelocities_ = expected_.velocities;
     LookAhead();
-    FindSurplus(startVelocities);
+    FindSurplus();
     loads_.lasting.Clear();
     if (!loads_.springs.IsEmpty()) {
         dynamics_.SetState(expected_);
@@ -262,14 +262,14 @@ void TreeStep::ExpectAnswer(const double* change, const double* blow) {
     StayInBounds();
 }
 
-void TreeStep::FindSurplus(const std::vector<double>& startVelocities) {
-    surplus_.assign(startVelocities.size(), 0.0);
+void TreeStep::FindSurplus() {
+    surplus_.assign(startVelocities_.size(), 0.0);
     if (!expected_.IsSound()) return;
     for (const CoordinateRun& run : layout_) {
         for (int i = 0; i < run.count && !run.isQuaternion; ++i) {
             const std::size_t k = run.velocity + i, place = run.position + i;
             surplus_[k] = (expected_.positions[place] - state_.positions[place]) / step_ -
-                          0.5 * (startVelocities[k] + expected_.velocities[k]);
+                          0.5 * (startVelocities_[k] + expected_.velocities[k]);
         }
     }
 }

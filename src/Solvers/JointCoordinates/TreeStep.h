@@ -118,7 +118,7 @@ private:
     void KickByHost();
     void StayInBounds();
     void LookAhead();
-    void FindSurplus(const std::vector<double>& startVelocities);
+    void FindSurplus();
     void FindInertialAccelerations();
     const std::vector<double>& FindRates(const double* change);
     const std::vector<double>& FindEndVelocities(const double* change);
@@ -160,6 +160,7 @@ private:
     bool isForeseen_ = false;              // `expected_` is known
     VEQDynRRDataForIntegrator start_;      // once blows have ended
     std::vector<double> surplus_;          // see `MeasureSurplus`; empty: not known yet
+    std::vector<double> startVelocities_;  // from which `expected_` sets out
     std::vector<double> promised_;         // after the step; empty: nobody knows
     double misfit_ = 0.0;                  // of the step and these, as a way
     bool wasShown_ = false;                // on its way
