@@ -10,8 +10,8 @@
 /// are left out: joints that only rounding keeps from fitting exactly would block each other otherwise.
 ///
 /// With C the rows in the coordinates of the trees and R their softness, C Cᵀ + R tells how they answer each other. It
-/// is factorised into L D Lᵀ, column by column, so that what is left of the matrix always shows what the other rows
-/// have still to say.
+/// is factorised into L D Lᵀ, column by column. What is left of the matrix, but for the last columns, which leave it
+/// together, shows what the other rows have still to say.
 class LoopSystem : public RowGroups {
 public:
     /// News that can be told from rounding errors, as the square of a share.

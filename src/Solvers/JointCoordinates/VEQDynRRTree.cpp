@@ -182,12 +182,14 @@ void VEQDynRRTree::Keep() {
     previous_.velocities = state_.velocities;
     previous_.rows = dynamics_.GetRowChoice();
     previous_.lag = lag_;
+    previous_.holds = step_->GetDrives().GetHolds();
     exactIntegration_.Keep();
 }
 
 void VEQDynRRTree::TakeBack() {
     state_ = previous_.state;
     lag_ = previous_.lag;
+    step_->GetDrives().SetHolds(previous_.holds);
     dynamics_.SetRowChoice(previous_.rows);
     exactIntegration_.TakeBack();
     integrator_.ForgetHistory();

@@ -97,6 +97,7 @@ public:
         TreeDynamics::RowChoice rows;
         double lag = 0.0;
         std::vector<double> velocities;  // that run behind places by the same time as at the end of the step
+        std::vector<double> holds;       // `TreeDrives::GetHolds`
     };
     const Beginning& GetBeginning() const { return previous_; }
     /// A step that is taken in parts goes back beyond the last of them.
