@@ -51,9 +51,9 @@ constexpr int mostInHeap = 250;
 constexpr double slightlyDeeper = 1.5;
 
 /// Half thickness of a body that may pass another one. Nobody knows how thick the walls of a mesh are that is not
-/// convex: the other one may not pass them, either.
+/// convex: the other one may not pass them, either. What is fixed does not tell how thick it is.
 double GetHalfWall(const VEQDynCollidable& body, const VEQDynCollidable& other) {
-    const bool mayBeHollow = body.GetShape()->GetKind() == eMesh && !body.GetShape()->IsConvex();
+    const bool mayBeHollow = !other.IsFixed() && body.GetShape()->GetKind() == eMesh && !body.GetShape()->IsConvex();
     return mayBeHollow ? std::min(body.GetHalfThickness(), other.GetHalfThickness()) : body.GetHalfThickness();
 }
 
@@ -523,6 +523,7 @@ private:
                 found_.erase(found_.begin() + first, found_.begin() + last);
                 found_.insert(found_.begin() + first, onSide_.begin(), onSide_.end());
                 last = first + onSide_.size();
+                formerDepths_.resize(first);
                 formerDepths_.resize(last, former);
             }
             for (std::size_t i = first; i < last; ++i)
@@ -801,7 +802,8 @@ double VEQDynCollisionDetection::Meetings::FindFirst(const FarGone& bodies, bool
 void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* const> moved) {
     thrown_.clear();
     std::ranges::copy_if(moved, std::back_inserter(thrown_), [](const auto* body) {
-        return MeasureLastWay(*body) * body->GetHalfThickness() > farToSee * GetHalfSide(*body) && IsLoose(*body);
+        const double way = GetLastWay(*body).Norm() + MeasureLastWayOfEnds(*body);
+        return std::isfinite(way) && way > farToSee * GetHalfSide(*body) && IsLoose(*body);
     });
     if (thrown_.empty()) return;
     FindTouching();
@@ -861,6 +863,7 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
         return collidable.AsPhysical() && collidable.IsActive();
     };
     for (const auto& contact : detector_.collisions_) {
+        if (!contact->IsReaction()) continue;  // hosts only hear of it
         const VEQDynContactData& found = contact->GetContactInfo();
         const std::pair<int, int> pair(std::minmax(found.indexA, found.indexB));  // hosts tell them in any order
         if (!touching_.empty() && touching_.back().pair == pair) {
@@ -939,7 +942,7 @@ bool VEQDynCollisionDetection::Meetings::HasOthersBehind(const VEQDynPhysical& b
     return std::ranges::any_of(detector_.collisions_, [&](const auto& contact) {
         const bool isA = contact->GetCollidableA() == &body, isB = contact->GetCollidableB() == &body;
         const VEQDynCollidable* other = isA ? contact->GetCollidableB() : contact->GetCollidableA();
-        return (isA || isB) && other->IsActive() &&
+        return (isA || isB) && contact->IsReaction() && other->AsPhysical() && other->IsActive() &&
                (isA ? -1.0 : 1.0) * Dot(contact->GetContactInfo().normal, way) > ahead;
     });
 }
@@ -992,7 +995,7 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
     const double end = one.way->GetEnd();
     VEQTYVTransformation placement = one.way->GetPlacement(end);
     const Traveller& other = travellers_[one.met];
-    const bool takesAlong = !other.looksBack || other.goesOn || other.isBack;  // who has gone on
+    const bool takesAlong = other.met < 0 || other.isBack;  // who has gone on
     if (takesAlong && other.collidable->IsActive()) {
         const VEQDynPhysical& body = *other.collidable->AsPhysical();
         const VEQTYV3Point middle = body.GetState().comPosition,

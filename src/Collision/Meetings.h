@@ -62,8 +62,7 @@ private:
         double depth;              // of the deepest one
         bool isSpring;             // a force law lets them get into each other
     };
-    /// Of a traveller whom joints hold, and one that does not move or belongs to the same mechanism. In implementation
-    /// units.
+    /// Of a traveller whom joints hold, and one that does not move or is of the same island. In implementation units.
     struct SunkPair {
         int a, b;
         VEQTYV3Vector normal;  // towards A

@@ -36,7 +36,7 @@ struct FarGone {
 struct SunkPlace {
     int pair;  // the two, among all that have got into each other
     VEQDynPhysical* body;
-    VEQDynPhysical* other;  // of the same mechanism; null where that does not move
+    VEQDynPhysical* other;  // of the same island; null where that does not move
     VEQTYV3Point point;
     VEQTYV3Vector out;  // unit direction
     double way;         // to where they touch; negative: they have got farther out

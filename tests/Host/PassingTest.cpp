@@ -1198,6 +1198,23 @@ TEST(Passing, LoadsDrivePointsOutOfBodies) {
     }
 }
 
+/// How thick its walls are nobody knows, and the floor does not tell.
+TEST(Passing, TablesTipOverAsFastInAnyUnits) {
+    double angles[2] = {};
+    for (const int i : {0, 1}) {
+        Scene scene({.step = 0.01, .metre = i == 0 ? 1.0 : 1000.0});
+        scene.Floor();
+        TYVDynRigidBody* table = scene.Table(0.1, 1.0, {0, 0, 0.0708});
+        table->RotateAroundAxis(0, 0, 0.0708 * scene.GetMetre(), Degrees(50.0), 0, 1, 0);
+        scene.Run(0.2);
+        double r[3][3];
+        table->GetRotationMatrix(r);
+        angles[i] = std::atan2(r[0][2], r[2][2]);
+    }
+    EXPECT_GT(angles[0], Degrees(55.0));
+    EXPECT_NEAR(angles[0], angles[1], Degrees(1.0));
+}
+
 /// Others go through a place that has no body.
 TEST(Passing, LetsABoxThroughAPlaceThatTheHostWatches) {
     for (const bool isWatchedFirst : {false, true}) {

@@ -419,6 +419,7 @@ void VEQDynMotionSolverImpSC::RestoreContacts(const ModelObjects& objects, const
     for (const Model::ContactMemory& memory : model.contacts) {
         contacts.push_back(solver_.MakeContact(*objects.bodies[memory.a], *objects.bodies[memory.b], memory.contact));
         if (!contacts.back()) continue;
+        contacts.back()->SetFormerInfo(memory.contact);
         const VEQTYV3Vector& t = contacts.back()->GetFrictionDirection();
         contacts.back()->isDrawnSo = memory.isDrawnSo;
         contacts.back()->lastingPush = memory.lastingPush;
