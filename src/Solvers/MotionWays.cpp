@@ -238,6 +238,7 @@ void VEQDynMotionSolverImp::SetWaysByLoads(const VEQTYV3Vector& fall) {
         const VEQDynTwist way =
             static_cast<const VEQDynKeyframeConstraint&>(*grip).ForeseeWay(h, solver_.GetTimeLeftInSubstep());
         Note(body).wayByLoads = way.linear;
+        Note(body).turnByLoads = {};
         Note(body).wayByOthers = body.GetRadius() * way.angular.Norm();
         PushOn(body, way);
     }

@@ -143,11 +143,9 @@ VEQDynTwist VEQDynKeyframeConstraint::MeasureLag() const {
 
 /// A turn counts as far as it takes the point.
 double VEQDynKeyframeConstraint::MeasureWay(const VEQDynTwist& way) const {
-    Aim aims[mostAims] = {};
-    const double reach = ListAims(aims) > 0 ? aims[0].unit : 1.0;
     VEQTYV3Vector shift = way.linear;
     if (target_.freeDirection) shift -= Dot(shift, *target_.freeDirection) * *target_.freeDirection;
-    return shift.Norm() + reach * way.angular.Norm();
+    return shift.Norm() + GetReach() * way.angular.Norm();
 }
 
 /// Share of the body's way that one of its target takes it.
@@ -203,6 +201,13 @@ int VEQDynKeyframeConstraint::ListAims(Aim (&aims)[mostAims]) const {
         add(DOF_ROTATE, w, 0.0);
     }
     return nbAims;
+}
+
+double VEQDynKeyframeConstraint::GetReach() const {
+    Aim aims[mostAims] = {};
+    if (ListAims(aims) > 0 && aims[0].kind == DOF_TRANSLATE) return aims[0].unit;
+    const VEQDynWorld* world = GetSolver()->GetWorld();
+    return world ? world->GetMetre() : 1.0;
 }
 
 /// The rows stand for motions of B relative to A, and B is at rest: what they ask for is the speed of A.
@@ -393,15 +398,14 @@ double VEQDynKeyframeConstraint::GetPaceOfHand() const {
 }
 
 VEQDynTwist VEQDynKeyframeConstraint::ForeseeWay(double h, double timeLeft) const {
-    const VEQTYVTransformation& body = GetBodyA().GetTransformationRef();
-    VEQDynTwist way;
-    if (target_.position) way.linear = *target_.position - body * target_.point;
-    if (target_.freeDirection) way.linear -= Dot(way.linear, *target_.freeDirection) * *target_.freeDirection;
     const double share = h * GetRate(memory_.missed, timeLeft);
-    // Who is held by a point swings on about it.
-    const VEQTYV3Vector turn = target_.rotation ? share * MeasureTurn(body.GetMatrix(), *target_.rotation)
-                                                : h * GetBodyA().GetVelocity().angular;
-    return {share * way.linear, turn};
+    // What joints lead goes along with its target at once, whatever else it has missed (`FindMissed`).
+    const bool isLedByJoints = wayInMechanism && !wayInMechanism->isLoose;
+    const double along = isLedByJoints ? std::max(h / GetSolver()->GetWholeStep() - share, 0.0) : 0.0;
+    VEQDynTwist way = share * MeasureLag() + along * memory_.led;
+    if (target_.freeDirection) way.linear -= Dot(way.linear, *target_.freeDirection) * *target_.freeDirection;
+    if (!target_.rotation) way.angular = h * GetBodyA().GetVelocity().angular;  // it swings on about its point
+    return way;
 }
 
 /// Acceleration that the hand can give the body, as a share of its way.

@@ -66,6 +66,8 @@ public:
     };
     /// Lists them for where the body stands now.
     int ListAims(Aim (&aims)[mostAims]) const;
+    /// As far as the point goes while the body turns by one radian; a metre if only its orientation is led.
+    double GetReach() const;
     /// How it sets out to get as near to its target as its joints let it, if these have been asked.
     struct Way {
         VEQDynTwist motion;

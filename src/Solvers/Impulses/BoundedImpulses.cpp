@@ -275,10 +275,9 @@ const Impulses* BoundedImpulses::SolveWays(double h, double closed) {
     };
     for (const Row& row : drives_) {
         Row& added = ways_.AddDriveOf(*this, row.run);
-        const bool keepsItsSpeed = row.softness == 0.0 && row.lower < row.impulse && row.impulse < row.upper;
         if (row.side != 0) {  // the others may push it as far as the stop, or the end of a spring
             ask(added, row.way - h * MeasureRest(row), row.role, row.side);
-        } else if (keepsItsSpeed) {  // nothing turns it away but stops
+        } else if (row.KeepsItsSpeed()) {  // nothing turns it away but stops
             ask(added, row.way, row.role, 0);
             added.softness = little * row.response;
         } else {  // pushes where it is to go

@@ -67,6 +67,8 @@ public:
             lower = side > 0 ? 0.0 : -strength;
             upper = side < 0 ? 0.0 : strength;
         }
+        /// Whether it goes just as fast as it is to: it has pushed within its bounds, and does not give way.
+        bool KeepsItsSpeed() const { return softness == 0.0 && lower < impulse && impulse < upper; }
         /// Lets it act as another one does that has the same blocks.
         void Act(const Row& other) {
             role = other.role;

@@ -199,8 +199,8 @@ void BoundedForces::ApplyJoints(double h) {
             if (acting.row.IsHardStop() && found.impulse != 0.0 && tree) tree->isStopped = true;
             TellJoint(joint, acting, found, found.impulse / h);
             if (tree && !isSpring && joint.GetConstraintKind() == VEQDynConstraint::eJointKind) {
-                const bool leads = found.softness == 0.0 && found.lower < found.impulse && found.impulse < found.upper;
-                tree->GetReactions().AddDrive({&joint, acting.row, found.impulse / h, acting.motion.start, leads});
+                tree->GetReactions().AddDrive(
+                    {&joint, acting.row, found.impulse / h, acting.motion.start, found.KeepsItsSpeed()});
             }
             AddLoads(acting.row, found.impulse / h, loads);
             AddLoads(acting.row, acting.blow / h, blows);

@@ -56,8 +56,7 @@ protected:
         /// Whether the row goes just as fast as it is to, whatever else pushes there, given what has been found for it.
         bool Holds(const Impulses::Row& found) const {
             if (row.IsHardStop()) return row.restitution == 0.0 && found.impulse != 0.0;
-            return row.role == VEQDynConstraintRow::Role::eDrives && found.softness == 0.0 &&
-                   found.lower < found.impulse && found.impulse < found.upper;
+            return row.role == VEQDynConstraintRow::Role::eDrives && found.KeepsItsSpeed();
         }
     };
     struct Touching {

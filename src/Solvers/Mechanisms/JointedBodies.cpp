@@ -228,7 +228,7 @@ void JointedBodies::MeasureRows(double h) {
 void JointedBodies::RenewTies(const Link& link, std::span<const VEQDynConstraintRow> rows) {
     DoFast([this, &link, rows] {
         const RowWriter onA(link.a < 0 ? nullptr : &bodies_[link.a]), onB(link.b < 0 ? nullptr : &bodies_[link.b]);
-        double *next = &hardRows_[2 * width * link.firstHard], *const end = next + 2 * width * link.nbHard;
+        double *next = hardRows_.data() + 2 * width * link.firstHard, *const end = next + 2 * width * link.nbHard;
         for (const VEQDynConstraintRow& row : rows) {
             if (next == end) return;
             if (!row.IsTie()) continue;

@@ -127,7 +127,7 @@ bool MechanismImpulses::FindLedJoints() {
     if (impulses_.GetDrives().empty() || std::ranges::any_of(bodies_, hasTree)) return false;
     const auto holds = [](const Impulses::Row& drive) {
         const bool isDrive = drive.role == Impulses::Row::Role::eDrives || drive.role == Impulses::Row::Role::eRubs;
-        return isDrive && drive.softness == 0.0 && drive.lower < drive.impulse && drive.impulse < drive.upper;
+        return isDrive && drive.KeepsItsSpeed();
     };
     areLed_.assign(links_.size(), false);
     bool areAny = false;

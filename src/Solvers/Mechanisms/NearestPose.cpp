@@ -244,7 +244,7 @@ void NearestPose::SpareHeldThings(VEQDynTwist& way) const {
         const double held = contact->ComputeFrictionCoefficient() * pressed, length = aside.Norm();
         if (length <= held) {
             way = {room * push, {}};
-            return;
+            continue;
         }
         way.linear -= pressed * push + held / length * aside;
     }
@@ -626,8 +626,8 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
     LookAnew();
     std::vector<VEQDynTwist> ways;
     double turn = 0.0, farthest = 0.0, firstTurn = 0.0, firstFarthest = 0.0;
-    const auto measure = [this](const VEQDynTwist& way) {
-        return std::max(way.linear.Norm(), aims_.front().unit * way.angular.Norm());
+    const auto measure = [reach = keyframe_->GetReach()](const VEQDynTwist& way) {
+        return std::max(way.linear.Norm(), reach * way.angular.Norm());
     };
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         const VEQDynBodyState& state = bodies_[i].body->GetState();
@@ -675,7 +675,7 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
 /// does stopping it there. The hand yields to that as damped least squares do: it lacks the square of its damping as a
 /// share of its speed where nothing moves faster than the body, and the more, the faster others would.
 double NearestPose::FindSoftness() const {
-    const double reach = aims_.front().unit;
+    const double reach = keyframe_->GetReach();
     double most = 0.0;
     for (const Answer& answer : answers_) {
         const double energy = SquareNorm(answer.changes);
@@ -695,7 +695,7 @@ double NearestPose::FindSoftness() const {
 VEQTYV3x3Matrix NearestPose::FindHoldOfTurns(double softness) const {
     constexpr double slight = 1e-6;
     const int n = aims_.size();
-    const double reach = aims_.front().unit, usual = reach * reach / softness;
+    const double reach = keyframe_->GetReach(), usual = reach * reach / softness;
     if (nbJoints_ == 0 || aims_.back().kind != DOF_ROTATE) return VEQTYV3x3Matrix::Diagonal(usual, usual, usual);
     Matrix response(n, n);
     for (int i = 0; i < n; ++i) {

@@ -1109,6 +1109,23 @@ TEST(Keyframe, PushesACarriageAgainstAWall) {
     }
 }
 
+/// Only its orientation is given, so no way of the target says how much a turn counts.
+TEST(Keyframe, OpensADoorByItsOrientationInAnyUnits) {
+    for (const double metre : {1.0, 1000.0}) {
+        Scene scene({.step = 0.01, .metre = metre, .scaleDistance = 1.0});
+        TYVDynRigidBody *wall = scene.Rod(1.0, {-0.5, 0, 1}), *door = scene.Box({0.4, 0.02, 1.0}, 20.0, {0.4, 0, 1});
+        wall->SetFixed(true);
+        scene.Hinge(wall, door, {0, 0, 1}, {0, 0, 1});
+        Keyframes keyframes(scene);
+        for (int i = 1; i <= 100; ++i) {
+            const double angle = 0.01 * std::min(i, 50), turned[] = {0, 0, std::sin(angle / 2), std::cos(angle / 2)};
+            keyframes.controller->AddOrientationMove(door, turned, true, whateverItTakes, whateverItTakes);
+            scene.Run(0.01);
+        }
+        EXPECT_NEAR(GetAngleAboutZ(door), 0.5, 0.01) << metre;
+    }
+}
+
 /// What can only point at it does not follow it to and fro.
 TEST(Keyframe, HoldsADoorStillUnderAHandThatTrembles) {
     constexpr double step = 0.001;
