@@ -8,7 +8,7 @@
 
 void HeldPlaces::Clear() {
     bodies_.clear();
-    places_.clear();
+    nbHeld_ = 0;
 }
 
 int HeldPlaces::Add(const VEQDynPhysical& body, bool canMove) {
@@ -17,7 +17,7 @@ int HeldPlaces::Add(const VEQDynPhysical& body, bool canMove) {
 }
 
 VEQTYVTransformation HeldPlaces::GetPlacement(int body) const {
-    const auto& [physical, canMove, way, turn] = bodies_[body];
+    const auto& [physical, canMove, way, turn, places] = bodies_[body];
     const VEQTYVTransformation& placement = physical->GetTransformationRef();
     if (way == VEQDynTwist()) return placement;
     const VEQTYV3Vector middle = physical->GetState().comPosition;
@@ -51,16 +51,17 @@ HeldPlaces::Place FindMiddle(std::span<const HeldPlaces::Place> side) {
 
 void HeldPlaces::Hold(int a, int b, std::span<const Place> places) {
     former_.clear();
-    std::erase_if(places_, [&](const Held& place) {
-        const bool isFormer = place.bodies[0] == a && place.bodies[1] == b;
+    std::vector<Held>& held = bodies_[a].places;
+    std::erase_if(held, [&](const Held& place) {
+        const bool isFormer = place.bodies[1] == b;
         if (isFormer) former_.push_back(place);
         return isFormer;
     });
-    const std::size_t first = places_.size();
+    const std::size_t first = held.size();
     const auto add = [&](const Place& place) {
-        places_.push_back({{a, b}, {}, bodies_[b].turn.MultTranspose(place.normal), place.deepest});
-        places_.back().arms[0] = bodies_[a].turn.MultTranspose(place.onA - GetCentre(a));
-        places_.back().arms[1] = bodies_[b].turn.MultTranspose(place.onB - GetCentre(b));
+        held.push_back({{a, b}, nbHeld_++, {}, bodies_[b].turn.MultTranspose(place.normal), place.deepest});
+        held.back().arms[0] = bodies_[a].turn.MultTranspose(place.onA - GetCentre(a));
+        held.back().arms[1] = bodies_[b].turn.MultTranspose(place.onB - GetCentre(b));
     };
     for (auto side = places.begin(); side != places.end();) {
         const auto end = std::find_if(side, places.end(), [&](const Place& one) { return one.normal != side->normal; });
@@ -73,14 +74,14 @@ void HeldPlaces::Hold(int a, int b, std::span<const Place> places) {
         if (place.push == 0.0 || places.empty()) continue;
         const VEQTYV3Point point = GetPointOnB(place);
         const auto distance = [&](const Held& one) { return (GetPointOnB(one) - point).SquareNorm(); };
-        std::ranges::min_element(places_.begin() + first, places_.end(), {}, distance)->push += place.push;
+        std::ranges::min_element(held.begin() + first, held.end(), {}, distance)->push += place.push;
     }
 }
 
 VEQTYV3Vector HeldPlaces::FindPush(int a, int b) const {
     const Held* hardest = nullptr;
-    for (const Held& place : places_) {
-        if (place.bodies[0] != a || place.bodies[1] != b || !(place.push > 0.0)) continue;
+    for (const Held& place : bodies_[a].places) {
+        if (place.bodies[1] != b || !(place.push > 0.0)) continue;
         if (!hardest || place.push > hardest->push) hardest = &place;
     }
     return hardest ? bodies_[b].turn * hardest->normal : VEQTYV3Vector();
@@ -92,8 +93,9 @@ void HeldPlaces::Push() {
     constexpr double precision = 0.1;  // of the depth that is left
     rows_.clear();
     next_.assign(bodies_.size(), {});
-    for (const Held& place : places_)
-        rows_.push_back(MakeRow(place));
+    ListPlaces();
+    for (const Held* place : places_)
+        rows_.push_back(MakeRow(*place));
     bool areHeld = false;
     for (int i = 1; i <= mostSweeps && !areHeld; ++i) {
         areHeld = true;
@@ -112,14 +114,26 @@ void HeldPlaces::Push() {
         bodies_[i].turn = MakeTurn(bodies_[i].way.angular).GetMatrix();
     }
     for (std::size_t i = 0; i < rows_.size(); ++i)
-        places_[i].push = rows_[i].push;
+        places_[i]->push = rows_[i].push;
+}
+
+/// Those that have been held first push first, so that a blow goes on from one body to the next.
+void HeldPlaces::ListPlaces() {
+    places_.clear();
+    for (Body& body : bodies_) {
+        for (Held& place : body.places)
+            places_.push_back(&place);
+    }
+    std::ranges::sort(places_, {}, &Held::number);
 }
 
 DisjointSets HeldPlaces::FindGroups() const {
     DisjointSets groups(GetNbBodies());
-    for (const Held& place : places_) {
-        const auto [a, b] = place.bodies;
-        if (place.push > 0.0 && bodies_[a].canMove && bodies_[b].canMove) groups.Join(a, b);
+    for (const Body& body : bodies_) {
+        for (const Held& place : body.places) {
+            const auto [a, b] = place.bodies;
+            if (place.push > 0.0 && bodies_[a].canMove && bodies_[b].canMove) groups.Join(a, b);
+        }
     }
     return groups;
 }

@@ -40,18 +40,20 @@ public:
     DisjointSets FindGroups() const;
 
 private:
-    struct Body {
-        const VEQDynPhysical* body;
-        bool canMove;
-        VEQDynTwist way{};
-        VEQTYV3x3Matrix turn{};  // of that way
-    };
     struct Held {
         int bodies[2];
+        int number;             // in the order in which they have been held
         VEQTYV3Vector arms[2];  // as the bodies stand without their ways
         VEQTYV3Vector normal;   // likewise, of B
         double deepest;
         double push = 0.0;
+    };
+    struct Body {
+        const VEQDynPhysical* body;
+        bool canMove;
+        VEQDynTwist way{};
+        VEQTYV3x3Matrix turn{};      // of that way
+        std::vector<Held> places{};  // where it is A
     };
     /// What pushing at a place does, for small ways.
     struct Row {
@@ -70,11 +72,14 @@ private:
         int sweep = 0;  // that has moved it last
     };
     VEQTYV3Point GetPointOnB(const Held& place) const;
+    void ListPlaces();
     Row MakeRow(const Held& place) const;
     double Push(Row& row);
 
     std::vector<Body> bodies_;
-    std::vector<Held> places_, former_;
-    std::vector<Row> rows_;   // of the places
-    std::vector<Next> next_;  // of the bodies
+    int nbHeld_ = 0;
+    std::vector<Held> former_;
+    std::vector<Held*> places_;  // of all bodies, while they push
+    std::vector<Row> rows_;      // of the places
+    std::vector<Next> next_;     // of the bodies
 };
