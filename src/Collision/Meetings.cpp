@@ -881,7 +881,7 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
         if (!detector_.collidables_[i] || !isMoved(*detector_.collidables_[i])) continue;
         const VEQDynPhysical& body = *detector_.collidables_[i]->AsPhysical();
         Heap& heap = heaps_[inHeap_.Find(i)];
-        heap.isPressed |= IsPushedHard(body);
+        heap.isPushedHard |= body.IsPushedHard();
         if (!arePressed_[i]) continue;
         ++heap.nbBodies;
         heap.hasMachine |= IsLedByJoints(body);
@@ -904,7 +904,7 @@ const VEQDynCollisionDetection::Meetings::Heap& VEQDynCollisionDetection::Meetin
 
 /// Whether loads have pressed two to each other that have touched, maybe by others.
 bool VEQDynCollisionDetection::Meetings::ArePressedTogether(const VEQDynCollidable& a, const VEQDynCollidable& b) {
-    return FindTouching(a, b) && (GetHeap(a).isPressed || GetHeap(b).isPressed);
+    return FindTouching(a, b) && (GetHeap(a).isPushedHard || GetHeap(b).isPushedHard);
 }
 
 /// Whether two are hardly deeper in each other now than they were, or not at all: that is soon known of what rolls,

@@ -13,11 +13,16 @@
 #include "Support/DisjointSets.h"
 
 /// Looks back on the ways that bodies have gone in a step: contacts are only found where they touch when it begins.
+///
+/// `FindFirst` tells when a step should have ended, because bodies have gone through each other in it. Once a step
+/// holds, `StopThrown` puts loose bodies back to where they have met others, in the order of time; slow ones then get
+/// out of each other by the least way (`HeldPlaces`). `FindSunk` moves nobody: it tells where bodies that joints hold
+/// have to get out, and their solver sees to that.
 class VEQDynCollisionDetection::Meetings {
 public:
     explicit Meetings(VEQDynCollisionDetection& detector) : detector_(detector) {}
 
-    /// See `FindMeeting` and `StopThrown` of the detector.
+    /// See `FindMeeting`, `StopThrown`, `FindSunk` and `MeasureSunk` of the detector.
     double FindFirst(const FarGone& bodies, bool areSteady);
     void StopThrown(std::span<VEQDynPhysical* const> moved);
     const std::vector<SunkPlace>& FindSunk(std::span<VEQDynPhysical* const> moved);
@@ -31,7 +36,7 @@ private:
         bool isStray;                  // those who look back only see strays among themselves, and all others
         bool isDriven;                 // by loads
         bool isPressed;                // touches others that move
-        bool goesOn;                   // likewise: they would press on into him if he stopped
+        bool goesOn;                   // likewise, and is too slow to pass anybody: he does not stop
         std::optional<BodyWay> way{};  // once it is asked for
         double size = 0.0;             // likewise; see `MeasureSize`
         int met = -1;                  // who has ended it
@@ -40,7 +45,7 @@ private:
         int held = -1;                 // his number among the held ones, if he is one
         int rank = 0;                  // in the order of the sweep; others come later
 
-        /// Whether nobody would press on into him if he stopped.
+        /// Whether he looks back, and nobody would press on into him if he stopped.
         bool IsFree() const { return looksBack && !isPressed; }
     };
     /// Of two travellers, of whom the first looks back.
@@ -50,10 +55,11 @@ private:
         double ends[2];  // of their ways, as far as these were known
     };
 
+    /// Bodies that move and touch each other, maybe by others.
     struct Heap {
         int nbBodies = 0;
-        bool hasMachine = false;  // joints hold some of them
-        bool isPressed = false;   // by loads, not only by weight
+        bool hasMachine = false;    // joints hold some of them
+        bool isPushedHard = false;  // some of them are, and may press all others together
     };
     struct Touching {
         std::pair<int, int> pair;  // of collidables
@@ -118,7 +124,7 @@ private:
     std::vector<char> arePressed_;                  // likewise: others that move touch them, or a spring pushes them
     DisjointSets inHeap_;                           // collidables that move and touch each other
     std::vector<Heap> heaps_;                       // by the smallest number in it
-    std::vector<Meeting> expected_;                 // a heap: the first one is on top
+    std::vector<Meeting> expected_;                 // as `std::push_heap` puts them: the first one is on top
     std::vector<int> stopped_;                      // travellers, one after the other
     std::vector<std::pair<int, int>> inEachOther_;  // travellers who may be so, but not through
     HeldPlaces held_;

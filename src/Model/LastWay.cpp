@@ -1,10 +1,8 @@
 #include "Model/LastWay.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "Model/VEQDynPhysical.h"
-#include "Model/VEQDynWorld.h"
 
 VEQTYV3Vector GetLastWay(const VEQDynPhysical& body) {
     return body.GetState().comPosition - body.GetPreviousState().comPosition;
@@ -25,10 +23,4 @@ bool HasGoneFar(const VEQDynPhysical& body) {
 
 bool MayHavePassed(const VEQDynPhysical& body) {
     return MeasureLastWay(body) > farToMeet;
-}
-
-bool IsPushedHard(const VEQDynPhysical& body) {
-    const double push = std::max(body.GetAppliedLoad().force.Norm(), body.GetMotionNotes().springForces);
-    return push > 0.0 &&
-           body.GetState().inverseMass * push > (body.GetWorld() ? body.GetWorld()->GetGravity().Norm() : 0.0);
 }

@@ -19,8 +19,6 @@ double MeasureLastWay(const VEQDynPhysical& body);
 bool HasGoneFar(const VEQDynPhysical& body);
 /// The same where others may have come as far to meet it.
 bool MayHavePassed(const VEQDynPhysical& body);
-/// Whether the host or springs have pushed it harder than its weight: they may press others together by it.
-bool IsPushedHard(const VEQDynPhysical& body);
 /// Half thicknesses that two have to come at least, each, to pass each other.
 inline constexpr double farToMeet = 0.5;
 

@@ -354,8 +354,13 @@ bool VEQDynPhysical::IsBalanced(double step) const {
 /// Of somebody into whom it has sunk. That is slow, and a plate that fell asleep meanwhile would lie crooked.
 bool VEQDynPhysical::IsGettingOut() const {
     const auto isLeaving = [this](const auto& contact) { return contact->IsBeingLeft(rest_.sleepTime); };
-    return std::ranges::any_of(
-        collisionMap_, [&](const auto& item) { return std::ranges::any_of(item.GetCollisions(), isLeaving); });
+    return std::ranges::any_of(collisionMap_,
+                               [&](const auto& item) { return std::ranges::any_of(item.GetCollisions(), isLeaving); });
+}
+
+bool VEQDynPhysical::IsPushedHard() const {
+    const double push = std::max(resultant_.force.Norm(), motionNotes_.springForces);
+    return push > 0.0 && state_.inverseMass * push > (GetWorld() ? GetWorld()->GetGravity().Norm() : 0.0);
 }
 
 bool VEQDynPhysical::IsNegligible(const VEQDynWrench& load) const {

@@ -205,6 +205,8 @@ public:
     VEQDynWrench GetAppliedForce(bool withGravity) const;
     /// The same without gravity.
     const VEQDynWrench& GetAppliedLoad() const { return resultant_; }
+    /// Whether the host or springs push it harder than its weight: they may press others together by it.
+    bool IsPushedHard() const;
     /// What the force of the step makes of a free body.
     VEQDynTwist ComputeAcceleration(bool withGravity) const;
     /// Velocity that an impulse about the centre of mass gives the body if nothing holds it.

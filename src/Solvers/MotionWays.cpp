@@ -90,8 +90,8 @@ void VEQDynMotionSolverImp::MeasureLongestPart() {
 }
 
 /// What lies on a jointed body that a spring throws flies on as fast as it is where an end stop holds that. A long step
-/// would miss the rest of the throw, so loads are to take such a body no farther in one than it is thick. What falls
-/// does so with all that lies on it, and a hand leads its body evenly.
+/// would miss the rest of the throw, so loads are to take such a body no farther in one than half its thickness. What
+/// falls does so with all that lies on it, and a hand leads its body evenly.
 double VEQDynMotionSolverImp::FindLongestPartOfThrows() const {
     const VEQTYV3Vector fall = world_ ? step_ * step_ * world_->GetGravity() : VEQTYV3Vector();
     double square = HUGE_VAL;
@@ -101,9 +101,9 @@ double VEQDynMotionSolverImp::FindLongestPartOfThrows() const {
             const MotionNotes& notes = thrower.GetMotionNotes();
             const bool mayThrow = notes.isDriven && !notes.isPushedOn && !thrower.constraints.empty();
             if (!mayThrow || !load.constraints.empty()) continue;
-            const double way = (notes.wayByLoads - fall).Norm(), thickness = thrower.GetHalfThickness();
-            if (IsMoved(thrower) && IsMoved(load) && way > thickness && IsFast(thrower, step_))
-                square = std::min(square, step_ * step_ * thickness / way);
+            const double way = (notes.wayByLoads - fall).Norm(), far = thrower.GetHalfThickness();
+            if (IsMoved(thrower) && IsMoved(load) && way > far && IsFast(thrower, step_))
+                square = std::min(square, step_ * step_ * far / way);
         }
     }
     return std::sqrt(square);

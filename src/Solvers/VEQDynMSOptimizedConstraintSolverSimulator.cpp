@@ -6,7 +6,6 @@
 #include <cstdlib>
 #include <utility>
 
-#include "Model/LastWay.h"
 #include "Model/MotionSettings.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
@@ -69,7 +68,7 @@ bool DoHeavyOnesLieOnLight(const VEQDynMSSimuIsland& island) {
 bool ArePressedTogether(const VEQDynMSSimuIsland& island) {
     constexpr std::size_t mostContacts = 256;
     return island.GetBodies().size() > 1 && island.GetContacts().size() <= mostContacts &&
-           std::ranges::any_of(island.GetBodies(), [](const auto* body) { return IsPushedHard(*body); });
+           std::ranges::any_of(island.GetBodies(), [](const auto* body) { return body->IsPushedHard(); });
 }
 
 /// What drives lead is told with the speeds that it has where it stands, but goes on from those in the middle of its

@@ -62,13 +62,13 @@ void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
     const double added = MeasureWay(memory_.led);
     memory_.missed = missed > 0.0 ? missed / (missed + added) : 0.0;
     if (IsZero(memory_.asked) && missed <= added) memory_.hindrance = {};
-    if (!isFirst) FollowLead();
+    if (!isFirst) AveragePace();
     formerAlong_ = memory_.along;
 }
 
-void VEQDynKeyframeConstraint::FollowLead() {
+void VEQDynKeyframeConstraint::AveragePace() {
     const double time = GetSolver()->GetWholeStep(), share = std::min(time / timeToCatchUp, 1.0);
-    memory_.lead = (1.0 - share) * memory_.lead + share / time * memory_.led;
+    memory_.meanPace = (1.0 - share) * memory_.meanPace + share / time * memory_.led;
 }
 
 VEQDynTwist VEQDynKeyframeConstraint::MeasurePace() const {
@@ -394,7 +394,7 @@ double VEQDynKeyframeConstraint::GetCalmRate(double timeLeft) const {
 double VEQDynKeyframeConstraint::GetPaceOfHand() const {
     const double present = MeasureWay(memory_.led) / GetSolver()->GetWholeStep(),
                  lagging = wayInMechanism->isBeyondReach ? 1.0 : memory_.missed * memory_.missed;
-    return (1.0 - lagging) * present + lagging * std::min(present, MeasureWay(memory_.lead));
+    return (1.0 - lagging) * present + lagging * std::min(present, MeasureWay(memory_.meanPace));
 }
 
 VEQDynTwist VEQDynKeyframeConstraint::ForeseeWay(double h, double timeLeft) const {

@@ -9,10 +9,10 @@
 /// Takes a body, A, to a place: one of its points, its orientation, or both. Body B is a fixed one that the constraint
 /// has for itself.
 ///
-/// In the default mode the body is there at the end of the step. In joint coordinates it goes along with a target that
-/// moves on, as long as nothing stands in its way, and makes up without a jerk for what it lacks besides. Joints and
-/// walls hold all the same: it goes as near as they let it (`NearestPose`), and makes up calmly for where they have
-/// kept it from following.
+/// In the default mode the body is there at the end of the step, or comes after its target if the hand is too weak for
+/// that (`Pursuit`). In joint coordinates it goes along with a target that moves on, as long as nothing stands in its
+/// way, and makes up without a jerk for what it lacks besides. Joints and walls hold all the same: it goes as near as
+/// they let it (`NearestPose`), and makes up calmly for where they have kept it from following.
 class VEQDynKeyframeConstraint final : public VEQDynJoint {
 public:
     VEQDynKeyframeConstraint(VEQMemAllocator& allocator, VEQDynPhysical& body, VEQDynPhysical& ground)
@@ -39,10 +39,10 @@ public:
 
     /// What it goes on by from step to step, besides its target.
     struct Memory {
-        VEQDynTwist led;      // how far the host leads the body on by this target
-        VEQDynTwist lead;     // with which it has done so of late, on the whole
-        double missed = 0.0;  // share of its way that the body lacked before it got this target
-        VEQDynTwist along;    // with which the point goes along with its target
+        VEQDynTwist led;       // how far the host leads the body on by this target
+        VEQDynTwist meanPace;  // with which it has done so of late, on the whole
+        double missed = 0.0;   // share of its way that the body lacked before it got this target
+        VEQDynTwist along;     // with which the point goes along with its target
         // In joint coordinates, of the point
         VEQDynTwist asked;      // that it would get if nothing stood in its way
         VEQDynTwist hindrance;  // direction in which something does; its square is the share of the speed that it takes
@@ -102,7 +102,7 @@ private:
     ~VEQDynKeyframeConstraint() override = default;
     void AddActions(JointRows& rows) const override;
     void Remember(const JointPose& pose, double h) override;
-    void FollowLead();
+    void AveragePace();
     double MeasureWay(const VEQDynTwist& way) const;
     double MeasureShare(const VEQDynTwist& ofTarget) const;
     double FindMissed() const;

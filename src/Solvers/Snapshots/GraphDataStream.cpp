@@ -176,7 +176,7 @@ public:
             for (VEQDynGraphDataModel::MoveMemory& move : m.moves) {
                 if (!move.hold) continue;
                 VEQDynKeyframeConstraint::Memory& memory = move.hold->memory;
-                Fields(memory.led, memory.missed, memory.asked, memory.hindrance, memory.usual, memory.lead);
+                Fields(memory.led, memory.missed, memory.asked, memory.hindrance, memory.usual, memory.meanPace);
             }
         }
         if (bytes_.HasMore()) {
