@@ -35,7 +35,10 @@ void VEQDynAssert(const char* condition, const char* file, int line) {
         "### create a breakpoint in 'VEQDynAssert' function\n\n",
         condition, file, line);
     PrintStack();
-    if (!IsDevelopmentStage()) PrintOut("to stop program on assert , <b> set VEQDevelopmentStage=TRUE  </b>\n");
+    if (!IsDevelopmentStage()) {
+        PrintOut("to stop program on assert , <b> set VEQDevelopmentStageEnabled=TRUE  </b>\n");
+        PrintOut("(the environment variable VEQDevelopmentStage)\n");
+    }
     PrintOut("</pre></div>\n");
     std::fflush(stdout);
     if (IsDevelopmentStage()) std::exit(100);

@@ -37,7 +37,8 @@ std::string ExplainNoSolution(const VEQDynMSSimuIsland& island) {
     if (hasMotor)
         add("A motor is opposite to a collision, you should try to reduce the max force on the motor or reduce the "
             "timestep.");
-    add("The number of iteration allowed is to small, try to increase it by `SetMaxIterations`");
+    add("The number of iteration allowed is to small, try to increase it SetConvergenceMaxNumberIteration "
+        "(`TYVDynSolver::SetMaxIterations`)");
     return text;
 }
 
