@@ -357,8 +357,9 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, d
 /// on which others go far, and the farther they do, the more of it counts as missed.
 double VEQDynKeyframeConstraint::FindMissed() const {
     if (!wayInMechanism || wayInMechanism->isLoose) return memory_.missed;
-    const double way = GetWayOfPoint().linear.Norm(), widest = wayInMechanism->widest,
-                 ofWidest = way < widest ? way / widest : 1.0;
+    const auto [linear, angular] = GetWayOfPoint();
+    const double turn = target_.rotation ? GetReach() * angular.Norm() : 0.0, way = std::max(linear.Norm(), turn),
+                 widest = wayInMechanism->widest, ofWidest = way < widest ? way / widest : 1.0;
     return std::clamp(1.0 - ofWidest * ofWidest * MeasureShare(memory_.led), 0.0, memory_.missed);
 }
 
@@ -429,7 +430,7 @@ double VEQDynKeyframeConstraint::Pursue(double timeLeft) {
                     .formerPace = MeasureShare(formerAlong_),
                     .strongest = GetStrongest(),
                     .mostGain = HUGE_VAL};
-    const double rate = pursuit.ChooseSpeed(GetSolver()->GetStep(), timeLeft);
+    const double rate = pursuit.ChooseSpeed(GetSolver()->GetWholeStep(), timeLeft);
     memory_.along = share == 0.0 ? VEQDynTwist() : pursuit.pace / share * pace;
     return rate;
 }

@@ -78,7 +78,13 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
             });
         GoTo(starts);
         keyframe.wayInMechanism = SetOutFor(ends);
+        const VEQDynTwist& way = keyframe.wayInMechanism->motion;
+        const auto measure = [&] {
+            return bodies_[led_].Multiply(way, way, bodies_[led_].body->GetState().principalAxes);
+        };
+        const double whole = measure();
         SpareHeldThings(keyframe.wayInMechanism->motion);
+        if (whole > 0.0) keyframe.wayInMechanism->inertia *= std::min(measure() / whole, 1.0);
         keyframe.wayInMechanism->isBeyondReach = distance > there;
         keyframe.wayInMechanism->isForced |= distance > there;
         if (isFree) keyframe.wayInMechanism->softness = 0.0;
@@ -273,10 +279,11 @@ double NearestPose::Descend() {
         }
         if (Stiffen(damping)) LookAround();
         const double promised = distance * distance - PlanPass(damping), turn = Go(), reached = MeasureDistance();
-        const double kept = (distance * distance - reached * reached) / promised, gone = distance - reached;
+        const double gone = distance - reached;
         // A slender rod that spins gets on by what its joints are open, but no farther.
         const double lever = aims_.front().kind == DOF_ROTATE ? closed : closed * metre_ / aims_.front().unit;
-        const bool wasNearer = std::exchange(isNearer, gone > lever * turn);
+        const bool wasNearer = std::exchange(isNearer, gone > lever * turn), isIdle = !isNearer && gone > 0.0;
+        const double kept = isIdle ? 0.0 : (distance * distance - reached * reached) / promised;
         isNearer ? void(distance = reached) : GoTo(start);
         if (isNearer && firstWays_.empty()) firstWays_ = ways_;
         const bool isHeldBack = !isNearer && !wasNearer && !(promised > 0.0);  // by walls, whatever the damping

@@ -1109,20 +1109,24 @@ TEST(Keyframe, PushesACarriageAgainstAWall) {
     }
 }
 
-/// Only its orientation is given, so no way of the target says how much a turn counts.
+/// Only its orientation is given, so no way of the target says how much a turn counts. It may be one that leans, which
+/// the hinge does not allow.
 TEST(Keyframe, OpensADoorByItsOrientationInAnyUnits) {
-    for (const double metre : {1.0, 1000.0}) {
+    for (const auto& [metre, lean] : {std::pair{1.0, 0.0}, {1000.0, 0.0}, {1.0, 0.1}}) {
         Scene scene({.step = 0.01, .metre = metre, .scaleDistance = 1.0});
         TYVDynRigidBody *wall = scene.Rod(1.0, {-0.5, 0, 1}), *door = scene.Box({0.4, 0.02, 1.0}, 20.0, {0.4, 0, 1});
         wall->SetFixed(true);
         scene.Hinge(wall, door, {0, 0, 1}, {0, 0, 1});
         Keyframes keyframes(scene);
         for (int i = 1; i <= 100; ++i) {
-            const double angle = 0.01 * std::min(i, 50), turned[] = {0, 0, std::sin(angle / 2), std::cos(angle / 2)};
+            const double half = 0.005 * std::min(i, 50), s = std::sin(half), c = std::cos(half),
+                         turned[] = {c * std::sin(lean / 2), s * std::sin(lean / 2), s * std::cos(lean / 2),
+                                     c * std::cos(lean / 2)};
             keyframes.controller->AddOrientationMove(door, turned, true, whateverItTakes, whateverItTakes);
             scene.Run(0.01);
+            if (i < 10) continue;  // it gets used to what it cannot do
+            ASSERT_NEAR(GetAngleAboutZ(door), 2.0 * half, 0.01) << metre << ", leans by " << lean << ", step " << i;
         }
-        EXPECT_NEAR(GetAngleAboutZ(door), 0.5, 0.01) << metre;
     }
 }
 
