@@ -67,12 +67,13 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
         FindWalls(island);
         const std::vector<Place> starts = GetPlaces();
         firstWays_.clear();
+        meetsWalls_ = false;
         const double farthest = MeasureDistance();
         double distance = Descend();
         if (distance > there && nbJoints_ > 0 && LeaveDeadCentre(distance, farthest)) distance = MeasureDistance();
         const std::vector<Place> ends = GetPlaces();
         const bool isFree =
-            nbJoints_ == 0 && walls_.size() == island.GetContacts().size() &&
+            nbJoints_ == 0 && !meetsWalls_ && walls_.size() == island.GetContacts().size() &&
             std::ranges::none_of(walls_, [this](const Wall& wall) {
                 return MeasureDepth(wall) > -std::max(wall.contact->GetContactInfo().depth, 0.0) - slightWay_;
             });
@@ -339,11 +340,29 @@ bool NearestPose::LeaveDeadCentre(double distance, double farthest) {
 double NearestPose::PlanPass(double damping) {
     constexpr int mostRounds = 8;
     double left = FollowAims(damping);
-    for (int round = 0; round < mostRounds && !KeepWithinStops(); ++round) {
+    for (int round = 0; round < mostRounds; ++round) {
+        if (KeepWithinStops() && !LeavePullingWall()) break;
         LookAround();
         left = FollowAims(damping);
     }
     return left;
+}
+
+/// What is held by a point may tip over: some of its corners stay at a wall, and others leave it, which would have to
+/// pull the body there. True: one does.
+bool NearestPose::LeavePullingWall() {
+    if (keyframe_->GetTarget().rotation) return false;
+    const double* impulses = asked_.data() + asked_.size() - reached_.size();
+    int left = -1;
+    double least = 0.0;
+    for (int i = 0; i < std::ssize(reached_); ++i) {
+        if (!reached_[i].isWall || !(impulses[i] < least)) continue;
+        least = impulses[i];
+        left = i;
+    }
+    if (left < 0) return false;
+    reached_.erase(reached_.begin() + left);
+    return true;
 }
 
 /// Damping spares what would take wild motions of the joints.
@@ -368,6 +387,8 @@ double NearestPose::FollowAims(double damping) {
     for (int k = 0; k < n; ++k) {
         for (std::size_t i = 0; i < ways_.size(); ++i)
             ways_[i] += pushes(k) / aims_[k].unit * answers_[k].changes[i];
+        for (std::size_t i = 0; i < asked_.size(); ++i)
+            asked_[i] += pushes(k) / aims_[k].unit * answers_[k].impulses[i];
     }
     return (missing - response * pushes).squaredNorm();
 }
@@ -406,7 +427,7 @@ double NearestPose::MeasureDepth(const Wall& wall) const {
 
 void NearestPose::KeepBefore(const Wall& wall) {
     const VEQTYV3Vector& normal = wall.contact->GetContactInfo().normal;
-    Reached met{wall.contact, wall.bodies[0], wall.bodies[1], {}};
+    Reached met{wall.contact, wall.bodies[0], wall.bodies[1], {}, true};
     for (const int side : {0, 1}) {
         if (wall.bodies[side] < 0) continue;
         const VEQTYV3Vector force = side == 0 ? normal : -normal,
@@ -428,6 +449,7 @@ void NearestPose::KeepBefore(const Reached& stop) {
     double own[2 * width];
     MeasureRow(stop.row.jacobian, stop.a, stop.b, own);
     if (side * (room - MeasureChange(own, stop.a, stop.b, ways_)) <= slight) return;
+    meetsWalls_ |= stop.isWall;
     reached_.push_back(stop);
     reached_.back().row.room = room;
 }

@@ -30,6 +30,7 @@ private:
         const VEQDynConstraint* relation;
         int a, b;  // bodies
         VEQDynConstraintRow row;
+        bool isWall = false;
     };
     /// Contact with what gives no way. Points of its bodies have met, in their frames; −1: of the world.
     struct Wall {
@@ -53,6 +54,7 @@ private:
     double PlanPass(double damping);
     double FollowAims(double damping);
     bool KeepWithinStops();
+    bool LeavePullingWall();
     bool IsLoose(const VEQDynCollidable* one) const;
     void FindWalls(const VEQDynMSSimuIsland& island);
     double FindRoomBehind(const VEQDynCollision& contact, const std::vector<VEQDynCollision*>& contacts) const;
@@ -88,6 +90,7 @@ private:
     std::size_t nbJoints_ = 0;        // links; those for the end stops that are reached follow
     std::vector<char> haveStops_;
     std::vector<Wall> walls_;
+    bool meetsWalls_ = false;  // on its way
     /// Contact of the led body with a loose thing that it can push only so far, up to what gives no way.
     struct Held {
         const VEQDynCollision* contact;

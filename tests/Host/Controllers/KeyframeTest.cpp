@@ -1195,6 +1195,41 @@ TEST(KeyframeAtOnce, PressesABoxOntoALowSill) {
     }
 }
 
+/// Held by one end, a bar is set down askew and lies down. It stays on the table where its end is drawn aside fast,
+/// too.
+TEST(Keyframe, LaysABarDownOnATable) {
+    constexpr double half = 0.3, width = 0.02, height = 0.62;
+    struct Case {
+        double lean, speedAside;
+    };
+    for (const auto& [lean, speedAside] : {Case{0.05, 0.0}, Case{0.05, 0.3}, Case{0.01, 1.0}}) {
+        for (const double step : {0.001, 0.01, 1.0 / 60.0}) {
+            Scene scene({.step = step});
+            scene.Box({2, 1, 0.05}, 1.0, {0, 0, -0.05})->SetFixed(true);
+            TYVDynRigidBody* bar = scene.Box({width, width, half}, 4.0, {0, 0, height - half});
+            bar->RotateAroundAxis(0, 0, height, lean, 0, 1, 0);
+            Keyframes keyframes(scene);
+            Vector end = {0, 0, height}, mouse = end;
+            double lowest = 0.0;
+            while (scene.solver->GetTime() < 5.0) {
+                mouse.z = std::max(mouse.z - 0.4 * step, width);
+                if (mouse.z == width) mouse.x = std::min(mouse.x + speedAside * step, 0.5);
+                keyframes.MovePoint(bar, end, mouse);
+                scene.Run(step);
+                end = keyframes.GetPoint(0);
+                double r[3][3];
+                bar->GetRotationMatrix(r);
+                const double reach = (std::abs(r[2][0]) + std::abs(r[2][1])) * width + std::abs(r[2][2]) * half;
+                lowest = std::min(lowest, scene.Position(bar).z - reach);
+            }
+            EXPECT_GT(lowest, -0.005) << lean << ", " << speedAside << " m/s, " << step;
+            if (2.0 * half * std::tan(lean) < width) continue;  // its end is above its foot, so it may stand
+            EXPECT_LT((end - mouse).Norm(), 1e-3) << lean << ", " << speedAside << " m/s, " << step;
+            EXPECT_NEAR(scene.Position(bar).z, width, 1e-3) << lean << ", " << speedAside << " m/s, " << step;
+        }
+    }
+}
+
 TEST(Keyframe, DoesNotTakeBodiesThroughAThinWall) {
     Scene scene;
     scene.Floor();
