@@ -38,6 +38,7 @@ constexpr std::size_t manyPairs = 1 << 11;
 /// Pairs that a thread takes at a time: few, because one of them may take as long as a thousand others.
 constexpr int pairsPerTurn = 8;
 constexpr int collidablesPerTurn = 64;
+constexpr int collidablesPerHelper = 256;  // take longer than it takes to wake one
 
 constexpr int mostThreads = 256;
 
@@ -321,8 +322,10 @@ void VEQDynCollisionDetection::UpdateBounds() {
         areElsewhere_[i] = placed_[i].shape != nullptr;
         if (!collidable.IsOutsideWorld() && !collidable.IsInsideWorldBox()) hasLeaving = true;
     };
-    const int nbLively = std::ranges::count(areLively_, true);
-    threads_->Run(collidables_.size(), collidablesPerTurn, update, nbLively / collidablesPerTurn);
+    int nbShapes = 0;  // who has none takes hardly any time
+    for (std::size_t i = 0; i < placed_.size(); ++i)
+        nbShapes += areLively_[i] && placed_[i].shape;
+    threads_->Run(collidables_.size(), collidablesPerTurn, update, nbShapes / collidablesPerHelper);
     if (!hasLeaving) return;
     for (const auto& collidable : collidables_)
         collidable->LeaveWorldIfOutside();

@@ -51,12 +51,18 @@ void IslandTeam::Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step,
         helper.simulator = makeSimulator_(*helper.memory);
     }
     std::erase_if(islands, [&](const VEQDynMSSimuIsland* island) { return !ofCaller.AsksHost(*island); });
-    // The longest ones first: nobody should begin one when all others are done.
+    // The longest ones first: nobody should begin one when all others are done. They are dealt out, since each thread
+    // begins with a part of the list.
     std::ranges::stable_sort(shared_, std::ranges::greater(),
                              [](const VEQDynMSSimuIsland* island) { return EstimateWork(*island); });
-    const int nbShared = shared_.size();
+    const int nbShared = shared_.size(), nbThreads = threads.GetNbThreads();
+    dealt_.clear();
+    for (int thread = 0; thread < nbThreads; ++thread) {
+        for (int i = thread; i < nbShared; i += nbThreads)
+            dealt_.push_back(shared_[i]);
+    }
     const auto advance = [&](int i, int thread) {
-        shared_[i]->Advance(thread == 0 ? ofCaller : *helpers_[thread - 1].simulator, step);
+        dealt_[i]->Advance(thread == 0 ? ofCaller : *helpers_[thread - 1].simulator, step);
     };
-    threads.Run(nbShared, std::max(nbShared / (8 * threads.GetNbThreads()), 1), advance, (work - longest) / leastWork);
+    threads.Run(nbShared, 1, advance, (work - longest) / leastWork);
 }

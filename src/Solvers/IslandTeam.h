@@ -34,5 +34,5 @@ private:
 
     const VEQDynConstraintSolverSimulator::Maker makeSimulator_;
     std::vector<Helper> helpers_;
-    std::vector<VEQDynMSSimuIsland*> shared_;
+    std::vector<VEQDynMSSimuIsland*> shared_, dealt_;  // work space
 };

@@ -14,7 +14,7 @@ bool IsHelperThread() {
     return isHelperThread;
 }
 
-ThreadTeam::ThreadTeam(int nbThreads) {
+ThreadTeam::ThreadTeam(int nbThreads) : shares_(std::max(nbThreads, 1)) {
     try {
         for (int thread = 1; thread < nbThreads; ++thread)
             threads_.emplace_back([this, thread] { Serve(thread); });
@@ -33,31 +33,51 @@ ThreadTeam::~ThreadTeam() {
         thread.join();
 }
 
-void ThreadTeam::Loop::TakeTurns(int thread) {
+void ThreadTeam::TakeTurns(Loop& loop, int thread) {
     try {
-        for (int first; (first = next.fetch_add(perTurn)) < n;)
-            runTurn(work, first, std::min(first + perTurn, n), thread);
+        for (std::size_t i = 0; i < shares_.size(); ++i) {
+            Share& share = shares_[(thread + i) % shares_.size()];
+            for (int turn; !loop.hasFailed && (turn = share.next.fetch_add(1)) < share.end;)
+                loop.runTurn(loop.work, turn * loop.perTurn, std::min((turn + 1) * loop.perTurn, loop.n), thread);
+        }
     } catch (...) {
-        next = n;
-        if (!hasFailed.exchange(true)) failure = std::current_exception();
+        if (!loop.hasFailed.exchange(true)) loop.failure = std::current_exception();
     }
 }
 
 void ThreadTeam::Run(Loop& loop) {
-    const int nbHelpers = std::min({(loop.n - 1) / loop.perTurn, loop.mostHelpers, static_cast<int>(threads_.size())});
-    if (nbHelpers > 0) {
-        const std::lock_guard lock(mutex_);
-        loop_ = &loop;
+    const int nbTurns = (loop.n + loop.perTurn - 1) / loop.perTurn, nbShares = std::ssize(shares_);
+    const int nbHelpers = std::min({nbTurns - 1, loop.mostHelpers, static_cast<int>(threads_.size())});
+    if (nbHelpers <= 0) return loop.runTurn(loop.work, 0, loop.n, 0);
+    int end = 0;
+    for (int i = 0; i < nbShares; ++i) {
+        shares_[i].next = end;
+        shares_[i].end = end += nbTurns / nbShares + (i < nbTurns % nbShares);
     }
-    for (int i = 0; i < nbHelpers; ++i)
-        loopBegins_.notify_one();
-    loop.TakeTurns(0);
-    if (nbHelpers > 0) {
-        std::unique_lock lock(mutex_);
-        loop_ = nullptr;
-        loopEnds_.wait(lock, [&] { return nbBusy_ == 0; });
-    }
+    std::unique_lock lock(mutex_);
+    loop_ = &loop;
+    nbToWake_ = nbHelpers;
+    WakeNext(lock);
+    TakeTurns(loop, 0);
+    lock.lock();
+    loop_ = nullptr;
+    lock.unlock();
+    constexpr int mostYields = 100;  // most are done sooner than the caller could fall asleep and wake up
+    for (int i = 0; i < mostYields && nbBusy_ > 0; ++i)
+        std::this_thread::yield();
+    lock.lock();
+    loopEnds_.wait(lock, [&] { return nbBusy_ == 0; });
+    lock.unlock();
     if (loop.failure) std::rethrow_exception(loop.failure);
+}
+
+/// It takes long to wake somebody: so the caller wakes two, and each of them two others. Leaves the mutex.
+void ThreadTeam::WakeNext(std::unique_lock<std::mutex>& lock) {
+    const int nb = std::min(nbToWake_, 2);
+    nbToWake_ -= nb;
+    lock.unlock();
+    for (int i = 0; i < nb; ++i)
+        loopBegins_.notify_one();
 }
 
 void ThreadTeam::Serve(int thread) {
@@ -68,8 +88,8 @@ void ThreadTeam::Serve(int thread) {
         if (isClosing_) return;
         Loop& loop = *loop_;
         ++nbBusy_;
-        lock.unlock();
-        loop.TakeTurns(thread);
+        WakeNext(lock);
+        TakeTurns(loop, thread);
         lock.lock();
         loop_ = nullptr;
         if (--nbBusy_ == 0) loopEnds_.notify_one();

@@ -10,7 +10,8 @@
 #include <vector>
 
 /// Threads that sleep until a loop needs them, and then share its work with the caller. Nobody waits for a thread that
-/// wakes up when the work is done already, so short loops lose little on a busy machine.
+/// wakes up when the work is done already, so short loops lose little on a busy machine. Each begins with the same part
+/// of the work as in the last loop of that length, which its processor still has at hand, and then helps the others.
 class ThreadTeam {
 public:
     /// The caller counts as one of them. There are fewer when the system has no more.
@@ -40,21 +41,27 @@ private:
         int mostHelpers;
         void* work;
         void (*runTurn)(void* work, int first, int end, int thread);
-        std::atomic<int> next = 0;
         std::atomic<bool> hasFailed = false;
         std::exception_ptr failure = nullptr;
-
-        void TakeTurns(int thread);
+    };
+    /// Of the turns of a loop: those with which one thread begins.
+    struct alignas(64) Share {
+        std::atomic<int> next = 0;
+        int end = 0;
     };
 
     void Run(Loop& loop);
+    void WakeNext(std::unique_lock<std::mutex>& lock);
+    void TakeTurns(Loop& loop, int thread);
     void Serve(int thread);
 
     std::vector<std::thread> threads_;
+    std::vector<Share> shares_;
     std::mutex mutex_;  // guards what follows
     std::condition_variable loopBegins_;
     std::condition_variable loopEnds_;
-    Loop* loop_ = nullptr;  // that has work left
-    int nbBusy_ = 0;        // threads at work, without the caller
+    Loop* loop_ = nullptr;         // that has work left
+    std::atomic<int> nbBusy_ = 0;  // threads at work, without the caller
+    int nbToWake_ = 0;             // others that are still to come
     bool isClosing_ = false;
 };

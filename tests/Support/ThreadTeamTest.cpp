@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <latch>
 #include <stdexcept>
 
 namespace {
@@ -35,6 +36,22 @@ TEST(ThreadTeam, WakesNobodyForALoopThatIsWorthNoHelper) {
             0);
     }
     EXPECT_EQ(nbCalls, 10000);
+}
+
+TEST(ThreadTeam, GivesEachThreadTheSamePartOfEachLoopFirst) {
+    constexpr int part = 5;
+    ThreadTeam team(8);
+    for (int repetition = 0; repetition < 100; ++repetition) {
+        std::latch haveAllBegun(team.GetNbThreads());
+        std::vector<int> first(static_cast<std::size_t>(team.GetNbThreads()), -1);
+        team.Run(part * team.GetNbThreads(), 1, [&](int i, int thread) {
+            if (first[static_cast<std::size_t>(thread)] >= 0) return;
+            first[static_cast<std::size_t>(thread)] = i;
+            haveAllBegun.arrive_and_wait();
+        });
+        for (int thread = 0; thread < team.GetNbThreads(); ++thread)
+            EXPECT_EQ(first[static_cast<std::size_t>(thread)], part * thread);
+    }
 }
 
 TEST(ThreadTeam, HandsExceptionsToTheCallerAndWorksOn) {
