@@ -279,6 +279,32 @@ TEST(Spring, DrivesByItsActuatorAsAForceDoes) {
     }
 }
 
+/// A heavy ball bends a light flap aside and goes on over its tip. The flap is too stiff for the step, and rebounds;
+/// all that it can take from the ball is the energy of its spring when it is bent that far.
+TEST(Spring, LetsAHeavyBallPassALightFlap) {
+    constexpr double length = 0.2, overlap = 0.02, radius = 0.07, mass = 11.0, speed = 2.3;
+    constexpr double moment = 0.02 * length * length / 3.0, stiffness = moment * 300.0 * 300.0;
+    const double bend = std::acos(1.0 - overlap / length);
+    const double least = std::sqrt(speed * speed - stiffness * bend * bend / mass);
+    for (const double step : {0.01, 0.02}) {
+        for (int phase = 0; phase < 10; ++phase) {
+            Scene scene({.gravity = {}, .friction = 0.0, .restitution = 0.3, .step = step});
+            TYVDynRigidBody* flap = scene.Box({0.002, 0.05, length / 2.0}, 0.02, {0, 0, length / 2.0});
+            TYVDynHingeJoint* hinge = scene.Hinge(MakeAnchor(scene), flap, {0, 0, 0}, {0, 1, 0});
+            TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(hinge, 0));
+            spring->SetStiffness(stiffness);
+            scene.solver->AddSpring(spring);
+            const double start = -0.1 - 0.1 * phase * step * speed;
+            TYVDynRigidBody* ball = scene.Ball(radius, mass, {start, 0, length + radius - overlap});
+            scene.SetVelocity(ball, {speed, 0, 0});
+            scene.Run(0.2);
+            const double end = scene.Velocity(ball).Norm();
+            EXPECT_GT(end, least - 0.02 * speed) << step << ", phase " << phase;
+            EXPECT_LT(end, 1.001 * speed) << step << ", phase " << phase;
+        }
+    }
+}
+
 /// Both ways to measure the angle, about an axis that is none of the coordinate axes' of the anchor.
 TEST(TorsionSpring, SwingsWithThePeriodOfItsInertia) {
     for (bool hasReference : {false, true}) {

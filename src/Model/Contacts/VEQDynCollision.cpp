@@ -610,8 +610,15 @@ double VEQDynCollision::MeasureDeepest(const VEQDynCollidable& a, const VEQDynCo
 ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, const Pressure& pressure) const {
     if (double speed = ComputeReboundSpeed(h, pressure.gain); speed > 0.0) {
         if (pressure.gain > 0.0) {
-            Pressure ofFlight = pressure;  // which has lagged behind by steps of another length
-            if (const Simulation* solver = GetSolver()) ofFlight.lag *= std::max(solver->GetFormerStep() / h, 1.0);
+            Pressure ofFlight = pressure;
+            if (const double former = GetSolver() ? GetSolver()->GetFormerStep() : 0.0; former > h) {
+                // It has lagged behind by steps of another length, as far as loads bring the bodies together: a stiff
+                // spring that throws a light one back has not done so on all of the way.
+                double byLoads = 0.0;
+                for (const VEQDynPhysical* body : {MovableBody(a_), MovableBody(b_)})
+                    byLoads += body ? body->ComputeAcceleration(true).linear.Norm() : 0.0;
+                ofFlight.lag *= std::max(std::min(former / h, former * byLoads / pressure.gain), 1.0);
+            }
             const double late = (1.0 + law_.restitution) * (pressure.lag - ofFlight.lag) * pressure.gain;
             speed = std::min(SlowRebound(speed, h, ofFlight), speed + std::max(late, 0.0));
         }

@@ -2,6 +2,8 @@
 
 #include <Eigen/Cholesky>
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <numeric>
 
 #include "Model/VEQDynCollidable.h"
@@ -10,17 +12,23 @@
 
 namespace {
 
-/// Whether bodies can only part by sliding, which their friction prevents: the harder they push, the harder it holds.
-bool IsJammed(const ContactResponse& response, double friction) {
-    constexpr double rounding = 1e-6;
+constexpr double rounding = 1e-6;
+
+/// Friction that keeps bodies from sliding under a push of one; where they slide in one direction only, along that.
+std::array<double, 2> FindFriction(const ContactResponse& response) {
     const auto& [normal, coupling, t11, t12, t22] = response;
     const double a = coupling[0], b = coupling[1], sum = t11 + t22, determinant = t11 * t22 - t12 * t12;
-    if (!(normal > 0.0) || !(sum > 0.0)) return false;
-    // Friction for a push of one that keeps them from sliding; where they slide in one direction only, along that.
-    const bool isPlane = determinant > rounding * sum * sum;
-    const double f1 = isPlane ? (t22 * a - t12 * b) / determinant : a / sum,
-                 f2 = isPlane ? (t11 * b - t12 * a) / determinant : b / sum;
-    return f1 * f1 + f2 * f2 <= friction * friction && normal - f1 * a - f2 * b <= rounding * normal;
+    if (!(sum > 0.0)) return {};
+    if (!(determinant > rounding * sum * sum)) return {a / sum, b / sum};
+    return {(t22 * a - t12 * b) / determinant, (t11 * b - t12 * a) / determinant};
+}
+
+/// Whether bodies can only part by sliding, which their friction prevents: the harder they push, the harder it holds.
+bool IsJammed(const ContactResponse& response, double friction) {
+    if (!(response.normal > 0.0) || !(response.t11 + response.t22 > 0.0)) return false;
+    const auto [f1, f2] = FindFriction(response);
+    return f1 * f1 + f2 * f2 <= friction * friction &&
+           response.normal - f1 * response.coupling[0] - f2 * response.coupling[1] <= rounding * response.normal;
 }
 
 /// Nothing drives jammed bodies apart; those that have not met yet come together until they jam. The response is that
@@ -32,6 +40,12 @@ void RelieveJam(const ContactResponse& response, ContactImpulseLaw& law) {
 }
 
 }  // namespace
+
+double ComputeAnswer(const ContactResponse& response, double friction) {
+    const auto [f1, f2] = FindFriction(response);
+    const double most = std::hypot(f1, f2), share = most > friction ? friction / most : 1.0;
+    return response.normal - share * (f1 * response.coupling[0] + f2 * response.coupling[1]);
+}
 
 // Contacts and rows
 
@@ -77,6 +91,7 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
     const double givesWay = (response.normal - touch.response.normal) * std::max(added.impulse[0], 0.0);
     if (givesWay > 0.0 && !Rebounds(law))
         law.partingSpeed = std::max(law.partingSpeed, std::min(law.drive, law.partingSpeed + givesWay));
+    if (Rebounds(law)) law.drive = law.partingSpeed = law.leastSpeed = touch.kept * law.drive;
     // A blow is over before joints lead the bodies on.
     (Rebounds(added.law.normal) ? added.speed : added.start) -= touch.bend;
     if (!(response.normal > 0.0)) added.start = added.speed = added.impulse = Four{};

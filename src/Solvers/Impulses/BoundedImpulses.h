@@ -10,6 +10,10 @@
 #include "Numerics/FrictionCones.h"
 #include "Solvers/Impulses/Impulses.h"
 
+/// Speed along the normal for an impulse of one there, and for the friction that comes with it so that nothing slides,
+/// as far as its coefficient allows.
+double ComputeAnswer(const ContactResponse& response, double friction);
+
 /// Impulses on bodies that joints may hold: those of motors, friction, end stops and contacts.
 ///
 /// Where joints leave little freedom, sweeps do not always do: friction may jam, and end stops hold a mechanism against
@@ -32,6 +36,7 @@ public:
         VEQTYV3Vector drift{};  // speed that comes besides because the bodies turn together
         Four bend{};            // of the speed: what joints add because they lead the bodies on along a bend
         bool isSpring = false;  // pushes by a force law, also where no push can part the bodies
+        double kept = 1.0;      // share of a blow's speed that springs leave until the step ends
     };
     /// Forgets all, as `Impulses::Begin`.
     void Begin(std::size_t nbBlocks) {

@@ -120,6 +120,8 @@ public:
     void Soften(int k, double softness);
     /// What the blocks added since the last contact or row say of impulses of one.
     ContactResponse MeasureResponse() const;
+    /// Takes back what has been written since the last contact or row.
+    void DropBlocks() { nbBlocks_ = nbRunBlocks_; }
     /// Those that share coordinates should stand far apart, so that the processor can work on several at once. The
     /// reference holds until the next one is added.
     Contact& AddContact(const ContactImpulseLaw& law, const ContactResponse& response);
@@ -198,8 +200,6 @@ protected:
     struct alignas(32) Block {
         Four rows[3] = {};
     };
-    /// Takes back what has been written since the last contact or row.
-    void DropBlocks() { nbBlocks_ = nbRunBlocks_; }
     /// Finds y for the impulses as they are.
     void AddUp();
     double MeasureWork() const;

@@ -249,12 +249,17 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
         impulses_.NoteSpeed(stop.row.bias);
     MeasureSpeedsAtStops();
     ReboundFromStops(h, island.GetContacts().empty());
+    MeasureAnswersToBlows(island, h);
     VEQDynCollision::Pressure pressure{.areBlowsNear = island.HasBlows(h)};
     for (VEQDynCollision* contact : island.GetContacts()) {
-        const bool isOfFixed = GetIndex(contact->GetCollidableA()) < 0 && GetIndex(contact->GetCollidableB()) < 0;
-        if (isOfFixed) continue;
+        if (IsOfFixed(*contact)) continue;
         BoundedImpulses::Touch touch = AddTouch(*contact);
         touch.drift = ComputeDrift(*contact, h);
+        if (!answersToBlows_.empty()) {
+            const double inStep = ComputeAnswer(touch.response, contact->ComputeFrictionCoefficient()),
+                         atOnce = answersToBlows_[touching_.size() - 1];
+            if (inStep < atOnce) touch.kept = inStep / atOnce;
+        }
         pressure.part = 1.0;
         ForEachMoved(*contact, [&](int side, int index) {
             for (int k = 0; k < 3; ++k)
@@ -419,6 +424,30 @@ double MechanismImpulses::MeasureEnergy(const VEQDynPhysical& body, const VEQDyn
     const Body& moved = bodies_[index];
     const VEQTYV3Vector turn = moved.toPrincipalAxes.Transpose().Inverse() * motion.angular;
     return motion.linear.SquareNorm() / (moved.rootInverseMass * moved.rootInverseMass) + turn.SquareNorm();
+}
+
+/// How contacts answer a blow, which is over before springs have done anything.
+void MechanismImpulses::MeasureAnswersToBlows(const VEQDynMSSimuIsland& island, double h) {
+    answersToBlows_.clear();
+    const auto rebounds = [h](const VEQDynCollision* contact) { return contact->ComputeReboundSpeed(h, 0.0) > 0.0; };
+    if (!HasSoftRows() || std::ranges::none_of(island.GetContacts(), rebounds)) return;
+    constexpr double loose = 1e30;
+    Values softnesses = hardSoftness_;
+    std::ranges::replace_if(
+        softnesses, [](double softness) { return softness > 0.0; }, loose);
+    tree_->Factorize(hardRows_.data(), softnesses.data());
+    for (const VEQDynCollision* contact : island.GetContacts()) {
+        if (IsOfFixed(*contact)) continue;
+        const VEQDynCollision::Directions directions = contact->GetDirections();
+        const Loads loads[] = {GetLoads(*contact, directions.along[0]), GetLoads(*contact, directions.along[1]),
+                               GetLoads(*contact, directions.along[2])};
+        Motion unused[3];
+        Measure(*contact, loads, unused);
+        const ContactResponse response = impulses_.Impulses::MeasureResponse();
+        answersToBlows_.push_back(ComputeAnswer(response, contact->ComputeFrictionCoefficient()));
+        impulses_.DropBlocks();
+    }
+    tree_->Factorize(hardRows_.data(), hardSoftness_.data());
 }
 
 /// The joints carry what the bounded rows do to them, too.

@@ -81,6 +81,11 @@ private:
     void MeasureSpeedsAtStops();
     void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
     double MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const override;
+    /// Whether neither body can move.
+    bool IsOfFixed(const VEQDynCollision& contact) const {
+        return GetIndex(contact.GetCollidableA()) < 0 && GetIndex(contact.GetCollidableB()) < 0;
+    }
+    void MeasureAnswersToBlows(const VEQDynMSSimuIsland& island, double h);
     void ApplyBoundedRows();
     void PushAlongBoundedRows(Values& changes) const;
 
@@ -94,6 +99,7 @@ private:
     NearestPose nearestPose_;
     std::vector<FarStop> farStops_;
     Values bendsAhead_;         // of the speeds: how joints lead the bodies on
+    Values answersToBlows_;     // of the contacts; empty: they answer as in the step
     Values boundedImpulses_;    // of the joints' rows, then three a contact
     Values leads_;              // of the speeds, from the middle of the step to its end
     Values startRows_;          // of loops: `hardRows_` at its beginning
