@@ -123,8 +123,11 @@ void VEQDynMotionSolverImp::VisitTies(Visit visit) const {
     };
     for (VEQDynPhysical* body : awake_) {
         if (!IsMoved(*body)) continue;
-        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap())
-            visit(*body, item.GetOther()->AsPhysical(), true, true);
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
+            const bool isConveyed =
+                std::ranges::any_of(item.GetCollisions(), [](const auto& contact) { return contact->Conveys(); });
+            visit(*body, item.GetOther()->AsPhysical(), !isConveyed, true);
+        }
         for (const auto& force : body->GetForceElements()) {
             VEQDynPhysical* carrier = force->GetCarrier();
             const bool isWatched = carrier && carrier->GetSolver() == &solver_;  // when it moves, the load changes

@@ -344,6 +344,12 @@ void VEQDynCollision::MeasureSliding() {
     if (a && b) sliding_ = PointVelocity(a, meetingPoint_) - PointVelocity(b, meetingPoint_);
 }
 
+bool VEQDynCollision::Conveys() const {
+    if (!IsDriven()) return false;
+    const VEQTYV3Vector surface = SurfaceMotion(*a_, *b_, contact_).velocity;
+    return (sliding_ + surface).Norm() < 0.5 * surface.Norm();  // under what is held it slides
+}
+
 VEQTYV3x3Matrix VEQDynCollision::GetContactFrame() const {
     return VEQTYV3x3Matrix::FromColumns(friction1_, Cross(contact_.normal, friction1_), contact_.normal).Transpose();
 }

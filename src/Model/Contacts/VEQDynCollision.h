@@ -70,6 +70,8 @@ public:
     const double* GetRowMultipliers() const { return multipliers_; }
     void ForgetForces();
     bool HasReaction() const override { return IsAnisotropic() || IsDriven(); }
+    /// Whether a surface that moves takes a body along, however slowly.
+    bool Conveys() const;
     /// Whether it keeps the bodies apart: not across a gap, nor where it answers by other means.
     bool PushesApart() const { return pushesApart_; }
     /// Friction that does not follow the load: that of tyres, and of surfaces that a motor moves.
