@@ -295,6 +295,7 @@ public:
         const double nearer = GetShallowOnSide();
         now[0].placement = {now[0].placement.GetVector() - nearer * push, now[0].placement.GetMatrix()};
         FindContacts(now[0], now[1]);
+        if (push == VEQTYV3Vector()) detector_.KeepSearch(a_, b_, now[0].placement, now[1].placement, found_);
         now[0].placement = {now[0].placement.GetVector() + nearer * push, now[0].placement.GetMatrix()};
         for (VEQDynCDContact& contact : found_)
             contact.depth -= nearer * Dot(contact.normal, push);

@@ -30,6 +30,7 @@ struct PairMemory {
     /// All contacts that there were when somebody last looked for them. They go on with shapes that hardly move.
     struct Found {
         bool isKept = false;
+        bool isBare = false;  // just as they were found: only for where nothing has moved since, and to be completed
         VEQTYVTransformation placementOfA, placementOfB;
         std::vector<VEQDynCDContact> contacts;
     };
@@ -39,6 +40,6 @@ struct PairMemory {
     void Forget() {
         features.nb = 0;
         gapsOfParts.clear();
-        found.isKept = false;
+        found.isKept = found.isBare = false;
     }
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cmath>
+#include <utility>
 
 #include "Support/VEQTYV3Vector.h"
 
@@ -16,6 +17,16 @@ struct VEQDynCDContact {
     VEQTYV3Vector normal;  // world, unit, from B towards A
     double depth = 0.0;    // positive when the shapes overlap
     bool isAhead = false;  // they are apart: so they will touch when they come to each other
+
+    /// The same with A and B exchanged.
+    VEQDynCDContact GetSwapped() const {
+        VEQDynCDContact swapped = *this;
+        swapped.point = point - depth * normal;
+        swapped.normal = -normal;
+        std::swap(swapped.featureA, swapped.featureB);
+        std::swap(swapped.elementA, swapped.elementB);
+        return swapped;
+    }
 
     /// Shapes that reach to infinity may touch others nowhere, or without a direction.
     bool IsSound() const { return std::isfinite(depth + point.SquareNorm()) && std::abs(normal.Norm() - 1.0) < 0.01; }

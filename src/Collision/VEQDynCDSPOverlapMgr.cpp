@@ -47,6 +47,13 @@ void VEQDynCDSPOverlapMgr::RemoveCandidate(int i, int j) {
     list.erase(found);
 }
 
+int VEQDynCDSPOverlapMgr::GetNumber(int i, int j) const {
+    if (std::max(i, j) >= std::ssize(partners_)) return -1;
+    const auto& list = partners_[std::min(i, j)];
+    const auto found = std::ranges::lower_bound(list, std::max(i, j), {}, &Partner::index);
+    return found != list.end() && found->index == std::max(i, j) ? found->number : -1;
+}
+
 void VEQDynCDSPOverlapMgr::TakeNumber(Partner& partner) {
     partner.number = nbNumbers_;
     if (freeNumbers_.empty()) {

@@ -45,6 +45,8 @@ public:
         for (const Pair& pair : std::span(pairs_.data(), nbPairs_))
             f(pair.lower, pair.higher, pair.number);
     }
+    /// That of a pair, in any order; −1 for any other two.
+    int GetNumber(int i, int j) const;
     /// All numbers are below this.
     int GetNbNumbers() const { return nbNumbers_; }
     /// That pairs have got when they were chosen last; others may have had them before.

@@ -86,6 +86,13 @@ double MeasureWay(const VEQTYVTransformation& from, const VEQTYVTransformation& 
     return (to.GetVector() - from.GetVector()).Norm() + radius * std::sqrt(square);
 }
 
+/// Whether contacts of a shape with another one may differ when A and B are exchanged. Ground and surfaces that are not
+/// convex have operators for one order alone.
+bool DependOnOrder(const VEQDynShape& shape, const VEQDynShape& other) {
+    const TYVDynShapeEnum kind = other.GetKind();
+    return kind != ePlane && kind != eHeightField && (kind != eMesh || other.IsConvex() || !shape.IsConvex());
+}
+
 /// Where a body gets to in a step if nothing changes its velocity.
 struct Drift {
     Drift(const VEQDynPhysical& body, double h) : start(body.GetTransformationRef()), placement(start) {
@@ -544,7 +551,6 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     if (pair.number >= 0 && (haveChanged_[pair.i] || haveChanged_[pair.j]))
         memories_[pair.number].Forget();  // may be of another shape
 
-    const bool isSearched = areConvex && VEQDynCollisionDetectionOpCreator::IsSearched(*placedA.shape, *placedB.shape);
     std::vector<VEQDynCDContact>& contacts = worker.found;
     contacts.clear();
     const auto isLed = [](const VEQDynCollidable& one) {
@@ -557,16 +563,8 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
                          (placedA.stride - placedB.stride).Norm() < GetSlightWay(pair);
     if (mayLast && CarryContactsAlong(pair, contacts)) return;
     if (memory) memory->found.isKept = false;
-    worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
-                                 isSearched ? VEQDynNarrowPhase::GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
-    if (pair.number >= 0 && !areKept && !warmStart_) {
-        worker.narrowPhase.RememberParts(*placedA.shape, *placedB.shape, std::max(placedA.margin, placedB.margin),
-                                         memories_[pair.number]);
-    }
     worker.narrowPhase.SetBodies(a, b, solver_.GetStep());
-    worker.narrowPhase.LookForCorners(areConvex ? wayOfCorners : 0.0);
-    worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement}, &contacts);
-    if (memory) gaps_[pair.number] = {worker.narrowPhase.GetGapDirection()};
+    if (!TakeOverSearch(pair, contacts)) Search(pair, memory, areConvex ? wayOfCorners : 0.0, worker);
     if (areConvex && worker.narrowPhase.OnlyGraze()) {
         if (memory) KeepContacts(pair, contacts);
         return;
@@ -597,6 +595,57 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     if (mayLast && !contacts.empty()) KeepContacts(pair, contacts);
 }
 
+/// Finds those that touch, and near corners of two convex shapes.
+void VEQDynCollisionDetection::Search(const Pair& pair, PairMemory* memory, double reachOfCorners, Worker& worker) {
+    const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
+    const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
+    const bool isSearched = placedA.isConvex && placedB.isConvex &&
+                            VEQDynCollisionDetectionOpCreator::IsSearched(*placedA.shape, *placedB.shape);
+    worker.narrowPhase.BeginPair(warmStart_ ? &*warmStart_ : nullptr, pair.i, pair.j,
+                                 isSearched ? VEQDynNarrowPhase::GetFormerNormal(a, b) : VEQTYV3Vector(), memory);
+    if (pair.number >= 0 && !memory && !warmStart_) {
+        worker.narrowPhase.RememberParts(*placedA.shape, *placedB.shape, std::max(placedA.margin, placedB.margin),
+                                         memories_[pair.number]);
+    }
+    worker.narrowPhase.LookForCorners(reachOfCorners);
+    worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement},
+                                   &worker.found);
+    if (memory) gaps_[pair.number] = {worker.narrowPhase.GetGapDirection()};
+}
+
+/// Lets the next pass go on with what has been found since the last one of two that are not both convex. Placements are
+/// in the host's units.
+void VEQDynCollisionDetection::KeepSearch(const VEQDynCollidable& a, const VEQDynCollidable& b,
+                                          const VEQTYVTransformation& placementOfA,
+                                          const VEQTYVTransformation& placementOfB,
+                                          const std::vector<VEQDynCDContact>& contacts) {
+    if (!broadPhase_ || warmStart_ || (a.GetShape()->IsConvex() && b.GetShape()->IsConvex())) return;
+    const bool isSwapped = a.detectorIndex > b.detectorIndex;
+    if (isSwapped && DependOnOrder(*a.GetShape(), *b.GetShape())) return;
+    const int number = broadPhase_->GetPairs().GetNumber(a.detectorIndex, b.detectorIndex);
+    if (number < 0 || number >= std::ssize(memories_)) return;
+    PairMemory::Found& found = memories_[number].found;
+    found.isKept = false;
+    found.isBare = true;
+    found.placementOfA = placementOfA;
+    found.placementOfB = placementOfB;
+    found.contacts = contacts;
+    if (!isSwapped) return;
+    std::swap(found.placementOfA, found.placementOfB);
+    for (VEQDynCDContact& contact : found.contacts)
+        contact = contact.GetSwapped();
+}
+
+/// False where nobody has looked for them, or one of them has moved since.
+bool VEQDynCollisionDetection::TakeOverSearch(const Pair& pair, std::vector<VEQDynCDContact>& contacts) {
+    if (pair.number < 0) return false;
+    PairMemory::Found& found = memories_[pair.number].found;
+    const bool isNew = std::exchange(found.isBare, false) && found.placementOfA == placed_[pair.i].placement &&
+                       found.placementOfB == placed_[pair.j].placement;
+    if (isNew) contacts = found.contacts;
+    return isNew;
+}
+
 /// So far two bodies may go before anybody sees that others than their contacts have come to touch.
 double VEQDynCollisionDetection::GetSlightWay(const Pair& pair) const {
     constexpr double slight = 0.1;  // of what makes a gap
@@ -608,6 +657,7 @@ void VEQDynCollisionDetection::KeepContacts(const Pair& pair, const std::vector<
     const Placed &a = placed_[pair.i], &b = placed_[pair.j];
     PairMemory::Found& found = memories_[pair.number].found;
     found.isKept = true;
+    found.isBare = false;
     found.placementOfA = a.placement;
     found.placementOfB = b.placement;
     found.contacts = contacts;

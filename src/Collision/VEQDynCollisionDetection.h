@@ -115,6 +115,10 @@ private:
     void ComputePair(Pair& pair, bool modelChanged, Worker& worker);
     void FindContacts(const Pair& pair, Worker& worker);
     double GetSlightWay(const Pair& pair) const;
+    void Search(const Pair& pair, PairMemory* memory, double reachOfCorners, Worker& worker);
+    void KeepSearch(const VEQDynCollidable& a, const VEQDynCollidable& b, const VEQTYVTransformation& placementOfA,
+                    const VEQTYVTransformation& placementOfB, const std::vector<VEQDynCDContact>& contacts);
+    bool TakeOverSearch(const Pair& pair, std::vector<VEQDynCDContact>& contacts);
     void KeepContacts(const Pair& pair, const std::vector<VEQDynCDContact>& contacts);
     bool CarryContactsAlong(const Pair& pair, std::vector<VEQDynCDContact>& contacts) const;
     double GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const;

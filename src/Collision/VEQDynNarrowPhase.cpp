@@ -17,15 +17,6 @@ namespace {
 /// Parts of a compound that are no farther from each other, as a share of their size, lie flush.
 constexpr double seamWidth = 1e-5;
 
-/// The same contact with A and B exchanged.
-VEQDynCDContact Swap(VEQDynCDContact contact) {
-    contact.point = contact.point - contact.depth * contact.normal;
-    contact.normal = -contact.normal;
-    std::swap(contact.featureA, contact.featureB);
-    std::swap(contact.elementA, contact.elementB);
-    return contact;
-}
-
 VEQDynNarrowPhase::Gap Swap(const VEQDynNarrowPhase::Gap& gap) {
     return {gap.distance, -gap.normal, gap.isBetween};
 }
@@ -129,7 +120,7 @@ bool VEQDynNarrowPhase::CastRays(const Operand& carrier, const Operand& ground, 
         contact.point = ground.placement * VEQTYV3Point(hit->point);
         contact.normal = ground.placement * hit->normal;
         contact.depth = ray.length - hit->distance;
-        if (contact.IsSound()) contacts->push_back(swapped ? Swap(contact) : contact);
+        if (contact.IsSound()) contacts->push_back(swapped ? contact.GetSwapped() : contact);
     }
     return touches;
 }
@@ -371,7 +362,7 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     for (VEQDynCDContact contact : op->GetContacts()) {
         contact.elementA += static_cast<unsigned>(a.elementOffset);
         contact.elementB += static_cast<unsigned>(b.elementOffset);
-        contacts->push_back(swapped ? Swap(contact) : contact);
+        contacts->push_back(swapped ? contact.GetSwapped() : contact);
     }
     return true;
 }
@@ -519,7 +510,7 @@ void VEQDynNarrowPhase::FindContactsAhead(VEQDynCollisionDetectionOp& op, const 
         contact.isAhead = true;
         contact.elementA += static_cast<unsigned>(a.elementOffset);
         contact.elementB += static_cast<unsigned>(b.elementOffset);
-        contacts.push_back(swapped ? Swap(contact) : contact);
+        contacts.push_back(swapped ? contact.GetSwapped() : contact);
     }
 }
 

@@ -57,6 +57,7 @@ public:
         broadPhase_.GetPairs().ForEachPair([&](int i, int j, int number) {
             EXPECT_TRUE(pairs.emplace(i, j).second);
             EXPECT_TRUE(numbers.insert(number).second && number < broadPhase_.GetPairs().GetNbNumbers());
+            EXPECT_EQ(broadPhase_.GetPairs().GetNumber(j, i), number);
         });
         return pairs;
     }

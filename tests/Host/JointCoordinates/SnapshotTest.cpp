@@ -65,6 +65,13 @@ void BuildHammer(Scene& scene) {
     scene.Ball(0.1, 0.5, {5, 0, 0.5});
 }
 
+/// Balls have come down on a hillside, and roll on.
+void BuildHillside(Scene& scene) {
+    scene.Terrain(4.0, 41, [](double x, double y) { return 0.1 * std::sin(2.0 * x) * std::cos(3.0 * y) - 0.2 * x; });
+    for (int i = 0; i < 5; ++i)
+        scene.Ball(0.1, 0.5, {0.1, 0.5 * i - 1.0, 0.9});
+}
+
 /// A boom swings through its mast, as it is drawn.
 void BuildCrane(Scene& scene) {
     TYVDynRigidBody *mast = scene.Box({0.05, 0.05, 1}, 20.0, {0, 0, 1}),
@@ -185,6 +192,7 @@ TEST(Snapshots, GoOnAsIfNothingHadHappened) {
         {"flexible and driven", BuildFlexibleArm, TYVDyn_Symplectic_Euler, 0.01},
         {"with contacts", BuildHammer, TYVDyn_Symplectic_Euler, 0.01},
         {"with contacts and Runge-Kutta", BuildHammer, TYVDyn_RK4, 0.01},
+        {"on hills", BuildHillside, TYVDyn_Symplectic_Euler, 0.01},
         {"drawn into each other", BuildCrane, TYVDyn_Symplectic_Euler, 0.01},
         {"under tension", BuildWreckingBall, TYVDyn_Symplectic_Euler, 0.01},
         {"on beams and bushings", BuildWhip, TYVDyn_Symplectic_Euler, 0.01},
