@@ -23,7 +23,7 @@ struct Yard {
         if (mode != eDefault) scene.solver->EnableRRMode();
         if (mode == eFollowed) scene.solver->SetIntegratorType(TYVDyn_DASSL);
         TYVDynRigidBody* floor = scene.Floor();
-        for (int i = 0; i < 30; ++i) {
+        for (int i = 0; i < 40; ++i) {
             for (int k = 0; k < 6 && mode != eFollowed; ++k)
                 bodies.push_back(scene.Box({0.2, 0.1, 0.05}, 1.0, {2.0 * i, 0.03 * k, 0.06 + 0.11 * k}));
             TYVDynRigidBody* former = floor;

@@ -4,6 +4,7 @@
 #include <TYVDynamics/TYVDynTimeMeasure.h>
 
 #include <algorithm>
+#include <atomic>
 #include <bitset>
 #include <utility>
 
@@ -148,8 +149,18 @@ bool MechanismTrees::AreTreesUpToDate() const {
         // The host may have chosen shorter steps since the equations were built.
         return tree->GetEquations().IsUpToDate() && (parts.holdsBeams || !CanFollowBeams(parts));
     };
-    return haveTheirPlaces && std::ranges::all_of(formulaTies_, isTied) &&
-           std::ranges::all_of(physicals_, mayBeLoose) && std::ranges::all_of(trees_, isUpToDate);
+    if (!haveTheirPlaces || !std::ranges::all_of(formulaTies_, isTied) || !std::ranges::all_of(physicals_, mayBeLoose))
+        return false;
+    constexpr int treesPerTurn = 8, treesPerHelper = 32;  // take longer than it takes to wake one
+    const int nbTrees = trees_.size();
+    std::atomic<bool> areUpToDate = true;
+    solver_.GetThreads().Run(
+        nbTrees, treesPerTurn,
+        [&](int i, int) {
+            if (areUpToDate && !isUpToDate(trees_[i])) areUpToDate = false;
+        },
+        nbTrees / treesPerHelper);
+    return areUpToDate;
 }
 
 void MechanismTrees::BuildTrees() {
