@@ -169,7 +169,8 @@ double BodyWay::GetBend() const {
     return angle < 1.0 ? angle * way_.Norm() : angle * toAxis_.Norm() + way_.Norm();
 }
 
-WayBounds::WayBounds(VEQDynCollidable& of, double step, std::span<const VEQTYV3Vector> directions) : collidable(&of) {
+WayBounds::WayBounds(VEQDynCollidable& of, double step, std::span<const VEQTYV3Vector> directions, bool withWay)
+    : collidable(&of) {
     constexpr VEQDynInterval everywhere{-HUGE_VAL, HUGE_VAL};
     const VEQDynPhysical* body = of.AsPhysical();
     VEQTYV3Vector way;
@@ -196,8 +197,8 @@ WayBounds::WayBounds(VEQDynCollidable& of, double step, std::span<const VEQTYV3V
     for (int i = 0; i < nbAxes; ++i) {
         const VEQDynInterval interval = i < of.GetKDOP().GetNbAxes() ? of.GetKDOP()[i] : everywhere;
         const double along = i < std::ssize(directions) ? Dot(way, directions[i]) : 0.0;
-        lower[i] = interval.lower - scale * (margin + std::max(-along, 0.0));
-        upper[i] = interval.upper + scale * (margin + std::max(along, 0.0));
+        lower[i] = interval.lower - scale * (margin + (withWay ? std::max(-along, 0.0) : -along));
+        upper[i] = interval.upper + scale * (margin + (withWay ? std::max(along, 0.0) : along));
     }
 }
 
@@ -225,4 +226,19 @@ int WayBounds::FindWidestAxis() const {
         most = width;
     }
     return widest;
+}
+
+WayBounds SortedWays::GetWhole() const {
+    WayBounds whole = ways_.front();
+    for (const WayBounds& way : ways_)
+        whole.Include(way);
+    return whole;
+}
+
+void SortedWays::Sort(int axis) {
+    axis_ = axis;
+    std::ranges::stable_sort(ways_, {}, [axis](const WayBounds& way) { return way.lower[axis]; });
+    longest_ = 0.0;
+    for (const WayBounds& way : ways_)
+        longest_ = std::max(longest_, way.upper[axis] - way.lower[axis]);
 }

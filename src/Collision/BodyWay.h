@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "Support/VEQTYV3Vector.h"
 #include "Support/VEQTYVQuaternion.h"
@@ -68,19 +70,47 @@ private:
 struct WayBounds {
     static constexpr int nbAxes = 3;
 
-    /// The directions are those of the broad phase.
-    WayBounds(VEQDynCollidable& of, double step, std::span<const VEQTYV3Vector> directions);
+    /// The directions are those of the broad phase. Without the way: where it has got to.
+    WayBounds(VEQDynCollidable& of, double step, std::span<const VEQTYV3Vector> directions, bool withWay = true);
     void Include(const WayBounds& other);
     /// By so much to all sides.
     void Widen(double margin);
     int FindWidestAxis() const;
     bool Overlap(const WayBounds& other) const {
-        for (int i = 0; i < nbAxes; ++i) {
-            if (lower[i] > other.upper[i] || other.lower[i] > upper[i]) return false;
-        }
-        return true;
+        bool areApart = false;  // without branches: on which axis they are apart nobody can foretell
+        for (int i = 0; i < nbAxes; ++i)
+            areApart |= (lower[i] > other.upper[i]) | (other.lower[i] > upper[i]);
+        return !areApart;
     }
 
     double lower[nbAxes], upper[nbAxes];
     VEQDynCollidable* collidable;
+};
+
+/// Bounds in order along an axis, so that one soon knows who is near.
+class SortedWays {
+public:
+    void Clear() { ways_.clear(); }
+    void Add(const WayBounds& way) { ways_.push_back(way); }
+    bool IsEmpty() const { return ways_.empty(); }
+    /// Around all of them.
+    WayBounds GetWhole() const;
+    /// Once all have been added.
+    void Sort(int axis);
+    std::span<const WayBounds> Get() const { return ways_; }
+
+    /// Calls `visit` with those that overlap others, in order.
+    template <class Visit>
+    void VisitNear(const WayBounds& other, const Visit& visit) const {
+        const auto getLower = [this](const WayBounds& way) { return way.lower[axis_]; };
+        auto way = std::ranges::lower_bound(ways_, other.lower[axis_] - longest_, {}, getLower);
+        for (; way != ways_.end() && way->lower[axis_] <= other.upper[axis_]; ++way) {
+            if (way->Overlap(other)) visit(*way);
+        }
+    }
+
+private:
+    std::vector<WayBounds> ways_;
+    int axis_ = 0;
+    double longest_ = 0.0;  // of them, along it
 };

@@ -19,6 +19,7 @@
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
 #include "Numerics/Integrators/FreeRotation.h"
+#include "Support/Fetch.h"
 
 namespace {
 
@@ -162,8 +163,7 @@ struct WayOut {
 /// Two bodies on their ways. Lengths are those of the host, times shares of the step.
 class VEQDynCollisionDetection::Meetings::Encounter {
 public:
-    Encounter(VEQDynCollisionDetection& detector, const Traveller& a, const Traveller& b, bool areThrown,
-              std::vector<VEQDynCDContact>& found, std::vector<VEQDynNarrowPhase::Gap>& gaps)
+    Encounter(VEQDynCollisionDetection& detector, const Traveller& a, const Traveller& b, bool areThrown, Notes& notes)
         : detector_(detector),
           factory_(detector.solver_.GetFactory()),
           narrowPhase_(detector.GetNarrowPhase()),
@@ -174,8 +174,11 @@ public:
           areThrown_(areThrown),
           areDriven_(a.isDriven || b.isDriven),
           arePressed_(!a.IsFree() && !b.IsFree()),
-          found_(found),
-          gaps_(gaps) {
+          found_(notes.found),
+          onSide_(notes.onSide),
+          gaps_(notes.gaps),
+          touching_(notes.touching),
+          formerDepths_(notes.formerDepths) {
         size_ = a.size > 0.0 && b.size > 0.0 ? std::min(a.size, b.size) : std::max(a.size, b.size);
         thickness_ = FromImplDistance(factory_, GetThinner(a_, b_));
         narrowPhase_.BeginPair(nullptr, 0, 0, {}, nullptr);
@@ -679,13 +682,12 @@ private:
     VEQTYV3Vector wayOut_, wayOutFromA_, wayOutFromB_;  // of A, in the world's and either one's axes; 0: none is known
     bool areHeld_ = false;  // by contacts: they touched when the step began, and neither has been stopped since
     const bool areThrown_, areDriven_, arePressed_;
-    std::optional<PairJoints> joints_;  // once somebody asks
-    std::vector<VEQDynCDContact>& found_;
-    std::vector<VEQDynNarrowPhase::Gap>& gaps_;  // of all parts, as measured last
-    std::size_t deepestThatPushes_ = 0;          // of those found last
-    std::vector<VEQDynCDContact> onSide_;
-    std::vector<HeldPlaces::Place> touching_;
-    std::vector<double> formerDepths_;  // of those found last, when the step began
+    std::optional<PairJoints> joints_;   // once somebody asks
+    std::size_t deepestThatPushes_ = 0;  // of those found last
+    std::vector<VEQDynCDContact>&found_, &onSide_;
+    std::vector<VEQDynNarrowPhase::Gap>& gaps_;
+    std::vector<HeldPlaces::Place>& touching_;
+    std::vector<double>& formerDepths_;
 };
 
 void VEQDynCollisionDetection::Meetings::Begin(bool areThrown, bool areSteady) {
@@ -695,7 +697,7 @@ void VEQDynCollisionDetection::Meetings::Begin(bool areThrown, bool areSteady) {
     directions_ = {};
     if (detector_.broadPhase_) directions_ = detector_.broadPhase_->GetDirections();
     travellers_.clear();
-    sweep_.clear();
+    sweep_.Clear();
     places_.assign(detector_.collidables_.size(), -1);
 }
 
@@ -704,7 +706,7 @@ void VEQDynCollisionDetection::Meetings::LookBack(VEQDynPhysical& body, bool isS
     places_[body.detectorIndex] = travellers_.size();
     const bool isPressed = areThrown_ && IsPressed(body);
     travellers_.push_back({&body, true, isStray, isDriven, isPressed, isPressed && !MayHavePassed(body)});
-    sweep_.emplace_back(body, step_, directions_);
+    sweep_.Add({body, step_, directions_});
 }
 
 /// Those who fly together, as rain does, only meet each other where one of them has been stopped.
@@ -721,22 +723,18 @@ void VEQDynCollisionDetection::Meetings::LookBack(std::span<VEQDynPhysical* cons
 /// Those who look back are put in order along the direction in which they are spread out most.
 void VEQDynCollisionDetection::Meetings::FindNeighbours(bool onlyFixed) {
     neighbours_.clear();
-    if (sweep_.empty()) return;
-    WayBounds all = sweep_.front();
-    for (const WayBounds& bounds : sweep_)
-        all.Include(bounds);
+    if (sweep_.IsEmpty()) return;
+    const WayBounds all = sweep_.GetWhole();
     axis_ = all.FindWidestAxis();
-    std::ranges::stable_sort(sweep_, {}, [this](const WayBounds& bounds) { return bounds.lower[axis_]; });
-    longest_ = 0.0;
+    sweep_.Sort(axis_);
+    const std::span<const WayBounds> ways = sweep_.Get();
     int rank = 0;
-    for (const WayBounds& bounds : sweep_) {
-        longest_ = std::max(longest_, bounds.upper[axis_] - bounds.lower[axis_]);
+    for (const WayBounds& bounds : ways)
         travellers_[places_[bounds.collidable->detectorIndex]].rank = rank++;
-    }
 
     const bool areTogether = std::ranges::none_of(travellers_, &Traveller::isStray);
-    for (auto one = sweep_.begin(); one != sweep_.end() && !areTogether; ++one) {
-        for (auto next = one + 1; next != sweep_.end() && next->lower[axis_] <= one->upper[axis_]; ++next) {
+    for (auto one = ways.begin(); one != ways.end() && !areTogether; ++one) {
+        for (auto next = one + 1; next != ways.end() && next->lower[axis_] <= one->upper[axis_]; ++next) {
             if (!next->Overlap(*one) || detector_.IsIgnored(*next->collidable, *one->collidable)) continue;
             const int a = places_[one->collidable->detectorIndex], b = places_[next->collidable->detectorIndex];
             if (travellers_[a].isStray || travellers_[b].isStray) neighbours_.emplace_back(a, b);
@@ -767,12 +765,9 @@ int VEQDynCollisionDetection::Meetings::FindPlace(VEQDynCollidable& collidable) 
 /// Calls `visit` with those who look back, and may have been there.
 template <class Visit>
 void VEQDynCollisionDetection::Meetings::VisitNear(const WayBounds& bounds, Visit visit) {
-    const auto getLower = [this](const WayBounds& one) { return one.lower[axis_]; };
-    auto one = std::ranges::lower_bound(sweep_, bounds.lower[axis_] - longest_, {}, getLower);
-    for (; one != sweep_.end() && one->lower[axis_] <= bounds.upper[axis_]; ++one) {
-        if (one->Overlap(bounds) && !detector_.IsIgnored(*one->collidable, *bounds.collidable))
-            visit(places_[one->collidable->detectorIndex]);
-    }
+    sweep_.VisitNear(bounds, [&](const WayBounds& one) {
+        if (!detector_.IsIgnored(*one.collidable, *bounds.collidable)) visit(places_[one.collidable->detectorIndex]);
+    });
 }
 
 VEQDynCollisionDetection::Meetings::Traveller& VEQDynCollisionDetection::Meetings::Ask(int traveller) {
@@ -785,7 +780,7 @@ VEQDynCollisionDetection::Meetings::Traveller& VEQDynCollisionDetection::Meeting
 }
 
 VEQDynCollisionDetection::Meetings::Encounter VEQDynCollisionDetection::Meetings::Meet(int a, int b) {
-    return {detector_, Ask(a), Ask(b), areThrown_, found_, gaps_};
+    return {detector_, Ask(a), Ask(b), areThrown_, notes_};
 }
 
 double VEQDynCollisionDetection::Meetings::FindFirst(const FarGone& bodies, bool areSteady) {
@@ -863,7 +858,11 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
     const auto isMoved = [](const VEQDynCollidable& collidable) {
         return collidable.AsPhysical() && collidable.IsActive();
     };
-    for (const auto& contact : detector_.collisions_) {
+    const std::vector<VEQDynRef<VEQDynCollision>>& contacts = detector_.collisions_;
+    for (std::size_t i = 0; i < contacts.size(); ++i) {
+        constexpr std::size_t ahead = 4;
+        if (i + ahead < contacts.size()) Fetch(contacts[i + ahead]->GetContactInfo());
+        const VEQDynRef<VEQDynCollision>& contact = contacts[i];
         if (!contact->IsReaction()) continue;  // hosts only hear of it
         const VEQDynContactData& found = contact->GetContactInfo();
         const std::pair<int, int> pair(std::minmax(found.indexA, found.indexB));  // hosts tell them in any order
@@ -905,7 +904,7 @@ const VEQDynCollisionDetection::Meetings::Heap& VEQDynCollisionDetection::Meetin
 
 /// Whether loads have pressed two to each other that have touched, maybe by others.
 bool VEQDynCollisionDetection::Meetings::ArePressedTogether(const VEQDynCollidable& a, const VEQDynCollidable& b) {
-    return FindTouching(a, b) && (GetHeap(a).isPushedHard || GetHeap(b).isPushedHard);
+    return (GetHeap(a).isPushedHard || GetHeap(b).isPushedHard) && FindTouching(a, b);
 }
 
 /// Whether two are hardly deeper in each other now than they were, or not at all: that is soon known of what rolls,
@@ -1015,15 +1014,13 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
 void VEQDynCollisionDetection::Meetings::GetApart() {
     constexpr int mostRounds = 16;  // who gets out of one may get into another one
     held_.Clear();
-    seen_.clear();
+    areHeld_.clear();
     for (int round = 0; round < mostRounds; ++round) {
-        std::ranges::sort(inEachOther_, {}, [this](const auto& pair) {
-            return std::pair(travellers_[pair.first].rank, travellers_[pair.second].rank);
-        });
-        const auto again = std::ranges::unique(inEachOther_);
+        std::ranges::sort(inEachOther_, {}, &InEachOther::ranks);
+        const auto again = std::ranges::unique(inEachOther_, {}, &InEachOther::ranks);
         inEachOther_.erase(again.begin(), again.end());
-        std::erase_if(inEachOther_, [&](const auto& pair) {
-            const auto& [a, b] = pair;
+        std::erase_if(inEachOther_, [&](const InEachOther& pair) {
+            const auto& [ranks, a, b] = pair;
             const bool areLoaded = ArePressedTogether(*travellers_[a].collidable, *travellers_[b].collidable);
             return !Meet(a, b).Hold(held_, Hold(a), Hold(b), round > 0, areLoaded);
         });
@@ -1076,7 +1073,7 @@ void VEQDynCollisionDetection::Meetings::GoOut() {
 /// In an order that does not depend on who has been added first. Who looks back comes before others.
 void VEQDynCollisionDetection::Meetings::NoteInEachOther(int a, int b) {
     if (travellers_[b].rank < travellers_[a].rank) std::swap(a, b);
-    inEachOther_.emplace_back(a, b);
+    inEachOther_.push_back({{travellers_[a].rank, travellers_[b].rank}, a, b});
 }
 
 /// Their number among the held ones.
@@ -1084,40 +1081,47 @@ int VEQDynCollisionDetection::Meetings::Hold(int traveller) {
     Traveller& one = travellers_[traveller];
     if (one.held < 0) {
         one.held = held_.Add(*one.collidable->AsPhysical(), one.looksBack);
-        seen_.emplace_back();
+        areHeld_.push_back({traveller});
     }
     return one.held;
 }
 
+/// Whether balls around two of them touch where they have got to, as far as such balls are known.
+bool VEQDynCollisionDetection::Meetings::MayReach(int a, int b) const {
+    const Traveller &one = travellers_[a], &other = travellers_[b];
+    if (!one.way || !other.way || one.held < 0 || other.held < 0) return true;
+    const double reachOfOne = one.way->GetReach(), reachOfOther = other.way->GetReach();
+    return !(reachOfOne > 0.0) || !(reachOfOther > 0.0) ||
+           (held_.GetCentre(one.held) - held_.GetCentre(other.held)).Norm() <= reachOfOne + reachOfOther;
+}
+
 /// Whoever has moved since that was asked last may be in all who are near him.
 void VEQDynCollisionDetection::Meetings::FindPushed() {
-    const auto isPushed = [this](const Traveller& one) {
-        if (one.held < 0) return false;
-        const VEQDynPhysical& body = *one.collidable->AsPhysical();
-        const VEQDynTwist way = held_.GetWay(one.held) - seen_[one.held];
-        return way.linear.Norm() + body.GetRadius() * way.angular.Norm() > shallowOnSide * GetHalfSide(body);
-    };
-    pushed_.clear();
-    for (std::size_t i = 0; i < travellers_.size(); ++i) {
-        const Traveller& one = travellers_[i];
-        if (!isPushed(one)) continue;
-        const VEQDynTwist& way = seen_[one.held] = held_.GetWay(one.held);
-        pushed_.emplace_back(*one.collidable, step_, directions_);
-        pushed_.back().Widen(way.linear.Norm() + 2.0 * one.collidable->GetRadius() * way.angular.Norm());
-        VisitNear(pushed_.back(), [&](int other) {
-            if (other != static_cast<int>(i)) NoteInEachOther(i, other);
+    pushed_.Clear();
+    for (std::size_t held = 0; held < areHeld_.size(); ++held) {
+        auto& [traveller, seen] = areHeld_[held];
+        const VEQDynTwist &way = held_.GetWay(held), since = way - seen;
+        if (since == VEQDynTwist()) continue;
+        VEQDynCollidable& body = *travellers_[traveller].collidable;
+        const double gone = since.linear.Norm() + body.GetRadius() * since.angular.Norm();
+        if (!(gone > shallowOnSide * GetHalfSide(body))) continue;
+        seen = way;
+        WayBounds bounds(body, step_, directions_, false);
+        bounds.Widen(way.linear.Norm() + 2.0 * body.GetRadius() * way.angular.Norm());
+        VisitNear(bounds, [&](int other) {
+            if (other != traveller && MayReach(traveller, other)) NoteInEachOther(traveller, other);
         });
+        pushed_.Add(bounds);
     }
-    if (pushed_.empty()) return;
-    WayBounds all = pushed_.front();
-    for (const WayBounds& one : pushed_)
-        all.Include(one);
+    if (pushed_.IsEmpty()) return;
+    pushed_.Sort(axis_);
+    const WayBounds all = pushed_.GetWhole();
     for (const WayBounds& other : others_) {
         if (!other.Overlap(all)) continue;
-        for (const WayBounds& one : pushed_) {
-            if (one.Overlap(other) && !detector_.IsIgnored(*one.collidable, *other.collidable))
+        pushed_.VisitNear(other, [&](const WayBounds& one) {
+            if (!detector_.IsIgnored(*one.collidable, *other.collidable))
                 NoteInEachOther(places_[one.collidable->detectorIndex], FindPlace(*other.collidable));
-        }
+        });
     }
 }
 

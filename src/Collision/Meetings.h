@@ -55,6 +55,24 @@ private:
         double ends[2];  // of their ways, as far as these were known
     };
 
+    /// Two travellers who may be so, but not through.
+    struct InEachOther {
+        std::pair<int, int> ranks;
+        int a, b;
+    };
+    /// Who may get out of others.
+    struct Pushed {
+        int traveller;
+        VEQDynTwist seen{};  // his way, when others have last looked out for him
+    };
+    /// What two who meet find out on the way: it takes no new memory for each.
+    struct Notes {
+        std::vector<VEQDynCDContact> found, onSide;
+        std::vector<VEQDynNarrowPhase::Gap> gaps;  // of all parts, as measured last
+        std::vector<HeldPlaces::Place> touching;
+        std::vector<double> formerDepths;  // of those found last, when the step began
+    };
+
     /// Bodies that move and touch each other, maybe by others.
     struct Heap {
         int nbBodies = 0;
@@ -99,6 +117,7 @@ private:
     void GetApart();
     void NoteInEachOther(int a, int b);
     int Hold(int traveller);
+    bool MayReach(int a, int b) const;
     void FindPushed();
     void GoOut();
     double NoteSunk(int a, int b);
@@ -115,24 +134,22 @@ private:
     std::span<const VEQTYV3Vector> directions_;
     std::vector<Traveller> travellers_;
     std::vector<int> places_;        // of the collidables among them; -1: none
-    std::vector<WayBounds> sweep_;   // of those who look back, in order along an axis
+    SortedWays sweep_;               // of those who look back, along the axis on which they are spread out most
+    int axis_ = 0;                   // this one
     std::vector<WayBounds> others_;  // who do not look back, near them
-    int axis_ = 0;
-    double longest_ = 0.0;                          // of them, along it
-    std::vector<std::pair<int, int>> neighbours_;   // travellers whose ways may cross
-    std::vector<Touching> touching_;                // in order
-    std::vector<char> arePressed_;                  // likewise: others that move touch them, or a spring pushes them
-    DisjointSets inHeap_;                           // collidables that move and touch each other
-    std::vector<Heap> heaps_;                       // by the smallest number in it
-    std::vector<Meeting> expected_;                 // as `std::push_heap` puts them: the first one is on top
-    std::vector<int> stopped_;                      // travellers, one after the other
-    std::vector<std::pair<int, int>> inEachOther_;  // travellers who may be so, but not through
+    std::vector<std::pair<int, int>> neighbours_;  // travellers whose ways may cross
+    std::vector<Touching> touching_;               // in order
+    std::vector<char> arePressed_;                 // likewise: others that move touch them, or a spring pushes them
+    DisjointSets inHeap_;                          // collidables that move and touch each other
+    std::vector<Heap> heaps_;                      // by the smallest number in it
+    std::vector<Meeting> expected_;                // as `std::push_heap` puts them: the first one is on top
+    std::vector<int> stopped_;                     // travellers, one after the other
+    std::vector<InEachOther> inEachOther_;
     HeldPlaces held_;
-    std::vector<WayBounds> pushed_;  // of the held ones
-    std::vector<VEQDynTwist> seen_;  // ways of the held ones, when others have last looked out for them
+    std::vector<Pushed> areHeld_;  // by their numbers there
+    SortedWays pushed_;
     std::vector<VEQDynPhysical*> thrown_;
     std::vector<SunkPair> sunkPairs_;
     std::vector<SunkPlace> sunk_;
-    std::vector<VEQDynCDContact> found_;
-    std::vector<VEQDynNarrowPhase::Gap> gaps_;
+    Notes notes_;
 };

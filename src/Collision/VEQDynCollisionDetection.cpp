@@ -135,6 +135,7 @@ public:
         for (; nbTried_ < responses_.size(); ++nbTried_) {
             VEQDynCollision* response = responses_[next_].Get();
             if (++next_ == responses_.size()) next_ = 0;
+            Fetch(*responses_[next_]);
             if (response->GetNbRef() > 1) continue;
             ++nbTried_;
             return response;
@@ -477,6 +478,7 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     const bool isNew = haveChanged_[pair.i] || haveChanged_[pair.j];
     if (isNew && pair.number >= 0) gaps_[pair.number] = {};
     if (!atRest && AreStillApart(pair)) return;
+    if (pair.number >= 0) Fetch(memories_[pair.number].found);
 
     VEQDynCollidable& a = *collidables_[pair.i];
     VEQDynCollidable& b = *collidables_[pair.j];
@@ -562,9 +564,9 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const bool mayLast = memory && !isAnyLed && wayOfCorners == 0.0 && placedA.reach + placedB.reach == 0.0 &&
                          (placedA.stride - placedB.stride).Norm() < GetSlightWay(pair);
     if (mayLast && CarryContactsAlong(pair, contacts)) return;
-    if (memory) memory->found.isKept = false;
+    if (memory && memory->found.isKept) memory->found.isKept = false;
     worker.narrowPhase.SetBodies(a, b, solver_.GetStep());
-    if (!TakeOverSearch(pair, contacts)) Search(pair, memory, areConvex ? wayOfCorners : 0.0, worker);
+    if (areConvex || !TakeOverSearch(pair, contacts)) Search(pair, memory, areConvex ? wayOfCorners : 0.0, worker);
     if (areConvex && worker.narrowPhase.OnlyGraze()) {
         if (memory) KeepContacts(pair, contacts);
         return;
