@@ -45,9 +45,10 @@ constexpr double farToSee = 0.02;
 constexpr double farToSeeOfJointed = 0.05;
 /// The same for whoever lies on one of his sides.
 constexpr double shallowOnSide = 0.01;
-/// So many bodies that touch each other get apart in less than a millisecond. Of larger heaps hosts see little, and pay
-/// for every step: there it is left to the contacts.
+/// So many bodies that touch each other get apart in less than a millisecond. Of larger heaps hosts see less, and pay
+/// for every step: there only those do who have gone so many half thicknesses, and others are left to their contacts.
 constexpr int mostInHeap = 250;
+constexpr double farInLargeHeap = 0.1;
 /// Times as deep as before: too little to do anything about it.
 constexpr double slightlyDeeper = 1.5;
 
@@ -804,7 +805,7 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
     if (thrown_.empty()) return;
     FindTouching();
     std::erase_if(thrown_, [this](const auto* body) {
-        return IsPressed(*body) && GetHeap(*body).nbBodies > mostInHeap && !MayHavePassed(*body);
+        return IsPressed(*body) && GetHeap(*body).nbBodies > mostInHeap && MeasureLastWay(*body) <= farInLargeHeap;
     });
     Begin(true, true);
     LookBack(thrown_);
