@@ -345,8 +345,10 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, d
     for (int i = 0; i < n; ++i)
         ways(i) = rows_[i].way;
     if (!GetSolver()->IsInJointCoordinates()) {
-        Eigen::Map<Reach::Vector>(speeds, n) =
-            std::min({GetRate(FindMissed(), timeLeft), GetCalmRate(timeLeft), Pursue(timeLeft)}) * ways;
+        const double ofTarget = std::clamp(MeasureShare(memory_.led), 0.0, 1.0),
+                     calm = std::min(GetRate(FindMissed(), timeLeft), GetCalmRate(timeLeft)),
+                     steady = std::min(GetRate(1.0 - ofTarget, timeLeft), GetSteadyRate());
+        Eigen::Map<Reach::Vector>(speeds, n) = std::min(std::max(calm, steady), Pursue(timeLeft)) * ways;
         return;
     }
     if (responses && !wayInMechanism) Reach(std::span<const Row>(rows_, n), responses, nbRows_).Project(ways);
@@ -388,6 +390,13 @@ double VEQDynKeyframeConstraint::GetCalmRate(double timeLeft) const {
                  rateOfFall = std::sqrt(2.0 * gravity / wayInMechanism->widest);
     return mostSpeed * GetPaceOfHand() / wayInMechanism->widest +
            std::min(1.0 / std::max(timeLeft, timeToCatchUp), rateOfFall);
+}
+
+/// As fast as the mechanism already goes, or soon may: gears and the far end of a door are faster than the hand
+/// wherever they stand, and keep up with it. Near a dead centre they would have to speed up ever more.
+double VEQDynKeyframeConstraint::GetSteadyRate() const {
+    if (!wayInMechanism || wayInMechanism->isLoose) return 0.0;
+    return (1.0 + GetSolver()->GetWholeStep() / timeToCatchUp) * std::max(wayInMechanism->rate, 0.0);
 }
 
 /// A turn counts as far as it takes the point. A hand that trembles, or whose target depends on where the body is,
@@ -467,7 +476,7 @@ VEQDynTwist VEQDynKeyframeConstraint::FindPaceAlong() const {
     const double time = GetSolver()->GetWholeStep();
     const double along = MeasureShare(time * target_.pace);
     if (!(along > 0.0)) return {};
-    const double share = std::min({along, time * GetCalmRate(time), 1.0});
+    const double share = std::min({along, time * std::max(GetCalmRate(time), GetSteadyRate()), 1.0});
     return share / time * GetWayOfPoint();
 }
 

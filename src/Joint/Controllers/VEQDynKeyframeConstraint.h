@@ -80,6 +80,7 @@ public:
         bool isLoose;        // no joint holds it
         bool isBeyondReach;  // it can only come near to its target
         double widest;       // of the ways that bodies go along; a turn counts as far as it takes the point
+        double rate;         // share of these ways that the mechanism already goes in a unit of time
     };
     std::optional<Way> wayInMechanism;
 
@@ -109,6 +110,7 @@ private:
     VEQDynTwist GetWayOfPoint() const;
     static double GetRate(double missed, double timeLeft);
     double GetCalmRate(double timeLeft) const;
+    double GetSteadyRate() const;
     double GetPaceOfHand() const;
     double GetStrongest() const;
     double Pursue(double timeLeft);

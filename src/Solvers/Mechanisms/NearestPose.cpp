@@ -683,11 +683,13 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
     }
     corrections_.assign(width * bodies_.size(), 0.0);
     tree_->Solve(asked_.data(), corrections_.data(), 0, static_cast<int>(bodies_.size()));
-    double inertia = 0.0, widest = 0.0;
+    double inertia = 0.0, gone = 0.0, widest = 0.0;
     for (int i = 0; i < std::ssize(bodies_); ++i) {
         ways[i] += ToTwist(i, corrections_);
         widest = std::max(widest, measure(ways[i]));
-        inertia += bodies_[i].Multiply(ways[i], ways[i], bodies_[i].body->GetState().principalAxes);
+        const VEQDynBodyState& state = bodies_[i].body->GetState();
+        inertia += bodies_[i].Multiply(ways[i], ways[i], state.principalAxes);
+        gone += bodies_[i].Multiply(ways[i], {state.linearVelocity, state.angularVelocity}, state.principalAxes);
     }
     const VEQDynTwist& way = ways[led_];
 
@@ -697,7 +699,15 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
     FollowAims(slight);
     const VEQTYV3Vector pushed = ToTwist(led_, ways_).angular;
     const bool isForced = (pushed - way.angular).Norm() > similar * way.angular.Norm() + slight;
-    return {way, inertia, softness, FindHoldOfTurns(softness), isForced, nbJoints_ == 0, false, widest};
+    return {way,
+            inertia,
+            softness,
+            FindHoldOfTurns(softness),
+            isForced,
+            nbJoints_ == 0,
+            false,
+            widest,
+            inertia > 0.0 ? gone / inertia : 0.0};
 }
 
 /// Near a dead centre, and where an arm is nearly stretched, a small way of the body takes a wild one of others, and so

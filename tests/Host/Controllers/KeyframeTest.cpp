@@ -623,29 +623,54 @@ TEST(Keyframe, LeadsMachinesInTheSpecialMode) {
     EXPECT_NEAR((scene.Position(boom) - nearest).Norm(), 0.0, 0.01);
 }
 
+/// Two wheels on hinges, tied by a gear: the first one, about z through the origin, turns the other one.
+TYVDynRigidBody* AddGear(Scene& scene, double ratio) {
+    TYVDynRigidBody *ground = scene.Floor(), *first = scene.Rod(1.0, {0, 0, 0}), *second = scene.Rod(4.0, {3, 0, 0});
+    TYVDynHingeJoint *firstHinge = scene.Hinge(ground, first, {0, 0, 0}, {0, 0, 1}),
+                     *secondHinge = scene.Hinge(ground, second, {3, 0, 0}, {0, 0, 1});
+    TYVDynGearJoint* gear = scene.Keep(scene.Factory()->CreateGearJoint(first, second));
+    gear->SetFirstAxisDirection(0, 0, 1);
+    gear->SetSecondAxisPoint(3, 0, 0);
+    gear->SetSecondAxisDirection(0, 0, 1);
+    gear->SetRatio(ratio);
+    gear->SetCoupledJoints(firstHinge, secondHinge);
+    scene.solver->AddJoint(gear);
+    return first;
+}
+
 /// Wheels on hinges that a gear ties together turn as readily as one alone, although no step finds them moving.
 TEST(Keyframe, LeadsGearsInTheSpecialMode) {
     for (const double step : {0.001, 0.01}) {
         Scene scene({.gravity = {}, .step = step});
         scene.solver->SetSpecialMode(true);
-        TYVDynRigidBody *ground = scene.Floor(), *small = scene.Rod(1.0, {0, 0, 0}), *large = scene.Rod(4.0, {3, 0, 0});
-        TYVDynHingeJoint *first = scene.Hinge(ground, small, {0, 0, 0}, {0, 0, 1}),
-                         *second = scene.Hinge(ground, large, {3, 0, 0}, {0, 0, 1});
-        TYVDynGearJoint* gear = scene.Keep(scene.Factory()->CreateGearJoint(small, large));
-        gear->SetFirstAxisDirection(0, 0, 1);
-        gear->SetSecondAxisPoint(3, 0, 0);
-        gear->SetSecondAxisDirection(0, 0, 1);
-        gear->SetRatio(-0.5);
-        gear->SetCoupledJoints(first, second);
-        scene.solver->AddJoint(gear);
+        TYVDynRigidBody* wheel = AddGear(scene, -0.5);
         Keyframes keyframes(scene);
         for (int i = 1; i <= 100; ++i) {
-            const double now = GetAngleAboutZ(small), hand = 0.5;
-            keyframes.MovePoint(small, {0.07 * std::cos(now), 0.07 * std::sin(now), 0},
+            const double now = GetAngleAboutZ(wheel), hand = 0.5;
+            keyframes.MovePoint(wheel, {0.07 * std::cos(now), 0.07 * std::sin(now), 0},
                                 {0.07 * std::cos(hand), 0.07 * std::sin(hand), 0});
             scene.Run(step);
         }
-        EXPECT_NEAR(GetAngleAboutZ(small), 0.5, 0.01) << step;
+        EXPECT_NEAR(GetAngleAboutZ(wheel), 0.5, 0.01) << step;
+    }
+}
+
+/// The hand turns a wheel that drives a far faster one, and soon has it under the mouse.
+TEST(Keyframe, KeepsAWheelThatDrivesFasterOnesUnderTheMouse) {
+    constexpr double arm = 0.4, speed = 1.0;
+    for (const double step : {0.001, 0.01, 1.0 / 60.0}) {
+        Scene scene({.gravity = {}, .step = step});
+        TYVDynRigidBody* wheel = AddGear(scene, -8.0);
+        Keyframes keyframes(scene);
+        double farthest = 0.0;
+        for (double mouse = speed * step; mouse < 2.0; mouse += speed * step) {
+            const double now = GetAngleAboutZ(wheel);
+            keyframes.MovePoint(wheel, {arm * std::cos(now), arm * std::sin(now), 0},
+                                {arm * std::cos(mouse), arm * std::sin(mouse), 0});
+            scene.Run(step);
+            if (mouse > 1.0) farthest = std::max(farthest, std::abs(mouse - GetAngleAboutZ(wheel)));
+        }
+        EXPECT_LT(farthest, 1e-3) << step;
     }
 }
 
