@@ -12,6 +12,7 @@
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
+#include "Numerics/Integrators/FreeRotation.h"
 #include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/Queries/VEQDynBoxTree.h"
@@ -509,9 +510,13 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
         if (!body) continue;
         const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
         const VEQDynBodyState& state = body->GetState();
-        const VEQTYV3Vector arm =
-            former.comOrientation.GetMatrix().MultTranspose(contact_.point - VEQTYV3Point(former.comPosition));
-        ways[side] = state.comPosition + state.principalAxes * arm - VEQTYV3Vector(contact_.point);
+        const VEQTYV3Vector arm = contact_.point - VEQTYV3Point(former.comPosition), turn = body->GetTurnOfSurface();
+        ways[side] = state.comPosition - former.comPosition - arm;
+        if (turn == state.angularVelocity || (body->constraints.empty() && !body->tree)) {
+            ways[side] += state.principalAxes * former.comOrientation.GetMatrix().MultTranspose(arm);
+        } else {  // a round cam touches elsewhere by now
+            ways[side] += MakeTurn(GetSolver()->GetFormerStep() * turn).GetMatrix() * arm;
+        }
         radius = std::min(radius, body->GetRadius());
         const double push = std::max(body->GetMotionNotes().springForces, body->GetAppliedForce(false).force.Norm());
         acceleration = std::max(acceleration, state.inverseMass * push);

@@ -451,11 +451,13 @@ TEST(Machines, ARingOfLinksNeitherDriftsNorGainsEnergy) {
     }
 }
 
-/// A round disc that turns about a pin beside its middle lifts what a spring presses on it, and lets it down again.
+/// A round disc that turns about a pin beside its middle lifts what its weight or a spring presses on it, and lets it
+/// down again.
 TEST(Machines, AFollowerStaysOnItsCam) {
     for (const bool inJointCoordinates : {false, true}) {
-        for (const double step : {1e-3, 5e-3, 0.01}) {
-            SCOPED_TRACE(testing::Message() << inJointCoordinates << ", step " << step);
+        for (const auto& [step, stiffness] :
+             {std::pair(1e-3, 2000.0), {5e-3, 2000.0}, {0.01, 2000.0}, {0.02, 2000.0}, {0.01, 0.0}, {0.02, 0.0}}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << ", step " << step << ", spring " << stiffness);
             Scene scene({.step = step});
             if (inJointCoordinates) scene.solver->EnableRRMode();
             TYVDynRigidBody *frame = scene.Rod(1.0, {}), *cam = scene.Cylinder(0.1, 0.02, 2.0, {0, 0, 0.03}),
@@ -466,7 +468,7 @@ TEST(Machines, AFollowerStaysOnItsCam) {
             pin->SetMotor(10.0, 1e4);
             TYVDynJoint* guide = scene.Join(scene.Factory()->CreateSliderJoint(frame, follower), {}, {0, 0, 1});
             TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(guide, 0));
-            spring->SetStiffness(2000.0);
+            spring->SetStiffness(stiffness);
             spring->SetRestDof(-0.15);
             scene.solver->AddSpring(spring);
             scene.Run(0.5);
