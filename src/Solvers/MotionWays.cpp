@@ -193,7 +193,10 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
         return (body->GetMotionNotes().isDriven && IsMoved(*body)) ||
                (body->IsActive() && (areAnyTied || body->tree) && IsFast(*body, step_));
     };
-    return IsPartOfStep() || MayWantParts() || std::ranges::any_of(GetLively(), mayPass);
+    // Motors between bodies may give them any speed within the step.
+    const auto drives = [](const auto& grip) { return grip->IsDriving(); };
+    return IsPartOfStep() || MayWantParts() || std::ranges::any_of(GetLively(), mayPass) ||
+           std::ranges::any_of(grips_, drives);
 }
 
 /// A cloth meets bodies on their ways through the step, so it has to hear of all that may come to it.

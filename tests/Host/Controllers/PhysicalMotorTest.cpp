@@ -193,6 +193,29 @@ TEST(PhysicalMotor, WakesItsBodies) {
     EXPECT_NEAR(scene.Position(box).x, 0.6, 0.01);
 }
 
+/// It may make an arm that rests fast at once.
+TEST(PhysicalMotor, TurnsNoArmThroughAThinPost) {
+    constexpr double length = 0.5, angle = 0.15;
+    for (const auto& [step, speed] : {std::pair(0.01, 30.0), {0.02, 20.0}}) {
+        Scene scene({.step = step});
+        TYVDynRigidBody *base = scene.Rod(1.0, {}), *arm = scene.Box({length / 2, 0.02, 0.02}, 1.0, {length / 2, 0, 0}),
+                        *post = scene.Cylinder(0.005, 0.1, 1.0,
+                                               {0.8 * length * std::cos(angle), 0.8 * length * std::sin(angle), 0});
+        base->SetFixed(true);
+        post->SetFixed(true);
+        scene.Hinge(base, arm, {}, {0, 0, 1});
+        TYVDynPhysicalMotorController* motor = scene.Keep(scene.Factory()->CreatePhysicalMotorController());
+        const double point[] = {0, 0, 0}, direction[] = {0, 0, 1};
+        motor->SetControlledPhysical(arm, eDofType_Ry, point, direction, base);
+        motor->SetTargetAndMaxForce(speed, 1000.0);
+        scene.solver->AddPhysicalController(motor);
+        scene.Run(4.0 * step);
+        const Vector middle = scene.Position(arm);
+        const double touching = angle - std::asin(0.025 / (0.8 * length));
+        EXPECT_NEAR(std::atan2(middle.y, middle.x), touching, 0.01) << step << " s";
+    }
+}
+
 /// A direction that belongs to a turntable turns with it.
 TEST(PhysicalMotor, KeepsItsDirectionInAFrame) {
     Trolley t({.gravity = {}}, false);
