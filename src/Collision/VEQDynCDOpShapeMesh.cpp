@@ -423,7 +423,7 @@ void VEQDynCDOpShapeMesh::AddContacts(const Hit& hit) {
     triangle_->SetVertices(hit.corners[0], hit.corners[1], hit.corners[2]);
     int v[3];
     Mesh().GetOrientedTriangle(hit.triangle, v);
-    for (VEQDynCDContact contact : clipper_.Run({*a_, *triangle_, {}}, hit.deepest, GetTolerance())) {
+    for (VEQDynCDContact contact : clipper_.Run({*a_, *triangle_, {}}, hit.deepest, GetTolerance(), cornerReach)) {
         int corners[3];
         const int nbCorners = VEQDynTriangle::GetVerticesById(static_cast<int>(contact.elementB), corners);
         for (int k = 0; k < 3; ++k)

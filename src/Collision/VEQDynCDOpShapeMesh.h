@@ -43,6 +43,7 @@ private:
 
     void ComputeProximity() override;
     TYVDynHRESULT ComputeContacts() override;
+    bool TellsNearCorners() const override { return true; }
 
     BodyBox MeasureBox() const;
     template <class Visit>

@@ -566,7 +566,10 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     if (mayLast && CarryContactsAlong(pair, contacts)) return;
     if (memory && memory->found.isKept) memory->found.isKept = false;
     worker.narrowPhase.SetBodies(a, b, solver_.GetStep());
-    if (areConvex || !TakeOverSearch(pair, contacts)) Search(pair, memory, areConvex ? wayOfCorners : 0.0, worker);
+    if (areConvex || !TakeOverSearch(pair, contacts) || wayOfCorners > 0.0) {
+        contacts.clear();
+        Search(pair, memory, wayOfCorners, worker);
+    }
     if (areConvex && worker.narrowPhase.OnlyGraze()) {
         if (memory) KeepContacts(pair, contacts);
         return;
@@ -576,7 +579,7 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
             VEQDynCollisionReduction::Run(contacts, first);
         }
     };
-    if (areConvex && wayOfCorners > 0.0) {
+    if (wayOfCorners > 0.0) {
         const auto isAhead = [](const VEQDynCDContact& contact) { return contact.isAhead; };
         worker.corners.clear();
         std::ranges::copy_if(contacts, std::back_inserter(worker.corners), isAhead);
@@ -584,12 +587,14 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     }
     reduce(0);
     const std::size_t nbTouching = contacts.size();
-    if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex))
-        FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), worker);
+    bool areKnown = worker.narrowPhase.TellsNearCorners();
+    if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex)) {
+        FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), areConvex ? 0.0 : wayOfCorners, worker);
+        areKnown &= worker.narrowPhase.TellsNearCorners();
+    }
     if (wayOfCorners > 0.0 && (nbTouching > 0 || (isAnyLed && !contacts.empty()))) {
-        if (nbTouching == 0 || !areConvex || !worker.narrowPhase.TellsNearCorners())
-            FindCornersAhead(pair, wayOfCorners, worker);
-        AddCornersAhead(pair, worker);
+        areKnown &= !areConvex || nbTouching > 0;
+        AddCornersAhead(pair, areKnown ? 0.0 : wayOfCorners, worker);
     }
     reduce(nbTouching);
     if (!areConvex && !IsCompound(a) && !IsCompound(b)) LeaveFacesBeside(a, b, solver_.GetStep(), contacts);
@@ -736,10 +741,10 @@ double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair, bool isAnyLed
 
 /// For operators that do not tell them: moves the shapes together, but not so far that they would be nearer to the
 /// other side of each other.
-void VEQDynCollisionDetection::FindCornersAhead(const Pair& pair, double way, Worker& worker) {
+void VEQDynCollisionDetection::FindCornersAhead(const Pair& pair, const VEQTYV3Vector& normal, double way,
+                                                Worker& worker) {
     constexpr double farthest = 0.4;  // as a share of what both measure along the normal
     const Placed &a = placed_[pair.i], &b = placed_[pair.j];
-    const VEQTYV3Vector normal = worker.found.front().normal;
     double height = 0.0;
     for (const Placed* one : {&a, &b}) {
         const auto extent = one->shape->GetExtent(one->placement.GetMatrix().MultTranspose(normal), way);
@@ -757,26 +762,34 @@ void VEQDynCollisionDetection::FindCornersAhead(const Pair& pair, double way, Wo
     }
 }
 
-/// Adds the corners and edges that are near besides those that touch.
-void VEQDynCollisionDetection::AddCornersAhead(const Pair& pair, Worker& worker) const {
+/// Adds the corners and edges that are near besides those that touch, for each side that does. A way of 0 tells that
+/// the worker knows them.
+void VEQDynCollisionDetection::AddCornersAhead(const Pair& pair, double way, Worker& worker) {
     constexpr double same = 0.02,  // distance of contacts across the normal that are one, as a share of the radius
         sameSide = 0.7;            // cosine
     const double apart = same * GetRadiusOfSmaller(*collidables_[pair.i], *collidables_[pair.j]);
-    const VEQTYV3Vector normal = worker.found.front().normal;
-    const std::size_t nbTouching = worker.found.size();
-    for (const VEQDynCDContact& corner : worker.corners) {
-        const bool isTouching =
-            std::any_of(worker.found.begin(), worker.found.begin() + static_cast<std::ptrdiff_t>(nbTouching),
-                        [&](const VEQDynCDContact& other) {
-                            return Cross(corner.point - other.point, normal).SquareNorm() < apart * apart;
-                        });
-        if (corner.depth < 0.0 && !isTouching && Dot(corner.normal, normal) > sameSide) worker.found.push_back(corner);
+    const std::size_t nbMet = worker.found.size();
+    for (std::size_t i = 0; i < nbMet; ++i) {
+        const VEQTYV3Vector normal = worker.found[i].normal;
+        const auto isOnSide = [&](const VEQDynCDContact& other) { return Dot(other.normal, normal) > sameSide; };
+        const auto begin = worker.found.begin();
+        if (std::any_of(begin, begin + static_cast<std::ptrdiff_t>(i), isOnSide)) continue;
+        if (way > 0.0) FindCornersAhead(pair, normal, way, worker);
+        for (const VEQDynCDContact& corner : worker.corners) {
+            const bool isTouching = std::any_of(
+                worker.found.begin(), worker.found.begin() + static_cast<std::ptrdiff_t>(nbMet),
+                [&](const auto& other) {
+                    return isOnSide(other) && Cross(corner.point - other.point, normal).SquareNorm() < apart * apart;
+                });
+            if (corner.depth < 0.0 && !isTouching && isOnSide(corner)) worker.found.push_back(corner);
+        }
     }
 }
 
 /// Bodies that pass each other do not meet, however near they are now. So we look where their speeds take them, and let
 /// loads bring them together from there; the contacts are told for where they stand now.
-void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, Worker& worker) {
+void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, double wayOfCorners,
+                                                 Worker& worker) {
     TYVDynFactory& factory = solver_.GetFactory();
     const double h = solver_.GetStep();
     const Drift ofA(a, h), ofB(b, h);
@@ -788,6 +801,7 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
     worker.narrowPhase.LookAhead(
         FromImplDistanceVector(factory, byLoads),
         FromImplDistance(factory, byLoads.Norm() + notesOfA.wayByOthers + notesOfB.wayByOthers));
+    worker.narrowPhase.LookForCorners(wayOfCorners);
     worker.narrowPhase.ComputePair({a.GetShape(), FromImplTransformation(factory, ofA.placement)},
                                    {b.GetShape(), FromImplTransformation(factory, ofB.placement)}, &worker.found);
     const auto areTouching = [&](const VEQDynCDContact& ahead) {
@@ -829,6 +843,7 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
     if (back > 0.0 && way != VEQTYV3Vector()) way += back / way.Norm() * way;
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
     worker.narrowPhase.LookAhead(FromImplDistanceVector(factory, way), FromImplDistance(factory, way.Norm()));
+    worker.narrowPhase.LookForCorners(wayOfCorners);
     worker.narrowPhase.ComputePair({a.GetShape(), FromImplTransformation(factory, a.GetTransformationRef())},
                                    {b.GetShape(), FromImplTransformation(factory, b.GetTransformationRef())},
                                    &worker.found);

@@ -122,11 +122,11 @@ private:
     void KeepContacts(const Pair& pair, const std::vector<VEQDynCDContact>& contacts);
     bool CarryContactsAlong(const Pair& pair, std::vector<VEQDynCDContact>& contacts) const;
     double GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
-    void FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, Worker& worker);
+    void FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, double wayOfCorners, Worker& worker);
     double GetRadiusOfSmaller(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     double GetWayOfCorners(const Pair& pair, bool isAnyLed) const;
-    void FindCornersAhead(const Pair& pair, double way, Worker& worker);
-    void AddCornersAhead(const Pair& pair, Worker& worker) const;
+    void FindCornersAhead(const Pair& pair, const VEQTYV3Vector& normal, double way, Worker& worker);
+    void AddCornersAhead(const Pair& pair, double way, Worker& worker);
     void RememberSearches();
     bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact,
                       double touchingGap) const;

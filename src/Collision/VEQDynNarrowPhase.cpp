@@ -335,7 +335,6 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
     op->SetFormerNormal(swapped ? -formerNormal_ : formerNormal_);
     op->SetMemory(contacts ? memory_ : nullptr);
     op->cornerReach = contacts ? cornerReach_ : 0.0;
-    tellsNearCorners_ = op->TellsNearCorners();
     const bool isWarm = warmStart_.cache && contacts && a.leaf >= 0 && b.leaf >= 0;
     if (isWarm) {
         swapped ? RunWarm(*op, b.leaf, a.leaf) : RunWarm(*op, a.leaf, b.leaf);
@@ -359,11 +358,14 @@ bool VEQDynNarrowPhase::RunOperator(const Operand& a, const Operand& b, bool swa
         return false;
     }
     if (!contacts) return true;
+    tellsNearCorners_ &= op->TellsNearCorners();
     for (VEQDynCDContact contact : op->GetContacts()) {
         contact.elementA += static_cast<unsigned>(a.elementOffset);
         contact.elementB += static_cast<unsigned>(b.elementOffset);
         contacts->push_back(swapped ? contact.GetSwapped() : contact);
     }
+    if (reach_ > 0.0 && b.shape->GetKind() == eMesh && !b.shape->IsConvex())
+        FindSidesAhead(*op, a, b, swapped, *contacts);
     return true;
 }
 
@@ -495,6 +497,7 @@ void VEQDynNarrowPhase::FindContactsAhead(VEQDynCollisionDetectionOp& op, const 
     op.SetPlacements({a.placement.GetVector() + moved, a.placement.GetMatrix()}, b.placement);
     op.SetFormerNormal(gap.normal);
     op.Run();
+    tellsNearCorners_ &= op.TellsNearCorners();
     const VEQTYV3Vector acrossGap = moved;
     LetPass(op, a, b, swapped, gap.distance, moved);
     // Who is farther aside than he is large may come to the nearest corner, but not down on the face beside it.
@@ -511,6 +514,48 @@ void VEQDynNarrowPhase::FindContactsAhead(VEQDynCollisionDetectionOp& op, const 
         contact.elementA += static_cast<unsigned>(a.elementOffset);
         contact.elementB += static_cast<unsigned>(b.elementOffset);
         contacts.push_back(swapped ? contact.GetSwapped() : contact);
+    }
+}
+
+/// A body that touches a mesh may come to another side of it, as from the floor of a tray to its wall. It goes its way
+/// bit by bit, along those that it touches, so that it leaves no thin wall by the other side.
+void VEQDynNarrowPhase::FindSidesAhead(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped,
+                                       std::vector<VEQDynCDContact>& contacts) {
+    constexpr double sameSide = 0.7;  // cosine
+    constexpr int mostLooks = 20;
+    const double bit = 0.1 * a.shape->GetDiameter();  // walls may be much thinner than bodies
+    std::vector<VEQTYV3Vector>& sides = sides_;
+    sides.clear();
+    for (const VEQDynCDContact& contact : op.GetContacts())
+        sides.push_back(contact.normal);
+    VEQTYV3Vector left = swapped ? -way_ : way_, moved;
+    op.SetMemory(nullptr);
+    op.SetFormerNormal({});
+    for (int i = 0; i < mostLooks; ++i) {
+        for (const VEQTYV3Vector& side : sides)
+            left -= std::min(Dot(left, side), 0.0) * side;
+        const double length = left.Norm();
+        if (!(length > op.GetTolerance())) return;
+        const VEQTYV3Vector next = std::min(bit / length, 1.0) * left;
+        moved += next;
+        left -= next;
+        op.SetPlacements({a.placement.GetVector() + moved, a.placement.GetMatrix()}, b.placement);
+        op.Run();
+        const VEQTYV3Vector reached = moved;
+        const std::size_t nbKnown = sides.size();
+        for (VEQDynCDContact contact : op.GetContacts()) {
+            const auto isSame = [&](const VEQTYV3Vector& side) { return Dot(side, contact.normal) > sameSide; };
+            if (std::any_of(sides.begin(), sides.begin() + static_cast<std::ptrdiff_t>(nbKnown), isSame)) continue;
+            if (std::ranges::none_of(sides, isSame)) {
+                sides.push_back(contact.normal);
+                moved += std::max(contact.depth, 0.0) * contact.normal;
+            }
+            contact.depth += Dot(contact.normal, reached);
+            contact.isAhead = true;
+            contact.elementA += static_cast<unsigned>(a.elementOffset);
+            contact.elementB += static_cast<unsigned>(b.elementOffset);
+            contacts.push_back(swapped ? contact.GetSwapped() : contact);
+        }
     }
 }
 

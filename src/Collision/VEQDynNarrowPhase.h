@@ -48,11 +48,12 @@ public:
         gap_ = {};
         gapsOfParts_ = nullptr;
         reach_ = cornerReach_ = 0.0;
-        tellsNearCorners_ = onlyGraze_ = false;
+        tellsNearCorners_ = true;
+        onlyGraze_ = false;
     }
-    /// Corners and edges of two convex shapes that touch are told, too, up to this gap: with a depth below 0.
+    /// Corners and edges of convex shapes or parts that touch are told, too, up to this gap: with a depth below 0.
     void LookForCorners(double reach) { cornerReach_ = reach; }
-    /// Whether it has done so: some operators do not.
+    /// Whether it has done so for all that touch: some operators do not.
     bool TellsNearCorners() const { return tellsNearCorners_; }
     /// Whether two convex shapes without parts have only grazed each other: they have no contacts then.
     bool OnlyGraze() const { return onlyGraze_; }
@@ -110,6 +111,8 @@ private:
     bool WillMeet(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped, Gap gap);
     void FindContactsAhead(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped,
                            std::vector<VEQDynCDContact>& contacts);
+    void FindSidesAhead(VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b, bool swapped,
+                        std::vector<VEQDynCDContact>& contacts);
 
     CollisionOperators operators_;
     /// Of a compound: a part with its contacts.
@@ -122,6 +125,7 @@ private:
     };
     std::vector<int> nearParts_;               // likewise, by their numbers
     std::vector<TouchingPart> touchingParts_;  // of the compounds in hand, the innermost last
+    std::vector<VEQTYV3Vector> sides_;         // of a mesh that a body comes to: normals
     VEQDynSupportFace face_;
     VEQDynRef<VEQDynSphere> spheres_[2];  // stand for each sphere of a set in turn: of A, of B
     struct {
@@ -137,7 +141,7 @@ private:
     int nbLeavesOfB_ = 1;
     double clearGap_ = 0.0;  // between parts that are apart for sure
     double reach_ = 0.0, cornerReach_ = 0.0;
-    bool tellsNearCorners_ = false, onlyGraze_ = false;
+    bool tellsNearCorners_ = true, onlyGraze_ = false;
     VEQTYV3Vector way_;
     ConvexPair pair_;
     std::vector<VEQDynPairCDInit> newPairs_;

@@ -966,6 +966,44 @@ TEST(KeyframeAtOnce, PressesASlenderBoxOntoAWall) {
     }
 }
 
+/// A tray of three boards, which may be one body: while the box glides over the floor, it meets both walls.
+TEST(KeyframeAtOnce, RestsInTheCornerOfATray) {
+    const std::pair<Vector, Vector> boards[] = {
+        {{0.3, 0.3, 0.01}, {0, 0, -0.01}}, {{0.01, 0.3, 0.1}, {0.31, 0, 0.08}}, {{0.32, 0.01, 0.1}, {0, 0.31, 0.08}}};
+    constexpr double slant = 0.002;  // of the hand, in radians
+    const Vector half = {0.04, 0.016, 0.0164}, corner = {0.3 - half.x, 0.3 - half.y, half.z};
+    for (const bool isMesh : {false, true}) {
+        for (const double speed : {0.1, 0.3, 1.0}) {
+            for (const double step : {0.01, 1.0 / 60}) {
+                Scene scene({.step = step});
+                std::vector<double> vertices;
+                std::vector<int> triangles;
+                TYVDynCompound* tray = scene.Factory()->CreateCompound(3);
+                for (const auto& [size, at] : boards) {
+                    const double place[] = {at.x, at.y, at.z}, upright[] = {0, 0, 0, 1};
+                    tray->AddPart(scene.Keep(scene.Factory()->CreateBox(size.x, size.y, size.z)), place, upright,
+                                  nullptr);
+                    Scene::AddBlock(at - size, at + size, vertices, triangles);
+                }
+                scene.Body(tray, 1.0, {1.0, 1.0, 1.0}, {0, 0, isMesh ? -1.0 : 0.0})->SetFixed(true);
+                if (isMesh) scene.Surface(vertices, triangles);
+                const Vector start = {0.07, 0, half.z}, way = corner + Vector{0.03, 0.06, -0.04} - start;
+                TYVDynRigidBody* box = scene.Box(half, 0.1, start);
+                Keyframes keyframes(scene);
+                double deepest = 0.0;
+                for (double gone = 0.0; gone < way.Norm(); gone += speed * step) {
+                    keyframes.Place(box, start + gone / way.Norm() * way, slant);
+                    scene.Run(step);
+                    const Vector beyond = scene.Position(box) - corner;
+                    deepest = std::max({deepest, beyond.x, beyond.y, -beyond.z});
+                }
+                EXPECT_LT(deepest, 0.001) << isMesh << ", " << speed << " m/s, steps of " << step << " s";
+                EXPECT_LT((scene.Position(box) - corner).Norm(), 0.001);
+            }
+        }
+    }
+}
+
 /// If the hand pressed on, what is light would shoot out, and the body leap after it.
 TEST(Keyframe, RestsAtLooseThingsBeforeAWall) {
     for (const double mass : {0.01, 1.0}) {
