@@ -70,7 +70,6 @@ void MechanismSimulator::GetApart(VEQDynMSSimuIsland& island, std::span<const Su
                                   const LookAgain& lookAgain, double h) {
     GatherMoved(island);
     FindLinks(island);
-    if (std::ranges::any_of(links_, IsKeyframe)) return;  // the hand knows what is in its way
     rows_.resize(std::max(rows_.size(), links_.size() * VEQDynJoint::maxRows));
     std::size_t nbRows = 0;
     for (Link& link : links_) {

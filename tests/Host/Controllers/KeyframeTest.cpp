@@ -1293,6 +1293,47 @@ TEST(Keyframe, LaysABarDownOnATable) {
     }
 }
 
+/// How deep a box that only turns about y is in an upright one, by the axis along which that is least.
+double MeasureOverlap(const Scene& scene, const TYVDynRigidBody* box, const Vector& half, const Vector& post,
+                      const Vector& halfOfPost) {
+    double r[3][3], least = HUGE_VAL;
+    box->GetRotationMatrix(r);
+    const Vector apart = scene.Position(box) - post;
+    for (const auto& [x, z] : {std::pair(1.0, 0.0), {0.0, 1.0}, {r[0][0], r[2][0]}, {r[0][2], r[2][2]}}) {
+        const double reach =
+            half.x * std::abs(x * r[0][0] + z * r[2][0]) + half.z * std::abs(x * r[0][2] + z * r[2][2]);
+        least = std::min(least, reach + halfOfPost.x * std::abs(x) + halfOfPost.z * std::abs(z) -
+                                    std::abs(apart.x * x + apart.z * z));
+    }
+    return least;
+}
+
+/// A lever and a paddle hang from a carriage, which the hand drags to and fro over a post.
+TEST(Keyframe, SwingsNothingThatHangsOnACarriageIntoAPost) {
+    constexpr double step = 0.0167, speed = 1.0, height = 0.31;
+    const Vector lever = {0.008, 0.008, 0.092}, paddle = {0.008, 0.024, 0.023}, post = {0.01, 0.05, 0.1};
+    for (const double x : {0.16, 0.2, 0.24, 0.28, 0.32}) {
+        Scene scene({.step = step});
+        const Vector at = {x, 0, post.z}, pin = {0, 0, height}, knee = pin - Vector{0, 0, 2.0 * lever.z + 0.004};
+        scene.Box(post, 1.0, at)->SetFixed(true);
+        TYVDynRigidBody *carriage = scene.Box({0.04, 0.04, 0.02}, 0.25, {0, 0, height + 0.022}),
+                        *upper = scene.Box(lever, 0.05, pin - Vector{0, 0, lever.z + 0.002}),
+                        *lower = scene.Box(paddle, 0.035, knee - Vector{0, 0, paddle.z + 0.002});
+        scene.Join(scene.Factory()->CreateSliderJoint(scene.Floor(), carriage), pin, {1, 0, 0});
+        scene.Hinge(carriage, upper, pin, {0, 1, 0});
+        scene.Hinge(upper, lower, knee, {0, 1, 0});
+        Keyframes keyframes(scene);
+        double deepest = 0.0;
+        for (double way = 0.0; way < 4.0; way += speed * step) {
+            keyframes.MoveCenter(carriage, {std::abs(std::fmod(way + 0.3, 1.2) - 0.6) - 0.3, 0, height + 0.022});
+            scene.Run(step);
+            deepest = std::max({deepest, MeasureOverlap(scene, upper, lever, at, post),
+                                MeasureOverlap(scene, lower, paddle, at, post)});
+        }
+        EXPECT_LT(deepest, 0.003) << "post at " << x;
+    }
+}
+
 TEST(Keyframe, DoesNotTakeBodiesThroughAThinWall) {
     Scene scene;
     scene.Floor();
