@@ -380,13 +380,27 @@ void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
 
 /// Hosts read them from the collision events.
 void VEQDynMSOptimizedConstraintSolverSimulator::StoreImpulses(double h) {
+    braking_ = {island_->GetBodies().front()->GetWorld(), h};
     for (std::size_t i = 0; i < touches_.size(); ++i) {
         if (i + nbAhead < touches_.size()) Fetch(*touches_[i + nbAhead].contact);
-        touches_[i].contact->StoreForces(1.0 / h * impulses_.GetContacts()[i].impulse);
+        const Impulses::Contact& contact = impulses_.GetContacts()[i];
+        touches_[i].contact->StoreForces(1.0 / h * contact.impulse);
+        braking_.Add(contact, std::min(touches_[i].bodies[0], touches_[i].bodies[1]) < 0);
     }
 }
 
+double VEQDynMSOptimizedConstraintSolverSimulator::MeasureLateness() const {
+    if (!braking_.IsAny()) return 0.0;
+    double ofLoads = 0.0;
+    for (const VEQDynPhysical* body : island_->GetBodies()) {
+        const VEQTYV3Vector& speed = body->GetState().linearVelocity;
+        ofLoads += body->GetMass() * Dot(bodies_[body->solverIndex].linearVelocity - speed, speed);
+    }
+    return braking_.MeasureLateness(ofLoads);
+}
+
 void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {
+    const double late = MeasureLateness();
     for (VEQDynPhysical* body : island_->GetBodies()) {
         const std::size_t index = body->solverIndex;
         const Body& b = bodies_[index];
@@ -397,8 +411,9 @@ void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {
         };
         const VEQTYV3Vector v = b.linearVelocity + b.rootInverseMass * VEQTYV3Vector(linear[0], linear[1], linear[2]);
         const VEQTYV3Vector w = b.angularVelocity + VEQTYV3Vector(turnBack(0), turnBack(1), turnBack(2));
+        const VEQDynTwist lost = body->GetVelocity() - VEQDynTwist{v, w};
         body->SetVelocity(v * body->GetLinearDampingFactor(), w * body->GetAngularDampingFactor());
-        body->ApplyCenterOfMassPlacement({v, w}, h);
+        body->ApplyCenterOfMassPlacement(VEQDynTwist{v, w} + late * lost, h);
     }
 }
 

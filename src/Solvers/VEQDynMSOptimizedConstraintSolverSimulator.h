@@ -4,7 +4,7 @@
 
 #include "Frame/Memory/ModelArray.h"
 #include "Model/Contacts/VEQDynCollision.h"
-#include "Solvers/Impulses/Impulses.h"
+#include "Solvers/Impulses/Braking.h"
 #include "Solvers/Mechanisms/EnergyBalance.h"
 #include "Solvers/Mechanisms/MechanismSimulator.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
@@ -63,6 +63,7 @@ private:
     int CountRoundsThatSettle() const;
     void SolveContacts(double h);
     void StoreImpulses(double h);
+    double MeasureLateness() const;
     void MoveBodies(double h);
     void CorrectPositions(double h);
     /// Takes bodies apart by some way. They do not turn.
@@ -70,6 +71,7 @@ private:
 
     const MotionOwner& solver_;
     VEQDynMSSimuIsland* island_ = nullptr;
+    Braking braking_;
     bool haveBlows_ = false;
     bool isSettling_ = false;    // all are hardly on their way
     bool haveNewLoads_ = false;  // some impulses to begin with are guessed

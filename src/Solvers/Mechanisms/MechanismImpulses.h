@@ -44,6 +44,8 @@ protected:
     void FindImpulses(VEQDynMSSimuIsland& island, double h);
     /// The same for bodies as heavy to turn as they are known to be.
     void SolveImpulses(VEQDynMSSimuIsland& island, double h);
+    /// Once the bodies have moved, takes those on that brakes or friction slow down (`Braking`). False: there are none.
+    bool GoOnUnderBrakes(double h);
     /// Once the bodies have moved, takes joints back to the end stops that they are beyond, and bodies out of each
     /// other, without speed. False: there was nothing to do.
     bool LeaveStops(double h, bool isWayWhole);

@@ -39,7 +39,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
     FindImpulses(island, h);
     MoveBodies(island, h);
     turningBeams_.TellEnergies(bodies_, h);
-    const bool haveLeftStops = LeaveStops(h, isWhole_);
+    const bool haveGoneOn = isWhole_ && GoOnUnderBrakes(h), haveLeftStops = LeaveStops(h, isWhole_) || haveGoneOn;
     if (!areMomentaKept_) kept_.KeepMomenta(*this);
     if (HaveSwungFreely()) kept_.KeepEnergies(*this, h);
     if (swingsFreely_) swing_ = MeasureSwing(h);
