@@ -97,6 +97,15 @@ bool HaveStayedBeside(const VEQDynPhysical& a, const VEQDynPhysical& b, double f
     return way.Norm() + ofEnds < far;
 }
 
+/// Whether one of two bodies presses the other one, of a small part of its mass, far harder than that lies on it.
+bool PressesFarLighter(const VEQDynCollision& contact) {
+    constexpr double many = 10.0;
+    const VEQDynPhysical &a = *contact.GetCollidableA()->AsPhysical(), &b = *contact.GetCollidableB()->AsPhysical();
+    const auto [heavy, light] = std::minmax(a.GetState().inverseMass, b.GetState().inverseMass);
+    const double gravity = a.GetWorld() ? a.GetWorld()->GetGravity().Norm() : 0.0;
+    return light > many * heavy && light * contact.GetRowMultipliers()[0] > many * gravity;
+}
+
 /// Diagonal of a box around the shape, also of one that is not convex; 0 for an unbounded one. In the host's units.
 double MeasureSize(const VEQDynShape& shape) {
     VEQDynAABB box;
@@ -855,6 +864,7 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
     arePressed_.assign(detector_.collidables_.size(), false);
     heaps_.assign(detector_.collidables_.size(), {});
     inHeap_.Reset(detector_.collidables_.size());
+    std::vector<int> loaded;  // bodies that press a far lighter one, or are pressed so
     // Places that the host only watches have no body.
     const auto isMoved = [](const VEQDynCollidable& collidable) {
         return collidable.AsPhysical() && collidable.IsActive();
@@ -877,7 +887,10 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
         const bool canBothMove = isMoved(*contact->GetCollidableA()) && isMoved(*contact->GetCollidableB());
         if (isSpring || canBothMove) arePressed_[pair.first] = arePressed_[pair.second] = true;
         if (canBothMove) inHeap_.Join(pair.first, pair.second);
+        if (canBothMove && PressesFarLighter(*contact)) loaded.push_back(pair.first);
     }
+    for (const int body : loaded)
+        heaps_[inHeap_.Find(body)].isPushedHard = true;
     for (std::size_t i = 0; i < arePressed_.size(); ++i) {
         if (!detector_.collidables_[i] || !isMoved(*detector_.collidables_[i])) continue;
         const VEQDynPhysical& body = *detector_.collidables_[i]->AsPhysical();

@@ -200,6 +200,42 @@ TEST(Stack, LightCubesCarryAHeavyOne) {
     EXPECT_LT(std::hypot(top.x, top.y), 0.005);
 }
 
+/// A square of four bars that stands on its corner, across the x or the y axis.
+TYVDynRigidBody* SquareRing(Scene& scene, double half, double wire, double mass, double height, bool isAcrossX) {
+    TYVDynShape* bar = scene.Keep(scene.Factory()->CreateCapsule(half, wire, wire));
+    TYVDynCompound* shape = scene.Factory()->CreateCompound(4);
+    for (const double turn : {45.0, 135.0, 225.0, 315.0}) {
+        const double sine = std::sin(Degrees(turn)), cosine = std::cos(Degrees(turn));
+        const double place[] = {half * cosine, 0, -half * sine};
+        const double leaning[] = {0, std::sin(Degrees(turn / 2.0)), 0, std::cos(Degrees(turn / 2.0))};
+        shape->AddPart(bar, place, leaning, nullptr);
+    }
+    const double moment = mass * half * half;
+    TYVDynRigidBody* ring = scene.Body(shape, mass, {moment, moment, moment}, {0, 0, height});
+    if (isAcrossX) ring->RotateAroundAxis(0, 0, height, Degrees(90), 0, 0, 1);
+    return ring;
+}
+
+/// They hang in each other, the first one on a hook. The last one is heavy itself, or has a ball on it.
+TEST(Contact, LightRingsCarryAHeavyLoad) {
+    constexpr double half = 0.02, wire = 0.004, ofRing = 0.05, ofLoad = 20.0;
+    const double pitch = 2.0 * (std::sqrt(2.0) * half - std::sqrt(3.0) * wire);
+    for (const double step : {0.005, 0.01, 0.02}) {
+        for (const bool hasBall : {false, true}) {
+            Scene scene({.step = step});
+            SquareRing(scene, half, wire, 1.0, 0.0, false)->SetFixed(true);
+            SquareRing(scene, half, wire, ofRing, -pitch, true);
+            TYVDynRigidBody* last = SquareRing(scene, half, wire, hasBall ? ofRing : ofLoad, -2.0 * pitch, false);
+            if (hasBall) {
+                TYVDynRigidBody* ball = scene.Ball(0.02, ofLoad, {0, 0, -2.0 * pitch - 0.06});
+                scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(last, ball)));
+            }
+            scene.Run(3.0);
+            EXPECT_NEAR(scene.Position(last).z, -2.0 * pitch, 0.3 * wire) << step << " s, " << hasBall;
+        }
+    }
+}
+
 /// A block falls on boxes that weigh a four-hundredth of it. It may neither bounce on them nor throw them about.
 TEST(Stack, OfLightBoxesGivesAHeavyBlockNoEnergy) {
     constexpr double half = 0.025;

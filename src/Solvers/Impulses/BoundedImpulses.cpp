@@ -283,9 +283,11 @@ const Impulses* BoundedImpulses::SolveWays(double h, double closed) {
     if (std::ranges::none_of(drives_, hasWay) && std::ranges::none_of(contacts_, isDeep)) return nullptr;
 
     constexpr double little = 1e-6;  // far more than that of stops
+    double farthest = closed;
     ways_.Begin(nbBodyChanges_);
-    const auto ask = [](Row& row, double way, Row::Role role, int side, double strength = HUGE_VAL) {
+    const auto ask = [&](Row& row, double way, Row::Role role, int side, double strength = HUGE_VAL) {
         row.speed = -way;
+        farthest = std::max(farthest, side == 0 ? std::abs(way) : side * way);
         row.LetPush(role, side, strength);
     };
     for (const Row& row : drives_) {
@@ -299,8 +301,15 @@ const Impulses* BoundedImpulses::SolveWays(double h, double closed) {
             ask(added, row.way, row.role, row.way > 0.0 ? 1 : -1, row.way != 0.0 ? HUGE_VAL : 0.0);
         }
     }
-    for (const Contact& contact : contacts_)
-        ask(ways_.AddRowOf(*this, contact.run, 0), getDepth(contact), Row::Role::eTouches, 1);
-    ways_.Solve({1e-9, nbWaySweeps}, 0.0);
+    for (const Contact& contact : contacts_) {
+        Row& added = ways_.AddRowOf(*this, contact.run, 0);
+        ask(added, getDepth(contact), Row::Role::eTouches, 1);
+        added.softness = std::max(contact.normalResponse - added.response, 0.0);  // where it has no lever
+    }
+    // Light ones under a heavy load take many sweeps. Half lifted out of what they lie on, and half pushed back by the
+    // load, they would get deeper in each step.
+    constexpr int mostSweeps = 400;  // reach through a dozen of them
+    constexpr double calm = 0.01;    // share of the farthest way
+    ways_.Solve({1e-9, nbWaySweeps, mostSweeps, calm * farthest}, 0.0);
     return &ways_;
 }
