@@ -109,6 +109,21 @@ struct Drift {
     VEQTYVTransformation start, placement;
 };
 
+/// Two that slide along each other until they meet have the place of it elsewhere now. Returns how much that of A
+/// counts. The faster one turns on its axle, the more: beside its own place, the surface of a roller would seem to come
+/// up.
+double GetShareOfPlace(const VEQDynPhysical& a, const VEQDynPhysical& b, double h) {
+    constexpr double slight = 0.01;  // radians in a step
+    const auto measure = [&](const VEQDynPhysical& body) {
+        if (body.IsFixed()) return 0.0;
+        const bool isLoose = body.constraints.empty() && !body.tree;
+        const VEQTYV3Vector onAxle = body.GetVelocity().angular - body.GetTurnOfSurface();
+        return (isLoose ? 0.0 : h * h * onAxle.SquareNorm()) + slight * slight;
+    };
+    const double ofA = measure(a), ofB = measure(b);
+    return ofA / (ofA + ofB);
+}
+
 /// Makes what the first touch of a mesh needs to know of all of it: that takes long, and nobody expects it in mid-run.
 void PrepareForTouches(const VEQDynShape& shape) {
     if (shape.GetKind() == eCompound) {
@@ -819,10 +834,7 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
                             slide = apart - Dot(apart, contact.normal) * contact.normal;
         contact.isAhead = true;
         contact.depth += FromImplDistance(factory, Dot(apart, contact.normal));
-        contact.point -= FromImplDistanceVector(factory, wayOfB + (b.IsFixed()   ? 1.0
-                                                                   : a.IsFixed() ? 0.0
-                                                                                 : 0.5) *
-                                                                      slide);  // where it is on who moves
+        contact.point -= FromImplDistanceVector(factory, wayOfB + GetShareOfPlace(a, b, h) * slide);
         // Who comes over the edge of the next slab is as deep there as he is already.
         if (contact.depth < deepest) contact.depth = std::min(contact.depth, 0.0);
         if (contact.depth <= 0.0 && !areTouching(contact)) worker.found[nbKept++] = contact;
