@@ -39,6 +39,14 @@ bool IsFast(const VEQDynPhysical& body, double h) {
            farToMeet * thickness;
 }
 
+/// What may press a body to others and lasts: its weight, and forces of the host. Springs let go of what they throw.
+double MeasureLoad(const VEQDynPhysical& body) {
+    double load = body.GetWorld() ? body.GetMass() * body.GetWorld()->GetGravity().Norm() : 0.0;
+    for (const auto& force : body.GetForceElements())
+        load += force->IsOfSpring() ? 0.0 : force->GetForce().Norm();
+    return load;
+}
+
 /// Part of a way that its speed does not explain.
 double MeasureRest(const VEQTYV3Vector& way, const VEQTYV3Vector& speed, double h) {
     const double square = speed.SquareNorm();
@@ -138,7 +146,7 @@ void VEQDynMotionSolverImp::WeighGroups() {
         if (isAnyLoose && IsMoved(*a) && IsMoved(*b)) ofGroups_.groups.Join(a->motionIndex, b->motionIndex);
     }
     for (const VEQDynPhysical* body : awake_) {
-        if (IsMoved(*body) && world_) ofGroups_[*body] += body->GetMass() * world_->GetGravity().Norm();
+        if (IsMoved(*body) && world_) ofGroups_[*body] += MeasureLoad(*body);
     }
 }
 
@@ -146,11 +154,10 @@ void VEQDynMotionSolverImp::WeighGroups() {
 bool VEQDynMotionSolverImp::MayWantParts() {
     if (HasModes()) return true;
     if (joints_.empty() || !world_) return false;
-    double heaviest = 0.0, shortest = HUGE_VAL;
+    double force = 0.0, shortest = HUGE_VAL;
     for (const VEQDynPhysical* body : GetLively()) {
-        if (IsMoved(*body)) heaviest = std::max(heaviest, body->GetMass());
+        if (IsMoved(*body)) force = std::max(force, MeasureLoad(*body));
     }
-    const double force = heaviest * world_->GetGravity().Norm();
     for (const auto& joint : joints_) {
         for (const VEQDynPhysical* link : {&joint->GetBodyA(), &joint->GetBodyB()}) {
             if (!joint->isOff && IsMoved(*link)) shortest = std::min(shortest, MeasureSwing(*link, force));

@@ -328,6 +328,51 @@ TEST(LoadedMechanisms, AChainHoldsItsLoadsOnAPulley) {
     }
 }
 
+/// Of 40 links around two pulleys of the same size, which nothing but a force keeps apart. The second one is braked.
+TEST(LoadedMechanisms, AWeightlessBeltDrivesAPulley) {
+    constexpr int nbLinks = 40;
+    constexpr double step = 0.02, radius = 0.05, apart = 0.2, half = 0.005, spin = 8.0, start = 0.4;
+    constexpr double around = std::numbers::pi * (radius + half), length = 2.0 * (around + apart) / nbLinks;
+    const auto getPlace = [=](double way) {  // from the top of the first pulley to the second one, and back
+        const bool isBelow = way >= around + apart;
+        const double rest = isBelow ? way - around - apart : way, side = isBelow ? -1.0 : 1.0;
+        const double angle = std::max(rest - apart, 0.0) / (radius + half);
+        const double x = std::min(rest, apart) + (radius + half) * std::sin(angle);
+        return Vector{0.5 * apart + side * (x - 0.5 * apart), side * (radius + half) * std::cos(angle)};
+    };
+    LoadedScene scene({false, step, 1.0}, {});
+    TYVDynRigidBody *first = scene.Free(scene.Cylinder(radius, 0.02, 1.0, {})),
+                    *second = scene.Free(scene.Cylinder(radius, 0.02, 1.0, {apart, 0, 0})),
+                    *carriage = scene.Part(1.0, 0.01, {apart, 0, 0});
+    auto* motor = scene.Hinge(scene.post, first, {}, {0, 0, 1});
+    scene.Join(scene.Factory()->CreateSliderJoint(scene.post, carriage), {apart, 0, 0}, {1, 0, 0});
+    scene.Hinge(carriage, second, {apart, 0, 0}, {0, 0, 1})->SetMotor(0.0, /*torque*/ 0.5);
+    TYVDynForce* force = scene.Keep(scene.Factory()->CreateForce(carriage));
+    force->SetForce(200.0, 0, 0);
+    scene.solver->AddForce(force);
+    std::vector<TYVDynRigidBody*> links;
+    for (int i = 0; i < nbLinks; ++i) {
+        const Vector from = getPlace(length * i), along = getPlace(length * ((i + 1) % nbLinks)) - from,
+                     middle = from + 0.5 * along;
+        links.push_back(scene.Free(scene.Capsule(0.5 * length - half, half, 0.02, middle)));
+        links.back()->RotateAroundAxis(middle.x, middle.y, 0, Degrees(90), -along.y, along.x, 0);
+    }
+    for (int i = 0; i < nbLinks; ++i)
+        scene.Hinge(links[(i + nbLinks - 1) % nbLinks], links[i], getPlace(length * i), {0, 0, 1});
+    while (scene.solver->GetTime() < start) {
+        motor->SetMotor(spin / start * (scene.solver->GetTime() + step), /*torque*/ 50.0);
+        scene.Run(step);
+    }
+    double turned = 0.0;
+    while (scene.solver->GetTime() < start + 0.5) {
+        scene.Run(step);
+        Vector w;
+        second->GetAngularVelocity(w.x, w.y, w.z);
+        turned += step * w.z;
+    }
+    EXPECT_NEAR(turned, 0.5 * spin, 0.02 * spin);
+}
+
 /// Hosts do not lay a rope exactly onto its pulley.
 TEST(LoadedMechanisms, WeightsSetOutWhoseRopeLiesInItsPulleyAtFirst) {
     constexpr double light = 20.0, heavy = 22.0, deep = 0.002, time = 1.0;
