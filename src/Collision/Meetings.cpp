@@ -7,6 +7,7 @@
 #include "Collision/HeldPlaces.h"
 #include "Collision/VEQDynNarrowPhase.h"
 #include "Frame/UnitScaling.h"
+#include "Joint/Controllers/VEQDynKeyframeConstraint.h"
 #include "Joint/JointPose.h"
 #include "Joint/PairJoints.h"
 #include "Joint/VEQDynJoint.h"
@@ -151,6 +152,13 @@ void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double 
     if (!(gain > 0.0) || !(moving > 0.0)) return;
     const VEQDynTwist slower = std::sqrt(std::max(1.0 - gain / moving, 0.0)) * body.GetVelocity();
     body.SetVelocity(slower.linear, slower.angular);
+}
+
+/// Who takes a body to a keyframe has to know why it has not got there.
+void TellHand(VEQDynPhysical& body, const VEQTYV3Vector& back) {
+    for (VEQDynConstraint* constraint : body.constraints) {
+        if (IsHand(constraint)) static_cast<VEQDynKeyframeConstraint&>(*constraint).WaitForBlow(back);
+    }
 }
 
 /// What it takes to displace a body by such a way out of others.
@@ -1018,7 +1026,10 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
         const VEQTYV3x3Matrix turn = MakeTurn(rest * body.GetTurnOfSurface()).GetMatrix();
         placement = {middle + turn * (VEQTYV3Point(placement.GetVector()) - former), turn * placement.GetMatrix()};
     }
-    GoBack(*one.collidable->AsPhysical(), placement, end, step_);
+    VEQDynPhysical& body = *one.collidable->AsPhysical();
+    const VEQTYV3Vector from = body.GetState().comPosition;
+    GoBack(body, placement, end, step_);
+    TellHand(body, body.GetState().comPosition - from);
     one.isBack = true;
 }
 
@@ -1081,6 +1092,7 @@ void VEQDynCollisionDetection::Meetings::GoOut() {
         body.CountTurn(out.angular);
         body.TakeOverMotion(held_.GetPlacement(held), {}, 0.0);
         body.SetVelocity(velocity.linear, velocity.angular);
+        TellHand(body, out.linear);
     });
 }
 

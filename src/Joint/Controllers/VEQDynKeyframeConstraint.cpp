@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <span>
+#include <utility>
 
 #include "Joint/Controllers/Pursuit.h"
 #include "Model/Simulation.h"
@@ -58,6 +59,8 @@ void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
         if (target.rotation) memory_.led.angular = MeasureTurn(*target_.rotation, *target.rotation);
     }
     target_ = target;
+    hit_ = -std::exchange(memory_.back, {});
+    hit_.Normalize();
     if (isFirst) memory_.led = MeasureLag();
     const double added = MeasureWay(memory_.led);
     memory_.missed = missed > 0.0 ? missed / (missed + added) : 0.0;
@@ -349,10 +352,23 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, d
                      calm = std::min(GetRate(FindMissed(), timeLeft), GetCalmRate(timeLeft)),
                      steady = std::min(GetRate(1.0 - ofTarget, timeLeft), GetSteadyRate());
         Eigen::Map<Reach::Vector>(speeds, n) = std::min(std::max(calm, steady), Pursue(timeLeft)) * ways;
-        return;
+        return HitAsItCame(speeds);
     }
     if (responses && !wayInMechanism) Reach(std::span<const Row>(rows_, n), responses, nbRows_).Project(ways);
     Follow(ways.data(), h, timeLeft, speeds);
+}
+
+/// Who has waited for a blow makes up for that when it is over, or he would throw the other one too far.
+void VEQDynKeyframeConstraint::HitAsItCame(double* speeds) const {
+    if (hit_ == VEQTYV3Vector()) return;
+    double faster = -std::max(Dot(MeasurePace().linear, hit_), 0.0);
+    const auto visit = [&](const auto& change) {
+        for (int i = 0; i < nbDriven_; ++i) {
+            if (rows_[i].kind == DOF_TRANSLATE) change(speeds[i], Dot(rows_[i].direction, hit_));
+        }
+    };
+    visit([&](double speed, double along) { faster += speed * along; });
+    if (faster > 0.0) visit([&](double& speed, double along) { speed -= faster * along; });
 }
 
 /// What joints do not allow is not missed. But what has been held back near a dead centre sets out for there by a way

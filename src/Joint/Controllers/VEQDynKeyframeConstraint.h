@@ -33,6 +33,8 @@ public:
     void SetTarget(const Target& target);
     /// The target goes on no farther.
     void Stay();
+    /// The body has met somebody, and has been taken back by this way: the next step begins with the blow.
+    void WaitForBlow(const VEQTYV3Vector& back) { memory_.back = back; }
     const Target& GetTarget() const { return target_; }
     /// What the point and the body still lack of the target.
     VEQDynTwist MeasureLag() const;
@@ -43,6 +45,7 @@ public:
         VEQDynTwist meanPace;  // with which it has done so of late, on the whole
         double missed = 0.0;   // share of its way that the body lacked before it got this target
         VEQDynTwist along;     // with which the point goes along with its target
+        VEQTYV3Vector back;    // way by which it has been taken back in the last step to where it has met somebody
         // In joint coordinates, of the point
         VEQDynTwist asked;      // that it would get if nothing stood in its way
         VEQDynTwist hindrance;  // direction in which something does; its square is the share of the speed that it takes
@@ -114,6 +117,7 @@ private:
     double GetPaceOfHand() const;
     double GetStrongest() const;
     double Pursue(double timeLeft);
+    void HitAsItCame(double* speeds) const;
     /// In joint coordinates, for who follows slowly.
     struct Pace {
         double strongest, fastest;  // acceleration and speed
@@ -129,6 +133,7 @@ private:
     Target target_;
     Memory memory_;
     VEQDynTwist formerAlong_;  // before this target
+    VEQTYV3Vector hit_;        // unit direction of a blow with which the step begins; 0: there is none
     struct Row {
         VEQDynDofKind kind;
         VEQTYV3Vector direction;

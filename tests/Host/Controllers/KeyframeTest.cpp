@@ -1214,7 +1214,7 @@ TEST(Keyframe, HoldsADoorStillUnderAHandThatTrembles) {
 /// Wherever in a step it meets the bat that the hand swings at it, and also where it lies still.
 TEST(Keyframe, HitsABallAsFastAsABat) {
     constexpr double speedOfBat = 3.0;
-    for (const double step : {0.01, 1.0 / 240.0}) {
+    for (const double step : {0.02, 0.01, 1.0 / 240.0}) {
         for (const double speed : {0.0, 4.0}) {
             for (const double part : {0.1, 0.4, 0.7, 0.95}) {
                 Scene scene({.gravity = {}, .restitution = 1.0, .step = step});
@@ -1226,8 +1226,10 @@ TEST(Keyframe, HitsABallAsFastAsABat) {
                     keyframes.Place(bat, {-1.5 + speedOfBat * time, 0, 0}, 0.0);
                     scene.Run(step);
                 }
-                const double thrown = 2.0 * speedOfBat + speed;
-                EXPECT_NEAR(scene.Velocity(ball).x, thrown, 0.1 * thrown) << step << " s, " << speed << ", " << part;
+                const double thrown = 2.0 * speedOfBat + speed,
+                             precision = scene.solver->IsRRModeEnabled() ? 0.1 : 0.005;  // there the hand lags behind
+                EXPECT_NEAR(scene.Velocity(ball).x, thrown, precision * thrown)
+                    << step << " s, " << speed << ", " << part;
             }
         }
     }
