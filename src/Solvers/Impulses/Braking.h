@@ -32,11 +32,13 @@ public:
 
     bool IsAny() const { return isHeld_ && braked_ > 0.0 && calm_ > 0.0; }
     /// The share of what they lose by which the bodies are faster on the mean, given the energy that loads add. What
-    /// loads take, such as from a marble that swings in a bowl, belongs to the speeds of steps.
+    /// loads take, such as from a marble that swings in a bowl, belongs to the speeds of steps. So does what slows down
+    /// because a motor leads it, such as a follower on its cam, though it rubs there.
     double MeasureLateness(double ofLoads) const {
         const double gained = driven_ + ofLoads, lost = braked_ - gained, most = most_ - gained;
         if (!IsAny() || !(lost > 0.0) || !(most > 0.0)) return 0.0;
-        return 0.5 * calm_ * std::min(lost / most, 1.0) * std::min(braked_ / lost, 1.0);
+        const double ofBrakes = std::clamp(1.0 - driven_ / lost, 0.0, 1.0);
+        return 0.5 * calm_ * ofBrakes * std::min(lost / most, 1.0) * std::min(braked_ / lost, 1.0);
     }
 
 private:
