@@ -7,6 +7,7 @@
 #include "Collision/HeldPlaces.h"
 #include "Collision/VEQDynNarrowPhase.h"
 #include "Frame/UnitScaling.h"
+#include "Frame/VEQDynDebugGlobals.h"
 #include "Joint/Controllers/VEQDynKeyframeConstraint.h"
 #include "Joint/JointPose.h"
 #include "Joint/PairJoints.h"
@@ -181,10 +182,11 @@ struct WayOut {
 /// Two bodies on their ways. Lengths are those of the host, times shares of the step.
 class VEQDynCollisionDetection::Meetings::Encounter {
 public:
-    Encounter(VEQDynCollisionDetection& detector, const Traveller& a, const Traveller& b, bool areThrown, Notes& notes)
+    Encounter(VEQDynCollisionDetection& detector, VEQDynNarrowPhase& narrowPhase, const Traveller& a,
+              const Traveller& b, bool areThrown, Notes& notes)
         : detector_(detector),
           factory_(detector.solver_.GetFactory()),
-          narrowPhase_(detector.GetNarrowPhase()),
+          narrowPhase_(narrowPhase),
           a_(*a.collidable->AsPhysical()),
           b_(*b.collidable),
           wayOfA_(*a.way),
@@ -195,7 +197,6 @@ public:
           found_(notes.found),
           onSide_(notes.onSide),
           gaps_(notes.gaps),
-          touching_(notes.touching),
           formerDepths_(notes.formerDepths) {
         size_ = a.size > 0.0 && b.size > 0.0 ? std::min(a.size, b.size) : std::max(a.size, b.size);
         thickness_ = FromImplDistance(factory_, GetThinner(a_, b_));
@@ -302,16 +303,16 @@ public:
             visit(contact);
     }
 
-    /// Holds the places where they touch, as they stand now. False: nowhere have they come in deeper than the next step
-    /// may find them; then only those are held whom others push there. Whom loads press together may be as deep as that
-    /// takes them: they would come back in each step, and be thrown apart by that.
-    bool Hold(HeldPlaces& places, int a, int b, bool arePushed, bool areLoaded) {
-        if (!(size_ > 0.0)) return false;
+    /// Finds the places where they touch, as they stand now. If they have come in nowhere deeper than the next step may
+    /// find them, only those are held whom others push there. Whom loads press together may be as deep as that takes
+    /// them: they would come back in each step, and be thrown apart by that.
+    void FindHold(const HeldPlaces& places, int a, int b, bool arePushed, Meetings::Hold& hold) {
+        if (!(size_ > 0.0)) return;
         VEQDynNarrowPhase::Operand now[] = {{a_.GetShape(), FromImplTransformation(factory_, places.GetPlacement(a))},
                                             {b_.GetShape(), FromImplTransformation(factory_, places.GetPlacement(b))}};
         if (MayBeClearlyApart() && AreApartAlong(places.GetCentre(a) - places.GetCentre(b), now[0], now[1], 0.0))
-            return false;
-        const double kept = areLoaded ? std::max(GetKept(), GetDeepest()) : GetKept();
+            return;
+        const double kept = hold.areLoaded ? std::max(GetKept(), GetDeepest()) : GetKept();
         const VEQTYV3Vector push = places.FindPush(a, b);  // there they have to stay in touch
         const double nearer = GetShallowOnSide();
         now[0].placement = {now[0].placement.GetVector() - nearer * push, now[0].placement.GetMatrix()};
@@ -331,20 +332,19 @@ public:
             areDeep |= found_[i].depth > slightlyDeeper * formerDepths_[i];
             areApart &= !(found_[i].depth > 0.0);
         }
-        if (!areDeep && !arePushed) return false;
-        touching_.clear();
+        if (!areDeep && !arePushed) return;
         for (std::size_t i = 0; i < found_.size(); ++i) {
             const VEQDynCDContact& contact = found_[i];
             // Who goes along with the other one stays as deep as he has come by himself: a blow goes on between them.
             const double former = MeasureDepth(contact, now[0], now[1], 0.0),
                          byItself = MeasureDepth(contact, now[0], now[1], 1.0);
             const bool goAlong = former > -kept && byItself > -kept && byItself < kept;
-            touching_.push_back({ToImplDistanceVector(factory_, contact.point - contact.depth * contact.normal),
-                                 ToImplDistanceVector(factory_, contact.point), contact.normal,
-                                 ToImplDistance(factory_, goAlong ? std::max(byItself, 0.0) : formerDepths_[i])});
+            hold.places.push_back({ToImplDistanceVector(factory_, contact.point - contact.depth * contact.normal),
+                                   ToImplDistanceVector(factory_, contact.point), contact.normal,
+                                   ToImplDistance(factory_, goAlong ? std::max(byItself, 0.0) : formerDepths_[i])});
         }
-        places.Hold(a, b, touching_);
-        return areDeep || areApart;
+        hold.isNew = true;
+        hold.goesOn = areDeep || areApart;
     }
 
 private:
@@ -704,7 +704,6 @@ private:
     std::size_t deepestThatPushes_ = 0;  // of those found last
     std::vector<VEQDynCDContact>&found_, &onSide_;
     std::vector<VEQDynNarrowPhase::Gap>& gaps_;
-    std::vector<HeldPlaces::Place>& touching_;
     std::vector<double>& formerDepths_;
 };
 
@@ -717,6 +716,7 @@ void VEQDynCollisionDetection::Meetings::Begin(bool areThrown, bool areSteady) {
     travellers_.clear();
     sweep_.Clear();
     places_.assign(detector_.collidables_.size(), -1);
+    notes_.resize(detector_.threads_->GetNbThreads());
 }
 
 void VEQDynCollisionDetection::Meetings::LookBack(VEQDynPhysical& body, bool isStray, bool isDriven) {
@@ -797,8 +797,8 @@ VEQDynCollisionDetection::Meetings::Traveller& VEQDynCollisionDetection::Meeting
     return one;
 }
 
-VEQDynCollisionDetection::Meetings::Encounter VEQDynCollisionDetection::Meetings::Meet(int a, int b) {
-    return {detector_, Ask(a), Ask(b), areThrown_, notes_};
+VEQDynCollisionDetection::Meetings::Encounter VEQDynCollisionDetection::Meetings::Meet(int a, int b, int thread) {
+    return {detector_, detector_.GetNarrowPhase(thread), Ask(a), Ask(b), areThrown_, notes_[thread]};
 }
 
 double VEQDynCollisionDetection::Meetings::FindFirst(const FarGone& bodies, bool areSteady) {
@@ -1044,16 +1044,51 @@ void VEQDynCollisionDetection::Meetings::GetApart() {
         std::ranges::sort(inEachOther_, {}, &InEachOther::ranks);
         const auto again = std::ranges::unique(inEachOther_, {}, &InEachOther::ranks);
         inEachOther_.erase(again.begin(), again.end());
-        std::erase_if(inEachOther_, [&](const InEachOther& pair) {
-            const auto& [ranks, a, b] = pair;
-            const bool areLoaded = ArePressedTogether(*travellers_[a].collidable, *travellers_[b].collidable);
-            return !Meet(a, b).Hold(held_, Hold(a), Hold(b), round > 0, areLoaded);
-        });
+        FindHolds(round > 0);
+        std::size_t nbLeft = 0;
+        for (std::size_t i = 0; i < inEachOther_.size(); ++i) {
+            const InEachOther pair = inEachOther_[i];
+            if (holds_[i].isNew) held_.Hold(travellers_[pair.a].held, travellers_[pair.b].held, holds_[i].places);
+            if (holds_[i].goesOn) inEachOther_[nbLeft++] = pair;
+        }
+        inEachOther_.erase(inEachOther_.begin() + nbLeft, inEachOther_.end());
         if (inEachOther_.empty()) break;
         held_.Push();
         FindPushed();
     }
     GoOut();
+}
+
+/// Several threads look for them, as nobody is displaced meanwhile. Whoever is in a hand is left to the caller: joints
+/// ask for contacts, which come from the host's memory.
+void VEQDynCollisionDetection::Meetings::FindHolds(bool arePushed) {
+    constexpr int pairsPerHelper = 8;  // take longer than it takes to wake one
+    const int nbPairs = inEachOther_.size();
+    if (std::ssize(holds_) < nbPairs) holds_.resize(nbPairs);
+    const auto find = [&](int i, int thread) {
+        const int a = inEachOther_[i].a, b = inEachOther_[i].b;
+        Meet(a, b, thread).FindHold(held_, travellers_[a].held, travellers_[b].held, arePushed, holds_[i]);
+    };
+    const auto isInHand = [this](int i) {
+        return !travellers_[inEachOther_[i].a].collidable->AsPhysical()->constraints.empty();
+    };
+    for (int i = 0; i < nbPairs; ++i) {
+        const int a = inEachOther_[i].a, b = inEachOther_[i].b;
+        holds_[i].areLoaded = ArePressedTogether(*travellers_[a].collidable, *travellers_[b].collidable);
+        holds_[i].isNew = holds_[i].goesOn = false;
+        holds_[i].places.clear();
+        for (const int one : {b, a}) {
+            Ask(one);
+            AddHeld(one);
+        }
+        if (isInHand(i)) find(i, 0);
+    }
+    const int mostHelpers =
+        gpDebugGlobals ? 0 : nbPairs / pairsPerHelper;  // the plug-in watches one operator at a time
+    const auto findLoose = [&](int i, int thread) {
+        if (!isInHand(i)) find(i, thread);
+    };
+    detector_.threads_->Run(nbPairs, 1, findLoose, mostHelpers);
 }
 
 /// Displaces them. Their loads have made them faster for as long as they have taken to come: so long that those who
@@ -1103,7 +1138,7 @@ void VEQDynCollisionDetection::Meetings::NoteInEachOther(int a, int b) {
 }
 
 /// Their number among the held ones.
-int VEQDynCollisionDetection::Meetings::Hold(int traveller) {
+int VEQDynCollisionDetection::Meetings::AddHeld(int traveller) {
     Traveller& one = travellers_[traveller];
     if (one.held < 0) {
         one.held = held_.Add(*one.collidable->AsPhysical(), one.looksBack);

@@ -69,8 +69,7 @@ private:
     struct Notes {
         std::vector<VEQDynCDContact> found, onSide;
         std::vector<VEQDynNarrowPhase::Gap> gaps;  // of all parts, as measured last
-        std::vector<HeldPlaces::Place> touching;
-        std::vector<double> formerDepths;  // of those found last, when the step began
+        std::vector<double> formerDepths;          // of those found last, when the step began
     };
 
     /// Bodies that move and touch each other, maybe by others.
@@ -102,7 +101,7 @@ private:
     void VisitNear(const WayBounds& bounds, Visit visit);
     int FindPlace(VEQDynCollidable& collidable);
     Traveller& Ask(int traveller);
-    Encounter Meet(int a, int b);
+    Encounter Meet(int a, int b, int thread = 0);
     void Expect(int a, int b);
     void FindTouching();
     bool IsPressed(const VEQDynPhysical& body) const;
@@ -115,8 +114,9 @@ private:
     void StopAt(double time, int traveller, int met);
     void PutBack(Traveller& one);
     void GetApart();
+    void FindHolds(bool arePushed);
     void NoteInEachOther(int a, int b);
-    int Hold(int traveller);
+    int AddHeld(int traveller);
     bool MayReach(int a, int b) const;
     void FindPushed();
     void GoOut();
@@ -151,5 +151,13 @@ private:
     std::vector<VEQDynPhysical*> thrown_;
     std::vector<SunkPair> sunkPairs_;
     std::vector<SunkPlace> sunk_;
-    Notes notes_;
+    std::vector<Notes> notes_;  // of each thread
+    /// What holds two that may be in each other.
+    struct Hold {
+        bool areLoaded = false;
+        bool isNew = false;   // in place of what has held them before
+        bool goesOn = false;  // they have to get out of each other
+        std::vector<HeldPlaces::Place> places{};
+    };
+    std::vector<Hold> holds_;  // of those in each other
 };

@@ -460,8 +460,8 @@ bool VEQDynCollisionDetection::IsCompound(const VEQDynCollidable& collidable) {
     return collidable.GetShape()->GetKind() == eCompound;
 }
 
-VEQDynNarrowPhase& VEQDynCollisionDetection::GetNarrowPhase() {
-    return workers_.front()->narrowPhase;
+VEQDynNarrowPhase& VEQDynCollisionDetection::GetNarrowPhase(int thread) {
+    return workers_[thread]->narrowPhase;
 }
 
 /// Whether nobody asks for contacts of the two. A rule about some parts says nothing about the others.

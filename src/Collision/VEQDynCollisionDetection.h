@@ -139,7 +139,7 @@ private:
     void Convert(const VEQDynCDContact& found, VEQDynContactData& contact) const;
     bool IsIgnored(TYVDynCollisionRuleType rule) const;
     bool IsIgnored(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
-    VEQDynNarrowPhase& GetNarrowPhase();
+    VEQDynNarrowPhase& GetNarrowPhase(int thread);
 
     VEQMemAllocator& allocator_;
     Simulation& solver_;

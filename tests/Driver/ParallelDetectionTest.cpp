@@ -97,6 +97,25 @@ TEST(ParallelDetection, BeginsWhereTheLastPassEndedWithAnyNumberOfThreads) {
     }
 }
 
+TEST(ParallelDetection, GetsWhoLandsOutOfEachOtherTheSameWithAnyNumberOfThreads) {
+    const auto land = [](int nbThreads) {
+        Scene scene({.step = 0.02});
+        scene.solver->SetNbThreads(nbThreads);
+        Pile(scene, 200);
+        scene.Run(1.0);
+        std::vector<double> places;
+        for (const auto& collidable : scene.solver->GetTYVDynSolverImpl().GetCollidables()) {
+            const VEQTYVTransformation& placement = collidable->GetTransformationRef();
+            for (const VEQTYV3Vector& v : {placement.GetVector(), placement.GetMatrix().GetRow(0)})
+                places.insert(places.end(), {v.x, v.y, v.z});
+        }
+        return places;
+    };
+    const std::vector<double> expected = land(1);
+    for (const int nbThreads : {2, 7})
+        EXPECT_EQ(land(nbThreads), expected) << nbThreads << " threads";
+}
+
 TEST(ParallelDetection, CountsWhoHoldsASharedRule) {
     Scene scene;
     Pile(scene, 200);
