@@ -1,8 +1,10 @@
 #include "Deformables/SoftBodyGrip.h"
 
 #include <Eigen/Eigenvalues>
+#include <Eigen/LU>
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "Model/Simulation.h"
 #include "Solvers/BodyValues.h"
@@ -13,7 +15,8 @@ SoftBodyGrip::SoftBodyGrip(VEQMemAllocator& allocator, VEQDynPhysical& carrier, 
 }
 
 /// A row for each motion in which the inertia is a plain number.
-void SoftBodyGrip::Expect(const VEQDynTwist& change, const Matrix& inertia) {
+void SoftBodyGrip::Expect(const VEQDynTwist& change, const Matrix& inertia, std::vector<Pull> pulls) {
+    pulls_ = std::move(pulls);
     constexpr double negligible = 1e-6;  // share of the largest
     rows_.clear();
     const double mass = inertia.topLeftCorner<3, 3>().trace(), moment = inertia.bottomRightCorner<3, 3>().trace();
@@ -60,6 +63,38 @@ void SoftBodyGrip::AddTies(JointRows& rows) const {
     }
 }
 
+void SoftBodyGrip::NoteMobility(const double* mobility) {
+    isMobilityKnown_ = mobility != nullptr;
+    if (!isMobilityKnown_) return;
+    const VEQDynBodyState& state = GetBodyA().GetState();
+    ownMobility_.setZero();
+    ownMobility_.topLeftCorner<3, 3>().diagonal().setConstant(state.inverseMass);
+    for (int i = 0; i < 3; ++i) {
+        for (int k = 0; k < 3; ++k)
+            ownMobility_(3 + i, 3 + k) = state.worldInverseInertia(i, k);
+    }
+    // The load knows its own inertia.
+    Matrix inertia = Matrix::Zero();
+    for (const Row& row : rows_) {
+        const VEQTYV3Vector &force = row.motion.force, &torque = row.motion.torque;
+        const Eigen::Matrix<double, 6, 1> m{force.x, force.y, force.z, torque.x, torque.y, torque.z};
+        inertia += row.inertia * m * m.transpose();
+    }
+    const Matrix held = Eigen::Map<const Matrix>(mobility);
+    mobility_ = (Matrix::Identity() - held * inertia).inverse() * held;
+}
+
+SoftBodyGrip::Matrix SoftBodyGrip::FindHold(double mass) const {
+    constexpr double nothing = 1e-3;  // what moves by this share of the load's own answer counts as fixed
+    if (!isMobilityKnown_ || !(mass > 0.0)) return Matrix::Zero();
+    // What holds a body turns with it, and by as much it lets go where it has held it before.
+    const double turn = step_ * GetBodyA().GetState().angularVelocity.Norm(),
+                 share = std::max(nothing / (mass * ownMobility_(0, 0)), turn * turn);
+    const Matrix held = (mobility_ + share * ownMobility_).inverse(), own = ownMobility_.inverse() / (1.0 + share),
+                 hold = held - own;
+    return hold.allFinite() ? Matrix(0.5 * (hold + hold.transpose())) : Matrix::Zero();
+}
+
 VEQDynWrench SoftBodyGrip::TakeAnswer(double step) {
     VEQDynWrench onA, onB;
     if (IsExpecting()) ComputeReactionForces(onA, onB);
@@ -88,6 +123,11 @@ SoftBodyGrip* SoftBodyGrips::Find(VEQDynPhysical& carrier) {
     if (!grip) return nullptr;
     carrier.GetSolver()->AddGrip(*grip);
     return grips_.emplace_back(std::move(grip)).Get();
+}
+
+const SoftBodyGrip* SoftBodyGrips::FindKnown(const VEQDynPhysical& carrier) const {
+    const auto known = std::ranges::find_if(grips_, [&](const auto& grip) { return &grip->GetBodyA() == &carrier; });
+    return known != grips_.end() ? known->Get() : nullptr;
 }
 
 void SoftBodyGrips::LetGo(bool ofAll) {

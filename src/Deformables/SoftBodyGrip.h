@@ -1,15 +1,17 @@
 #pragma once
 
 #include <Eigen/Core>
+#include <span>
 #include <vector>
 
+#include "Joint/MobilityListener.h"
 #include "Joint/VEQDynJoint.h"
 
 /// Lets a body that joints and springs hold feel what a soft body or a cloth on it weighs. The soft body pushes it by
 /// an impulse for its next step, and expects it to move as if nothing else held it. As far as the mechanism answers
 /// otherwise, the grip resists like the mass of the soft body: so even a light link feels a load that it cannot throw
 /// about.
-class SoftBodyGrip final : public VEQDynJoint {
+class SoftBodyGrip final : public VEQDynJoint, public MobilityListener {
 public:
     using Matrix = Eigen::Matrix<double, 6, 6>;
 
@@ -21,16 +23,21 @@ public:
 
     /// By how much the velocity of the carrier is to change in its next step, and what resists when it does otherwise;
     /// of its centre of mass, then the turn, in world axes.
-    void Expect(const VEQDynTwist& change, const Matrix& inertia);
+    void Expect(const VEQDynTwist& change, const Matrix& inertia, std::vector<Pull> pulls = {});
     /// What the carrier has done to the soft body by that in this step, about its centre of mass; it no longer expects
     /// anything.
     VEQDynWrench TakeAnswer(double step);
     bool IsExpecting() const { return !rows_.empty(); }
+    /// What joints, springs and motors have added to the inertia of the carrier in the last step, as far as a load of
+    /// this mass can tell.
+    Matrix FindHold(double mass) const;
 
 private:
     ~SoftBodyGrip() override = default;
     void AddTies(JointRows& rows) const override;
     void Remember(const JointPose& pose, double h) override;
+    void NoteMobility(const double* mobility) override;
+    std::span<const Pull> GetPulls() const override { return pulls_; }
 
     struct Row {
         VEQDynWrench motion;     // what a load along it does work on
@@ -42,6 +49,12 @@ private:
     double step_ = 0.0;    // or the part of it under way
     VEQTYV3Point centre_;  // of mass, and the axes of the carrier, when that began
     VEQTYV3x3Matrix axes_;
+
+    // Of the carrier in the last step: by itself, and with what holds it.
+    using StoredMatrix = Eigen::Matrix<double, 6, 6, Eigen::DontAlign>;  // allocators of hosts need not align
+    StoredMatrix ownMobility_ = Matrix::Zero(), mobility_ = Matrix::Zero();
+    std::vector<Pull> pulls_;
+    bool isMobilityKnown_ = false;
 };
 
 /// Those of a soft body or a cloth.
@@ -49,6 +62,8 @@ class SoftBodyGrips {
 public:
     /// Null for a carrier that neither joints nor springs hold.
     SoftBodyGrip* Find(VEQDynPhysical& carrier);
+    /// The grip on a carrier since its last step; null: there is none.
+    const SoftBodyGrip* FindKnown(const VEQDynPhysical& carrier) const;
     const std::vector<VEQDynRef<SoftBodyGrip>>& GetAll() const { return grips_; }
     /// Of carriers that expect nothing any more, or of all.
     void LetGo(bool ofAll);

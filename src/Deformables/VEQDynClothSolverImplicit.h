@@ -59,8 +59,10 @@ private:
         VEQDynPhysical* body;
         VEQTYV3Vector centre;
         double mass;
-        VEQTYV3x3Matrix inertia;
+        SoftBodyGrip::Matrix inertia;  // of what joints and springs tie to it, too
+        SoftBodyGrip::Matrix inverse;  // of that and of its passengers
     };
+    static VEQDynTwist Multiply(const SoftBodyGrip::Matrix& matrix, const VEQDynTwist& v);
     struct Passenger {
         std::size_t vertex, carrier;  // the latter by its first entry
         VEQTYV3Vector arm;            // from the centre
@@ -80,6 +82,9 @@ private:
     void FindTouchingPassengers();
     void AddSprings(double h);
     void InvertDiagonal();
+    void InvertCarriers();
+    SoftBodyGrip::Matrix FindInertia(const VEQDynPhysical& body) const;
+    SoftBodyGrip::Matrix GetAxes() const;
     void FilterVelocities(VertexVectors& velocities) const;
     void HandOnForces(VertexVectors& forces) const;
     void Multiply(const VertexVectors& x, VertexVectors& product);
@@ -115,9 +120,9 @@ private:
     SoftBodyGrips grips_;
     std::size_t nbTouching_ = 0;  // the last ones only touch their bodies
     ModelArray<Entry> entries_;
-    ModelArray<Quick> factors_, pulls_;  // in a product
-    ModelArray<VEQTYV3x3Matrix> diagonal_;
-    ModelArray<Block> inverses_;  // of its blocks
+    ModelArray<Quick> factors_, pulls_;     // in a product
+    ModelArray<VEQTYV3x3Matrix> diagonal_;  // of the vertices
+    ModelArray<Block> inverses_;            // of its blocks
     VertexVectors residual_, direction_, product_, preconditioned_;
     ModelArray<Quick> remainders_, answers_, moves_;  // residual, preconditioned, and solution in the search
     ModelArray<Columns> columns_;

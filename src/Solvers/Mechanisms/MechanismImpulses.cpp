@@ -6,9 +6,11 @@
 #include <span>
 #include <tuple>
 
+#include "Joint/MobilityListener.h"
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/Simulation.h"
 #include "Model/VEQDynWorld.h"
 #include "Numerics/FourRows.h"
 #include "Solvers/AimKeyframe.h"
@@ -481,12 +483,24 @@ void MechanismImpulses::PushAlongBoundedRows(Values& changes) const {
 bool MechanismImpulses::FollowTension(double h) {
     FindPulls();
     AddPullsOfContacts();
+    AddPullsOfLoads(h);
     const auto hold = [this](const Mechanism& mechanism, Values& ways) { HoldWays(mechanism, ways); };
     // Ropes that go round notice any other length of the host's steps. What swings freely keeps to the parts that it
     // takes, and where motors whip links round, whole steps and parts of them follow each other.
     const bool isInParts = timeLeft_ > 1.5 * h,
                isSteady = IsDriven() || (swingsFreely_ && (tree_->HasLoops() || isInParts));
     return tension_.Follow(bodies_, mechanisms_, pulls_, hold, h, isSteady);
+}
+
+/// What hangs on the bodies, as a cloth does.
+void MechanismImpulses::AddPullsOfLoads(double h) {
+    for (const Link& link : links_) {
+        const auto* load = link.joint->isGrip && link.a >= 0 ? dynamic_cast<MobilityListener*>(link.joint) : nullptr;
+        if (!load) continue;
+        const double share = h / link.joint->GetSolver()->GetWholeStep();
+        for (const MobilityListener::Pull& pull : load->GetPulls())
+            pulls_.push_back({nullptr, link.a, TreeFromJoints::ground, {share * pull.impulse}, {pull.arm}});
+    }
 }
 
 /// What comes at once makes nothing taut: what elastic end stops throw back, and contacts push harder than before. But

@@ -96,6 +96,7 @@ private:
     void LeaveTurn(const Mechanism& mechanism, std::vector<VEQDynTwist>& pushes) const;
     void FindPulls();
     void AddPullsOfContacts();
+    void AddPullsOfLoads(double h);
     void MeetStops(double h, bool isWayWhole);
 
     NearestPose nearestPose_;

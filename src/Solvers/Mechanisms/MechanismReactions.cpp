@@ -1,8 +1,10 @@
 #include "Solvers/Mechanisms/MechanismReactions.h"
 
+#include <Eigen/QR>
 #include <algorithm>
 #include <utility>
 
+#include "Joint/MobilityListener.h"
 #include "Model/Contacts/VEQDynCollision.h"
 
 /// Joints that hold the same share the load, where somebody wants to know it.
@@ -51,6 +53,64 @@ VEQTYV3Vector MechanismReactions::GetArm(const Link& link, int side, bool atStar
     const int index = side == 0 ? link.a : link.b;
     if (!atStart || index < 0) return arm;
     return bodies_[index].startOrientation.GetMatrix() * body.GetState().principalAxes.MultTranspose(arm);
+}
+
+void MechanismReactions::TellMobilities() {
+    const auto getListener = [](const Link& link) {
+        return link.joint->isGrip && link.a >= 0 ? dynamic_cast<MobilityListener*>(link.joint) : nullptr;
+    };
+    for (const Link& link : links_) {
+        MobilityListener* listener = getListener(link);
+        if (!listener) continue;
+        const auto nbListeners = std::ranges::count_if(GetLinks(mechanisms_[FindMechanism(link)]),
+                                                       [&](const Link& l) { return getListener(l); });
+        double mobility[36];
+        if (nbListeners == 1) MeasureMobility(link.a, mobility);
+        listener->NoteMobility(nbListeners == 1 ? mobility : nullptr);
+    }
+}
+
+/// Motors and end stops that hold their joints do so against a push, too.
+void MechanismReactions::MeasureMobility(int body, double* columns) {
+    const Mechanism& mechanism = mechanisms_[FindMechanism(body)];
+    std::vector<std::size_t> holding;
+    std::vector<std::array<int, 2>> moved;
+    for (std::size_t i = 0; i < acting_.size(); ++i) {
+        const VEQDynConstraint& relation = *acting_[i].relation;
+        const int a = GetIndex(relation.GetCollidableA()), b = GetIndex(relation.GetCollidableB());
+        const int either = std::max(a, b);
+        if (either < 0 || FindMechanism(either) != GetNumber(mechanism)) continue;
+        if (!acting_[i].Holds(impulses_.GetDrives()[i])) continue;
+        holding.push_back(i);
+        moved.push_back({a, b});
+    }
+    const auto nbHolding = static_cast<Eigen::Index>(holding.size());
+    Eigen::Map<Eigen::Matrix<double, 6, 6>> mobility(columns);
+    Eigen::MatrixXd speeds(nbHolding, 6), responses(nbHolding, nbHolding);
+    const Values bias(hardBias_.size());
+    for (int k = 0; k < 6; ++k) {
+        Values impulses(hardBias_.size()), changes(changes_.size());
+        double load[6] = {};
+        load[k] = 1.0;
+        bodies_[body].Respond(load, &changes[width * body]);
+        SolveHardRows(mechanism, bias, impulses, changes);
+        const VEQDynTwist answer = ToTwist(body, changes);
+        for (int i = 0; i < 3; ++i) {
+            mobility(i, k) = answer.linear[i];
+            mobility(3 + i, k) = answer.angular[i];
+        }
+        for (Eigen::Index i = 0; i < nbHolding; ++i)
+            speeds(i, k) = MeasureSpeed(acting_[holding[i]].row, moved[i][0], moved[i][1],
+                                        [&](int index) { return ToTwist(index, changes); });
+    }
+    if (nbHolding == 0) return;
+    const auto drives = impulses_.GetDrives();
+    for (Eigen::Index i = 0; i < nbHolding; ++i) {
+        for (Eigen::Index j = 0; j < nbHolding; ++j)
+            responses(i, j) = impulses_.ComputeResponse(drives[holding[i]], drives[holding[j]]);
+        responses(i, i) += drives[holding[i]].softness;
+    }
+    mobility -= speeds.transpose() * responses.completeOrthogonalDecomposition().solve(speeds);
 }
 
 void MechanismReactions::StoreReactions() {

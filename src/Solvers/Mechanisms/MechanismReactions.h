@@ -31,6 +31,8 @@ protected:
     /// joint's frames.
     void CarryLoads();
     void CarryLoads(const Link& link, const Loads& loads, Loads& sum) const;
+    /// Tells grips how what they hold on to answers, before the bodies move.
+    void TellMobilities();
     /// Tells joints and contacts.
     void StoreReactions();
     /// From the centre of a body to the joint's frame on it: now, or where the last part of the way has begun.
@@ -38,6 +40,7 @@ protected:
 
 private:
     void ShareLoads();
+    void MeasureMobility(int body, double* mobility);
     void StoreTieLoads(const Link* link, double h);
 
     Values toldImpulses_;  // `hardImpulses_`, as hosts hear of them

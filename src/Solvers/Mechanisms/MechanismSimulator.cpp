@@ -37,6 +37,7 @@ void MechanismSimulator::Begin(VEQDynMSSimuIsland& island, double h, double time
 
 void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
     FindImpulses(island, h);
+    TellMobilities();
     MoveBodies(island, h);
     turningBeams_.TellEnergies(bodies_, h);
     const bool haveGoneOn = isWhole_ && GoOnUnderBrakes(h), haveLeftStops = LeaveStops(h, isWhole_) || haveGoneOn;

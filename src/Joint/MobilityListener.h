@@ -1,0 +1,24 @@
+#pragma once
+
+#include <span>
+
+#include "Support/VEQTYV3Vector.h"
+
+/// A grip by which a load hangs on a body A that joints hold. It has to know how these, springs and motors let the body
+/// answer pushes.
+class MobilityListener {
+public:
+    /// In each step: by how much an impulse of one changes the velocity of the centre of mass, then the spin, while the
+    /// grip resists as well; a column of six for each direction, in world axes. Null: other loads hang on the same
+    /// mechanism, so nobody knows what his push alone will do.
+    virtual void NoteMobility(const double* mobility) = 0;
+
+    struct Pull {
+        VEQTYV3Vector impulse, arm;  // from the centre of mass
+    };
+    /// By which the load makes joints taut in the whole step. The body knows of them already.
+    virtual std::span<const Pull> GetPulls() const = 0;
+
+protected:
+    ~MobilityListener() = default;
+};
