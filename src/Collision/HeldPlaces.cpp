@@ -11,13 +11,13 @@ void HeldPlaces::Clear() {
     nbHeld_ = 0;
 }
 
-int HeldPlaces::Add(const VEQDynPhysical& body, bool canMove) {
-    bodies_.push_back({&body, canMove});
+int HeldPlaces::Add(const VEQDynPhysical& body, bool canMove, bool canTurn) {
+    bodies_.push_back({&body, canMove, canTurn});
     return GetNbBodies() - 1;
 }
 
 VEQTYVTransformation HeldPlaces::GetPlacement(int body) const {
-    const auto& [physical, canMove, way, turn, places] = bodies_[body];
+    const auto& [physical, canMove, canTurn, way, turn, places] = bodies_[body];
     const VEQTYVTransformation& placement = physical->GetTransformationRef();
     if (way == VEQDynTwist()) return placement;
     const VEQTYV3Vector middle = physical->GetState().comPosition;
@@ -148,6 +148,7 @@ HeldPlaces::Row HeldPlaces::MakeRow(const Held& place) const {
         row.loads[side] = {push, Cross(arm, push)};
         if (!body.canMove) continue;
         row.answers[side] = body.body->ComputeResponse(row.loads[side]);
+        if (!body.canTurn) row.answers[side].angular = {};
         row.answer += Dot(row.answers[side].linear, push) + Dot(row.answers[side].angular, row.loads[side].torque);
     }
     return row;

@@ -16,8 +16,8 @@ class VEQDynPhysical;
 class HeldPlaces {
 public:
     void Clear();
-    /// Returns the number by which it is known here.
-    int Add(const VEQDynPhysical& body, bool canMove);
+    /// Returns the number by which it is known here. What cannot turn goes straight.
+    int Add(const VEQDynPhysical& body, bool canMove, bool canTurn);
     int GetNbBodies() const { return static_cast<int>(bodies_.size()); }
 
     /// Where a body gets to.
@@ -50,7 +50,7 @@ private:
     };
     struct Body {
         const VEQDynPhysical* body;
-        bool canMove;
+        bool canMove, canTurn;
         VEQDynTwist way{};
         VEQTYV3x3Matrix turn{};      // of that way
         std::vector<Held> places{};  // where it is A

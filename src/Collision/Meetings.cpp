@@ -121,6 +121,13 @@ bool IsSolid(const VEQDynShape& shape) {
     return shape.IsConvex() || shape.GetKind() == ePlane;
 }
 
+/// Whether a body has gone straight on over a side of the ground, and not turned.
+bool GlidesAlong(const VEQDynPhysical& body, const VEQTYV3Vector& normal) {
+    constexpr double little = 0.01;  // of its way
+    const VEQTYV3Vector way = GetLastWay(body);
+    return std::abs(Dot(way, normal)) + MeasureLastWayOfEnds(body) < little * way.Norm();
+}
+
 /// As much of a change as a load has made, and contacts have not taken up again.
 VEQTYV3Vector FindPart(const VEQTYV3Vector& change, const VEQTYV3Vector& byLoad) {
     const double square = byLoad.SquareNorm();
@@ -870,6 +877,7 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
 void VEQDynCollisionDetection::Meetings::FindTouching() {
     touching_.clear();
     arePressed_.assign(detector_.collidables_.size(), false);
+    doGlide_.assign(detector_.collidables_.size(), false);
     heaps_.assign(detector_.collidables_.size(), {});
     inHeap_.Reset(detector_.collidables_.size());
     std::vector<int> loaded;  // bodies that press a far lighter one, or are pressed so
@@ -896,6 +904,10 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
         if (isSpring || canBothMove) arePressed_[pair.first] = arePressed_[pair.second] = true;
         if (canBothMove) inHeap_.Join(pair.first, pair.second);
         if (canBothMove && PressesFarLighter(*contact)) loaded.push_back(pair.first);
+        for (const VEQDynCollidable* one : {contact->GetCollidableA(), contact->GetCollidableB()}) {
+            if (!canBothMove && isMoved(*one) && GlidesAlong(*one->AsPhysical(), found.normal))
+                doGlide_[one->detectorIndex] = true;
+        }
     }
     for (const int body : loaded)
         heaps_[inHeap_.Find(body)].isPushedHard = true;
@@ -1079,7 +1091,7 @@ void VEQDynCollisionDetection::Meetings::FindHolds(bool arePushed) {
         holds_[i].places.clear();
         for (const int one : {b, a}) {
             Ask(one);
-            AddHeld(one);
+            AddHeld(one, one == a ? b : a);
         }
         if (isInHand(i)) find(i, 0);
     }
@@ -1137,11 +1149,14 @@ void VEQDynCollisionDetection::Meetings::NoteInEachOther(int a, int b) {
     inEachOther_.push_back({{travellers_[a].rank, travellers_[b].rank}, a, b});
 }
 
-/// Their number among the held ones.
-int VEQDynCollisionDetection::Meetings::AddHeld(int traveller) {
+/// His number among the held ones. Who glides over the ground leaves a lighter one straight: to turn would lift him,
+/// and cost him speed, however light the other one is. The first one into whom he has got tells.
+int VEQDynCollisionDetection::Meetings::AddHeld(int traveller, int met) {
     Traveller& one = travellers_[traveller];
     if (one.held < 0) {
-        one.held = held_.Add(*one.collidable->AsPhysical(), one.looksBack);
+        const VEQDynPhysical &body = *one.collidable->AsPhysical(), &other = *travellers_[met].collidable->AsPhysical();
+        const bool goesStraight = doGlide_[body.detectorIndex] && !other.IsFixed() && other.GetMass() < body.GetMass();
+        one.held = held_.Add(body, one.looksBack, !goesStraight);
         areHeld_.push_back({traveller});
     }
     return one.held;

@@ -116,7 +116,7 @@ private:
     void GetApart();
     void FindHolds(bool arePushed);
     void NoteInEachOther(int a, int b);
-    int AddHeld(int traveller);
+    int AddHeld(int traveller, int met);
     bool MayReach(int a, int b) const;
     void FindPushed();
     void GoOut();
@@ -140,6 +140,7 @@ private:
     std::vector<std::pair<int, int>> neighbours_;  // travellers whose ways may cross
     std::vector<Touching> touching_;               // in order
     std::vector<char> arePressed_;                 // likewise: others that move touch them, or a spring pushes them
+    std::vector<char> doGlide_;                    // likewise: over ground that does not move, straight on
     DisjointSets inHeap_;                          // collidables that move and touch each other
     std::vector<Heap> heaps_;                      // by the smallest number in it
     std::vector<Meeting> expected_;                // as `std::push_heap` puts them: the first one is on top
