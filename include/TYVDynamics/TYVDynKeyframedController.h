@@ -11,7 +11,7 @@ class VEQDynKeyframedController;
 /// free again then, as fast as the host has made it meanwhile. To drag a body, give a target in every step. Where
 /// targets come more rarely, as from a mouse, spread the way to each over the steps until the next one: else the body
 /// leaps there in a single step, and then waits. In joint coordinates it does not leap: it goes along with a target
-/// that moves on, and otherwise speeds up by 1 m/s² and 100 rad/s² at most. Give the target until it is there.
+/// that moves on, and speeds up by 1 m/s² and 100 rad/s² at most if that leaps. Give the target until it is there.
 ///
 /// To drag a body by the mouse, let the output step be the time between two frames, remember which point of the body
 /// has been caught, in the frame of the body, and do this in each frame:

@@ -13,8 +13,7 @@
 
 namespace {
 
-constexpr double stepsToFollow = 5.0;  // in joint coordinates
-constexpr double timeToCatchUp = 0.1;  // seconds, in the default mode
+constexpr double timeToCatchUp = 0.1;  // seconds
 constexpr double gravityOnEarth = 9.81;
 
 /// Turn from one orientation to another: its axis times its angle, which is at most half a turn.
@@ -25,15 +24,6 @@ VEQTYV3Vector MeasureTurn(const VEQTYV3x3Matrix& from, const VEQTYV3x3Matrix& to
     VEQTYV3Vector axis;
     turn.GetAngleAxis(angle, axis, 0.0);
     return angle * axis;
-}
-
-bool IsZero(const VEQDynTwist& twist) {
-    return twist.linear == VEQTYV3Vector() && twist.angular == VEQTYV3Vector();
-}
-
-VEQTYV3Vector Shorten(const VEQTYV3Vector& vector, double most) {
-    const double length = vector.Norm();
-    return length > most ? most / length * vector : vector;
 }
 
 double MeasureAlong(const VEQDynWrench& load, const VEQDynTwist& motion) {
@@ -50,7 +40,6 @@ double MeasureTurning(const VEQDynBodyState& state) {
 }  // namespace
 
 void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
-    LearnWhatHinders();
     const bool isFirst = !target_.position && !target_.rotation;
     const double missed = MeasureWay(MeasureLag());
     if (!isFirst) {
@@ -63,8 +52,9 @@ void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
     hit_.Normalize();
     if (isFirst) memory_.led = MeasureLag();
     const double added = MeasureWay(memory_.led);
-    memory_.missed = missed > 0.0 ? missed / (missed + added) : 0.0;
-    if (IsZero(memory_.asked) && missed <= added) memory_.hindrance = {};
+    const double leap = std::min(MeasureWay(target.leap), added), lacking = missed + leap;
+    memory_.missed = lacking > 0.0 ? lacking / (missed + added) : 0.0;
+    BeginLeap(missed, leap);
     if (!isFirst) AveragePace();
     formerAlong_ = memory_.along;
 }
@@ -74,66 +64,18 @@ void VEQDynKeyframeConstraint::AveragePace() {
     memory_.meanPace = (1.0 - share) * memory_.meanPace + share / time * memory_.led;
 }
 
-VEQDynTwist VEQDynKeyframeConstraint::MeasurePace() const {
-    const VEQDynBodyState& state = GetBodyA().GetState();
-    const VEQTYV3Vector arm = GetBodyA().GetTransformationRef() * target_.point - VEQTYV3Point(state.comPosition);
-    return {state.linearVelocity + Cross(state.angularVelocity, arm), state.angularVelocity};
-}
-
-/// Only the speed of the body tells whether something keeps it from going along: its target may just be passing by.
-void VEQDynKeyframeConstraint::LearnWhatHinders() {
-    if (!GetSolver()->IsInJointCoordinates() || GetSolver()->IsSpecialModeActive()) return;
-    const double usual = memory_.usual;
-    const auto learn = [&](const VEQTYV3Vector& wanted, const VEQTYV3Vector& present, const VEQTYV3Vector& lag,
-                           VEQTYV3Vector& hindrance) {
-        if (wanted == VEQTYV3Vector()) return;
-        VEQTYV3Vector lacking = wanted - present;
-        // What it does besides to make up for its lag is none of that.
-        const double madeUp = std::max(-Dot(lacking, lag), 0.0);
-        if (madeUp > 0.0) lacking += madeUp / lag.SquareNorm() * lag;
-        const double along = Dot(wanted, lacking);
-        const double square = lacking.SquareNorm();
-        const double lost = along > 0.0 ? std::min(square / along, 1.0) : 0.0,
-                     share = std::max((lost - usual) / (1.0 - usual), 0.0);
-        hindrance = share > 0.0 ? std::sqrt(share / square) * lacking : VEQTYV3Vector();
-    };
-    // The point has got its speed where it was before the step, and has gone round with the body since then.
-    const VEQDynBodyState& state = GetBodyA().GetState();
-    const VEQTYV3Vector arm = GetBodyA().GetTransformationRef() * target_.point - VEQTYV3Point(state.comPosition),
-                        former = MakeTurn(-GetSolver()->GetFormerStep() * state.angularVelocity).GetMatrix() * arm;
-    const VEQDynTwist pace = {state.linearVelocity + Cross(state.angularVelocity, former), state.angularVelocity};
-    const VEQDynTwist lag = MeasureLag();
-    learn(memory_.asked.linear, pace.linear, lag.linear, memory_.hindrance.linear);
-    learn(memory_.asked.angular, pace.angular, lag.angular, memory_.hindrance.angular);
-}
-
-/// A body that something hinders goes on beside it, no faster than it does already: hands that pulled it along at once
-/// would tear away what it hangs on to.
-VEQDynTwist VEQDynKeyframeConstraint::LeaveOutHindered(const VEQDynTwist& asked) const {
-    const auto leaveOut = [](const VEQTYV3Vector& wanted, const VEQTYV3Vector& present,
-                             const VEQTYV3Vector& hindrance) {
-        const VEQTYV3Vector rest = wanted - std::max(Dot(wanted, hindrance), 0.0) * hindrance;
-        const double length = rest.Norm(), hindered = hindrance.SquareNorm();
-        if (length == 0.0) return rest;
-        const double already = std::max(Dot(present, rest) / length, 0.0);
-        return Shorten(rest, (1.0 - hindered) * wanted.Norm() + hindered * already);
-    };
-    const VEQDynTwist pace = MeasurePace();
-    return {leaveOut(asked.linear, pace.linear, memory_.hindrance.linear),
-            leaveOut(asked.angular, pace.angular, memory_.hindrance.angular)};
-}
-
-/// What the hand can make of the body's pace in a step of length h, if nothing else holds it.
-VEQDynTwist VEQDynKeyframeConstraint::LimitToStrength(const VEQDynTwist& asked, double h) const {
-    const VEQDynTwist pace = MeasurePace();
-    const VEQDynBodyState& state = GetBodyA().GetState();
-    return {pace.linear + Shorten(asked.linear - pace.linear, h * maximumForce * state.inverseMass),
-            pace.angular + Shorten(asked.angular - pace.angular, h * maximumTorque * MeasureTurning(state))};
+/// What is left of leaps, now that the target of a body that has missed so much leaps by a way.
+void VEQDynKeyframeConstraint::BeginLeap(double missed, double way) {
+    leap_ = memory_.leap;
+    leap_.left = std::min(leap_.left, missed) + way;
+    leap_.share = leap_.left > 0.0 ? leap_.left / (missed + way) : 0.0;
+    memory_.leap = leap_;
 }
 
 void VEQDynKeyframeConstraint::Stay() {
-    target_.pace = memory_.led = {};
+    memory_.led = target_.leap = {};
     formerAlong_ = memory_.along;
+    BeginLeap(MeasureWay(MeasureLag()), 0.0);
 }
 
 VEQDynTwist VEQDynKeyframeConstraint::MeasureLag() const {
@@ -178,7 +120,7 @@ int VEQDynKeyframeConstraint::ListAims(Aim (&aims)[mostAims]) const {
     };
     if (target_.position) {
         VEQTYV3Vector way = *target_.position - point;
-        if (target_.rotation && !GetSolver()->IsInJointCoordinates()) {
+        if (target_.rotation) {
             // The centre of mass goes straight on while the point turns about it.
             way += arm + Cross(turn, arm) - *target_.rotation * body.GetMatrix().MultTranspose(arm);
         }
@@ -214,7 +156,7 @@ double VEQDynKeyframeConstraint::GetReach() const {
 }
 
 /// The rows stand for motions of B relative to A, and B is at rest: what they ask for is the speed of A.
-int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) const {
+int VEQDynKeyframeConstraint::ListRows(Row (&rows)[6]) const {
     Aim aims[mostAims] = {};
     int nbRows = 0;
     const VEQDynBodyState& state = GetBodyA().GetState();
@@ -230,9 +172,6 @@ int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) co
         rows[nbRows++] = {.kind = aim.kind,
                           .direction = aim.direction,
                           .way = wayInMechanism ? measure(wayInMechanism->motion) : aim.way,
-                          .rate = measure(pose.velocityA),
-                          .along = 0.0,
-                          .formerAlong = 0.0,
                           .response = measure(GetBodyA().ComputeResponse(aim.load)),
                           .unit = turning * aim.unit,
                           .strength = strength,
@@ -251,23 +190,9 @@ int VEQDynKeyframeConstraint::ListRows(const JointPose& pose, Row (&rows)[6]) co
     return nbRows;
 }
 
-void VEQDynKeyframeConstraint::Remember(const JointPose& pose, double h) {
-    nbRows_ = ListRows(pose, rows_);
-    if (GetSolver()->IsInJointCoordinates()) {
-        // What joints hold is on its way if it gets half of its speed.
-        memory_.usual = wayInMechanism && !wayInMechanism->isLoose ? 0.5 : 0.0;
-        memory_.asked = FindPaceAlong();
-        memory_.along = LeaveOutHindered(memory_.asked);
-        if (IsZero(memory_.asked)) memory_.asked = target_.pace;  // joints let it wait until its target comes by
-        if (!IsZero(memory_.asked)) memory_.asked = LimitToStrength(memory_.asked, h);
-        for (Row& row : std::span(rows_, nbRows_)) {
-            const auto measure = [&row](const VEQDynTwist& pace) {
-                return Dot(row.direction, row.kind == DOF_ROTATE ? pace.angular : pace.linear);
-            };
-            row.along = measure(memory_.along);
-            row.formerAlong = measure(formerAlong_);
-        }
-    }
+void VEQDynKeyframeConstraint::Remember(const JointPose&, double) {
+    memory_.isLedByJoints = wayInMechanism && !wayInMechanism->isLoose;
+    nbRows_ = ListRows(rows_);
     nbDriven_ = nbRows_;
     while (nbDriven_ > 0 && rows_[nbDriven_ - 1].strength == 0.0)
         --nbDriven_;
@@ -275,7 +200,7 @@ void VEQDynKeyframeConstraint::Remember(const JointPose& pose, double h) {
 
 void VEQDynKeyframeConstraint::AddActions(JointRows& rows) const {
     Row own[6];
-    const int nbRows = ListRows(rows.GetPose(), own);
+    const int nbRows = ListRows(own);
     rows.HoldAt(GetBodyA().GetTransformationRef() * target_.point);
     for (int i = 0; i < nbRows; ++i) {
         VEQDynConstraintRow& row = rows.Add(own[i].kind, own[i].direction);
@@ -283,7 +208,6 @@ void VEQDynKeyframeConstraint::AddActions(JointRows& rows) const {
         row.isForStep = true;
         row.strength = own[i].strength;
         row.softness = own[i].softness * rows.GetStep();
-        if (GetSolver()->IsInJointCoordinates()) row.softness /= stepsToFollow * stepsToFollow;
     }
 }
 
@@ -340,28 +264,38 @@ private:
 
 }  // namespace
 
-void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double h, double timeLeft, double* speeds) {
+void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double timeLeft, double* speeds) {
     std::fill_n(speeds, nbRows_, 0.0);
     const int n = nbDriven_;
     if (n == 0) return;
     Reach::Vector ways(n);
     for (int i = 0; i < n; ++i)
         ways(i) = rows_[i].way;
-    if (!GetSolver()->IsInJointCoordinates()) {
-        const double ofTarget = std::clamp(MeasureShare(memory_.led), 0.0, 1.0),
-                     calm = std::min(GetRate(FindMissed(), timeLeft), GetCalmRate(timeLeft)),
-                     steady = std::min(GetRate(1.0 - ofTarget, timeLeft), GetSteadyRate());
-        Eigen::Map<Reach::Vector>(speeds, n) = std::min(std::max(calm, steady), Pursue(timeLeft)) * ways;
-        return HitAsItCame(speeds);
-    }
     if (responses && !wayInMechanism) Reach(std::span<const Row>(rows_, n), responses, nbRows_).Project(ways);
-    Follow(ways.data(), h, timeLeft, speeds);
+    Eigen::Map<Reach::Vector>(speeds, n) = std::min(ChooseRate(timeLeft), Pursue(timeLeft)) * ways;
+    HitAsItCame(speeds);
+}
+
+/// Share of its way that the body is to go in a unit of time. What it has missed it makes up for calmly, and for leaps
+/// of its target gently.
+double VEQDynKeyframeConstraint::ChooseRate(double timeLeft) {
+    const double ofTarget = std::clamp(MeasureShare(memory_.led - target_.leap), 0.0, 1.0);
+    memory_.leap = {};
+    const double gentle = leap_.share > 0.0 ? GetGentleRate() : 0.0;
+    const auto getRate = [&](double missed, double most) {
+        const double late = GetShareOfCatchingUp(missed), leap = late * leap_.share;
+        return std::min(GetRate(late, timeLeft) - leap * GetRate(1.0, timeLeft), most) + leap * gentle;
+    };
+    return std::max(getRate(FindMissed(), GetCalmRate(timeLeft)), getRate(1.0 - ofTarget, GetSteadyRate()));
 }
 
 /// Who has waited for a blow makes up for that when it is over, or he would throw the other one too far.
 void VEQDynKeyframeConstraint::HitAsItCame(double* speeds) const {
     if (hit_ == VEQTYV3Vector()) return;
-    double faster = -std::max(Dot(MeasurePace().linear, hit_), 0.0);
+    const VEQDynBodyState& state = GetBodyA().GetState();
+    const VEQTYV3Vector arm = GetBodyA().GetTransformationRef() * target_.point - VEQTYV3Point(state.comPosition),
+                        pace = state.linearVelocity + Cross(state.angularVelocity, arm);
+    double faster = -std::max(Dot(pace, hit_), 0.0);
     const auto visit = [&](const auto& change) {
         for (int i = 0; i < nbDriven_; ++i) {
             if (rows_[i].kind == DOF_TRANSLATE) change(speeds[i], Dot(rows_[i].direction, hit_));
@@ -374,11 +308,11 @@ void VEQDynKeyframeConstraint::HitAsItCame(double* speeds) const {
 /// What joints do not allow is not missed. But what has been held back near a dead centre sets out for there by a way
 /// on which others go far, and the farther they do, the more of it counts as missed.
 double VEQDynKeyframeConstraint::FindMissed() const {
-    if (!wayInMechanism || wayInMechanism->isLoose) return memory_.missed;
+    if (!memory_.isLedByJoints) return memory_.missed;
     const auto [linear, angular] = GetWayOfPoint();
     const double turn = target_.rotation ? GetReach() * angular.Norm() : 0.0, way = std::max(linear.Norm(), turn),
                  widest = wayInMechanism->widest, ofWidest = way < widest ? way / widest : 1.0;
-    return std::clamp(1.0 - ofWidest * ofWidest * MeasureShare(memory_.led), 0.0, memory_.missed);
+    return std::clamp(1.0 - ofWidest * ofWidest * MeasureShare(memory_.led - target_.leap), 0.0, memory_.missed);
 }
 
 /// As the joints let it go.
@@ -389,23 +323,55 @@ VEQDynTwist VEQDynKeyframeConstraint::GetWayOfPoint() const {
     return {linear + Cross(angular, arm), angular};
 }
 
-/// Share of its way that the body is to go in a unit of time, in the default mode. Where something has kept it from
-/// following, the way there may lead round a corner, and others far round.
-double VEQDynKeyframeConstraint::GetRate(double missed, double timeLeft) {
-    const double share = missed * missed;  // a bend of its way hardly counts
-    return (1.0 - share) / timeLeft + share / std::max(timeLeft, timeToCatchUp);
+/// Share of the way that is gone calmly, if the body lacked a share of it before it got this target. With missedⁿ it
+/// goes up to n times as fast as its target to make up for that. In joint coordinates loose bodies go a third faster at
+/// most: they would fling the doors that they are dragged into.
+double VEQDynKeyframeConstraint::GetShareOfCatchingUp(double missed) const {
+    const bool isGentle = GetSolver()->IsInJointCoordinates() && !memory_.isLedByJoints;
+    return std::pow(missed, isGentle ? 4.0 / 3.0 : 2.0);
+}
+
+/// Where something has kept the body from following, the way there may lead round a corner, and others far round.
+double VEQDynKeyframeConstraint::GetRate(double calm, double timeLeft) {
+    return (1.0 - calm) / timeLeft + calm / std::max(timeLeft, timeToCatchUp);
+}
+
+/// After a leap of its target the body speeds up gently, and brakes in time. In the special mode, where every step
+/// begins at rest, it is as fast at once as it would get.
+double VEQDynKeyframeConstraint::GetGentleRate() {
+    constexpr double stepsToFollow = 5.0;
+    const bool isSpecial = GetSolver()->IsSpecialModeActive();
+    const double step = GetSolver()->GetWholeStep(), metre = GetSolver()->GetWorld()->GetMetre(),
+                 factor = isSpecial ? 10.0 : 1.0;
+    const auto [linear, angular] = wayInMechanism ? GetWayOfPoint() : MeasureLag();
+    const double way = target_.position ? std::max(linear.Norm(), wayInMechanism ? wayInMechanism->widest : 0.0) : 0.0,
+                 turn = target_.rotation ? angular.Norm() : 0.0;
+    double rate = 0.5 / (stepsToFollow * step);
+    const auto limit = [&](double length, double present, double strongest, double fastest) {
+        if (length == 0.0) return;
+        rate = std::min({rate, std::sqrt(2.0 * factor * strongest / length), factor * fastest / length});
+        if (!isSpecial) rate = std::min(rate, (present + step * strongest) / length);
+    };
+    limit(way, leap_.speed, metre, 150.0 * metre);
+    limit(turn, leap_.spin, 100.0, 15.0);
+    memory_.leap = {(1.0 - step * rate) * leap_.left, leap_.share, rate * way, rate * turn};
+    return rate;
 }
 
 /// Near a dead centre others go far while the hand hardly moves, and so does a loose body that it tips over. Only a
-/// part of such a way suits its speed, and the rest is gone calmly: no faster than a fall would take them that far.
+/// part of such a way suits its speed, and the rest is gone calmly: no faster than a fall would take them that far. Nor
+/// do mechanisms speed up faster than they would fall, or a far way out of a dead centre would tear their joints open.
 double VEQDynKeyframeConstraint::GetCalmRate(double timeLeft) const {
     if (!wayInMechanism || !(wayInMechanism->widest > 0.0)) return HUGE_VAL;
-    const double mostSpeed = wayInMechanism->isLoose ? 1.0 : 3.0;  // as a multiple of that of the hand
-    const VEQDynWorld* world = GetSolver()->GetWorld();
-    const double gravity = gravityOnEarth * (world ? world->GetMetre() : 1.0),
-                 rateOfFall = std::sqrt(2.0 * gravity / wayInMechanism->widest);
-    return mostSpeed * GetPaceOfHand() / wayInMechanism->widest +
-           std::min(1.0 / std::max(timeLeft, timeToCatchUp), rateOfFall);
+    const bool isLoose = wayInMechanism->isLoose;
+    const double widest = wayInMechanism->widest;
+    const double mostSpeed = isLoose ? 1.0 : 3.0;  // as a multiple of that of the hand
+    const Simulation& solver = *GetSolver();
+    const double gravity = gravityOnEarth * (solver.GetWorld() ? solver.GetWorld()->GetMetre() : 1.0);
+    double rest = std::min(1.0 / std::max(timeLeft, timeToCatchUp), std::sqrt(2.0 * gravity / widest));
+    if (!isLoose && !solver.IsSpecialModeActive())  // there every step begins at rest
+        rest = std::min(rest, std::max(wayInMechanism->rate, 0.0) + solver.GetWholeStep() * gravity / widest);
+    return mostSpeed * GetPaceOfHand() / widest + rest;
 }
 
 /// As fast as the mechanism already goes, or soon may: gears and the far end of a door are faster than the hand
@@ -424,10 +390,9 @@ double VEQDynKeyframeConstraint::GetPaceOfHand() const {
 }
 
 VEQDynTwist VEQDynKeyframeConstraint::ForeseeWay(double h, double timeLeft) const {
-    const double share = h * GetRate(memory_.missed, timeLeft);
+    const double share = h * GetRate(GetShareOfCatchingUp(memory_.missed), timeLeft);
     // What joints lead goes along with its target at once, whatever else it has missed (`FindMissed`).
-    const bool isLedByJoints = wayInMechanism && !wayInMechanism->isLoose;
-    const double along = isLedByJoints ? std::max(h / GetSolver()->GetWholeStep() - share, 0.0) : 0.0;
+    const double along = memory_.isLedByJoints ? std::max(h / GetSolver()->GetWholeStep() - share, 0.0) : 0.0;
     VEQDynTwist way = share * MeasureLag() + along * memory_.led;
     if (target_.freeDirection) way.linear -= Dot(way.linear, *target_.freeDirection) * *target_.freeDirection;
     if (!target_.rotation) way.angular = h * GetBodyA().GetVelocity().angular;  // it swings on about its point
@@ -446,7 +411,7 @@ double VEQDynKeyframeConstraint::GetStrongest() const {
     return inertia > 0.0 ? work / inertia : HUGE_VAL;
 }
 
-/// Share of its way that the body may go in a unit of time, in the default mode, given the strength of the hand.
+/// Share of its way that the body may go in a unit of time, given the strength of the hand.
 double VEQDynKeyframeConstraint::Pursue(double timeLeft) {
     const VEQDynTwist pace = 1.0 / GetSolver()->GetWholeStep() * memory_.led;
     const double share = MeasureShare(pace);
@@ -478,52 +443,4 @@ void VEQDynKeyframeConstraint::Calm(const double* responses, const Whirl& whirl,
         for (int k = 0; k < n; ++k)
             missing[i] += responses[i * nbRows_ + k] * impulses(k);
     }
-}
-
-VEQDynKeyframeConstraint::Pace VEQDynKeyframeConstraint::GetPace(VEQDynDofKind kind) const {
-    const Simulation& solver = *GetSolver();
-    const double metre = solver.GetWorld()->GetMetre(), factor = solver.IsSpecialModeActive() ? 10.0 : 1.0;
-    return kind == DOF_TRANSLATE ? Pace{factor * metre, 150.0 * factor * metre} : Pace{100.0 * factor, 15.0 * factor};
-}
-
-/// Where joints lead the body, it goes along as far as its own way does.
-VEQDynTwist VEQDynKeyframeConstraint::FindPaceAlong() const {
-    if (!wayInMechanism) return target_.pace;
-    const double time = GetSolver()->GetWholeStep();
-    const double along = MeasureShare(time * target_.pace);
-    if (!(along > 0.0)) return {};
-    const double share = std::min({along, time * std::max(GetCalmRate(time), GetSteadyRate()), 1.0});
-    return share / time * GetWayOfPoint();
-}
-
-/// In joint coordinates. The body goes along with its target, and makes up for what it lacks besides by a drive that
-/// takes some steps, with bounds for acceleration and speed; it brakes in time. All that joints tie to it goes its way
-/// together, at one pace. Whatever else it did comes to rest. In the special mode, where every step begins at rest, it
-/// is as fast at once as it would get.
-void VEQDynKeyframeConstraint::Follow(const double* ways, double h, double timeLeft, double* speeds) const {
-    const std::span rows(rows_, nbDriven_);
-    double rests[6], lengths[2] = {}, square = 0.0, nearing = 0.0;
-    for (std::size_t i = 0; i < rows.size(); ++i) {
-        const Row& row = rows[i];
-        rests[i] = ways[i] - timeLeft * row.along;
-        // A part of the step may have begun to go along.
-        const double rate = std::min(row.rate - row.along, row.rate - row.formerAlong,
-                                     [](double a, double b) { return std::abs(a) < std::abs(b); });
-        double& length = lengths[row.kind == DOF_ROTATE];
-        length = std::hypot(length, rests[i]);
-        square += rests[i] * rests[i] / (row.unit * row.unit);
-        nearing += rests[i] * rate / (row.unit * row.unit);
-    }
-    const double present = square > 0.0 ? std::max(nearing / square, 0.0) : 0.0;
-    // Share of the way in a unit of time.
-    double pace = std::min(0.5 / (stepsToFollow * GetSolver()->GetWholeStep()), std::sqrt(GetStrongest()));
-    for (const VEQDynDofKind kind : {DOF_TRANSLATE, DOF_ROTATE}) {
-        const double length = lengths[kind == DOF_ROTATE];
-        if (length == 0.0) continue;
-        const auto [strongest, fastest] = GetPace(kind);
-        pace = std::min({pace, std::sqrt(2.0 * strongest / length), fastest / length});
-        if (!GetSolver()->IsSpecialModeActive()) pace = std::min(pace, present + h * strongest / length);
-    }
-    for (std::size_t i = 0; i < rows.size(); ++i)
-        speeds[i] = rows[i].along + pace * rests[i];
 }

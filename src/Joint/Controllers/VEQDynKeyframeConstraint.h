@@ -9,10 +9,9 @@
 /// Takes a body, A, to a place: one of its points, its orientation, or both. Body B is a fixed one that the constraint
 /// has for itself.
 ///
-/// In the default mode the body is there at the end of the step, or comes after its target if the hand is too weak for
-/// that (`Pursuit`). In joint coordinates it goes along with a target that moves on, as long as nothing stands in its
-/// way, and makes up without a jerk for what it lacks besides. Joints and walls hold all the same: it goes as near as
-/// they let it (`NearestPose`), and makes up calmly for where they have kept it from following.
+/// The body is there at the end of the step, or comes after its target if the hand is too weak for that (`Pursuit`).
+/// Joints and walls hold all the same: it goes as near as they let it (`NearestPose`), and makes up calmly for where
+/// they have kept it from following.
 class VEQDynKeyframeConstraint final : public VEQDynJoint {
 public:
     VEQDynKeyframeConstraint(VEQMemAllocator& allocator, VEQDynPhysical& body, VEQDynPhysical& ground)
@@ -28,7 +27,7 @@ public:
         std::optional<VEQTYV3x3Matrix> rotation;  // of the body
         /// Direction along which the point may go where it likes.
         std::optional<VEQTYV3Vector> freeDirection;
-        VEQDynTwist pace{};  // with which the host has been leading it on for some steps
+        VEQDynTwist leap{};  // part of its way since the last one on which the body does not go along at once
     };
     void SetTarget(const Target& target);
     /// The target goes on no farther.
@@ -46,15 +45,19 @@ public:
         double missed = 0.0;   // share of its way that the body lacked before it got this target
         VEQDynTwist along;     // with which the point goes along with its target
         VEQTYV3Vector back;    // way by which it has been taken back in the last step to where it has met somebody
-        // In joint coordinates, of the point
-        VEQDynTwist asked;      // that it would get if nothing stood in its way
-        VEQDynTwist hindrance;  // direction in which something does; its square is the share of the speed that it takes
-        double usual = 0.0;     // share that the body's joints may take without being in its way
+        bool isLedByJoints = false;
+        /// Of its target, in joint coordinates, where the body does not leap with it.
+        struct Leap {
+            double left = 0.0;               // of its way
+            double share = 0.0;              // of what it lacks
+            double speed = 0.0, spin = 0.0;  // with which it does so
+        } leap;
     };
     const Memory& GetMemory() const { return memory_; }
     void SetMemory(const Memory& memory) {
         memory_ = memory;
         formerAlong_ = memory.along;
+        leap_ = memory.leap;
     }
 
     static constexpr int mostAims = 6;
@@ -96,7 +99,7 @@ public:
     /// Speeds that the rows of this step ask for. The responses tell how fast an impulse of one along each row makes
     /// all rows, line by line; null: nothing else holds the body. A step that is taken in parts leaves some time after
     /// each of them.
-    void ChooseSpeeds(const double* responses, double h, double timeLeft, double* speeds);
+    void ChooseSpeeds(const double* responses, double timeLeft, double* speeds);
     /// Tells for impulses along the rows how fast the joints of the body's mechanism gain angular speed.
     using Whirl = std::function<double(const double* impulses)>;
     /// Lowers the speeds that the rows still lack to what joints let them get by calm motions.
@@ -107,45 +110,37 @@ private:
     void AddActions(JointRows& rows) const override;
     void Remember(const JointPose& pose, double h) override;
     void AveragePace();
+    void BeginLeap(double missed, double way);
     double MeasureWay(const VEQDynTwist& way) const;
     double MeasureShare(const VEQDynTwist& ofTarget) const;
     double FindMissed() const;
     VEQDynTwist GetWayOfPoint() const;
-    static double GetRate(double missed, double timeLeft);
+    double GetShareOfCatchingUp(double missed) const;
+    static double GetRate(double calm, double timeLeft);
+    double GetGentleRate();
+    double ChooseRate(double timeLeft);
     double GetCalmRate(double timeLeft) const;
     double GetSteadyRate() const;
     double GetPaceOfHand() const;
     double GetStrongest() const;
     double Pursue(double timeLeft);
     void HitAsItCame(double* speeds) const;
-    /// In joint coordinates, for who follows slowly.
-    struct Pace {
-        double strongest, fastest;  // acceleration and speed
-    };
-    Pace GetPace(VEQDynDofKind kind) const;
-    VEQDynTwist FindPaceAlong() const;
-    VEQDynTwist MeasurePace() const;
-    void LearnWhatHinders();
-    VEQDynTwist LeaveOutHindered(const VEQDynTwist& asked) const;
-    VEQDynTwist LimitToStrength(const VEQDynTwist& asked, double h) const;
-    void Follow(const double* ways, double h, double timeLeft, double* speeds) const;
 
     Target target_;
     Memory memory_;
     VEQDynTwist formerAlong_;  // before this target
     VEQTYV3Vector hit_;        // unit direction of a blow with which the step begins; 0: there is none
+    Memory::Leap leap_;        // when the step begins
     struct Row {
         VEQDynDofKind kind;
         VEQTYV3Vector direction;
-        double way;   // that is left
-        double rate;  // before the step
-        double along, formerAlong;
+        double way;       // that is left
         double response;  // of the body alone
         double unit;      // root of the most that it may be: one for all ways, and one for all turns
         double strength;  // 0: it only tells how the body turns
         double softness;
     };
-    int ListRows(const JointPose& pose, Row (&rows)[6]) const;
+    int ListRows(Row (&rows)[6]) const;
     Row rows_[6] = {};  // of this step; those that are driven come first
     int nbRows_ = 0;
     int nbDriven_ = 0;

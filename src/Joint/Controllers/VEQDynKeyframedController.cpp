@@ -75,29 +75,29 @@ void VEQDynKeyframedController::FollowCourse(const VEQDynKeyframedControlAction*
     constexpr double kept = 0.8;        // of what was farthest: a host may have no news in some steps
     constexpr double mostGrowth = 2.0;  // from there: hands speed up, too
     VEQDynKeyframedControlAction::Course& course = action.course;
-    if (!former) {
+    if (former) {
+        course = former->course;
+        course.time = 0.0;
+    } else {
         const VEQTYVTransformation& body = action.body->GetTransformationRef();
         course.position = body * action.point;
         course.orientation.ImportMatrix(body.GetMatrix());
-        return;
     }
-    course = former->course;
-    course.lead = {};
-    course.time = 0.0;
-    if (former->isFinished) {
+    if (former && former->isFinished) {
         course.way = std::max((former->position - course.position).Norm(), kept * course.way);
         course.turn = std::max(MeasureTurn(course.orientation, former->orientation).Norm(), kept * course.turn);
         course.position = former->position;
         course.orientation = former->orientation;
     }
-    const auto limit = [](const VEQTYV3Vector& way, double most) {
+    const auto getRest = [](const VEQTYV3Vector& way, double usual) {
         const double length = way.Norm();
-        return length > most ? most / length * way : way;
+        return length > usual ? (1.0 - usual / length) * way : VEQTYV3Vector();
     };
+    course.leap = {};
     if (action.kind != VEQDynKeyframedControlAction::eOrientation)
-        course.lead.linear = limit(action.position - course.position, mostGrowth * course.way);
+        course.leap.linear = getRest(action.position - course.position, mostGrowth * course.way);
     if (action.kind != VEQDynKeyframedControlAction::ePointToPoint)
-        course.lead.angular = limit(MeasureTurn(course.orientation, action.orientation), mostGrowth * course.turn);
+        course.leap.angular = getRest(MeasureTurn(course.orientation, action.orientation), mostGrowth * course.turn);
 }
 
 bool VEQDynKeyframedController::AddCoGToPointMove(VEQDynPhysical& body, const VEQTYV3Point& target, bool start,
@@ -199,7 +199,7 @@ void VEQDynKeyframedController::ApplyActions(double h, double share) {
         } else {
             lag = MeasureLag(action);
         }
-        target.pace = 1.0 / action.course.time * action.course.lead;
+        if (GetSolver()->IsInJointCoordinates()) target.leap = h / action.course.time * action.course.leap;
         const VEQTYVTransformation& placement = body.GetTransformationRef();
         if (action.kind != VEQDynKeyframedControlAction::eOrientation) {
             const VEQTYV3Point from = placement * action.point + lag.linear;

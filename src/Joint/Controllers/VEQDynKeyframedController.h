@@ -27,7 +27,7 @@ struct VEQDynKeyframedControlAction {
         VEQTYV3Point position;  // of the target before this step
         VEQTYVQuaternion orientation;
         double way = 0.0, turn = 0.0;  // farthest that it has gone in a step of late
-        VEQDynTwist lead;              // in this step: no farther than before, so that nobody leaps
+        VEQDynTwist leap;              // what it goes farther than hands speed up in this step
         double time = 0.0;             // that the step takes; 0: it has not begun
         VEQDynTwist lag;               // of the body after the last step, wherever the host has put it since
     } course{};

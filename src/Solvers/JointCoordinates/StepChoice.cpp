@@ -23,9 +23,9 @@ bool IsSoftLoad(const VEQDynJoint* joint) {
     return joint->GetConstraintKind() == VEQDynConstraint::eContactKind;
 }
 
-/// The host takes a body of a mechanism to a place.
+/// The host takes a body to a place.
 bool IsLeading(const VEQDynJoint* joint) {
-    return joint->GetConstraintKind() == VEQDynConstraint::eKeyframeKind && joint->GetBodyA().tree;
+    return joint->GetConstraintKind() == VEQDynConstraint::eKeyframeKind;
 }
 
 bool IsPlainJoint(const VEQDynJoint* joint) {
@@ -203,6 +203,7 @@ bool StepChoice::CanFollow(const VEQDynMSSimuIsland& island, const Trees& trees)
 /// have swung. So it is where joints or what touches them hold light links hard, beams are too stiff, or soft bodies
 /// push. Springs in the equations are followed better there.
 bool StepChoice::IsBetterByImpulses(const VEQDynMSSimuIsland& island, const Trees& trees) const {
+    if (std::ranges::any_of(island.GetJoints(), IsLeading)) return true;
     if (Follows(trees)) return false;
     const auto hasSprings = [](const VEQDynRRTree* tree) {
         return tree->followsSprings && !tree->GetEquations().GetParts().springs.empty();
@@ -213,8 +214,7 @@ bool StepChoice::IsBetterByImpulses(const VEQDynMSSimuIsland& island, const Tree
     const auto turnsFar = [&](const VEQDynRRTree* tree) {
         return tree->GetState().MeasureTurn(h, tree->GetState()) > far;
     };
-    return std::ranges::any_of(island.GetJoints(), IsSoftLoad) || std::ranges::any_of(island.GetJoints(), IsLeading) ||
-           std::ranges::any_of(trees, &VEQDynRRTree::IsPushed) ||
+    return std::ranges::any_of(island.GetJoints(), IsSoftLoad) || std::ranges::any_of(trees, &VEQDynRRTree::IsPushed) ||
            std::ranges::any_of(trees, &VEQDynRRTree::IsStretched) ||
            !std::ranges::all_of(trees, &VEQDynRRTree::followsSprings) || MayCutIn(island, h) || MayQuiver(island, h) ||
            (!island.GetContacts().empty() && std::ranges::any_of(trees, turnsFar));

@@ -168,7 +168,7 @@ public:
         if (bytes_.HasMore()) {
             for (VEQDynGraphDataModel::MoveMemory& move : m.moves) {
                 VEQDynKeyframedControlAction::Course& course = move.action.course;
-                Fields(course.position, course.orientation, course.way, course.turn, course.lead, course.time);
+                Fields(course.position, course.orientation, course.way, course.turn, course.leap, course.time);
                 if (move.hold) Field(move.hold->memory.along);
             }
         }
@@ -176,12 +176,21 @@ public:
             for (VEQDynGraphDataModel::MoveMemory& move : m.moves) {
                 if (!move.hold) continue;
                 VEQDynKeyframeConstraint::Memory& memory = move.hold->memory;
-                Fields(memory.led, memory.missed, memory.asked, memory.hindrance, memory.usual, memory.meanPace);
+                Fields(memory.led, memory.missed);
+                Unused(VEQDynTwist(), VEQDynTwist(), 0.0);
+                Field(memory.meanPace);
             }
         }
         if (bytes_.HasMore()) {
             for (VEQDynIslandDataModel& island : m.islands)
                 Field(island.holds);
+        }
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::MoveMemory& move : m.moves) {
+                if (!move.hold) continue;
+                VEQDynKeyframeConstraint::Memory::Leap& leap = move.hold->memory.leap;
+                Fields(move.hold->memory.isLedByJoints, leap.left, leap.share, leap.speed, leap.spin);
+            }
         }
     }
 

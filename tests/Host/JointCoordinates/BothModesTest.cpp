@@ -265,4 +265,46 @@ TEST(BothModes, JointsRubUnderTheLoadsOfSprings) {
     }
 }
 
+/// The mouse drags a box along a table and back, and gets below the table's top meanwhile, as a ray through a pixel
+/// does. A drawer follows it from beside.
+std::vector<Vector> Drag(bool inJointCoordinates, double step, double speed) {
+    Scene scene({.step = step});
+    if (inJointCoordinates) scene.solver->EnableRRMode();
+    TYVDynRigidBody* table = scene.Box({1, 1, 0.05}, 1.0, {0, 0, -0.05});
+    table->SetFixed(true);
+    TYVDynRigidBody *box = scene.Box({0.1, 0.05, 0.04}, 1.0, {0, 0, 0.04}), *drawer = scene.Rod(2.0, {0, 0, 1});
+    scene.Join(scene.Factory()->CreateSliderJoint(table, drawer), {0, 0, 1}, {1, 0, 0});
+    TYVDynKeyframedController* hand = scene.Keep(scene.solver->GetKeyframedController());
+    TYVDynPhysical* body = nullptr;
+    double held[] = {0.05, 0, 0.08}, target[3], quaternion[4];
+    std::vector<Vector> places;
+    for (double time = step; time < 1.0 / speed + 0.3; time += step) {
+        const double way = std::max(std::min(speed * time, 1.0 - speed * time), 0.0),
+                     onBox[] = {0.05 + way, 0, 0.08 - 0.25 * way}, besideDrawer[] = {way, 0.5 * way, 1};
+        hand->AddPointToPointMove(box, held, onBox, true, -1.0, -1.0);
+        hand->AddCoGToPointMove(drawer, besideDrawer, true, -1.0, -1.0);
+        scene.Run(step);
+        hand->GetAction(0, &body, target, quaternion, held);
+        places.insert(places.end(), {scene.Position(box), scene.Position(drawer)});
+    }
+    return places;
+}
+
+/// In joint coordinates bodies do not leap, and so begin a step later, and the box makes up less hastily for where the
+/// table has held it back.
+TEST(BothModes, HandsLeadAlike) {
+    for (const double step : {0.001, 0.01, 0.0167}) {
+        for (const double speed : {0.3, 1.5, 4.0}) {
+            const std::vector<Vector> expected = Drag(false, step, speed), places = Drag(true, step, speed);
+            double ofBox = 0.0, ofDrawer = 0.0;
+            for (std::size_t i = 0; i < places.size(); i += 2) {
+                ofBox = std::max(ofBox, (places[i] - expected[i]).Norm());
+                ofDrawer = std::max(ofDrawer, (places[i + 1] - expected[i + 1]).Norm());
+            }
+            EXPECT_LT(ofBox, speed * step + 0.02) << speed << " m/s, steps of " << step;
+            EXPECT_LT(ofDrawer, speed * step) << speed << " m/s, steps of " << step;
+        }
+    }
+}
+
 }  // namespace
