@@ -57,6 +57,7 @@ void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
     BeginLeap(missed, leap);
     if (!isFirst) AveragePace();
     formerAlong_ = memory_.along;
+    caution_ = memory_.caution;
 }
 
 void VEQDynKeyframeConstraint::AveragePace() {
@@ -75,6 +76,7 @@ void VEQDynKeyframeConstraint::BeginLeap(double missed, double way) {
 void VEQDynKeyframeConstraint::Stay() {
     memory_.led = target_.leap = {};
     formerAlong_ = memory_.along;
+    caution_ = memory_.caution;
     BeginLeap(MeasureWay(MeasureLag()), 0.0);
 }
 
@@ -272,7 +274,7 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double time
     for (int i = 0; i < n; ++i)
         ways(i) = rows_[i].way;
     if (responses && !wayInMechanism) Reach(std::span<const Row>(rows_, n), responses, nbRows_).Project(ways);
-    Eigen::Map<Reach::Vector>(speeds, n) = std::min(ChooseRate(timeLeft), Pursue(timeLeft)) * ways;
+    Eigen::Map<Reach::Vector>(speeds, n) = GoCautiously(std::min(ChooseRate(timeLeft), Pursue(timeLeft))) * ways;
     HitAsItCame(speeds);
 }
 
@@ -379,6 +381,24 @@ double VEQDynKeyframeConstraint::GetCalmRate(double timeLeft) const {
 double VEQDynKeyframeConstraint::GetSteadyRate() const {
     if (!wayInMechanism || wayInMechanism->isLoose) return 0.0;
     return (1.0 + GetSolver()->GetWholeStep() / timeToCatchUp) * std::max(wayInMechanism->rate, 0.0);
+}
+
+/// The nearest place to a target out of reach may look as if it were ahead from either side of it, and whoever went on
+/// at the usual rate would swing about it for ever. So each time that the hand turns the point round there, farther
+/// than its target goes back, it leads it half as far, until nobody sees it, and else soon farther again.
+double VEQDynKeyframeConstraint::GoCautiously(double rate) {
+    constexpr double visible = 1e-4;  // metres
+    memory_.caution = {};
+    if (!wayInMechanism || !wayInMechanism->isBeyondReach) return rate;
+    const VEQDynWorld* world = GetSolver()->GetWorld();
+    const double step = GetSolver()->GetWholeStep(), metre = world ? world->GetMetre() : 1.0;
+    const VEQTYV3Vector way = GetWayOfPoint().linear;
+    const double back = -step * Dot(caution_.pace, way), ledBack = std::max(Dot(memory_.led.linear, way), 0.0);
+    const bool turnsRound = back > ledBack + visible * metre * way.Norm();
+    const double share =
+        turnsRound ? 0.5 * caution_.share : std::min((1.0 + step / timeToCatchUp) * caution_.share, 1.0);
+    memory_.caution = {share, share * rate * way};
+    return share * rate;
 }
 
 /// A turn counts as far as it takes the point. A hand that trembles, or whose target depends on where the body is,

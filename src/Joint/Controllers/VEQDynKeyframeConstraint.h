@@ -45,6 +45,11 @@ public:
         double missed = 0.0;   // share of its way that the body lacked before it got this target
         VEQDynTwist along;     // with which the point goes along with its target
         VEQTYV3Vector back;    // way by which it has been taken back in the last step to where it has met somebody
+        /// Where it has turned round of late beside a target out of reach.
+        struct Caution {
+            double share = 1.0;  // of its usual way that it goes
+            VEQTYV3Vector pace;  // with which the hand has led the point
+        } caution;
         bool isLedByJoints = false;
         /// Of its target, in joint coordinates, where the body does not leap with it.
         struct Leap {
@@ -57,6 +62,7 @@ public:
     void SetMemory(const Memory& memory) {
         memory_ = memory;
         formerAlong_ = memory.along;
+        caution_ = memory.caution;
         leap_ = memory.leap;
     }
 
@@ -121,6 +127,7 @@ private:
     double ChooseRate(double timeLeft);
     double GetCalmRate(double timeLeft) const;
     double GetSteadyRate() const;
+    double GoCautiously(double rate);
     double GetPaceOfHand() const;
     double GetStrongest() const;
     double Pursue(double timeLeft);
@@ -129,6 +136,7 @@ private:
     Target target_;
     Memory memory_;
     VEQDynTwist formerAlong_;  // before this target
+    Memory::Caution caution_;  // likewise
     VEQTYV3Vector hit_;        // unit direction of a blow with which the step begins; 0: there is none
     Memory::Leap leap_;        // when the step begins
     struct Row {

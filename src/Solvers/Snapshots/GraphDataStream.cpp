@@ -188,8 +188,10 @@ public:
         if (bytes_.HasMore()) {
             for (VEQDynGraphDataModel::MoveMemory& move : m.moves) {
                 if (!move.hold) continue;
-                VEQDynKeyframeConstraint::Memory::Leap& leap = move.hold->memory.leap;
-                Fields(move.hold->memory.isLedByJoints, leap.left, leap.share, leap.speed, leap.spin);
+                VEQDynKeyframeConstraint::Memory& memory = move.hold->memory;
+                VEQDynKeyframeConstraint::Memory::Leap& leap = memory.leap;
+                Fields(memory.isLedByJoints, leap.left, leap.share, leap.speed, leap.spin);
+                Fields(memory.caution.share, memory.caution.pace);
             }
         }
     }
