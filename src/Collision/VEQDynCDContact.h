@@ -13,10 +13,11 @@ struct VEQDynCDContact {
     unsigned featureB[3] = {none, none, none};
     unsigned elementA = 0;  // touching part of A: triangle, sphere, region ...
     unsigned elementB = 0;
-    VEQTYV3Point point;    // world, on the surface of B; the deepest point of A is point − depth · normal
-    VEQTYV3Vector normal;  // world, unit, from B towards A
-    double depth = 0.0;    // positive when the shapes overlap
-    bool isAhead = false;  // they are apart: so they will touch when they come to each other
+    VEQTYV3Point point;          // world, on the surface of B; the deepest point of A is point − depth · normal
+    VEQTYV3Vector normal;        // world, unit, from B towards A
+    double depth = 0.0;          // positive when the shapes overlap
+    double frictionLever = 1.0;  // see `VEQDynContactData`
+    bool isAhead = false;        // they are apart: so they will touch when they come to each other
 
     /// The same with A and B exchanged.
     VEQDynCDContact GetSwapped() const {

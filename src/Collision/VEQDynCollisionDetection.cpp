@@ -7,6 +7,7 @@
 #include <tuple>
 #include <utility>
 
+#include "Collision/FrictionLever.h"
 #include "Collision/Meetings.h"
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
 #include "Collision/VEQDynCollisionReduction.h"
@@ -448,6 +449,7 @@ void VEQDynCollisionDetection::Convert(const VEQDynCDContact& found, VEQDynConta
     contact.normal = found.normal;
     contact.depth = ToImplDistance(factory, found.depth);
     contact.point = ToImplDistanceVector(factory, found.point - found.depth * found.normal);  // on A
+    contact.frictionLever = found.frictionLever;
     contact.isAhead = found.isAhead;
 }
 
@@ -600,7 +602,11 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
         std::ranges::copy_if(contacts, std::back_inserter(worker.corners), isAhead);
         std::erase_if(contacts, isAhead);
     }
+    const auto isOnePiece = [](const Placed& one) { return one.isConvex || one.shape->GetKind() == ePlane; };
+    const double frictionArm =
+        isOnePiece(placedA) && isOnePiece(placedB) ? MeasureFrictionArm(contacts, *placedA.shape, *placedB.shape) : 0.0;
     reduce(0);
+    SetFrictionLevers(frictionArm, contacts);
     const std::size_t nbTouching = contacts.size();
     bool areKnown = worker.narrowPhase.TellsNearCorners();
     if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex)) {

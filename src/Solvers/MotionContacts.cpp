@@ -78,6 +78,34 @@ void WarmStart(std::span<const VEQDynRef<VEQDynCollision>> former, std::span<con
     }
 }
 
+/// Friction of flat faces that turn on the spot acts nearer to their middle than their contacts stand. The more they
+/// slide as well, the less: what slides straight on, with its load on one side, must not be turned by that. What is
+/// slower than it would get in a step by falling soon holds. Surfaces that a motor moves have a friction of their own.
+void PlaceFriction(double slow, std::span<const VEQDynRef<VEQDynCollision>> contacts) {
+    const auto isOfFace = [](const auto& contact) {
+        return contact->GetContactInfo().frictionLever < 1.0 && !contact->HasReaction();
+    };
+    if (contacts.size() < 3 || !std::ranges::all_of(contacts, isOfFace)) return;
+    const auto getSliding = [](const auto& contact) {
+        const VEQTYV3Vector &velocity = contact->GetSliding(), &normal = contact->GetContactInfo().normal;
+        return velocity - Dot(velocity, normal) * normal;
+    };
+    const double share = 1.0 / static_cast<double>(contacts.size());
+    VEQTYV3Vector middle, sliding;
+    for (const VEQDynRef<VEQDynCollision>& contact : contacts) {
+        middle += share * VEQTYV3Vector(contact->GetMeetingPoint());
+        sliding += share * getSliding(contact);
+    }
+    double turning = 0.0;
+    for (const VEQDynRef<VEQDynCollision>& contact : contacts)
+        turning = std::max(turning, (getSliding(contact) - sliding).Norm());
+    if (!(turning > slow)) return;
+    for (const VEQDynRef<VEQDynCollision>& contact : contacts) {
+        const double nearer = (1.0 - contact->GetContactInfo().frictionLever) * turning / (turning + sliding.Norm());
+        contact->SetWayToFriction(nearer * (middle - VEQTYV3Vector(contact->GetMeetingPoint())));
+    }
+}
+
 }  // namespace
 
 void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& responses) {
@@ -226,15 +254,20 @@ VEQDynCollisionList VEQDynMotionSolverImp::GetContactsAcrossGaps() const {
 
 /// Lets the contacts start from the impulses of the last step.
 void VEQDynMotionSolverImp::StartFromLastStep() {
+    constexpr double gravityOnEarth = 9.81;
+    const double slow = step_ * gravityOnEarth * (world_ ? world_->GetMetre() : 1.0);
     for (const TouchingPair& pair : pairs_) {
         VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
         const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(other);
-        if (!item || item->GetAge() != -1) continue;
-        const std::span former(item->GetCollisions()), now = GetContacts(pair);
-        WarmStart(former, now, body.GetRadius());
-        if (former.size() == 1 && now.size() == 1 && formerStep_ > 0.0)
-            now[0]->NoteTravel(1.0 / formerStep_ *
-                               (now[0]->GetContactInfo().point - former[0]->GetContactInfo().point));
+        const std::span now = GetContacts(pair);
+        if (item && item->GetAge() == -1) {
+            const std::span former(item->GetCollisions());
+            WarmStart(former, now, body.GetRadius());
+            if (former.size() == 1 && now.size() == 1 && formerStep_ > 0.0)
+                now[0]->NoteTravel(1.0 / formerStep_ *
+                                   (now[0]->GetContactInfo().point - former[0]->GetContactInfo().point));
+        }
+        PlaceFriction(slow, now);
     }
 }
 

@@ -306,7 +306,9 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch
     const VEQDynCollision& collision = *touch.contact;
     const VEQTYV3Point& point = collision.GetMeetingPoint();
     const VEQDynCollision::Directions directions = collision.GetDirections();
-    VEQTYV3Vector sliding;
+    const VEQTYV3Vector twists[] = {
+        {}, collision.ComputeTwist(directions.along[1]), collision.ComputeTwist(directions.along[2])};
+    VEQTYV3Vector sliding, spin;
     ContactResponse response;
     double roots[2] = {};
     for (const int side : {0, 1}) {
@@ -322,12 +324,13 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch
             Set(linear[k], roots[side] * directions.along[k]);
         Four(&angular)[3] = impulses_.AddBlock(2 * index + 1);
         for (int k = 0; k < 3; ++k)
-            body.ToPrincipalAxes(Cross(arm, sign * directions.along[k]), angular[k]);
+            body.ToPrincipalAxes(sign * (Cross(arm, directions.along[k]) + twists[k]), angular[k]);
+        spin += sign * body.angularVelocity;
         AddResponse(body.rootInverseMass * body.rootInverseMass, angular, response);
     }
     Four speed{};
     for (int k = 0; k < 3; ++k)
-        speed[k] = Dot(sliding, directions.along[k]);
+        speed[k] = Dot(sliding, directions.along[k]) + Dot(spin, twists[k]);
     Impulses::Contact& contact =
         AddContact(impulses_, collision, response, speed, h, {0.0, lag, true, haveBlows_}, ComputeDrift(collision, h));
     std::ranges::copy(roots, contact.roots);

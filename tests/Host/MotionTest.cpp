@@ -220,6 +220,49 @@ TEST(Slope, HoldsASlowBoxTheSameInAllUnits) {
     }
 }
 
+/// An even pressure brakes them by µ m g times the mean distance of the points of the face from its middle.
+TEST(FlatFace, StopsTurningOnTheSpotAsItsAreaSays) {
+    constexpr double friction = 0.5, g = 9.81, mass = 2.0, radius = 0.1, step = 0.01, time = 0.4;
+    const double ofSquare = (std::numbers::sqrt2 + std::asinh(1.0)) / 3.0;  // of half its side
+    enum Plate { eDisc, eDiscAsMesh, eSquare };
+    for (const bool isOnPlate : {false, true}) {
+        for (const auto& [plate, arm] : {std::pair(eDisc, 2.0 / 3.0), {eDiscAsMesh, 2.0 / 3.0}, {eSquare, ofSquare}}) {
+            Scene scene({.friction = friction, .step = step});
+            (isOnPlate ? scene.Cylinder(0.2, 0.1, 1.0, {0, 0, -0.1}) : scene.Floor())->SetFixed(true);
+            TYVDynRigidBody* body = plate == eDisc         ? scene.Cylinder(radius, 0.02, mass, {0, 0, 0.02})
+                                    : plate == eDiscAsMesh ? scene.Prism(32, 0.02, radius, mass, {0, 0, 0.02})
+                                                           : scene.Box({radius, radius, 0.02}, mass, {0, 0, 0.02});
+            body->SetAngularDamping(0.0);
+            const double inertia = (plate == eSquare ? 2.0 / 3.0 : 0.5) * mass * radius * radius;
+            const double speed = time * friction * mass * g * arm * radius / inertia;
+            scene.SetVelocity(body, {}, {0, 0, speed});
+            scene.Run(0.5 * time);
+            Vector turn;
+            body->GetAngularVelocity(turn.x, turn.y, turn.z);
+            EXPECT_NEAR(turn.z, 0.5 * speed, 0.04 * speed) << isOnPlate << ", plate " << plate;
+            scene.Run(0.5 * time + 2.0 * step);
+            body->GetAngularVelocity(turn.x, turn.y, turn.z);
+            EXPECT_NEAR(turn.z, 0.0, 1e-3 * speed) << isOnPlate << ", plate " << plate;
+        }
+    }
+}
+
+/// Friction acts where the load is, so it does not turn a sledge that is loaded on one side.
+TEST(FlatFace, SlidesStraightOnUnderAnUnevenLoad) {
+    constexpr double friction = 0.3, g = 9.81, speed = 2.0;
+    Scene scene({.friction = friction});
+    scene.Floor();
+    TYVDynRigidBody *sledge = scene.Box({0.3, 0.2, 0.02}, 1.0, {0, 0, 0.02}),
+                    *load = scene.Box({0.05, 0.05, 0.02}, 3.0, {0, 0.12, 0.06});
+    scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(sledge, load)));
+    for (TYVDynRigidBody* body : {sledge, load})
+        scene.SetVelocity(body, {speed, 0, 0});
+    scene.Run(1.0);
+    const Vector p = scene.Position(sledge);
+    EXPECT_NEAR(p.x, speed * speed / (2.0 * friction * g), 0.02);
+    EXPECT_NEAR(p.y, 0.0, 1e-3);
+}
+
 TEST(Rolling, BeginsWhenFrictionHasTurnedTheBallFastEnough) {
     Scene scene({.friction = 0.3, .step = 0.001});
     scene.Floor();

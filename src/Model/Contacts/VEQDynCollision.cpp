@@ -287,6 +287,7 @@ void VEQDynCollision::UpdateContact() {
 
 void VEQDynCollision::ForgetForces() {
     std::fill_n(multipliers_, 3, 0.0);
+    wayToFriction_ = {};
     lastingPush = {};
 }
 
@@ -343,6 +344,17 @@ void VEQDynCollision::ComputeContactFrame() {
 void VEQDynCollision::MeasureSliding() {
     const VEQDynPhysical *a = a_->AsPhysical(), *b = b_->AsPhysical();
     if (a && b) sliding_ = PointVelocity(a, meetingPoint_) - PointVelocity(b, meetingPoint_);
+}
+
+VEQTYV3Vector VEQDynCollision::ComputeSlidingOfFriction() const {
+    VEQTYV3Vector sliding = sliding_;
+    if (wayToFriction_ != VEQTYV3Vector()) {
+        for (const int side : {0, 1}) {
+            const VEQDynPhysical* body = MovableBody(side == 0 ? a_ : b_);
+            if (body) sliding += (side == 0 ? 1.0 : -1.0) * Cross(body->GetState().angularVelocity, wayToFriction_);
+        }
+    }
+    return sliding - Dot(sliding, contact_.normal) * contact_.normal;
 }
 
 bool VEQDynCollision::Conveys() const {
@@ -534,6 +546,7 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
     constexpr double slight = 0.01;  // of the radius, by which round surfaces draw apart meanwhile
     VEQDynContactData now = contact_;
     now.depth = -gap;
+    now.frictionLever = 1.0;  // snapshots do not know it
     for (const int side : {0, 1}) {
         const VEQDynCollidable& other = side == 0 ? *b_ : *a_;
         now.point = contact_.point + ways[side];

@@ -23,6 +23,8 @@ struct VEQDynContactData {
     VEQTYV3Vector normal;  // unit, from B towards A
     double depth = 0.0;    // the point on B is point + depth · normal; negative: the bodies are apart
     double area = 0.0;
+    /// Of flat faces: how near to the middle of the pressure friction acts, as a share of the contact's own distance.
+    double frictionLever = 1.0;
     bool isAhead = false;  // the bodies are apart, and may meet within the step
 };
 
@@ -125,6 +127,16 @@ public:
     /// Where the bodies push each other. Who arrives fast is found far inside the other one; this is where they have
     /// met on their way.
     const VEQTYV3Point& GetMeetingPoint() const { return meetingPoint_; }
+    /// Between flat faces, friction acts beside it: so far along the surface.
+    void SetWayToFriction(const VEQTYV3Vector& way) {
+        wayToFriction_ = way - Dot(way, contact_.normal) * contact_.normal;
+    }
+    /// How fast the surfaces slide there; along them only.
+    VEQTYV3Vector ComputeSlidingOfFriction() const;
+    /// What that adds to the torque of a force that pushes there.
+    VEQTYV3Vector ComputeTwist(const VEQTYV3Vector& force) const {
+        return Cross(wayToFriction_, force - Dot(force, contact_.normal) * contact_.normal);
+    }
     /// How bodies go on that turn together, as on a turntable or in a hand, or roll on each other. World axes.
     struct CommonTurn {
         VEQTYV3Vector velocity;  // angular, that they share
@@ -135,8 +147,8 @@ public:
     };
     /// The bend is the acceleration of A's centre of mass less that of B's.
     CommonTurn FindCommonTurn(double h, const VEQTYV3Vector& bend = {}) const;
-    /// Bodies that touch at one point alone roll on each other, and it goes on: as fast as in the last step, unless their
-    /// shapes tell.
+    /// Bodies that touch at one point alone roll on each other, and it goes on: as fast as in the last step, unless
+    /// their shapes tell.
     void NoteTravel(const VEQTYV3Vector& velocity);
     const VEQTYV3Vector& GetTravel() const { return travel_; }
     double GetRolling() const { return isOnRim_ ? 0.0 : rolling_; }
@@ -164,8 +176,8 @@ public:
         double delay = 0.5;         // in steps, of the speed by which the bodies go behind that which the contact sets
         double part = 1.0;          // of a step, in which they have flown: what swings freely takes short ones
     };
-    /// Whether bodies that have sunk into each other are still on their way out, as they have moved of late: within this
-    /// time they would get farther than they sink in at rest.
+    /// Whether bodies that have sunk into each other are still on their way out, as they have moved of late: within
+    /// this time they would get farther than they sink in at rest.
     bool IsBeingLeft(double time) const;
     /// The response is the speed that an impulse of one gives the bodies' points along the normal.
     ContactNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;
@@ -182,7 +194,9 @@ public:
 
     /// Stores the force at the contact point, and its opposite on B, as reactions about the centres of mass.
     void SetReactionForce(const VEQTYV3Vector& onA, const VEQTYV3Point& centerA, const VEQTYV3Point& centerB) {
-        SetReactionWrenches({onA, Cross(meetingPoint_ - centerA, onA)}, {-onA, Cross(onA, meetingPoint_ - centerB)});
+        const VEQTYV3Vector twist = ComputeTwist(onA);
+        SetReactionWrenches({onA, Cross(meetingPoint_ - centerA, onA) + twist},
+                            {-onA, Cross(onA, meetingPoint_ - centerB) - twist});
     }
     /// The same from what rows have pushed the bodies with. They know nothing of the force on one that cannot move.
     void SetReactionForces(const VEQTYV3Vector& onA, const VEQTYV3Vector& onB);
@@ -195,8 +209,8 @@ public:
     /// gap: what tilts a little would be through the ground with its other side, and rock for ever.
     std::optional<VEQDynContactData> FindAcrossGap(double h) const;
     /// Whether bodies that are apart meet within the step, by their speed and by what loads make of it. Those that
-    /// rebound are met where they get to, unless a hand squeezes them, and they touch in another place already or joints
-    /// hold one of them.
+    /// rebound are met where they get to, unless a hand squeezes them, and they touch in another place already or
+    /// joints hold one of them.
     bool WillMeet(double h, bool areInTouch) const;
     /// From now on it pushes although there is a gap.
     void HoldAcrossGap();
@@ -243,6 +257,7 @@ private:
     VEQTYV3Vector friction1_;  // t1; t2 = t1 × n
     VEQTYV3Vector sliding_;
     VEQTYV3Point meetingPoint_;
+    VEQTYV3Vector wayToFriction_;
     VEQTYV3Vector travel_;         // velocity of the point itself
     double rolling_ = 0.0;         // share of it that bodies roll; 0: nothing is known of the point
     bool isOnRim_ = false;         // their shapes tell how it goes on

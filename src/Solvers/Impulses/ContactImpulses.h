@@ -31,8 +31,9 @@ inline Impulses::Contact& AddContact(Impulses& impulses, const VEQDynCollision& 
         {contact.ComputeNormalLaw(h, response.normal, pressure), contact.ComputeFrictionCoefficient(), response},
         response);
     const VEQDynCollision::Directions directions = contact.GetDirections();
-    for (int k = 0; k < 3; ++k)
-        added.start[k] = Dot(contact.GetSliding(), directions.along[k]);
+    const VEQTYV3Vector sliding = contact.ComputeSlidingOfFriction();
+    added.start = Four{Dot(contact.GetSliding(), directions.along[0]), Dot(sliding, directions.along[1]),
+                       Dot(sliding, directions.along[2])};
     const double* forces = contact.GetRowMultipliers();
     added.impulse = h * Four{forces[0], forces[1], forces[2]};
     if (own) {

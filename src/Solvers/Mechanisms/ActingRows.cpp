@@ -108,7 +108,7 @@ ActingRows::Loads ActingRows::GetLoads(const VEQDynCollision& contact, const VEQ
         const VEQTYV3Vector force = side == 0 ? onA : -onA;
         VEQTYV3Vector arm = contact.GetMeetingPoint() - body->GetState().comPosition;
         if (rolls > 0.0) arm += rolls * (contact.GetTravel() - body->GetState().linearVelocity);
-        loads[side] = {force, Cross(arm + Cross(turn, arm), force)};
+        loads[side] = {force, Cross(arm + Cross(turn, arm), force) + contact.ComputeTwist(force)};
     }
     return loads;
 }

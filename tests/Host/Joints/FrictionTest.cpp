@@ -143,7 +143,7 @@ TEST(ReactionFriction, FollowsAFormulaOfTheHost) {
     });
 }
 
-/// Two discs, of which 200 N press one against the other: it drags at their rims, and they stay in touch.
+/// Two discs, of which 200 N press one against the other: it drags all over its face, and they stay in touch.
 TEST(Clutch, BringsBothSidesToOneSpeed) {
     for (const bool inJointCoordinates : {false, true}) {
         for (const double step : {1e-3, 0.01, 0.02}) {
@@ -169,7 +169,7 @@ TEST(Clutch, BringsBothSidesToOneSpeed) {
                 disc->GetAngularVelocity(x, y, z);
                 return z;
             };
-            const double torque = 0.3 * 200 * 0.05, moment = 0.5 * 2.0 * 0.05 * 0.05;
+            const double torque = 2.0 / 3.0 * 0.3 * 200 * 0.05, moment = 0.5 * 2.0 * 0.05 * 0.05;
             while (scene.solver->GetTime() < 0.5 - 1e-9) {
                 scene.Run(step);
                 const double dragged = std::min(torque / moment * scene.solver->GetTime(), 250.0);

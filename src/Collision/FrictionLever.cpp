@@ -1,0 +1,103 @@
+#include "Collision/FrictionLever.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "Shapes/VEQDynCylinder.h"
+
+namespace {
+
+struct Corner {
+    double x, y;
+};
+
+double ComputeTwiceTheArea(const Corner& a, const Corner& b) {
+    return a.x * b.y - a.y * b.x;
+}
+
+/// Sum over the points of a triangle, of which one corner is the origin, of their distance from there.
+double SumDistances(const Corner& a, const Corner& b) {
+    const double dx = b.x - a.x, dy = b.y - a.y, length = std::sqrt(dx * dx + dy * dy),
+                 height = length > 0.0 ? ComputeTwiceTheArea(a, b) / length : 0.0;
+    if (height == 0.0) return 0.0;
+    const auto integrate = [&](const Corner& end) {
+        const double along = (end.x * dx + end.y * dy) / length;
+        return along * std::sqrt(along * along + height * height) + height * height * std::asinh(along / height);
+    };
+    return height / 6.0 * (integrate(b) - integrate(a));
+}
+
+VEQTYV3Vector GetMiddle(std::span<const VEQDynCDContact> contacts) {
+    const auto add = [](const VEQTYV3Vector& sum, const VEQDynCDContact& contact) {
+        return sum + VEQTYV3Vector(contact.point);
+    };
+    return std::accumulate(contacts.begin(), contacts.end(), VEQTYV3Vector(), add) /
+           static_cast<double>(contacts.size());
+}
+
+/// Whether they stand all round the rim of a cylinder.
+bool AreRoundRim(const VEQDynShape& shape, std::span<const VEQDynCDContact> corners, const VEQTYV3Vector& middle) {
+    constexpr double precise = 0.01;
+    if (shape.GetKind() != eCylinder) return false;
+    const double radius = static_cast<const VEQDynCylinder&>(shape).GetRadius();
+    return std::ranges::all_of(corners, [&](const VEQDynCDContact& corner) {
+        return std::abs((VEQTYV3Vector(corner.point) - middle).Norm() - radius) < precise * radius;
+    });
+}
+
+}  // namespace
+
+double MeasureFrictionArm(std::span<const VEQDynCDContact> corners, const VEQDynShape& a, const VEQDynShape& b) {
+    constexpr double flat = 1e-6;  // how much less than one the cosine between two normals is
+    constexpr std::size_t most = 64;
+    if (corners.size() < 3 || corners.size() > most) return 0.0;
+    const VEQTYV3Vector normal = corners.front().normal;
+    if (std::ranges::any_of(corners, [&](const auto& c) { return Dot(c.normal, normal) < 1.0 - flat; })) return 0.0;
+    const VEQTYV3Vector within = GetMiddle(corners);
+    for (const VEQDynShape* shape : {&a, &b}) {
+        if (AreRoundRim(*shape, corners, within))
+            return 2.0 / 3.0 * static_cast<const VEQDynCylinder*>(shape)->GetRadius();
+    }
+
+    const VEQTYV3Vector ex = AnyPerpendicular(normal), ey = Cross(normal, ex);
+    Corner polygon[most];
+    const std::span<Corner> round(polygon, corners.size());
+    std::ranges::transform(corners, polygon, [&](const VEQDynCDContact& corner) {
+        const VEQTYV3Vector arm = VEQTYV3Vector(corner.point) - within;
+        return Corner{Dot(arm, ex), Dot(arm, ey)};
+    });
+    const auto isInSecondHalf = [](const Corner& one) { return one.y < 0.0 || (one.y == 0.0 && one.x < 0.0); };
+    std::ranges::sort(round, [&](const Corner& one, const Corner& other) {
+        const bool isLate = isInSecondHalf(one), isOtherLate = isInSecondHalf(other);
+        return isLate != isOtherLate ? isOtherLate : ComputeTwiceTheArea(one, other) > 0.0;
+    });
+    const auto sum = [&](const auto& measure) {
+        double all = 0.0;
+        for (std::size_t i = 0; i < round.size(); ++i)
+            all += measure(round[i], round[i + 1 < round.size() ? i + 1 : 0]);
+        return all;
+    };
+    const double area = sum(ComputeTwiceTheArea);
+    if (!(area > 0.0)) return 0.0;
+    const auto getMean = [&](double Corner::*along) {
+        return sum([&](const Corner& p, const Corner& q) {
+                   return ComputeTwiceTheArea(p, q) * (p.*along + q.*along) / 3.0;
+               }) /
+               area;
+    };
+    const Corner middle{getMean(&Corner::x), getMean(&Corner::y)};
+    for (Corner& corner : round)
+        corner = {corner.x - middle.x, corner.y - middle.y};
+    return 2.0 * sum(SumDistances) / area;
+}
+
+void SetFrictionLevers(double arm, std::span<VEQDynCDContact> contacts) {
+    if (!(arm > 0.0) || contacts.size() < 3) return;
+    const VEQTYV3Vector middle = GetMiddle(contacts);
+    double sum = 0.0;
+    for (const VEQDynCDContact& contact : contacts)
+        sum += (VEQTYV3Vector(contact.point) - middle).Norm();
+    for (VEQDynCDContact& contact : contacts)
+        contact.frictionLever = std::min(arm * static_cast<double>(contacts.size()) / sum, 1.0);
+}
