@@ -1049,7 +1049,7 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
 /// their way. They lose no time by that, so nobody hangs in the air, and go on as fast as they have come: the next step
 /// begins with the blow.
 void VEQDynCollisionDetection::Meetings::GetApart() {
-    constexpr int mostRounds = 16;  // who gets out of one may get into another one
+    constexpr int mostRounds = 8;  // who gets out of one may get into another one
     held_.Clear();
     areHeld_.clear();
     for (int round = 0; round < mostRounds; ++round) {
