@@ -308,7 +308,7 @@ const Impulses* BoundedImpulses::SolveWays(double h, double closed) {
     }
     // Light ones under a heavy load take many sweeps. Half lifted out of what they lie on, and half pushed back by the
     // load, they would get deeper in each step.
-    constexpr int mostSweeps = 400;  // reach through a dozen of them
+    constexpr int mostSweeps = 200;  // reach through a dozen of them
     constexpr double calm = 0.01;    // share of the farthest way
     ways_.Solve({1e-9, nbWaySweeps, mostSweeps, calm * farthest}, 0.0);
     return &ways_;
