@@ -10,7 +10,8 @@ public:
     using Implementation = VEQDynCylindricalJoint;
     TYVDynCylindricalJoint(VEQDynCylindricalJoint& implementation, TYVDynFactory& factory);
 
-    /// End stops of the slide, then of the turn, each with a restitution between 0 and 1.
+    /// End stops of the slide, then of the turn, each with a restitution between 0 and 1. They count from where the
+    /// bodies stood when the joint got its anchor.
     virtual void SetLowerLimit(double value, double restitution);
     virtual void RemoveLowerLimit();
     virtual void SetUpperLimit(double value, double restitution);
@@ -29,8 +30,8 @@ public:
     virtual void RemoveRotationMotor();
 
     /// Friction in the bearing, as a coefficient that goes from the static to the dynamic one between two speeds. It
-    /// rubs by the load on the joint, which comes from the forces on its bodies. False when a value had to be
-    /// corrected.
+    /// rubs by the load on the joint, which comes from the forces on its bodies, not from what other joints hang on
+    /// them. False when a value had to be corrected.
     virtual bool SetTranslationFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                                   double highSpeed);
     virtual double GetTranslationFrictionCoefficient() const;

@@ -24,8 +24,8 @@ public:
     virtual void RemoveMotor();
 
     /// Friction in the bearing, as a coefficient that goes from the static to the dynamic one between two speeds. It
-    /// rubs by the load on the joint, which comes from the forces on its bodies. False when a value had to be
-    /// corrected.
+    /// rubs by the load on the joint, which comes from the forces on its bodies, not from what other joints hang on
+    /// them. False when a value had to be corrected.
     virtual bool SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                        double highSpeed);
     virtual double GetFrictionCoefficient() const;

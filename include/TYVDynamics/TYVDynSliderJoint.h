@@ -16,8 +16,8 @@ public:
     virtual void RemoveMotor();
 
     /// Friction in the bearing, as a coefficient that goes from the static to the dynamic one between two speeds. It
-    /// rubs by the load on the joint, which comes from the forces on its bodies. False when a value had to be
-    /// corrected.
+    /// rubs by the load on the joint, which comes from the forces on its bodies, not from what other joints hang on
+    /// them. False when a value had to be corrected.
     virtual bool SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                        double highSpeed);
     virtual double GetFrictionCoefficient() const;
@@ -28,8 +28,8 @@ public:
     virtual void AddFrictionController(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                        double highSpeed, double length, double width);
 
-    /// Shape of the guide: arm on which a torque about the axis rubs, length, force of preload. At first the sizes are
-    /// 1 of the host's units, and there is no preload: friction means nothing until they are set.
+    /// Shape of the guide, which A carries: arm on which a torque about the axis rubs, length, force of preload. At
+    /// first the sizes are 1 of the host's units, and there is no preload: friction means nothing until they are set.
     virtual void SetSpringParameters(const double values[3]);
     virtual double* GetSpringParameters(double values[3]) const;
 
