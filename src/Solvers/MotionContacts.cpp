@@ -3,7 +3,6 @@
 #include <cmath>
 #include <limits>
 
-#include "Model/LastWay.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMotionSolverImp.h"
@@ -105,57 +104,6 @@ void PlaceFriction(double slow, std::span<const VEQDynRef<VEQDynCollision>> cont
         const double nearer = (1.0 - contact->GetContactInfo().frictionLever) * turning / (turning + sliding.Norm());
         contact->SetWayToFriction(nearer * (middle - VEQTYV3Vector(contact->GetMeetingPoint())));
     }
-}
-
-/// Energy that contacts have taken from a body in the last step by their pushes alone: what it lacks beside the
-/// work of its loads and of friction. The surface pushes it in directions that it has only at one place, so no more
-/// than the surface has turned meanwhile makes of these pushes.
-double MeasureTakenByTurn(const VEQDynPhysical& body, std::span<const VEQDynRef<VEQDynCollision>> former, double h,
-                          double turn) {
-    const VEQDynPhysical::PreviousState& before = body.GetPreviousState();
-    const VEQDynTwist now = body.GetVelocity(),
-                      had{body.GetLinearDampingFactor() * before.velocity[0],
-                          body.GetAngularDampingFactor() * before.velocity[1]},
-                      mean = 0.5 * (had + now);
-    const VEQTYV3Vector spin = body.ComputeSpin(had.angular, before.comOrientation.GetMatrix());
-    // Loads have acted at the mean speed of the step, and the body has gone by that at its end.
-    const VEQTYV3Vector way = GetLastWay(body) - 0.5 * h * (now.linear - had.linear);
-    double lost = 0.5 * (body.GetMass() * had.linear.SquareNorm() + Dot(spin, had.angular)) -
-                  body.ComputeKineticEnergy() + Dot(body.GetStepForce().force, way),
-           pushed = 0.0;
-    for (const VEQDynRef<VEQDynCollision>& contact : former) {
-        const VEQDynCollision::Directions directions = contact->GetDirections();
-        const double* forces = contact->GetRowMultipliers();
-        const VEQTYV3Vector friction = forces[1] * directions.along[1] + forces[2] * directions.along[2],
-                            arm = contact->GetMeetingPoint() - VEQTYV3Point(before.comPosition);
-        lost += (contact->GetCollidableA() == &body ? h : -h) * Dot(friction, mean.linear + Cross(mean.angular, arm));
-        pushed += h * forces[0];
-    }
-    return std::clamp(lost, 0.0, pushed * now.linear.Norm() * turn);
-}
-
-/// What goes along a hollow that is smooth, as a marble does in a loop, turns with it all the way, and that takes
-/// none of its energy. Pushed once a step, it would lose some each time. That comes back to it, as far as the
-/// surface has gone on to turn as before: at a corner a body really loses speed.
-void KeepSpeedRoundBend(VEQDynPhysical& body, std::span<const VEQDynRef<VEQDynCollision>> former,
-                        std::span<const VEQDynRef<VEQDynCollision>> now, double h) {
-    const auto getDepth = [](const auto& contact) { return contact->GetContactInfo().depth; };
-    const VEQDynCollision& from = **std::ranges::max_element(former, {}, getDepth);
-    VEQDynCollision& to = **std::ranges::max_element(now, {}, getDepth);
-    const VEQTYV3Vector way = GetLastWay(body), &before = from.GetContactInfo().normal,
-                        &normal = to.GetContactInfo().normal, turn = Cross(before, normal);
-    const double length = way.Norm(), side = to.GetCollidableA() == &body ? 1.0 : -1.0;
-    if (!(length > 0.0) || turn == VEQTYV3Vector() || !(side * Dot(way, normal - before) < 0.0)) return;
-    to.curving = 1.0 / length * turn;
-    const double smooth = 1.0 - (to.curving - from.curving).Norm() / to.curving.Norm(),
-                 moving = 0.5 * body.GetMass() * body.GetState().linearVelocity.SquareNorm();
-    if (!(smooth > 0.0) || !(moving > 0.0)) return;
-    const double taken = MeasureTakenByTurn(body, former, h, turn.Norm());
-    if (taken == 0.0) return;
-    const VEQDynTwist velocity = body.GetVelocity();
-    body.SetVelocity(std::sqrt(1.0 + smooth * taken / moving) * velocity.linear, velocity.angular);
-    for (const VEQDynRef<VEQDynCollision>& contact : now)
-        contact->MeasureSliding();
 }
 
 }  // namespace
@@ -315,12 +263,9 @@ void VEQDynMotionSolverImp::StartFromLastStep() {
         if (item && item->GetAge() == -1) {
             const std::span former(item->GetCollisions());
             WarmStart(former, now, body.GetRadius());
-            const bool haveGoneOn = !former.empty() && !now.empty() && formerStep_ > 0.0;
-            if (haveGoneOn && former.size() == 1 && now.size() == 1)
+            if (former.size() == 1 && now.size() == 1 && formerStep_ > 0.0)
                 now[0]->NoteTravel(1.0 / formerStep_ *
                                    (now[0]->GetContactInfo().point - former[0]->GetContactInfo().point));
-            if (haveGoneOn && other.IsFixed() && body.constraints.empty() && !body.tree)
-                KeepSpeedRoundBend(body, former, now, formerStep_);
         }
         PlaceFriction(slow, now);
     }

@@ -249,7 +249,7 @@ void VEQDynCollision::Renew(VEQDynCollidable& a, VEQDynCollidable& b, const VEQD
     law_ = law;
     if (rule_ != law.rule) rule_ = VEQDynRef<VEQDynCollisionRule>(law.rule);
     if (extras_) extras_.reset();
-    friction1_ = sliding_ = curving = {};
+    friction1_ = sliding_ = {};
     isAtJoint = isDrawnSo = false;
     UpdateContact();
 }

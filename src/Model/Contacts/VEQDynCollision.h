@@ -59,8 +59,6 @@ public:
     bool isAtJoint = false;
     /// Whether they have been drawn so deep into each other there: it does nothing.
     bool isDrawnSo = false;
-    /// Turn of the normal in the last step, for each length of the way on which a body has gone along a fixed surface.
-    VEQTYV3Vector curving;
     /// Force on A that has lasted throughout the step; the rest was a blow. Known in joint coordinates only.
     VEQTYV3Vector lastingPush;
 

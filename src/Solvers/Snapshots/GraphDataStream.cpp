@@ -193,8 +193,6 @@ public:
                 Fields(memory.isLedByJoints, leap.left, leap.share, leap.speed, leap.spin);
                 Fields(memory.caution.share, memory.caution.pace);
             }
-            for (VEQDynGraphDataModel::ContactMemory& contact : m.contacts)
-                Field(contact.curving);
         }
     }
 

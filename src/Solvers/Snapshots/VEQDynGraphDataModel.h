@@ -109,7 +109,7 @@ struct VEQDynGraphDataModel {
         double force = 0.0;      // that it carried
         VEQTYV3Vector friction;  // in the world
         bool isDrawnSo = false;
-        VEQTYV3Vector lastingPush, curving;
+        VEQTYV3Vector lastingPush;
     };
     /// Latest contacts of a body with another one.
     struct TouchMemory {
