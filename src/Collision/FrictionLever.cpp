@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "Shapes/VEQDynCylinder.h"
 
@@ -14,6 +15,27 @@ struct Corner {
 
 double ComputeTwiceTheArea(const Corner& a, const Corner& b) {
     return a.x * b.y - a.y * b.x;
+}
+
+/// The convex polygon round all points, of which some may lie within, anticlockwise: Andrew's monotone chain. There has
+/// to be room for twice as many corners. Returns how many there are.
+int FindOutline(std::span<Corner> points, Corner* outline) {
+    std::ranges::sort(points, {}, [](const Corner& p) { return std::pair(p.x, p.y); });
+    int nb = 0;
+    const auto add = [&](const Corner& p, int nbKept) {
+        const auto turnsLeft = [&](const Corner& a, const Corner& b) {
+            return ComputeTwiceTheArea({b.x - a.x, b.y - a.y}, {p.x - a.x, p.y - a.y}) > 0.0;
+        };
+        while (nb > nbKept && !turnsLeft(outline[nb - 2], outline[nb - 1]))
+            --nb;
+        outline[nb++] = p;
+    };
+    for (const Corner& p : points)
+        add(p, 1);
+    const int nbBelow = nb;
+    for (auto p = points.rbegin() + 1; p != points.rend(); ++p)
+        add(*p, nbBelow);
+    return nb - 1;  // it ends where it has begun
 }
 
 /// Sum over the points of a triangle, of which one corner is the origin, of their distance from there.
@@ -61,17 +83,12 @@ double MeasureFrictionArm(std::span<const VEQDynCDContact> corners, const VEQDyn
     }
 
     const VEQTYV3Vector ex = AnyPerpendicular(normal), ey = Cross(normal, ex);
-    Corner polygon[most];
-    const std::span<Corner> round(polygon, corners.size());
-    std::ranges::transform(corners, polygon, [&](const VEQDynCDContact& corner) {
+    Corner points[most], outline[2 * most];
+    std::ranges::transform(corners, points, [&](const VEQDynCDContact& corner) {
         const VEQTYV3Vector arm = VEQTYV3Vector(corner.point) - within;
         return Corner{Dot(arm, ex), Dot(arm, ey)};
     });
-    const auto isInSecondHalf = [](const Corner& one) { return one.y < 0.0 || (one.y == 0.0 && one.x < 0.0); };
-    std::ranges::sort(round, [&](const Corner& one, const Corner& other) {
-        const bool isLate = isInSecondHalf(one), isOtherLate = isInSecondHalf(other);
-        return isLate != isOtherLate ? isOtherLate : ComputeTwiceTheArea(one, other) > 0.0;
-    });
+    const std::span round(outline, FindOutline({points, corners.size()}, outline));
     const auto sum = [&](const auto& measure) {
         double all = 0.0;
         for (std::size_t i = 0; i < round.size(); ++i)
