@@ -190,7 +190,7 @@ public:
                 if (!move.hold) continue;
                 VEQDynKeyframeConstraint::Memory& memory = move.hold->memory;
                 VEQDynKeyframeConstraint::Memory::Leap& leap = memory.leap;
-                Fields(memory.isLedByJoints, leap.left, leap.share, leap.speed, leap.spin);
+                Fields(memory.isLedByJoints, leap.left, leap.share, leap.speed, leap.spin, memory.back);
                 Fields(memory.caution.share, memory.caution.pace);
             }
         }
