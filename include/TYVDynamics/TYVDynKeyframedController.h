@@ -49,8 +49,8 @@ public:
     virtual int AddPositionAndOrientationMove(TYVDynPhysical* body, const double position[3],
                                               const double quaternion[4], bool start, double maxForce,
                                               double maxTorque);
-    /// Moves that are added from now on leave their point free along this direction, such as the height of what is
-    /// drawn over a table; null: along none.
+    /// Moves that are added from now on leave their point free along this direction; null: along none. Otherwise they
+    /// hold its height, too: what is drawn over a table or lies on a scale then does not weigh on it.
     virtual void SetFreeDirection(const double direction[3]);
     virtual VEQDynKeyframedController& GetTYVDynKeyframedControllerImpl() const;
 

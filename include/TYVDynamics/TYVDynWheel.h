@@ -36,7 +36,8 @@ public:
     virtual void GetVectorB(double* x, double* y, double* z) const;
 
     virtual void SetDriveTorque(double torque);
-    /// The brake holds with all of it from 1 m/s on, and with less the slower the wheel rolls.
+    /// The brake holds with all of it from 1 m/s on, and with less the slower the wheel rolls: on a slope a parked car
+    /// creeps down.
     virtual void SetBrakeTorque(double torque);
     /// Radians about the suspension direction.
     virtual void SetSteeringAngle(double angle);
