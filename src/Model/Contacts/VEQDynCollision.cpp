@@ -13,10 +13,7 @@
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
 #include "Numerics/Integrators/FreeRotation.h"
-#include "Shapes/Meshes/MeshClosestPoint.h"
-#include "Shapes/Meshes/VEQDynMesh.h"
-#include "Shapes/Queries/VEQDynBoxTree.h"
-#include "Shapes/VEQDynCompound.h"
+#include "Shapes/Queries/PlacesOfShapes.h"
 
 namespace {
 
@@ -48,29 +45,6 @@ constexpr double gravityOnEarth = 9.81;
 const VEQDynPhysical* MovableBody(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable->AsPhysical();
     return body && !body->IsFixed() ? body : nullptr;
-}
-
-/// Whether a shape comes so near to a point of its frame.
-bool IsNear(const VEQDynShape& shape, const VEQTYV3Vector& point, double reach) {
-    if (shape.GetKind() == eCompound) {
-        const auto& parts = static_cast<const VEQDynCompound&>(shape).GetParts();
-        return std::any_of(parts.begin(), parts.end(), [&](const VEQDynCompound::Part& part) {
-            return part.shape && IsNear(*part.shape, part.placement.Inverse() * VEQTYV3Point(point), reach);
-        });
-    }
-    if (shape.GetKind() == eMesh) {  // knows its clearance only with a distance field
-        const auto& mesh = static_cast<const VEQDynMesh&>(shape);
-        const VEQDynBoxTree* tree = mesh.GetBoxTree();
-        if (!tree) return mesh.FindNearestPlace(point, reach).has_value();
-        ClosestPlace place(point, reach);
-        tree->VisitNear(point, reach, [&](const VEQDynBoxTree::Triangle& triangle) {
-            const double left = place.Try(triangle.corners);
-            return place.IsFound() ? 0.0 : left;  // any will do
-        });
-        return place.IsFound();
-    }
-    const std::optional<VEQDynClearance> clearance = shape.GetClearance(point, /*outside*/ true);
-    return clearance && clearance->distance < reach;
 }
 
 /// The length of a metre.

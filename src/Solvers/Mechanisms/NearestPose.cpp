@@ -13,7 +13,7 @@
 #include "Numerics/FourRows.h"
 #include "Numerics/Integrators/FreeRotation.h"
 #include "Numerics/NumberLists.h"
-#include "Shapes/VEQDynShape.h"
+#include "Shapes/Queries/PlacesOfShapes.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/Mechanisms/Tension.h"
 
@@ -24,6 +24,8 @@ using Vector = Eigen::Matrix<double, Eigen::Dynamic, 1, Eigen::ColMajor, mostAim
 using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::ColMajor, mostAims, mostAims>;
 
 constexpr double dampingOfHand = 0.1;
+constexpr double slightGap = 0.01;  // of the led body's radius
+constexpr double widestTurn = 0.5;  // of a pass, in radians: beyond that, the rows tell little of the way
 
 /// By which share of each principal moment of inertia the largest one exceeds it.
 VEQTYV3x3Matrix MeasureSlenderness(const VEQDynPhysical& body) {
@@ -65,6 +67,7 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
     keyframe_ = &keyframe;
     if (Gather(keyframe.GetBodyA())) {
         FindWalls(island);
+        const std::size_t nbTouching = walls_.size();
         const std::vector<Place> starts = GetPlaces();
         firstWays_.clear();
         meetsWalls_ = false;
@@ -73,7 +76,7 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
         if (distance > there && nbJoints_ > 0 && LeaveDeadCentre(distance, farthest)) distance = MeasureDistance();
         const std::vector<Place> ends = GetPlaces();
         const bool isFree =
-            nbJoints_ == 0 && !meetsWalls_ && walls_.size() == island.GetContacts().size() &&
+            nbJoints_ == 0 && !meetsWalls_ && nbTouching == island.GetContacts().size() &&
             std::ranges::none_of(walls_, [this](const Wall& wall) {
                 return MeasureDepth(wall) > -std::max(wall.contact->GetContactInfo().depth, 0.0) - slightWay_;
             });
@@ -153,9 +156,9 @@ void NearestPose::FindWalls(const VEQDynMSSimuIsland& island) {
     const auto isOfOthers = [](const VEQDynCollision* a, const VEQDynCollision* b) {
         return a->GetCollidableA() != b->GetCollidableA() || a->GetCollidableB() != b->GetCollidableB();
     };
-    const double slightGap = 0.01 * bodies_[led_].body->GetRadius();  // a hand that yields leaves one
-    const auto touches = [slightGap](const VEQDynCollision* contact) {
-        return contact->GetContactInfo().depth >= -slightGap || contact->GetRowMultipliers()[0] > 0.0;
+    const auto touches = [gap = slightGap * bodies_[led_].body->GetRadius()](const VEQDynCollision* contact) {
+        return contact->GetContactInfo().depth >= -gap ||  // a hand that yields leaves one
+               contact->GetRowMultipliers()[0] > 0.0;
     };
     const std::vector<VEQDynCollision*>& contacts = island.GetContacts();
     for (auto first = contacts.begin(), end = first; first != contacts.end(); first = end) {
@@ -356,7 +359,7 @@ bool NearestPose::LeavePullingWall() {
     int left = -1;
     double least = 0.0;
     for (int i = 0; i < std::ssize(reached_); ++i) {
-        if (!reached_[i].isWall || !(impulses[i] < least)) continue;
+        if (reached_[i].wall < 0 || !(impulses[i] < least)) continue;
         least = impulses[i];
         left = i;
     }
@@ -407,8 +410,10 @@ bool NearestPose::KeepWithinStops() {
             KeepBefore({link.joint, link.a, link.b, stop});
         }
     }
-    for (const Wall& wall : walls_)
-        KeepBefore(wall);
+    for (int i = 0; i < std::ssize(walls_); ++i) {
+        KeepBefore(i);
+        AddCornerAhead(i);
+    }
     return reached_.size() == former;
 }
 
@@ -425,9 +430,46 @@ double NearestPose::MeasureDepth(const Wall& wall) const {
     return Dot(GetPlace(wall, 1) - GetPlace(wall, 0), wall.contact->GetContactInfo().normal);
 }
 
-void NearestPose::KeepBefore(const Wall& wall) {
+/// What tips over puts others of its corners down than those that touch the wall already: looks for the one that will
+/// be the deepest.
+void NearestPose::AddCornerAhead(int number) {
+    constexpr double sameSide = 0.9;  // cosine
+    const Wall& wall = walls_[number];
+    const int side = wall.bodies[0] >= 0 ? 0 : 1, index = wall.bodies[side];
+    const VEQDynCollidable& other = *(side == 0 ? wall.contact->GetCollidableB() : wall.contact->GetCollidableA());
+    const VEQDynPhysical& body = *bodies_[index].body;
+    if (wall.bodies[1 - side] >= 0 || wall.outward[side] != VEQTYV3Vector() || !body.GetShape() || !other.GetShape())
+        return;
+    VEQDynTwist way = ToTwist(index, ways_);
+    way.angular *= std::min(widestTurn / way.angular.Norm(), 1.0);
+    const VEQTYV3x3Matrix turn = MakeTurn(way.angular).GetMatrix();
+    const VEQTYVTransformation& placement = body.GetTransformationRef();
+    const VEQTYV3Vector push = GetPushOn(*wall.contact, side);
+    const auto farthest = FindFarthestPoint(*body.GetShape(), (turn * placement.GetMatrix()).MultTranspose(-push));
+    if (!farthest) return;
+    const VEQTYV3Point corner = body.GetScaleDistance() * *farthest;
+    const double slight = slightGap * bodies_[led_].body->GetRadius();
+    const auto isThis = [&](const Wall& known) {
+        return known.bodies[side] == index && known.contact->GetCollidableA() == wall.contact->GetCollidableA() &&
+               known.contact->GetCollidableB() == wall.contact->GetCollidableB() &&
+               Dot(GetPushOn(*known.contact, side), push) > sameSide && (known.points[side] - corner).Norm() < slight;
+    };
+    if (std::ranges::any_of(walls_, isThis)) return;
+    const VEQTYV3Vector& centre = body.GetState().comPosition;
+    const VEQTYV3Point place = centre + way.linear + turn * (placement * corner - centre);
+    const VEQTYV3Point onWall = place - Dot(place - wall.points[1 - side], push) * push;
+    const double scale = other.GetScaleDistance();
+    if (!IsNear(*other.GetShape(), 1.0 / scale * (other.GetTransformationRef().Inverse() * onWall), slight / scale))
+        return;
+    Wall ahead = wall;
+    ahead.points[side] = corner;
+    walls_.push_back(ahead);
+}
+
+void NearestPose::KeepBefore(int number) {
+    const Wall& wall = walls_[number];
     const VEQTYV3Vector& normal = wall.contact->GetContactInfo().normal;
-    Reached met{wall.contact, wall.bodies[0], wall.bodies[1], {}, true};
+    Reached met{wall.contact, wall.bodies[0], wall.bodies[1], {}, number};
     for (const int side : {0, 1}) {
         if (wall.bodies[side] < 0) continue;
         const VEQTYV3Vector force = side == 0 ? normal : -normal,
@@ -444,12 +486,14 @@ void NearestPose::KeepBefore(const Wall& wall) {
 void NearestPose::KeepBefore(const Reached& stop) {
     const double slight = closed * std::min(metre_, 1.0), side = stop.row.side,
                  room = side * std::min(side * stop.row.room, 0.0);
-    const auto isSame = [&](const Reached& r) { return r.relation == stop.relation && r.row.IsSame(stop.row); };
+    const auto isSame = [&](const Reached& r) {
+        return r.relation == stop.relation && r.wall == stop.wall && r.row.IsSame(stop.row);
+    };
     if (std::ranges::any_of(reached_, isSame)) return;
     double own[2 * width];
     MeasureRow(stop.row.jacobian, stop.a, stop.b, own);
     if (side * (room - MeasureChange(own, stop.a, stop.b, ways_)) <= slight) return;
-    meetsWalls_ |= stop.isWall;
+    meetsWalls_ |= stop.wall >= 0;
     reached_.push_back(stop);
     reached_.back().row.room = room;
 }
@@ -457,7 +501,6 @@ void NearestPose::KeepBefore(const Reached& stop) {
 /// The bodies go their ways, and their joints close there. Returns the farthest turn; where joints stay open, the
 /// bodies go nowhere.
 double NearestPose::Go() {
-    constexpr double widestTurn = 0.5;  // radians: beyond that, the rows tell little of the way
     double turn = 0.0, farthest = 0.0;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         const VEQTYV3Vector ofBody = ToTwist(i, ways_).angular;
@@ -668,9 +711,9 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
         firstTurn = std::max(firstTurn, ToTwist(i, firstWays_).angular.Norm());
         firstFarthest = std::max(firstFarthest, measure(ToTwist(i, firstWays_)));
     }
-    // Who turns far does not go straight there: a piston may have to go on before it comes back. Who hardly turns at
-    // first, as a box that slides before it tips over, goes no farther than to its place.
-    if (turn > straight && firstTurn > 0.0) {
+    // Who is held and turns far does not go straight there: a piston may have to go on before it comes back. Who hardly
+    // turns at first, as a box that slides before it tips over, goes no farther than to its place.
+    if (nbJoints_ > 0 && turn > straight && firstTurn > 0.0) {
         const double share = std::min(turn / firstTurn, farthest / firstFarthest);
         for (std::size_t i = 0; i < bodies_.size(); ++i)
             ways[i] = share * ToTwist(i, firstWays_);

@@ -30,9 +30,10 @@ private:
         const VEQDynConstraint* relation;
         int a, b;  // bodies
         VEQDynConstraintRow row;
-        bool isWall = false;
+        int wall = -1;  // its number
     };
-    /// Contact with what gives no way. Points of its bodies have met, in their frames; −1: of the world.
+    /// Contact with what gives no way. Points of its bodies have met, or will by a turn, in their frames; −1: of the
+    /// world.
     struct Wall {
         const VEQDynCollision* contact;
         int bodies[2];
@@ -61,7 +62,8 @@ private:
     void SpareHeldThings(VEQDynTwist& way) const;
     VEQTYV3Point GetPlace(const Wall& wall, int side) const;
     double MeasureDepth(const Wall& wall) const;
-    void KeepBefore(const Wall& wall);
+    void AddCornerAhead(int wall);
+    void KeepBefore(int wall);
     void KeepBefore(const Reached& stop);
     double Go();
     double CloseJoints();

@@ -1062,7 +1062,8 @@ TEST(KeyframeAtOnce, PressesABoxOntoATableCalmly) {
 }
 
 /// Near one of its corners, which the mouse draws below the table: on that, it would come nearer by tipping over to
-/// either side, as far as it sees.
+/// either side, as far as those corners tell that lie on it already. It does not go to and fro, either, while the mouse
+/// goes on.
 TEST(KeyframeAtOnce, HoldsABoxStillThatIsPressedOntoATable) {
     const Vector half = {0.06, 0.048, 0.036};
     struct Case {
@@ -1070,22 +1071,27 @@ TEST(KeyframeAtOnce, HoldsABoxStillThatIsPressedOntoATable) {
         double step;
     };
     for (const auto& [grip, way, step] : {Case{{0.0359, -0.048, -0.0334}, {-0.16, -0.47, -0.87}, 0.01},
-                                          Case{{-0.06, 0.0332, -0.0336}, {-0.08, -0.49, -0.87}, 1.0 / 60}}) {
+                                          Case{{-0.06, 0.0332, -0.0336}, {-0.08, -0.49, -0.87}, 1.0 / 60},
+                                          Case{{0.06, 0.046, -0.0181}, {-0.08, -0.49, -0.87}, 0.01},
+                                          Case{{0.06, 0.0307, -0.0326}, {-0.50, -0.05, -0.87}, 0.01}}) {
         Scene scene({.step = step});
         scene.Box({1, 1, 0.025}, 1.0, {0, 0, -0.025})->SetFixed(true);
         TYVDynRigidBody* box = scene.Box(half, 0.5, {0, 0, half.z});
         scene.Run(20 * step);
         Keyframes keyframes(scene);
         const Vector start = Vector{0, 0, half.z} + grip;
-        Vector held = start;
-        double farthest = 0.0;
+        Vector held = start, gone;
+        double farthest = 0.0, longestDetour = 0.0;
         for (double time = step; time < 2.5; time += step) {
             keyframes.MovePoint(box, held, start + std::min(0.2 * time, 0.1) * way);
             scene.Run(step);
-            const Vector former = std::exchange(held, keyframes.GetPoint(0));
-            if (time > 1.5) farthest = std::max(farthest, (held - former).Norm());
+            const Vector before = std::exchange(held, keyframes.GetPoint(0)),
+                         former = std::exchange(gone, held - before);
+            if (time > 1.5) farthest = std::max(farthest, gone.Norm());
+            longestDetour = std::max(longestDetour, gone.Norm() + former.Norm() - (gone + former).Norm());
         }
         EXPECT_LT(farthest, 5e-4) << step;
+        EXPECT_LT(longestDetour, 0.002) << step;
     }
 }
 
