@@ -165,15 +165,19 @@ bool MechanismTrees::AreTreesUpToDate() const {
 
 void MechanismTrees::BuildTrees() {
     auto formerTrees = std::exchange(trees_, {});
-    TreesByBody treeOfBody;
-    for (auto& tree : formerTrees)
-        treeOfBody[tree->GetEquations().GetParts().links.front().body] = &tree;
+    FormerLinks formerLinks;
+    for (auto& tree : formerTrees) {
+        const std::vector<TreeParts::Link>& links = tree->GetEquations().GetParts().links;
+        for (std::size_t i = 0; i < links.size(); ++i) {
+            if (!links[i].isPart) formerLinks[links[i].body] = {&tree, static_cast<int>(i)};
+        }
+    }
     ForgetTrees();
     for (VEQDynPhysical* body : physicals_) {
         if (body->IsFixed()) FindModesOfFixedBody(*body);
     }
     for (const std::vector<VEQDynImplClass*>& mechanism : FindMechanisms())
-        BuildTree(mechanism, treeOfBody);
+        BuildTree(mechanism, formerLinks);
     ReportIdleCouplings();
     modified_ = false;
     if (!settings_.isInertiaIgnored) CheckInertias();
@@ -222,7 +226,7 @@ std::vector<std::vector<VEQDynImplClass*>> MechanismTrees::FindMechanisms() cons
 }
 
 /// A mechanism that has not changed keeps its equations. Loose bodies make none.
-void MechanismTrees::BuildTree(const std::vector<VEQDynImplClass*>& group, const TreesByBody& formerTrees) {
+void MechanismTrees::BuildTree(const std::vector<VEQDynImplClass*>& group, const FormerLinks& formerLinks) {
     std::vector<VEQDynPhysical*> bodies;
     std::vector<VEQDynJoint*> joints;
     std::vector<VEQDynSpringBase*> springs;
@@ -249,12 +253,16 @@ void MechanismTrees::BuildTree(const std::vector<VEQDynImplClass*>& group, const
     for (std::size_t i = 0; i < parts.links.size(); ++i) {
         if (!parts.links[i].isPart) parts.links[i].body->link = i;
     }
-    const auto former = formerTrees.find(parts.links.front().body);
-    const bool isSame = former != formerTrees.end() && (*former->second)->GetEquations().GetParts() == parts &&
-                        (*former->second)->GetEquations().IsUpToDate();
-    trees_.push_back(isSame ? std::move(*former->second) : MakeTree(parts));
+    const auto first = formerLinks.find(parts.links.front().body);
+    VEQDynRRTree* former = first == formerLinks.end() ? nullptr : first->second.tree->get();
+    const bool isSame = former && former->GetEquations().GetParts() == parts && former->GetEquations().IsUpToDate();
+    trees_.push_back(isSame ? std::move(*first->second.tree) : MakeTree(parts));
+    VEQDynRRTree& tree = *trees_.back();
     for (const TreeParts::Link& link : parts.links) {
-        if (!link.isPart) link.body->tree = trees_.back().get();
+        if (link.isPart) continue;
+        link.body->tree = &tree;
+        const auto before = formerLinks.find(link.body);
+        if (!isSame && before != formerLinks.end()) tree.GoOnAfter(**before->second.tree, before->second.link);
     }
 }
 

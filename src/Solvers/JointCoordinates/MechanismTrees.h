@@ -37,8 +37,12 @@ protected:
     std::vector<std::unique_ptr<VEQDynRRTree>> trees_;
 
 private:
-    /// Former trees, each by its first body.
-    using TreesByBody = std::unordered_map<const VEQDynPhysical*, std::unique_ptr<VEQDynRRTree>*>;
+    /// Where bodies were before.
+    struct FormerLink {
+        std::unique_ptr<VEQDynRRTree>* tree;
+        int link;
+    };
+    using FormerLinks = std::unordered_map<const VEQDynPhysical*, FormerLink>;
     /// Bodies that a formula makes one mechanism.
     struct FormulaTie {
         VEQDynController* driver;
@@ -57,7 +61,7 @@ private:
     void BuildTrees();
     void ForgetTrees();
     std::vector<std::vector<VEQDynImplClass*>> FindMechanisms() const;
-    void BuildTree(const std::vector<VEQDynImplClass*>& group, const TreesByBody& formerTrees);
+    void BuildTree(const std::vector<VEQDynImplClass*>& group, const FormerLinks& formerLinks);
     std::unique_ptr<VEQDynRRTree> MakeTree(const TreeParts& parts) const;
     void CheckInertias() const;
     void ReportIdleCouplings() const;  // MechanismMessages.cpp

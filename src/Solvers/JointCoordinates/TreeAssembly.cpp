@@ -103,6 +103,19 @@ bool VEQDynRRTree::AreBodiesMoved() const {
     return written_.empty();
 }
 
+/// Whether the host has put a body elsewhere and given it another speed. Who changes only one of them, as by a drag of
+/// his own, lets it go on as it did.
+bool VEQDynRRTree::BeginsAnew(std::size_t link) const {
+    constexpr double rounding = 1e-9;
+    if (link >= written_.size() || equations_.GetParts().links[link].isPart) return false;
+    const VEQDynPhysical& body = *equations_.GetParts().links[link].body;
+    const TreeEquations::BodyMotion& motion = written_[link];
+    const VEQTYV3Vector way = body.GetTransformationRef().GetVector() - motion.placement.GetVector();
+    return way.Norm() > rounding * equations_.GetReach() &&
+           !(body.GetState().linearVelocity == motion.velocity.linear &&
+             body.GetState().angularVelocity == motion.velocity.angular);
+}
+
 void VEQDynRRTree::NoteBodies() {
     written_.resize(equations_.GetLinks().size());
     for (std::size_t i = 0; i < written_.size(); ++i) {
@@ -130,7 +143,9 @@ void VEQDynRRTree::SetGravity(const VEQTYV3Vector& gravity) {
 void VEQDynRRTree::ReadBodies(bool isChanged) {
     if (!AreBodiesMoved() && !AreModesMoved()) return;
     hasGivenUp_ = false;
-    lag_ = 0.0;
+    for (std::size_t i = 0; isChanged && i < written_.size(); ++i) {
+        if (BeginsAnew(i)) lag_ = 0.0;
+    }
     integrator_.ForgetHistory();
     if (state_.positions.empty() || !state_.IsSound()) ResetState();
     ReadModes();

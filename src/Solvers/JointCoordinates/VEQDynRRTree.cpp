@@ -81,7 +81,8 @@ void VEQDynRRTree::Rest(double h) {
 }
 
 /// What a mechanism that bounces would gain energy from, or lose it. What motors and stops hold does not fall: they
-/// would only take it back, and tell wrong forces. That takes no time, so it is no acceleration of the step that begins.
+/// would only take it back, and tell wrong forces. That takes no time, so it is no acceleration of the step that
+/// begins.
 void VEQDynRRTree::Fall(double time) {
     dynamics_.SetState(state_);
     work_.assign(state_.velocities.size(), 0.0);
@@ -111,6 +112,14 @@ double VEQDynRRTree::CatchUp() {
     return lag;
 }
 
+void VEQDynRRTree::GoOnAfter(const VEQDynRRTree& former, int link) {
+    if (former.lag_ <= lag_ || former.BeginsAnew(link)) return;
+    lag_ = former.lag_;
+    if (equations_.GetParts() == former.equations_.GetParts())
+        step_->GetDrives().SetHolds(former.step_->GetDrives().GetHolds());
+    Keep();
+}
+
 /// Springs may hold the weight, so that nothing changes the speeds.
 void VEQDynRRTree::LetGo(double lag) {
     Keep();
@@ -127,7 +136,7 @@ void VEQDynRRTree::TakeOverStep(double h, double lag) {
         motions.push_back(link.body->GetMotion());
     CountOn();
     ReadBodies(false);
-    lag_ = equations_.GetParts().springs.empty() ? lag : 0.0;
+    if (equations_.GetParts().springs.empty()) lag_ = lag;
     state_.time += h;
     FindMeanAccelerations(h);
     step_->Skip();

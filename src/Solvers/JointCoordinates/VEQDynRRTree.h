@@ -114,6 +114,8 @@ public:
     void TakeOverStep(double h, double lag);
     /// Speeds and places belong together again. Returns by what time they have not.
     double CatchUp();
+    /// The host has changed the mechanism that one of its bodies was a link of: its speeds still run behind.
+    void GoOnAfter(const VEQDynRRTree& former, int link);
     /// Whether its loops cannot close where it has got to, as of a rope that is just as long as its posts are apart.
     bool IsStretched();
     /// Takes over the speeds that its bodies have got where they stand.
@@ -171,6 +173,7 @@ private:
 
     // From the bodies to closed loops (TreeAssembly.cpp)
     bool AreBodiesMoved() const;
+    bool BeginsAnew(std::size_t link) const;
     void ResetState();
     void CountOn();
     struct FrameMotion {

@@ -255,3 +255,39 @@ TEST(RestlessHosts, WhatTumblesOnASpringIsDampedLikeEverythingElse) {
         EXPECT_NEAR(scene.Velocity(plate).x, 0.5, 1e-3) << step << " s";
     }
 }
+
+/// A roller carries a heavy lump on its axle down a slope, and turns by a third of a radian in a step. It gets faster
+/// by the weight of both, whatever the host changes a little meanwhile.
+TEST(RestlessHosts, LeaveRollersTheirWeight) {
+    constexpr double slope = 0.1, g = 9.81, radius = 0.1, wheelMass = 1.0, lumpMass = 10.0, step = 0.02;
+    enum Change { eMass, eOrientation, eSpeed, ePart };
+    for (const Change change : {eMass, eOrientation, eSpeed, ePart}) {
+        Scene scene({.gravity = {g * std::sin(slope), 0, -g * std::cos(slope)}, .friction = 0.8, .step = step});
+        scene.solver->EnableRRMode();
+        scene.Floor();
+        TYVDynRigidBody *wheel = scene.Cylinder(radius, 0.2, wheelMass, {0, 0, radius}),
+                        *lump = scene.Body(nullptr, lumpMass, {0.1, 0.1, 0.1}, {0, 0, radius}),
+                        *part = scene.Body(nullptr, 1e-6, {1e-9, 1e-9, 1e-9}, {0, 0, radius});
+        wheel->SetOrientationValues(std::sqrt(0.5), std::sqrt(0.5), 0, 0);
+        wheel->SetAngularDamping(0.0);
+        scene.Hinge(wheel, lump, {0, 0, radius}, {0, 1, 0});
+        TYVDynRigidJoint* weld = scene.Keep(scene.Factory()->CreateRigidJoint(lump, part));
+        double speeds[2];
+        for (double& speed : speeds) {
+            for (int i = 0; i < 50; ++i) {
+                const double sign = i % 2 == 0 ? 1.0 : -1.0;
+                const Vector v = scene.Velocity(lump);
+                double orientation[4];
+                wheel->GetOrientation(orientation);
+                if (change == eMass) lump->GetInertia()->SetMass(lumpMass * (1.0 + 1e-6 * sign));
+                if (change == eOrientation) wheel->SetOrientation(orientation);
+                if (change == eSpeed) lump->SetLinearVelocity(v.x * (1.0 + 1e-9 * sign), v.y, v.z);
+                if (change == ePart) sign > 0.0 ? scene.solver->AddJoint(weld) : scene.solver->RemoveJoint(weld);
+                scene.solver->Simulate();
+            }
+            speed = scene.Velocity(lump).x;
+        }
+        const double mass = wheelMass + lumpMass, wanted = mass * g * std::sin(slope) / (mass + 0.5 * wheelMass);
+        EXPECT_NEAR(speeds[1] - speeds[0], wanted, 0.02 * wanted) << "change " << change;
+    }
+}
