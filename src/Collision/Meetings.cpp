@@ -317,11 +317,16 @@ public:
         if (!(size_ > 0.0)) return;
         VEQDynNarrowPhase::Operand now[] = {{a_.GetShape(), FromImplTransformation(factory_, places.GetPlacement(a))},
                                             {b_.GetShape(), FromImplTransformation(factory_, places.GetPlacement(b))}};
-        if (MayBeClearlyApart() && AreApartAlong(places.GetCentre(a) - places.GetCentre(b), now[0], now[1], 0.0))
+        VEQTYV3Vector push = places.FindPush(a, b);  // there they have to stay in touch
+        double nearer = GetShallowOnSide();
+        if (push != VEQTYV3Vector()) {  // round ones may have gone too far, since their sides turn on the way
+            const VEQDynNarrowPhase::Gap gap = narrowPhase_.MeasureGap(now[0], now[1], size_);
+            if (gap.normal != VEQTYV3Vector()) push = gap.normal, nearer += gap.distance;
+        } else if (MayBeClearlyApart() &&
+                   AreApartAlong(places.GetCentre(a) - places.GetCentre(b), now[0], now[1], 0.0)) {
             return;
+        }
         const double kept = hold.areLoaded ? std::max(GetKept(), GetDeepest()) : GetKept();
-        const VEQTYV3Vector push = places.FindPush(a, b);  // there they have to stay in touch
-        const double nearer = GetShallowOnSide();
         now[0].placement = {now[0].placement.GetVector() - nearer * push, now[0].placement.GetMatrix()};
         FindContacts(now[0], now[1]);
         if (push == VEQTYV3Vector()) detector_.KeepSearch(a_, b_, now[0].placement, now[1].placement, found_);

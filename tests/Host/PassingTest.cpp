@@ -946,6 +946,30 @@ TEST(Passing, PouredBallsTouchEachOther) {
     }
 }
 
+/// It gets out of all three at once, and then has to touch them: else it would hang above them for good.
+TEST(Passing, ABallFallsIntoTheNestBetweenThreeOthers) {
+    constexpr double radius = 0.06;
+    for (const double step : {0.001, 0.005, 0.01, 1.0 / 60.0, 0.02}) {
+        for (const double speed : {2.0, 5.0, 10.0}) {
+            for (int i = 0; i < 20; ++i) {
+                SCOPED_TRACE(testing::Message() << "step " << step << ", " << speed << " m/s, " << i);
+                Scene scene({.restitution = 0.05, .step = step});
+                const double apart = (2.02 + 0.02 * i) * radius, fromMiddle = apart / std::sqrt(3.0);
+                for (int k = 0; k < 3; ++k) {
+                    const double angle = Degrees(120.0 * k);
+                    scene.Ball(radius, 1.0, {fromMiddle * std::cos(angle), fromMiddle * std::sin(angle), 0})
+                        ->SetFixed(true);
+                }
+                TYVDynRigidBody* ball = scene.Ball(radius, 1.0, {0, 0, 0.4 + 0.005 * i});
+                scene.SetVelocity(ball, {0, 0, -speed});
+                scene.Run(2.0);
+                EXPECT_NEAR(scene.Position(ball).z, std::sqrt(4.0 * radius * radius - fromMiddle * fromMiddle), 5e-4);
+                EXPECT_LT(scene.Velocity(ball).Norm(), 0.02);
+            }
+        }
+    }
+}
+
 /// One box slides against another one that lies a little askew, so that they touch at a corner first.
 TEST(Passing, BoxesThatAreHitAskewTouchEachOther) {
     const Vector half{0.15, 0.1, 0.1};
