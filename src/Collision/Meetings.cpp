@@ -881,6 +881,7 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
 /// In the step that has been taken.
 void VEQDynCollisionDetection::Meetings::FindTouching() {
     touching_.clear();
+    areHeldOnGround_.clear();
     arePressed_.assign(detector_.collidables_.size(), false);
     doGlide_.assign(detector_.collidables_.size(), false);
     heaps_.assign(detector_.collidables_.size(), {});
@@ -923,9 +924,37 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
         heap.isPushedHard |= body.IsPushedHard();
         if (!arePressed_[i]) continue;
         ++heap.nbBodies;
-        heap.hasMachine |= IsLedByJoints(body);
+        heap.hasMachine |= IsLedByJoints(body) && !IsHeldOnGround(body);
     }
     if (!std::ranges::is_sorted(touching_, {}, &Touching::pair)) std::ranges::sort(touching_, {}, &Touching::pair);
+}
+
+/// Bodies that joints tie together, and whether something fixed holds them, however they may move.
+void VEQDynCollisionDetection::Meetings::FindTied() {
+    tied_.Reset(detector_.collidables_.size());
+    areHeldOnGround_.assign(detector_.collidables_.size(), false);
+    const auto visitJoints = [this](const auto& visit) {
+        for (const auto& collidable : detector_.collidables_) {
+            if (!collidable || !collidable->AsPhysical() || !collidable->IsActive()) continue;
+            for (const VEQDynConstraint* constraint : collidable->AsPhysical()->constraints) {
+                const VEQDynCollidable* other = constraint->GetCollidableA() == collidable.Get()
+                                                    ? constraint->GetCollidableB()
+                                                    : constraint->GetCollidableA();
+                if (constraint->IsJoint() && !IsHand(constraint) && other) visit(collidable->detectorIndex, *other);
+            }
+        }
+    };
+    visitJoints([this](int body, const VEQDynCollidable& other) {
+        if (!other.IsFixed() && other.detectorIndex >= 0) tied_.Join(body, other.detectorIndex);
+    });
+    visitJoints([this](int body, const VEQDynCollidable& other) {
+        if (other.IsFixed()) areHeldOnGround_[tied_.Find(body)] = true;
+    });
+}
+
+bool VEQDynCollisionDetection::Meetings::IsHeldOnGround(const VEQDynCollidable& body) {
+    if (areHeldOnGround_.empty()) FindTied();  // nobody else asks
+    return areHeldOnGround_[tied_.Find(body.detectorIndex)];
 }
 
 /// Null if the two have not touched.
@@ -990,13 +1019,22 @@ void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
     // Fast mechanisms go on: who stopped at one and was taken along would change the angular momentum of both.
     const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
                          &other = *travellers_[b].collidable->AsPhysical();
-    if (other.IsActive() && IsLedByJoints(other) && HasGoneFar(other)) return;
+    if (other.IsActive() && IsLedByJoints(other) && HasGoneFar(other)) {
+        // Nor does anybody know on which side of its walls he is who has gone farther against it than he is large.
+        if (HaveStayedBeside(one, other, one.GetRadius()) &&
+            !HaveStayedBeside(one, other, GetFarToSee(one, other, farToSee)))
+            LetGetApart(a, b);
+        return;
+    }
     const bool areBeside =
         travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other, GetFarToPass(one, other));
     const bool mayStop = MayStop(a) || MayStop(b);
     const double time = areBeside || !mayStop ? 1.0 : Meet(a, b).FindTime(1.0);
     if (!(time < 1.0)) {
-        if (!HaveStayedBeside(one, other, GetFarToSee(one, other, farToSee))) LetGetApart(a, b);
+        // Nor does anybody know on which side of its walls he is who has gone farther against it than he is large.
+        if (HaveStayedBeside(one, other, one.GetRadius()) &&
+            !HaveStayedBeside(one, other, GetFarToSee(one, other, farToSee)))
+            LetGetApart(a, b);
         return;
     }
     expected_.push_back({time, a, b, {Ask(a).way->GetEnd(), Ask(b).way->GetEnd()}});
@@ -1010,8 +1048,10 @@ void VEQDynCollisionDetection::Meetings::LetGetApart(int a, int b) {
                          &other = *travellers_[b].collidable->AsPhysical();
     const Touching* touching = FindTouching(one, other);
     if ((touching && (touching->isSpring || IsLed(one))) || HaveStayedOutside(one, other)) return;
-    // A mechanism goes on, and its contacts hold what it takes along, unless somebody else has stopped that before it.
-    const bool isMachine = other.IsActive() && IsLedByJoints(other) && MeasureLastWay(other) > farToSee,
+    // What hangs on nothing but loose bodies goes on, and its contacts hold what it takes along, unless somebody else
+    // has stopped that before it. What joints hold on the ground is as good a floor as that.
+    const bool isMachine = other.IsActive() && IsLedByJoints(other) && !IsHeldOnGround(other) &&
+                           MeasureLastWay(other) > farToSee,
                isInHand = touching && (GetHeap(one).hasMachine || GetHeap(other).hasMachine);
     const int met = travellers_[a].isBack ? travellers_[a].met : -1;
     const bool isInWay = met >= 0 && !IsLedByJoints(*travellers_[met].collidable->AsPhysical());

@@ -75,7 +75,7 @@ private:
     /// Bodies that move and touch each other, maybe by others.
     struct Heap {
         int nbBodies = 0;
-        bool hasMachine = false;    // joints hold some of them
+        bool hasMachine = false;    // joints hold some of them, but not on the ground
         bool isPushedHard = false;  // some of them are, and may press all others together
     };
     struct Touching {
@@ -104,6 +104,8 @@ private:
     Encounter Meet(int a, int b, int thread = 0);
     void Expect(int a, int b);
     void FindTouching();
+    void FindTied();
+    bool IsHeldOnGround(const VEQDynCollidable& body);
     bool IsPressed(const VEQDynPhysical& body) const;
     bool HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const;
     const Touching* FindTouching(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
@@ -141,6 +143,8 @@ private:
     std::vector<Touching> touching_;               // in order
     std::vector<char> arePressed_;                 // likewise: others that move touch them, or a spring pushes them
     std::vector<char> doGlide_;                    // likewise: over ground that does not move, straight on
+    DisjointSets tied_;                            // collidables that move, by joints
+    std::vector<char> areHeldOnGround_;            // by the smallest number of such a set, once somebody asks
     DisjointSets inHeap_;                          // collidables that move and touch each other
     std::vector<Heap> heaps_;                      // by the smallest number in it
     std::vector<Meeting> expected_;                // as `std::push_heap` puts them: the first one is on top

@@ -1262,4 +1262,41 @@ TEST(Passing, LetsABoxThroughAPlaceThatTheHostWatches) {
     }
 }
 
+/// What topples turns about its foot, which touches already. A top that joints hold is as good a floor as a fixed one,
+/// also where it moves on.
+TEST(Passing, PlanksToppleOntoTopsThatJointsHold) {
+    constexpr double length = 2.0, thickness = 0.02, half = 0.015;
+    for (const double step : {0.001, 0.005, 0.01, 0.0167, 0.02}) {
+        for (const double speed : {0.0, 2.0, 8.0}) {
+            for (const double lean : {7.1, 10.1, 12.0}) {
+                SCOPED_TRACE(testing::Message() << "step " << step << ", speed " << speed << ", lean " << lean);
+                Scene scene({.friction = 0.8, .step = step});
+                TYVDynRigidBody *top = scene.Box({3, 0.5, half}, 40.0, {0, 0, -half}),
+                                *frame = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                                *plank = scene.Box({thickness / 2, 0.1, length / 2}, 5.0, {});
+                frame->SetFixed(true);
+                if (speed == 0.0) {
+                    scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(frame, top)));
+                } else {
+                    scene.Join(scene.Factory()->CreateSliderJoint(frame, top), {0, 0, -half}, {1, 0, 0});
+                }
+                const double angle = Degrees(lean), height = std::cos(angle) * length / 2;
+                plank->SetOrientationValues(std::cos(angle / 2), 0, std::sin(angle / 2), 0);
+                plank->SetPosition(0, 0, height + std::sin(angle) * thickness / 2);
+                for (TYVDynRigidBody* body : {top, plank})
+                    scene.SetVelocity(body, {speed, 0, 0});
+                double deepest = 0.0;
+                for (int i = 0; i * step < 2.0; ++i) {
+                    scene.Run(step);
+                    double r[3][3];
+                    plank->GetRotationMatrix(r);
+                    deepest = std::max(deepest, thickness / 2 * std::abs(r[2][0]) + length / 2 * std::abs(r[2][2]) -
+                                                    scene.Position(plank).z);
+                }
+                EXPECT_LT(deepest, 0.002);
+            }
+        }
+    }
+}
+
 }  // namespace
