@@ -25,6 +25,9 @@ using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::ColM
 
 constexpr double dampingOfHand = 0.1;
 constexpr double slightGap = 0.01;  // of the led body's radius
+/// Who turns farther than so many radians does not go straight to his place: a piston may have to go on before it comes
+/// back.
+constexpr double farTurn = 0.5;
 constexpr double widestTurn = 0.5;  // of a pass, in radians: beyond that, the rows tell little of the way
 
 /// By which share of each principal moment of inertia the largest one exceeds it.
@@ -68,8 +71,8 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
     if (Gather(keyframe.GetBodyA())) {
         FindWalls(island);
         const std::size_t nbTouching = walls_.size();
-        const std::vector<Place> starts = GetPlaces();
-        firstWays_.clear();
+        starts_ = GetPlaces();
+        nearEnds_.clear();
         meetsWalls_ = false;
         const double farthest = MeasureDistance();
         double distance = Descend();
@@ -80,8 +83,8 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
             std::ranges::none_of(walls_, [this](const Wall& wall) {
                 return MeasureDepth(wall) > -std::max(wall.contact->GetContactInfo().depth, 0.0) - slightWay_;
             });
-        GoTo(starts);
-        keyframe.wayInMechanism = SetOutFor(ends);
+        GoTo(starts_);
+        keyframe.wayInMechanism = SetOutFor(MeasureFarthestTurn(ends) > farTurn ? nearEnds_ : ends);
         const VEQDynTwist& way = keyframe.wayInMechanism->motion;
         const auto measure = [&] {
             return bodies_[led_].Multiply(way, way, bodies_[led_].body->GetState().principalAxes);
@@ -289,7 +292,7 @@ double NearestPose::Descend() {
         const bool wasNearer = std::exchange(isNearer, gone > lever * turn), isIdle = !isNearer && gone > 0.0;
         const double kept = isIdle ? 0.0 : (distance * distance - reached * reached) / promised;
         isNearer ? void(distance = reached) : GoTo(start);
-        if (isNearer && firstWays_.empty()) firstWays_ = ways_;
+        if (isNearer && (nearEnds_.empty() || MeasureFarthestTurn(GetPlaces()) <= farTurn)) nearEnds_ = GetPlaces();
         const bool isHeldBack = !isNearer && !wasNearer && !(promised > 0.0);  // by walls, whatever the damping
         if ((turn < still && gone < still) || isHeldBack || (!isNearer && damping == leastDamping)) break;
         damping = std::max(damping * (kept > good ? 0.1 : kept > poor ? 1.0 : 10.0), leastDamping);
@@ -329,12 +332,12 @@ bool NearestPose::LeaveDeadCentre(double distance, double farthest) {
             way = -way;
     }
     const std::vector<Place> start = GetPlaces();
-    Values formerWays = std::exchange(firstWays_, ways_);
+    std::vector<Place> formerEnds = std::exchange(nearEnds_, {});
     Go();
     const bool helps = Descend() < (1.0 - aside) * distance;
     const bool beginsThere = (1.0 - aside) * farthest < distance;
     if (!helps) GoTo(start);
-    if (!helps || !beginsThere) firstWays_.swap(formerWays);
+    if (!helps || !beginsThere) nearEnds_.swap(formerEnds);
     return helps;
 }
 
@@ -678,6 +681,14 @@ std::vector<NearestPose::Place> NearestPose::GetPlaces() const {
     return places;
 }
 
+/// Farthest one of a body from where it begins the step.
+double NearestPose::MeasureFarthestTurn(const std::vector<Place>& places) const {
+    double farthest = 0.0;
+    for (std::size_t i = 0; i < places.size(); ++i)
+        farthest = std::max(farthest, MeasureTurn(starts_[i].orientation, places[i].orientation).Norm());
+    return farthest;
+}
+
 void NearestPose::GoTo(const std::vector<Place>& places) {
     for (std::size_t i = 0; i < bodies_.size(); ++i)
         bodies_[i].body->GoFrom(places[i].position, places[i].orientation, {}, 0.0);
@@ -694,10 +705,9 @@ void NearestPose::GoWays(const Values& ways) {
 /// How the body begins its way to there. Where a push towards the target would not turn it likewise, as where an arm is
 /// stretched, it has to be turned as well.
 VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& places) {
-    constexpr double similar = 0.5, slight = 1e-6, straight = 0.5;
+    constexpr double similar = 0.5, slight = 1e-6;
     LookAnew();
     std::vector<VEQDynTwist> ways;
-    double turn = 0.0, farthest = 0.0, firstTurn = 0.0, firstFarthest = 0.0;
     const auto measure = [reach = keyframe_->GetReach()](const VEQDynTwist& way) {
         return std::max(way.linear.Norm(), reach * way.angular.Norm());
     };
@@ -705,18 +715,6 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
         const VEQDynBodyState& state = bodies_[i].body->GetState();
         ways.push_back(
             {places[i].position - state.comPosition, MeasureTurn(state.comOrientation, places[i].orientation)});
-        turn = std::max(turn, ways[i].angular.Norm());
-        farthest = std::max(farthest, measure(ways[i]));
-        if (firstWays_.empty()) continue;
-        firstTurn = std::max(firstTurn, ToTwist(i, firstWays_).angular.Norm());
-        firstFarthest = std::max(firstFarthest, measure(ToTwist(i, firstWays_)));
-    }
-    // Who is held and turns far does not go straight there: a piston may have to go on before it comes back. Who hardly
-    // turns at first, as a box that slides before it tips over, goes no farther than to its place.
-    if (nbJoints_ > 0 && turn > straight && firstTurn > 0.0) {
-        const double share = std::min(turn / firstTurn, farthest / firstFarthest);
-        for (std::size_t i = 0; i < bodies_.size(); ++i)
-            ways[i] = share * ToTwist(i, firstWays_);
     }
     asked_.assign(hardSoftness_.size(), 0.0);
     for (const Link& link : links_) {

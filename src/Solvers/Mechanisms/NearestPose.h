@@ -79,6 +79,7 @@ private:
 
     double MeasureDistance() const;
     std::vector<Place> GetPlaces() const;
+    double MeasureFarthestTurn(const std::vector<Place>& places) const;
     void GoTo(const std::vector<Place>& places);
     void GoWays(const Values& ways);
     VEQDynKeyframeConstraint::Way SetOutFor(const std::vector<Place>& places);
@@ -104,7 +105,9 @@ private:
     std::vector<Answer> answers_;
     double alone_ = 0.0;  // largest answer of the body along an aim if no joint held it
     std::vector<VEQTYV3x3Matrix> tensions_;
-    Values ways_, errors_, firstWays_;
+    Values ways_, errors_;
+    std::vector<Place> starts_;     // of the step
+    std::vector<Place> nearEnds_;   // as far on the way as it is nearly straight
     std::vector<char> areLeftOut_;  // rows that others say, too
     Values asked_, corrections_;    // of the rows, and what closes them again
 };

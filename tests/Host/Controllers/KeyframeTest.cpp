@@ -776,6 +776,35 @@ TEST(Keyframe, LetsATautChainSwingBack) {
     EXPECT_LT(fastestSpin, 3.0);
 }
 
+/// Near the top, which the hand draws up past its first link: that has to turn far, but the point goes along evenly.
+TEST(Keyframe, DrawsAHangingChainUpEvenly) {
+    constexpr double half = 0.035, length = 0.08, speed = 0.15;
+    for (const double step : {0.01, 1.0 / 60}) {
+        Scene scene({.step = step});
+        scene.solver->SetCollisionDetectionEnabled(false);
+        std::vector<TYVDynRigidBody*> links{scene.Floor()};
+        for (int i = 0; i < 6; ++i) {
+            links.push_back(scene.Box({0.008, 0.008, half}, 0.07, {0, 0, -length * (i + 0.5)}));
+            TYVDynPointToPointJoint* ball =
+                scene.Keep(scene.Factory()->CreatePointToPointJoint(links[i], links[i + 1]));
+            ball->SetAnchorPoint(0, 0, -length * i);
+            scene.solver->AddJoint(ball);
+        }
+        Keyframes keyframes(scene);
+        const Vector start = {-0.002, 0.001, half - 1.5 * length}, way = {0.47, -0.6, 0.65};
+        Vector held = start, gone;
+        double longestDetour = 0.0;
+        for (double time = step; time < 0.5; time += step) {
+            keyframes.MovePoint(links[2], held, start + speed * time * way);
+            scene.Run(step);
+            const Vector before = std::exchange(held, keyframes.GetPoint(0)),
+                         former = std::exchange(gone, held - before);
+            longestDetour = std::max(longestDetour, gone.Norm() + former.Norm() - (gone + former).Norm());
+        }
+        EXPECT_LT(longestDetour, 0.001) << step;
+    }
+}
+
 /// Six axes without motors, whose hand is led by its pose and carries all that hangs on it.
 TEST(KeyframeAtOnce, LeadsAnArmByTheHandExactly) {
     for (const double step : {0.01, 0.02}) {
