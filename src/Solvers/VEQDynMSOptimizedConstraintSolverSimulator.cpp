@@ -388,7 +388,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::StoreImpulses(double h) {
         if (i + nbAhead < touches_.size()) Fetch(*touches_[i + nbAhead].contact);
         const Impulses::Contact& contact = impulses_.GetContacts()[i];
         touches_[i].contact->StoreForces(1.0 / h * contact.impulse);
-        braking_.Add(contact, std::min(touches_[i].bodies[0], touches_[i].bodies[1]) < 0);
+        braking_.Add(contact, {}, std::min(touches_[i].bodies[0], touches_[i].bodies[1]) < 0);
     }
 }
 

@@ -16,9 +16,11 @@ public:
     Braking() = default;
     Braking(const VEQDynWorld* world, double h) : fall_(h * gravityOnEarth * (world ? world->GetMetre() : 1.0)) {}
 
-    void Add(const Impulses::Contact& contact, bool isOnGround) {
+    /// Who turns together with what he lies on has slid before the step only as far as his speed says more than the
+    /// drift: friction that leads him round a bend is no brake.
+    void Add(const Impulses::Contact& contact, const VEQTYV3Vector& drift, bool isOnGround) {
         isHeld_ |= isOnGround;
-        const Four &impulse = contact.impulse, &start = contact.start;
+        const Four &impulse = contact.impulse, start = contact.start - Four{0.0, drift.y, drift.z};
         if (impulse[0] > 0.0) calm_ = std::min(calm_, 1.0 + start[0] / fall_);
         if (contact.law.HasOwnFriction()) return;
         Add(-(impulse[1] * start[1] + impulse[2] * start[2]),

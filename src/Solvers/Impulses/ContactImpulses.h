@@ -7,7 +7,10 @@
 /// directions. What a drum presses to its wall would sink in, as it goes straight on while the wall turns.
 inline VEQTYV3Vector ComputeDrift(const VEQDynCollision& contact, double h) {
     const VEQDynCollision::CommonTurn turn = contact.FindCommonTurn(h);
-    const VEQTYV3Vector parting = turn.byTurn + turn.byBend;
+    VEQTYV3Vector parting = turn.byTurn + turn.byBend;
+    // Speeds are those of half a step before, and have turned since. With ω the turn and r the way between the centres,
+    // a step takes bodies that turn as one on by h ω × r + h²/2 ω × (ω × r) + h³/6 ω × (ω × (ω × r)).
+    if (turn.share == 1.0) parting += 5.0 / 6.0 * h * Cross(turn.velocity, turn.byTurn);
     if (parting == VEQTYV3Vector()) return {};
     const VEQDynCollision::Directions directions = contact.GetDirections();
     return 0.5 * h *

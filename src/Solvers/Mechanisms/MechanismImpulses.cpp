@@ -582,7 +582,7 @@ bool MechanismImpulses::GoOnUnderBrakes(double h) {
     for (std::size_t i = 0; i < touching_.size(); ++i) {
         const VEQDynCollision& contact = *touching_[i].contact;
         const int a = GetIndex(contact.GetCollidableA()), b = GetIndex(contact.GetCollidableB());
-        braking.Add(impulses_.GetContacts()[i], std::min(a, b) < 0);
+        braking.Add(impulses_.GetContacts()[i], ComputeDrift(contact, h), std::min(a, b) < 0);
     }
     if (!braking.IsAny()) return false;
     double ofLoads = 0.0;
