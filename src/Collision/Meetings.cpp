@@ -1019,24 +1019,18 @@ void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
     // Fast mechanisms go on: who stopped at one and was taken along would change the angular momentum of both.
     const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
                          &other = *travellers_[b].collidable->AsPhysical();
-    if (other.IsActive() && IsLedByJoints(other) && HasGoneFar(other)) {
-        // Nor does anybody know on which side of its walls he is who has gone farther against it than he is large.
-        if (HaveStayedBeside(one, other, one.GetRadius()) &&
-            !HaveStayedBeside(one, other, GetFarToSee(one, other, farToSee)))
-            LetGetApart(a, b);
-        return;
-    }
+    const bool isLed = other.IsActive() && IsLedByJoints(other);
+    const auto letGetApart = [&] {
+        // Who has gone farther against a mechanism than he is large may be on any side of its walls.
+        const bool mayBeBeyond = isLed && !HaveStayedBeside(one, other, one.GetRadius());
+        if (!mayBeBeyond && !HaveStayedBeside(one, other, GetFarToSee(one, other, farToSee))) LetGetApart(a, b);
+    };
+    if (isLed && HasGoneFar(other)) return letGetApart();
     const bool areBeside =
         travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other, GetFarToPass(one, other));
     const bool mayStop = MayStop(a) || MayStop(b);
     const double time = areBeside || !mayStop ? 1.0 : Meet(a, b).FindTime(1.0);
-    if (!(time < 1.0)) {
-        // Nor does anybody know on which side of its walls he is who has gone farther against it than he is large.
-        if (HaveStayedBeside(one, other, one.GetRadius()) &&
-            !HaveStayedBeside(one, other, GetFarToSee(one, other, farToSee)))
-            LetGetApart(a, b);
-        return;
-    }
+    if (!(time < 1.0)) return letGetApart();
     expected_.push_back({time, a, b, {Ask(a).way->GetEnd(), Ask(b).way->GetEnd()}});
     std::ranges::push_heap(expected_, std::greater(), &Meeting::time);
 }

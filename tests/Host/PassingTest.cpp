@@ -916,8 +916,13 @@ TEST(Passing, PouredBallsTouchEachOther) {
         double step;
         int nbBalls, nbAbreast;
     };
-    for (const auto& [step, nbBalls, nbAbreast] :
-         {Case{0.001, 80, 4}, {0.01, 80, 4}, {1.0 / 60.0, 80, 4}, {0.02, 80, 4}, {0.01, 400, 7}, {0.02, 400, 7}}) {
+    for (const auto& [step, nbBalls, nbAbreast] : {Case{0.001, 80, 4},
+                                                   {0.01, 80, 4},
+                                                   {1.0 / 60.0, 80, 4},
+                                                   {0.02, 80, 4},
+                                                   {0.01, 400, 7},
+                                                   {1.0 / 60.0, 400, 7},
+                                                   {0.02, 400, 7}}) {
         SCOPED_TRACE(testing::Message() << "step " << step << ", " << nbBalls << " balls");
         Scene scene({.friction = 0.3, .restitution = 0.2, .step = step});
         scene.Floor();
