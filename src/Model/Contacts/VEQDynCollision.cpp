@@ -480,11 +480,23 @@ bool VEQDynCollision::IsBeingLeft(double time) const {
     return std::min(time * speed, contact_.depth) > restingDepth * halfLength;
 }
 
+/// With which all contacts of the two have pushed them apart along a normal in the last step.
+static double GetPushOfPair(const VEQDynPhysical& body, const VEQDynCollidable& other, const VEQTYV3Vector& normal) {
+    const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(other);
+    double push = 0.0;
+    if (item) {
+        for (const VEQDynRef<VEQDynCollision>& contact : item->GetCollisions())
+            push += contact->GetRowMultipliers()[0] * Dot(contact->GetContactInfo().normal, normal);
+    }
+    return push;
+}
+
 std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const {
     // Those are looked for anew, and so are the corners of who slides farther than this in a step; of the radius.
-    constexpr double farthest = 0.1;
+    constexpr double farthest = 0.1, near = 0.02;
     if (StandsForPair() || contact_.isAhead) return {};
     double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0, fall = 0.0;
+    double yielding = 0.0;  // how much faster a push of 1 takes them apart
     VEQTYV3Vector ways[2];  // of the points that have touched
     const auto isDriven = [](const VEQDynCollidable* collidable) {
         const VEQDynPhysical* body = MovableBody(collidable);
@@ -504,18 +516,28 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
             ways[side] += MakeTurn(GetSolver()->GetFormerStep() * turn).GetMatrix() * arm;
         }
         radius = std::min(radius, body->GetRadius());
-        const double push = std::max(body->GetMotionNotes().springForces, body->GetAppliedForce(false).force.Norm());
-        acceleration = std::max(acceleration, state.inverseMass * push);
+        const double load = std::max(body->GetMotionNotes().springForces, body->GetAppliedForce(false).force.Norm());
+        acceleration = std::max(acceleration, state.inverseMass * load);
         if (body->GetWorld() && (isAnyDriven || body->FallsFar(h)))
             fall = h * h * body->GetWorld()->GetGravity().Norm();
+        const VEQTYV3Vector lever = Cross(arm, contact_.normal);
+        yielding += state.inverseMass + Dot(lever, state.worldInverseInertia * lever);
     }
     const VEQTYV3Vector apart = ways[0] - ways[1];
     const double gap = Dot(apart, contact_.normal) - contact_.depth;
+    const double slide = (apart - Dot(apart, contact_.normal) * contact_.normal).Norm();
+    // What motors and brakes have pressed together they close again, maybe at the next tooth of a wheel.
+    if (isAnyDriven && slide < near * radius) {
+        const VEQDynPhysical* body = MovableBody(a_);
+        const double push =
+            body ? GetPushOfPair(*body, *b_, contact_.normal) : GetPushOfPair(*MovableBody(b_), *a_, contact_.normal);
+        fall = std::max(fall, 0.5 * h * h * yielding * push);
+    }
     if (gap <= 0.0) return {};  // the host no longer wants them to collide
     const bool isPressed =
         multipliers_[0] > 0.0 && contact_.depth >= 0.0 && acceleration > mostWeights * gravityOnEarth * GetMetre(*this);
     if (gap > std::max(fall, isPressed ? 0.5 * h * h * acceleration : 0.0)) return {};
-    if ((apart - Dot(apart, contact_.normal) * contact_.normal).Norm() > farthest * radius) return {};
+    if (slide > farthest * radius) return {};
     // The corner of one glides along the other, until it has got past its edge.
     constexpr double slight = 0.01;  // of the radius, by which round surfaces draw apart meanwhile
     VEQDynContactData now = contact_;
