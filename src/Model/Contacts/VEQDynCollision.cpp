@@ -14,6 +14,7 @@
 #include "Model/VEQDynWorld.h"
 #include "Numerics/Integrators/FreeRotation.h"
 #include "Shapes/Queries/PlacesOfShapes.h"
+#include "Shapes/VEQDynCompound.h"
 
 namespace {
 
@@ -45,6 +46,33 @@ constexpr double gravityOnEarth = 9.81;
 const VEQDynPhysical* MovableBody(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable->AsPhysical();
     return body && !body->IsFixed() ? body : nullptr;
+}
+
+/// Where a jointed body touches with the round side of a part, or of a disc whose centre of mass is elsewhere, as cams
+/// do: the place of the body that the surface goes along with. It looks the same however that turns about its own
+/// middle. Otherwise the place where they touch.
+VEQTYV3Point FindPlaceOfRoundSide(const VEQDynPhysical& body, unsigned feature, const VEQTYV3Point& point,
+                                  const VEQTYV3Vector& normal) {
+    if (!body.GetShape() || (body.constraints.empty() && !body.tree)) return point;
+    const int index = GetContactPart(body, feature);
+    const VEQDynShape* shape = body.GetShape();
+    VEQTYVTransformation placement = body.GetTransformationRef();
+    if (index >= 0) {
+        const VEQDynCompound::Part* part = static_cast<const VEQDynCompound&>(*shape).GetPart(index);
+        if (!part) return point;  // the host has taken it away
+        shape = part->shape.Get();
+        placement = placement * VEQTYVTransformation(body.GetScaleDistance() * part->placement.GetVector(),
+                                                     part->placement.GetMatrix());
+    }
+    const TYVDynShapeEnum kind = shape ? shape->GetKind() : eCompound;
+    const VEQTYV3Point middle(placement.GetVector());
+    if (kind == eSphere) return index >= 0 ? middle : point;
+    const VEQTYV3Vector axis = placement.GetMatrix().GetColumn(2);
+    if ((kind != eCapsule && kind != eCylinder) || std::abs(Dot(axis, normal)) > 0.5) return point;
+    constexpr double centred = 1e-6;  // of the radius
+    const bool isCentred =
+        Cross(axis, VEQTYV3Point(body.GetState().comPosition) - middle).Norm() <= centred * body.GetRadius();
+    return index < 0 && isCentred ? point : middle + Dot(point - middle, axis) * axis;
 }
 
 /// The length of a metre.
@@ -355,6 +383,16 @@ VEQDynCollision::CommonTurn VEQDynCollision::FindCommonTurn(double h, const VEQT
     if (bend == VEQTYV3Vector() && 9.0 * h * h * fastest < noticeableTurn * noticeableTurn) return {};
     CommonTurn turn = TurnTogether(h, bend);
     if (rolling_ > 0.0 && turn.share < 1.0) turn.byBend += (1.0 - turn.share) * rolling_ * MeasureRolling();
+    for (const int side : {0, 1}) {  // a round cam whose centre of mass is elsewhere
+        const VEQDynPhysical* body = MovableBody(side == 0 ? a_ : b_);
+        if (!body) continue;
+        const VEQTYV3Point middle = FindPlaceOfRoundSide(*body, side == 0 ? contact_.featureA : contact_.featureB,
+                                                         meetingPoint_, contact_.normal);
+        if (middle == meetingPoint_) continue;
+        const VEQTYV3Vector &spin = body->GetState().angularVelocity,
+                            faster = Cross(spin, Cross(spin, middle - VEQTYV3Point(body->GetState().comPosition)));
+        turn.byBend += (side == 0 ? 1.0 : -1.0) * (1.0 - turn.share) * Dot(faster, contact_.normal) * contact_.normal;
+    }
     return turn;
 }
 
@@ -481,8 +519,10 @@ bool VEQDynCollision::IsBeingLeft(double time) const {
 }
 
 /// With which all contacts of the two have pushed them apart along a normal in the last step.
-static double GetPushOfPair(const VEQDynPhysical& body, const VEQDynCollidable& other, const VEQTYV3Vector& normal) {
-    const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(other);
+static double GetPushOfPair(const VEQDynCollidable& a, const VEQDynCollidable& b, const VEQTYV3Vector& normal) {
+    const VEQDynPhysical* body = MovableBody(&a);
+    const VEQDynCollisionMapItem* item =
+        body ? body->FindCollisionMapItem(b) : MovableBody(&b)->FindCollisionMapItem(a);
     double push = 0.0;
     if (item) {
         for (const VEQDynRef<VEQDynCollision>& contact : item->GetCollisions())
@@ -493,7 +533,7 @@ static double GetPushOfPair(const VEQDynPhysical& body, const VEQDynCollidable& 
 
 std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const {
     // Those are looked for anew, and so are the corners of who slides farther than this in a step; of the radius.
-    constexpr double farthest = 0.1, near = 0.02;
+    constexpr double farthest = 0.1;
     if (StandsForPair() || contact_.isAhead) return {};
     double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0, fall = 0.0;
     double yielding = 0.0;  // how much faster a push of 1 takes them apart
@@ -511,7 +551,13 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
         const VEQTYV3Vector arm = contact_.point - VEQTYV3Point(former.comPosition), turn = body->GetTurnOfSurface();
         ways[side] = state.comPosition - former.comPosition - arm;
         if (turn == state.angularVelocity || (body->constraints.empty() && !body->tree)) {
-            ways[side] += state.principalAxes * former.comOrientation.GetMatrix().MultTranspose(arm);
+            const VEQTYV3x3Matrix before = former.comOrientation.GetMatrix();
+            const VEQTYV3Vector there = state.principalAxes * before.MultTranspose(arm);
+            const VEQTYV3Point point = state.comPosition + there;
+            const VEQTYV3Vector fromMiddle =
+                point -
+                FindPlaceOfRoundSide(*body, side == 0 ? contact_.featureA : contact_.featureB, point, contact_.normal);
+            ways[side] += there - fromMiddle + before * state.principalAxes.MultTranspose(fromMiddle);
         } else {  // a round cam touches elsewhere by now
             ways[side] += MakeTurn(GetSolver()->GetFormerStep() * turn).GetMatrix() * arm;
         }
@@ -527,12 +573,9 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
     const double gap = Dot(apart, contact_.normal) - contact_.depth;
     const double slide = (apart - Dot(apart, contact_.normal) * contact_.normal).Norm();
     // What motors and brakes have pressed together they close again, maybe at the next tooth of a wheel.
-    if (isAnyDriven && slide < near * radius) {
-        const VEQDynPhysical* body = MovableBody(a_);
-        const double push =
-            body ? GetPushOfPair(*body, *b_, contact_.normal) : GetPushOfPair(*MovableBody(b_), *a_, contact_.normal);
-        fall = std::max(fall, 0.5 * h * h * yielding * push);
-    }
+    constexpr double near = 0.02;  // of the radius; farther on, teeth meet by other sides
+    if (isAnyDriven && slide < near * radius)
+        fall = std::max(fall, 0.5 * h * h * yielding * GetPushOfPair(*a_, *b_, contact_.normal));
     if (gap <= 0.0) return {};  // the host no longer wants them to collide
     const bool isPressed =
         multipliers_[0] > 0.0 && contact_.depth >= 0.0 && acceleration > mostWeights * gravityOnEarth * GetMetre(*this);
@@ -608,7 +651,9 @@ double VEQDynCollision::MeasureBend(double h) const {
         if (!body || rollsOnCorners_[side < 0.0 ? 1 : 0]) continue;
         const VEQDynBodyState& state = body->GetState();
         const VEQTYV3Vector fromA = (side < 0.0 ? contact_.depth : 0.0) * contact_.normal,
-                            arm = contact_.point + fromA - VEQTYV3Point(state.comPosition),
+                            arm = FindPlaceOfRoundSide(*body, side < 0.0 ? contact_.featureB : contact_.featureA,
+                                                       contact_.point + fromA, contact_.normal) -
+                                  VEQTYV3Point(state.comPosition),
                             turn = h * body->GetTurnOfSurface();
         VEQTYV3x3Matrix rotation;
         rotation.SetRotation(turn, turn.Norm());

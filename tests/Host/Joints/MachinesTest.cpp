@@ -478,19 +478,31 @@ TEST(Machines, ARingOfLinksNeitherDriftsNorGainsEnergy) {
     }
 }
 
+/// A disc across y that stands above its centre of mass, as if it were balanced there.
+static TYVDynRigidBody* MakeBalancedCam(Scene& scene, double radius, double height) {
+    TYVDynCompound* shape = scene.Factory()->CreateCompound(1);
+    const double middle[] = {0, 0, height}, quarterTurn[] = {std::sqrt(0.5), 0, 0, std::sqrt(0.5)};
+    shape->AddPart(scene.Keep(scene.Factory()->CreateCylinder(0.02, radius)), middle, quarterTurn, nullptr);
+    return scene.Body(shape, 2.0, {0.01, 0.01, 0.01}, {});
+}
+
 /// A round disc that turns about a pin beside its middle lifts what its weight or a spring presses on it, and lets it
-/// down again.
+/// down again, wherever its centre of mass is.
 TEST(Machines, AFollowerStaysOnItsCam) {
-    for (const bool inJointCoordinates : {false, true}) {
+    for (const auto& [inJointCoordinates, isBalanced] :
+         {std::pair(false, false), {false, true}, {true, false}, {true, true}}) {
         for (const auto& [step, stiffness] :
              {std::pair(1e-3, 2000.0), {5e-3, 2000.0}, {0.01, 2000.0}, {0.02, 2000.0}, {0.01, 0.0}, {0.02, 0.0}}) {
-            SCOPED_TRACE(testing::Message() << inJointCoordinates << ", step " << step << ", spring " << stiffness);
+            SCOPED_TRACE(testing::Message()
+                         << inJointCoordinates << isBalanced << ", step " << step << ", spring " << stiffness);
             Scene scene({.step = step});
             if (inJointCoordinates) scene.solver->EnableRRMode();
-            TYVDynRigidBody *frame = scene.Rod(1.0, {}), *cam = scene.Cylinder(0.1, 0.02, 2.0, {0, 0, 0.03}),
+            TYVDynRigidBody *frame = scene.Rod(1.0, {}),
+                            *cam = isBalanced ? MakeBalancedCam(scene, 0.1, 0.03)
+                                              : scene.Cylinder(0.1, 0.02, 2.0, {0, 0, 0.03}),
                             *follower = scene.Box({0.08, 0.05, 0.01}, 1.0, {0, 0, 0.14});
             frame->SetFixed(true);
-            cam->RotateAroundAxis(0, 0, 0.03, Degrees(90), 1, 0, 0);
+            if (!isBalanced) cam->RotateAroundAxis(0, 0, 0.03, Degrees(90), 1, 0, 0);
             TYVDynHingeJoint* pin = scene.Hinge(frame, cam, {}, {0, 1, 0});
             pin->SetMotor(10.0, 1e4);
             TYVDynJoint* guide = scene.Join(scene.Factory()->CreateSliderJoint(frame, follower), {}, {0, 0, 1});
@@ -516,10 +528,7 @@ TEST(Machines, ACamCarriesItsFollowerWithoutABreak) {
         for (const double step : {0.002, 0.004, 0.01}) {
             Scene scene({.friction = 0.0, .step = step});
             if (inJointCoordinates) scene.solver->EnableRRMode();
-            TYVDynCompound* shape = scene.Factory()->CreateCompound(1);
-            const double middle[] = {0, 0, lift}, quarterTurn[] = {std::sqrt(0.5), 0, 0, std::sqrt(0.5)};
-            shape->AddPart(scene.Keep(scene.Factory()->CreateCylinder(0.02, radius)), middle, quarterTurn, nullptr);
-            TYVDynRigidBody *frame = scene.Rod(1.0, {}), *cam = scene.Body(shape, 2.0, {0.01, 0.01, 0.01}, {}),
+            TYVDynRigidBody *frame = scene.Rod(1.0, {}), *cam = MakeBalancedCam(scene, radius, lift),
                             *follower = scene.Box({0.1, 0.05, 0.01}, 1.0, {0, 0, lift + radius + 0.0101});
             frame->SetFixed(true);
             TYVDynHingeJoint* pin = scene.Hinge(frame, cam, {}, {0, 1, 0});
