@@ -64,8 +64,7 @@ void SoftBodyGrip::AddTies(JointRows& rows) const {
 }
 
 void SoftBodyGrip::NoteMobility(const double* mobility) {
-    isMobilityKnown_ = mobility != nullptr;
-    if (!isMobilityKnown_) return;
+    isMobilityKnown_ = true;
     const VEQDynBodyState& state = GetBodyA().GetState();
     ownMobility_.setZero();
     ownMobility_.topLeftCorner<3, 3>().diagonal().setConstant(state.inverseMass);

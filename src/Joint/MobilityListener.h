@@ -9,8 +9,8 @@
 class MobilityListener {
 public:
     /// In each step: by how much an impulse of one changes the velocity of the centre of mass, then the spin, while the
-    /// grip resists as well; a column of six for each direction, in world axes. Null: other loads hang on the same
-    /// mechanism, so nobody knows what his push alone will do.
+    /// grip resists as well; a column of six for each direction, in world axes. Where other loads hang on the same
+    /// mechanism, they may push as well: it is the most that all of them can do together.
     virtual void NoteMobility(const double* mobility) = 0;
 
     struct Pull {

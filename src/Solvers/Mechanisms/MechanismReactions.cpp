@@ -55,6 +55,8 @@ VEQTYV3Vector MechanismReactions::GetArm(const Link& link, int side, bool atStar
     return bodies_[index].startOrientation.GetMatrix() * body.GetState().principalAxes.MultTranspose(arm);
 }
 
+/// Where several loads hang on a mechanism, one body may go as many times as far when all of them pull as it does by
+/// its own load: so none takes it for harder to move than it is.
 void MechanismReactions::TellMobilities() {
     const auto getListener = [](const Link& link) {
         return link.joint->isGrip && link.a >= 0 ? dynamic_cast<MobilityListener*>(link.joint) : nullptr;
@@ -65,8 +67,10 @@ void MechanismReactions::TellMobilities() {
         const auto nbListeners = std::ranges::count_if(GetLinks(mechanisms_[FindMechanism(link)]),
                                                        [&](const Link& l) { return getListener(l); });
         double mobility[36];
-        if (nbListeners == 1) MeasureMobility(link.a, mobility);
-        listener->NoteMobility(nbListeners == 1 ? mobility : nullptr);
+        MeasureMobility(link.a, mobility);
+        for (double& answer : mobility)
+            answer *= static_cast<double>(nbListeners);
+        listener->NoteMobility(mobility);
     }
 }
 

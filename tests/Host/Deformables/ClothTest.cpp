@@ -451,23 +451,29 @@ TEST(Cloth, ThrowsNothingAboutThatHoldsIt) {
     }
 }
 
-/// A rod of 20 g gives way to half a kilogram of cloth only as far as what holds it does.
+/// A rod of 20 g gives way to half a kilogram of cloth only as far as what holds it does, and so do two pegs on it.
 TEST(Cloth, HangsOnALightRodThatIsHeldAsOnAFixedOne) {
-    enum Hold { eFixed, eWelded, eDriven };
+    enum Hold { eFixed, eWelded, eDriven, ePegged };
     for (const double step : {5e-3, 2e-2}) {
         std::vector<Vector> places;
-        for (const Hold hold : {eFixed, eWelded, eDriven}) {
+        for (const Hold hold : {eFixed, eWelded, eDriven, ePegged}) {
             Scene scene({.gravity = {0, -9.81, 0}, .step = step, .metre = 1000.0});
             TYVDynRigidBody* ground = scene.Rod(1.0, {0, 0, 1});
             ground->SetFixed(true);
             TYVDynRigidBody* rod = scene.Rod(0.02, {0, 0.5, 0});
             rod->SetFixed(hold == eFixed);
-            if (hold == eWelded) scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(ground, rod)));
+            const auto weld = [&](TYVDynRigidBody* a, TYVDynRigidBody* b) {
+                scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(a, b)));
+            };
+            if (hold == eWelded || hold == ePegged) weld(ground, rod);
             if (hold == eDriven)
                 scene.Join(scene.Factory()->CreateSliderJoint(ground, rod), {}, {0, 1, 0})->SetMotor(0.0, 1e6);
             Sheet sheet(scene, 10, 0.0, 1000.0);
-            for (const int upper : {2, 3})
-                sheet.cloth->FixVertex(sheet.GetCorner(upper), rod);
+            for (const int upper : {2, 3}) {
+                TYVDynRigidBody* peg = hold == ePegged ? scene.Rod(0.02, {0, 0.5, 0}) : rod;
+                if (hold == ePegged) weld(rod, peg);
+                sheet.cloth->FixVertex(sheet.GetCorner(upper), peg);
+            }
             scene.Run(10.0);
             EXPECT_LT(sheet.MeasureSpeed(step), 0.01) << hold << ", step " << step;
             for (int i = 0; i < sheet.cloth->GetNbVertices(); ++i) {
