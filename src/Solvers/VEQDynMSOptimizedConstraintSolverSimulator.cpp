@@ -339,7 +339,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch
     for (const VEQDynCollidable* collidable : {collision.GetCollidableA(), collision.GetCollidableB()}) {
         if (collidable->IsFixed()) continue;
         const double thickness = collidable->GetHalfThickness();
-        isHitHard_ |= -h * speed[0] > thickness;
+        isHitHard_ |= -h * contact.start[0] > thickness;  // by weight alone thin ones at rest would be, too
         wasHitHard_ |= h * contact.impulse[0] * contact.normalResponse > thickness;
     }
 }

@@ -611,6 +611,23 @@ TEST(Stack, HeavyWeightsStandOnPilesOfCoins) {
     }
 }
 
+/// Each lies a little beside the one below. Weight takes them farther in such a step than they are thick.
+TEST(Stack, LeaningPilesOfCoinsStandInLongSteps) {
+    constexpr int nbCoins = 10;
+    constexpr double half = 0.001, radius = 0.012, aside = 0.0008;
+    for (const double step : {0.01, 0.014, 1.0 / 60.0, 0.02}) {
+        Scene scene({.friction = 0.4, .step = step});
+        scene.Floor();
+        const TYVDynRigidBody* top = nullptr;
+        for (int i = 0; i < nbCoins; ++i)
+            top = scene.Cylinder(radius, half, 0.008, {aside * i, 0, (2 * i + 1) * half});
+        scene.Run(3.0);
+        const Vector place{aside * (nbCoins - 1), 0, (2 * nbCoins - 1) * half};
+        EXPECT_LT((scene.Position(top) - place).Norm(), 0.5 * half) << step << " s";
+        EXPECT_FALSE(top->IsAwakeDynamic()) << step << " s";
+    }
+}
+
 /// Loads press it together from both ends, which stand on posts, or to a wall. It slipped, and burst apart.
 TEST(Stack, FrictionAloneHoldsARowOfPlates) {
     constexpr double half = 0.01, height = 1.0, mass = 0.2;
