@@ -47,6 +47,40 @@ struct Keyframes {
     TYVDynKeyframedController* controller;
 };
 
+struct Block {
+    TYVDynRigidBody* body;
+    Vector half;
+};
+
+/// How deep two boxes are in each other, by the axis along which that is least.
+double MeasureOverlap(const Scene& scene, const Block& a, const Block& b) {
+    const Vector apart = scene.Position(a.body) - scene.Position(b.body);
+    std::vector<Vector> edges, normals;  // halves of the edges
+    for (const Block& block : {a, b}) {
+        double r[3][3];
+        block.body->GetRotationMatrix(r);
+        const double half[] = {block.half.x, block.half.y, block.half.z};
+        for (int i = 0; i < 3; ++i)
+            edges.push_back(half[i] * Vector{r[0][i], r[1][i], r[2][i]});
+    }
+    for (int i = 0; i < 6; ++i) {
+        normals.push_back(edges[i]);
+        for (int k = 3; k < 6 && i < 3; ++k)
+            normals.push_back(Cross(edges[i], edges[k]));
+    }
+    double least = HUGE_VAL;
+    for (const Vector& normal : normals) {
+        const auto project = [&](const Vector& v) {
+            return std::abs(v.x * normal.x + v.y * normal.y + v.z * normal.z) / normal.Norm();
+        };
+        double overlap = -project(apart);
+        for (const Vector& edge : edges)
+            overlap += project(edge);
+        if (normal.Norm() > 1e-9) least = std::min(least, overlap);  // else the edges are parallel
+    }
+    return least;
+}
+
 double GetAngleAboutZ(const TYVDynRigidBody* body) {
     double r[3][3];
     body->GetRotationMatrix(r);
@@ -1191,22 +1225,27 @@ TEST(KeyframeAtOnce, PushesARowOfLooseBoxesOverATable) {
 
 /// However fast the hand goes: what has struck the wall is still on its way back, and tilted, when the next one comes.
 TEST(Keyframe, PushesARowOfLooseBoxesAgainstAWall) {
-    for (const double speed : {2.5, 5.0, 10.0}) {
-        constexpr double step = 0.01, half = 0.05, wall = 0.6;
+    struct Case {
+        double speed, half = 0.05, wall = 0.6, gap = 0.02;
+    };
+    for (const auto& [speed, half, wall, gap] : {Case{2.5}, Case{5.0}, Case{10.0}, Case{4.99, 0.053, 0.573, 0.016},
+                                                 Case{7.05, 0.046, 0.602, 0.023}, Case{8.66, 0.048, 0.613, 0.015}}) {
+        constexpr double step = 0.01;
         Scene scene({.restitution = 0.5, .step = step});
         scene.Floor();
-        scene.Box({0.05, 0.5, 0.3}, 1.0, {wall + 0.05, 0, 0.3})->SetFixed(true);
-        std::vector<TYVDynRigidBody*> row;
+        TYVDynRigidBody* end = scene.Box({0.05, 0.5, 0.3}, 1.0, {wall + 0.05, 0, 0.3});
+        end->SetFixed(true);
+        std::vector<Block> row;
         for (int i = 0; i < 4; ++i)
-            row.push_back(scene.Box({half, half, half}, 1.0, {0.12 * i, 0, half}));
+            row.push_back({scene.Box({half, half, half}, 1.0, {(2.0 * half + gap) * i, 0, half}), {half, half, half}});
+        row.push_back({end, {0.05, 0.5, 0.3}});
         Keyframes keyframes(scene);
         double deepest = 0.0;
         for (double time = step; time < 0.5 + wall / speed; time += step) {
-            keyframes.Place(row[0], {std::min(speed * time, wall), 0, half}, 0.0);
+            keyframes.Place(row[0].body, {std::min(speed * time, wall), 0, half}, 0.0);
             scene.Run(step);
-            double next = wall + half;
-            for (auto box = row.rbegin(); box != row.rend(); next = scene.Position(*box++).x)
-                deepest = std::max(deepest, scene.Position(*box).x + 2.0 * half - next);
+            for (std::size_t i = 1; i < row.size(); ++i)
+                deepest = std::max(deepest, MeasureOverlap(scene, row[i - 1], row[i]));
         }
         EXPECT_LT(deepest, 0.005) << speed;
     }
@@ -1299,27 +1338,26 @@ TEST(Keyframe, HitsABallAsFastAsABat) {
     }
 }
 
-/// From its side, the top of the sill is nearer to the box than its other side: all corners there have to hold it.
+/// From its side, the top of the sill is nearer to the box than its other side: all corners there have to hold it. It
+/// may tip over to the place beyond, where the hand is, but does not get through.
 TEST(KeyframeAtOnce, PressesABoxOntoALowSill) {
-    constexpr double height = 0.02, step = 0.01;
-    const Vector half = {0.016, 0.044, 0.034};
-    for (const double speed : {1.0, 2.0}) {
-        for (const double sideways : {0.1, 0.2, 0.4}) {
+    constexpr double step = 0.01;
+    const Vector half = {0.016, 0.044, 0.034}, halfOfSill = {0.02, 0.6, 0.01};
+    for (const double speed : {0.8, 1.0, 1.8, 2.0}) {
+        for (const double sideways : {0.1, 0.14, 0.2, 0.4}) {
             Scene scene({.restitution = 0.5, .step = step});
             scene.Box({0.6, 0.6, 0.05}, 1.0, {0, 0, -0.05})->SetFixed(true);
-            scene.Box({0.02, 0.6, 0.5 * height}, 1.0, {0.1, 0, 0.5 * height})->SetFixed(true);
+            TYVDynRigidBody* sill = scene.Box(halfOfSill, 1.0, {0.1, 0, halfOfSill.z});
+            sill->SetFixed(true);
             TYVDynRigidBody* box = scene.Box(half, 0.15, {0, 0.2, half.z});
             Keyframes keyframes(scene);
-            double farthest = 0.0;
+            double deepest = 0.0;
             for (double way = speed * step; way < 0.5; way += speed * step) {
                 keyframes.Place(box, Vector{0, 0.2, half.z - 0.01} + way * Vector{0.9, -sideways, 0}, 0.0);
                 scene.Run(step);
-                double r[3][3];
-                box->GetRotationMatrix(r);
-                const double reach = std::abs(r[0][0]) * half.x + std::abs(r[0][1]) * half.y;
-                farthest = std::max(farthest, scene.Position(box).x + reach);
+                deepest = std::max(deepest, MeasureOverlap(scene, {box, half}, {sill, halfOfSill}));
             }
-            EXPECT_LT(farthest, 0.09) << speed << " m/s, " << sideways;
+            EXPECT_LT(deepest, 0.005) << speed << " m/s, " << sideways;
         }
     }
 }
@@ -1359,32 +1397,18 @@ TEST(Keyframe, LaysABarDownOnATable) {
     }
 }
 
-/// How deep a box that only turns about y is in an upright one, by the axis along which that is least.
-double MeasureOverlap(const Scene& scene, const TYVDynRigidBody* box, const Vector& half, const Vector& post,
-                      const Vector& halfOfPost) {
-    double r[3][3], least = HUGE_VAL;
-    box->GetRotationMatrix(r);
-    const Vector apart = scene.Position(box) - post;
-    for (const auto& [x, z] : {std::pair(1.0, 0.0), {0.0, 1.0}, {r[0][0], r[2][0]}, {r[0][2], r[2][2]}}) {
-        const double reach =
-            half.x * std::abs(x * r[0][0] + z * r[2][0]) + half.z * std::abs(x * r[0][2] + z * r[2][2]);
-        least = std::min(least, reach + halfOfPost.x * std::abs(x) + halfOfPost.z * std::abs(z) -
-                                    std::abs(apart.x * x + apart.z * z));
-    }
-    return least;
-}
-
 /// A lever and a paddle hang from a carriage, which the hand drags to and fro over a post.
 TEST(Keyframe, SwingsNothingThatHangsOnACarriageIntoAPost) {
     constexpr double step = 0.0167, speed = 1.0, height = 0.31;
     const Vector lever = {0.008, 0.008, 0.092}, paddle = {0.008, 0.024, 0.023}, post = {0.01, 0.05, 0.1};
     for (const double x : {0.16, 0.2, 0.24, 0.28, 0.32}) {
         Scene scene({.step = step});
-        const Vector at = {x, 0, post.z}, pin = {0, 0, height}, knee = pin - Vector{0, 0, 2.0 * lever.z + 0.004};
-        scene.Box(post, 1.0, at)->SetFixed(true);
-        TYVDynRigidBody *carriage = scene.Box({0.04, 0.04, 0.02}, 0.25, {0, 0, height + 0.022}),
+        const Vector pin = {0, 0, height}, knee = pin - Vector{0, 0, 2.0 * lever.z + 0.004};
+        TYVDynRigidBody *fixed = scene.Box(post, 1.0, {x, 0, post.z}),
+                        *carriage = scene.Box({0.04, 0.04, 0.02}, 0.25, {0, 0, height + 0.022}),
                         *upper = scene.Box(lever, 0.05, pin - Vector{0, 0, lever.z + 0.002}),
                         *lower = scene.Box(paddle, 0.035, knee - Vector{0, 0, paddle.z + 0.002});
+        fixed->SetFixed(true);
         scene.Join(scene.Factory()->CreateSliderJoint(scene.Floor(), carriage), pin, {1, 0, 0});
         scene.Hinge(carriage, upper, pin, {0, 1, 0});
         scene.Hinge(upper, lower, knee, {0, 1, 0});
@@ -1393,8 +1417,8 @@ TEST(Keyframe, SwingsNothingThatHangsOnACarriageIntoAPost) {
         for (double way = 0.0; way < 4.0; way += speed * step) {
             keyframes.MoveCenter(carriage, {std::abs(std::fmod(way + 0.3, 1.2) - 0.6) - 0.3, 0, height + 0.022});
             scene.Run(step);
-            deepest = std::max({deepest, MeasureOverlap(scene, upper, lever, at, post),
-                                MeasureOverlap(scene, lower, paddle, at, post)});
+            deepest = std::max({deepest, MeasureOverlap(scene, {upper, lever}, {fixed, post}),
+                                MeasureOverlap(scene, {lower, paddle}, {fixed, post})});
         }
         EXPECT_LT(deepest, 0.003) << "post at " << x;
     }
