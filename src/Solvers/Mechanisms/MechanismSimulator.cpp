@@ -152,9 +152,10 @@ void MechanismSimulator::SetOut() {
 }
 
 /// What holds the bodies on their ways changes what motors drive, too, and would slow them down in a long step. So
-/// those that are strong enough ask for that in advance. False: nobody would notice.
+/// those that are strong enough ask for that in advance. False: nobody would notice. Where something touches the
+/// bodies, each other way takes it a little off, as a follower on its cam: there more may be left.
 bool MechanismSimulator::ForeseeSlips(double h) {
-    constexpr double slight = 0.01;
+    const double slight = touching_.empty() ? 0.001 : 0.01;
     if (HaveKeptWay()) return false;
     const auto getCorrection = [this](int i) -> const VEQDynTwist& { return bodies_[i].correction; };
     bool isAny = false;

@@ -17,6 +17,28 @@ TYVDynHingeJoint* HangOnHinge(Scene& scene, TYVDynRigidBody* ground, TYVDynRigid
     return hinge;
 }
 
+/// A heavy part is welded to the shaft beside its axis.
+TEST(Hinge, TurnsALumpAsFastAsItsMotor) {
+    for (const double step : {0.005, 0.01, 0.02}) {
+        for (const double speed : {6.0, 12.0, 30.0}) {
+            Scene scene({.gravity = {}, .step = step});
+            TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, -1}),
+                            *shaft = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {}),
+                            *lump = scene.Body(nullptr, 1.0, {1e-3, 1e-3, 1e-3}, {0.2, 0, 0});
+            ground->SetFixed(true);
+            TYVDynHingeJoint* hinge = scene.Hinge(ground, shaft, {}, {0, 0, 1});
+            hinge->SetMotor(speed, 1000.0);
+            scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(shaft, lump)));
+            double from, to;
+            scene.Run(0.5);
+            hinge->ComputeAngle(from);
+            scene.Run(1.0);
+            hinge->ComputeAngle(to);
+            EXPECT_NEAR(to - from, speed, 0.001 * speed) << step;
+        }
+    }
+}
+
 TEST(Hinge, SwingsWithThePeriodOfAPhysicalPendulum) {
     for (const bool groundFirst : {true, false}) {
         Scene scene({.step = 1e-3});
