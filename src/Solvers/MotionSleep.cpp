@@ -17,6 +17,7 @@
 
 void VEQDynMotionSolverImp::FollowChanges(const std::vector<VEQDynCollidable*>& changed) {
     NoteFixed(changed);
+    NoteInertias(changed);
     ForgetImpulses(changed);
     const bool hasSupports = std::ranges::any_of(changed, [](const VEQDynCollidable* collidable) {
         return collidable->AsPhysical() && collidable->AsPhysical()->nbSleepingOn > 0;

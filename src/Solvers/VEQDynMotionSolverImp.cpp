@@ -250,6 +250,16 @@ void VEQDynMotionSolverImp::NoteFixed(const std::vector<VEQDynCollidable*>& chan
                    });
 }
 
+/// Joints share loads out otherwise where a body has become heavier or lighter.
+void VEQDynMotionSolverImp::NoteInertias(const std::vector<VEQDynCollidable*>& changed) {
+    for (const VEQDynCollidable* collidable : changed) {
+        const VEQDynPhysical* body = collidable->AsPhysical();
+        if (body && body->GetInertia() && body->GetInertia()->GetRevision() > seenInertias_)
+            heldOtherwise_.push_back(body);
+    }
+    seenInertias_ = Revision::GetLatest();
+}
+
 // The step
 
 void VEQDynMotionSolverImp::BeginWholeStep() {

@@ -164,6 +164,7 @@ protected:
     const std::vector<VEQDynPhysical*>& GetLively();
     /// Some may have been fixed or let go.
     void NoteFixed(const std::vector<VEQDynCollidable*>& changed);
+    void NoteInertias(const std::vector<VEQDynCollidable*>& changed);
     /// Moves the islands to the pool.
     void ResetIslands();
     void ForgetContacts();
@@ -291,11 +292,12 @@ private:
     VEQDynCollisionList contactsAhead_, contactsAcrossGaps_;
     VEQDynCollisionList silentContacts_;                // of rules that only observe, and of pairs that sleep
     std::vector<VEQDynPhysical*> awake_;                // in this step, in the order of their indices
-    std::vector<const VEQDynPhysical*> heldOtherwise_;  // by joints that have come or gone since the last step
-    std::vector<const VEQDynJoint*> unseen_;            // that have come since then
-    std::unordered_set<int> toldIdle_;                  // tags of who waits for joint coordinates, as hosts know
-    bool isNewModel_ = true;                            // since the step before
-    bool hasWoken_ = false;                             // one of those asleep: it has to go
+    std::vector<const VEQDynPhysical*> heldOtherwise_;  // for joints or masses that are others since the last step
+    Revision seenInertias_ = Revision::GetLatest();
+    std::vector<const VEQDynJoint*> unseen_;  // that have come since then
+    std::unordered_set<int> toldIdle_;        // tags of who waits for joint coordinates, as hosts know
+    bool isNewModel_ = true;                  // since the step before
+    bool hasWoken_ = false;                   // one of those asleep: it has to go
     FarGone farGone_;
     std::vector<std::pair<VEQDynPhysical*, VEQDynPhysical::Motion>> keptMotions_;  // of all bodies
     std::size_t nbKeptEvents_[2] = {};  // of joints at their lower and upper limits

@@ -75,6 +75,24 @@ TEST(Couplings, WeightsOnACableBalance) {
     }
 }
 
+/// A lift's cabin leaves its load, and goes on by what it weighs from then on.
+TEST(Couplings, AWeightOnACableMayChange) {
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << c);
+        Machine m(c, {0, 0, -9.81});
+        TYVDynRigidBody *cabin = m.Part(4.0, {0, 0, 0}), *weight = m.Part(5.0, {1, 0, 0});
+        m.Couple(m.Factory()->CreateCableJoint(cabin, weight), 1.0, {0, 0, -1}, {0, 0, 1}, m.Guide(cabin, {0, 0, 1}),
+                 m.Guide(weight, {0, 0, 1}));
+        m.Run(0.5);
+        cabin->GetInertia()->SetMass(2.0 * c.kilogram);
+        for (int i = 0; i < 2; ++i) {
+            const double former = m.Velocity(cabin).z;
+            m.Run(c.step);
+            EXPECT_NEAR((m.Velocity(cabin).z - former) / c.step, 9.81 * 3.0 / 7.0, 1e-3);
+        }
+    }
+}
+
 /// A nut runs down a screw under its own weight, some turns far.
 TEST(Couplings, AScrewAdvancesByItsPitchInATurn) {
     for (const double pitch : {0.5, -0.5}) {
