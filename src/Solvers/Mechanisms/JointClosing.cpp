@@ -97,7 +97,7 @@ double JointClosing::CloseGaps(double h, bool areNews) {
 
 /// What lies exactly the wrong way round does not know to which side to turn, and loops may have got caught. So the
 /// bodies set out again, each time turned farther aside. Returns the error left; where nothing helps, they stay where
-/// they are.
+/// they are. As a last resort the joints begin as the host has anchored them: there, at least, their loops have fitted.
 double JointClosing::CloseFromBeside(double h, double left) {
     constexpr int mostStarts = 10;
     constexpr double widestTurn = 3.0;
@@ -106,9 +106,10 @@ double JointClosing::CloseFromBeside(double h, double left) {
         starts.push_back(b.body->GetMotion());
     isBeside_ = true;
     double leftBeside = left;
-    for (int round = 1; round <= mostStarts && leftBeside > mostMisfit; ++round) {
+    for (int round = 1; round <= mostStarts + 1 && leftBeside > mostMisfit; ++round) {
         const double angle = widestTurn * round / mostStarts;
-        for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        if (round > mostStarts) StandAsAnchored();
+        for (std::size_t i = 0; i < bodies_.size() && round <= mostStarts; ++i) {
             const auto getTurn = [&](int axis) {
                 return angle * std::sin(round * (3.0 * static_cast<double>(i) + axis));
             };
@@ -123,6 +124,21 @@ double JointClosing::CloseFromBeside(double h, double left) {
     }
     isBeside_ = false;
     return leftBeside <= mostMisfit ? leftBeside : left;
+}
+
+/// Each body comes to the one that holds it in its tree, so that the frames of their joint meet.
+void JointClosing::StandAsAnchored() {
+    for (const TreeFromJoints::Link& held : tree_->GetLinks()) {
+        if (held.joint < 0 || links_[held.joint].half.tied) continue;
+        const VEQDynJoint& joint = *links_[held.joint].joint;
+        VEQDynPhysical& body = *bodies_[held.body].body;
+        const VEQTYVTransformation a = joint.GetBodyA().GetTransformationRef() * joint.GetHeldFrameA(),
+                                   b = joint.GetBodyB().GetTransformationRef() * joint.GetHeldFrameB(),
+                                   way = &joint.GetBodyB() == &body ? a * b.Inverse() : b * a.Inverse();
+        VEQTYVQuaternion turn;
+        turn.ImportMatrix(way.GetMatrix());
+        body.GoFrom(way * VEQTYV3Point(body.GetState().comPosition), turn * body.GetState().comOrientation, {}, 0.0);
+    }
 }
 
 void JointClosing::GoBesides(double h) {

@@ -78,6 +78,7 @@ private:
     bool Misfits(std::size_t hardRow, double error) const { return std::abs(error) < misfits_[hardRow]; }
 
     double CloseFromBeside(double h, double left);
+    void StandAsAnchored();
     void ForeseeWays(double h);
     static constexpr double firstCaution = 1e-6;
     /// The rows have been factorised with this caution.

@@ -70,6 +70,50 @@ TEST(Assembly, FindsBoltsOfAFlangeThatLiesTheWrongWayRound) {
     }
 }
 
+/// The parts of a four-bar linkage have fallen down so that most ways back end with a hinge open.
+TEST(Assembly, FindsTheWayBackForAFallenLinkage) {
+    const struct {
+        Vector at;
+        double orientation[4];
+    } places[] = {{{-0.248554, 0.037576, 0.020364}, {0.000273, -0.999998, 0.000015, 0.002031}},
+                  {{0.930237, -1.098722, 0.019957}, {0.926838, -0.375461, -0.000004, 0.000005}},
+                  {{-0.060382, -0.575102, 0.019959}, {0.216046, -0.673294, 0.216045, 0.673293}}};
+    for (const bool inJointCoordinates : {false, true}) {
+        SCOPED_TRACE(inJointCoordinates);
+        Scene scene;
+        if (inJointCoordinates) scene.solver->EnableRRMode();
+        TYVDynRigidBody* ground = scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+        ground->SetFixed(true);
+        TYVDynRigidBody* parts[] = {scene.Box({0.1, 0.02, 0.02}, 1.0, {0.1, 0, 1}),
+                                    scene.Box({0.3, 0.02, 0.02}, 1.0, {0.5, 0, 1}),
+                                    scene.Box({0.02, 0.02, 0.25}, 1.0, {0.8, 0, 0.75})};
+        scene.solver->SetCollisionDetectionEnabled(false);
+        TestFactory& f = scene.Factory();
+        const std::pair<TYVDynHingeJoint*, Vector> hinges[] = {{f->CreateHingeJoint(ground, parts[0]), {0, 0, 1}},
+                                                               {f->CreateHingeJoint(parts[0], parts[1]), {0.2, 0, 1}},
+                                                               {f->CreateHingeJoint(parts[1], parts[2]), {0.8, 0, 1}},
+                                                               {f->CreateHingeJoint(ground, parts[2]), {0.8, 0, 0.5}}};
+        for (const auto& [hinge, anchor] : hinges) {
+            scene.Keep(hinge)->SetAnchorPoint(anchor.x, anchor.y, anchor.z);
+            hinge->SetAxis(0, 1, 0);
+        }
+        for (int i = 0; i < 3; ++i) {
+            parts[i]->SetPosition(places[i].at.x, places[i].at.y, places[i].at.z);
+            parts[i]->SetOrientation(places[i].orientation);
+        }
+        scene.SetVelocity(parts[0], {-0.024545, -0.000177, -0.130014}, {0.002004, -1.323904, 0.001334});
+        for (const auto& [hinge, anchor] : hinges)
+            scene.solver->AddJoint(hinge);
+        scene.Run(0.1);
+        for (const auto& [hinge, anchor] : hinges) {
+            double a[3], b[3], axes[4];
+            hinge->GetFrameWorldPlacement(1, a, axes);
+            hinge->GetFrameWorldPlacement(2, b, axes);
+            EXPECT_LT((Vector{a[0], a[1], a[2]} - Vector{b[0], b[1], b[2]}).Norm(), 1e-5);
+        }
+    }
+}
+
 /// The second pin is 3 cm beside its hole: the host hears of both once, and again when it has changed something.
 TEST(Assembly, SaysOnceWhatDoesNotFit) {
     for (const bool inJointCoordinates : {false, true}) {
