@@ -628,6 +628,35 @@ TEST(Stack, LeaningPilesOfCoinsStandInLongSteps) {
     }
 }
 
+/// Thin ones tumble by many radians in a step where others throw them back.
+TEST(Stack, CoinsGetNoFasterInAHeap) {
+    for (const double step : {0.02, 0.025}) {
+        Scene scene({.friction = 0.4, .restitution = 0.3, .step = step});
+        scene.Floor();
+        for (const double side : {-0.1, 0.1}) {  // of a crate
+            scene.Box({0.02, 0.12, 0.1}, 1.0, {side, 0, 0.1})->SetFixed(true);
+            scene.Box({0.12, 0.02, 0.1}, 1.0, {0, side, 0.1})->SetFixed(true);
+        }
+        std::vector<TYVDynRigidBody*> coins;
+        for (int i = 0; i < 60; ++i) {
+            const Vector at{0.05 * std::sin(1.7 * i + 3.0), 0.05 * std::cos(2.3 * i), 0.05 + 0.008 * i};
+            coins.push_back(scene.Cylinder(0.012, 0.001, 0.008, at));
+            coins.back()->RotateAroundAxis(at.x, at.y, at.z, 0.3 * i, 1, 0.3, 0);
+        }
+        const auto measure = [&] {
+            double energy = 0.0;
+            for (const TYVDynRigidBody* coin : coins)
+                energy += scene.Energy(coin);
+            return energy;
+        };
+        const double first = measure();
+        while (scene.solver->GetTime() < 1.0) {
+            scene.Run(step);
+            ASSERT_LT(measure(), 1.01 * first) << "step " << step << ", at " << scene.solver->GetTime();
+        }
+    }
+}
+
 /// Loads press it together from both ends, which stand on posts, or to a wall. It slipped, and burst apart.
 TEST(Stack, FrictionAloneHoldsARowOfPlates) {
     constexpr double half = 0.01, height = 1.0, mass = 0.2;

@@ -382,7 +382,8 @@ VEQDynCollision::CommonTurn VEQDynCollision::FindCommonTurn(double h, const VEQT
     // None of the turns that matter is more than three times as fast as the faster body.
     if (bend == VEQTYV3Vector() && 9.0 * h * h * fastest < noticeableTurn * noticeableTurn) return {};
     CommonTurn turn = TurnTogether(h, bend);
-    if (rolling_ > 0.0 && turn.share < 1.0) turn.byBend += (1.0 - turn.share) * rolling_ * MeasureRolling();
+    if (turn.share == 1.0) return turn;
+    VEQTYV3Vector faster = rolling_ > 0.0 ? rolling_ * MeasureRolling() : VEQTYV3Vector();
     for (const int side : {0, 1}) {  // a round cam whose centre of mass is elsewhere
         const VEQDynPhysical* body = MovableBody(side == 0 ? a_ : b_);
         if (!body) continue;
@@ -390,9 +391,12 @@ VEQDynCollision::CommonTurn VEQDynCollision::FindCommonTurn(double h, const VEQT
                                                          meetingPoint_, contact_.normal);
         if (middle == meetingPoint_) continue;
         const VEQTYV3Vector &spin = body->GetState().angularVelocity,
-                            faster = Cross(spin, Cross(spin, middle - VEQTYV3Point(body->GetState().comPosition)));
-        turn.byBend += (side == 0 ? 1.0 : -1.0) * (1.0 - turn.share) * Dot(faster, contact_.normal) * contact_.normal;
+                            ofSide = Cross(spin, Cross(spin, middle - VEQTYV3Point(body->GetState().comPosition)));
+        faster += (side == 0 ? 1.0 : -1.0) * Dot(ofSide, contact_.normal) * contact_.normal;
     }
+    // Who turns farther than a radian in the step goes by many directions in it, and by the first one only for a while:
+    // coins that tumble in a heap would get faster and faster.
+    turn.byBend += (1.0 - turn.share) / std::max(h * h * fastest, 1.0) * faster;
     return turn;
 }
 
