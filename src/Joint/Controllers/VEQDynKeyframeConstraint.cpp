@@ -367,7 +367,7 @@ double VEQDynKeyframeConstraint::GetCalmRate(double timeLeft) const {
     if (!wayInMechanism || !(wayInMechanism->widest > 0.0)) return HUGE_VAL;
     const bool isLoose = wayInMechanism->isLoose;
     const double widest = wayInMechanism->widest;
-    const double mostSpeed = isLoose ? 1.0 : 3.0;  // as a multiple of that of the hand
+    const double mostSpeed = wayInMechanism->isFree ? 1.0 : 3.0;  // as a multiple of that of the hand
     const Simulation& solver = *GetSolver();
     const double gravity = gravityOnEarth * (solver.GetWorld() ? solver.GetWorld()->GetMetre() : 1.0);
     double rest = std::min(1.0 / std::max(timeLeft, timeToCatchUp), std::sqrt(2.0 * gravity / widest));

@@ -90,6 +90,7 @@ public:
         VEQTYV3x3Matrix holdOfTurns;
         bool isForced;       // the body has to be turned as well, or held
         bool isLoose;        // no joint holds it
+        bool isFree;         // none ties its mechanism to what does not move
         bool isBeyondReach;  // it can only come near to its target
         double widest;       // of the ways that bodies go along; a turn counts as far as it takes the point
         double rate;         // share of these ways that the mechanism already goes in a unit of time

@@ -746,6 +746,7 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
             FindHoldOfTurns(softness),
             isForced,
             nbJoints_ == 0,
+            IsFree(mechanisms_.front()),
             false,
             widest,
             inertia > 0.0 ? gone / inertia : 0.0};

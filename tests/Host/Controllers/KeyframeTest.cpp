@@ -1203,6 +1203,33 @@ TEST(KeyframeAtOnce, DragsABoxOverATableWithoutLeaps) {
     }
 }
 
+/// By an edge of one, below the table: they would come nearer by standing up on another edge.
+TEST(Keyframe, DragsHingedPlatesOverATableWithoutLeaps) {
+    constexpr double step = 1.0 / 60, speed = 1.0, high = 0.005;
+    for (int direction = 0; direction < 12; ++direction) {
+        Scene scene({.step = step});
+        scene.Box({1.0, 1.0, 0.05}, 1.0, {0, 0, -0.05})->SetFixed(true);
+        TYVDynRigidBody *one = scene.Box({0.063, 0.108, high}, 0.4, {-0.065, 0, high}),
+                        *other = scene.Box({0.09, 0.108, high}, 0.5, {0.092, 0, high});
+        scene.Hinge(one, other, {0, 0, high}, {0, 1, 0});
+        Keyframes keyframes(scene);
+        const double angle = Degrees(30.0 * direction);
+        const Vector edge = {-0.065, -0.108, high}, way = {std::cos(angle), std::sin(angle), -0.3};
+        Vector held = edge, former[] = {scene.Position(one), scene.Position(other)};
+        double farthest = 0.0;
+        for (double gone = speed * step; gone < 0.2; gone += speed * step) {
+            keyframes.MovePoint(one, held, edge + gone * way);
+            scene.Run(step);
+            held = keyframes.GetPoint(0);
+            for (Vector& place : former) {
+                const Vector next = scene.Position(&place == former ? one : other);
+                farthest = std::max(farthest, (next - std::exchange(place, next)).Norm());
+            }
+        }
+        EXPECT_LT(farthest, 2.5 * speed * step) << 30 * direction << " degrees";
+    }
+}
+
 /// It goes on after the blow that throws the second one at the next: they meet within the step.
 TEST(KeyframeAtOnce, PushesARowOfLooseBoxesOverATable) {
     for (const auto& [step, speed] : {std::pair(0.01, 3.0), {0.02, 3.0}, {0.02, 1.0}, {0.0167, 1.0}}) {
