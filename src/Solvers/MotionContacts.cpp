@@ -3,6 +3,7 @@
 #include <cmath>
 #include <limits>
 
+#include "Model/LastWay.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMotionSolverImp.h"
@@ -104,6 +105,76 @@ void PlaceFriction(double slow, std::span<const VEQDynRef<VEQDynCollision>> cont
         const double nearer = (1.0 - contact->GetContactInfo().frictionLever) * turning / (turning + sliding.Norm());
         contact->SetWayToFriction(nearer * (middle - VEQTYV3Vector(contact->GetMeetingPoint())));
     }
+}
+
+/// To which the contacts of a body with another one push it, in the mean: from where they touch, else from where they
+/// will by the end of the step.
+struct Side {
+    Side(const VEQDynPhysical& body, std::span<const VEQDynRef<VEQDynCollision>> contacts)
+        : isAhead(std::ranges::all_of(contacts, [](const auto& one) { return one->GetContactInfo().isAhead; })) {
+        constexpr double sameSide = 0.6;  // of unit vectors, the length of their mean
+        double nbContacts = 0.0;
+        for (const VEQDynRef<VEQDynCollision>& contact : contacts) {
+            const VEQDynContactData& info = contact->GetContactInfo();
+            if (info.isAhead != isAhead) continue;
+            normal += contact->GetCollidableA() == &body ? info.normal : -info.normal;
+            place += VEQTYV3Vector(contact->GetMeetingPoint());
+            nbContacts += 1.0;
+        }
+        isFound = normal.Normalize() > sameSide * nbContacts;
+        place = 1.0 / nbContacts * place;
+    }
+    VEQTYV3Vector GetAlong(const VEQTYV3Vector& vector) const { return vector - Dot(vector, normal) * normal; }
+
+    bool isAhead, isFound;  // not found: they push to several sides
+    VEQTYV3Vector normal, place;
+};
+
+/// What goes along a smooth hollow, as a marble does in a loop, is turned by it all the way, and that takes none of its
+/// speed. In a step it goes straight on, and would lose the part of its speed that leads into the hollow then: so it
+/// turns with its whole speed. Told is with which velocity the last step has ended. Whoever has slowed the body down
+/// since has to find it so.
+void TurnWithHollow(VEQDynPhysical& body, std::span<const VEQDynRef<VEQDynCollision>> former, const Side& from,
+                    const Side& to, VEQTYV3Vector had, double h, double smooth) {
+    constexpr double rounding = 1e-9;
+    const VEQDynTwist velocity = body.GetVelocity();
+    const VEQTYV3Vector along = to.GetAlong(velocity.linear);
+    const double speed = along.Norm();
+    if (!((to.GetAlong(had) - along).Norm() < rounding * speed) || Dot(velocity.linear, to.normal) > rounding * speed)
+        return;
+    // Contacts ahead have turned it already, by pushes against its way.
+    for (const VEQDynRef<VEQDynCollision>& contact : former) {
+        const VEQDynContactData& info = contact->GetContactInfo();
+        const VEQTYV3Vector normal = contact->GetCollidableA() == &body ? info.normal : -info.normal;
+        if (info.isAhead && (normal - to.normal).SquareNorm() < (to.normal - from.normal).SquareNorm())
+            had -= h * body.GetState().inverseMass * contact->GetRowMultipliers()[0] * normal;
+    }
+    const double lost = from.GetAlong(had).SquareNorm() - speed * speed;
+    if (lost > 0.0) body.SetVelocity(std::sqrt(1.0 + smooth * lost / (speed * speed)) * along, velocity.angular);
+}
+
+/// A loose body goes along a fixed surface. As far as that has gone on to bend as before, it is smooth, and the body
+/// follows it; at corners and edges it goes straight on. Told are the lengths of the last step and of this one.
+void FollowBend(VEQDynPhysical& body, std::span<const VEQDynRef<VEQDynCollision>> former,
+                std::span<const VEQDynRef<VEQDynCollision>> now, double formerStep, double step) {
+    constexpr double nearMiddle = 0.1;  // of the radius: who is pushed farther out tilts
+    const Side from(body, former), to(body, now);
+    const VEQTYV3Vector arm = to.GetAlong(to.place - body.GetState().comPosition);
+    if (!from.isFound || !to.isFound || (!to.isAhead && arm.Norm() > nearMiddle * body.GetRadius())) return;
+    const VEQTYV3Vector velocity = body.GetVelocity().linear,
+                        way = (from.isAhead ? VEQTYV3Vector() : GetLastWay(body)) +
+                              (to.isAhead ? step * velocity : VEQTYV3Vector());
+    const double before = former.front()->curvature, square = way.SquareNorm(),
+                 curvature = square > 0.0 ? -Dot(to.normal - from.normal, way) / square : before;
+    for (const VEQDynRef<VEQDynCollision>& contact : now) {
+        contact->curvature = curvature;
+        if (!to.isAhead) contact->descent = std::max(-std::max(before, curvature), 0.0) * velocity.SquareNorm();
+    }
+    if (!(std::min(before, curvature) > 0.0) || from.isAhead || to.isAhead) return;
+    const VEQTYV3Vector had = body.GetPreviousState().velocity[0] + formerStep * body.GetAcceleration()[0];
+    TurnWithHollow(body, former, from, to, had, formerStep, std::min(before / curvature, 1.0));
+    for (const VEQDynRef<VEQDynCollision>& contact : now)
+        contact->MeasureSliding();
 }
 
 }  // namespace
@@ -266,6 +337,9 @@ void VEQDynMotionSolverImp::StartFromLastStep() {
             if (former.size() == 1 && now.size() == 1 && formerStep_ > 0.0)
                 now[0]->NoteTravel(1.0 / formerStep_ *
                                    (now[0]->GetContactInfo().point - former[0]->GetContactInfo().point));
+            const bool isLoose = body.constraints.empty() && !body.tree;
+            if (isLoose && other.IsFixed() && !former.empty() && formerStep_ > 0.0 && !PushesByForce(*now.front()))
+                FollowBend(body, former, now, formerStep_, step_);
         }
         PlaceFriction(slow, now);
     }

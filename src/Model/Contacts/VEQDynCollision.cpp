@@ -253,6 +253,7 @@ void VEQDynCollision::Renew(VEQDynCollidable& a, VEQDynCollidable& b, const VEQD
     if (extras_) extras_.reset();
     friction1_ = sliding_ = {};
     isAtJoint = isDrawnSo = false;
+    curvature = descent = 0.0;
     UpdateContact();
 }
 

@@ -59,6 +59,11 @@ public:
     bool isAtJoint = false;
     /// Whether they have been drawn so deep into each other there: it does nothing.
     bool isDrawnSo = false;
+    /// Of the fixed surface along which a body has come here in the last step: by how much that has turned, for each
+    /// length of the way. Positive in a hollow.
+    double curvature = 0.0;
+    /// Acceleration along the normal by which a body follows a crest over which it goes.
+    double descent = 0.0;
     /// Force on A that has lasted throughout the step; the rest was a blow. Known in joint coordinates only.
     VEQTYV3Vector lastingPush;
 

@@ -11,10 +11,10 @@ inline VEQTYV3Vector ComputeDrift(const VEQDynCollision& contact, double h) {
     // Speeds are those of half a step before, and have turned since. With ω the turn and r the way between the centres,
     // a step takes bodies that turn as one on by h ω × r + h²/2 ω × (ω × r) + h³/6 ω × (ω × (ω × r)).
     if (turn.share == 1.0) parting += 5.0 / 6.0 * h * Cross(turn.velocity, turn.byTurn);
-    if (parting == VEQTYV3Vector()) return {};
+    if (parting == VEQTYV3Vector()) return {0.5 * h * contact.descent, 0.0, 0.0};
     const VEQDynCollision::Directions directions = contact.GetDirections();
     return 0.5 * h *
-           VEQTYV3Vector(Dot(parting, directions.along[0]), Dot(parting, directions.along[1]),
+           VEQTYV3Vector(Dot(parting, directions.along[0]) + contact.descent, Dot(parting, directions.along[1]),
                          Dot(parting, directions.along[2]));
 }
 

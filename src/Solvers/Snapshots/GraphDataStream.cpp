@@ -194,6 +194,10 @@ public:
                 Fields(memory.caution.share, memory.caution.pace);
             }
         }
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::ContactMemory& contact : m.contacts)
+                Fields(contact.contact.isAhead, contact.curvature);
+        }
     }
 
 private:

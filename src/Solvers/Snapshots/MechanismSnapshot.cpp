@@ -103,7 +103,7 @@ public:
             const double* forces = contact->GetRowMultipliers();
             const VEQTYV3Vector &t = contact->GetFrictionDirection(), &n = contact->GetContactInfo().normal;
             contacts_.push_back({a, b, contact->GetContactInfo(), forces[0], forces[1] * t + forces[2] * Cross(t, n),
-                                 contact->isDrawnSo, contact->lastingPush});
+                                 contact->isDrawnSo, contact->lastingPush, contact->curvature});
         }
     }
 
@@ -423,6 +423,7 @@ void VEQDynMotionSolverImpSC::RestoreContacts(const ModelObjects& objects, const
         const VEQTYV3Vector& t = contacts.back()->GetFrictionDirection();
         contacts.back()->isDrawnSo = memory.isDrawnSo;
         contacts.back()->lastingPush = memory.lastingPush;
+        contacts.back()->curvature = memory.curvature;
         double* forces = contacts.back()->GetRowMultipliers();
         forces[0] = memory.force;
         forces[1] = Dot(memory.friction, t);

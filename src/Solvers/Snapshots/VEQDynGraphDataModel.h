@@ -110,6 +110,7 @@ struct VEQDynGraphDataModel {
         VEQTYV3Vector friction;  // in the world
         bool isDrawnSo = false;
         VEQTYV3Vector lastingPush;
+        double curvature = 0.0;
     };
     /// Latest contacts of a body with another one.
     struct TouchMemory {
