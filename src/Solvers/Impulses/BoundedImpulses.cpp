@@ -93,7 +93,9 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
         law.partingSpeed = std::max(law.partingSpeed, std::min(law.drive, law.partingSpeed + givesWay));
     if (Rebounds(law)) law.drive = law.partingSpeed = law.leastSpeed = touch.kept * law.drive;
     // A blow is over before joints lead the bodies on.
-    (Rebounds(added.law.normal) ? added.speed : added.start) -= touch.bend;
+    const bool rebounds = Rebounds(added.law.normal);
+    (rebounds ? added.speed : added.start) -= touch.bend;
+    bends_.push_back(rebounds ? Four{} : touch.bend);
     if (!(response.normal > 0.0)) added.start = added.speed = added.impulse = Four{};
     RelieveJam(touch.response, added.law);
     if (!contact.isAtJoint) return;
@@ -237,12 +239,31 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
     return isSolved ? eSettled : eContradicting;
 }
 
-BoundedImpulses::Outcome BoundedImpulses::SolveWithoutGain(const MotionSettings::Exactness& wanted,
-                                                           double& jamWorkLeft) {
+BoundedImpulses::Outcome BoundedImpulses::SolveWithoutGain(const MotionSettings::Exactness& wanted, double& jamWorkLeft,
+                                                           double mostOnBends) {
     Outcome outcome = Solve(wanted, jamWorkLeft);
     const auto solve = [&] { outcome = Solve(wanted, jamWorkLeft); };
+    if (MeasureWorkOnBends() > mostOnBends) {
+        for (std::size_t i = 0; i < bends_.size(); ++i)
+            contacts_[i].speed -= bends_[i];
+        solve();
+    }
     SlowRebounds(std::ref(solve));
     return outcome;
+}
+
+/// Energy that contacts add by holding bodies apart which joints lead together on a bend. Joints do no work there, but
+/// the contact takes the bend for a speed, and where friction jams it, pushes against that with any force.
+double BoundedImpulses::MeasureWorkOnBends() const {
+    double ofAll = 0.0, ofBends = 0.0;
+    for (std::size_t i = 0; i < bends_.size(); ++i) {
+        const Contact& contact = contacts_[i];
+        const Four change{MeasureChange(contact.run, 0), MeasureChange(contact.run, 1), MeasureChange(contact.run, 2)};
+        const double onBend = -Sum(contact.impulse * bends_[i]);
+        ofAll += Sum(contact.impulse * (contact.speed + 0.5 * change)) + onBend;
+        ofBends += onBend;
+    }
+    return std::min(ofAll, ofBends);
 }
 
 /// Whether drives that know no bounds want different things, so that only their softness has brought them together.

@@ -43,6 +43,7 @@ public:
         Impulses::Begin(nbBlocks);
         motion_ = fastest_ = 0.0;
         joined_.clear();
+        bends_.clear();
     }
     /// The same bodies have a row that moves so fast, but takes no part.
     void NoteSpeed(double speed) { fastest_ = std::max(fastest_, std::abs(speed)); }
@@ -72,8 +73,9 @@ public:
         double any = HUGE_VAL;
         return Solve(wanted, any);
     }
-    /// The same, and rebounds add no energy.
-    Outcome SolveWithoutGain(const MotionSettings::Exactness& wanted, double& jamWorkLeft);
+    /// The same, and rebounds add no energy. Nor do contacts add more than that by holding bodies apart which joints
+    /// lead together.
+    Outcome SolveWithoutGain(const MotionSettings::Exactness& wanted, double& jamWorkLeft, double mostOnBends);
     /// Whether sweeps were not enough for the last solution.
     bool HasJammed() const { return hasJammed_; }
     /// By how much another sweep would change the speeds of a contact, at most.
@@ -102,6 +104,7 @@ private:
     double ComputeResponse(const Run& run, const Run& from) const;
     double ComputeResponseWithSprings(const Row& row, double yielding);
     bool Contradict() const;
+    double MeasureWorkOnBends() const;
     double MeasureScale() const;
 
     // JammedContacts.cpp
@@ -126,6 +129,7 @@ private:
     double motion_ = 0.0;  // at which bodies that touch have passed each other, and what they gain by falling in a step
     double fastest_ = 0.0;  // of the rows that take no part
     bool hasJammed_ = false;
+    std::vector<Four> bends_;  // by contact: the part of its speed that comes of them
     Impulses ways_;
     std::vector<JoinedPair> joined_;
     std::vector<Contact*> pushing_;

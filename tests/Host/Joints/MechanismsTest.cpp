@@ -1452,6 +1452,52 @@ TEST(Mechanisms, GainNothingWhereTheirArmsLieInEachOther) {
     }
 }
 
+/// The first of three capsules on two hinges touches the third beside their hinge, where only a long turn gets them
+/// apart.
+TEST(Mechanisms, GainNothingWhereTheyFoldUpOnTheFloor) {
+    constexpr double half = 0.2, radius = 0.05, weight = 9.0 * 9.81, fall = 5.0;
+    constexpr double leans[][3] = {{-0.9547, 1.0327, 1.1666},  {-0.9182, -1.4924, 1.4745}, {1.0873, -1.2925, 0.1270},
+                                   {0.5363, 1.0388, -1.3980},  {0.8708, -1.3824, -0.9755}, {-0.9233, 1.3148, 0.5149},
+                                   {-0.2205, -0.7006, 0.5813}, {0.2379, 1.1208, -0.8324}};
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.005, 0.01, 1.0 / 60.0, 0.02}) {
+            for (const auto& lean : leans) {
+                SCOPED_TRACE(testing::Message() << "step " << step << ", " << lean[0] << ", " << inJointCoordinates);
+                Scene scene({.step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                scene.Floor();
+                std::vector<TYVDynRigidBody*> chain;
+                Vector end{0, 0, 1.2};
+                for (int i = 0; i < 3; ++i) {
+                    const Vector arm{half * std::sin(lean[i]), 0, half * std::cos(lean[i])}, at = end + arm;
+                    chain.push_back(scene.Capsule(half - radius, radius, 2.0 + i, at));
+                    chain[i]->RotateAroundAxis(at.x, at.y, at.z, lean[i], 0, 1, 0);
+                    scene.SetVelocity(chain[i], {1.5, 0, -1});
+                    if (i > 0) {
+                        scene.Hinge(chain[i - 1], chain[i], end, {0, 1, 0});
+                        scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, chain[i - 1], chain[i]));
+                    }
+                    end = at + arm;
+                }
+                const auto measure = [&] {
+                    double energy = 0.0;
+                    for (const TYVDynRigidBody* body : chain)
+                        energy += scene.Energy(body);
+                    return energy;
+                };
+                // Speeds may belong to the middle of a step, and so tell less energy than there is while they fall.
+                const double late = 0.5 * step * weight * fall;
+                for (double former = measure(); scene.solver->GetTime() < 1.5;) {
+                    scene.Run(step);
+                    const double energy = measure();
+                    EXPECT_LT(energy, former + late);
+                    former = energy;
+                }
+            }
+        }
+    }
+}
+
 /// A step whose forces knew no bounds left them in the air for good.
 TEST(Mechanisms, FallOnWhereStiffSpringsPullThemInJointCoordinates) {
     for (int seed = 69; seed < 72; ++seed) {
