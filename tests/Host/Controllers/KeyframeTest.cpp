@@ -1203,7 +1203,8 @@ TEST(KeyframeAtOnce, DragsABoxOverATableWithoutLeaps) {
     }
 }
 
-/// By an edge of one, below the table: they would come nearer by standing up on another edge.
+/// By an edge of one, below the table: they would come nearer by standing up on another edge. However far they go for
+/// that, none goes farther than in the step before by more than the hand does in one.
 TEST(Keyframe, DragsHingedPlatesOverATableWithoutLeaps) {
     constexpr double step = 1.0 / 60, speed = 1.0, high = 0.005;
     for (int direction = 0; direction < 12; ++direction) {
@@ -1215,18 +1216,24 @@ TEST(Keyframe, DragsHingedPlatesOverATableWithoutLeaps) {
         Keyframes keyframes(scene);
         const double angle = Degrees(30.0 * direction);
         const Vector edge = {-0.065, -0.108, high}, way = {std::cos(angle), std::sin(angle), -0.3};
-        Vector held = edge, former[] = {scene.Position(one), scene.Position(other)};
-        double farthest = 0.0;
+        Vector held = edge;
+        struct {
+            TYVDynRigidBody* body;
+            Vector place;
+            double way = 0.0;
+        } plates[] = {{one, scene.Position(one)}, {other, scene.Position(other)}};
+        double leap = 0.0;
         for (double gone = speed * step; gone < 0.2; gone += speed * step) {
             keyframes.MovePoint(one, held, edge + gone * way);
             scene.Run(step);
             held = keyframes.GetPoint(0);
-            for (Vector& place : former) {
-                const Vector next = scene.Position(&place == former ? one : other);
-                farthest = std::max(farthest, (next - std::exchange(place, next)).Norm());
+            for (auto& plate : plates) {
+                const Vector former = std::exchange(plate.place, scene.Position(plate.body));
+                const double formerWay = std::exchange(plate.way, (plate.place - former).Norm());
+                leap = std::max(leap, plate.way - formerWay);
             }
         }
-        EXPECT_LT(farthest, 2.5 * speed * step) << 30 * direction << " degrees";
+        EXPECT_LT(leap, speed * step) << 30 * direction << " degrees";
     }
 }
 
