@@ -105,6 +105,11 @@ VEQTYVTransformation BodyWay::GetPlacement(double time) const {
             rotation * start_.GetMatrix()};
 }
 
+VEQDynTwist BodyWay::GetWayBack(double time) const {
+    const double share = GetShare(time);
+    return {FindWay(time, FindRotation(share).GetMatrix()) - way_, (share - 1.0) * turn_};
+}
+
 /// Of the centre of mass, when the body has turned so far.
 VEQTYV3Vector BodyWay::FindWay(double time, const VEQTYV3x3Matrix& rotation) const {
     if (isFree_) return time * firstWay_ + time * time * (way_ - firstWay_);

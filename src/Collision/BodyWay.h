@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "Model/VEQDynWrench.h"
 #include "Support/VEQTYV3Vector.h"
 #include "Support/VEQTYVQuaternion.h"
 #include "Support/VEQTYVTransformation.h"
@@ -24,6 +25,8 @@ public:
 
     VEQTYVTransformation GetPlacement(double time) const;
     VEQTYV3Vector GetCentre(double time) const { return centre_ + std::min(time, end_) * way_; }
+    /// From where it has got to, back to where it was.
+    VEQDynTwist GetWayBack(double time) const;
     /// No point of the body goes faster along a unit direction, between these times; in lengths per step.
     double GetFastest(const VEQTYV3Vector& direction, double from, double to) const;
     /// The same in any direction, at any time.

@@ -226,19 +226,8 @@ public:
         // Who turns about a place that a contact holds would hang in the air if he were stopped there at once.
         if (areThrown_ && areHeld_ && AreSolid()) slack_ = std::max(slack_, 0.5 * GetPassable());
         const double most = std::max(atTouch, 0.0) + 2.0 * slack_;
-        constexpr double mostLooks = 200.0;
-        const double longest =
-            std::max(0.5 * FromImplDistance(factory_, GetHalfWall(a_, b_)) / fastest_, 1.0 / mostLooks);
-        double step = slack_ / fastest_;
-        for (double before = touch; before < latest; step = std::min(2.0 * step, longest)) {
-            const double after = std::min(before + step, latest);
-            if (MayBeDeeper(after, most) && MeasureDepth(after) > most) {
-                const double met = Divide(before, after, most - slack_);
-                return (!areThrown_ || arePressed_) && StayInEachOther(met) ? latest : met;
-            }
-            before = after;
-        }
-        return latest;
+        const double met = FindDeeper(touch, latest, most);
+        return met < latest && (!areThrown_ || arePressed_) && StayInEachOther(met) ? latest : met;
     }
 
     /// In implementation units.
@@ -281,6 +270,29 @@ public:
         }
         const VEQDynNarrowPhase::Gap gap = narrowPhase_.MeasureGap(a, b, reach);
         return gap.distance < reach ? Side{gap.normal, -gap.distance} : Side{};
+    }
+
+    /// When two that joints hold have met, if they have come deeper into each other than the next step may find them,
+    /// or through; else 1. Those whom the step has missed, although they were that near when it began, get a little
+    /// deeper: they would meet there again and again.
+    double FindMeetingOfMechanisms(bool mayHavePassed, bool haveTouched) {
+        fastest_ = FromImplDistance(factory_, BodyWay::GetFastest(wayOfA_, wayOfB_));
+        if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_) || AreOutOfReach()) return 1.0;
+        constexpr double slight = 0.01;  // of what may stay, or those who come behind take them for pressed together
+        slack_ = slight * GetKept();
+        if (!mayHavePassed && !AreDeeper(1.0, 2.0 * slack_)) return 1.0;
+        const double touch = FindTouch(1.0);
+        if (haveTouched) {  // their contacts hold those who go on together
+            const double deepest = std::max(GetDeepest(), slightlyDeeper * MeasureDepth(0.0));
+            if (FindDeeper(touch, 1.0, deepest) == 1.0) return 1.0;
+        }
+        if (!haveTouched && touch * fastest_ < 0.5 * GetKept()) slack_ = 0.5 * GetKept();
+        if (touch == 1.0) return 1.0;
+        const double met = FindDeeper(touch, 1.0, std::max(MeasureDepth(touch), 0.0) + 2.0 * slack_);
+        // In joint coordinates nothing holds those yet who touch so lightly, and do not rebound.
+        const bool rebound =
+            !found_.empty() && VEQDynContactLaw::Find(a_, found_[0].elementA, b_, found_[0].elementB).restitution > 0.0;
+        return rebound || !detector_.solver_.IsInJointCoordinates() ? met : 1.0;
     }
 
     /// All places where they are in each other on that side, or nearly, as if they had come so much nearer: to turn out
@@ -493,6 +505,20 @@ private:
             (measureApproach(between) > gap.distance ? tooLong : free) = between;
         }
         return free;
+    }
+
+    /// When they are nearly that deep in each other, if they get deeper; else the latest time.
+    double FindDeeper(double touch, double latest, double most) {
+        constexpr double mostLooks = 200.0;
+        const double longest =
+            std::max(0.5 * FromImplDistance(factory_, GetHalfWall(a_, b_)) / fastest_, 1.0 / mostLooks);
+        double step = slack_ / fastest_;
+        for (double before = touch; before < latest; step = std::min(2.0 * step, longest)) {
+            const double after = std::min(before + step, latest);
+            if (MayBeDeeper(after, most) && MeasureDepth(after) > most) return Divide(before, after, most - slack_);
+            before = after;
+        }
+        return latest;
     }
 
     /// The time between two others when they are about that deep in each other.
@@ -751,11 +777,10 @@ void VEQDynCollisionDetection::Meetings::LookBack(std::span<VEQDynPhysical* cons
 }
 
 /// Those who look back are put in order along the direction in which they are spread out most.
-void VEQDynCollisionDetection::Meetings::FindNeighbours(bool onlyFixed) {
+void VEQDynCollisionDetection::Meetings::FindPairs() {
     neighbours_.clear();
     if (sweep_.IsEmpty()) return;
-    const WayBounds all = sweep_.GetWhole();
-    axis_ = all.FindWidestAxis();
+    axis_ = sweep_.GetWhole().FindWidestAxis();
     sweep_.Sort(axis_);
     const std::span<const WayBounds> ways = sweep_.Get();
     int rank = 0;
@@ -770,10 +795,17 @@ void VEQDynCollisionDetection::Meetings::FindNeighbours(bool onlyFixed) {
             if (travellers_[a].isStray || travellers_[b].isStray) neighbours_.emplace_back(a, b);
         }
     }
+}
+
+/// Among themselves, and with others who count.
+void VEQDynCollisionDetection::Meetings::FindNeighbours(bool (*counts)(const VEQDynCollidable& other)) {
+    FindPairs();
+    if (sweep_.IsEmpty()) return;
+    const WayBounds all = sweep_.GetWhole();
     others_.clear();
     for (const auto& collidable : detector_.collidables_) {
         if (!collidable || places_[collidable->detectorIndex] >= 0 || !MayMeetOthers(*collidable)) continue;
-        if (onlyFixed && !collidable->IsFixed()) continue;
+        if (!counts(*collidable)) continue;
         const WayBounds bounds(*collidable, step_, directions_);
         if (bounds.Overlap(all)) others_.push_back(bounds);
     }
@@ -818,7 +850,7 @@ double VEQDynCollisionDetection::Meetings::FindFirst(const FarGone& bodies, bool
     for (VEQDynPhysical* body : bodies.byLoads)
         LookBack(*body, true, true);
     LookBack(bodies.bySpeed);
-    FindNeighbours();
+    FindNeighbours([](const VEQDynCollidable&) { return true; });
     double earliest = 1.0;
     for (const auto& [a, b] : neighbours_)
         earliest = Meet(a, b).FindTime(earliest);
@@ -838,7 +870,7 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
     });
     Begin(true, true);
     LookBack(thrown_);
-    FindNeighbours();
+    FindNeighbours([](const VEQDynCollidable&) { return true; });
     expected_.clear();
     stopped_.clear();
     inEachOther_.clear();
@@ -899,13 +931,15 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
         if (!contact->IsReaction()) continue;  // hosts only hear of it
         const VEQDynContactData& found = contact->GetContactInfo();
         const std::pair<int, int> pair(std::minmax(found.indexA, found.indexB));  // hosts tell them in any order
+        const bool pushes = contact->GetRowMultipliers()[0] > 0.0;
         if (!touching_.empty() && touching_.back().pair == pair) {
             touching_.back().depth = std::max(touching_.back().depth, found.depth);
+            touching_.back().hasPushed |= pushes;
             continue;
         }
         const bool isSpring = detector_.solver_.IsInJointCoordinates() && FindContactForceLaw(*contact);
-        touching_.push_back(
-            {pair, found.indexA == pair.first ? found.normal : -found.normal, found.point, found.depth, isSpring});
+        touching_.push_back({pair, found.indexA == pair.first ? found.normal : -found.normal, found.point, found.depth,
+                             isSpring, pushes});
         const bool canBothMove = isMoved(*contact->GetCollidableA()) && isMoved(*contact->GetCollidableB());
         if (isSpring || canBothMove) arePressed_[pair.first] = arePressed_[pair.second] = true;
         if (canBothMove) inHeap_.Join(pair.first, pair.second);
@@ -1240,21 +1274,125 @@ void VEQDynCollisionDetection::Meetings::FindPushed() {
     }
 }
 
-const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::span<VEQDynPhysical* const> moved) {
-    sunk_.clear();
-    sunkPairs_.clear();
+/// False if none of them has gone far enough for anybody to see.
+bool VEQDynCollisionDetection::Meetings::GatherJointed(std::span<VEQDynPhysical* const> moved) {
     thrown_.clear();
     std::ranges::copy_if(moved, std::back_inserter(thrown_), [](const auto* body) {
         return body->IsActive() && body->GetInertia() && IsLedByJoints(*body);
     });
     const auto isFast = [](const VEQDynPhysical* body) { return MeasureLastWay(*body) > farToSeeOfJointed; };
-    if (std::ranges::none_of(thrown_, isFast)) return sunk_;
+    return std::ranges::any_of(thrown_, isFast);
+}
+
+const std::vector<WayBack>& VEQDynCollisionDetection::Meetings::FindMet(std::span<VEQDynPhysical* const> moved) {
+    waysBack_.clear();
+    if (!GatherJointed(moved)) return waysBack_;
+    Begin(false, true);
+    for (VEQDynPhysical* body : thrown_)
+        LookBack(*body, true, false);
+    FindNeighbours([](const VEQDynCollidable& other) {  // who sleeps, too
+        return !other.IsFixed() && other.AsPhysical() && (!other.IsActive() || IsLedByJoints(*other.AsPhysical()));
+    });
+    if (neighbours_.empty()) return waysBack_;
+    FindTouching();
+    FindTied();
+    std::erase_if(neighbours_, [this](const std::pair<int, int>& pair) {
+        return GetMechanism(pair.first) == GetMechanism(pair.second);
+    });
+    if (neighbours_.empty()) return waysBack_;
+    FindWhoGoesOn();
+    endsOfMechanisms_.assign(detector_.collidables_.size(), 1.0);
+    expected_.clear();
+    for (const auto& [a, b] : neighbours_)
+        ExpectOfMechanisms(a, b);
+    while (!expected_.empty()) {
+        std::ranges::pop_heap(expected_, std::greater(), &Meeting::time);
+        const Meeting next = expected_.back();
+        expected_.pop_back();
+        if (Ask(next.a).way->GetEnd() != next.ends[0] || Ask(next.b).way->GetEnd() != next.ends[1]) continue;
+        for (const int one : {next.a, next.b})
+            StopMechanism(GetMechanism(one), next.time);
+    }
+    for (VEQDynPhysical* body : moved) {
+        if (!body->IsActive() || !IsLedByJoints(*body) || body->detectorIndex < 0) continue;
+        const double end = endsOfMechanisms_[tied_.Find(body->detectorIndex)];
+        if (end == 1.0) continue;
+        waysBack_.push_back({body, BodyWay(*body, step_, true).GetWayBack(end), end});
+    }
+    return waysBack_;
+}
+
+/// What a motor or a hand leads would come late, what carries something loose would leave that behind, and what lies on
+/// something would come to rest late, in a heap of others that meet it again and again.
+void VEQDynCollisionDetection::Meetings::FindWhoGoesOn() {
+    doMechanismsGoOn_.assign(detector_.collidables_.size(), false);
+    pushing_.clear();
+    const auto goesOn = [this](int body) { doMechanismsGoOn_[tied_.Find(body)] = true; };
+    for (const VEQDynPhysical* body : thrown_) {
+        if (body->detectorIndex >= 0 && (body->GetMotionNotes().isDriven || IsLed(*body))) goesOn(body->detectorIndex);
+    }
+    // Nor does anybody know how several bodies of a mechanism have swung about each other since.
+    for (std::size_t i = 0; i < detector_.collidables_.size(); ++i) {
+        if (tied_.Find(i) != static_cast<int>(i)) goesOn(i);
+    }
+    for (const Touching& touching : touching_) {
+        const auto isOfMechanism = [this](int index) {
+            const VEQDynCollidable& body = *detector_.collidables_[index];
+            return !body.IsFixed() && body.AsPhysical() && IsLedByJoints(*body.AsPhysical());
+        };
+        if (!touching.hasPushed) continue;
+        pushing_.emplace_back(std::minmax(tied_.Find(touching.pair.first), tied_.Find(touching.pair.second)));
+        if (!isOfMechanism(touching.pair.first)) goesOn(touching.pair.second);
+        if (!isOfMechanism(touching.pair.second)) goesOn(touching.pair.first);
+    }
+    std::ranges::sort(pushing_);
+}
+
+bool VEQDynCollisionDetection::Meetings::HaveMechanismsPushed(int a, int b) {
+    const std::pair<int, int> pair(std::minmax(GetMechanism(a), GetMechanism(b)));
+    return std::ranges::binary_search(pushing_, pair);
+}
+
+/// Those who push each other already go on together, or apart, unless one of them has been stopped.
+void VEQDynCollisionDetection::Meetings::ExpectOfMechanisms(int a, int b) {
+    const bool isAnyStopped = Ask(a).way->GetEnd() < 1.0 || Ask(b).way->GetEnd() < 1.0;
+    const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
+                         &other = *travellers_[b].collidable->AsPhysical();
+    const Touching* touching = FindTouching(one, other);
+    const bool mayHavePassed = !HaveStayedBeside(one, other, GetFarToPass(one, other));
+    if (!isAnyStopped && (HaveMechanismsPushed(a, b) || (!mayHavePassed && HaveStayedOutside(one, other)))) return;
+    const auto passesOn = [this](int traveller, const VEQDynPhysical& body) {
+        return doMechanismsGoOn_[GetMechanism(traveller)] && MeasureLastWay(body) > shallowOnSide;
+    };
+    if (passesOn(a, one) || passesOn(b, other)) return;
+    const double time = Meet(a, b).FindMeetingOfMechanisms(mayHavePassed, touching);
+    if (!(time < 1.0)) return;
+    expected_.push_back({time, a, b, {Ask(a).way->GetEnd(), Ask(b).way->GetEnd()}});
+    std::ranges::push_heap(expected_, std::greater(), &Meeting::time);
+}
+
+void VEQDynCollisionDetection::Meetings::StopMechanism(int mechanism, double time) {
+    double& end = endsOfMechanisms_[mechanism];
+    if (end <= time || doMechanismsGoOn_[mechanism]) return;
+    end = time;
+    for (std::size_t i = 0; i < travellers_.size(); ++i) {
+        if (GetMechanism(i) == mechanism) Ask(i).way->EndAt(time);
+    }
+    for (const auto& [a, b] : neighbours_) {
+        if (GetMechanism(a) == mechanism || GetMechanism(b) == mechanism) ExpectOfMechanisms(a, b);
+    }
+}
+
+const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::span<VEQDynPhysical* const> moved) {
+    sunk_.clear();
+    sunkPairs_.clear();
+    if (!GatherJointed(moved)) return sunk_;
     FindTouching();
     Begin(true, true);
     for (VEQDynPhysical* body : thrown_)
         LookBack(*body, true, false);
     // Whoever else can move is knocked away by the next step, or carries on what lies on him.
-    FindNeighbours(true);
+    FindNeighbours([](const VEQDynCollidable& other) { return other.IsFixed(); });
     double deepest = 0.0;
     std::erase_if(neighbours_, [&](const std::pair<int, int>& pair) {
         const auto& [a, b] = pair;

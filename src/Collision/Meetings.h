@@ -16,15 +16,16 @@
 ///
 /// `FindFirst` tells when a step should have ended, because bodies have gone through each other in it. Once a step
 /// holds, `StopThrown` puts loose bodies back to where they have met others, in the order of time; slow ones then get
-/// out of each other by the least way (`HeldPlaces`). `FindSunk` moves nobody: it tells where bodies that joints hold
-/// have to get out, and their solver sees to that.
+/// out of each other by the least way (`HeldPlaces`). `FindMet` and `FindSunk` move nobody: they tell where bodies that
+/// joints hold have to get out, and their solver sees to that.
 class VEQDynCollisionDetection::Meetings {
 public:
     explicit Meetings(VEQDynCollisionDetection& detector) : detector_(detector) {}
 
-    /// See `FindMeeting`, `StopThrown`, `FindSunk` and `MeasureSunk` of the detector.
+    /// See `FindMeeting`, `StopThrown`, `FindMet`, `FindSunk` and `MeasureSunk` of the detector.
     double FindFirst(const FarGone& bodies, bool areSteady);
     void StopThrown(std::span<VEQDynPhysical* const> moved);
+    const std::vector<WayBack>& FindMet(std::span<VEQDynPhysical* const> moved);
     const std::vector<SunkPlace>& FindSunk(std::span<VEQDynPhysical* const> moved);
     void MeasurePlaces(int pair, std::vector<SunkPlace>& places);
 
@@ -84,6 +85,7 @@ private:
         VEQTYV3Point place;        // where that was
         double depth;              // of the deepest one
         bool isSpring;             // a force law lets them get into each other
+        bool hasPushed;            // in the step
     };
     /// Of a traveller whom joints hold, and one that does not move or is of the same island. In implementation units.
     struct SunkPair {
@@ -96,7 +98,7 @@ private:
     void Begin(bool areThrown, bool areSteady);
     void LookBack(VEQDynPhysical& body, bool isStray, bool isDriven);
     void LookBack(std::span<VEQDynPhysical* const> fast);
-    void FindNeighbours(bool onlyFixed = false);
+    void FindNeighbours(bool (*counts)(const VEQDynCollidable& other));
     template <class Visit>
     void VisitNear(const WayBounds& bounds, Visit visit);
     int FindPlace(VEQDynCollidable& collidable);
@@ -105,6 +107,14 @@ private:
     void Expect(int a, int b);
     void FindTouching();
     void FindTied();
+    bool GatherJointed(std::span<VEQDynPhysical* const> moved);
+    void FindPairs();
+    void FindWhoGoesOn();
+    void ExpectOfMechanisms(int a, int b);
+    bool HaveMechanismsPushed(int a, int b);
+    void StopMechanism(int mechanism, double time);
+    /// Its number in the arrays of mechanisms.
+    int GetMechanism(int traveller) { return tied_.Find(travellers_[traveller].collidable->detectorIndex); }
     bool IsHeldOnGround(const VEQDynCollidable& body);
     bool IsPressed(const VEQDynPhysical& body) const;
     bool HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const;
@@ -145,10 +155,14 @@ private:
     std::vector<char> doGlide_;                    // likewise: over ground that does not move, straight on
     DisjointSets tied_;                            // collidables that move, by joints
     std::vector<char> areHeldOnGround_;            // by the smallest number of such a set, once somebody asks
-    DisjointSets inHeap_;                          // collidables that move and touch each other
-    std::vector<Heap> heaps_;                      // by the smallest number in it
-    std::vector<Meeting> expected_;                // as `std::push_heap` puts them: the first one is on top
-    std::vector<int> stopped_;                     // travellers, one after the other
+    std::vector<double> endsOfMechanisms_;         // likewise: when one has met another one; 1: it has not
+    std::vector<char> doMechanismsGoOn_;           // likewise: whatever they meet
+    std::vector<std::pair<int, int>> pushing_;     // mechanisms that have pushed each other in the step, in order
+    std::vector<WayBack> waysBack_;
+    DisjointSets inHeap_;            // collidables that move and touch each other
+    std::vector<Heap> heaps_;        // by the smallest number in it
+    std::vector<Meeting> expected_;  // as `std::push_heap` puts them: the first one is on top
+    std::vector<int> stopped_;       // travellers, one after the other
     std::vector<InEachOther> inEachOther_;
     HeldPlaces held_;
     std::vector<Pushed> areHeld_;  // by their numbers there

@@ -480,6 +480,10 @@ void VEQDynCollisionDetection::StopThrown(std::span<VEQDynPhysical* const> moved
     meetings_->StopThrown(moved);
 }
 
+const std::vector<WayBack>& VEQDynCollisionDetection::FindMet(std::span<VEQDynPhysical* const> moved) {
+    return meetings_->FindMet(moved);
+}
+
 const std::vector<SunkPlace>& VEQDynCollisionDetection::FindSunk(std::span<VEQDynPhysical* const> moved) {
     return meetings_->FindSunk(moved);
 }

@@ -19,6 +19,7 @@ class VEQDynNarrowPhase;
 class VEQDynPhysical;
 struct FarGone;
 struct SunkPlace;
+struct WayBack;
 
 /// Finds the contacts of a model: candidate pairs by the broad phase, their contacts by the narrow phase, and for each
 /// contact a response of the kind that the pair's collision model asks for.
@@ -76,6 +77,9 @@ public:
     /// Once that step holds: loose bodies may have gone on into others, or passed them without ever touching them. Puts
     /// them back to where they have met; the next step begins with the blow.
     void StopThrown(std::span<VEQDynPhysical* const> moved);
+    /// The same for mechanisms that have met each other in flight: finds out where they were then. Holds until the next
+    /// call.
+    const std::vector<WayBack>& FindMet(std::span<VEQDynPhysical* const> moved);
     /// The same for bodies that joints hold: finds out where these have to get out of others. Holds until the next
     /// call.
     const std::vector<SunkPlace>& FindSunk(std::span<VEQDynPhysical* const> moved);

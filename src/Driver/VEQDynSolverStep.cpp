@@ -380,6 +380,7 @@ void VEQDynSolver::Accept(TakenStep step) {
         const Stopwatch watch(times_, &Times::collision);
         detector_.StopThrown(motionSolver_->GetAwake());
         if (!MeetsContacts()) {
+            motionSolver_->GoBack(detector_.FindMet(motionSolver_->GetAwake()));
             motionSolver_->GetApart(detector_.FindSunk(motionSolver_->GetAwake()),
                                     [this](int pair, auto& places) { detector_.MeasureSunk(pair, places); });
         }

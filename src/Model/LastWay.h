@@ -3,6 +3,7 @@
 #include <functional>
 #include <vector>
 
+#include "Model/VEQDynWrench.h"
 #include "Support/VEQTYV3Vector.h"
 
 class VEQDynPhysical;
@@ -28,6 +29,13 @@ struct FarGone {
     std::vector<VEQDynPhysical*> bySpeed;
 
     bool IsEmpty() const { return byLoads.empty() && bySpeed.empty(); }
+};
+
+/// A mechanism has met another one on its way through the step: where one of its bodies was then.
+struct WayBack {
+    VEQDynPhysical* body;
+    VEQDynTwist way;
+    double time;  // as a share of the step
 };
 
 /// Where a body that joints hold has got into somebody in the step.

@@ -427,6 +427,17 @@ void VEQDynMotionSolverImp::TakeBackStep() {
     ForgetContacts();
 }
 
+void VEQDynMotionSolverImp::GoBack(const std::vector<WayBack>& ways) {
+    std::vector<WayBack> ofIslands = ways;
+    const auto getIsland = [](const WayBack& way) { return way.body->GetMotionNotes().islandIndex; };
+    std::ranges::stable_sort(ofIslands, {}, getIsland);
+    for (auto first = ofIslands.begin(); first != ofIslands.end();) {
+        const auto end = std::ranges::upper_bound(first, ofIslands.end(), getIsland(*first), {}, getIsland);
+        if (getIsland(*first) >= 0) simulator_->GoBack(*islands_[getIsland(*first)], {first, end}, step_);
+        first = end;
+    }
+}
+
 void VEQDynMotionSolverImp::GetApart(const std::vector<SunkPlace>& places, const LookAgain& lookAgain) {
     if (places.empty()) return;
     std::vector<SunkPlace> ofIslands = places;

@@ -20,7 +20,9 @@ public:
 
     /// One step. False: some of its bodies could not be moved.
     virtual bool Advance(VEQDynMSSimuIsland& island, double step) = 0;
-    /// Once a step of this length holds: takes bodies that joints hold out of those into whom it has taken them.
+    /// Once a step of this length holds: takes mechanisms back to where they have met others.
+    virtual void GoBack(VEQDynMSSimuIsland&, std::span<const WayBack>, double) {}
+    /// Likewise: takes bodies that joints hold out of those into whom it has taken them.
     virtual void GetApart(VEQDynMSSimuIsland&, std::span<const SunkPlace>, const LookAgain&, double) {}
     /// Whether that may call the host's code, which serves one thread at a time.
     virtual bool AsksHost(const VEQDynMSSimuIsland& island) const;

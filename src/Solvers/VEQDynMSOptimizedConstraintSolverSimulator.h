@@ -24,6 +24,9 @@ public:
     VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator, const MotionOwner& solver);
 
     bool Advance(VEQDynMSSimuIsland& island, double step) override;
+    void GoBack(VEQDynMSSimuIsland& island, std::span<const WayBack> ways, double step) override {
+        mechanisms_.GoBack(island, ways, step);
+    }
     void GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPlace> places, const LookAgain& lookAgain,
                   double step) override {
         mechanisms_.GetApart(island, places, lookAgain, step);

@@ -93,6 +93,8 @@ public:
     double GetLeadOfForces(const VEQDynPhysical& body) const;
     /// All that may have moved in the last one.
     std::span<VEQDynPhysical* const> GetAwake() const { return awake_; }
+    /// Takes mechanisms back to where they have met in a step that holds.
+    void GoBack(const std::vector<WayBack>& ways);
     /// Takes mechanisms out of those into whom a step has taken them that holds.
     void GetApart(const std::vector<SunkPlace>& places, const LookAgain& lookAgain);
     /// Contacts that have pushed although their bodies did not touch when the step began.

@@ -507,7 +507,7 @@ bool VEQDynCollision::OnlyTouches(double h, double gain, double depthAtRest) con
     const VEQDynWorld* world = a_->GetWorld();
     const double weight = world ? std::abs(Dot(world->GetGravity(), contact_.normal)) : 0.0,
                  parting = Dot(sliding_, contact_.normal) - gain, least = slight * h * gravityOnEarth * GetMetre(*this);
-    return h * weight < least && parting > -least && contact_.depth - h * parting < slight * depthAtRest;
+    return h * weight < least && parting > -least && contact_.depth - h * std::max(parting, 0.0) < slight * depthAtRest;
 }
 
 bool VEQDynCollision::IsBeingLeft(double time) const {
@@ -717,7 +717,8 @@ ContactNormalLaw VEQDynCollision::ComputeNormalLaw(double h, double response, co
     if (pressure.areBlowsNear && law_.restitution > 0.0 && OnlyTouches(h, pressure.gain, restingDepth * size)) {
         // A blow that reaches one of them comes to the other a step later, as from ball to ball in a row of them. All
         // at once, the first one would be thrown back, and the others would go on together.
-        const double speed = -halfLength * perStep;
+        constexpr double anywhere = 100.0;  // half lengths in a step: who meets others on his way is taken back there
+        const double speed = -anywhere * halfLength * perStep;
         return {.drive = speed, .partingSpeed = speed, .leastSpeed = speed};
     }
     // Who crosses a gap is not slowed down there, nor where he will lie as deep as a load presses bodies at rest.

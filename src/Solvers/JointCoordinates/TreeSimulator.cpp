@@ -65,17 +65,26 @@ bool TreeSimulator::AdvanceAsChosen(VEQDynMSSimuIsland& island, double step) {
 }
 
 /// The default mode takes them back, if it knows what holds them.
-void TreeSimulator::GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPlace> places, const LookAgain& lookAgain,
-                             double step) {
+template <class Move>
+void TreeSimulator::MoveInWorld(VEQDynMSSimuIsland& island, const Move& move) {
     GatherTrees(island);
     if (!trees_.empty() && choice_.ChooseAfter(StepTaker::eFreeMotion, island, trees_) != StepTaker::eImpulses) return;
     for (VEQDynRRTree* tree : trees_)
         tree->CatchUp();
-    loose_.GetApart(island, places, lookAgain, step);
+    move();
     for (VEQDynRRTree* tree : trees_) {
         tree->ReadBodies(false);
         tree->Place(tree->GetState());
     }
+}
+
+void TreeSimulator::GoBack(VEQDynMSSimuIsland& island, std::span<const WayBack> ways, double step) {
+    MoveInWorld(island, [&] { loose_.GoBack(island, ways, step); });
+}
+
+void TreeSimulator::GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPlace> places, const LookAgain& lookAgain,
+                             double step) {
+    MoveInWorld(island, [&] { loose_.GetApart(island, places, lookAgain, step); });
 }
 
 /// What cannot be followed at a reasonable price, as a slack chain that whips about, is back where it was then, and

@@ -18,6 +18,7 @@ public:
     TreeSimulator(VEQMemAllocator& allocator, MotionOwner& solver);
 
     bool Advance(VEQDynMSSimuIsland& island, double step) override;
+    void GoBack(VEQDynMSSimuIsland& island, std::span<const WayBack> ways, double step) override;
     void GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPlace> places, const LookAgain& lookAgain,
                   double step) override;
     bool AsksHost(const VEQDynMSSimuIsland& island) const override;
@@ -42,6 +43,8 @@ private:
 
     bool FollowsMotion() const;
     bool AdvanceAsChosen(VEQDynMSSimuIsland& island, double step);
+    template <class Move>
+    void MoveInWorld(VEQDynMSSimuIsland& island, const Move& move);
     void GatherTrees(const VEQDynMSSimuIsland& island);
     void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);
     /// As in the default mode.

@@ -37,6 +37,8 @@ public:
     void Begin(VEQDynMSSimuIsland& island, double h, double timeLeft, const MotionSettings::Exactness& wanted);
     /// Takes it.
     void Advance(VEQDynMSSimuIsland& island, double h);
+    /// Once it holds: takes mechanisms back to where they have met others in flight, as fast as they were there.
+    void GoBack(VEQDynMSSimuIsland& island, std::span<const WayBack> ways, double h);
     /// Once it holds: takes bodies out of others, back to where they have met, as fast as they are. Their joints hold.
     void GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPlace> places, const LookAgain& lookAgain, double h);
     /// Tells in what parts it should go, or should have gone, where nothing but weight drives the bodies.
@@ -74,6 +76,8 @@ private:
     double MeasureSwing(double h) const;
 
     class SunkPlaces;
+    double GetLag(const Mechanism& mechanism, double h) const;
+    Values BeginToGetApart(VEQDynMSSimuIsland& island, double h);
     void GoBackInTime(SunkPlaces& places, double h);
     void GoOut(SunkPlaces& places, double h);
     void BeginAnew();

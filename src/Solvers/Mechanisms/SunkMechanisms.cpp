@@ -66,8 +66,14 @@ private:
     Values pushes_;
 };
 
-void MechanismSimulator::GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPlace> places,
-                                  const LookAgain& lookAgain, double h) {
+/// How long ago the speeds of its bodies belonged to their places.
+double MechanismSimulator::GetLag(const Mechanism& mechanism, double h) const {
+    const VEQDynPhysical& body = *GetBodies(mechanism).front().body;
+    return body.tree || body.lead.time > 0.0 ? 0.0 : 0.5 * h;
+}
+
+/// Returns the speeds that the joints ask for.
+MechanismSimulator::Values MechanismSimulator::BeginToGetApart(VEQDynMSSimuIsland& island, double h) {
     GatherMoved(island);
     FindLinks(island);
     rows_.resize(std::max(rows_.size(), links_.size() * VEQDynJoint::maxRows));
@@ -82,10 +88,33 @@ void MechanismSimulator::GetApart(VEQDynMSSimuIsland& island, std::span<const Su
     contactsOnWay_.Clear();
     MeasureJoints(h);
     RenewRows(h);
-    const Values formerSpeeds = hardBias_;
     for (Mechanism& mechanism : mechanisms_)
-        mechanism.energy = KeptMotion::SumEnergies(GetBodies(mechanism), 0.0);
+        mechanism.energy = KeptMotion::SumEnergies(GetBodies(mechanism), GetLag(mechanism, h));
+    return hardBias_;
+}
 
+/// A blow has changed the speeds when the step began, loads do so all the time.
+void MechanismSimulator::GoBack(VEQDynMSSimuIsland& island, std::span<const WayBack> ways, double h) {
+    const Values formerSpeeds = BeginToGetApart(island, h);
+    for (Body& b : bodies_)
+        b.way = {};
+    for (const auto& [body, way, time] : ways) {
+        bodies_[body->solverIndex].way = way;
+        body->CountTurn(way.angular);
+        if (!island.GetContacts().empty()) continue;
+        const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
+        const VEQDynTwist v = body->GetVelocity(),
+                          then = v - (1.0 - time) * (v - VEQDynTwist{former.velocity[0], former.velocity[1]});
+        body->SetVelocity(then.linear, then.angular);
+    }
+    GoBesides(h);
+    BeginAnew();
+    FollowPlaces(formerSpeeds, h);
+}
+
+void MechanismSimulator::GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPlace> places,
+                                  const LookAgain& lookAgain, double h) {
+    const Values formerSpeeds = BeginToGetApart(island, h);
     constexpr int mostRounds = 8;
     SunkPlaces left(places);
     if (island.GetContacts().empty()) {
@@ -218,7 +247,7 @@ void MechanismSimulator::FollowPlaces(const Values& formerSpeeds, double h) {
             const VEQDynTwist v = b.body->GetVelocity();
             moving += b.Multiply(v, v, b.body->GetState().principalAxes);
         }
-        const double gain = KeptMotion::SumEnergies(GetBodies(mechanism), 0.0) - mechanism.energy;
+        const double gain = KeptMotion::SumEnergies(GetBodies(mechanism), GetLag(mechanism, h)) - mechanism.energy;
         if (gain == 0.0 || !(moving > 0.0)) continue;
         const double share = std::sqrt(std::max(1.0 - gain / moving, 0.0));
         for (const Body& b : GetBodies(mechanism)) {
