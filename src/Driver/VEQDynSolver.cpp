@@ -454,6 +454,7 @@ bool CountsTurns(const VEQDynSpringBase& spring) {
 
 std::shared_ptr<VEQDynGraphDataModel> VEQDynSolver::BuildGraphDataModel(bool inHostUnits) {
     if (!mechanisms_) return nullptr;
+    if (!inHostUnits) detector_.ForgetPairs();  // so that whoever goes on from it does so to the last digit as this one
     std::shared_ptr<VEQDynGraphDataModel> model = mechanisms_->BuildGraphDataModel(inHostUnits);
     model->stepping = stepping_;
     model->stepSetting1 = stepping_.variableStep.GetNbSuccesses();
@@ -522,6 +523,7 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
     for (const auto& collidable : collidables_)
         collidable->hasOldBounds = true;
     modelChanged_ = true;
+    detector_.ForgetPairs();
     areEnergiesOld_ = true;
     RefreshOutputs();
     return true;
@@ -531,7 +533,6 @@ void VEQDynSolver::SaveState(const VEQTYVString& fileName) {
     std::ofstream file(fileName.str(), std::ios::binary);
     const auto model = file ? BuildGraphDataModel(false) : nullptr;
     if (model) WriteGraphDataModel(file, *model);
-    detector_.ForgetPairs();  // so that whoever loads the file goes on to the last digit as this model does
     file.flush();
     if (!file) {
         SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
@@ -543,7 +544,6 @@ void VEQDynSolver::LoadState(const VEQTYVString& fileName) {
     std::ifstream file(fileName.str(), std::ios::binary);
     VEQDynGraphDataModel model;
     const bool isSound = !mechanisms_ || (ReadGraphDataModel(file, model) && RebuildFromGraphDataModel(model));
-    detector_.ForgetPairs();
     if (!file.is_open() || !isSound) {
         SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
                     ("No state can be read from " + fileName.GetText()).c_str());

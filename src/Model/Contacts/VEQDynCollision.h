@@ -105,7 +105,10 @@ public:
 
     const VEQDynContactData& GetContactInfo() const { return contact_; }
     /// As a snapshot has kept it of a former step: its bodies have gone on since, and stand on other corners.
-    void SetFormerInfo(const VEQDynContactData& contact) { contact_ = contact; }
+    void SetFormerInfo(const VEQDynContactData& contact, const VEQTYV3Vector& frictionDirection) {
+        contact_ = contact;
+        friction1_ = frictionDirection;
+    }
     /// Says only that two collidables at rest may touch; nobody has looked closer.
     bool StandsForPair() const { return contact_.featureA == VEQDynContactData::noFeature; }
     VEQDynCollisionRule* GetCollisionRule() const { return law_.rule; }

@@ -196,7 +196,8 @@ public:
         }
         if (bytes_.HasMore()) {
             for (VEQDynGraphDataModel::ContactMemory& contact : m.contacts)
-                Fields(contact.contact.isAhead, contact.curvature);
+                Fields(contact.contact.isAhead, contact.curvature, contact.forces[1], contact.forces[2],
+                       contact.frictionDirection);
         }
     }
 
@@ -396,7 +397,13 @@ private:
         Fields(contact.point, contact.normal, contact.depth, contact.area);
     }
     void Field(VEQDynGraphDataModel::ContactMemory& contact) {
-        Fields(contact.a, contact.b, contact.contact, contact.force, contact.friction);
+        VEQTYV3Vector& t = contact.frictionDirection;
+        VEQTYV3Vector friction = contact.forces[1] * t + contact.forces[2] * Cross(t, contact.contact.normal);
+        Fields(contact.a, contact.b, contact.contact, contact.forces[0], friction);
+        if constexpr (Bytes::isReading) {  // older files know no more of it
+            contact.forces[1] = friction.Normalize();
+            t = friction;
+        }
     }
     void Field(VEQDynGraphDataModel::TouchMemory& touch) { Fields(touch.other, touch.age, touch.contacts); }
     void Field(VEQDynPhysical::Motion& motion) {

@@ -100,10 +100,15 @@ public:
             const auto [entry, isNew] = numbers_.emplace(contact.Get(), static_cast<int>(contacts_.size()));
             numbers.push_back(entry->second);
             if (!isNew) continue;
-            const double* forces = contact->GetRowMultipliers();
-            const VEQTYV3Vector &t = contact->GetFrictionDirection(), &n = contact->GetContactInfo().normal;
-            contacts_.push_back({a, b, contact->GetContactInfo(), forces[0], forces[1] * t + forces[2] * Cross(t, n),
-                                 contact->isDrawnSo, contact->lastingPush, contact->curvature});
+            contacts_.push_back({a,
+                                 b,
+                                 contact->GetContactInfo(),
+                                 {},
+                                 contact->GetFrictionDirection(),
+                                 contact->isDrawnSo,
+                                 contact->lastingPush,
+                                 contact->curvature});
+            std::copy_n(contact->GetRowMultipliers(), 3, contacts_.back().forces.begin());
         }
     }
 
@@ -419,15 +424,11 @@ void VEQDynMotionSolverImpSC::RestoreContacts(const ModelObjects& objects, const
     for (const Model::ContactMemory& memory : model.contacts) {
         contacts.push_back(solver_.MakeContact(*objects.bodies[memory.a], *objects.bodies[memory.b], memory.contact));
         if (!contacts.back()) continue;
-        contacts.back()->SetFormerInfo(memory.contact);
-        const VEQTYV3Vector& t = contacts.back()->GetFrictionDirection();
+        contacts.back()->SetFormerInfo(memory.contact, memory.frictionDirection);
         contacts.back()->isDrawnSo = memory.isDrawnSo;
         contacts.back()->lastingPush = memory.lastingPush;
         contacts.back()->curvature = memory.curvature;
-        double* forces = contacts.back()->GetRowMultipliers();
-        forces[0] = memory.force;
-        forces[1] = Dot(memory.friction, t);
-        forces[2] = Dot(memory.friction, Cross(t, memory.contact.normal));
+        std::ranges::copy(memory.forces, contacts.back()->GetRowMultipliers());
     }
     const auto find = [&](const std::vector<int>& numbers) {
         VEQDynCollisionList list;

@@ -106,8 +106,8 @@ struct VEQDynGraphDataModel {
     struct ContactMemory {
         int a = 0, b = 0;
         VEQDynContactData contact;
-        double force = 0.0;      // that it carried
-        VEQTYV3Vector friction;  // in the world
+        std::array<double, 3> forces{};  // that it carried: along its normal and both tangents
+        VEQTYV3Vector frictionDirection;
         bool isDrawnSo = false;
         VEQTYV3Vector lastingPush;
         double curvature = 0.0;

@@ -301,6 +301,34 @@ TEST(Snapshots, KnowWhatHasHappenedToBodies) {
     ExpectSameMotion(first, second, 1e-12);
 }
 
+/// Wherever they tumble, slide or come to rest at that moment.
+TEST(Snapshots, RewindThrownDiceToTheLastDigit) {
+    Scene scene({.step = 0.01});
+    scene.solver->EnableRRMode();
+    scene.Floor();
+    std::vector<TYVDynRigidBody*> dice;
+    for (int i = 0; i < 6; ++i) {
+        dice.push_back(scene.Box({0.03, 0.03, 0.03}, 0.05, {0.07 * (i % 3), 0.07 * (i / 3), 0.2}));
+        dice.back()->SetLinearVelocity(0.5, 0.1 * i, -1.0);
+        dice.back()->SetAngularVelocity(3.0 + i, 5.0, 2.0 * i);
+    }
+    const auto play = [&] {
+        scene.Run(0.3);
+        std::vector<double> places;
+        for (TYVDynRigidBody* die : dice) {
+            const Vector place = scene.Position(die);
+            places.insert(places.end(), {place.x, place.y, place.z});
+        }
+        return places;
+    };
+    for (int moment = 0; moment < 5; ++moment) {
+        const auto snapshot = scene.solver->BuildGraphDataModel();
+        const std::vector<double> first = play();
+        ASSERT_TRUE(scene.solver->RebuildFromGraphDataModel(snapshot));
+        EXPECT_EQ(play(), first) << moment;
+    }
+}
+
 TEST(Snapshots, LetFallWhatHasBeenFixedSince) {
     Scene scene;
     scene.solver->EnableRRMode();
