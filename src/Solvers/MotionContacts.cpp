@@ -177,6 +177,28 @@ void FollowBend(VEQDynPhysical& body, std::span<const VEQDynRef<VEQDynCollision>
         contact->MeasureSliding();
 }
 
+/// Whether friction on fixed ground may hold a body that is pushed along the normal of a contact with another one.
+bool RubsOnGround(const VEQDynPhysical& body, const VEQTYV3Vector& normal) {
+    constexpr double across = 0.5;  // cosine
+    const auto rubs = [&](const VEQDynRef<VEQDynCollision>& contact) {
+        return contact->GetRowMultipliers()[0] > 0.0 &&
+               std::abs(Dot(contact->GetContactInfo().normal, normal)) < across;
+    };
+    return std::ranges::any_of(body.GetCollisionMap(), [&](const VEQDynCollisionMapItem& item) {
+        return item.GetOther()->IsFixed() && std::ranges::any_of(item.GetCollisions(), rubs);
+    });
+}
+
+/// Whether their speed brings two bodies together in a step of length h, more than loads do.
+bool AreThrown(const VEQDynCollision& contact, const VEQDynPhysical& a, const VEQDynPhysical& b, double h) {
+    const VEQTYV3Vector& normal = contact.GetContactInfo().normal;
+    const MotionNotes &ofA = a.GetMotionNotes(), &ofB = b.GetMotionNotes();
+    const double pressed = std::max(-Dot(ofA.wayByLoads, normal), 0.0) + std::max(Dot(ofB.wayByLoads, normal), 0.0) +
+                           ofA.wayByOthers + ofB.wayByOthers;
+    return !ofA.isPushedOn && !ofB.isPushedOn &&
+           h * Dot(contact.GetBodyPointVelocity(1) - contact.GetBodyPointVelocity(0), normal) > pressed;
+}
+
 }  // namespace
 
 void VEQDynMotionSolverImp::AddCollisionResponses(const VEQDynCollisionList& responses) {
@@ -259,9 +281,24 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
     const auto getPair = [](const auto& contact) {
         return std::pair(contact->GetContactInfo().indexA, contact->GetContactInfo().indexB);
     };
+    const auto isJointed = [this](const VEQDynPhysical& body) {  // joints of those asleep are found by themselves
+        return body.tree || !body.constraints.empty() ||
+               (body.proximityIsland && std::ranges::any_of(joints_, [&](const auto& joint) {
+                    return !joint->isOff && (&joint->GetBodyA() == &body || &joint->GetBodyB() == &body);
+                }));
+    };
+    // What is loose meets with all of its speed what joints or friction hold: these would take up a part of the blow
+    // that came before.
+    const auto wouldLoseBlow = [&](const VEQDynCollision& contact) {
+        const VEQDynPhysical &a = *contact.GetCollidableA()->AsPhysical(), &b = *contact.GetCollidableB()->AsPhysical();
+        if (a.IsFixed() || b.IsFixed() || !AreThrown(contact, a, b, step_)) return false;
+        const VEQTYV3Vector& normal = contact.GetContactInfo().normal;
+        const bool isA = isJointed(a), isB = isJointed(b);
+        return isA != isB || (!isA && (RubsOnGround(a, normal) || RubsOnGround(b, normal)));
+    };
     std::ranges::copy_if(contactsAhead_, std::back_inserter(contactsAcrossGaps_), [&](const auto& contact) {
         const bool areInTouch = std::ranges::binary_search(currentContacts_, getPair(contact), {}, getPair);
-        return contact->IsReaction() && contact->WillMeet(step_, areInTouch) &&
+        return contact->IsReaction() && contact->WillMeet(step_, areInTouch) && !wouldLoseBlow(*contact) &&
                !std::ranges::binary_search(kept, contact, IsBefore);
     });
     std::erase_if(contactsAcrossGaps_, [&](const auto& contact) { return PushesByForce(*contact); });

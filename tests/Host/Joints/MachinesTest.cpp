@@ -226,6 +226,23 @@ TEST(Machines, WhatIsBrakedStopsWhereItShould) {
     }
 }
 
+/// By the energy that the blow leaves, to half of the way of a step. In long ones the brake may not take up a part of
+/// the blow before it comes.
+TEST(Machines, AFallingBlockDrivesABrakedPostIn) {
+    constexpr double gravity = 9.81, ofPost = 2.0, ofBlock = 5.0, both = ofPost + ofBlock, fall = 0.3, force = 200.0;
+    const double speed = ofBlock / both * std::sqrt(2.0 * gravity * fall),
+                 way = 0.5 * both * speed * speed / (force - both * gravity);
+    for (const double step : {0.001, 0.005, 0.01, 1.0 / 60.0, 0.02}) {
+        Scene scene({.restitution = 0.0, .step = step});
+        TYVDynRigidBody *ground = scene.Rod(1.0, {}), *post = scene.Box({0.05, 0.05, 0.5}, ofPost, {0, 0, 1});
+        ground->SetFixed(true);
+        scene.Join(scene.Factory()->CreateSliderJoint(ground, post), {}, {0, 0, 1})->SetMotor(0, force);
+        scene.Box({0.1, 0.1, 0.1}, ofBlock, {0, 0, 1.6 + fall});
+        scene.Run(1.0);
+        EXPECT_NEAR(1.0 - scene.Position(post).z, way, 0.5 * step * speed) << step;
+    }
+}
+
 /// The joint holds the ball besides, so the floor may stop it by more or less friction.
 TEST(Machines, ABallOnAUniversalJointStaysWhereItHasMetTheFloor) {
     struct Start {
