@@ -888,6 +888,7 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
             StopAt(next.time, next.b, next.a);
         }
     }
+    if (!stopped_.empty()) FindCarriers();
     for (const int traveller : stopped_)
         PutBack(travellers_[traveller]);
     for (const int traveller : stopped_) {
@@ -1050,16 +1051,15 @@ bool VEQDynCollisionDetection::Meetings::HasOthersBehind(const VEQDynPhysical& b
 }
 
 void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
-    // Fast mechanisms go on: who stopped at one and was taken along would change the angular momentum of both.
     const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
                          &other = *travellers_[b].collidable->AsPhysical();
-    const bool isLed = other.IsActive() && IsLedByJoints(other);
     const auto letGetApart = [&] {
-        // Who has gone farther against a mechanism than he is large may be on any side of its walls.
-        const bool mayBeBeyond = isLed && !HaveStayedBeside(one, other, one.GetRadius());
-        if (!mayBeBeyond && !HaveStayedBeside(one, other, GetFarToSee(one, other, farToSee))) LetGetApart(a, b);
+        if (!HaveStayedBeside(one, other, GetFarToSee(one, other, farToSee))) LetGetApart(a, b);
     };
-    if (isLed && HasGoneFar(other)) return letGetApart();
+    // Fast mechanisms go on: who stopped at one and was taken along would change the angular momentum of both. The step
+    // has ended where they meet others, but not for what a hand leads.
+    const bool isFastMechanism = other.IsActive() && IsLedByJoints(other) && HasGoneFar(other) && !IsLed(other);
+    if (isFastMechanism) return letGetApart();
     const bool areBeside =
         travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other, GetFarToPass(one, other));
     const bool mayStop = MayStop(a) || MayStop(b);
@@ -1098,16 +1098,39 @@ void VEQDynCollisionDetection::Meetings::StopAt(double time, int traveller, int 
     });
 }
 
+/// Mechanisms go on: a wall that comes to whom somebody else has stopped takes him along from there, or it would go
+/// through him.
+void VEQDynCollisionDetection::Meetings::FindCarriers() {
+    for (const WayBounds& bounds : others_) {
+        const VEQDynPhysical* mechanism = bounds.collidable->AsPhysical();
+        if (!mechanism || !mechanism->IsActive() || !IsLedByJoints(*mechanism)) continue;
+        const double way = GetLastWay(*mechanism).Norm() + MeasureLastWayOfEnds(*mechanism);
+        VisitNear(bounds, [&](int stopped) {
+            if (travellers_[stopped].met < 0) return;
+            const double end = travellers_[stopped].way->GetEnd();
+            if ((1.0 - end) * way < GetThinner(*travellers_[stopped].collidable, *mechanism)) return;
+            const int carrier = FindPlace(*bounds.collidable);
+            if (travellers_[stopped].met == carrier) return;
+            const double time = std::max(Meet(stopped, carrier).FindTime(1.0), end);
+            if (time < travellers_[stopped].carried) {
+                travellers_[stopped].carrier = carrier;
+                travellers_[stopped].carried = time;
+            }
+        });
+    }
+}
+
 void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
-    const double end = one.way->GetEnd();
+    const bool isCarried = one.carrier >= 0;
+    const double end = one.way->GetEnd(), since = isCarried ? one.carried : end;
     VEQTYVTransformation placement = one.way->GetPlacement(end);
-    const Traveller& other = travellers_[one.met];
+    const Traveller& other = travellers_[isCarried ? one.carrier : one.met];
     const bool takesAlong = other.met < 0 || other.isBack;  // who has gone on
     if (takesAlong && other.collidable->IsActive()) {
         const VEQDynPhysical& body = *other.collidable->AsPhysical();
         const VEQTYV3Point middle = body.GetState().comPosition,
-                           former = other.way->GetPlacement(end) * (body.GetTransformationRef().Inverse() * middle);
-        const double rest = other.isBack ? 0.0 : (1.0 - end) * step_;
+                           former = other.way->GetPlacement(since) * (body.GetTransformationRef().Inverse() * middle);
+        const double rest = other.isBack ? 0.0 : (1.0 - since) * step_;
         const VEQTYV3x3Matrix turn = MakeTurn(rest * body.GetTurnOfSurface()).GetMatrix();
         placement = {middle + turn * (VEQTYV3Point(placement.GetVector()) - former), turn * placement.GetMatrix()};
     }

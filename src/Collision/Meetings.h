@@ -41,6 +41,8 @@ private:
         std::optional<BodyWay> way{};  // once it is asked for
         double size = 0.0;             // likewise; see `MeasureSize`
         int met = -1;                  // who has ended it
+        int carrier = -1;              // mechanism that has come to him there, and taken him along
+        double carried = 1.0;          // since that time
         bool isBack = false;           // where they have met
         double left = 1.0;             // of the step, once he has been stopped
         int held = -1;                 // his number among the held ones, if he is one
@@ -124,6 +126,7 @@ private:
     bool HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const;
     void LetGetApart(int a, int b);
     void StopAt(double time, int traveller, int met);
+    void FindCarriers();
     void PutBack(Traveller& one);
     void GetApart();
     void FindHolds(bool arePushed);

@@ -311,9 +311,12 @@ TEST(Passing, WallsOfTraysStopWhatFliesAboveTheirBottom) {
     }
 }
 
-/// A drawer that is pushed open catches up with the marbles on its bottom, and these hit each other before its wall.
+/// A drawer that is opened faster and faster catches up with the marbles on its bottom, and these hit each other before
+/// its wall. A hand stops it in the end, and they fly on to the front.
 TEST(Passing, MarblesStayInTheirDrawer) {
-    for (const double step : {0.01, 1.0 / 60.0}) {
+    constexpr double mass = 3.0, open = 0.8, radius = 0.008, room = 0.39;  // between its walls
+    const auto pushOpen = [&](double step, double acceleration, bool isLed) {
+        SCOPED_TRACE(testing::Message() << "step " << step << ", " << acceleration << " m/s², led " << isLed);
         Scene scene({.friction = 0.2, .restitution = 0.4, .step = step});
         TYVDynFactory& factory = scene.Factory();
         TYVDynCompound* shape = factory.CreateCompound(5);
@@ -323,23 +326,38 @@ TEST(Passing, MarblesStayInTheirDrawer) {
         };
         add({0.2, 0.15, 0.005}, {});
         for (const double side : {-1.0, 1.0}) {
-            add({0.2, 0.005, 0.05}, {0, 0.15 * side, 0.05});
-            add({0.005, 0.15, 0.05}, {0.2 * side, 0, 0.05});
+            add({0.2, 0.005, 0.15}, {0, 0.15 * side, 0.15});
+            add({0.005, 0.15, 0.15}, {0.2 * side, 0, 0.15});
         }
-        TYVDynRigidBody* drawer = scene.Body(shape, 3.0, {0.03, 0.05, 0.07}, {});
+        TYVDynRigidBody* drawer = scene.Body(shape, mass, {0.03, 0.05, 0.07}, {});
         TYVDynRigidBody* frame = scene.Keep(factory.CreateRigidBody(nullptr));
         frame->SetFixed(true);
         scene.solver->AddPhysical(frame);
         scene.Join(factory.CreateSliderJoint(frame, drawer), {0, 0, 0}, {1, 0, 0});
         TYVDynForce* push = scene.Keep(factory.CreateForce(drawer));
-        push->SetForce(15, 0, 0);
+        if (!isLed) push->SetForce(mass * acceleration, 0, 0);
         scene.solver->AddForce(push);
+        TYVDynKeyframedController* hand = scene.Keep(scene.solver->GetKeyframedController());
         std::vector<TYVDynRigidBody*> marbles;
         for (const double x : {-0.1, -0.05, 0.0})
-            marbles.push_back(scene.Ball(0.008, 0.005, {x, -0.08, 0.0131}));
-        scene.Run(0.6);
-        for (const TYVDynRigidBody* marble : marbles)
-            EXPECT_GT(scene.Position(marble).x, scene.Position(drawer).x - 0.195) << "step " << step;
+            marbles.push_back(scene.Ball(radius, 0.005, {x, -0.08, 0.0131}));
+        double farthest = 0.0;
+        for (int i = 1; i * step < 0.6; ++i) {
+            const Vector now = scene.Position(drawer);
+            const double from[] = {now.x, now.y, now.z},
+                         to[] = {std::min(0.5 * acceleration * i * step * i * step, open), 0, 0};
+            if (isLed) hand->AddPointToPointMove(drawer, from, to, true, 100 * mass, -1);
+            scene.Run(step);
+            for (const TYVDynRigidBody* marble : marbles)
+                farthest = std::max(farthest, std::abs(scene.Position(marble).x - scene.Position(drawer).x));
+        }
+        EXPECT_LT(farthest, 0.5 * room - radius + 0.002);
+    };
+    for (const double step : {0.005, 0.01, 1.0 / 60.0, 0.02}) {
+        for (double acceleration = 4.0; acceleration < 13.0; acceleration += 0.6) {
+            for (const bool isLed : {false, true})
+                pushOpen(step, acceleration, isLed);
+        }
     }
 }
 
