@@ -919,7 +919,7 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
     doGlide_.assign(detector_.collidables_.size(), false);
     heaps_.assign(detector_.collidables_.size(), {});
     inHeap_.Reset(detector_.collidables_.size());
-    std::vector<int> loaded;  // bodies that press a far lighter one, or are pressed so
+    loaded_.clear();
     // Places that the host only watches have no body.
     const auto isMoved = [](const VEQDynCollidable& collidable) {
         return collidable.AsPhysical() && collidable.IsActive();
@@ -933,6 +933,12 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
         const VEQDynContactData& found = contact->GetContactInfo();
         const std::pair<int, int> pair(std::minmax(found.indexA, found.indexB));  // hosts tell them in any order
         const bool pushes = contact->GetRowMultipliers()[0] > 0.0;
+        const bool canBothMove = isMoved(*contact->GetCollidableA()) && isMoved(*contact->GetCollidableB());
+        if (canBothMove && PressesFarLighter(*contact)) loaded_.push_back(pair.first);
+        for (const VEQDynCollidable* one : {contact->GetCollidableA(), contact->GetCollidableB()}) {
+            if (!canBothMove && isMoved(*one) && !doGlide_[one->detectorIndex])
+                doGlide_[one->detectorIndex] = GlidesAlong(*one->AsPhysical(), found.normal);
+        }
         if (!touching_.empty() && touching_.back().pair == pair) {
             touching_.back().depth = std::max(touching_.back().depth, found.depth);
             touching_.back().hasPushed |= pushes;
@@ -941,16 +947,10 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
         const bool isSpring = detector_.solver_.IsInJointCoordinates() && FindContactForceLaw(*contact);
         touching_.push_back({pair, found.indexA == pair.first ? found.normal : -found.normal, found.point, found.depth,
                              isSpring, pushes});
-        const bool canBothMove = isMoved(*contact->GetCollidableA()) && isMoved(*contact->GetCollidableB());
         if (isSpring || canBothMove) arePressed_[pair.first] = arePressed_[pair.second] = true;
         if (canBothMove) inHeap_.Join(pair.first, pair.second);
-        if (canBothMove && PressesFarLighter(*contact)) loaded.push_back(pair.first);
-        for (const VEQDynCollidable* one : {contact->GetCollidableA(), contact->GetCollidableB()}) {
-            if (!canBothMove && isMoved(*one) && GlidesAlong(*one->AsPhysical(), found.normal))
-                doGlide_[one->detectorIndex] = true;
-        }
     }
-    for (const int body : loaded)
+    for (const int body : loaded_)
         heaps_[inHeap_.Find(body)].isPushedHard = true;
     for (std::size_t i = 0; i < arePressed_.size(); ++i) {
         if (!detector_.collidables_[i] || !isMoved(*detector_.collidables_[i])) continue;

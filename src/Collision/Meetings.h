@@ -162,6 +162,7 @@ private:
     std::vector<char> doMechanismsGoOn_;           // likewise: whatever they meet
     std::vector<std::pair<int, int>> pushing_;     // mechanisms that have pushed each other in the step, in order
     std::vector<WayBack> waysBack_;
+    std::vector<int> loaded_;        // who presses a far lighter one, or is pressed so
     DisjointSets inHeap_;            // collidables that move and touch each other
     std::vector<Heap> heaps_;        // by the smallest number in it
     std::vector<Meeting> expected_;  // as `std::push_heap` puts them: the first one is on top

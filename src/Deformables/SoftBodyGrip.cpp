@@ -15,8 +15,8 @@ SoftBodyGrip::SoftBodyGrip(VEQMemAllocator& allocator, VEQDynPhysical& carrier, 
 }
 
 /// A row for each motion in which the inertia is a plain number.
-void SoftBodyGrip::Expect(const VEQDynTwist& change, const Matrix& inertia, std::vector<Pull> pulls) {
-    pulls_ = std::move(pulls);
+void SoftBodyGrip::Expect(const VEQDynTwist& change, const Matrix& inertia, std::span<const Pull> pulls) {
+    pulls_.assign(pulls.begin(), pulls.end());
     constexpr double negligible = 1e-6;  // share of the largest
     rows_.clear();
     const double mass = inertia.topLeftCorner<3, 3>().trace(), moment = inertia.bottomRightCorner<3, 3>().trace();

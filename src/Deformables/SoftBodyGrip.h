@@ -23,7 +23,7 @@ public:
 
     /// By how much the velocity of the carrier is to change in its next step, and what resists when it does otherwise;
     /// of its centre of mass, then the turn, in world axes.
-    void Expect(const VEQDynTwist& change, const Matrix& inertia, std::vector<Pull> pulls = {});
+    void Expect(const VEQDynTwist& change, const Matrix& inertia, std::span<const Pull> pulls = {});
     /// What the carrier has done to the soft body by that in this step, about its centre of mass; it no longer expects
     /// anything.
     VEQDynWrench TakeAnswer(double step);

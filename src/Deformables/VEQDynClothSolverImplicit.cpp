@@ -206,7 +206,7 @@ void VEQDynClothSolverImplicit::Expect(const Carrier& carrier, std::size_t numbe
     const DeformableView view = cloth_.GetView();
     const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
     SoftBodyGrip::Matrix inertia = SoftBodyGrip::Matrix::Zero();
-    std::vector<MobilityListener::Pull> pulls;
+    pullsOnCarrier_.clear();
     for (const Passenger& p : passengers_) {
         if (p.carrier != number) continue;
         Eigen::Matrix<double, 3, 6> lever = MakeLever(view.scale * (axes * p.arm));
@@ -216,11 +216,11 @@ void VEQDynClothSolverImplicit::Expect(const Carrier& carrier, std::size_t numbe
         }
         inertia += view.massScale * cloth_.GetMass(static_cast<int>(p.vertex)) * lever.transpose() * lever;
         const VEQDynWrench pull = view.Show({rightHandSide_[p.vertex], {}});
-        pulls.push_back({pull.force, view.scale * (axes * p.arm)});
+        pullsOnCarrier_.push_back({pull.force, view.scale * (axes * p.arm)});
     }
     grip->Expect(
         {view.scale * (axes * changes_[number]) + h * view.scale * cloth_.GetGravity(), axes * changes_[number + 1]},
-        inertia, std::move(pulls));
+        inertia, pullsOnCarrier_);
 }
 
 /// By that, vertices have come to move as their carriers do.

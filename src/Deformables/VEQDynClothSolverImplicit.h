@@ -117,6 +117,7 @@ private:
     ModelArray<char> wereLetGo_;  // in the step under way, as friction did not hold them
     ModelArray<Carrier> carriers_;
     ModelArray<Passenger> passengers_;
+    std::vector<MobilityListener::Pull> pullsOnCarrier_;
     SoftBodyGrips grips_;
     std::size_t nbTouching_ = 0;  // the last ones only touch their bodies
     ModelArray<Entry> entries_;

@@ -609,17 +609,17 @@ bool MechanismImpulses::GoOnUnderBrakes(double h) {
     if (ofLoads < 0.0 && !mayLast) return false;
     const double late = braking.MeasureLateness(ofLoads);
     if (late == 0.0) return false;
-    Values ways(changes_.size());
+    waysOn_.assign(changes_.size(), 0.0);
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         const Body& b = bodies_[i];
         const VEQDynTwist way = late * h * (b.startVelocity - b.body->GetVelocity());
         if (b.body->GetInertia())
             b.Respond(
                 {b.body->GetMass() * way.linear, b.body->ComputeSpin(way.angular, b.body->GetState().principalAxes)},
-                &ways[width * i]);
+                &waysOn_[width * i]);
     }
-    HoldWays(GetWhole(), ways);  // joints have only led them round a bend
-    PlanWays(ways);
+    HoldWays(GetWhole(), waysOn_);  // joints have only led them round a bend
+    PlanWays(waysOn_);
     double farthest = 0.0;
     for (const Body& b : bodies_)
         farthest = std::max({farthest, b.way.linear.Norm(), b.way.angular.Norm()});

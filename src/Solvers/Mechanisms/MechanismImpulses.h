@@ -106,6 +106,7 @@ private:
     Values answersToBlows_;     // of the contacts; empty: they answer as in the step
     Values boundedImpulses_;    // of the joints' rows, then three a contact
     Values leads_;              // of the speeds, from the middle of the step to its end
+    Values waysOn_;             // of bodies that brakes slow down
     Values startRows_;          // of loops: `hardRows_` at its beginning
     std::vector<char> areLed_;  // joints whose bodies go as drives lead them
     /// How a body has gone that such joints hold.

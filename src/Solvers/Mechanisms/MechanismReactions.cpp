@@ -77,8 +77,9 @@ void MechanismReactions::TellMobilities() {
 /// Motors and end stops that hold their joints do so against a push, too.
 void MechanismReactions::MeasureMobility(int body, double* columns) {
     const Mechanism& mechanism = mechanisms_[FindMechanism(body)];
-    std::vector<std::size_t> holding;
-    std::vector<std::array<int, 2>> moved;
+    auto& [holding, moved, bias, impulses, changes] = probe_;
+    holding.clear();
+    moved.clear();
     for (std::size_t i = 0; i < acting_.size(); ++i) {
         const VEQDynConstraint& relation = *acting_[i].relation;
         const int a = GetIndex(relation.GetCollidableA()), b = GetIndex(relation.GetCollidableB());
@@ -91,9 +92,10 @@ void MechanismReactions::MeasureMobility(int body, double* columns) {
     const auto nbHolding = static_cast<Eigen::Index>(holding.size());
     Eigen::Map<Eigen::Matrix<double, 6, 6>> mobility(columns);
     Eigen::MatrixXd speeds(nbHolding, 6), responses(nbHolding, nbHolding);
-    const Values bias(hardBias_.size());
+    bias.assign(hardBias_.size(), 0.0);
     for (int k = 0; k < 6; ++k) {
-        Values impulses(hardBias_.size()), changes(changes_.size());
+        impulses.assign(hardBias_.size(), 0.0);
+        changes.assign(changes_.size(), 0.0);
         double load[6] = {};
         load[k] = 1.0;
         bodies_[body].Respond(load, &changes[width * body]);

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <array>
+#include <vector>
+
 #include "Solvers/Mechanisms/MechanismImpulses.h"
 
 /// What the joints and contacts of an island have carried in a step, which may have several parts.
@@ -44,4 +47,11 @@ private:
     void StoreTieLoads(const Link* link, double h);
 
     Values toldImpulses_;  // `hardImpulses_`, as hosts hear of them
+    /// Work space of `MeasureMobility`.
+    struct Probe {
+        std::vector<std::size_t> holding;        // rows that hold against it
+        std::vector<std::array<int, 2>> bodies;  // of these
+        Values bias, impulses, changes;
+    };
+    Probe probe_;
 };
