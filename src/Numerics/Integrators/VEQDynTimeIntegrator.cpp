@@ -70,7 +70,8 @@ void VEQDynTimeIntegrator::BeginStep(int nbFunctions, bool isAnother) {
     const auto nbFailures = static_cast<unsigned>(memory_.nbFailures);
     const bool isHopeful = nbFailures == 0 || (isAnother && nbFailures >= 8 && std::has_single_bit(nbFailures));
     mostParts_ = isHopeful ? std::clamp(mostWork / std::max(nbFunctions, 1), fewestParts, usualParts) : fewestParts;
-    nbPartsLeft_ = std::max(nbLooks * mostParts_ - nbPartsBefore_, fewestParts);
+    mostPartsOfStep_ = nbLooks * mostParts_;
+    nbPartsLeft_ = std::max(mostPartsOfStep_ - nbPartsBefore_, fewestParts);
 }
 
 bool VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const Accelerations& accelerationsOf,

@@ -25,7 +25,7 @@ public:
     /// sake of this mechanism.
     bool IsExhausted() const { return nbPartsBefore_ + nbParts_ > fewestParts; }
     /// Nor for the sake of others.
-    bool HasNothingLeft() const { return nbPartsBefore_ + nbParts_ >= nbLooks * mostParts_; }
+    bool HasNothingLeft() const { return nbPartsBefore_ + nbParts_ >= mostPartsOfStep_; }
     /// That this trial has taken, with its looks ahead.
     int GetNbParts() const { return nbParts_; }
     /// Another trial of a step begins, or a part of it.
@@ -132,6 +132,6 @@ private:
     int nbFormerFailures_ = 0;     // before this step of the host
     static constexpr int usualParts = 10000, fewestParts = 300;  // of one look
     static constexpr int nbLooks = 3;                            // that may take as many in a step
-    int mostParts_ = usualParts, nbPartsLeft_ = nbLooks * usualParts;
+    int mostParts_ = usualParts, mostPartsOfStep_ = nbLooks * usualParts, nbPartsLeft_ = mostPartsOfStep_;
     int nbParts_ = 0, nbPartsBefore_ = 0;  // in this trial, and in those before it of the host's step
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "tests/Host/Scene.h"
 
@@ -240,6 +241,29 @@ TEST(Machines, AFallingBlockDrivesABrakedPostIn) {
         scene.Box({0.1, 0.1, 0.1}, ofBlock, {0, 0, 1.6 + fall});
         scene.Run(1.0);
         EXPECT_NEAR(1.0 - scene.Position(post).z, way, 0.5 * step * speed) << step;
+    }
+}
+
+/// The spring turns the bow by up to half a turn in a long step.
+TEST(Machines, TheBowOfAMouseTrapStopsOnItsBoard) {
+    constexpr double pi = std::numbers::pi;
+    for (const double stiffness : {0.02, 0.05, 0.1, 0.2}) {
+        for (const double step : {0.001, 0.01, 0.013, 1.0 / 60.0, 0.02}) {
+            SCOPED_TRACE(testing::Message() << stiffness << " N m, " << step << " s");
+            Scene scene({.step = step});
+            TYVDynRigidBody *board = scene.Box({0.05, 0.03, 0.001}, 1.0, {}),
+                            *bow = scene.Box({0.02, 0.02, 0.001}, 0.01, {0.0205, 0, 0.0025});
+            board->SetFixed(true);
+            TYVDynHingeJoint* hinge = scene.Hinge(board, bow, {0, 0, 0.0025}, {0, 1, 0});
+            TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(hinge, 0));
+            spring->SetStiffness(stiffness);
+            spring->SetRestDof(-pi - 1.0);
+            scene.solver->AddSpring(spring);
+            scene.Run(1.0);
+            double angle;
+            hinge->ComputeAngle(angle);
+            EXPECT_NEAR(angle, -pi, 0.03);  // it gets down 0.5 mm to the board
+        }
     }
 }
 
