@@ -303,7 +303,8 @@ public:
     // in another one whose model has been built in the same way and in the same units. Cloth and soft bodies are not
     // part of it. Joints that have broken are gone, and have to be missing in the other model, too. What the host
     // has taken out and in again meanwhile gets its own state back; files know it by its name, if it has any. What
-    // follows is the same to the last digit, but may differ in the last digits from a simulation that nobody has saved.
+    // follows is the same but for rounding, and to the last digit where no chains of bodies land on anything. Saving
+    // may itself change the last digits.
 
     /// Failures are messages; what cannot be loaded changes nothing. In the default mode the file is empty.
     virtual void SaveState(const VEQTYVString& fileName) const;

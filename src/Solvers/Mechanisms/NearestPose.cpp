@@ -335,6 +335,7 @@ bool NearestPose::LeaveDeadCentre(double distance, double farthest) {
     std::vector<Place> formerEnds = std::exchange(nearEnds_, {});
     Go();
     const bool helps = Descend() < (1.0 - aside) * distance;
+    if (nearEnds_.empty()) nearEnds_ = GetPlaces();  // the turn aside was all
     const bool beginsThere = (1.0 - aside) * farthest < distance;
     if (!helps) GoTo(start);
     if (!helps || !beginsThere) nearEnds_.swap(formerEnds);
