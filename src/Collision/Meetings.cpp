@@ -288,11 +288,7 @@ public:
         }
         if (!haveTouched && touch * fastest_ < 0.5 * GetKept()) slack_ = 0.5 * GetKept();
         if (touch == 1.0) return 1.0;
-        const double met = FindDeeper(touch, 1.0, std::max(MeasureDepth(touch), 0.0) + 2.0 * slack_);
-        // In joint coordinates nothing holds those yet who touch so lightly, and do not rebound.
-        const bool rebound =
-            !found_.empty() && VEQDynContactLaw::Find(a_, found_[0].elementA, b_, found_[0].elementB).restitution > 0.0;
-        return rebound || !detector_.solver_.IsInJointCoordinates() ? met : 1.0;
+        return FindDeeper(touch, 1.0, std::max(MeasureDepth(touch), 0.0) + 2.0 * slack_);
     }
 
     /// All places where they are in each other on that side, or nearly, as if they had come so much nearer: to turn out
@@ -1376,6 +1372,12 @@ bool VEQDynCollisionDetection::Meetings::HaveMechanismsPushed(int a, int b) {
     return std::ranges::binary_search(pushing_, pair);
 }
 
+bool VEQDynCollisionDetection::Meetings::IsMechanismPushed(int traveller) {
+    const int mechanism = GetMechanism(traveller);
+    return std::ranges::any_of(pushing_,
+                               [&](const auto& pair) { return pair.first == mechanism || pair.second == mechanism; });
+}
+
 /// Those who push each other already go on together, or apart, unless one of them has been stopped.
 void VEQDynCollisionDetection::Meetings::ExpectOfMechanisms(int a, int b) {
     const bool isAnyStopped = Ask(a).way->GetEnd() < 1.0 || Ask(b).way->GetEnd() < 1.0;
@@ -1384,6 +1386,8 @@ void VEQDynCollisionDetection::Meetings::ExpectOfMechanisms(int a, int b) {
     const Touching* touching = FindTouching(one, other);
     const bool mayHavePassed = !HaveStayedBeside(one, other, GetFarToPass(one, other));
     if (!isAnyStopped && (HaveMechanismsPushed(a, b) || (!mayHavePassed && HaveStayedOutside(one, other)))) return;
+    // From where they touched when it began, without a push, the next step would be the same one again.
+    if (!isAnyStopped && touching && !IsMechanismPushed(a) && !IsMechanismPushed(b)) return;
     const auto passesOn = [this](int traveller, const VEQDynPhysical& body) {
         return doMechanismsGoOn_[GetMechanism(traveller)] && MeasureLastWay(body) > shallowOnSide;
     };

@@ -114,6 +114,7 @@ private:
     void FindWhoGoesOn();
     void ExpectOfMechanisms(int a, int b);
     bool HaveMechanismsPushed(int a, int b);
+    bool IsMechanismPushed(int traveller);
     void StopMechanism(int mechanism, double time);
     /// Its number in the arrays of mechanisms.
     int GetMechanism(int traveller) { return tied_.Find(travellers_[traveller].collidable->detectorIndex); }

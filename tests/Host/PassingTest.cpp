@@ -1365,9 +1365,40 @@ TEST(Passing, PendulumsStopWhereTheyMeet) {
     for (const double step : {0.001, 0.005, 0.01, 0.0167, 0.02}) {
         for (const double lift : {40.0, 90.0}) {
             for (const double gap : {0.0, 0.002}) {
-                Cradle cradle(2, gap, Degrees(lift), 1.0, step);
-                cradle.Run(0.5);
-                EXPECT_LT(cradle.deepest, 1e-4) << step << " s, " << lift << " degrees, gap " << gap;
+                for (const double restitution : {0.0, 1.0}) {
+                    Cradle cradle(2, gap, Degrees(lift), restitution, step);
+                    cradle.Run(0.5);
+                    // Who does not rebound goes on together, and sinks in a little meanwhile.
+                    EXPECT_LT(cradle.deepest, restitution > 0.0 ? 1e-4 : 5e-4)
+                        << step << " s, " << lift << " degrees, gap " << gap << ", restitution " << restitution;
+                }
+            }
+        }
+    }
+}
+
+/// Where they meet slowly, their weight takes them apart again within the step, so that nothing has to push them.
+TEST(Passing, PendulumsGoOnAfterTheyHaveMet) {
+    for (const double step : {0.01, 0.0167, 0.02}) {
+        for (const double lift : {30.0, 50.0, 70.0, 90.0}) {
+            SCOPED_TRACE(testing::Message() << step << " s, " << lift << " degrees");
+            Scene scene({.friction = 0.0, .restitution = 0.0, .step = step});
+            TYVDynRigidBody* ceiling = scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+            ceiling->SetFixed(true);
+            const double angle = Degrees(lift), length = 0.09, gap = 0.12;
+            TYVDynRigidBody* ball = scene.Ball(0.03, 0.4, {-length * std::sin(angle), 0, -length * std::cos(angle)});
+            TYVDynRigidBody* bar = scene.Box({0.015, 0.02, 0.07}, 0.9, {gap, 0, -0.085});
+            scene.Hinge(ceiling, ball, {0, 0, 0}, {0, 1, 0});
+            scene.Hinge(ceiling, bar, {gap, 0, 0}, {0, 1, 0});
+            scene.SetVelocity(bar, {-0.255, 0, 0}, {0, 3, 0});
+            int nbStill = 0;  // steps in a row in which the ball has a speed, but does not move
+            for (Vector last = scene.Position(ball); scene.solver->GetTime() < 3.0;) {
+                scene.solver->Simulate();
+                const Vector now = scene.Position(ball);
+                const double speed = scene.Velocity(ball).Norm();
+                nbStill = speed > 0.05 && (now - last).Norm() < 0.05 * step * speed ? nbStill + 1 : 0;
+                ASSERT_LT(nbStill, 4) << "at " << scene.solver->GetTime();
+                last = now;
             }
         }
     }
