@@ -103,17 +103,21 @@ bool VEQDynRRTree::AreBodiesMoved() const {
     return written_.empty();
 }
 
+bool VEQDynRRTree::HasNewSpeed(std::size_t link) const {
+    if (link >= written_.size() || equations_.GetParts().links[link].isPart) return false;
+    const VEQDynBodyState& state = equations_.GetParts().links[link].body->GetState();
+    const VEQDynTwist& velocity = written_[link].velocity;
+    return !(state.linearVelocity == velocity.linear && state.angularVelocity == velocity.angular);
+}
+
 /// Whether the host has put a body elsewhere and given it another speed. Who changes only one of them, as by a drag of
 /// his own, lets it go on as it did.
 bool VEQDynRRTree::BeginsAnew(std::size_t link) const {
     constexpr double rounding = 1e-9;
-    if (link >= written_.size() || equations_.GetParts().links[link].isPart) return false;
-    const VEQDynPhysical& body = *equations_.GetParts().links[link].body;
-    const TreeEquations::BodyMotion& motion = written_[link];
-    const VEQTYV3Vector way = body.GetTransformationRef().GetVector() - motion.placement.GetVector();
-    return way.Norm() > rounding * equations_.GetReach() &&
-           !(body.GetState().linearVelocity == motion.velocity.linear &&
-             body.GetState().angularVelocity == motion.velocity.angular);
+    if (!HasNewSpeed(link)) return false;
+    const VEQTYV3Vector way = equations_.GetParts().links[link].body->GetTransformationRef().GetVector() -
+                              written_[link].placement.GetVector();
+    return way.Norm() > rounding * equations_.GetReach();
 }
 
 void VEQDynRRTree::NoteBodies() {
@@ -144,6 +148,7 @@ void VEQDynRRTree::ReadBodies(bool isChanged) {
     if (!AreBodiesMoved() && !AreModesMoved()) return;
     hasGivenUp_ = false;
     for (std::size_t i = 0; isChanged && i < written_.size(); ++i) {
+        isSetByHost_ |= HasNewSpeed(i);
         if (BeginsAnew(i)) lag_ = 0.0;
     }
     integrator_.ForgetHistory();

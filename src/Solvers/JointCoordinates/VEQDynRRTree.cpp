@@ -106,13 +106,16 @@ void VEQDynRRTree::Fall(double time) {
         joint->UpdateDofValues(true);
 }
 
+/// Speeds that the host has set are those of this moment.
 double VEQDynRRTree::CatchUp() {
     const double lag = std::exchange(lag_, 0.0);
-    if (lag > 0.0) Fall(lag);
+    if (std::exchange(isSetByHost_, false) || !(lag > 0.0)) return 0.0;
+    Fall(lag);
     return lag;
 }
 
 void VEQDynRRTree::GoOnAfter(const VEQDynRRTree& former, int link) {
+    isSetByHost_ |= former.isSetByHost_ || former.HasNewSpeed(link);
     if (former.lag_ <= lag_ || former.BeginsAnew(link)) return;
     lag_ = former.lag_;
     if (equations_.GetParts() == former.equations_.GetParts())
@@ -137,6 +140,7 @@ void VEQDynRRTree::TakeOverStep(double h, double lag) {
     CountOn();
     ReadBodies(false);
     if (equations_.GetParts().springs.empty()) lag_ = lag;
+    isSetByHost_ = false;
     state_.time += h;
     FindMeanAccelerations(h);
     step_->Skip();
@@ -191,6 +195,7 @@ void VEQDynRRTree::Keep() {
     previous_.velocities = state_.velocities;
     previous_.rows = dynamics_.GetRowChoice();
     previous_.lag = lag_;
+    previous_.isSetByHost = isSetByHost_;
     previous_.holds = step_->GetDrives().GetHolds();
     exactIntegration_.Keep();
 }
@@ -198,6 +203,7 @@ void VEQDynRRTree::Keep() {
 void VEQDynRRTree::TakeBack() {
     state_ = previous_.state;
     lag_ = previous_.lag;
+    isSetByHost_ = previous_.isSetByHost;
     step_->GetDrives().SetHolds(previous_.holds);
     dynamics_.SetRowChoice(previous_.rows);
     exactIntegration_.TakeBack();

@@ -96,6 +96,7 @@ public:
         VEQDynRRDataForIntegrator state;
         TreeDynamics::RowChoice rows;
         double lag = 0.0;
+        bool isSetByHost = false;
         std::vector<double> velocities;  // that run behind places by the same time as at the end of the step
         std::vector<double> holds;       // `TreeDrives::GetHolds`
     };
@@ -173,6 +174,7 @@ private:
 
     // From the bodies to closed loops (TreeAssembly.cpp)
     bool AreBodiesMoved() const;
+    bool HasNewSpeed(std::size_t link) const;
     bool BeginsAnew(std::size_t link) const;
     void ResetState();
     void CountOn();
@@ -217,6 +219,7 @@ private:
     CoordinateLayout layout_;
     VEQDynRRDataForIntegrator state_;
     double lag_ = 0.0;          // by what time its speeds run behind its places
+    bool isSetByHost_ = false;  // its speeds, since the last step
     double timeOfPush_ = -1.0;  // of the state when a soft body last did so
     Beginning previous_;
     VEQDynTimeIntegrator integrator_;

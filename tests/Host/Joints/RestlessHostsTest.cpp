@@ -257,7 +257,7 @@ TEST(RestlessHosts, WhatTumblesOnASpringIsDampedLikeEverythingElse) {
 }
 
 /// A roller carries a heavy lump on its axle down a slope, and turns by a third of a radian in a step. It gets faster
-/// by the weight of both, whatever the host changes a little meanwhile.
+/// by the weight of both, whatever the host changes a little meanwhile, and also after he has stopped it.
 TEST(RestlessHosts, LeaveRollersTheirWeight) {
     constexpr double slope = 0.1, g = 9.81, radius = 0.1, wheelMass = 1.0, lumpMass = 10.0, step = 0.02;
     enum Change { eMass, eOrientation, eSpeed, ePart };
@@ -289,5 +289,11 @@ TEST(RestlessHosts, LeaveRollersTheirWeight) {
         }
         const double mass = wheelMass + lumpMass, wanted = mass * g * std::sin(slope) / (mass + 0.5 * wheelMass);
         EXPECT_NEAR(speeds[1] - speeds[0], wanted, 0.02 * wanted) << "change " << change;
+        for (TYVDynRigidBody* body : {wheel, lump, part}) {
+            body->SetLinearVelocity(0, 0, 0);
+            body->SetAngularVelocity(0, 0, 0);
+        }
+        scene.Run(10 * step);
+        EXPECT_NEAR(scene.Velocity(lump).x, wanted * 10 * step, 0.01 * wanted * 10 * step) << "stopped, " << change;
     }
 }
