@@ -183,8 +183,8 @@ WayBounds::WayBounds(VEQDynCollidable& of, double step, std::span<const VEQTYV3V
     if (body && body->IsActive()) {
         const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
         const VEQDynBodyState& state = body->GetState();
-        // As good as that of the whole body, whatever its shape. A ball may turn as it likes.
-        const double radius = of.GetShape()->GetKind() == eSphere ? 0.0 : 2.0 * body->GetRadius();
+        // As good as that of the whole body, whatever its shape. A ball may turn as it likes about its middle.
+        const double radius = 2.0 * (of.GetShape()->GetKind() == eSphere ? MeasureReach(*body) : body->GetRadius());
         const double turn = (body->GetTurned() - former.turned).Norm();
         const bool isStraight = body->constraints.empty() && !body->tree;
         if (isStraight) {

@@ -537,7 +537,7 @@ private:
             // A ball looks the same however it turns.
             const bool isBall = (way == &wayOfA_ ? a_.GetShape() : b_.GetShape())->GetKind() == eSphere;
             const VEQTYV3Vector moved =
-                isBall ? way->GetCentre(otherTime) - way->GetCentre(time)
+                isBall ? way->GetPlacement(otherTime).GetVector() - way->GetPlacement(time).GetVector()
                        : way->GetPlacement(otherTime) * (way->GetPlacement(time).Inverse() * point) - point;
             apart += side * Dot(moved, contact.normal);
         }

@@ -3,13 +3,17 @@
 #include <cmath>
 
 #include "Model/VEQDynPhysical.h"
+#include "Shapes/VEQDynShape.h"
 
 VEQTYV3Vector GetLastWay(const VEQDynPhysical& body) {
     return body.GetState().comPosition - body.GetPreviousState().comPosition;
 }
 
 double MeasureLastWayOfEnds(const VEQDynPhysical& body) {
-    return (body.GetRadius() - body.GetHalfThickness()) * (body.GetTurned() - body.GetPreviousState().turned).Norm();
+    const bool isBall = body.GetShape() && body.GetShape()->GetKind() == eSphere;
+    const double reach = isBall ? (body.GetTransformationRef().GetVector() - body.GetState().comPosition).Norm()
+                                : body.GetRadius() - body.GetHalfThickness();
+    return reach * (body.GetTurned() - body.GetPreviousState().turned).Norm();
 }
 
 double MeasureLastWay(const VEQDynPhysical& body) {

@@ -12,7 +12,7 @@ class VEQDynPhysical;
 
 /// Of its centre of mass.
 VEQTYV3Vector GetLastWay(const VEQDynPhysical& body);
-/// How far its turn has taken its ends. That of a ball takes nothing anywhere.
+/// How far its turn has taken its ends. That of a ball takes only its middle anywhere, if its mass lies elsewhere.
 double MeasureLastWayOfEnds(const VEQDynPhysical& body);
 /// Of its farthest point, in half thicknesses of the body.
 double MeasureLastWay(const VEQDynPhysical& body);

@@ -48,9 +48,9 @@ const VEQDynPhysical* MovableBody(const VEQDynCollidable* collidable) {
     return body && !body->IsFixed() ? body : nullptr;
 }
 
-/// Where a jointed body touches with the round side of a part, or of a disc whose centre of mass is elsewhere, as cams
-/// do: the place of the body that the surface goes along with. It looks the same however that turns about its own
-/// middle. Otherwise the place where they touch.
+/// Where a jointed body touches with the round side of a part, or of a disc or ball whose centre of mass is elsewhere,
+/// as cams do: the place of the body that the surface goes along with. It looks the same however that turns about its
+/// own middle. Otherwise the place where they touch.
 VEQTYV3Point FindPlaceOfRoundSide(const VEQDynPhysical& body, unsigned feature, const VEQTYV3Point& point,
                                   const VEQTYV3Vector& normal) {
     if (!body.GetShape() || (body.constraints.empty() && !body.tree)) return point;
@@ -66,12 +66,11 @@ VEQTYV3Point FindPlaceOfRoundSide(const VEQDynPhysical& body, unsigned feature, 
     }
     const TYVDynShapeEnum kind = shape ? shape->GetKind() : eCompound;
     const VEQTYV3Point middle(placement.GetVector());
-    if (kind == eSphere) return index >= 0 ? middle : point;
-    const VEQTYV3Vector axis = placement.GetMatrix().GetColumn(2);
-    if ((kind != eCapsule && kind != eCylinder) || std::abs(Dot(axis, normal)) > 0.5) return point;
+    const VEQTYV3Vector axis = kind == eSphere ? VEQTYV3Vector() : placement.GetMatrix().GetColumn(2),
+                        arm = VEQTYV3Point(body.GetState().comPosition) - middle;
+    if ((kind != eSphere && kind != eCapsule && kind != eCylinder) || std::abs(Dot(axis, normal)) > 0.5) return point;
     constexpr double centred = 1e-6;  // of the radius
-    const bool isCentred =
-        Cross(axis, VEQTYV3Point(body.GetState().comPosition) - middle).Norm() <= centred * body.GetRadius();
+    const bool isCentred = (arm - Dot(arm, axis) * axis).Norm() <= centred * body.GetRadius();
     return index < 0 && isCentred ? point : middle + Dot(point - middle, axis) * axis;
 }
 

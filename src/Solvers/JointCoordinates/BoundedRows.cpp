@@ -192,8 +192,12 @@ BoundedImpulses::Touch BoundedRows::AddTurningTouch(VEQDynCollision& contact, bo
     BoundedImpulses::Touch touch = AddTouch(contact, halfway * turn, rolls);
     const VEQDynCollision::Directions directions = contact.GetDirections();
     for (int k = goByMeanSpeed ? 0 : 1; k < 3; ++k) {
-        touch.drift[k] = h * Dot(0.5 * byTurn + (goByMeanSpeed ? 1.0 : 0.5) * byBend, directions.along[k]);
-        if (goByMeanSpeed) touching_.back().motions[k].gain += h * Dot(byTurn + byBend, directions.along[k]);
+        // Where the point itself has gone on by half a step, the bend of a round side is half seen from there.
+        const double ofBend = h * Dot(byBend, directions.along[k]),
+                     seen = k == 0 && rolls > 0.0 ? rolls / h * ofBend : 0.0;
+        touch.drift[k] = 0.5 * h * Dot(byTurn, directions.along[k]) + (goByMeanSpeed ? 1.0 : 0.5) * ofBend - seen;
+        if (goByMeanSpeed)
+            touching_.back().motions[k].gain += h * Dot(byTurn, directions.along[k]) + ofBend - 2.0 * seen;
     }
     if (goByMeanSpeed && std::min(a, b) >= 0) {
         for (const int k : {1, 2})

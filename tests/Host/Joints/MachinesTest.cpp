@@ -527,23 +527,30 @@ static TYVDynRigidBody* MakeBalancedCam(Scene& scene, double radius, double heig
     return scene.Body(shape, 2.0, {0.01, 0.01, 0.01}, {});
 }
 
-/// A round disc that turns about a pin beside its middle lifts what its weight or a spring presses on it, and lets it
+/// A disc or ball that turns about a pin beside its middle lifts what its weight or a spring presses on it, and lets it
 /// down again, wherever its centre of mass is.
 TEST(Machines, AFollowerStaysOnItsCam) {
-    for (const auto& [inJointCoordinates, isBalanced] :
-         {std::pair(false, false), {false, true}, {true, false}, {true, true}}) {
+    enum Kind { eDisc, eBalancedDisc, eBalancedBall };
+    for (const auto& [inJointCoordinates, kind] : {std::pair(false, eDisc),
+                                                   {false, eBalancedDisc},
+                                                   {false, eBalancedBall},
+                                                   {true, eDisc},
+                                                   {true, eBalancedDisc},
+                                                   {true, eBalancedBall}}) {
         for (const auto& [step, stiffness] :
              {std::pair(1e-3, 2000.0), {5e-3, 2000.0}, {0.01, 2000.0}, {0.02, 2000.0}, {0.01, 0.0}, {0.02, 0.0}}) {
             SCOPED_TRACE(testing::Message()
-                         << inJointCoordinates << isBalanced << ", step " << step << ", spring " << stiffness);
+                         << inJointCoordinates << ", cam " << kind << ", step " << step << ", spring " << stiffness);
             Scene scene({.step = step});
             if (inJointCoordinates) scene.solver->EnableRRMode();
             TYVDynRigidBody *frame = scene.Rod(1.0, {}),
-                            *cam = isBalanced ? MakeBalancedCam(scene, 0.1, 0.03)
-                                              : scene.Cylinder(0.1, 0.02, 2.0, {0, 0, 0.03}),
+                            *cam = kind == eBalancedDisc   ? MakeBalancedCam(scene, 0.1, 0.03)
+                                   : kind == eBalancedBall ? scene.Ball(0.1, 2.0, {0, 0, 0.03})
+                                                           : scene.Cylinder(0.1, 0.02, 2.0, {0, 0, 0.03}),
                             *follower = scene.Box({0.08, 0.05, 0.01}, 1.0, {0, 0, 0.14});
             frame->SetFixed(true);
-            if (!isBalanced) cam->RotateAroundAxis(0, 0, 0.03, Degrees(90), 1, 0, 0);
+            if (kind == eBalancedBall) cam->GetInertia()->SetCenterOfGravity(0, 0, -0.03);
+            if (kind == eDisc) cam->RotateAroundAxis(0, 0, 0.03, Degrees(90), 1, 0, 0);
             TYVDynHingeJoint* pin = scene.Hinge(frame, cam, {}, {0, 1, 0});
             pin->SetMotor(10.0, 1e4);
             TYVDynJoint* guide = scene.Join(scene.Factory()->CreateSliderJoint(frame, follower), {}, {0, 0, 1});
