@@ -241,6 +241,8 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
 
 BoundedImpulses::Outcome BoundedImpulses::SolveWithoutGain(const MotionSettings::Exactness& wanted, double& jamWorkLeft,
                                                            double mostOnBends) {
+    constexpr double slight = 0.01;
+    mostOnBends = std::max(mostOnBends, slight * MeasureEnergyAlongContacts());
     Outcome outcome = Solve(wanted, jamWorkLeft);
     const auto solve = [&] { outcome = Solve(wanted, jamWorkLeft); };
     if (MeasureWorkOnBends() > mostOnBends) {
@@ -250,6 +252,19 @@ BoundedImpulses::Outcome BoundedImpulses::SolveWithoutGain(const MotionSettings:
     }
     SlowRebounds(std::ref(solve));
     return outcome;
+}
+
+/// The most that one of them could take from the bodies: what else these have, as a flywheel, it does not touch.
+double BoundedImpulses::MeasureEnergyAlongContacts() const {
+    double most = 0.0;
+    for (std::size_t i = 0; i < bends_.size(); ++i) {
+        const Contact& contact = contacts_[i];
+        const Four speed = contact.speed - bends_[i];
+        if (!(contact.normalResponse > 0.0) || !(contact.tangentResponse > 0.0)) continue;
+        most = std::max(most, 0.5 * (speed[0] * speed[0] / contact.normalResponse +
+                                     (speed[1] * speed[1] + speed[2] * speed[2]) / contact.tangentResponse));
+    }
+    return most;
 }
 
 /// Energy that contacts add by holding bodies apart which joints lead together on a bend. Joints do no work there, but

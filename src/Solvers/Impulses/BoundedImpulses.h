@@ -74,7 +74,7 @@ public:
         return Solve(wanted, any);
     }
     /// The same, and rebounds add no energy. Nor do contacts add more than that by holding bodies apart which joints
-    /// lead together.
+    /// lead together, or than a small share of what they could take.
     Outcome SolveWithoutGain(const MotionSettings::Exactness& wanted, double& jamWorkLeft, double mostOnBends);
     /// Whether sweeps were not enough for the last solution.
     bool HasJammed() const { return hasJammed_; }
@@ -105,6 +105,7 @@ private:
     double ComputeResponseWithSprings(const Row& row, double yielding);
     bool Contradict() const;
     double MeasureWorkOnBends() const;
+    double MeasureEnergyAlongContacts() const;
     double MeasureScale() const;
 
     // JammedContacts.cpp

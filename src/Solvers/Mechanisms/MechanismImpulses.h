@@ -76,7 +76,7 @@ private:
     bool CallFarStops(double h);
 
     void SolveBesideFarStops(VEQDynMSSimuIsland& island, double h);
-    double MeasureSmallEnergy() const;
+    double MeasureEnergyOfFall() const;
     void AddBoundedRows(VEQDynMSSimuIsland& island, double h);
     Values FindWhatLoadsDo(double h);
     void CarryLoads(const Link& link, std::size_t firstRow, double h);

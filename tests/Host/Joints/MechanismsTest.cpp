@@ -1453,16 +1453,18 @@ TEST(Mechanisms, GainNothingWhereTheirArmsLieInEachOther) {
 }
 
 /// The first of three capsules on two hinges touches the third beside their hinge, where only a long turn gets them
-/// apart.
+/// apart. The energy of a flywheel on the first one is none of theirs.
 TEST(Mechanisms, GainNothingWhereTheyFoldUpOnTheFloor) {
-    constexpr double half = 0.2, radius = 0.05, weight = 9.0 * 9.81, fall = 5.0;
+    constexpr double half = 0.2, radius = 0.05, weight = 9.5 * 9.81, fall = 5.0;
     constexpr double leans[][3] = {{-0.9547, 1.0327, 1.1666},  {-0.9182, -1.4924, 1.4745}, {1.0873, -1.2925, 0.1270},
                                    {0.5363, 1.0388, -1.3980},  {0.8708, -1.3824, -0.9755}, {-0.9233, 1.3148, 0.5149},
                                    {-0.2205, -0.7006, 0.5813}, {0.2379, 1.1208, -0.8324}};
     for (const bool inJointCoordinates : {false, true}) {
-        for (const double step : {0.005, 0.01, 1.0 / 60.0, 0.02}) {
+        for (const auto& [step, spin] :
+             {std::pair(0.005, 0.0), {0.01, 0.0}, {1.0 / 60.0, 0.0}, {0.02, 0.0}, {0.005, 1000.0}, {0.01, 1000.0}}) {
             for (const auto& lean : leans) {
-                SCOPED_TRACE(testing::Message() << "step " << step << ", " << lean[0] << ", " << inJointCoordinates);
+                SCOPED_TRACE(testing::Message()
+                             << "step " << step << ", " << lean[0] << ", " << spin << ", " << inJointCoordinates);
                 Scene scene({.step = step});
                 if (inJointCoordinates) scene.solver->EnableRRMode();
                 scene.Floor();
@@ -1478,6 +1480,14 @@ TEST(Mechanisms, GainNothingWhereTheyFoldUpOnTheFloor) {
                         scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, chain[i - 1], chain[i]));
                     }
                     end = at + arm;
+                }
+                if (spin > 0.0) {
+                    const Vector at = scene.Position(chain[0]);
+                    TYVDynRigidBody* flywheel = scene.Body(nullptr, 0.5, {0.005, 0.01, 0.005}, at);
+                    flywheel->SetAngularDamping(0.0);
+                    scene.SetVelocity(flywheel, {1.5, 0, -1}, {0, spin, 0});
+                    scene.Hinge(chain[0], flywheel, at, {0, 1, 0});
+                    chain.push_back(flywheel);
                 }
                 const auto measure = [&] {
                     double energy = 0.0;
