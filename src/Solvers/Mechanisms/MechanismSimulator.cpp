@@ -107,7 +107,7 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
         double wanted = isWhole_ || isOfLoop_ ? CountParts(areHeld, part) : 1.0;
         // The motors of a linkage push otherwise in each part: where nothing touches it, all of the step is taken in
         // parts.
-        if (std::exchange(isDriven, false) && (touching_.empty() || tree_->HasLoops()))
+        if (std::exchange(isDriven, false) && (touching_.empty() || (areHeld && tree_->HasLoops())))
             wantedParts_ = std::exchange(wanted, 0.0);
         if (wanted > 1.0 && (isWhole_ || (mayDivide_ && wanted < former))) {
             GoBack();
@@ -296,7 +296,7 @@ double MechanismSimulator::ChooseShare(double h) const {
 /// their bodies have stood at the beginning, for the whole step: in parts they would add energy to what whirls on them.
 double MechanismSimulator::CountParts(bool areHeld, double h) const {
     constexpr double ofWhip = 4.0;
-    if (HaveKeptWay()) return 0.0;
+    if (areHeld && HaveKeptWay()) return 0.0;
     if (hasStraightened_) return 1.0;
     if (AreSwinging()) return 0.0;
     double nbParts = mayDivide_ ? ofWhip : 1.0;
