@@ -130,10 +130,14 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
 
 bool MechanismSimulator::GlideDriven(VEQDynMSSimuIsland& island, double h) {
     constexpr int mostRounds = 4;
+    constexpr double slight = 0.001;
     const bool mayEndEarly = touching_.empty() && MayEndEarly();
     slips_.assign(rows_.size(), 0.0);
     bool areHeld = Glide(h, mayEndEarly);
-    for (int round = 0; round < mostRounds && areHeld && ForeseeSlips(h); ++round) {
+    double former = HUGE_VAL;
+    for (int round = 0; round < mostRounds && areHeld; ++round) {
+        const double slip = ForeseeSlips(h);
+        if (!(slip > slight && slip < std::exchange(former, slip))) break;
         SetOutAgain(island, h);
         areHeld = Glide(h, mayEndEarly);
     }
@@ -152,13 +156,11 @@ void MechanismSimulator::SetOut() {
 }
 
 /// What holds the bodies on their ways changes what motors drive, too, and would slow them down in a long step. So
-/// those that are strong enough ask for that in advance. False: nobody would notice. Where something touches the
-/// bodies, each other way takes it a little off, as a follower on its cam: there more may be left.
-bool MechanismSimulator::ForeseeSlips(double h) {
-    const double slight = touching_.empty() ? 0.001 : 0.01;
-    if (HaveKeptWay()) return false;
+/// those that are strong enough ask for that in advance. Returns the most that is news, as a share of the way.
+double MechanismSimulator::ForeseeSlips(double h) {
+    if (HaveKeptWay()) return 0.0;
     const auto getCorrection = [this](int i) -> const VEQDynTwist& { return bodies_[i].correction; };
-    bool isAny = false;
+    double most = 0.0;
     const Impulses::Row* next = impulses_.GetDrives().data();
     for (const Link& link : links_) {
         for (std::size_t i = link.firstRow; i < link.firstRow + link.nbRows; ++i) {
@@ -170,10 +172,11 @@ bool MechanismSimulator::ForeseeSlips(double h) {
             const double slip = MeasureSpeed(row, link.a, link.b, getCorrection),
                          news = slip - std::exchange(slips_[i], slip);
             row.swerve += news;
-            isAny |= std::abs(news) > slight * h * MeasureMostSpeed(row, link.a, link.b);
+            const double way = h * MeasureMostSpeed(row, link.a, link.b);
+            if (way > 0.0) most = std::max(most, std::abs(news) / way);
         }
     }
-    return isAny;
+    return most;
 }
 
 /// Takes the first way back, and finds the impulses again.
@@ -181,6 +184,7 @@ void MechanismSimulator::SetOutAgain(VEQDynMSSimuIsland& island, double h) {
     GoBack();
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         Body& b = bodies_[i];
+        b.body->SetVelocity(b.startVelocity.linear, b.startVelocity.angular);  // contacts look at it
         b.MeasureInertia();
         b.velocity = b.velocity - ToTwist(i, changes_);
     }

@@ -56,7 +56,7 @@ private:
     void MoveBodies(VEQDynMSSimuIsland& island, double h);
     bool GlideDriven(VEQDynMSSimuIsland& island, double h);
     void SetOut();
-    bool ForeseeSlips(double h);
+    double ForeseeSlips(double h);
     void SetOutAgain(VEQDynMSSimuIsland& island, double h);
     void GoBack();
     /// A straight rope between posts goes its whole way at first.

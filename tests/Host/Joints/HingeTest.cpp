@@ -17,13 +17,15 @@ TYVDynHingeJoint* HangOnHinge(Scene& scene, TYVDynRigidBody* ground, TYVDynRigid
     return hinge;
 }
 
-/// A heavy part is welded to the shaft beside its axis.
+/// A heavy part is welded to the shaft beside its axis. What lies loosely on the shaft changes nothing.
 TEST(Hinge, TurnsALumpAsFastAsItsMotor) {
     for (const double step : {0.005, 0.01, 0.02}) {
-        for (const double speed : {6.0, 12.0, 30.0}) {
-            Scene scene({.gravity = {}, .step = step});
+        for (const auto& [speed, isLoaded] : {std::pair(6.0, false), {12.0, false}, {30.0, false}, {12.0, true}}) {
+            Scene scene({.gravity = {0, 0, isLoaded ? -9.81 : 0.0}, .friction = 0.5, .step = step});
+            TYVDynShape* disc = isLoaded ? scene.Keep(scene.Factory()->CreateCylinder(0.02, 0.05)) : nullptr;
+            if (isLoaded) scene.Cylinder(0.02, 0.01, 0.01, {0, 0, 0.025});
             TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, -1}),
-                            *shaft = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {}),
+                            *shaft = scene.Body(disc, 1.0, {0.01, 0.01, 0.01}, {}),
                             *lump = scene.Body(nullptr, 1.0, {1e-3, 1e-3, 1e-3}, {0.2, 0, 0});
             ground->SetFixed(true);
             TYVDynHingeJoint* hinge = scene.Hinge(ground, shaft, {}, {0, 0, 1});
@@ -34,7 +36,7 @@ TEST(Hinge, TurnsALumpAsFastAsItsMotor) {
             hinge->ComputeAngle(from);
             scene.Run(1.0);
             hinge->ComputeAngle(to);
-            EXPECT_NEAR(to - from, speed, 0.001 * speed) << step;
+            EXPECT_NEAR(to - from, speed, 0.001 * speed) << step << ", " << isLoaded;
         }
     }
 }
