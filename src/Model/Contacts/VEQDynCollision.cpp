@@ -323,6 +323,17 @@ void VEQDynCollision::ComputeContactFrame() {
         rolling_ = 1.0;
         isOnRim_ = true;
     }
+    // On the ground, the place below an uneven roller goes along with its middle.
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical* body = MovableBody(side == 0 ? a_ : b_);
+        if (!body || !(side == 0 ? b_ : a_)->IsFixed()) continue;
+        const VEQTYV3Point middle = FindPlaceOfRoundSide(*body, side == 0 ? contact_.featureA : contact_.featureB,
+                                                         meetingPoint_, contact_.normal);
+        if (middle == meetingPoint_) continue;
+        travel_ = body->GetPointVelocity(middle);
+        isOnRim_ = false;
+        rolling_ = 1.0;
+    }
     if (std::abs(1.0 - n.SquareNorm()) > 1e-3) return;
     const VEQDynPhysical *bodyA = a_->AsPhysical(), *bodyB = b_->AsPhysical();
     if (!bodyA || !bodyB) return;
