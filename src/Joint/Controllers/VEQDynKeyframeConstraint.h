@@ -92,8 +92,10 @@ public:
         bool isLoose;        // no joint holds it
         bool isFree;         // none ties its mechanism to what does not move
         bool isBeyondReach;  // it can only come near to its target
-        double widest;       // of the ways that bodies go along; a turn counts as far as it takes the point
-        double rate;         // share of these ways that the mechanism already goes in a unit of time
+        /// Of the ways that bodies go along; a turn counts as far as it takes the point. Where all keep their ratio, as
+        /// with gears and screws, it is that of the body itself.
+        double widest;
+        double rate;  // share of these ways that the mechanism already goes in a unit of time
     };
     std::optional<Way> wayInMechanism;
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <numbers>
 #include <utility>
 
 #include "Model/Contacts/VEQDynCollision.h"
@@ -62,6 +63,15 @@ VEQTYV3Point Roll(const VEQDynPhysical& body, const VEQTYV3Point& point, const V
     return scale * body.GetShape()->FollowSupportPoint(1.0 / scale * VEQTYV3Vector(point), outward, newOutward);
 }
 
+/// How far the centre goes on an arc about the axis about which the body begins to turn.
+VEQTYV3Vector BendWay(const VEQDynTwist& way) {
+    const double angle = way.angular.Norm();
+    if (!(angle > 0.0)) return way.linear;
+    const VEQTYV3Vector axis = 1.0 / angle * way.angular, along = Dot(axis, way.linear) * axis;
+    return along + std::sin(angle) / angle * (way.linear - along) +
+           (1.0 - std::cos(angle)) / angle * Cross(axis, way.linear);
+}
+
 }  // namespace
 
 void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsland& island) {
@@ -74,6 +84,7 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
         starts_ = GetPlaces();
         nearEnds_.clear();
         meetsWalls_ = false;
+        FindSteadyWays();
         const double farthest = MeasureDistance();
         double distance = Descend();
         if (distance > there && nbJoints_ > 0 && LeaveDeadCentre(distance, farthest)) distance = MeasureDistance();
@@ -84,7 +95,8 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
                 return MeasureDepth(wall) > -std::max(wall.contact->GetContactInfo().depth, 0.0) - slightWay_;
             });
         GoTo(starts_);
-        keyframe.wayInMechanism = SetOutFor(MeasureFarthestTurn(ends) > farTurn ? nearEnds_ : ends);
+        keyframe.wayInMechanism =
+            SetOutFor(steadyWays_.empty() && MeasureFarthestTurn(ends) > farTurn ? nearEnds_ : ends);
         const VEQDynTwist& way = keyframe.wayInMechanism->motion;
         const auto measure = [&] {
             return bodies_[led_].Multiply(way, way, bodies_[led_].body->GetState().principalAxes);
@@ -269,6 +281,80 @@ void NearestPose::ForgetIndices() const {
 }
 
 // Passes
+
+/// Gears, screws and levers move others much faster than the hand, but always in the same ratio, however far they turn:
+/// so they follow it like one heavy body. A crank keeps no ratio for a quarter of a turn to either side.
+void NearestPose::FindSteadyWays() {
+    constexpr double similar = 0.25;
+    steadyWays_.clear();
+    if (nbJoints_ == 0) return;
+    LookAnew();
+    HoldWithoutPlay();
+    if (!FindOnlyWay()) return;
+    double turn = 0.0;
+    for (std::size_t i = 0; i < bodies_.size(); ++i)
+        turn = std::max(turn, ToTwist(i, ways_).angular.Norm());
+    if (!(turn > 0.0)) return;
+    for (double& way : ways_)
+        way *= 0.5 * std::numbers::pi / turn;
+    steadyWays_ = ways_;
+    reached_.clear();
+    const auto keepsRatio = [&](double side) {
+        std::ranges::transform(steadyWays_, ways_.begin(), [side](double way) { return side * way; });
+        GoWays(ways_);
+        AskJoints();
+        asked_.assign(hardSoftness_.size(), 0.0);
+        CloseJoints();
+        const double share = MeasureShareOfSteadyWays(GetPlaces());
+        GoTo(starts_);
+        return std::abs(side * share - 1.0) < similar;
+    };
+    if (!keepsRatio(1.0) || !keepsRatio(-1.0)) steadyWays_.clear();
+}
+
+/// Joints whose end stops leave no way between them, as a guide made of a cylindrical joint that may not turn.
+void NearestPose::HoldWithoutPlay() {
+    VEQDynConstraintRow stops[2 * VEQDynJoint::maxRows];
+    for (const Link& link : std::span(links_).first(nbJoints_)) {
+        if (link.half.tied) continue;
+        const int nbStops = link.joint->BuildRows(0.0, stops);
+        for (int i = 0; i + 1 < nbStops; ++i) {  // the upper one, then the lower one
+            const VEQDynConstraintRow &upper = stops[i], &lower = stops[i + 1];
+            if (upper.IsHardStop() && lower.IsHardStop() && std::ranges::equal(upper.jacobian, lower.jacobian) &&
+                upper.room - lower.room <= slightWay_)
+                reached_.push_back({link.joint, link.a, link.b, upper});
+        }
+    }
+    if (!reached_.empty()) AskJoints();
+}
+
+/// Whatever pushes the body. False: it can go more than one way, or none.
+bool NearestPose::FindOnlyWay() {
+    constexpr double slight = 1e-6;
+    double sum = 0.0, squares = 0.0, most = 0.0;  // of what it does of pushes at right angles to each other
+    for (std::size_t k = 0; k < width; ++k) {
+        Values changes(width * bodies_.size()), impulses(hardSoftness_.size());
+        double* const own = &changes[width * led_];
+        own[k] = 1.0;
+        tree_->Solve(impulses.data(), changes.data(), 0, static_cast<int>(bodies_.size()));
+        const double response = own[k];
+        sum += response;
+        squares += Dot6(own, own);
+        if (!(response > most)) continue;
+        most = response;
+        ways_.swap(changes);
+    }
+    return squares > (1.0 - slight) * sum * sum;
+}
+
+/// How many times as far as by these ways the body has got; its turn tells that best, as its centre may go round.
+double NearestPose::MeasureShareOfSteadyWays(const std::vector<Place>& places) const {
+    constexpr double slight = 1e-6;
+    const auto [linear, angular] = ToTwist(led_, steadyWays_);
+    const bool turns = keyframe_->GetReach() * angular.Norm() > slight * linear.Norm();
+    return turns ? Dot(places[led_].turned - starts_[led_].turned, angular) / angular.SquareNorm()
+                 : Dot(places[led_].position - starts_[led_].position, linear) / linear.SquareNorm();
+}
 
 /// Goes as near as passes lead, and returns how far the target still is: in radians that a push there would have to
 /// turn the body.
@@ -511,7 +597,7 @@ double NearestPose::Go() {
         turn = std::max(turn, ofBody.Norm());
         farthest = std::max(farthest, WeighTurn(*bodies_[i].body, ofBody));
     }
-    if (turn > widestTurn) {
+    if (turn > widestTurn && steadyWays_.empty()) {
         for (double& way : ways_)
             way *= widestTurn / turn;
     }
@@ -678,7 +764,8 @@ double NearestPose::MeasureDistance() const {
 std::vector<NearestPose::Place> NearestPose::GetPlaces() const {
     std::vector<Place> places;
     for (const Body& body : bodies_)
-        places.push_back({body.body->GetState().comPosition, body.body->GetState().comOrientation});
+        places.push_back(
+            {body.body->GetState().comPosition, body.body->GetState().comOrientation, body.body->GetTurned()});
     return places;
 }
 
@@ -691,15 +778,20 @@ double NearestPose::MeasureFarthestTurn(const std::vector<Place>& places) const 
 }
 
 void NearestPose::GoTo(const std::vector<Place>& places) {
-    for (std::size_t i = 0; i < bodies_.size(); ++i)
-        bodies_[i].body->GoFrom(places[i].position, places[i].orientation, {}, 0.0);
+    for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        VEQDynPhysical& body = *bodies_[i].body;
+        body.GoFrom(places[i].position, places[i].orientation, {}, 0.0);
+        body.CountTurn(places[i].turned - body.GetTurned());
+    }
 }
 
 void NearestPose::GoWays(const Values& ways) {
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
-        const VEQDynTwist way = ToTwist(i, ways);
+        VEQDynTwist way = ToTwist(i, ways);
         const VEQDynBodyState& state = bodies_[i].body->GetState();
+        if (!steadyWays_.empty()) way.linear = BendWay(way);
         bodies_[i].body->GoFrom(state.comPosition + way.linear, MakeTurn(way.angular) * state.comOrientation, {}, 0.0);
+        bodies_[i].body->CountTurn(way.angular);
     }
 }
 
@@ -712,10 +804,13 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
     const auto measure = [reach = keyframe_->GetReach()](const VEQDynTwist& way) {
         return std::max(way.linear.Norm(), reach * way.angular.Norm());
     };
+    const bool isSteady = !steadyWays_.empty();
+    const double share = isSteady ? MeasureShareOfSteadyWays(places) : 0.0;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         const VEQDynBodyState& state = bodies_[i].body->GetState();
         ways.push_back(
             {places[i].position - state.comPosition, MeasureTurn(state.comOrientation, places[i].orientation)});
+        if (isSteady) ways[i] = share * ToTwist(i, steadyWays_);
     }
     asked_.assign(hardSoftness_.size(), 0.0);
     for (const Link& link : links_) {
@@ -728,7 +823,7 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
     double inertia = 0.0, gone = 0.0, widest = 0.0;
     for (int i = 0; i < std::ssize(bodies_); ++i) {
         ways[i] += ToTwist(i, corrections_);
-        widest = std::max(widest, measure(ways[i]));
+        if (i == led_ || !isSteady) widest = std::max(widest, measure(ways[i]));
         const VEQDynBodyState& state = bodies_[i].body->GetState();
         inertia += bodies_[i].Multiply(ways[i], ways[i], state.principalAxes);
         gone += bodies_[i].Multiply(ways[i], {state.linearVelocity, state.angularVelocity}, state.principalAxes);
@@ -762,7 +857,8 @@ double NearestPose::FindSoftness() const {
     for (const Answer& answer : answers_) {
         const double energy = SquareNorm(answer.changes);
         double fastest = 0.0;
-        for (std::size_t i = 0; i < bodies_.size(); ++i) {
+        for (int i = 0; i < std::ssize(bodies_); ++i) {
+            if (i != led_ && !steadyWays_.empty()) continue;
             const VEQDynTwist motion = ToTwist(i, answer.changes);
             fastest = std::max({fastest, motion.linear.Norm(), reach * motion.angular.Norm()});
         }

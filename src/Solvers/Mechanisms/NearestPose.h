@@ -24,6 +24,7 @@ private:
     struct Place {
         VEQTYV3Vector position;  // of the centre of mass
         VEQTYVQuaternion orientation;
+        VEQTYV3Vector turned;  // also beyond half a turn
     };
     /// End stop that a pass would take its joint past, or contact with what gives no way.
     struct Reached {
@@ -50,6 +51,10 @@ private:
     bool AddJoint(VEQDynJoint& joint);
     void ForgetIndices() const;
 
+    void FindSteadyWays();
+    void HoldWithoutPlay();
+    bool FindOnlyWay();
+    double MeasureShareOfSteadyWays(const std::vector<Place>& places) const;
     double Descend();
     bool LeaveDeadCentre(double distance, double farthest);
     double PlanPass(double damping);
@@ -106,6 +111,7 @@ private:
     double alone_ = 0.0;  // largest answer of the body along an aim if no joint held it
     std::vector<VEQTYV3x3Matrix> tensions_;
     Values ways_, errors_;
+    Values steadyWays_;             // by which the bodies go on as they begin, however far; empty: there are none
     std::vector<Place> starts_;     // of the step
     std::vector<Place> nearEnds_;   // as far on the way as it is nearly straight
     std::vector<char> areLeftOut_;  // rows that others say, too

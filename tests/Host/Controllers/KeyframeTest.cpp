@@ -709,6 +709,41 @@ TEST(Keyframe, KeepsAWheelThatDrivesFasterOnesUnderTheMouse) {
     }
 }
 
+/// The jaw of a vise turns a spindle whose ends go much faster, and the foot of a lamp swings its head round.
+TEST(Keyframe, KeepsAJawAndALampUnderTheMouse) {
+    constexpr double speed = 0.1, way = 0.05, pitch = 0.02, force = 200.0, arm = 0.03;
+    for (const double step : {0.001, 0.01, 1.0 / 60}) {
+        Scene scene({.gravity = {}, .step = step});
+        scene.solver->SetCollisionDetectionEnabled(false);
+        TYVDynRigidBody *ground = scene.Floor(), *jaw = scene.Box({0.015, 0.045, 0.035}, 1.5, {0, 0, 0}),
+                        *spindle = scene.Box({0.08, 0.01, 0.01}, 0.5, {0.1, 0, 0}),
+                        *foot = scene.Box({0.04, 0.04, 0.01}, 0.3, {0, 1, 0}),
+                        *head = scene.Box({0.15, 0.01, 0.01}, 0.3, {0.15, 1, 0.3});
+        scene.Join(scene.Factory()->CreateSliderJoint(ground, jaw), {0, 0, 0}, {1, 0, 0});
+        scene.Hinge(jaw, spindle, {0.02, 0, 0}, {1, 0, 0});
+        TYVDynScrewJoint* thread = scene.Keep(scene.Factory()->CreateScrewJoint(ground, spindle));
+        thread->SetAxisPoint(0.1, 0, 0);
+        thread->SetAxisDirection(1, 0, 0);
+        thread->SetPitch(pitch);
+        scene.solver->AddJoint(thread);
+        scene.Hinge(ground, foot, {0, 1, 0}, {0, 0, 1});
+        scene.Hinge(foot, head, {0, 1, 0.3}, {0, 1, 0});
+        Keyframes keyframes(scene);
+        double farthest = 0.0;
+        for (double time = step; time < 1.0; time += step) {
+            const double mouse = -std::min(speed * time, way), now = GetAngleAboutZ(foot), hand = speed / arm * time;
+            keyframes.MoveCenter(jaw, {mouse, 0, 0}, force);
+            keyframes.MovePoint(foot, {arm * std::cos(now), 1 + arm * std::sin(now), 0},
+                                {arm * std::cos(hand), 1 + arm * std::sin(hand), 0}, force);
+            scene.Run(step);
+            farthest = std::max({farthest, std::abs(scene.Position(jaw).x - mouse),
+                                 arm * std::abs(std::remainder(GetAngleAboutZ(foot) - hand, Degrees(360)))});
+        }
+        EXPECT_LT(farthest, speed * step + 1e-3) << step;  // it may set out a step late
+        EXPECT_NEAR(scene.Position(jaw).x, -way, 1e-5) << step;
+    }
+}
+
 /// The middle of a steering gear's tie rod is dragged beyond its reach. It could turn about its own axis, to no avail.
 TEST(Keyframe, SpinsNoRodToNoAvail) {
     for (const double step : {0.001, 0.01, 0.02}) {
