@@ -1377,6 +1377,16 @@ TEST(Passing, PendulumsStopWhereTheyMeet) {
     }
 }
 
+/// There they meet on the way up, where weight takes them apart again.
+TEST(Passing, CradlesWithGapsKeepTheirEnergy) {
+    for (const double step : {0.001, 0.005, 0.01, 0.0167, 0.02}) {
+        Cradle cradle(5, 0.01, Degrees(40.0), 1.0, step);
+        const double energy = cradle.GetEnergy();
+        cradle.Run(2.2);
+        EXPECT_NEAR(cradle.GetEnergy(), energy, 0.05 * energy) << step << " s";
+    }
+}
+
 /// Where they meet slowly, their weight takes them apart again within the step, so that nothing has to push them.
 TEST(Passing, PendulumsGoOnAfterTheyHaveMet) {
     for (const double step : {0.01, 0.0167, 0.02}) {

@@ -158,6 +158,28 @@ void BoundedRows::AddContact(VEQDynCollision& contact, double push, double h) {
         pressure.delay = 1.0;
     }
     impulses_.AddContact(contact, touch, h, pressure);
+    const VEQDynContactData& found = contact.GetContactInfo();
+    const bool areApart = GetMover(GetBody(contact, 0)) != GetMover(GetBody(contact, 1));
+    if (found.depth >= 0.0 && !found.isAhead && areApart) LetLoadsPart(push);
+}
+
+/// A blow comes when the step begins, and loads that take the bodies apart again act after it. Those that rebound have
+/// their speed besides. Others might part by the end of the step without any push, and go into each other before that.
+/// With v the speeds at which they part, R the answer to an impulse and J one that comes at once, they end as fast as
+/// they begin, and so stay where they are, for v₁ = −(v₀ + R J).
+void BoundedRows::LetLoadsPart(double push) {
+    Impulses::Contact& contact = impulses_.GetContacts().back();
+    const double ofLoads = touching_.back().motions[0].gain, start = contact.speed[0] - ofLoads,
+                 parting = ofLoads - push;
+    if (!(parting > 0.0) || !(start < 0.0)) return;
+    ContactNormalLaw law = contact.law.normal;
+    const bool rebounds = law.softness == 0.0 && law.drive > 0.0;
+    if (rebounds) {
+        law.drive = law.partingSpeed = law.leastSpeed = law.drive + parting;
+    } else if (law.softness > 0.0) {
+        law = {.drive = -start, .softness = contact.normalResponse, .partingSpeed = parting, .leastSpeed = 0.0};
+    }
+    contact.law.SetNormal(law);
 }
 
 /// Bodies that go by their mean speed push each other throughout the step, while they turn together. Forces keep their

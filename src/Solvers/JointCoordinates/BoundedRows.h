@@ -31,6 +31,7 @@ private:
     void LetYield(Impulses::Row& row, double h);
     void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
     void AddContact(VEQDynCollision& contact, double push, double h);
+    void LetLoadsPart(double push);
     BoundedImpulses::Touch AddTurningTouch(VEQDynCollision& contact, bool mayPushThroughout, double h);
     double MeasureSurplus(const VEQDynCollision& contact, const Loads& row);
 
