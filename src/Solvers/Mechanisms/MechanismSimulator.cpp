@@ -106,7 +106,7 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
         const bool areHeld = isDriven ? GlideDriven(island, h) : Glide(part, MayEndEarly());
         double wanted = isWhole_ || isOfLoop_ ? CountParts(areHeld, part) : 1.0;
         // The motors of a linkage push otherwise in each part: where nothing touches it, all of the step is taken in
-        // parts.
+        // parts. Where something does, only a way on which the joints do not hold is.
         if (std::exchange(isDriven, false) && (touching_.empty() || (areHeld && tree_->HasLoops())))
             wantedParts_ = std::exchange(wanted, 0.0);
         if (wanted > 1.0 && (isWhole_ || (mayDivide_ && wanted < former))) {
