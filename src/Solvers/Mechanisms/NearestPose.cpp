@@ -6,6 +6,7 @@
 #include <functional>
 #include <limits>
 #include <numbers>
+#include <numeric>
 #include <utility>
 
 #include "Model/Contacts/VEQDynCollision.h"
@@ -294,7 +295,7 @@ void NearestPose::FindSteadyWays() {
     double turn = 0.0;
     for (std::size_t i = 0; i < bodies_.size(); ++i)
         turn = std::max(turn, ToTwist(i, ways_).angular.Norm());
-    if (!(turn > 0.0)) return;
+    if (!(turn > 0.0) || MeasureFreeTurn() > similar * turn) return;
     for (double& way : ways_)
         way *= 0.5 * std::numbers::pi / turn;
     steadyWays_ = ways_;
@@ -345,6 +346,23 @@ bool NearestPose::FindOnlyWay() {
         ways_.swap(changes);
     }
     return squares > (1.0 - slight) * sum * sum;
+}
+
+/// The farthest turn on the ways to which no joint forces its body, as that of a pendulum below a carriage: it could
+/// turn back with the led body held.
+double NearestPose::MeasureFreeTurn() const {
+    constexpr double slight = 1e-6;
+    Values back(ways_.size()), impulses(hardSoftness_.size());
+    for (std::size_t i = led_ + 1; i < bodies_.size(); ++i)
+        std::copy_n(&ways_[width * i + 3], 3, &back[width * i + 3]);
+    tree_->Solve(impulses.data(), back.data(), 0, static_cast<int>(bodies_.size()));
+    const double ofLed = std::inner_product(back.begin(), back.end(), ways_.begin(), 0.0) / SquareNorm(ways_);
+    double farthest = 0.0;
+    for (std::size_t i = led_ + 1; i < bodies_.size(); ++i) {
+        const VEQTYV3Vector turn = ToTwist(i, ways_).angular, free = ToTwist(i, back).angular - ofLed * turn;
+        if (free.Norm() > slight * turn.Norm()) farthest = std::max(farthest, std::abs(Dot(turn, free)) / free.Norm());
+    }
+    return farthest;
 }
 
 /// How many times as far as by these ways the body has got; its turn tells that best, as its centre may go round.

@@ -54,6 +54,7 @@ private:
     void FindSteadyWays();
     void HoldWithoutPlay();
     bool FindOnlyWay();
+    double MeasureFreeTurn() const;
     double MeasureShareOfSteadyWays(const std::vector<Place>& places) const;
     double Descend();
     bool LeaveDeadCentre(double distance, double farthest);

@@ -1466,6 +1466,31 @@ TEST(Keyframe, LaysABarDownOnATable) {
     }
 }
 
+/// A pendulum hangs from a carriage and meets a post right below its hinge, where a small way of the carriage takes its
+/// end far round. The hand waits for that: nobody goes much faster than it but by falling.
+TEST(Keyframe, ThrowsNoPendulumRoundAPostBelowItsHinge) {
+    constexpr double step = 1.0 / 60, speed = 0.1, height = 0.31;
+    const Vector rod = {0.008, 0.008, 0.12}, post = {0.01, 0.05, 0.152};
+    for (const double x : {0.1, 0.11, 0.12, 0.13}) {
+        Scene scene({.step = step});
+        scene.Box(post, 1.0, {x, 0, post.z})->SetFixed(true);
+        const Vector pin = {0, 0, height}, center = {0, 0, height + 0.022};
+        TYVDynRigidBody *carriage = scene.Box({0.04, 0.04, 0.02}, 0.25, center),
+                        *pendulum = scene.Box(rod, 0.06, pin - Vector{0, 0, rod.z + 0.002});
+        scene.Join(scene.Factory()->CreateSliderJoint(scene.Floor(), carriage), pin, {1, 0, 0});
+        scene.Hinge(carriage, pendulum, pin, {0, 1, 0});
+        Keyframes keyframes(scene);
+        double farthest = 0.0;
+        for (double way = speed * step; way < 0.2; way += speed * step) {
+            const Vector former = scene.Position(pendulum);
+            keyframes.MoveCenter(carriage, center + Vector{way, 0, 0});
+            scene.Run(step);
+            farthest = std::max(farthest, (scene.Position(pendulum) - former).Norm());
+        }
+        EXPECT_LT(farthest / step, 3.0 * speed + 9.81 * step) << "post at " << x;
+    }
+}
+
 /// A lever and a paddle hang from a carriage, which the hand drags to and fro over a post.
 TEST(Keyframe, SwingsNothingThatHangsOnACarriageIntoAPost) {
     constexpr double step = 0.0167, speed = 1.0, height = 0.31;
