@@ -828,6 +828,21 @@ void VEQDynCollisionDetection::Meetings::VisitNear(const WayBounds& bounds, Visi
     });
 }
 
+/// Calls `visit` with those who have been displaced, and those who do not look back near them.
+template <class Visit>
+void VEQDynCollisionDetection::Meetings::VisitOthersNearPushed(Visit visit) {
+    if (pushed_.IsEmpty()) return;
+    pushed_.Sort(axis_);
+    const WayBounds all = pushed_.GetWhole();
+    for (const WayBounds& other : others_) {
+        if (!other.Overlap(all)) continue;
+        pushed_.VisitNear(other, [&](const WayBounds& one) {
+            if (!detector_.IsIgnored(*one.collidable, *other.collidable))
+                visit(places_[one.collidable->detectorIndex], FindPlace(*other.collidable));
+        });
+    }
+}
+
 VEQDynCollisionDetection::Meetings::Traveller& VEQDynCollisionDetection::Meetings::Ask(int traveller) {
     Traveller& one = travellers_[traveller];
     if (!one.way) {
@@ -897,13 +912,10 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
             if (other != traveller) LetGetApart(traveller, other);
         });
     }
-    if (!stopped_.empty()) {
-        for (const WayBounds& other : others_) {
-            VisitNear(other, [&](int one) {
-                if (travellers_[one].isBack) LetGetApart(one, FindPlace(*other.collidable));
-            });
-        }
-    }
+    pushed_.Clear();
+    for (const int traveller : stopped_)
+        pushed_.Add({*travellers_[traveller].collidable, step_, directions_});
+    VisitOthersNearPushed([this](int one, int other) { LetGetApart(one, other); });
     GetApart();
 }
 
@@ -1281,16 +1293,7 @@ void VEQDynCollisionDetection::Meetings::FindPushed() {
         });
         pushed_.Add(bounds);
     }
-    if (pushed_.IsEmpty()) return;
-    pushed_.Sort(axis_);
-    const WayBounds all = pushed_.GetWhole();
-    for (const WayBounds& other : others_) {
-        if (!other.Overlap(all)) continue;
-        pushed_.VisitNear(other, [&](const WayBounds& one) {
-            if (!detector_.IsIgnored(*one.collidable, *other.collidable))
-                NoteInEachOther(places_[one.collidable->detectorIndex], FindPlace(*other.collidable));
-        });
-    }
+    VisitOthersNearPushed([this](int one, int other) { NoteInEachOther(one, other); });
 }
 
 /// False if none of them has gone far enough for anybody to see.

@@ -134,6 +134,8 @@ private:
     void NoteInEachOther(int a, int b);
     int AddHeld(int traveller, int met);
     bool MayReach(int a, int b) const;
+    template <class Visit>
+    void VisitOthersNearPushed(Visit visit);
     void FindPushed();
     void GoOut();
     double NoteSunk(int a, int b);
