@@ -13,6 +13,19 @@
 // Bodies that have come to rest together sleep together: who falls asleep at the end of a step, and who wakes when the
 // next one begins.
 
+namespace {
+
+/// Whether the last step has hardly changed its speed. Then what presses it is what holds it.
+bool IsInBalance(const VEQDynPhysical& body) {
+    constexpr double share = 1e-3;
+    const double weight = body.GetWorld() ? body.GetWorld()->GetGravity().Norm() : 0.0;
+    const VEQTYV3Vector(&acceleration)[2] = body.GetAcceleration();
+    return weight == 0.0 ||
+           std::max(acceleration[0].Norm(), body.GetRadius() * acceleration[1].Norm()) <= share * weight;
+}
+
+}  // namespace
+
 // Waking
 
 void VEQDynMotionSolverImp::FollowChanges(const std::vector<VEQDynCollidable*>& changed) {
@@ -150,6 +163,7 @@ void VEQDynMotionSolverImp::PutRestingGroupsToSleep() {
     DisjointSets groups(physicals_.size());
     struct Group {
         bool rests = true, isSupported = false;
+        bool isWatched = false;  // somebody reads what its joints carry: while it sleeps, that stays as it is
     };
     std::vector<Group> states(physicals_.size());  // by group
     const auto getState = [&](const VEQDynPhysical& body) -> Group& { return states[groups.Find(body.motionIndex)]; };
@@ -158,8 +172,15 @@ void VEQDynMotionSolverImp::PutRestingGroupsToSleep() {
     });
     for (const VEQDynJoint* joint : actingJoints_)
         JoinTied(*joint, groups);
+    for (const VEQDynJoint* joint : actingJoints_) {
+        for (const VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()}) {
+            if (IsMoved(*body)) getState(*body).isWatched |= joint->AreReactionsWanted();
+        }
+    }
     for (const VEQDynPhysical* body : awake_) {
-        if (body->IsActive()) getState(*body).rests &= hasRested(body);
+        if (!body->IsActive()) continue;
+        Group& group = getState(*body);
+        group.rests &= hasRested(body) && (!group.isWatched || IsInBalance(*body));
     }
     VisitTies([&](const VEQDynPhysical& body, const VEQDynPhysical* other, bool mayRest, bool carries) {
         Group& group = getState(body);

@@ -393,6 +393,31 @@ TEST(Turntable, CarriesLoadsRoundInTheirPlaces) {
     }
 }
 
+/// A box that lies along a slanted arm, and slides off on it. Friction of the belt points where the belt slips below
+/// it.
+TEST(Belt, TakesABoxAlongAnArmAsItsFrictionSays) {
+    constexpr double speed = 0.5, friction = 0.1, mass = 2.0;
+    for (const double angle : {Degrees(30), Degrees(45)}) {
+        Scene scene({.friction = friction});
+        TYVDynRigidBody *belt = scene.Box({3, 1, 0.1}, 1.0, {0, 0, -0.1}),
+                        *arm = scene.Box({1.5, 0.02, 0.1}, 1.0, {0, 0, 0.12});
+        const double velocity[] = {speed, 0, 0};
+        TYVDynMaterial* surface = scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5));
+        surface->SetMotor(velocity, nullptr, nullptr, mass * 9.81 / 4.0, nullptr, true);
+        belt->SetMaterial(surface);
+        belt->SetFixed(true);
+        arm->SetFixed(true);
+        const double along = -0.8, aside = 0.101, c = std::cos(angle), s = std::sin(angle);
+        TYVDynRigidBody* box = scene.Box({0.1, 0.08, 0.05}, mass, {along * c - aside * s, along * s + aside * c, 0.05});
+        for (TYVDynRigidBody* body : {arm, box})
+            body->SetOrientationValues(std::cos(angle / 2), 0, 0, std::sin(angle / 2));
+        scene.Run(2.0);
+        double v[3];
+        box->GetLinearVelocity(v[0], v[1], v[2]);
+        EXPECT_NEAR(std::hypot(v[0], v[1]), speed * (c - friction * s), 0.01 * speed) << angle;
+    }
+}
+
 /// Friction that leads a small part round a bend is no brake, also while it slows down another one that is held.
 TEST(Turntable, KeepsSmallPartsInTheirCircle) {
     constexpr double turn = 2.0, radius = 0.5, half = 0.03;

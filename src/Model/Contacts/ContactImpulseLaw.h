@@ -107,6 +107,7 @@ protected:
 struct ContactImpulseLaw : ContactImpulseLawOf<double> {
     GrowingFriction creeping{};  // takes the place of the friction where that grows with the speed
     bool hasBounds = false;      // of its own, along each tangent
+    bool holdsRound = false;     // the first of them holds for all directions together
     double bounds[2] = {}, tangentMasses[2] = {};
     double across = 0.0;  // between the tangents
 
@@ -144,13 +145,14 @@ struct ContactImpulseLaw : ContactImpulseLawOf<double> {
         if (!HasOwnFriction()) [[likely]]
             return ContactImpulseLawOf::Solve(impulse, speed, next);
         SolveNormal(impulse[0], speed[0], next[0]);
-        for (int k = 0; hasBounds && k < 2; ++k) {
+        for (int k = 0; hasBounds && !holdsRound && k < 2; ++k) {
             double sliding = speed[k + 1] + coupling[k] * (next[0] - impulse[0]);
             if (k == 1) sliding += across * (next[1] - impulse[1]);
             next[k + 1] = std::clamp(impulse[k + 1] - tangentMasses[k] * sliding, -bounds[k], bounds[k]);
         }
-        if (hasBounds) return;
+        if (hasBounds && !holdsRound) return;
         Hold(impulse, speed, next);
+        if (hasBounds) return LimitFriction(bounds[0], next);
         const double pressure = std::max(next[0], 0.0);
         const double free = std::hypot(next[1], next[2]) / tangentMass;  // the sliding speed without friction
         LimitFriction(pressure * creeping.GetCoefficient(creeping.Brake(free, pressure / tangentMass)), next);

@@ -770,6 +770,7 @@ VEQDynCollision::OwnFriction VEQDynCollision::ComputeOwnFriction(double delay) c
     } else {
         own.forces[0] = most;
         if (surface.active) own.forces[1] = most;
+        own.isRound = surface.active;
     }
     return own;
 }

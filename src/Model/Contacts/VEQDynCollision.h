@@ -83,9 +83,10 @@ public:
     bool PushesApart() const { return pushesApart_; }
     /// Friction that does not follow the load: that of tyres, and of surfaces that a motor moves.
     struct OwnFriction {
-        double speeds[2];  // of A's surface less that of B's along both tangents, besides those of the bodies
-        double forces[2];  // the most
-        double softness;   // of the second one: speed with which it gives way to a force of one
+        double speeds[2];      // of A's surface less that of B's along both tangents, besides those of the bodies
+        double forces[2];      // the most
+        double softness;       // of the second one: speed with which it gives way to a force of one
+        bool isRound = false;  // it holds with the first force, whatever way the surfaces slide
     };
     /// See `Pressure::delay`.
     std::optional<OwnFriction> FindOwnFriction(double delay) const {

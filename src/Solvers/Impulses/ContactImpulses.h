@@ -41,6 +41,7 @@ inline Impulses::Contact& AddContact(Impulses& impulses, const VEQDynCollision& 
     added.impulse = h * Four{forces[0], forces[1], forces[2]};
     if (own) {
         added.law.BoundFriction({h * own->forces[0], h * own->forces[1]}, response);
+        added.law.holdsRound = own->isRound;
         added.speed = speed + Four{drift.x, own->speeds[0], own->speeds[1]};
     } else {
         added.speed = speed + Four{drift.x, drift.y, drift.z};

@@ -112,4 +112,26 @@ TEST(Hinge, TellsWhatItHasCarriedSinceItsBodiesSleep) {
     EXPECT_FALSE(bob->IsAwakeDynamic());
 }
 
+/// What is set down on an arm trembles for a while, too little to keep it awake.
+TEST(Hinge, TellsWhatHoldsThoseWhoSleep) {
+    for (const double load : {2.0, 20.0, 100.0}) {
+        for (const double length : {0.3, 1.0}) {
+            Scene scene({.step = 0.001});
+            TYVDynRigidBody *ground = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, -2}),
+                            *arm = scene.Box({length / 2, 0.2, 0.02}, 10.0, {length / 2, 0, 0}),
+                            *box = scene.Box({0.1, 0.1, 0.1}, load, {0.8 * length, 0, 0.12});
+            ground->SetFixed(true);
+            TYVDynHingeJoint* hinge = scene.Hinge(ground, arm, {}, {0, 1, 0});
+            hinge->SetMotor(0.0, 1e6);
+            hinge->SetReactionForceComputed(true);
+            scene.Run(1.0);
+            double onGround[6], onArm[6];
+            hinge->GetReactionForces(onGround, onArm);
+            const double moment = -9.81 * length * (0.8 * load + 0.5 * 10.0);
+            EXPECT_NEAR(onArm[4], moment, 0.005 * std::abs(moment)) << load << ' ' << length;
+            EXPECT_FALSE(box->IsAwakeDynamic()) << load << ' ' << length;
+        }
+    }
+}
+
 }  // namespace
