@@ -211,8 +211,8 @@ public:
                                            int* error = nullptr);
     /// Square in the plane z = 0, from the origin to (size, size, 0); its sides are halved so many times, up to 14.
     virtual TYVDynQuadMesh* CreateSquareQuadMesh(double size, int nbHalvings, int* error = nullptr);
-    /// Three coordinates a vertex, and three vertices a triangle, counter-clockwise seen from outside. The mesh counts as
-    /// convex until `SetConvex(false)`.
+    /// Three coordinates a vertex, and three vertices a triangle, counter-clockwise seen from outside. The mesh counts
+    /// as convex until `SetConvex(false)`.
     virtual TYVDynMesh* CreateMesh(int nbVertices, int nbTriangles, const double* vertices, const int* triangles,
                                    int* error = nullptr);
     virtual TYVDynCompound* CreateCompound(int expectedParts, int* error = nullptr);

@@ -8,8 +8,8 @@ class TYVDynSolver;
 /// that pointer may be anything.
 ///
 /// All bodies take a step together: up to the end of the host's step, or to where bodies meet or something else
-/// happens. Between its beginning and its end, mechanisms that are followed show the steps that they take by themselves,
-/// one mechanism after the other. The first twenty operations belong to the host.
+/// happens. Between its beginning and its end, mechanisms that are followed show the steps that they take by
+/// themselves, one mechanism after the other. The first twenty operations belong to the host.
 class TYVDynInternalFrameObserver {
 public:
     virtual void Operation1() {}
@@ -35,8 +35,8 @@ public:
 
     /// A step begins.
     virtual void BeginInternalFrame(double time, TYVDynSolver* solver) = 0;
-    /// A step has led to this time. Its bodies stand and move as they do then, its joints and motors tell what they carry
-    /// and give then, and the solver's events are the contacts of that moment. Nothing may be changed.
+    /// A step has led to this time. Its bodies stand and move as they do then, its joints and motors tell what they
+    /// carry and give then, and the solver's events are the contacts of that moment. Nothing may be changed.
     virtual void EndInternalFrame(double time, TYVDynSolver* solver) = 0;
 
 protected:

@@ -29,8 +29,8 @@ public:
 
     /// The normal points from operand B towards A, in the world. Corners across a gap up to the reach are contacts
     /// ahead. `depthWindow`: contacts that much shallower than the deepest one are left out.
-    VEQDynCDBoxFaceClipper(const Reference& reference, const VEQTYV3Vector& normal, double tolerance,
-                           double reach, double depthWindow, bool keepDeepest, std::vector<VEQDynCDContact>& contacts);
+    VEQDynCDBoxFaceClipper(const Reference& reference, const VEQTYV3Vector& normal, double tolerance, double reach,
+                           double depthWindow, bool keepDeepest, std::vector<VEQDynCDContact>& contacts);
 
     void ClipVertices(const Polygon& polygon);
     /// After `ClipVertices` of the same polygon.

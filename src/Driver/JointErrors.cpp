@@ -47,8 +47,8 @@ JointError MeasureError(const VEQDynJoint& joint) {
     return {{position[0], position[1], position[2]}, {position[3], position[4], position[5]}};
 }
 
-/// Its coordinates have led one of its bodies, and they leave no error. Where it closes a loop, they only lead a part of
-/// one.
+/// Its coordinates have led one of its bodies, and they leave no error. Where it closes a loop, they only lead a part
+/// of one.
 bool FitsExactly(const VEQDynJoint& joint) {
     const auto hasLed = [&](const VEQDynPhysical& body) {
         return body.tree && body.tree->HoldsBodies() && !body.tree->HasModes() &&

@@ -19,8 +19,8 @@ public:
     bool AreTooLarge() const;
     /// After a step that holds.
     void NoteStep();
-    /// After one in the default mode: joints that could not be closed. The host hears once of those that come no nearer,
-    /// and again in another model.
+    /// After one in the default mode: joints that could not be closed. The host hears once of those that come no
+    /// nearer, and again in another model.
     void NoteOpen(const std::vector<const VEQDynJoint*>& joints, bool isNewModel);
     /// That any step has left.
     double GetLargestOffset() const { return largestOffset_; }

@@ -35,9 +35,9 @@ public:
         };
         std::vector<Term> terms;
         VEQDynConstraintRow::Role role;
-        signed char side;           // as in `VEQDynConstraintRow`
-        double target;              // speed at the end of the step; of a stop or a spring the place
-        double growth = 0.0;        // of that speed in a second, until this time
+        signed char side;     // as in `VEQDynConstraintRow`
+        double target;        // speed at the end of the step; of a stop or a spring the place
+        double growth = 0.0;  // of that speed in a second, until this time
         double end = 0.0;
         double restitution;         // of a stop
         double stiffness, damping;  // of a stop that gives way; 0: hard

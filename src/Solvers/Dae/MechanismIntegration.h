@@ -31,8 +31,7 @@ public:
 /// and another one starts from there.
 ///
 /// A mechanism that is not stiff needs no matrix: its accelerations already hold the masses and the loops.
-class MechanismIntegration final : private VEQDynDAEFunctionInterface,
-                                   private VEQDynDAERootFunctionInterface {
+class MechanismIntegration final : private VEQDynDAEFunctionInterface, private VEQDynDAERootFunctionInterface {
 public:
     using MechanismState = VEQDynRRDataForIntegrator;
 

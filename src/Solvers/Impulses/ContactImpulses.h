@@ -3,8 +3,8 @@
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/Impulses/Impulses.h"
 
-/// Speeds at which the points of bodies that go by their end speeds part besides, because they turn: along the contact's
-/// directions. What a drum presses to its wall would sink in, as it goes straight on while the wall turns.
+/// Speeds at which the points of bodies that go by their end speeds part besides, because they turn: along the
+/// contact's directions. What a drum presses to its wall would sink in, as it goes straight on while the wall turns.
 inline VEQTYV3Vector ComputeDrift(const VEQDynCollision& contact, double h) {
     const VEQDynCollision::CommonTurn turn = contact.FindCommonTurn(h);
     VEQTYV3Vector parting = turn.byTurn + turn.byBend;

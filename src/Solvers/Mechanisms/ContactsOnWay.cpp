@@ -15,8 +15,8 @@ void ContactsOnWay::Add(const JointedBodies& jointed, const VEQDynCollision& con
     jointed.ForEachMoved(contact, [&](int side, int index) {
         const MechanismBody& b = jointed.GetBodyAt(index);
         const VEQDynPhysical::PreviousState& start = b.body->GetPreviousState();
-        room += ComputePower(apart[side], {b.body->GetState().comPosition - start.comPosition,
-                                           b.body->GetTurned() - start.turned});
+        room += ComputePower(apart[side],
+                             {b.body->GetState().comPosition - start.comPosition, b.body->GetTurned() - start.turned});
     });
     contacts_.push_back({&contact, apart, std::max(room, 0.0)});
 }

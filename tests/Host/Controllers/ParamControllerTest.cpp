@@ -481,8 +481,7 @@ TEST(ParamController, LetsAMotorSwingWhatHangsOnItAsInShortSteps) {
         for (TYVDynRigidBody* body : {trolley, load})
             body->SetLinearDamping(0.0);
         load->SetAutoSleep(false);
-        TYVDynSliderJoint* rail =
-            scene.Join(scene.Factory()->CreateSliderJoint(ground, trolley), {0, 0, 2}, {1, 0, 0});
+        TYVDynSliderJoint* rail = scene.Join(scene.Factory()->CreateSliderJoint(ground, trolley), {0, 0, 2}, {1, 0, 0});
         scene.Hinge(trolley, load, {0, 0, 2}, {0, 1, 0});
         TYVDynDofMotorController* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
         motor->SetJoint(rail, 0);
