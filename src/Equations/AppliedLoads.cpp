@@ -190,6 +190,7 @@ RealPtr AppliedLoads::GetElasticShare(const VEQDynSpringBase& element) {
 }
 
 void AppliedLoads::RefreshParameters(double timePassed) {
+    ++nbRefreshes_;
     formulas_.Refresh(timePassed);
     for (const auto& [share, element] : elasticShares_)
         share->SetResult(element->IsElastic() ? 0.0 : 1.0);
@@ -247,16 +248,27 @@ void AppliedLoads::AddForce(VEQDynForce& force) {
     AddLoad(at, pull, torque, force.GetUniqueStringId());
 }
 
+LinkSpring::Parameters AppliedLoads::ReadPlainly(const RealPtr& share, const RealPtr& stiffness, const RealPtr& damping,
+                                                 const RealPtr& rest, const RealPtr& actuator) {
+    return {&share->GetResult(), &stiffness->GetResult(), &damping->GetResult(), &rest->GetResult(),
+            &actuator->GetResult()};
+}
+
 void AppliedLoads::AddPointSpring(VEQDynSpring& spring) {
     const Hold a = GetHold(spring.GetForceA()), b = GetHold(spring.GetForceB());
     const Vector way = b.position - a.position, direction = Normalized(way);
     const RealPtr length = way->GetNorm(), rate = direction * (b.velocity - a.velocity);
 
     const std::span<VEQDynElementParameter> parameters = spring.GetParameters();
-    const RealPtr share = GetElasticShare(spring), stiffness = share * GetParameter(spring, parameters[0]),
-                  damping = share * GetParameter(spring, parameters[1]), rest = GetParameter(spring, parameters[2]),
+    const RealPtr share = GetElasticShare(spring), stiffness = GetParameter(spring, parameters[0]),
+                  damping = GetParameter(spring, parameters[1]), rest = GetParameter(spring, parameters[2]),
                   actuator = GetParameter(spring, parameters[3]);
-    const RealPtr pull = actuator + LimitToSide(spring, length, rest, stiffness * (length - rest) + damping * rate);
+    const RealPtr pull =
+        actuator + LimitToSide(spring, length, rest, share * stiffness * (length - rest) + share * damping * rate);
+    linkSprings_.push_back({.parameters = ReadPlainly(share, stiffness, damping, rest, actuator),
+                            .side = spring.GetSpringState(),
+                            .links = {a.link, b.link},
+                            .points = {a.frame.GetVector(), b.frame.GetVector()}});
     pull->SetName("forces." + spring.GetUniqueStringId());
     const Vector none = Constant(factory_, VEQTYV3Vector());
     AddLoad(a, pull * direction, none, "F.OnA." + spring.GetUniqueStringId());
@@ -368,8 +380,9 @@ std::optional<AppliedLoads::Motion> AppliedLoads::FindMotion(const VEQDynJoint& 
         const JointKind::DofIndices indices = link.kind.FindDof(dof);
         const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(joint.GetDofInfo(dof).axis);
         const Vector inWorld = a.axes * Constant(factory_, axis);
-        return Motion{RealPtr(equations_.positions[link.firstPosition + indices.position]) - rest,
-                      RealPtr(equations_.velocities[link.firstVelocity + indices.velocity]), inWorld};
+        const int position = link.firstPosition + indices.position, velocity = link.firstVelocity + indices.velocity;
+        return Motion{RealPtr(equations_.positions[position]) - rest, RealPtr(equations_.velocities[velocity]), inWorld,
+                      position, velocity};
     }
     if (!IsOfGimbal(joint, dof)) return {};
     const int axis = joint.GetFreedom().GetAxis(dof);
@@ -395,10 +408,16 @@ bool AppliedLoads::AddDofSpring(VEQDynDofSpring& spring) {
     const RealPtr rest = GetParameter(spring, parameters[2]);
     const std::optional<Motion> motion = FindMotion(joint, spring.GetDofIndex(), rest, a, b);
     if (!motion) return false;
-    const RealPtr share = GetElasticShare(spring), stiffness = share * GetParameter(spring, parameters[0]),
-                  damping = share * GetParameter(spring, parameters[1]), actuator = GetParameter(spring, parameters[3]);
+    const RealPtr share = GetElasticShare(spring), stiffness = GetParameter(spring, parameters[0]),
+                  damping = GetParameter(spring, parameters[1]), actuator = GetParameter(spring, parameters[3]);
     const RealPtr pull = actuator + LimitToSide(spring, motion->stretch, Constant(factory_, 0.0),
-                                                stiffness * motion->stretch + damping * motion->rate);
+                                                share * stiffness * motion->stretch + share * damping * motion->rate);
+    if (motion->position >= 0) {
+        linkSprings_.push_back({.parameters = ReadPlainly(share, stiffness, damping, rest, actuator),
+                                .side = spring.GetSpringState(),
+                                .position = motion->position,
+                                .velocity = motion->velocity});
+    }
     const Vector load = pull * motion->axis, none = Constant(factory_, VEQTYV3Vector());
     load->SetName("forces.dof." + spring.GetUniqueStringId());
     const bool turns = joint.GetDofKind(spring.GetDofIndex()) == DOF_ROTATE;

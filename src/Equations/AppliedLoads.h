@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "Equations/InnerFormulas.h"
+#include "Equations/LinkSpring.h"
 #include "Equations/TreeEquations.h"
 #include "Equations/TurningGimbal.h"
 #include "FunctionGraph/Values/VEQDynVector3Function.h"
@@ -53,6 +54,10 @@ public:
     bool CountsTurns() const { return !gimbals_.empty(); }
     void CountTurnsOn() const { std::ranges::for_each(gimbals_, &TurningGimbal::FollowMotion); }
     const InnerFormulas& GetFormulas() const { return formulas_; }
+    /// Those of the springs that plain numbers can follow as well.
+    const std::vector<LinkSpring>& GetLinkSprings() const { return linkSprings_; }
+    /// How often the parameters have been taken over.
+    int GetNbRefreshes() const { return nbRefreshes_; }
     /// False when an element holds on elsewhere by now, or acts on another side.
     bool IsUpToDate() const;
 
@@ -83,6 +88,9 @@ private:
     /// 0 where a one-sided element does not act.
     RealPtr LimitToSide(const VEQDynSpringBase& element, const RealPtr& measure, const RealPtr& rest,
                         const RealPtr& load) const;
+    /// Of variables, as all parameters are that no formula drives.
+    static LinkSpring::Parameters ReadPlainly(const RealPtr& share, const RealPtr& stiffness, const RealPtr& damping,
+                                              const RealPtr& rest, const RealPtr& actuator);
     void AddPointSpring(VEQDynSpring& spring);
     void AddTorsionSpring(VEQDynTorsionSpring& spring);
     Vector GetTurnTorque(const VEQDynFunctionPtr<VEQDynMatrix3x3Function>& turn,
@@ -95,6 +103,7 @@ private:
     struct Motion {
         RealPtr stretch, rate;
         Vector axis;
+        int position = -1, velocity = -1;  // of its coordinate, if it has one of its own
     };
     /// Nothing for those that are no coordinates with a steady axis, nor turns of a joint that turns in all directions.
     std::optional<Motion> FindMotion(const VEQDynJoint& joint, int dof, const RealPtr& rest, const Hold& a,
@@ -109,6 +118,8 @@ private:
     std::vector<std::pair<int, RealPtr>> modalLoads_;
     std::vector<std::pair<VariablePtr, const VEQDynElementParameter*>> parameters_;
     std::vector<std::pair<VariablePtr, const VEQDynSpringBase*>> elasticShares_;
+    std::vector<LinkSpring> linkSprings_;
+    int nbRefreshes_ = 0;
     std::list<TurningGimbal> gimbals_;  // by the axes of the world
     struct CountedTwist {
         VariablePtr start;  // from which the turn counts on by up to half a turn; it goes on with the bodies

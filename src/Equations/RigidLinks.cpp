@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Equations/LinkSpring.h"
 #include "Numerics/FourRows.h"
 
 bool RigidLinks::CanDescribe(const TreeEquations& equations) {
-    return !equations.GetLinks().empty() && equations.GetRows().empty() && !equations.HasLoads() &&
+    return !equations.GetLinks().empty() && equations.GetRows().empty() && !equations.HasOtherLoads() &&
            std::ranges::none_of(equations.GetLinks(), [](const TreeEquations::Link& link) {
                return link.flexible || link.kind.HasGuidedSteps();
            });
@@ -98,12 +99,15 @@ void RigidLinks::Go(const Step& step, const double* q, Frame& frame) {
     w = c * w - s * former;
 }
 
-void RigidLinks::FindBiasForces(const std::vector<double>& rates, std::vector<double>& forces) {
-    DoFast([&] { Follow(rates.data(), forces.data()); });
+void RigidLinks::FindBiasForces(const std::vector<double>& positions, const std::vector<double>& rates,
+                                std::vector<double>& forces) {
+    state_.gravity = equations_.GetGravity();
+    state_.nbRefreshes = equations_.GetNbRefreshes();
+    std::ranges::fill(forces, 0.0);
+    DoFast([&] { Follow(positions.data(), rates.data(), forces.data()); });
 }
 
-void RigidLinks::Follow(const double* rates, double* forces) {
-    state_.gravity = equations_.GetGravity();
+void RigidLinks::Follow(const double* positions, const double* rates, double* forces) {
     Motion ground;
     ground.acceleration.linear = WideVector(-state_.gravity);
     for (std::size_t i = 0; i < links_.size(); ++i) {
@@ -123,17 +127,22 @@ void RigidLinks::Follow(const double* rates, double* forces) {
         }
         const auto& [center, inertia] = state_.masses[i];
         const WideVector &turn = velocity.angular, &bend = acceleration.angular;
-        const WideVector force = link.mass * (acceleration.linear + Cross(bend, center) +
-                                              Cross(turn, velocity.linear + Cross(turn, center)));
-        const WideVector torque = inertia * bend + Cross(turn, inertia * turn) + Cross(center, force);
+        const WideVector slower = acceleration.linear + Cross(bend, center) + Cross(turn, velocity.linear);
+        // What the centrifugal force does about the axis is exactly nothing, however fast the link turns.
+        const double along = Dot(turn, center);
+        const WideVector force = link.mass * (slower + along * turn - Dot(turn, turn) * center);
+        const WideVector torque =
+            inertia * bend + Cross(turn, inertia * turn) + link.mass * Cross(center, slower + along * turn);
         state_.motions[i] = {velocity, acceleration, force, torque};
     }
+    AddSprings(positions, rates, forces);
     for (std::size_t i = links_.size(); i-- > 0;) {
         const Link& link = links_[i];
         const Motion& motion = state_.motions[i];
         for (int k = link.firstStep; k < link.endStep; ++k) {
             for (int dof = steps_[k].velocity; dof < steps_[k].endVelocity; ++dof)
-                forces[dof] = Dot(state_.axes[dof].linear, motion.force) + Dot(state_.axes[dof].angular, motion.torque);
+                forces[dof] +=
+                    Dot(state_.axes[dof].linear, motion.force) + Dot(state_.axes[dof].angular, motion.torque);
         }
         if (link.parent == TreeParts::ground) continue;
         state_.motions[link.parent].force += motion.force;
@@ -141,10 +150,51 @@ void RigidLinks::Follow(const double* rates, double* forces) {
     }
 }
 
+/// What they push is not needed.
+void RigidLinks::AddSprings(const double* positions, const double* rates, double* forces) {
+    const WideVector reference = state_.frames.front().origin;
+    for (const LinkSpring& spring : equations_.GetLinkSprings()) {
+        if (spring.position >= 0) {
+            forces[spring.velocity] += spring.GetPull(positions[spring.position], rates[spring.velocity]);
+            continue;
+        }
+        WideVector points[2], velocities[2];
+        for (const int side : {0, 1}) {
+            points[side] = WideVector(spring.points[side]);
+            const int link = spring.links[side];
+            if (link == TreeParts::ground) continue;
+            const Frame& frame = state_.frames[link];
+            const Twist& velocity = state_.motions[link].velocity;
+            points[side] = frame.origin + frame.axes * points[side];
+            velocities[side] = velocity.linear + Cross(velocity.angular, points[side] - reference);
+        }
+        const WideVector way = points[1] - points[0];
+        const double length = std::sqrt(Dot(way, way));
+        if (!(length > 0.0)) continue;
+        const WideVector direction = 1.0 / length * way;
+        const WideVector onB = spring.GetPull(length, Dot(direction, velocities[1] - velocities[0])) * direction;
+        for (const int side : {0, 1}) {
+            if (spring.links[side] == TreeParts::ground) continue;
+            Motion& motion = state_.motions[spring.links[side]];
+            const WideVector needed = (side == 0 ? -1.0 : 1.0) * onB;
+            motion.force += needed;
+            motion.torque += Cross(points[side] - reference, needed);
+        }
+    }
+}
+
 VEQDynTwist RigidLinks::GetVelocity(std::size_t link) const {
     const Twist& velocity = state_.motions[link].velocity;
     return {(velocity.linear + Cross(velocity.angular, state_.masses[link].center)).Narrow(),
             velocity.angular.Narrow()};
+}
+
+VEQDynTwist RigidLinks::MeasureDrift(std::size_t link, const VEQTYV3Point& point) const {
+    const auto& [velocity, acceleration, force, torque] = state_.motions[link];
+    const WideVector arm = WideVector(VEQTYV3Vector(point)) - state_.frames.front().origin, &turn = velocity.angular;
+    const WideVector linear =
+        acceleration.linear + Cross(acceleration.angular, arm) + Cross(turn, velocity.linear + Cross(turn, arm));
+    return {linear.Narrow() + state_.gravity, acceleration.angular.Narrow()};
 }
 
 /// Others keep pointers to the placements.

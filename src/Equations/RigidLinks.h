@@ -7,7 +7,7 @@
 #include "Numerics/WideVector.h"
 
 /// What the functions of `TreeEquations` say of a tree of rigid links whose joints slide and turn, while nothing else
-/// stands in its equations. In plain numbers that takes a fraction of the time.
+/// stands in its equations but plain springs. In plain numbers that takes a fraction of the time.
 ///
 /// Everything is written in world axes about one point, the origin of the first link. There a link goes along with its
 /// parent, and an axis with the frame that carries it (Featherstone, Rigid Body Dynamics Algorithms, 2008).
@@ -18,12 +18,17 @@ public:
 
     void SetPositions(const std::vector<double>& positions);
     const VEQTYVTransformation& GetPlacement(std::size_t link) const { return state_.placements[link]; }
-    /// The forces that the degrees of freedom need at these rates without accelerating.
-    void FindBiasForces(const std::vector<double>& rates, std::vector<double>& forces);
+    /// The forces that the degrees of freedom need at these rates, and the positions set last, without accelerating.
+    void FindBiasForces(const std::vector<double>& positions, const std::vector<double>& rates,
+                        std::vector<double>& forces);
     /// Whether these would be others now at the same rates.
-    bool IsGravityNew() const { return !(state_.gravity == equations_.GetGravity()); }
+    bool AreLoadsNew() const {
+        return !(state_.gravity == equations_.GetGravity()) || state_.nbRefreshes != equations_.GetNbRefreshes();
+    }
     /// Of a link's centre of mass at the rates asked for last.
     VEQDynTwist GetVelocity(std::size_t link) const;
+    /// How the velocity of a link's point changes there while nothing accelerates the degrees of freedom; world axes.
+    VEQDynTwist MeasureDrift(std::size_t link, const VEQTYV3Point& point) const;
     /// How the links move and what they weigh as they stand, all of a tree of them.
     void WriteTo(LinkTree& tree) const;
     double GetMass() const { return mass_; }
@@ -50,7 +55,9 @@ public:
         std::vector<Mass> masses;
         std::vector<Twist> axes;  // of the degrees of freedom: velocities for a rate of one
         std::vector<Motion> motions;
-        VEQTYV3Vector gravity;  // that they were found for
+        // That they were found for
+        VEQTYV3Vector gravity;
+        int nbRefreshes = 0;  // of the springs' parameters
     };
     const State& GetState() const { return state_; }
     void Exchange(State& state);
@@ -69,7 +76,8 @@ private:
     };
     void Place(const double* positions);
     void Go(const Step& step, const double* q, Frame& frame);
-    void Follow(const double* rates, double* forces);
+    void Follow(const double* positions, const double* rates, double* forces);
+    void AddSprings(const double* positions, const double* rates, double* forces);
 
     const TreeEquations& equations_;
     std::vector<Link> links_;

@@ -170,11 +170,16 @@ void TreeEquations::FollowMotion() const {
     std::ranges::for_each(gimbals_, &TurningGimbal::FollowMotion);
 }
 
-bool TreeEquations::HasLoads() const {
-    bool isAny = !loads_->GetModalLoads().empty();
-    for (std::size_t i = 0; i < links_.size(); ++i)
-        isAny |= loads_->GetLoad(i) != nullptr;
-    return isAny;
+const std::vector<LinkSpring>& TreeEquations::GetLinkSprings() const {
+    return loads_->GetLinkSprings();
+}
+
+bool TreeEquations::HasOtherLoads() const {
+    return HasFormulas() || nbActiveJoints_ > 0 || GetLinkSprings().size() < springs_.size();
+}
+
+int TreeEquations::GetNbRefreshes() const {
+    return loads_->GetNbRefreshes();
 }
 
 bool TreeEquations::HasFormulas() const {

@@ -21,6 +21,7 @@ class AppliedLoads;
 class FlexibleBody;
 class VEQDynInertia;
 class VEQDynPositionableNode;
+struct LinkSpring;
 
 /// The equations of motion of a mechanism, written in the function graph.
 ///
@@ -94,8 +95,11 @@ public:
     /// Whether springs pull at free turns, which count on from where the equations are whenever they are told to.
     bool CountTurns() const;
     void CountTurnsOn() const;
-    /// Whether they hold springs or forces.
-    bool HasLoads() const;
+    /// Those of their springs that plain numbers can follow as well, and whether they hold other loads besides.
+    const std::vector<LinkSpring>& GetLinkSprings() const;
+    bool HasOtherLoads() const;
+    /// How often parameters have been taken over.
+    int GetNbRefreshes() const;
     /// Whether they compute formulas of the host, which serve one thread at a time.
     bool HasFormulas() const;
     /// Whether such formulas change with time or motion.

@@ -365,19 +365,19 @@ void MechanismIntegration::Restore(const Memory& memory, const VEQDynDAEDataMode
 
 // The equations
 
-void MechanismIntegration::AddChangingLoads(const TreeEquations& equations, const Loads& changing,
+void MechanismIntegration::AddChangingLoads(const TreeDynamics& dynamics, const Loads& changing,
                                             std::vector<VEQDynWrench>& loads) {
     for (std::size_t i = 0; i < changing.damping.size(); ++i) {
-        const TreeEquations::Link& link = equations.GetLinks()[i];
-        const VEQTYV3x3Matrix& axes = link.inWorld->GetCurrentResult().GetMatrix();
-        const VEQDynRRSpatialVector& v = link.velocity->GetCurrentResult();
         const Damping& damping = changing.damping[i];
-        loads[i] +=
-            {-damping.linear * link.inertia.GetM() * (axes * (v.GetV() + Cross(v.GetW(), link.inertia.GetCoG()))),
-             -damping.angular * (axes * (link.inertia.GetI() * v.GetW()))};
+        if (damping == Damping()) continue;
+        const VEQDynTwist velocity = dynamics.GetVelocity(i);
+        const VEQDynRRInertia& inertia = dynamics.GetInertia(i);
+        const VEQTYV3x3Matrix& axes = dynamics.GetPlacement(i).GetMatrix();
+        loads[i] += {-damping.linear * inertia.GetM() * velocity.linear,
+                     -damping.angular * (axes * (inertia.GetI() * axes.MultTranspose(velocity.angular)))};
     }
     for (const CarriedLoad& carried : changing.carriedLoads) {
-        const VEQTYV3x3Matrix& axes = equations.GetLinks()[carried.link].inWorld->GetCurrentResult().GetMatrix();
+        const VEQTYV3x3Matrix& axes = dynamics.GetPlacement(carried.link).GetMatrix();
         VEQDynWrench load = carried.load;
         if (carried.isInLink) load = {axes * load.force, axes * load.torque};
         load.torque += Cross(axes * carried.arm, load.force);
@@ -389,7 +389,7 @@ void MechanismIntegration::ComputeFreeAccelerations(const MechanismState& state,
     equations_.SetElapsedTime(state.time - begin_);
     dynamics_.SetState(state);
     allLoads_ = memory_.actions.loads;
-    AddChangingLoads(equations_, memory_.actions, allLoads_);
+    AddChangingLoads(dynamics_, memory_.actions, allLoads_);
     dynamics_.ComputeAccelerations(allLoads_, accelerations);
 }
 

@@ -93,10 +93,9 @@ public:
     unsigned GetNbJacobians() const { return nbJacobians_; }
     /// With what they do at the end of the last step.
     const std::vector<FollowedDrives::Drive>& GetDrives() const { return memory_.drives; }
-    /// Adds what damping and carried loads do at the state that the equations were asked for last: about the centres of
+    /// Adds what damping and carried loads do at the state that the dynamics were asked for last: about the centres of
     /// mass, in world axes.
-    static void AddChangingLoads(const TreeEquations& equations, const Loads& changing,
-                                 std::vector<VEQDynWrench>& loads);
+    static void AddChangingLoads(const TreeDynamics& dynamics, const Loads& changing, std::vector<VEQDynWrench>& loads);
 
     /// What a step leaves for the next one, besides the integrator's data.
     struct Memory {

@@ -82,6 +82,14 @@ double GetMostChange(const VEQDynRRTree& tree) {
     return GetMostChange(tree.GetEquations().GetParts(), !StepChoice::IsPlain(tree));
 }
 
+/// As the knots of a net are. They have the same coordinates in either mode, and the default one solves stiff springs
+/// beside contacts in a fraction of the time.
+bool IsTiedBySpringsAlone(const VEQDynRRTree& tree) {
+    const TreeParts& parts = tree.GetEquations().GetParts();
+    return parts.loops.empty() && std::ranges::none_of(parts.links, &TreeParts::Link::joint) &&
+           StepChoice::IsPlain(tree);
+}
+
 /// The same for beams of mechanisms whose steps the default mode cannot take. Steps that solve beams with motors and
 /// contacts would gain energy where they whirl far. The fewer bodies there are, the less a part of a step takes.
 double GetMostChangeOfBeams(const TreeParts& parts) {
@@ -275,8 +283,9 @@ bool StepChoice::IsAlone(VEQDynRRTree& tree, const Surroundings& surroundings) c
                               : !HasBoundedForces(tree, surroundings) &&
                                     std::ranges::none_of(parts.springs, isTooFast) && !HasStrainedSprings(parts);
     if (isFollowed || *tree.isAlone) return *tree.isAlone;
+    const double mostOfLines = IsTiedBySpringsAlone(tree) ? VEQDynSpringBase::mostChange : GetMostChange(tree);
     const auto isFastLine = [&](const VEQDynSpringBase* spring) {
-        return spring->GetSpringType() == eSpring && isTooFast(spring);
+        return spring->GetSpringType() == eSpring && spring->MeasureLiveliness(surroundings.h).change > mostOfLines;
     };
     tree.followsSprings &= !HasBeams(parts.springs, VEQDynSpringBase::mostChange, surroundings.h) &&
                            std::ranges::none_of(parts.springs, isFastLine);

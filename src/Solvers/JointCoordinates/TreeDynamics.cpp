@@ -135,7 +135,8 @@ void TreeDynamics::SetState(const std::vector<double>& positions, const std::vec
     TellEquations(positions);
     if (rigidLinks_) {
         if (isElsewhere) rigidLinks_->SetPositions(positions);
-        if (isElsewhere || isFaster || rigidLinks_->IsGravityNew()) rigidLinks_->FindBiasForces(rates_, rigidForces_);
+        if (isElsewhere || isFaster || rigidLinks_->AreLoadsNew())
+            rigidLinks_->FindBiasForces(positions, rates_, rigidForces_);
     } else {
         equations_.FollowMotion();
         list_.Update();
@@ -159,6 +160,20 @@ void TreeDynamics::FindBodyMotions(const VEQDynRRDataForIntegrator& state,
             motions[i] = equations_.GetBodyMotion(i);
         }
     }
+}
+
+VEQDynTwist TreeDynamics::GetVelocity(std::size_t link) const {
+    return rigidLinks_ ? rigidLinks_->GetVelocity(link) : equations_.GetBodyMotion(link).velocity;
+}
+
+VEQDynTwist TreeDynamics::MeasureDrift(std::size_t number, const VEQTYV3Point& point) const {
+    if (rigidLinks_) return rigidLinks_->MeasureDrift(number, point);
+    const TreeEquations::Link& link = equations_.GetLinks()[number];
+    const VEQTYVTransformation& frame = link.inWorld->GetCurrentResult();
+    const VEQDynRRSpatialVector &v = link.velocity->GetCurrentResult(), &a = link.bias->GetCurrentResult();
+    const VEQTYV3Vector arm = frame.Inverse() * point;
+    const VEQTYV3Vector ofPoint = a.GetV() + Cross(a.GetW(), arm) + Cross(v.GetW(), v.GetV() + Cross(v.GetW(), arm));
+    return {frame * ofPoint + equations_.GetGravity(), frame * a.GetW()};
 }
 
 /// On its way along a curve a point is held across other axes from time to time. Then other rows are redundant.

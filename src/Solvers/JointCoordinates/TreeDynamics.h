@@ -127,10 +127,11 @@ public:
     void ComputeResponse(std::vector<double>& forces) const;
 
     int GetNbDofs() const { return biasForces_.size(); }
-    /// That are read for every state: the time which it takes grows with them. A link in plain numbers takes as long as
-    /// some of them.
+    /// That are read for every state: the time which it takes grows with them. A link or a spring in plain numbers
+    /// takes as long as some of them.
     int GetNbFunctions() const {
-        return rigidLinks_ ? 10 * static_cast<int>(placements_.size()) : list_.GetNbFunctions();
+        const std::size_t nbSprings = equations_.GetSprings().size();
+        return rigidLinks_ ? static_cast<int>(10 * placements_.size() + 4 * nbSprings) : list_.GetNbFunctions();
     }
     /// How many rows count, or would beside a dead centre.
     int GetNbIndependentRows() const {
@@ -166,10 +167,15 @@ public:
 
     /// Of a link's joint frame.
     const VEQTYVTransformation& GetPlacement(std::size_t link) const { return *placements_[link]; }
+    const VEQDynRRInertia& GetInertia(std::size_t link) const { return equations_.GetLinks()[link].inertia; }
     /// Centre of mass of a link.
     VEQTYV3Point GetCenter(std::size_t link) const {
         return *placements_[link] * VEQTYV3Point(equations_.GetLinks()[link].inertia.GetCoG());
     }
+    /// Of that, at the last state; world axes.
+    VEQDynTwist GetVelocity(std::size_t link) const;
+    /// How the velocity of a link's point changes there while the joints keep their speeds; world axes.
+    VEQDynTwist MeasureDrift(std::size_t link, const VEQTYV3Point& point) const;
     /// Of one body at the last state.
     Momentum ComputeBodyMomentum(std::size_t link) const;
     /// Adds the momentum that a link's body has if it moves so as a whole, about its centre of mass; world axes.

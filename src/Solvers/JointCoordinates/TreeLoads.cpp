@@ -12,7 +12,7 @@
 TreeLoads::TreeLoads(VEQDynRRTree& tree)
     : onLinks(tree.GetEquations().GetLinks().size()),
       lasting(tree.GetDynamics()),
-      springs(tree.GetEquations()),
+      springs(tree.GetDynamics()),
       tree_(tree),
       equations_(tree.GetEquations()),
       dynamics_(tree.GetDynamics()) {
@@ -168,7 +168,7 @@ const MechanismIntegration::Actions& TreeLoads::GetActions(const std::vector<Fol
 const std::vector<VEQDynWrench>& TreeLoads::FindAll() {
     if (actions_.carriedLoads.empty() && actions_.damping.empty() && springs.IsEmpty()) return onLinks;
     all_ = onLinks;
-    MechanismIntegration::AddChangingLoads(equations_, actions_, all_);
+    MechanismIntegration::AddChangingLoads(dynamics_, actions_, all_);
     springs.AddLoads(all_);
     return all_;
 }
@@ -205,5 +205,5 @@ void TreeLoads::AddPushes() {
 }
 
 void TreeLoads::AddChanged() {
-    MechanismIntegration::AddChangingLoads(equations_, actions_, onLinks);
+    MechanismIntegration::AddChangingLoads(dynamics_, actions_, onLinks);
 }

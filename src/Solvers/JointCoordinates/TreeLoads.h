@@ -6,6 +6,7 @@
 #include "Solvers/JointCoordinates/LastingLoads.h"
 #include "Solvers/JointCoordinates/TurningSprings.h"
 
+class VEQDynPositionableNode;
 class VEQDynForce;
 class VEQDynRRTree;
 

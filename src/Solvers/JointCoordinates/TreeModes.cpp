@@ -211,14 +211,14 @@ Momentum TreeDynamics::ComputeBodyMomentum(std::size_t number) const {
     const TreeEquations::Link& link = equations_.GetLinks()[number];
     const VEQTYVTransformation& frame = *placements_[number];
     const VEQTYV3x3Matrix& axes = frame.GetMatrix();
+    if (!link.flexible) {
+        const auto [linear, angular] = GetVelocity(number);
+        const double m = link.inertia.GetM();
+        const VEQTYV3x3Matrix inertia = axes * link.inertia.GetI() * axes.Transpose();
+        return {m, GetCenter(number), m * linear, inertia * angular, inertia};
+    }
     const VEQDynRRSpatialVector& v = link.velocity->GetCurrentResult();
     const VEQTYV3Vector spin = axes * v.GetW();
-    if (!link.flexible) {
-        const VEQDynRRInertia& inertia = link.inertia;
-        return {inertia.GetM(), GetCenter(number),
-                inertia.GetM() * (axes * (v.GetV() + Cross(v.GetW(), inertia.GetCoG()))),
-                axes * (inertia.GetI() * v.GetW()), axes * inertia.GetI() * axes.Transpose()};
-    }
     const FlexibleLink& flexible = *std::ranges::find(flexibleLinks_, number, &FlexibleLink::link);
     const VEQTYV3x3Matrix& r = flexible.placement.GetMatrix();
     const VEQTYV3Vector& origin = flexible.placement.GetVector();

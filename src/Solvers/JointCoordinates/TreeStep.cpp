@@ -296,10 +296,9 @@ void TreeStep::FindInertialAccelerations() {
     if (!inertial_.empty()) return;
     inertial_.assign(state_.velocities.size(), 0.0);
     for (std::size_t i = 0; i < equations_.GetLinks().size(); ++i) {
-        const TreeEquations::Link& link = equations_.GetLinks()[i];
-        const VEQTYV3Vector turn = link.inWorld->GetCurrentResult() * link.velocity->GetCurrentResult().GetW();
+        const VEQTYV3Vector turn = dynamics_.GetVelocity(i).angular;
         const Momentum body = dynamics_.ComputeBodyMomentum(i);
-        const VEQDynTwist drift = MeasureDrift(static_cast<int>(i), body.center);
+        const VEQDynTwist drift = dynamics_.MeasureDrift(i, body.center);
         const VEQTYV3Vector force = -body.mass * drift.linear,
                             torque = -(body.inertia * drift.angular) - Cross(turn, body.angular);
         const VEQTYV3Vector arm = body.center - VEQTYV3Vector(dynamics_.GetCenter(i));
@@ -313,17 +312,8 @@ double TreeStep::MeasureStartSpeed(const std::vector<double>& factors) const {
     return Dot(factors, state_.velocities);
 }
 
-VEQDynTwist TreeStep::MeasureDrift(int number, const VEQTYV3Point& point) const {
-    const TreeEquations::Link& link = equations_.GetLinks()[number];
-    const VEQTYVTransformation& frame = link.inWorld->GetCurrentResult();
-    const VEQDynRRSpatialVector &v = link.velocity->GetCurrentResult(), &a = link.bias->GetCurrentResult();
-    const VEQTYV3Vector arm = frame.Inverse() * point;
-    const VEQTYV3Vector ofPoint = a.GetV() + Cross(a.GetW(), arm) + Cross(v.GetW(), v.GetV() + Cross(v.GetW(), arm));
-    return {frame * ofPoint + equations_.GetGravity(), frame * a.GetW()};
-}
-
 VEQTYV3Vector TreeStep::MeasureBend(int link) {
-    VEQTYV3Vector bend = MeasureDrift(link, dynamics_.GetCenter(link)).linear;
+    VEQTYV3Vector bend = dynamics_.MeasureDrift(link, dynamics_.GetCenter(link)).linear;
     FindInertialAccelerations();
     for (int k = 0; k < 3; ++k) {
         VEQTYV3Vector along;

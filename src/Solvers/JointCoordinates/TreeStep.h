@@ -77,8 +77,6 @@ public:
     double CountWantedParts() const;
     /// Until the end of the host's step, of which this one may be a part.
     double GetTimeLeft() const { return timeLeft_; }
-    /// How the velocity of a body's point changes while the joints keep their speeds; world axes.
-    VEQDynTwist MeasureDrift(int link, const VEQTYV3Point& point) const;
     /// How the velocity of a link's centre of mass changes without any load; world axes.
     VEQTYV3Vector MeasureBend(int link);
     /// Largest angular acceleration of a joint, on average over the step, if this change of velocity comes besides; in

@@ -7,19 +7,17 @@
 /// Where a link stands; what is fixed stands in the world.
 struct TurningSprings::Carrier {
     VEQTYVTransformation frame;
-    VEQDynTwist velocity;  // of the frame's origin, in world axes
+    VEQTYV3Point center = {};   // of mass
+    VEQDynTwist velocity = {};  // of that, in world axes
 
     VEQTYV3Vector GetVelocity(const VEQTYV3Point& point) const {
-        return velocity.linear + Cross(velocity.angular, point - frame.GetVector());
+        return velocity.linear + Cross(velocity.angular, point - center);
     }
 };
 
 TurningSprings::Carrier TurningSprings::GetCarrier(int link) const {
     if (link == TreeParts::ground) return {};
-    const TreeEquations::Link& carrier = equations_.GetLinks()[link];
-    const VEQTYVTransformation& frame = carrier.inWorld->GetCurrentResult();
-    const VEQDynRRSpatialVector& v = carrier.velocity->GetCurrentResult();
-    return {frame, {frame * v.GetV(), frame * v.GetW()}};
+    return {dynamics_.GetPlacement(link), dynamics_.GetCenter(link), dynamics_.GetVelocity(link)};
 }
 
 /// Its place now, for a load of one: the line between two points turns, everything else goes with body A.
@@ -40,7 +38,7 @@ TurningSprings::PlacedRow TurningSprings::Place(const Row& row) const {
 int TurningSprings::Add(const VEQDynElasticJoint& joint, const double* jacobian) {
     const VEQDynPhysical &bodyA = joint.GetBodyA(), &bodyB = joint.GetBodyB();
     const auto getLink = [this](const VEQDynPhysical& body) {  // it may belong to another mechanism, or solver
-        return body.tree && &body.tree->GetEquations() == &equations_ ? body.link : TreeParts::ground;
+        return body.tree && &body.tree->GetDynamics() == &dynamics_ ? body.link : TreeParts::ground;
     };
     Row row{getLink(bodyA), getLink(bodyB), {}, {}, {}, {}, 0.0};
     const VEQTYVTransformation toA = GetCarrier(row.a).frame.Inverse(), toB = GetCarrier(row.b).frame.Inverse();
@@ -65,11 +63,10 @@ void TurningSprings::AddLoads(std::vector<VEQDynWrench>& loads) const {
         const PlacedRow placed = Place(row);
         for (const int link : {row.a, row.b}) {
             if (link == TreeParts::ground) continue;
-            const TreeEquations::Link& carrier = equations_.GetLinks()[link];
-            const VEQTYV3Point center = carrier.inWorld->GetCurrentResult() * VEQTYV3Point(carrier.inertia.GetCoG());
             const double factor = link == row.b ? row.pull : -row.pull;
             const VEQTYV3Vector force = factor * placed.onB.force;
-            loads[link] += VEQDynWrench{force, factor * placed.onB.torque + Cross(placed.point - center, force)};
+            loads[link] += VEQDynWrench{
+                force, factor * placed.onB.torque + Cross(placed.point - dynamics_.GetCenter(link), force)};
         }
     }
 }

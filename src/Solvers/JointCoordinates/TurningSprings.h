@@ -2,16 +2,16 @@
 
 #include <vector>
 
-#include "Equations/TreeEquations.h"
 #include "Model/VEQDynWrench.h"
 
+class TreeDynamics;
 class VEQDynElasticJoint;
 
 /// Stiff springs within a mechanism whose loads are found for a whole step, row by row. They turn with the bodies that
 /// they stand between: a load that kept its direction would drive whatever whirls on a spring.
 class TurningSprings {
 public:
-    explicit TurningSprings(const TreeEquations& equations) : equations_(equations) {}
+    explicit TurningSprings(const TreeDynamics& dynamics) : dynamics_(dynamics) {}
 
     void Clear() { rows_.clear(); }
     bool IsEmpty() const { return rows_.empty(); }
@@ -19,9 +19,9 @@ public:
     int Add(const VEQDynElasticJoint& joint, const double* jacobian);
     /// The load along the row, throughout the step.
     void SetPull(int row, double pull) { rows_[row].pull = pull; }
-    /// Adds the loads on the links as these stand in the equations: about their centres of mass, in world axes.
+    /// Adds the loads on the links as the dynamics have them now: about their centres of mass, in world axes.
     void AddLoads(std::vector<VEQDynWrench>& loads) const;
-    /// Notes how fast the rows move where the equations stand, at the end of the step.
+    /// Notes how fast the rows move there, at the end of the step.
     void MeasureEndSpeeds();
     double GetEndSpeed(int row) const { return rows_[row].endSpeed; }
 
@@ -44,6 +44,6 @@ private:
     Carrier GetCarrier(int link) const;
     PlacedRow Place(const Row& row) const;
 
-    const TreeEquations& equations_;
+    const TreeDynamics& dynamics_;
     std::vector<Row> rows_;
 };
