@@ -119,7 +119,7 @@ VEQTYV3Vector VEQDynPhysical::GetTurnOfSurface() const {
 
 bool VEQDynPhysical::FallsFar(double step) const {
     // Of the radius; less does not set a loose body rocking that comes to rest.
-    const double share = constraints.empty() && IsSlowerThanFall(step) ? 0.004 : 0.01;
+    const double share = constraints.empty() && !tree && IsSlowerThanFall(step) ? 0.004 : 0.01;
     return GetWorld() && step * step * GetWorld()->GetGravity().Norm() > share * GetRadius();
 }
 

@@ -199,6 +199,10 @@ public:
                 Fields(contact.contact.isAhead, contact.curvature, contact.forces[1], contact.forces[2],
                        contact.frictionDirection);
         }
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
+                Fields(body.motion.turned, body.motion.previous.turned);
+        }
     }
 
 private:

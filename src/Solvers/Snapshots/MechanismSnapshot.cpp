@@ -182,15 +182,20 @@ Model::BodyMemory StoreBody(const VEQDynPhysical& body) {
 /// Wakes nobody.
 void RestoreBody(VEQDynPhysical& body, const Model::BodyMemory& memory) {
     VEQDynPhysical::Motion motion = memory.motion;
-    const VEQDynPhysical::Motion now = body.GetMotion();
-    const RestTimer& limits = now.rest;  // the host's
+    const RestTimer limits = body.GetMotion().rest;  // the host's
     motion.rest.enabled = limits.enabled;
     motion.rest.sleepTime = limits.sleepTime;
     motion.rest.sleepVelocity = limits.sleepVelocity;
-    motion.turned = motion.previous.turned = now.turned;  // joints count on from there
     body.SetMotionMode(memory.mode, memory.isAwake, memory.isOutsideWorld);
     body.SetMotion(motion);
     body.SetPushAges(memory.pushAges);
+}
+
+/// Joints count on from there, so they have to be told afterwards.
+void RestoreTurn(VEQDynPhysical& body, const Model::BodyMemory& memory) {
+    VEQDynPhysical::Motion motion = body.GetMotion();
+    motion.turned = memory.motion.turned;
+    body.SetMotion(motion);
 }
 
 // Whether it fits
@@ -382,6 +387,8 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
     recomputeDamping_ = true;
     placedGround_.Forget();
 
+    for (std::size_t i = 0; i < objects.bodies.size(); ++i)
+        RestoreTurn(*objects.bodies[i], model.bodyMemories[i]);
     for (std::size_t i = 0; i < objects.joints.size(); ++i)
         RestoreJoint(*objects.joints[i], model.jointMemories[i]);
     for (std::size_t i = 0; i < springs_.size(); ++i) {

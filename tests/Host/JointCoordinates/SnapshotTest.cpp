@@ -177,6 +177,25 @@ void ExpectSameMotion(const Scene& a, const Scene& b, double tolerance) {
     }
 }
 
+/// Wherever they are at that moment, bodies go on from it twice alike, to the last digit.
+void ExpectSameReplays(Scene& scene, const std::vector<TYVDynRigidBody*>& bodies) {
+    const auto play = [&] {
+        scene.Run(0.3);
+        std::vector<double> places;
+        for (TYVDynRigidBody* body : bodies) {
+            const Vector place = scene.Position(body);
+            places.insert(places.end(), {place.x, place.y, place.z});
+        }
+        return places;
+    };
+    for (int moment = 0; moment < 5; ++moment) {
+        const auto snapshot = scene.solver->BuildGraphDataModel();
+        const std::vector<double> first = play();
+        ASSERT_TRUE(scene.solver->RebuildFromGraphDataModel(snapshot));
+        EXPECT_EQ(play(), first) << moment;
+    }
+}
+
 TEST(Snapshots, GoOnAsIfNothingHadHappened) {
     const Case cases[] = {
         {"Euler", BuildMachine, TYVDyn_Euler, 0.001},
@@ -312,20 +331,25 @@ TEST(Snapshots, RewindThrownDiceToTheLastDigit) {
         dice.back()->SetLinearVelocity(0.5, 0.1 * i, -1.0);
         dice.back()->SetAngularVelocity(3.0 + i, 5.0, 2.0 * i);
     }
-    const auto play = [&] {
-        scene.Run(0.3);
-        std::vector<double> places;
-        for (TYVDynRigidBody* die : dice) {
-            const Vector place = scene.Position(die);
-            places.insert(places.end(), {place.x, place.y, place.z});
+    ExpectSameReplays(scene, dice);
+}
+
+/// A chain of capsules, whose links go back to where they have met the ground, and then lie on it.
+TEST(Snapshots, RewindChainsThatLandToTheLastDigit) {
+    for (const double height : {0.3, 0.4, 0.5}) {
+        Scene scene({.step = 0.01});
+        scene.solver->EnableRRMode();
+        scene.Floor();
+        std::vector<TYVDynRigidBody*> links;
+        for (int i = 0; i < 8; ++i) {
+            const Vector end = {0.2 * i, 0, height};
+            TYVDynRigidBody* link = scene.Capsule(0.07, 0.03, 0.2, end + Vector{0.1, 0, 0});
+            link->RotateAroundAxis(end.x + 0.1, end.y, end.z, Degrees(90), 0, 1, 0);
+            if (i > 0) scene.Hinge(links.back(), link, end, across);
+            links.push_back(link);
         }
-        return places;
-    };
-    for (int moment = 0; moment < 5; ++moment) {
-        const auto snapshot = scene.solver->BuildGraphDataModel();
-        const std::vector<double> first = play();
-        ASSERT_TRUE(scene.solver->RebuildFromGraphDataModel(snapshot));
-        EXPECT_EQ(play(), first) << moment;
+        links[0]->SetLinearVelocity(0, 0, 1);
+        ExpectSameReplays(scene, links);
     }
 }
 
