@@ -268,6 +268,13 @@ std::span<const VEQDynRef<VEQDynCollision>> VEQDynMotionSolverImp::GetContacts(c
 
 // Across gaps
 
+bool VEQDynMotionSolverImp::IsJointed(const VEQDynPhysical& body) const {
+    if (body.tree || !body.constraints.empty()) return true;
+    return body.proximityIsland && std::ranges::any_of(joints_, [&](const auto& joint) {
+               return !joint->isOff && (&joint->GetBodyA() == &body || &joint->GetBodyB() == &body);
+           });
+}
+
 /// Contacts are only found where bodies touch. What is pressed together hard would go far in a step without one, and so
 /// would small bodies that tilt, and what lies on a part that a motor leads away round a bend, as a follower does on
 /// its cam: those of the last step go on. Others have contacts ahead, because loads bring them together within the
@@ -281,19 +288,13 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
     const auto getPair = [](const auto& contact) {
         return std::pair(contact->GetContactInfo().indexA, contact->GetContactInfo().indexB);
     };
-    const auto isJointed = [this](const VEQDynPhysical& body) {  // joints of those asleep are found by themselves
-        return body.tree || !body.constraints.empty() ||
-               (body.proximityIsland && std::ranges::any_of(joints_, [&](const auto& joint) {
-                    return !joint->isOff && (&joint->GetBodyA() == &body || &joint->GetBodyB() == &body);
-                }));
-    };
     // What is loose meets with all of its speed what joints or friction hold: these would take up a part of the blow
     // that came before.
     const auto wouldLoseBlow = [&](const VEQDynCollision& contact) {
         const VEQDynPhysical &a = *contact.GetCollidableA()->AsPhysical(), &b = *contact.GetCollidableB()->AsPhysical();
         if (a.IsFixed() || b.IsFixed() || !AreThrown(contact, a, b, step_)) return false;
         const VEQTYV3Vector& normal = contact.GetContactInfo().normal;
-        const bool isA = isJointed(a), isB = isJointed(b);
+        const bool isA = IsJointed(a), isB = IsJointed(b);
         return isA != isB || (!isA && (RubsOnGround(a, normal) || RubsOnGround(b, normal)));
     };
     std::ranges::copy_if(contactsAhead_, std::back_inserter(contactsAcrossGaps_), [&](const auto& contact) {

@@ -7,6 +7,7 @@
 #include "Model/Controllers/LedBody.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/VEQDynPhysical.h"
+#include "Solvers/BodyValues.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMotionSolverImp.h"
 
@@ -22,6 +23,37 @@ bool IsInBalance(const VEQDynPhysical& body) {
     const VEQTYV3Vector(&acceleration)[2] = body.GetAcceleration();
     return weight == 0.0 ||
            std::max(acceleration[0].Norm(), body.GetRadius() * acceleration[1].Norm()) <= share * weight;
+}
+
+/// What the contacts of a pair did to one of its bodies in the last solve.
+VEQDynWrench ComputeLoad(std::span<const VEQDynRef<VEQDynCollision>> contacts, const VEQDynPhysical& body) {
+    VEQDynWrench load;
+    for (const VEQDynRef<VEQDynCollision>& contact : contacts) {
+        const double* forces = contact->GetRowMultipliers();
+        const VEQTYV3Vector onA = contact->ComputePush(Four{forces[0], forces[1], forces[2]}),
+                            push = contact->GetCollidableA() == &body ? onA : -onA;
+        load += {push, Cross(contact->GetMeetingPoint() - body.GetState().comPosition, push)};
+    }
+    return load;
+}
+
+/// The fastest that any of its points gets by a change of its velocity.
+double GetSpeed(const VEQDynPhysical& body, const VEQDynTwist& velocity) {
+    return std::max(velocity.linear.Norm(), body.GetRadius() * velocity.angular.Norm());
+}
+
+/// How fast it would make the other body of the contact, if that stopped it.
+double ComputeSpeedOfBlow(const VEQDynCollision& contact, int side, const VEQDynPhysical& moving,
+                          const VEQDynPhysical& other) {
+    const VEQTYV3Vector towards = (side == 0 ? -1.0 : 1.0) * contact.GetContactInfo().normal;
+    const double speed = Dot(contact.GetBodyPointVelocity(side), towards);
+    if (!(speed > 0.0)) return 0.0;
+    const auto push = [&](const VEQDynPhysical& body) {
+        return VEQDynWrench{towards, Cross(contact.GetMeetingPoint() - body.GetState().comPosition, towards)};
+    };
+    const VEQDynWrench onMoving = push(moving);
+    const double impulse = speed / ComputePower(onMoving, moving.ComputeResponse(onMoving));
+    return impulse * GetSpeed(other, other.ComputeResponse(push(other)));
 }
 
 }  // namespace
@@ -79,7 +111,7 @@ void VEQDynMotionSolverImp::UpdateSleepingPhysicals(const std::vector<VEQDynColl
     }
 }
 
-/// Wakes whom others touch that are fast, deep in them, or led into them.
+/// Wakes whom others touch that are fast, deep in them, led into them, or heavy enough to push them on.
 void VEQDynMotionSolverImp::WakeHitIslands() {
     const std::size_t nbHits = asleep_.empty() ? 0 : pairs_.size();
     for (std::size_t i = 0; i < nbHits; ++i) {
@@ -93,9 +125,36 @@ void VEQDynMotionSolverImp::WakeHitIslands() {
             const bool isHit = std::ranges::any_of(GetContacts(pairs_[i]), [&](const auto& contact) {
                 const VEQDynContactData& info = contact->GetContactInfo();
                 return info.depth >= deep || contact->GetBodyPointVelocity(side).Norm() >= slow ||
-                       Dot(led, info.normal) >= slow * step_;
+                       Dot(led, info.normal) >= slow * step_ ||
+                       ComputeSpeedOfBlow(*contact, side, moving, sleeper) >= sleeper.GetSleepVelocityThreshold();
             });
             if (isHit) Wake(*sleeper.proximityIsland);
+        }
+    }
+}
+
+/// Sleepers hold like a wall, and only show awake whether they can. They wake once those who press on them, however
+/// slowly they have come, would have made them faster than what rests. Who trembles soon takes back what he gives, and
+/// wakes nobody.
+void VEQDynMotionSolverImp::WakePressedIslands() {
+    const std::vector<PressedSleeper> former = std::exchange(pressed_, {});
+    if (asleep_.empty()) return;
+    const auto press = [&](const VEQDynPhysical& sleeper, const VEQDynWrench& load) {
+        auto pressed = std::ranges::find(pressed_, &sleeper, &PressedSleeper::body);
+        if (pressed == pressed_.end()) {
+            const auto before = std::ranges::find(former, &sleeper, &PressedSleeper::body);
+            pressed = pressed_.insert(pressed, before == former.end() ? PressedSleeper{&sleeper, {}} : *before);
+        }
+        pressed->withheld += step_ * sleeper.ComputeResponse(load);
+        return GetSpeed(sleeper, pressed->withheld);
+    };
+    for (const TouchingPair& pair : pairs_) {
+        for (const auto& [pressing, sleeper] : {std::pair(pair.a, pair.b), std::pair(pair.b, pair.a)}) {
+            if (!pressing->IsActive() || !sleeper->proximityIsland) continue;
+            const VEQDynWrench load = ComputeLoad(GetContacts(pair), *sleeper);
+            if (sleeper->IsNegligible(load) || press(*sleeper, load) < sleeper->GetSleepVelocityThreshold()) continue;
+            sleeper->proximityIsland->WakeUp();
+            pressing->WakeUpAlone();  // what it rests on may give way
         }
     }
 }
@@ -190,6 +249,7 @@ void VEQDynMotionSolverImp::PutRestingGroupsToSleep() {
 
     struct Sleepers {
         std::vector<VEQDynPhysical*> bodies, supports;
+        bool isHeld = true;  // by no sleepers that have not shown yet whether they can
     };
     std::map<int, Sleepers> sleepers;  // by group
     for (VEQDynPhysical* body : awake_) {
@@ -197,10 +257,20 @@ void VEQDynMotionSolverImp::PutRestingGroupsToSleep() {
         sleepers[groups.Find(body->motionIndex)].bodies.push_back(body);
     }
     if (sleepers.empty()) return;
+    const auto isPressed = [&](const VEQDynPhysical& body) {
+        return std::ranges::find(pressed_, &body, &PressedSleeper::body) != pressed_.end();
+    };
     VisitTies([&](const VEQDynPhysical& body, VEQDynPhysical* other, bool, bool) {
         const auto group = sleepers.find(groups.Find(body.motionIndex));
-        if (other && other->IsFixed() && group != sleepers.end()) group->second.supports.push_back(other);
+        if (!other || group == sleepers.end()) return;
+        if (other->IsFixed()) {
+            group->second.supports.push_back(other);
+        } else if (other->proximityIsland && isPressed(*other)) {
+            group->second.isHeld = false;
+            other->proximityIsland->WakeUp();
+        }
     });
+    std::erase_if(sleepers, [](const auto& group) { return !group.second.isHeld; });
     for (auto& [root, group] : sleepers)
         AddSleepers(std::move(group.bodies), std::move(group.supports));
     JoinSleepers();

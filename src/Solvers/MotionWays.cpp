@@ -265,8 +265,9 @@ void VEQDynMotionSolverImp::PushOn(VEQDynPhysical& led, const VEQDynTwist& way) 
     Note(led).isPushedOn = true;
     if (!(far > GetFarWay(led))) return;
     std::vector<VEQDynPhysical*> others;
-    std::ranges::copy_if(GetLively(), std::back_inserter(others),
-                         [&](const VEQDynPhysical* body) { return body != &led && body->IsActive(); });
+    std::ranges::copy_if(GetLively(), std::back_inserter(others), [&](const VEQDynPhysical* body) {
+        return body != &led && (body->IsActive() || body->proximityIsland);
+    });
     std::vector<const VEQDynPhysical*> pushed{&led};
     const auto isInWay = [&](const VEQDynPhysical& one, const VEQDynPhysical& other) {
         const VEQTYV3Vector apart = other.GetState().comPosition - one.GetState().comPosition;
@@ -279,10 +280,11 @@ void VEQDynMotionSolverImp::PushOn(VEQDynPhysical& led, const VEQDynTwist& way) 
         const auto met =
             std::ranges::partition(others, [&](const auto* other) { return !isInWay(*pushed[i], *other); });
         for (VEQDynPhysical* other : met) {
+            if (!other->IsActive() && IsJointed(*other)) continue;  // it wakes once it is pressed
             MotionNotes& notes = Note(*other);
             notes.isPushedOn = true;
             notes.wayByOthers = std::max(notes.wayByOthers, far);
-            pushed.push_back(other);
+            if (other->IsActive()) pushed.push_back(other);  // sleepers only wake once they are hit
         }
         others.erase(met.begin(), met.end());
     }

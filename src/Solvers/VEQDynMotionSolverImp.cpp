@@ -97,6 +97,7 @@ void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool remove
         if (grips_[i]->Involves(physical)) RemoveGrip(*grips_[i]);
     }
     if (!physical) return;
+    std::erase_if(pressed_, [&](const PressedSleeper& sleeper) { return sleeper.body == physical; });
     if (physical->proximityIsland) {
         physical->proximityIsland->RemoveBody(*physical);
     } else if (physical->nbSleepingOn > 0) {
@@ -433,6 +434,7 @@ void VEQDynMotionSolverImp::FinishStep() {
     for (VEQDynPhysical* body : awake_) {
         if (body->IsActive()) body->AgeCollisionMap(-memory);
     }
+    WakePressedIslands();
     if (MaySleep()) PutRestingGroupsToSleep();
     for (VEQDynPhysical* body : awake_) {
         const VEQDynWrench kick = body->GetKick();

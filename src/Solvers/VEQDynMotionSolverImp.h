@@ -208,6 +208,12 @@ protected:
     std::vector<VEQDynJoint*> actingJoints_;  // in this step, also those of stiff springs
     DisjointSets groups_;                     // of bodies that make an island, by their index in the list
     std::vector<std::unique_ptr<VEQDynMSProximityIsland>> asleep_;
+    /// A sleeper whom others press on without a break, and the velocity that they would have given him by now.
+    struct PressedSleeper {
+        const VEQDynPhysical* body;
+        VEQDynTwist withheld;
+    };
+    std::vector<PressedSleeper> pressed_;
 
     VEQDynCollisionList currentContacts_;
     /// Contacts of one pair of bodies: a range of that list.
@@ -237,6 +243,8 @@ private:
     void ForgetImpulses(const std::vector<VEQDynCollidable*>& moved);
     void TakeLoadsAlong();
     void FindPairs();
+    /// Also one that is asleep.
+    bool IsJointed(const VEQDynPhysical& body) const;
     void AddContactsAcrossGaps();
     /// By a force law of the host: elsewhere contacts keep their bodies apart.
     bool PushesByForce(const VEQDynCollision& contact) const;
@@ -280,6 +288,7 @@ private:
     template <class Visit>
     void VisitTies(Visit visit) const;
     void WakeHitIslands();
+    void WakePressedIslands();
     void Wake(VEQDynMSProximityIsland& island);
     void PutRestingGroupsToSleep();
     void JoinSleepers();

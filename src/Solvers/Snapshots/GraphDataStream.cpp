@@ -203,6 +203,7 @@ public:
             for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
                 Fields(body.motion.turned, body.motion.previous.turned);
         }
+        if (bytes_.HasMore()) Field(m.pressedSleepers);
     }
 
 private:
@@ -427,6 +428,7 @@ private:
         Fields(joint.frameA, joint.frameB, joint.dofs, joint.reactionOnA, joint.reactionOnB, joint.constraintWrench);
     }
     void Field(VEQDynGraphDataModel::SleepMemory& sleepers) { Fields(sleepers.bodies, sleepers.supports); }
+    void Field(VEQDynGraphDataModel::PressedMemory& sleeper) { Fields(sleeper.body, sleeper.withheld); }
     void Field(VEQDynSpringBase::ElasticMemory& spring) {
         Fields(spring.isElastic, spring.onA, spring.onB, spring.formerRates, spring.hasFormerRates);
     }

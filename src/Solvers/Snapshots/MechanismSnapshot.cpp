@@ -230,9 +230,11 @@ bool AreObjectsThere(const Model& model, const ModelObjects& objects) {
     const auto isBetweenBodies = [&](const Model::ContactMemory& contact) {
         return AreIn(std::array{contact.a, contact.b}, nbBodies);
     };
+    const auto isBody = [&](const Model::PressedMemory& sleeper) { return AreIn(std::array{sleeper.body}, nbBodies); };
     return areDifferent(moving) && AreIn(moving, moving.size()) && areDifferent(sleepers) &&
            AreIn(sleepers, nbBodies) && AreIn(model.latestContacts, nbContacts) &&
-           std::ranges::all_of(model.contacts, isBetweenBodies) && model.jointMemories.size() == objects.joints.size();
+           std::ranges::all_of(model.contacts, isBetweenBodies) && std::ranges::all_of(model.pressedSleepers, isBody) &&
+           model.jointMemories.size() == objects.joints.size();
 }
 
 /// As the equations hold them.
@@ -308,6 +310,8 @@ void VEQDynMotionSolverImpSC::StoreMotion(const ModelObjects& objects, Model& mo
         for (const VEQDynPhysical* body : island->GetSupports())
             group.supports.push_back(objects.Find(body));
     }
+    for (const PressedSleeper& sleeper : pressed_)
+        model.pressedSleepers.push_back({objects.Find(sleeper.body), sleeper.withheld});
 }
 
 bool VEQDynMotionSolverImpSC::RebuildFromGraphDataModel(const Model& model) {
@@ -415,6 +419,9 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
     asleep_.clear();
     for (const Model::SleepMemory& group : model.sleepers)
         AddSleepers(find(group.bodies), find(group.supports));
+    pressed_.clear();
+    for (const Model::PressedMemory& sleeper : model.pressedSleepers)
+        pressed_.push_back({objects.bodies[sleeper.body], sleeper.withheld});
     for (std::size_t i = 0; i < objects.bodies.size(); ++i)
         RestoreBody(*objects.bodies[i], model.bodyMemories[i]);
     for (std::size_t i = 0; i < trees_.size(); ++i) {

@@ -143,6 +143,11 @@ struct VEQDynGraphDataModel {
     std::vector<ContactMemory> contacts;
     std::vector<int> latestContacts;  // that collision rules know of
     std::vector<SleepMemory> sleepers;
+    struct PressedMemory {
+        int body = 0;
+        VEQDynTwist withheld;
+    };
+    std::vector<PressedMemory> pressedSleepers;
     std::vector<double> states;  // of the state controllers
 
     struct VehicleMemory {

@@ -1407,6 +1407,29 @@ TEST(Keyframe, HitsABallAsFastAsABat) {
     }
 }
 
+/// And wherever in a step they meet: a puck that has fallen asleep rebounds like any other.
+TEST(Keyframe, HitsAPuckAtRestAsFastAsAMallet) {
+    constexpr double speed = 2.0, restitution = 0.8;
+    for (const double step : {0.02, 0.01, 0.001}) {
+        for (const double part : {0.1, 0.4, 0.7, 0.95}) {
+            Scene scene({.friction = 0.0, .restitution = restitution, .step = step});
+            scene.Floor();
+            TYVDynRigidBody* puck = scene.Cylinder(0.04, 0.01, 0.05, {0.39 + part * speed * step, 0, 0.01});
+            TYVDynRigidBody* mallet = scene.Cylinder(0.05, 0.02, 0.3, {0, 0, 0.021});
+            scene.Run(0.2);
+            ASSERT_FALSE(puck->IsAwakeDynamic());
+            Keyframes keyframes(scene);
+            for (double time = step; time < 0.2; time += step) {
+                keyframes.Place(mallet, {speed * time, 0, 0.021}, 0.0);
+                scene.Run(step);
+            }
+            const double hit = (1.0 + restitution) * speed,
+                         precision = scene.solver->IsRRModeEnabled() ? 0.1 : 0.02;  // there the hand lags behind
+            EXPECT_NEAR(scene.Velocity(puck).x, hit, precision * hit) << step << " s, " << part;
+        }
+    }
+}
+
 /// From its side, the top of the sill is nearer to the box than its other side: all corners there have to hold it. It
 /// may tip over to the place beyond, where the hand is, but does not get through.
 TEST(KeyframeAtOnce, PressesABoxOntoALowSill) {
