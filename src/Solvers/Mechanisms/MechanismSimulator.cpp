@@ -97,24 +97,28 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
     const bool hasGap = MeasureGap() > closed, areClosed = !HasSoftRows() && !hasGap;
     isOfLoop_ = areClosed && tree_->HasLoops() && touching_.empty();
     keepsSum_ = HaveSwungFreely() && !tree_->HasLoops();
+    slips_.assign(rows_.size(), 0.0);
     isWhole_ = true;
     wantedParts_ = 1.0;
     bool isDriven = !hasGap && IsDriven();
     double former = HUGE_VAL;  // parts that the way has wanted from here before it was divided
     for (double left = h, part = h;;) {
         mayDivide_ = isWhole_ ? areClosed && !keepsSum_ : isOfLoop_ && nbGlides < mostGlides && part > shortest * h;
-        const bool areHeld = isDriven ? GlideDriven(island, h) : Glide(part, MayEndEarly());
+        const bool areHeld = isDriven ? GlideDriven(island, h, part) : Glide(part, MayEndEarly());
         double wanted = isWhole_ || isOfLoop_ ? CountParts(areHeld, part) : 1.0;
         // The motors of a linkage push otherwise in each part: where nothing touches it, all of the step is taken in
         // parts. Where something does, only a way on which the joints do not hold is.
-        if (std::exchange(isDriven, false) && (touching_.empty() || (areHeld && tree_->HasLoops())))
+        if (isDriven && isWhole_ && (touching_.empty() || (areHeld && tree_->HasLoops())))
             wantedParts_ = std::exchange(wanted, 0.0);
         if (wanted > 1.0 && (isWhole_ || (mayDivide_ && wanted < former))) {
             GoBack();
             part /= std::ceil(wanted);
             former = areHeld ? wanted : HUGE_VAL;
             isWhole_ = false;
+            isDriven &= areHeld;
+            if (isDriven) continue;  // for the first part motors push otherwise
         } else {
+            isDriven = false;
             KeepVelocities(areHeld, part);
             lastPart_ = part;
             left -= part;
@@ -128,18 +132,17 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
     }
 }
 
-bool MechanismSimulator::GlideDriven(VEQDynMSSimuIsland& island, double h) {
+bool MechanismSimulator::GlideDriven(VEQDynMSSimuIsland& island, double h, double part) {
     constexpr int mostRounds = 4;
     constexpr double slight = 0.001;
     const bool mayEndEarly = touching_.empty() && MayEndEarly();
-    slips_.assign(rows_.size(), 0.0);
-    bool areHeld = Glide(h, mayEndEarly);
+    bool areHeld = Glide(part, mayEndEarly);
     double former = HUGE_VAL;
     for (int round = 0; round < mostRounds && areHeld; ++round) {
-        const double slip = ForeseeSlips(h);
+        const double slip = ForeseeSlips(h, part);
         if (!(slip > slight && slip < std::exchange(former, slip))) break;
         SetOutAgain(island, h);
-        areHeld = Glide(h, mayEndEarly);
+        areHeld = Glide(part, mayEndEarly);
     }
     return areHeld;
 }
@@ -156,8 +159,9 @@ void MechanismSimulator::SetOut() {
 }
 
 /// What holds the bodies on their ways changes what motors drive, too, and would slow them down in a long step. So
-/// those that are strong enough ask for that in advance. Returns the most that is news, as a share of the way.
-double MechanismSimulator::ForeseeSlips(double h) {
+/// those that are strong enough ask for that in advance, at the rate of the part of the step that has been gone.
+/// Returns the most that is news, as a share of the way.
+double MechanismSimulator::ForeseeSlips(double h, double part) {
     if (HaveKeptWay()) return 0.0;
     const auto getCorrection = [this](int i) -> const VEQDynTwist& { return bodies_[i].correction; };
     double most = 0.0;
@@ -169,7 +173,7 @@ double MechanismSimulator::ForeseeSlips(double h) {
             const Impulses::Row& drive = *next++;
             const bool isStrong = drive.impulse > drive.lower && drive.impulse < drive.upper;
             if (row.role != Role::eDrives || !isStrong || link.joint->isGrip) continue;
-            const double slip = MeasureSpeed(row, link.a, link.b, getCorrection),
+            const double slip = h / part * MeasureSpeed(row, link.a, link.b, getCorrection),
                          news = slip - std::exchange(slips_[i], slip);
             row.swerve += news;
             const double way = h * MeasureMostSpeed(row, link.a, link.b);

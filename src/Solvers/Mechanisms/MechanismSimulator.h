@@ -54,9 +54,9 @@ private:
     bool HoldDrives(double h);
 
     void MoveBodies(VEQDynMSSimuIsland& island, double h);
-    bool GlideDriven(VEQDynMSSimuIsland& island, double h);
+    bool GlideDriven(VEQDynMSSimuIsland& island, double h, double part);
     void SetOut();
-    double ForeseeSlips(double h);
+    double ForeseeSlips(double h, double part);
     void SetOutAgain(VEQDynMSSimuIsland& island, double h);
     void GoBack();
     /// A straight rope between posts goes its whole way at first.

@@ -20,7 +20,8 @@ TYVDynHingeJoint* HangOnHinge(Scene& scene, TYVDynRigidBody* ground, TYVDynRigid
 /// A heavy part is welded to the shaft beside its axis. What lies loosely on the shaft changes nothing.
 TEST(Hinge, TurnsALumpAsFastAsItsMotor) {
     for (const double step : {0.005, 0.01, 0.02}) {
-        for (const auto& [speed, isLoaded] : {std::pair(6.0, false), {12.0, false}, {30.0, false}, {12.0, true}}) {
+        for (const auto& [speed, isLoaded] :
+             {std::pair(6.0, false), {12.0, false}, {30.0, false}, {12.0, true}, {30.0, true}}) {
             Scene scene({.gravity = {0, 0, isLoaded ? -9.81 : 0.0}, .friction = 0.5, .step = step});
             TYVDynShape* disc = isLoaded ? scene.Keep(scene.Factory()->CreateCylinder(0.02, 0.05)) : nullptr;
             if (isLoaded) scene.Cylinder(0.02, 0.01, 0.01, {0, 0, 0.025});
