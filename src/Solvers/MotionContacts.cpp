@@ -79,6 +79,43 @@ void WarmStart(std::span<const VEQDynRef<VEQDynCollision>> former, std::span<con
     }
 }
 
+/// A surface that a motor moves pulls with its own force, however hard it is pressed. So its contacts may pull against
+/// each other, and sweeps add to that in each step. What they do together they share anew, by how hard each is pressed.
+void ShareFriction(std::span<const VEQDynRef<VEQDynCollision>> contacts) {
+    constexpr double sameFace = 0.999;  // cosine
+    if (contacts.size() < 2 || !contacts.front()->HasReaction()) return;
+    const VEQTYV3Vector& normal = contacts.front()->GetContactInfo().normal;
+    double pressure = 0.0, moment = 0.0, torque = 0.0;
+    VEQTYV3Vector middle, force;
+    for (const VEQDynRef<VEQDynCollision>& contact : contacts) {
+        if (Dot(contact->GetContactInfo().normal, normal) < sameFace) return;
+        const double push = contact->GetRowMultipliers()[0];
+        pressure += push;
+        middle += push * VEQTYV3Vector(contact->GetMeetingPoint());
+    }
+    if (!(pressure > 0.0)) return;
+    middle = 1.0 / pressure * middle;
+    const auto getArm = [&](const VEQDynCollision& contact) {
+        return Cross(normal, VEQTYV3Vector(contact.GetMeetingPoint()) - middle);  // turned by a right angle
+    };
+    for (const VEQDynRef<VEQDynCollision>& contact : contacts) {
+        const double* pushes = contact->GetRowMultipliers();
+        const VEQDynCollision::Directions directions = contact->GetDirections();
+        const VEQTYV3Vector friction = pushes[1] * directions.along[1] + pushes[2] * directions.along[2];
+        force += friction;
+        torque += Dot(getArm(*contact), friction);
+        moment += pushes[0] * getArm(*contact).SquareNorm();
+    }
+    for (const VEQDynRef<VEQDynCollision>& contact : contacts) {
+        double* pushes = contact->GetRowMultipliers();
+        const VEQDynCollision::Directions directions = contact->GetDirections();
+        const VEQTYV3Vector friction =
+            pushes[0] * (1.0 / pressure * force + (moment > 0.0 ? torque / moment : 0.0) * getArm(*contact));
+        pushes[1] = Dot(friction, directions.along[1]);
+        pushes[2] = Dot(friction, directions.along[2]);
+    }
+}
+
 /// Friction of flat faces that turn on the spot acts nearer to their middle than their contacts stand. The more they
 /// slide as well, the less: what slides straight on, with its load on one side, must not be turned by that. What is
 /// slower than it would get in a step by falling soon holds. Surfaces that a motor moves have a friction of their own.
@@ -379,6 +416,7 @@ void VEQDynMotionSolverImp::StartFromLastStep() {
             if (isLoose && other.IsFixed() && !former.empty() && formerStep_ > 0.0 && !PushesByForce(*now.front()))
                 FollowBend(body, former, now, formerStep_, step_);
         }
+        ShareFriction(now);
         PlaceFriction(slow, now);
     }
 }

@@ -470,6 +470,37 @@ TEST(Turntable, CarriesLoadsRoundByItsSurfaceAlone) {
     }
 }
 
+/// Neither on a table that turns nor on a fixed one whose surface goes round, in long steps as in short ones.
+TEST(Turntable, LetsNothingCreep) {
+    constexpr double turn = 2.0, radius = 0.5, half = 0.03, step = 0.02, time = 20.0;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const bool isBySurface : {false, true}) {
+            Scene scene({.step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, -1}),
+                            *table = scene.Cylinder(1.0, 0.02, 200.0, {0, 0, -0.02}),
+                            *part = scene.Box({half, half, half}, 0.5, {radius, 0, half});
+            if (isBySurface) {
+                table->SetFixed(true);
+                const double spin[] = {0, 0, turn};
+                TYVDynMaterial* surface = scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5));
+                surface->SetMotor(nullptr, nullptr, spin, 1e3, nullptr, true);
+                table->SetMaterial(surface);
+            } else {
+                ground->SetFixed(true);
+                scene.Hinge(ground, table, {}, {0, 0, 1})->SetMotor(turn, 1e5);
+                scene.SetVelocity(table, {}, {0, 0, turn});
+            }
+            scene.SetVelocity(part, {0, turn * radius, 0}, {0, 0, turn});
+            scene.Run(time);
+            const Vector p = scene.Position(part);
+            const double angle = turn * time, c = std::cos(angle), s = std::sin(angle);
+            EXPECT_NEAR(c * p.x + s * p.y, radius, 3e-4) << inJointCoordinates << isBySurface;
+            EXPECT_NEAR(c * p.y - s * p.x, 0.0, 5e-4) << inJointCoordinates << isBySurface;
+        }
+    }
+}
+
 /// It goes round at 2/7 of the table's speed, on the circle on which it has been set down.
 TEST(Turntable, ABallRollsRoundInItsCircle) {
     constexpr double radius = 0.05, circle = 0.3, turn = 2.0, speed = 2.0 / 7.0 * turn * circle;

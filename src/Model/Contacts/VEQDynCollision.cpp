@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "Frame/UnitScaling.h"
+#include "Model/Contacts/CommonBend.h"
 #include "Model/Contacts/ContactMaterials.h"
 #include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/Controllers/LedBody.h"
@@ -165,14 +166,16 @@ std::optional<RollingOnCorners> FindRollingOnCorners(const VEQDynCollidable& col
     return RollingOnCorners{forward, now, ((turn < angle ? getReach(turn) : next) - now) / turn};
 }
 
-/// What lies on a surface that goes round moves straight on in a step, and would get farther and farther out. So the
-/// surface leads it inwards by this speed, as far as the two turn together: a ball rolls on elsewhere. The time is that
-/// by which the speed of its way runs behind the one that the contact sets.
-VEQTYV3Vector ComputeBend(double time, const VEQTYV3Vector& spin, const VEQTYV3Vector& spinOfLoad,
+/// What lies on a surface that goes round moves straight on in a step of length h, and would get farther and farther
+/// out. So the surface leads it inwards by this speed, as far as the two turn together: a ball rolls on elsewhere. The
+/// delay, in steps, is that by which the speed of its way runs behind the one that the contact sets.
+VEQTYV3Vector ComputeBend(double h, double delay, const VEQTYV3Vector& spin, const VEQTYV3Vector& spinOfLoad,
                           const VEQTYV3Vector& velocityOfLoad) {
     const VEQTYV3Vector mean = 0.5 * (spin + spinOfLoad);
     const double apart = 0.5 * (spin - spinOfLoad).Norm(), turn = mean.Norm();
-    return turn > apart ? time * (1.0 - apart / turn) * Cross(mean, velocityOfLoad) : VEQTYV3Vector();
+    if (!(turn > apart)) return {};
+    const VEQTYV3Vector bend = Cross(mean, velocityOfLoad);
+    return (1.0 - apart / turn) * (delay * h * bend + ComputeFurtherBend(mean, bend, h, true));
 }
 
 /// Surface motors of the two touching materials together.
@@ -757,7 +760,7 @@ VEQDynCollision::OwnFriction VEQDynCollision::ComputeOwnFriction(double delay) c
         const VEQDynPhysical& body = a ? *a : *b;
         const VEQDynBodyState& load = body.GetState();
         const double side = a ? -1.0 : 1.0;
-        velocity += side * ComputeBend(GetSolver() ? delay * GetSolver()->GetStep() : 0.0, side * surface.spin,
+        velocity += side * ComputeBend(GetSolver() ? GetSolver()->GetStep() : 0.0, delay, side * surface.spin,
                                        load.angularVelocity, load.linearVelocity);
     }
     own.speeds[0] = Dot(velocity, friction1_);

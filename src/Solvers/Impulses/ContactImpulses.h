@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Model/Contacts/CommonBend.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/Impulses/Impulses.h"
 
@@ -7,15 +8,12 @@
 /// contact's directions. What a drum presses to its wall would sink in, as it goes straight on while the wall turns.
 inline VEQTYV3Vector ComputeDrift(const VEQDynCollision& contact, double h) {
     const VEQDynCollision::CommonTurn turn = contact.FindCommonTurn(h);
-    VEQTYV3Vector parting = turn.byTurn + turn.byBend;
-    // Speeds are those of half a step before, and have turned since. With ω the turn and r the way between the centres,
-    // a step takes bodies that turn as one on by h ω × r + h²/2 ω × (ω × r) + h³/6 ω × (ω × (ω × r)).
-    if (turn.share == 1.0) parting += 5.0 / 6.0 * h * Cross(turn.velocity, turn.byTurn);
+    VEQTYV3Vector parting = 0.5 * h * (turn.byTurn + turn.byBend);
+    if (turn.share == 1.0) parting += ComputeFurtherBend(turn.velocity, turn.byTurn, h, true);
     if (parting == VEQTYV3Vector()) return {0.5 * h * contact.descent, 0.0, 0.0};
     const VEQDynCollision::Directions directions = contact.GetDirections();
-    return 0.5 * h *
-           VEQTYV3Vector(Dot(parting, directions.along[0]) + contact.descent, Dot(parting, directions.along[1]),
-                         Dot(parting, directions.along[2]));
+    return {Dot(parting, directions.along[0]) + 0.5 * h * contact.descent, Dot(parting, directions.along[1]),
+            Dot(parting, directions.along[2])};
 }
 
 /// Adds a contact; what its impulses do has been written, and is told. This is how every solver prepares one, whatever

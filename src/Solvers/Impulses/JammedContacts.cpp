@@ -16,7 +16,7 @@ constexpr std::size_t mostUnknowns = 200;
 /// weight, it would have pushed the bodies aside by then. However hard it presses, what stands has to stay: so there it
 /// is a share of the motion that there is, and of that which weight alone would give. What rests moves by rounding.
 double BoundedImpulses::GetCalm() const {
-    constexpr double strong = 30.0, fast = 10.0, calm = 0.03, calmUnderLoad = 0.003, rounding = 1e-9;
+    constexpr double strong = 30.0, fast = 10.0, calm = 0.03, calmUnderLoad = 0.0001, rounding = 1e-9;
     double push = 0.0;  // the most that contacts do against each other
     for (const Contact& contact : contacts_)
         push = std::max(push, contact.normalResponse * contact.impulse[0]);

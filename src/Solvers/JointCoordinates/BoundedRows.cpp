@@ -7,6 +7,7 @@
 
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
+#include "Model/Contacts/CommonBend.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/ImplicitSpring.h"
@@ -220,6 +221,11 @@ BoundedImpulses::Touch BoundedRows::AddTurningTouch(VEQDynCollision& contact, bo
         touch.drift[k] = 0.5 * h * Dot(byTurn, directions.along[k]) + (goByMeanSpeed ? 1.0 : 0.5) * ofBend - seen;
         if (goByMeanSpeed)
             touching_.back().motions[k].gain += h * Dot(byTurn, directions.along[k]) + ofBend - 2.0 * seen;
+    }
+    if (share == 1.0) {  // friction holds what lies there; blows come along the normal
+        const VEQTYV3Vector further = ComputeFurtherBend(turn, byTurn, h, !goByMeanSpeed);
+        for (const int k : {1, 2})
+            touch.drift[k] += Dot(further, directions.along[k]);
     }
     if (goByMeanSpeed && std::min(a, b) >= 0) {
         for (const int k : {1, 2})

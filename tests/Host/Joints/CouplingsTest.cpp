@@ -185,7 +185,7 @@ TEST(Couplings, AJawFollowsASpindleThatSpeedsUp) {
     }
 }
 
-/// It presses by 2,500 N as soon as it is there, and does not run into what it clamps.
+/// It presses by 2,500 N as soon as it is there, and does not run into what it clamps. That stays where it is.
 TEST(Couplings, AViseClampsWhatLiesBeforeItsJaw) {
     for (const double step : {0.005, 0.01, 0.02}) {
         Vise vise({.step = step}, {0.0501, 0, 0});
@@ -195,7 +195,10 @@ TEST(Couplings, AViseClampsWhatLiesBeforeItsJaw) {
             vise.Run(step);
             ASSERT_GT(vise.Position(vise.jaw).x, 0.0495) << "step " << step;
         }
-        EXPECT_NEAR(vise.Position(cube).z, 0.0, 1e-4) << "step " << step;
+        const Vector place = vise.Position(cube);
+        EXPECT_NEAR(place.z, 0.0, 1e-4) << "step " << step;
+        vise.Run(10.0);
+        EXPECT_LT((vise.Position(cube) - place).Norm(), 4e-6) << "step " << step;
     }
 }
 
