@@ -318,12 +318,12 @@ TEST(Rolling, APlateWobblesDownOnTheGroundAndNotIntoIt) {
     }
 }
 
-/// In long steps, too, in which many of its corners take turns. It got stuck at them, and hopped. Alone, and as the
-/// wheels of a cart.
+/// In long steps, too, in which many of its corners take turns. It got stuck at them, and hopped. In short ones each
+/// side that came down took a part of its speed. Alone, and as the wheels of a cart.
 TEST(Rolling, AWheelThatIsAMeshRollsOn) {
     constexpr double radius = 0.1, speed = 2.0;
-    for (const int nbSides : {64, 96, 128}) {
-        for (const double step : {0.005, 0.01, 1.0 / 60.0, 0.02}) {
+    for (const int nbSides : {32, 46, 96, 128}) {
+        for (const double step : {0.001, 0.005, 0.01, 1.0 / 60.0, 0.02}) {
             for (const int nbWheels : {1, 4}) {
                 Scene scene({.friction = 0.6, .step = step});
                 scene.Floor();
