@@ -606,13 +606,24 @@ static double GetPushOfPair(const VEQDynCollidable& a, const VEQDynCollidable& b
     return push;
 }
 
+/// Whether a body touches with a flat side that looks in this direction, and not with an edge or a corner.
+static bool TouchesWithSide(const VEQDynCollidable& collidable, const VEQTYV3Vector& outward) {
+    constexpr double precise = 1e-3;  // radians
+    if (!collidable.GetShape()) return false;
+    const VEQTYV3Vector direction = collidable.GetTransformationRef().GetMatrix().MultTranspose(outward);
+    VEQDynSupportFace face;
+    collidable.GetShape()->GetSupportFace(direction, face);
+    return face.corners.size() > 2 && Cross(face.normal, direction).Norm() < precise;
+}
+
 std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const {
     // Those are looked for anew, and so are the corners of who slides farther than this in a step; of the radius.
     constexpr double farthest = 0.1;
     if (StandsForPair() || contact_.isAhead) return {};
     double radius = std::numeric_limits<double>::infinity(), acceleration = 0.0, fall = 0.0;
-    double yielding = 0.0;  // how much faster a push of 1 takes them apart
-    VEQTYV3Vector ways[2];  // of the points that have touched
+    double yielding = 0.0;                                         // how much faster a push of 1 takes them apart
+    VEQTYV3Vector ways[2];                                         // of the points that have touched
+    VEQTYV3Vector normals[] = {contact_.normal, contact_.normal};  // as each body has turned it
     const auto isDriven = [](const VEQDynCollidable* collidable) {
         const VEQDynPhysical* body = MovableBody(collidable);
         return body && body->GetMotionNotes().isDriven;
@@ -628,6 +639,7 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
         if (turn == state.angularVelocity || (body->constraints.empty() && !body->tree)) {
             const VEQTYV3x3Matrix before = former.comOrientation.GetMatrix();
             const VEQTYV3Vector there = state.principalAxes * before.MultTranspose(arm);
+            normals[side] = state.principalAxes * before.MultTranspose(contact_.normal);
             const VEQTYV3Point point = state.comPosition + there;
             const VEQTYV3Vector fromMiddle =
                 point -
@@ -644,9 +656,12 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
         const VEQTYV3Vector lever = Cross(arm, contact_.normal);
         yielding += state.inverseMass + Dot(lever, state.worldInverseInertia * lever);
     }
-    const VEQTYV3Vector apart = ways[0] - ways[1];
-    const double gap = Dot(apart, contact_.normal) - contact_.depth;
-    const double slide = (apart - Dot(apart, contact_.normal) * contact_.normal).Norm();
+    // What tips over an edge lies on that with its side, which turns with it.
+    const bool isSide[] = {TouchesWithSide(*a_, -normals[0]), TouchesWithSide(*b_, normals[1])};
+    const VEQTYV3Vector normal = isSide[0] == isSide[1] ? contact_.normal : normals[isSide[0] ? 0 : 1],
+                        apart = ways[0] - ways[1];
+    const double gap = Dot(apart, normal) - contact_.depth;
+    const double slide = (apart - Dot(apart, normal) * normal).Norm();
     // What motors and brakes have pressed together they close again, maybe at the next tooth of a wheel.
     constexpr double near = 0.02;  // of the radius; farther on, teeth meet by other sides
     if (isAnyDriven && slide < near * radius)
@@ -659,6 +674,7 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
     // The corner of one glides along the other, until it has got past its edge.
     constexpr double slight = 0.01;  // of the radius, by which round surfaces draw apart meanwhile
     VEQDynContactData now = contact_;
+    now.normal = normal;
     now.depth = -gap;
     now.frictionLever = 1.0;  // snapshots do not know it
     for (const int side : {0, 1}) {
