@@ -1145,6 +1145,7 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
     VEQDynPhysical& body = *one.collidable->AsPhysical();
     const VEQTYV3Vector from = body.GetState().comPosition;
     GoBack(body, placement, end, step_);
+    if (!other.collidable->IsActive()) body.delay = {(1.0 - end) * step_, {}};
     TellHand(body, body.GetState().comPosition - from);
     one.isBack = true;
 }
@@ -1240,6 +1241,8 @@ void VEQDynCollisionDetection::Meetings::GoOut() {
         // Nobody turns back by that.
         const double later = std::clamp(-since * way.work, std::min(-way.speed, 0.0), std::max(-way.speed, 0.0));
         const VEQDynTwist velocity = body.GetVelocity() + later / way.square * out;
+        if (way.speed < 0.0 && body.delay.time == 0.0)
+            body.delay = {std::min(-way.square / way.speed, step_), velocity - way.speed / way.square * out};
         body.CountTurn(out.angular);
         body.TakeOverMotion(held_.GetPlacement(held), {}, 0.0);
         body.SetVelocity(velocity.linear, velocity.angular);

@@ -82,6 +82,7 @@ void VEQDynPhysical::ConvertUnits(double factor, const VEQTYV3Vector& shift) {
     SetVelocity(state_.linearVelocity * factor, state_.angularVelocity);
     lead.speed.linear = factor * lead.speed.linear;
     lead.gravity = factor * lead.gravity;
+    delay.gone.linear = factor * delay.gone.linear;
     ScaleAppliedImpulsesForDistance(factor);
     UpdateCenterOfMass();
     if (IsFixed()) BeginStep();  // it has not moved
@@ -169,6 +170,7 @@ static VEQTYV3Vector GetTurnThatCounts(const VEQDynPhysical& body) {
 }
 
 void VEQDynPhysical::EndStep(double step) {
+    delay = {};
     if (step > 0.0) {
         acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
         acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
@@ -242,7 +244,7 @@ void VEQDynPhysical::StandStill() {
 VEQDynPhysical::Motion VEQDynPhysical::GetMotion() const {
     return {transformation_, state_, previous_,      {acceleration_[0], acceleration_[1]},
             appliedImpulse_, kick_,  appliedTorque_, rest_,
-            tautness,        lead,   turned_};
+            tautness,        lead,   delay,          turned_};
 }
 
 void VEQDynPhysical::SetMotion(const Motion& motion) {
@@ -257,6 +259,7 @@ void VEQDynPhysical::SetMotion(const Motion& motion) {
     rest_ = motion.rest;
     tautness = motion.tautness;
     lead = motion.lead;
+    delay = motion.delay;
     turned_ = motion.turned;
     turnOnWay_ = {};
 }

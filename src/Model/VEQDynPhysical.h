@@ -140,6 +140,14 @@ public:
     };
     Lead lead;
 
+    /// Whoever has met somebody in a step has been taken back to that place, and the next step begins with the blow. So
+    /// that comes late.
+    struct Delay {
+        double time = 0.0;
+        VEQDynTwist gone;  // the speed with which the body has gone on all the same
+    };
+    Delay delay;
+
     /// Everything that a step changes, to put it back when the step has to be done again.
     struct Motion {
         VEQTYVTransformation placement;
@@ -151,6 +159,7 @@ public:
         RestTimer rest;
         Tautness tautness;
         Lead lead;
+        Delay delay;
         VEQTYV3Vector turned;
     };
     Motion GetMotion() const;

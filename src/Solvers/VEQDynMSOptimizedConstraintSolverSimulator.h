@@ -67,6 +67,7 @@ private:
     void SolveContacts(double h);
     void StoreImpulses(double h);
     double MeasureLateness() const;
+    void GoOnAfterLateBlow(double h, VEQDynTwist& meanVelocity) const;
     void MoveBodies(double h);
     void CorrectPositions(double h);
     /// Takes bodies apart by some way. They do not turn.

@@ -62,6 +62,27 @@ TEST(Collision, NobodySeesFallingBodiesWithinTheFloor) {
     }
 }
 
+/// A step that meets the ground ends there for the ball: it makes up for the rest after the blow.
+TEST(Collision, ABallBouncesOnTimeInLongSteps) {
+    constexpr double radius = 0.05, height = 1.0, restitution = 0.8, g = 9.81;
+    for (const double step : {0.001, 0.005, 0.01, 1.0 / 60.0, 0.02}) {
+        Scene scene({.restitution = restitution, .step = step});
+        scene.Floor();
+        TYVDynRigidBody* ball = scene.Ball(radius, 1.0, {0, 0, height + radius});
+        ball->SetLinearDamping(0.0);
+        double landing = std::sqrt(2.0 * height / g), speed = g * landing;
+        for (int bounce = 1; bounce <= 6; ++bounce) {
+            speed *= restitution;
+            scene.Run(landing + speed / g - scene.solver->GetTime());  // to the top
+            const double now = scene.Velocity(ball).z, above = scene.Position(ball).z - radius,
+                         rebound = std::sqrt(now * now + 2.0 * g * above);
+            EXPECT_NEAR(scene.solver->GetTime() - (rebound - now) / g, landing, 0.5 * step) << step << " s, " << bounce;
+            EXPECT_NEAR(rebound, speed, 0.03 * speed) << step << " s, " << bounce;
+            landing += 2.0 * speed / g;
+        }
+    }
+}
+
 /// Its corners share the blow, so it does not begin to turn. At first it did, by a little, and tumbled in the end: long
 /// bodies after a few rebounds, as they come down on one end.
 TEST(Collision, WhatFallsLevelReboundsLevel) {

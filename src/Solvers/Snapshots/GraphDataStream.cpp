@@ -204,6 +204,12 @@ public:
                 Fields(body.motion.turned, body.motion.previous.turned);
         }
         if (bytes_.HasMore()) Field(m.pressedSleepers);
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories) {
+                VEQDynPhysical::Delay& delay = body.motion.delay;
+                Fields(delay.time, delay.gone.linear, delay.gone.angular);
+            }
+        }
     }
 
 private:
