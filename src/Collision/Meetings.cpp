@@ -37,6 +37,14 @@ bool IsLedByJoints(const VEQDynPhysical& body) {
     return body.tree || !std::ranges::all_of(body.constraints, IsHand);
 }
 
+/// Whether a motor or a hand leads it.
+bool IsTakenAlong(const VEQDynPhysical& body) {
+    const auto drives = [](const VEQDynConstraint* constraint) {  // motors between bodies, too
+        return constraint->IsJoint() && static_cast<const VEQDynJoint*>(constraint)->IsDriving();
+    };
+    return body.GetMotionNotes().isDriven || IsLed(body) || std::ranges::any_of(body.constraints, drives);
+}
+
 bool IsLoose(const VEQDynPhysical& body) {
     return body.IsActive() && body.GetInertia() && !IsLedByJoints(body);
 }
@@ -274,20 +282,24 @@ public:
 
     /// When two that joints hold have met, if they have come deeper into each other than the next step may find them,
     /// or through; else 1. Those whom the step has missed, although they were that near when it began, get a little
-    /// deeper: they would meet there again and again.
-    double FindMeetingOfMechanisms(bool mayHavePassed, bool haveTouched) {
+    /// deeper: they would meet there again and again. Where joints link several bodies, these have stood a little
+    /// beside the ways on which we look back.
+    double FindMeetingOfMechanisms(bool mayHavePassed, bool haveTouched, bool haveLinks) {
         fastest_ = FromImplDistance(factory_, BodyWay::GetFastest(wayOfA_, wayOfB_));
         if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_) || AreOutOfReach()) return 1.0;
         constexpr double slight = 0.01;  // of what may stay, or those who come behind take them for pressed together
         slack_ = slight * GetKept();
         if (!mayHavePassed && !AreDeeper(1.0, 2.0 * slack_)) return 1.0;
-        const double touch = FindTouch(1.0);
-        if (haveTouched) {  // their contacts hold those who go on together
+        double touch = FindTouch(1.0);
+        if (haveTouched) {  // their contacts hold those who go on together, until one is stopped
             const double deepest = std::max(GetDeepest(), slightlyDeeper * MeasureDepth(0.0));
             if (FindDeeper(touch, 1.0, deepest) == 1.0) return 1.0;
+            const double stopped = std::min(wayOfA_.GetEnd(), wayOfB_.GetEnd());
+            if (stopped < 1.0) touch = std::max(touch, stopped);
         }
-        if (!haveTouched && touch * fastest_ < 0.5 * GetKept()) slack_ = 0.5 * GetKept();
         if (touch == 1.0) return 1.0;
+        const double missed = std::max(0.5 * GetKept(), haveLinks ? GetSlack() : 0.0);
+        if (!haveTouched && AreNearer(0.0, missed)) slack_ = missed;
         return FindDeeper(touch, 1.0, std::max(MeasureDepth(touch), 0.0) + 2.0 * slack_);
     }
 
@@ -440,6 +452,10 @@ private:
             if (AreDeeper(look / nbLooks, deepest)) return false;
         }
         return true;
+    }
+    bool AreNearer(double time, double distance) {
+        return narrowPhase_.MeasureGap(Place(a_, wayOfA_, time), Place(b_, wayOfB_, time), distance).distance <
+               distance;
     }
     bool AreDeeper(double time, double depth) { return !AreClearlyApart(time, -depth) && MeasureDepth(time) > depth; }
 
@@ -888,11 +904,9 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
     for (const auto& [a, b] : neighbours_)
         Expect(a, b);
     while (!expected_.empty()) {
-        std::ranges::pop_heap(expected_, std::greater(), &Meeting::time);
-        const Meeting next = expected_.back();
-        expected_.pop_back();
+        const Meeting next = TakeFirst();
         if (!MayStop(next.a) && !MayStop(next.b)) continue;
-        if (Ask(next.a).way->GetEnd() != next.ends[0] || Ask(next.b).way->GetEnd() != next.ends[1]) {
+        if (!IsStillExpected(next)) {
             Expect(next.a, next.b);  // one of them has met somebody else before
         } else {
             StopAt(next.time, next.a, next.b);
@@ -1073,8 +1087,19 @@ void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
     const bool mayStop = MayStop(a) || MayStop(b);
     const double time = areBeside || !mayStop ? 1.0 : Meet(a, b).FindTime(1.0);
     if (!(time < 1.0)) return letGetApart();
+    ExpectAt(time, a, b);
+}
+
+void VEQDynCollisionDetection::Meetings::ExpectAt(double time, int a, int b) {
     expected_.push_back({time, a, b, {Ask(a).way->GetEnd(), Ask(b).way->GetEnd()}});
     std::ranges::push_heap(expected_, std::greater(), &Meeting::time);
+}
+
+VEQDynCollisionDetection::Meetings::Meeting VEQDynCollisionDetection::Meetings::TakeFirst() {
+    std::ranges::pop_heap(expected_, std::greater(), &Meeting::time);
+    const Meeting first = expected_.back();
+    expected_.pop_back();
+    return first;
 }
 
 /// Once all have arrived. What touches already only gets in elsewhere by turning; in a hand it is left to its
@@ -1325,40 +1350,59 @@ const std::vector<WayBack>& VEQDynCollisionDetection::Meetings::FindMet(std::spa
         return GetMechanism(pair.first) == GetMechanism(pair.second);
     });
     if (neighbours_.empty()) return waysBack_;
+    FindMechanisms();
     FindWhoGoesOn();
-    endsOfMechanisms_.assign(detector_.collidables_.size(), 1.0);
     expected_.clear();
     for (const auto& [a, b] : neighbours_)
         ExpectOfMechanisms(a, b);
     while (!expected_.empty()) {
-        std::ranges::pop_heap(expected_, std::greater(), &Meeting::time);
-        const Meeting next = expected_.back();
-        expected_.pop_back();
-        if (Ask(next.a).way->GetEnd() != next.ends[0] || Ask(next.b).way->GetEnd() != next.ends[1]) continue;
+        const Meeting next = TakeFirst();
+        if (!IsStillExpected(next)) continue;
         for (const int one : {next.a, next.b})
             StopMechanism(GetMechanism(one), next.time);
     }
     for (VEQDynPhysical* body : moved) {
         if (!body->IsActive() || !IsLedByJoints(*body) || body->detectorIndex < 0) continue;
-        const double end = endsOfMechanisms_[tied_.Find(body->detectorIndex)];
+        const double end = mechanisms_[tied_.Find(body->detectorIndex)].end;
         if (end == 1.0) continue;
         waysBack_.push_back({body, BodyWay(*body, step_, true).GetWayBack(end), end});
     }
     return waysBack_;
 }
 
+void VEQDynCollisionDetection::Meetings::FindMechanisms() {
+    mechanisms_.assign(detector_.collidables_.size(), {});
+    for (std::size_t i = 0; i < mechanisms_.size(); ++i)
+        mechanisms_[tied_.Find(i)].hasLinks |= tied_.Find(i) != static_cast<int>(i);
+    const auto notePush = [this](const VEQDynCollidable& body, const VEQDynCollidable& other) {
+        if (body.detectorIndex < 0 || other.detectorIndex < 0) return;
+        int& pushedBy = mechanisms_[tied_.Find(body.detectorIndex)].pushedBy;
+        const int by = tied_.Find(other.detectorIndex);
+        pushedBy = pushedBy == Mechanism::nobody || pushedBy == by ? by : Mechanism::several;
+    };
+    const auto pushes = [](const auto& contact) { return contact->GetRowMultipliers()[0] > 0.0; };
+    for (const VEQDynPhysical* body : thrown_) {
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
+            if (item.GetAge() != -1 || std::ranges::none_of(item.GetCollisions(), pushes)) continue;
+            notePush(*body, *item.GetOther());
+            notePush(*item.GetOther(), *body);
+        }
+    }
+    pairsOfMechanisms_.clear();
+    for (std::size_t i = 0; i < neighbours_.size(); ++i) {
+        for (const int one : {neighbours_[i].first, neighbours_[i].second})
+            pairsOfMechanisms_.emplace_back(GetMechanism(one), i);
+    }
+    std::ranges::sort(pairsOfMechanisms_);
+}
+
 /// What a motor or a hand leads would come late, what carries something loose would leave that behind, and what lies on
 /// something would come to rest late, in a heap of others that meet it again and again.
 void VEQDynCollisionDetection::Meetings::FindWhoGoesOn() {
-    doMechanismsGoOn_.assign(detector_.collidables_.size(), false);
     pushing_.clear();
-    const auto goesOn = [this](int body) { doMechanismsGoOn_[tied_.Find(body)] = true; };
+    const auto goesOn = [this](int body) { mechanisms_[tied_.Find(body)].goesOn = true; };
     for (const VEQDynPhysical* body : thrown_) {
-        if (body->detectorIndex >= 0 && (body->GetMotionNotes().isDriven || IsLed(*body))) goesOn(body->detectorIndex);
-    }
-    // Nor does anybody know how several bodies of a mechanism have swung about each other since.
-    for (std::size_t i = 0; i < detector_.collidables_.size(); ++i) {
-        if (tied_.Find(i) != static_cast<int>(i)) goesOn(i);
+        if (body->detectorIndex >= 0 && IsTakenAlong(*body)) goesOn(body->detectorIndex);
     }
     for (const Touching& touching : touching_) {
         const auto isOfMechanism = [this](int index) {
@@ -1378,12 +1422,6 @@ bool VEQDynCollisionDetection::Meetings::HaveMechanismsPushed(int a, int b) {
     return std::ranges::binary_search(pushing_, pair);
 }
 
-bool VEQDynCollisionDetection::Meetings::IsMechanismPushed(int traveller) {
-    const int mechanism = GetMechanism(traveller);
-    return std::ranges::any_of(pushing_,
-                               [&](const auto& pair) { return pair.first == mechanism || pair.second == mechanism; });
-}
-
 /// Those who push each other already go on together, or apart, unless one of them has been stopped.
 void VEQDynCollisionDetection::Meetings::ExpectOfMechanisms(int a, int b) {
     const bool isAnyStopped = Ask(a).way->GetEnd() < 1.0 || Ask(b).way->GetEnd() < 1.0;
@@ -1392,28 +1430,28 @@ void VEQDynCollisionDetection::Meetings::ExpectOfMechanisms(int a, int b) {
     const Touching* touching = FindTouching(one, other);
     const bool mayHavePassed = !HaveStayedBeside(one, other, GetFarToPass(one, other));
     if (!isAnyStopped && (HaveMechanismsPushed(a, b) || (!mayHavePassed && HaveStayedOutside(one, other)))) return;
-    // From where they touched when it began, without a push, the next step would be the same one again.
-    if (!isAnyStopped && touching && !IsMechanismPushed(a) && !IsMechanismPushed(b)) return;
-    const auto passesOn = [this](int traveller, const VEQDynPhysical& body) {
-        return doMechanismsGoOn_[GetMechanism(traveller)] && MeasureLastWay(body) > shallowOnSide;
-    };
-    if (passesOn(a, one) || passesOn(b, other)) return;
-    const double time = Meet(a, b).FindMeetingOfMechanisms(mayHavePassed, touching);
-    if (!(time < 1.0)) return;
-    expected_.push_back({time, a, b, {Ask(a).way->GetEnd(), Ask(b).way->GetEnd()}});
-    std::ranges::push_heap(expected_, std::greater(), &Meeting::time);
+    // From where they touched when it began, without a push by others, the next step would be the same one again.
+    const Mechanism &ofOne = mechanisms_[GetMechanism(a)], &ofOther = mechanisms_[GetMechanism(b)];
+    const bool areAlone = !ofOne.IsPushedByOthers(GetMechanism(b)) && !ofOther.IsPushedByOthers(GetMechanism(a));
+    if (!isAnyStopped && touching && areAlone) return;
+    if ((ofOne.goesOn && MeasureLastWay(one) > shallowOnSide) ||
+        (ofOther.goesOn && MeasureLastWay(other) > shallowOnSide))
+        return;
+    const double time = Meet(a, b).FindMeetingOfMechanisms(mayHavePassed, touching, ofOne.hasLinks || ofOther.hasLinks);
+    if (time < 1.0) ExpectAt(time, a, b);
 }
 
 void VEQDynCollisionDetection::Meetings::StopMechanism(int mechanism, double time) {
-    double& end = endsOfMechanisms_[mechanism];
-    if (end <= time || doMechanismsGoOn_[mechanism]) return;
+    double& end = mechanisms_[mechanism].end;
+    if (end <= time || mechanisms_[mechanism].goesOn) return;
     end = time;
-    for (std::size_t i = 0; i < travellers_.size(); ++i) {
-        if (GetMechanism(i) == mechanism) Ask(i).way->EndAt(time);
+    const auto pairs = std::ranges::equal_range(pairsOfMechanisms_, mechanism, {}, &std::pair<int, int>::first);
+    for (const auto& [own, pair] : pairs) {
+        const auto& [a, b] = neighbours_[pair];
+        Ask(GetMechanism(a) == own ? a : b).way->EndAt(time);
     }
-    for (const auto& [a, b] : neighbours_) {
-        if (GetMechanism(a) == mechanism || GetMechanism(b) == mechanism) ExpectOfMechanisms(a, b);
-    }
+    for (const auto& [own, pair] : pairs)
+        ExpectOfMechanisms(neighbours_[pair].first, neighbours_[pair].second);
 }
 
 const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::span<VEQDynPhysical* const> moved) {

@@ -89,6 +89,16 @@ private:
         bool isSpring;             // a force law lets them get into each other
         bool hasPushed;            // in the step
     };
+    /// Bodies that joints hold together.
+    struct Mechanism {
+        static constexpr int nobody = -1, several = -2;
+        double end = 1.0;       // when it has met another one; 1: it has not
+        bool goesOn = false;    // whatever it meets
+        bool hasLinks = false;  // several bodies
+        int pushedBy = nobody;  // mechanism that has done so in the step, also across a gap
+
+        bool IsPushedByOthers(int than) const { return pushedBy != nobody && pushedBy != than; }
+    };
     /// Of a traveller whom joints hold, and one that does not move or is of the same island. In implementation units.
     struct SunkPair {
         int a, b;
@@ -107,14 +117,20 @@ private:
     Traveller& Ask(int traveller);
     Encounter Meet(int a, int b, int thread = 0);
     void Expect(int a, int b);
+    void ExpectAt(double time, int a, int b);
+    Meeting TakeFirst();
+    /// Whether neither of them has met somebody else before.
+    bool IsStillExpected(const Meeting& meeting) {
+        return Ask(meeting.a).way->GetEnd() == meeting.ends[0] && Ask(meeting.b).way->GetEnd() == meeting.ends[1];
+    }
     void FindTouching();
     void FindTied();
     bool GatherJointed(std::span<VEQDynPhysical* const> moved);
     void FindPairs();
+    void FindMechanisms();
     void FindWhoGoesOn();
     void ExpectOfMechanisms(int a, int b);
     bool HaveMechanismsPushed(int a, int b);
-    bool IsMechanismPushed(int traveller);
     void StopMechanism(int mechanism, double time);
     /// Its number in the arrays of mechanisms.
     int GetMechanism(int traveller) { return tied_.Find(travellers_[traveller].collidable->detectorIndex); }
@@ -161,9 +177,9 @@ private:
     std::vector<char> doGlide_;                    // likewise: over ground that does not move, straight on
     DisjointSets tied_;                            // collidables that move, by joints
     std::vector<char> areHeldOnGround_;            // by the smallest number of such a set, once somebody asks
-    std::vector<double> endsOfMechanisms_;         // likewise: when one has met another one; 1: it has not
-    std::vector<char> doMechanismsGoOn_;           // likewise: whatever they meet
-    std::vector<std::pair<int, int>> pushing_;     // mechanisms that have pushed each other in the step, in order
+    std::vector<Mechanism> mechanisms_;            // likewise
+    std::vector<std::pair<int, int>> pairsOfMechanisms_;  // in order: a mechanism, and a pair of neighbours it is in
+    std::vector<std::pair<int, int>> pushing_;  // mechanisms that have pushed each other in the step, in order
     std::vector<WayBack> waysBack_;
     std::vector<int> loaded_;        // who presses a far lighter one, or is pressed so
     DisjointSets inHeap_;            // collidables that move and touch each other

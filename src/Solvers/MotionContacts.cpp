@@ -351,6 +351,7 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
 
 /// Those of the last step, unless the bodies still touch there.
 void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
+    const double weight = world_ ? step_ * world_->GetGravity().Norm() : 0.0;
     const auto mayFallThrough = [h = step_](const VEQDynPhysical* body) {
         return body->IsActive() && (body->GetMotionNotes().springForces != 0.0 || body->GetMotionNotes().isDriven ||
                                     !body->GetForceElements().empty() || body->FallsFar(h));
@@ -373,7 +374,8 @@ void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
         now->indexA = a.detectorIndex;
         now->indexB = b.detectorIndex;
         VEQDynRef<VEQDynCollision> kept = solver_.MakeContact(a, b, *now);
-        if (kept) contactsAcrossGaps_.push_back(std::move(kept));
+        // Who comes back to where he has rebounded meets the other one anew.
+        if (kept && !(kept->ComputeReboundSpeed(weight) > 0.0)) contactsAcrossGaps_.push_back(std::move(kept));
     };
     if (std::ranges::none_of(awake_, mayFallThrough)) return;
     for (const VEQDynPhysical* body : awake_) {

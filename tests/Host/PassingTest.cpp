@@ -1350,7 +1350,9 @@ TEST(Passing, PlanksToppleOntoTopsThatJointsHold) {
 
 /// Balls of 20 mm radius in a row, each of which hangs on a hinge; the first one has been lifted.
 struct Cradle {
-    Cradle(int nbBalls, double gap, double lift, double restitution, double step)
+    enum class Rods { eNone, eWelded, eHinged };  // of 2 g, between the hinges and the balls
+
+    Cradle(int nbBalls, double gap, double lift, double restitution, double step, Rods rods = Rods::eNone)
         : scene({.friction = 0.0, .restitution = restitution, .step = step}), pitch(2.0 * radius + gap) {
         TYVDynRigidBody* ceiling = scene.Body(nullptr, 1.0, {1, 1, 1}, {});
         ceiling->SetFixed(true);
@@ -1358,8 +1360,21 @@ struct Cradle {
             const double angle = i == 0 ? lift : 0.0, x = i * pitch;
             balls.push_back(scene.Ball(radius, 0.1, {x - length * std::sin(angle), 0, -length * std::cos(angle)}));
             balls.back()->SetAngularDamping(0.0);
-            scene.Hinge(ceiling, balls.back(), {x, 0, 0}, {0, 1, 0});
+            TYVDynRigidBody* hanging = rods == Rods::eNone ? balls.back() : AddRod(x, angle, rods);
+            scene.Hinge(ceiling, hanging, {x, 0, 0}, {0, 1, 0});
         }
+    }
+    /// To the last ball.
+    TYVDynRigidBody* AddRod(double x, double angle, Rods rods) {
+        const Vector down{-std::sin(angle), 0, -std::cos(angle)}, end = (length - radius) * down;
+        TYVDynRigidBody* rod = scene.Body(nullptr, 0.002, {1.3e-5, 1.3e-5, 2e-8}, Vector{x, 0, 0} + 0.5 * end);
+        rod->SetAngularDamping(0.0);
+        if (rods == Rods::eHinged) {
+            scene.Hinge(rod, balls.back(), Vector{x, 0, 0} + end, {0, 1, 0});
+        } else {
+            scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(rod, balls.back())));
+        }
+        return rod;
     }
     /// Runs on, and notes how deep the balls get and how high the last one rises.
     void Run(double duration) {
@@ -1455,6 +1470,61 @@ TEST(Passing, NewtonsCradleHandsOnItsBlow) {
                 if (restitution == 1.0) {  // sixteen blows, of which each may cost half a percent
                     EXPECT_NEAR(cradle.GetEnergy(), energy, 0.08 * energy);
                 }
+            }
+        }
+    }
+}
+
+TEST(Passing, CradlesWithRodsHandOnTheirBlow) {
+    for (const auto rods : {Cradle::Rods::eWelded, Cradle::Rods::eHinged}) {
+        for (const double step : {0.001, 0.005, 0.01, 0.0167, 0.02}) {
+            SCOPED_TRACE(testing::Message() << step << " s, " << (rods == Cradle::Rods::eWelded ? "welded" : "hinged"));
+            Cradle cradle(5, 0.0, Degrees(40.0), 1.0, step, rods);
+            const double energy = cradle.GetEnergy();
+            cradle.Run(0.85);
+            EXPECT_NEAR(cradle.highest, Degrees(40.0), Degrees(1.0));
+            cradle.Run(3.15);
+            EXPECT_NEAR(cradle.GetEnergy(), energy, 0.2 * energy);  // after some forty blows
+            EXPECT_LT(cradle.deepest, 5e-4);
+        }
+    }
+}
+
+/// Two arms of three links hang beside each other, and one swings against the other.
+TEST(Passing, ArmsOfSeveralLinksGoOnAfterTheyHaveMet) {
+    for (const double step : {0.01, 0.0167, 0.02}) {
+        for (const double lift : {30.0, 45.0, 60.0, 75.0, 90.0}) {
+            SCOPED_TRACE(testing::Message() << step << " s, " << lift << " degrees");
+            Scene scene({.friction = 0.3, .restitution = 0.0, .step = step});
+            constexpr double radius = 0.03, length = 0.15;  // of a link
+            TYVDynRigidBody* ceiling = scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+            ceiling->SetFixed(true);
+            std::vector<TYVDynRigidBody*> arms[2];
+            for (const int arm : {0, 1}) {
+                const double angle = arm == 0 ? Degrees(lift) : 0.0;
+                const Vector top{0.08 * arm, 0, 0}, down{-std::sin(angle), 0, -std::cos(angle)};
+                TYVDynRigidBody* above = ceiling;
+                for (int i = 0; i < 3; ++i) {
+                    TYVDynRigidBody* ball = scene.Ball(radius, 0.2, top + (i + 1.0) * length * down);
+                    scene.Hinge(above, ball, top + i * length * down, {0, 1, 0});
+                    arms[arm].push_back(above = ball);
+                }
+            }
+            int nbStill = 0;  // steps in a row in which an arm has speed, but does not move
+            std::vector<Vector> last(3);
+            while (scene.solver->GetTime() < 3.0) {
+                for (int i = 0; i < 3; ++i)
+                    last[i] = scene.Position(arms[0][i]);
+                scene.solver->Simulate();
+                double way = 0.0, speed = 0.0;
+                for (int i = 0; i < 3; ++i) {
+                    way += (scene.Position(arms[0][i]) - last[i]).Norm();
+                    speed += scene.Velocity(arms[0][i]).Norm();
+                    for (const TYVDynRigidBody* other : arms[1])
+                        EXPECT_GT((scene.Position(arms[0][i]) - scene.Position(other)).Norm(), 2.0 * radius - 0.01);
+                }
+                nbStill = speed > 0.15 && way < 0.1 * step * speed ? nbStill + 1 : 0;
+                ASSERT_LT(nbStill, 4) << "at " << scene.solver->GetTime();
             }
         }
     }

@@ -693,7 +693,7 @@ bool VEQDynCollision::WillMeet(double h, bool areInTouch) const {
     const bool isHit =
         a && b && IsLed(*a) != IsLed(*b) && a->GetMotionNotes().isPushedOn && b->GetMotionNotes().isPushedOn;
     double way = 0.0, pressed = 0.0, byBlows = 0.0;  // which go on from body to body, a step later each
-    bool areSqueezed = false;
+    bool areSqueezed = false, isAnyLed = false;
     for (const double side : {-1.0, 1.0}) {
         const VEQDynPhysical* body = side < 0.0 ? a : b;
         if (!body) continue;
@@ -702,6 +702,8 @@ bool VEQDynCollision::WillMeet(double h, bool areInTouch) const {
         const bool isPushedOn = body->GetMotionNotes().isPushedOn,
                    isJointed = !isHand && (!body->constraints.empty() || body->tree);
         areSqueezed |= isPushedOn && (areInTouch || isJointed);
+        isAnyLed |=
+            isHand || isPushedOn || body->GetMotionNotes().isDriven || body->GetMotionNotes().springForces > 0.0;
         VEQTYV3Vector byLoads = body->GetMotionNotes().wayByLoads;
         double byOthers = isHit && !isHand ? 0.0 : body->GetMotionNotes().wayByOthers;
         if (isHit && isHand) {
@@ -715,7 +717,10 @@ bool VEQDynCollision::WillMeet(double h, bool areInTouch) const {
         way += isPushedOn ? std::abs(own) : own;  // whom others may throw back
         if (!isHand) byBlows += h * h * body->GetAcceleration()[0].Norm();
     }
-    if (law_.restitution > 0.0 && way > pressed && !areSqueezed) return false;
+    // How far joints may take a body that only hangs on them nobody knows well: it gets no faster than by its weight.
+    const double fall = a_->GetWorld() ? h * h * a_->GetWorld()->GetGravity().Norm() : 0.0,
+                 most = isAnyLed ? pressed : std::min(pressed, fall);
+    if (law_.restitution > 0.0 && way > most && !areSqueezed) return false;
     return -contact_.depth <= way + pressed + byBlows;
 }
 
