@@ -75,9 +75,10 @@ bool VEQDynMotionSolverImp::WantsParts() const {
 void VEQDynMotionSolverImp::MeasureLongestPart() {
     constexpr double mostParts = 20.0;
     wantedPart_ = FindLongestPartOfModes();
-    if (joints_.empty()) return;
+    if (joints_.empty() && springs_.empty()) return;
     const double whole = solver_.GetOutputTimeStep();
     wantedPart_ = std::min(wantedPart_, std::max(FindLongestPartOfThrows(), whole / mostParts));
+    if (joints_.empty()) return;
     double shortest = whole * whole;  // its square
     bool areWeighed = false;
     const auto weigh = [&](const VEQDynPhysical* body) { return IsMoved(*body) ? ofGroups_[*body] : 0.0; };
@@ -97,9 +98,9 @@ void VEQDynMotionSolverImp::MeasureLongestPart() {
     if (shortest < whole * whole) wantedPart_ = std::min(wantedPart_, std::max(std::sqrt(shortest), whole / mostParts));
 }
 
-/// What lies on a jointed body that a spring throws flies on as fast as it is where an end stop holds that. A long step
-/// would miss the rest of the throw, so loads are to take such a body no farther in one than half its thickness. What
-/// falls does so with all that lies on it, and a hand leads its body evenly.
+/// What lies on a body that a spring throws flies on as fast as it is where an end stop holds that, or springs draw it
+/// back. A long step would miss the rest of the throw, so loads are to take such a body no farther in one than half its
+/// thickness. What falls does so with all that lies on it, and a hand leads its body evenly.
 double VEQDynMotionSolverImp::FindLongestPartOfThrows() const {
     const VEQTYV3Vector fall = world_ ? step_ * step_ * world_->GetGravity() : VEQTYV3Vector();
     double square = HUGE_VAL;

@@ -240,6 +240,41 @@ TEST(Spring, ThrowsASliceOfToastAboutAsHighAsItsEnergyTakesIt) {
     }
 }
 
+/// A light pouch between two springs, drawn back with a ball in front of it.
+TEST(Spring, ShootsFromASlingshotWithTheEnergyOfItsSprings) {
+    constexpr struct {
+        double stiffness, pouch, load, draw;
+    } cases[] = {{300, 0.02, 0.3, 0.3}, {300, 0.02, 0.3, 0.15}, {800, 0.01, 0.5, 0.2}, {2000, 0.05, 0.4, 0.25}};
+    constexpr double radius = 0.05, thickness = 0.01, width = 0.15;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.005, 0.01, 1.0 / 60.0, 0.02}) {
+            for (const auto& [stiffness, pouchMass, load, draw] : cases) {
+                SCOPED_TRACE(testing::Message() << inJointCoordinates << ", step " << step << ", " << stiffness);
+                Scene scene({.friction = 0.0, .step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody *floor = scene.Floor(),
+                                *pouch = scene.Box({thickness, radius, radius}, pouchMass, {-draw, 0, radius}),
+                                *ball = scene.Ball(radius, load, {-draw + thickness + radius, 0, radius});
+                for (const double y : {-width, width}) {
+                    TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(floor, pouch));
+                    spring->SetPointA(0, y, radius);
+                    spring->SetStiffness(stiffness);
+                    spring->SetRestLength(width);
+                    scene.solver->AddSpring(spring);
+                }
+                const double stretch = std::hypot(draw, width) - width, energy = stiffness * stretch * stretch;
+                double fastest = 0.0;
+                while (scene.solver->GetTime() < 0.5) {
+                    scene.Run(step);
+                    fastest = std::max(fastest, scene.Velocity(pouch).Norm());
+                }
+                EXPECT_NEAR(scene.Velocity(ball).x / std::sqrt(2.0 * energy / (load + pouchMass)), 1.0, 0.08);
+                EXPECT_LT(0.5 * pouchMass * fastest * fastest, energy);
+            }
+        }
+    }
+}
+
 /// They do work that is in no spring.
 TEST(Spring, DrivesByItsActuatorAsAForceDoes) {
     for (const bool turns : {false, true}) {

@@ -144,6 +144,29 @@ TEST(TautSprings, SwingNoFasterThanTheyHaveBeenPushed) {
     }
 }
 
+/// It is slow wherever it turns back, which must not pass for a start.
+TEST(TautSprings, GiveNoEnergyToWhatSwingsAcrossThem) {
+    constexpr double mass = 0.05, width = 0.2, amplitude = 0.1;
+    for (const double turn : {0.7, 0.8, 0.9, 1.0}) {  // radians of the swing in a step
+        for (const double length : {0.0, 0.5 * width}) {
+            Scene scene({.gravity = {}, .step = 0.01});
+            Knots knots(scene);
+            TYVDynRigidBody* ball = knots.Add(mass, {amplitude, 0, 0});
+            const double stiffness = 0.5 * mass * turn * turn / (0.01 * 0.01);
+            for (const double y : {-width, width}) {
+                TYVDynSpring* spring = knots.Tie(knots.AddPost({0, y, 0}), ball, stiffness, 0.0);
+                spring->SetRestLength(length);
+            }
+            double farthest = 0.0;
+            while (scene.solver->GetTime() < 3.0) {
+                scene.Run(0.01);
+                farthest = std::max(farthest, std::abs(scene.Position(ball).x));
+            }
+            EXPECT_LT(farthest, 1.1 * amplitude) << turn << ", " << length;
+        }
+    }
+}
+
 /// It is tied at its centre, whichever end has been named first.
 TEST(TautSprings, SetNoPendulumSpinning) {
     for (const bool isBallFirst : {false, true}) {

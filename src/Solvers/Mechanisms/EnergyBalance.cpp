@@ -285,8 +285,9 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     // beginning, or from there on.
     growthOfLoads_ = others.hasFormulas ? 1.5 : 1.0;
     if (others.hasFormulas && ofBodies_ == 0.0) isKnown_ = false;
-    // What springs set moving does not swing yet, so no error comes that would go again.
-    if (ofBodies_ < slight * ofSprings_) mostGain_ = mostLeft_ = slight;
+    // What springs set moving does not swing yet, so no error comes that would go again. What only turns back was fast
+    // a step ago.
+    if (std::max(ofBodies_, MeasureFormerMotion()) < slight * ofSprings_) mostGain_ = mostLeft_ = slight;
     hasRebounds_ = swingsFreely_ = false;
     mayGive_ = !island.GetContacts().empty() && springs_.empty();
     nbParts_ = 1;
@@ -321,6 +322,14 @@ double EnergyBalance::MeasureBodies() const {
     double energy = 0.0;
     for (const VEQDynPhysical* body : bodies_)
         energy += body->ComputeKineticEnergy();
+    return energy;
+}
+
+/// Before the last step.
+double EnergyBalance::MeasureFormerMotion() const {
+    double energy = 0.0;
+    for (const VEQDynPhysical* body : bodies_)
+        energy += body->GetInertia() ? ComputeKineticEnergy(*body, body->GetPreviousState()) : 0.0;
     return energy;
 }
 

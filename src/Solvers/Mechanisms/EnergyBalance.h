@@ -102,6 +102,7 @@ private:
     void ScaleMotion() const;
     void End(double h);
     double MeasureBodies() const;
+    double MeasureFormerMotion() const;
     void FindTumbling();
     double MeasureTumbling() const;
     double MeasureSprings(bool isOver = true) const;
