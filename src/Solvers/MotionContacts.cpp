@@ -374,8 +374,10 @@ void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
         now->indexA = a.detectorIndex;
         now->indexB = b.detectorIndex;
         VEQDynRef<VEQDynCollision> kept = solver_.MakeContact(a, b, *now);
-        // Who comes back to where he has rebounded meets the other one anew.
-        if (kept && !(kept->ComputeReboundSpeed(weight) > 0.0)) contactsAcrossGaps_.push_back(std::move(kept));
+        // Mechanisms that come back to where they have rebounded meet anew.
+        const bool areMechanisms = IsJointed(*a.AsPhysical()) && IsJointed(*b.AsPhysical());
+        if (kept && !(areMechanisms && kept->ComputeReboundSpeed(weight) > 0.0))
+            contactsAcrossGaps_.push_back(std::move(kept));
     };
     if (std::ranges::none_of(awake_, mayFallThrough)) return;
     for (const VEQDynPhysical* body : awake_) {
