@@ -216,8 +216,9 @@ bool Impulses::TakeBackGain() {
 /// a parabola, and he goes as far as adds none.
 void Impulses::SlowRebounds(const std::function<void()>& solve) {
     if (std::ranges::none_of(contacts_, [](const Contact& contact) { return Rebounds(contact.law.normal); })) return;
+    constexpr double rounding = 1e-9;  // share of what the impulses change
     const double gain = MeasureWork();
-    if (!(gain > 0.0)) return;
+    if (!(gain > rounding * MeasureGain().kinetic)) return;
     rebounds_.Resize(contacts_.size());
     for (std::size_t i = 0; i < contacts_.size(); ++i) {
         rebounds_[i] = contacts_[i].impulse;

@@ -303,7 +303,7 @@ BoundedImpulses::Outcome BoundedRows::SolveWithForceLaws(double h, double& jamWo
     constexpr double exact = 1e-9;
     BoundedImpulses::Outcome outcome = BoundedImpulses::eSettled;
     for (int round = 0; round < mostRounds; ++round) {
-        outcome = impulses_.Solve(settings_.GetExactness(true), jamWorkLeft);
+        outcome = impulses_.SolveWithoutGain(settings_.GetExactness(true), jamWorkLeft, 0.0);
         double largest = 0.0, change = 0.0;
         for (std::size_t i = 0; i < touching_.size(); ++i) {
             if (!touching_[i].law) continue;

@@ -679,10 +679,12 @@ TEST(LoadedMechanisms, ABlowOnATautRopeKeepsTheMomentumOfAll) {
 
 /// Arms on a post hit whatever lies about, and nothing else turns them about its axis.
 TEST(LoadedMechanisms, ArmsThatHitSomethingKeepTheirMomentumAboutThePost) {
-    constexpr double length = 0.3, spin = 40.0;
-    constexpr int nbBalls = 6;
-    for (int seed = 0; seed < 12; ++seed) {
-        SCOPED_TRACE(seed);
+    constexpr double length = 0.3;
+    constexpr int nbBalls = 6, nbSeeds = 12;
+    for (int run = 0; run < 2 * nbSeeds; ++run) {
+        const int seed = run % nbSeeds;
+        const double spin = run < nbSeeds ? 40.0 : 4.0;  // the slow ones fold up more often, and hit each other
+        SCOPED_TRACE(testing::Message() << seed << ", " << spin << " rad/s");
         std::mt19937 random(seed);
         const auto choose = [&](double least, double most) {
             return std::uniform_real_distribution<>(least, most)(random);
@@ -717,7 +719,7 @@ TEST(LoadedMechanisms, ArmsThatHitSomethingKeepTheirMomentumAboutThePost) {
         const auto getMomentum = [&](const TYVDynRigidBody* body) { return scene.AngularMomentum(body).z; };
         const auto getEnergy = [&](const TYVDynRigidBody* body) { return scene.Energy(body); };
         const double momentum = sum(getMomentum), energy = sum(getEnergy);
-        scene.Run(0.5);
+        scene.Run(spin > 10.0 ? 0.5 : 2.0);
         EXPECT_NEAR(sum(getMomentum), momentum, 0.02 * momentum);
         EXPECT_LT(sum(getEnergy), 1.02 * energy);
     }
