@@ -863,9 +863,17 @@ VEQDynCollisionDetection::Meetings::Traveller& VEQDynCollisionDetection::Meeting
     Traveller& one = travellers_[traveller];
     if (!one.way) {
         one.way.emplace(*one.collidable, one.left * step_, areSteady_);
+        if (areThrown_ && GoesBack(*one.collidable)) one.way->EndAt(GetEndOfMechanism(*one.collidable));
         one.size = MeasureSize(*one.collidable->GetShape());
     }
     return one;
+}
+
+/// When a body stops that joints hold, as `FindMet` has found out; until the others have stopped, too.
+double VEQDynCollisionDetection::Meetings::GetEndOfMechanism(const VEQDynCollidable& collidable) {
+    const VEQDynPhysical* body = collidable.AsPhysical();
+    const bool mayGoBack = !waysBack_.empty() && body && body->IsActive() && IsLedByJoints(*body);
+    return mayGoBack ? mechanisms_[tied_.Find(body->detectorIndex)].end : 1.0;
 }
 
 VEQDynCollisionDetection::Meetings::Encounter VEQDynCollisionDetection::Meetings::Meet(int a, int b, int thread) {
@@ -890,19 +898,29 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
         const double way = GetLastWay(*body).Norm() + MeasureLastWayOfEnds(*body);
         return std::isfinite(way) && way > farToSee * GetHalfSide(*body) && IsLoose(*body);
     });
-    if (thrown_.empty()) return;
+    if (thrown_.empty() && runInto_.empty() && metLoose_.empty()) return;
     FindTouching();
     std::erase_if(thrown_, [this](const auto* body) {
         return IsPressed(*body) && GetHeap(*body).nbBodies > mostInHeap && MeasureLastWay(*body) <= farInLargeHeap;
     });
     Begin(true, true);
     LookBack(thrown_);
+    const auto lookBack = [this](VEQDynPhysical* body) {
+        if (places_[body->detectorIndex] < 0) LookBack(*body, true, false);
+    };
+    std::ranges::for_each(runInto_, lookBack);
+    std::ranges::for_each(metLoose_, lookBack, &MetLoose::body);
     FindNeighbours([](const VEQDynCollidable&) { return true; });
     expected_.clear();
     stopped_.clear();
     inEachOther_.clear();
     for (const auto& [a, b] : neighbours_)
         Expect(a, b);
+    for (const auto& [body, mechanism, time] : metLoose_) {
+        const int a = places_[body->detectorIndex], b = FindPlace(*mechanism);
+        travellers_[a].goesOn = false;
+        ExpectAt(time, a, b);
+    }
     while (!expected_.empty()) {
         const Meeting next = TakeFirst();
         if (!MayStop(next.a) && !MayStop(next.b)) continue;
@@ -1080,7 +1098,8 @@ void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
     };
     // Fast mechanisms go on: who stopped at one and was taken along would change the angular momentum of both. The step
     // has ended where they meet others, but not for what a hand leads.
-    const bool isFastMechanism = other.IsActive() && IsLedByJoints(other) && HasGoneFar(other) && !IsLed(other);
+    const bool isFastMechanism =
+        other.IsActive() && IsLedByJoints(other) && HasGoneFar(other) && !IsLed(other) && !GoesBack(other);
     if (isFastMechanism) return letGetApart();
     const bool areBeside =
         travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other, GetFarToPass(one, other));
@@ -1111,7 +1130,7 @@ void VEQDynCollisionDetection::Meetings::LetGetApart(int a, int b) {
     if ((touching && (touching->isSpring || IsLed(one))) || HaveStayedOutside(one, other)) return;
     // What hangs on nothing but loose bodies goes on, and its contacts hold what it takes along, unless somebody else
     // has stopped that before it. What joints hold on the ground is as good a floor as that.
-    const bool isMachine = other.IsActive() && IsLedByJoints(other) && !IsHeldOnGround(other) &&
+    const bool isMachine = touching && other.IsActive() && IsLedByJoints(other) && !IsHeldOnGround(other) &&
                            MeasureLastWay(other) > farToSee,
                isInHand = touching && (GetHeap(one).hasMachine || GetHeap(other).hasMachine);
     const int met = travellers_[a].isBack ? travellers_[a].met : -1;
@@ -1136,7 +1155,7 @@ void VEQDynCollisionDetection::Meetings::StopAt(double time, int traveller, int 
 void VEQDynCollisionDetection::Meetings::FindCarriers() {
     for (const WayBounds& bounds : others_) {
         const VEQDynPhysical* mechanism = bounds.collidable->AsPhysical();
-        if (!mechanism || !mechanism->IsActive() || !IsLedByJoints(*mechanism)) continue;
+        if (!mechanism || !mechanism->IsActive() || !IsLedByJoints(*mechanism) || GoesBack(*mechanism)) continue;
         const double way = GetLastWay(*mechanism).Norm() + MeasureLastWayOfEnds(*mechanism);
         VisitNear(bounds, [&](int stopped) {
             if (travellers_[stopped].met < 0) return;
@@ -1158,7 +1177,7 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
     const double end = one.way->GetEnd(), since = isCarried ? one.carried : end;
     VEQTYVTransformation placement = one.way->GetPlacement(end);
     const Traveller& other = travellers_[isCarried ? one.carrier : one.met];
-    const bool takesAlong = other.met < 0 || other.isBack;  // who has gone on
+    const bool takesAlong = other.isBack || (other.met < 0 && !GoesBack(*other.collidable));  // who has gone on
     if (takesAlong && other.collidable->IsActive()) {
         const VEQDynPhysical& body = *other.collidable->AsPhysical();
         const VEQTYV3Point middle = body.GetState().comPosition,
@@ -1275,8 +1294,10 @@ void VEQDynCollisionDetection::Meetings::GoOut() {
     });
 }
 
-/// In an order that does not depend on who has been added first. Who looks back comes before others.
+/// In an order that does not depend on who has been added first. Who looks back comes before others. A mechanism that
+/// is to go back is not there yet.
 void VEQDynCollisionDetection::Meetings::NoteInEachOther(int a, int b) {
+    if (GoesBack(*travellers_[a].collidable) || GoesBack(*travellers_[b].collidable)) return;
     if (travellers_[b].rank < travellers_[a].rank) std::swap(a, b);
     inEachOther_.push_back({{travellers_[a].rank, travellers_[b].rank}, a, b});
 }
@@ -1336,13 +1357,13 @@ bool VEQDynCollisionDetection::Meetings::GatherJointed(std::span<VEQDynPhysical*
 
 const std::vector<WayBack>& VEQDynCollisionDetection::Meetings::FindMet(std::span<VEQDynPhysical* const> moved) {
     waysBack_.clear();
+    runInto_.clear();
+    metLoose_.clear();
     if (!GatherJointed(moved)) return waysBack_;
     Begin(false, true);
     for (VEQDynPhysical* body : thrown_)
         LookBack(*body, true, false);
-    FindNeighbours([](const VEQDynCollidable& other) {  // who sleeps, too
-        return !other.IsFixed() && other.AsPhysical() && (!other.IsActive() || IsLedByJoints(*other.AsPhysical()));
-    });
+    FindNeighbours([](const VEQDynCollidable& other) { return !other.IsFixed() && other.AsPhysical(); });
     if (neighbours_.empty()) return waysBack_;
     FindTouching();
     FindTied();
@@ -1358,9 +1379,13 @@ const std::vector<WayBack>& VEQDynCollisionDetection::Meetings::FindMet(std::spa
     while (!expected_.empty()) {
         const Meeting next = TakeFirst();
         if (!IsStillExpected(next)) continue;
-        for (const int one : {next.a, next.b})
-            StopMechanism(GetMechanism(one), next.time);
+        VEQDynPhysical &one = *travellers_[next.a].collidable->AsPhysical(),
+                       &other = *travellers_[next.b].collidable->AsPhysical();
+        if (other.IsActive() && !IsLedByJoints(other)) metLoose_.push_back({&other, &one, next.time});
+        for (const int body : {next.a, next.b})
+            StopMechanism(GetMechanism(body), next.time);
     }
+    FindRunInto();
     for (VEQDynPhysical* body : moved) {
         if (!body->IsActive() || !IsLedByJoints(*body) || body->detectorIndex < 0) continue;
         const double end = mechanisms_[tied_.Find(body->detectorIndex)].end;
@@ -1396,13 +1421,29 @@ void VEQDynCollisionDetection::Meetings::FindMechanisms() {
     std::ranges::sort(pairsOfMechanisms_);
 }
 
+/// Loose ones who have rested where a mechanism goes on make way for it: they wake.
+void VEQDynCollisionDetection::Meetings::FindRunInto() {
+    for (const auto& [a, b] : neighbours_) {
+        const VEQDynPhysical& mechanism = *travellers_[a].collidable->AsPhysical();
+        VEQDynPhysical& other = *travellers_[b].collidable->AsPhysical();
+        if (!other.GetInertia() || !other.constraints.empty() || Ask(a).way->GetEnd() < 1.0) continue;
+        if (HaveStayedBeside(mechanism, other, GetFarToSee(mechanism, other, farToSee))) continue;
+        if (!mechanisms_[GetMechanism(a)].isDriven && other.GetMass() > mechanism.GetMass()) continue;
+        if (HaveStayedOutside(mechanism, other) || !Meet(a, b).FindOverlap()) continue;
+        other.WakeUp();
+        runInto_.push_back(&other);
+    }
+}
+
 /// What a motor or a hand leads would come late, what carries something loose would leave that behind, and what lies on
 /// something would come to rest late, in a heap of others that meet it again and again.
 void VEQDynCollisionDetection::Meetings::FindWhoGoesOn() {
     pushing_.clear();
     const auto goesOn = [this](int body) { mechanisms_[tied_.Find(body)].goesOn = true; };
     for (const VEQDynPhysical* body : thrown_) {
-        if (body->detectorIndex >= 0 && IsTakenAlong(*body)) goesOn(body->detectorIndex);
+        if (body->detectorIndex < 0 || !IsTakenAlong(*body)) continue;
+        goesOn(body->detectorIndex);
+        mechanisms_[tied_.Find(body->detectorIndex)].isDriven = true;
     }
     for (const Touching& touching : touching_) {
         const auto isOfMechanism = [this](int index) {
@@ -1435,10 +1476,18 @@ void VEQDynCollisionDetection::Meetings::ExpectOfMechanisms(int a, int b) {
     const bool areAlone = !ofOne.IsPushedByOthers(GetMechanism(b)) && !ofOther.IsPushedByOthers(GetMechanism(a));
     if (!isAnyStopped && touching && areAlone) return;
     if ((ofOne.goesOn && MeasureLastWay(one) > shallowOnSide) ||
-        (ofOther.goesOn && MeasureLastWay(other) > shallowOnSide))
+        (IsLedByJoints(other) ? ofOther.goesOn && MeasureLastWay(other) > shallowOnSide : !MayStopAt(one, other)))
         return;
     const double time = Meet(a, b).FindMeetingOfMechanisms(mayHavePassed, touching, ofOne.hasLinks || ofOther.hasLinks);
     if (time < 1.0) ExpectAt(time, a, b);
+}
+
+/// Whether a mechanism stops where it has met a loose one: the blow hardly moves that. A lighter one it takes along,
+/// and `StopThrown` sees to that.
+bool VEQDynCollisionDetection::Meetings::MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) const {
+    const auto hasMoved = [](const VEQDynPhysical& body) { return MeasureLastWay(body) > shallowOnSide; };
+    return hasMoved(mechanism) && loose.GetMass() >= mechanism.GetMass() && !IsLed(loose) &&
+           !(IsPressed(loose) && hasMoved(loose));
 }
 
 void VEQDynCollisionDetection::Meetings::StopMechanism(int mechanism, double time) {
@@ -1455,6 +1504,7 @@ void VEQDynCollisionDetection::Meetings::StopMechanism(int mechanism, double tim
 }
 
 const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::span<VEQDynPhysical* const> moved) {
+    waysBack_.clear();  // they have gone back
     sunk_.clear();
     sunkPairs_.clear();
     if (!GatherJointed(moved)) return sunk_;

@@ -17,7 +17,8 @@
 /// `FindFirst` tells when a step should have ended, because bodies have gone through each other in it. Once a step
 /// holds, `StopThrown` puts loose bodies back to where they have met others, in the order of time; slow ones then get
 /// out of each other by the least way (`HeldPlaces`). `FindMet` and `FindSunk` move nobody: they tell where bodies that
-/// joints hold have to get out, and their solver sees to that.
+/// joints hold have to get out, and their solver sees to that. `FindMet` comes first, so that loose ones stop where
+/// they have met a mechanism that will go back.
 class VEQDynCollisionDetection::Meetings {
 public:
     explicit Meetings(VEQDynCollisionDetection& detector) : detector_(detector) {}
@@ -94,6 +95,7 @@ private:
         static constexpr int nobody = -1, several = -2;
         double end = 1.0;       // when it has met another one; 1: it has not
         bool goesOn = false;    // whatever it meets
+        bool isDriven = false;  // by a motor or a hand
         bool hasLinks = false;  // several bodies
         int pushedBy = nobody;  // mechanism that has done so in the step, also across a gap
 
@@ -132,6 +134,10 @@ private:
     void ExpectOfMechanisms(int a, int b);
     bool HaveMechanismsPushed(int a, int b);
     void StopMechanism(int mechanism, double time);
+    bool MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) const;
+    void FindRunInto();
+    double GetEndOfMechanism(const VEQDynCollidable& collidable);
+    bool GoesBack(const VEQDynCollidable& collidable) { return GetEndOfMechanism(collidable) < 1.0; }
     /// Its number in the arrays of mechanisms.
     int GetMechanism(int traveller) { return tied_.Find(travellers_[traveller].collidable->detectorIndex); }
     bool IsHeldOnGround(const VEQDynCollidable& body);
@@ -181,11 +187,18 @@ private:
     std::vector<std::pair<int, int>> pairsOfMechanisms_;  // in order: a mechanism, and a pair of neighbours it is in
     std::vector<std::pair<int, int>> pushing_;  // mechanisms that have pushed each other in the step, in order
     std::vector<WayBack> waysBack_;
-    std::vector<int> loaded_;        // who presses a far lighter one, or is pressed so
-    DisjointSets inHeap_;            // collidables that move and touch each other
-    std::vector<Heap> heaps_;        // by the smallest number in it
-    std::vector<Meeting> expected_;  // as `std::push_heap` puts them: the first one is on top
-    std::vector<int> stopped_;       // travellers, one after the other
+    /// A loose one that stops where it has met a mechanism, as that does.
+    struct MetLoose {
+        VEQDynPhysical *body, *mechanism;
+        double time;
+    };
+    std::vector<MetLoose> metLoose_;
+    std::vector<VEQDynPhysical*> runInto_;  // other loose ones, by mechanisms that go on
+    std::vector<int> loaded_;               // who presses a far lighter one, or is pressed so
+    DisjointSets inHeap_;                   // collidables that move and touch each other
+    std::vector<Heap> heaps_;               // by the smallest number in it
+    std::vector<Meeting> expected_;         // as `std::push_heap` puts them: the first one is on top
+    std::vector<int> stopped_;              // travellers, one after the other
     std::vector<InEachOther> inEachOther_;
     HeldPlaces held_;
     std::vector<Pushed> areHeld_;  // by their numbers there

@@ -77,8 +77,8 @@ public:
     /// Once that step holds: loose bodies may have gone on into others, or passed them without ever touching them. Puts
     /// them back to where they have met; the next step begins with the blow.
     void StopThrown(std::span<VEQDynPhysical* const> moved);
-    /// The same for mechanisms that have met each other in flight: finds out where they were then. Holds until the next
-    /// call.
+    /// The same for mechanisms that have met each other, or loose bodies: finds out where they were then. Comes before
+    /// `StopThrown`, and holds until the next call.
     const std::vector<WayBack>& FindMet(std::span<VEQDynPhysical* const> moved);
     /// The same for bodies that joints hold: finds out where these have to get out of others. Holds until the next
     /// call.

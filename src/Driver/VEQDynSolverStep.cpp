@@ -378,10 +378,13 @@ void VEQDynSolver::Accept(TakenStep step) {
     std::move(step).Accept();
     if (DetectsCollisions()) {
         const Stopwatch watch(times_, &Times::collision);
-        detector_.StopThrown(motionSolver_->GetAwake());
-        if (!MeetsContacts()) {
-            motionSolver_->GoBack(detector_.FindMet(motionSolver_->GetAwake()));
-            motionSolver_->GetApart(detector_.FindSunk(motionSolver_->GetAwake()),
+        const std::span<VEQDynPhysical* const> awake = motionSolver_->GetAwake();
+        const bool mayGoBack = !MeetsContacts();
+        const std::vector<WayBack>& met = detector_.FindMet(mayGoBack ? awake : std::span<VEQDynPhysical* const>());
+        detector_.StopThrown(awake);
+        if (mayGoBack) {
+            motionSolver_->GoBack(met);
+            motionSolver_->GetApart(detector_.FindSunk(awake),
                                     [this](int pair, auto& places) { detector_.MeasureSunk(pair, places); });
         }
     }
