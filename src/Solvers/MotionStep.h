@@ -23,6 +23,8 @@ public:
     bool WantsParts() const { return solver_.get().WantsParts(); }
     /// Who has gone so far that he may have passed others. Loose bodies only do so by loads here.
     const FarGone& FindFarGone() const { return solver_.get().FindFarGone(); }
+    /// When an end stop has held something that throws another body; infinity: none has.
+    double FindEndOfThrow() const { return solver_.get().FindEndOfThrow(); }
     /// From now on it holds.
     void Accept() && { solver_.get().FinishStep(); }
     /// Everything is as it was when the step began.

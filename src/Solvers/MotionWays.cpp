@@ -204,7 +204,29 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
     // Motors between bodies may give them any speed within the step.
     const auto drives = [](const auto& grip) { return grip->IsDriving(); };
     return IsPartOfStep() || MayWantParts() || std::ranges::any_of(GetLively(), mayPass) ||
-           std::ranges::any_of(grips_, drives);
+           std::ranges::any_of(grips_, drives) || MayEndThrow();
+}
+
+/// Whether an end stop may be met in the step, while something loose lies on what a joint moves.
+bool VEQDynMotionSolverImp::MayEndThrow() const {
+    const auto mayMeetStop = [&](const auto& joint) {
+        if (joint->isOff) return false;
+        VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+        const std::span stops(rows, joint->BuildRows(step_, rows, false));
+        return std::ranges::any_of(stops, [&](const VEQDynConstraintRow& row) {
+            const double room = -row.side * row.room,
+                         speed = -row.side * (ComputePower(GetLoad(row, 0), joint->GetBodyA().GetVelocity()) +
+                                              ComputePower(GetLoad(row, 1), joint->GetBodyB().GetVelocity()));
+            return row.IsHardStop() && room > 0.0 && room < 2.0 * step_ * speed;
+        });
+    };
+    const auto carries = [&](const VEQDynPhysical& a, const VEQDynPhysical& b) {
+        return IsMoved(a) && IsMoved(b) && !a.constraints.empty() && b.constraints.empty();
+    };
+    const auto isThrown = [&](const TouchingPair& pair) {
+        return carries(*pair.a, *pair.b) || carries(*pair.b, *pair.a);
+    };
+    return std::ranges::any_of(pairs_, isThrown) && std::ranges::any_of(joints_, mayMeetStop);
 }
 
 /// A cloth meets bodies on their ways through the step, so it has to hear of all that may come to it.
@@ -403,6 +425,13 @@ const FarGone& VEQDynMotionSolverImp::FindFarGone() {
         }
     }
     return farGone_;
+}
+
+double VEQDynMotionSolverImp::FindEndOfThrow() const {
+    double soonest = HUGE_VAL;
+    for (const auto& island : islands_)
+        soonest = std::min(soonest, island->endOfThrow);
+    return soonest;
 }
 
 // Going back

@@ -132,6 +132,7 @@ protected:
     void TellLoads();
     bool WantsParts() const;
     const FarGone& FindFarGone();
+    double FindEndOfThrow() const;
     void FinishStep();
     virtual void TakeBackStep();
 
@@ -283,6 +284,7 @@ private:
         double& operator[](const VEQDynPhysical& body) { return values[groups.Find(body.motionIndex)]; }
     };
     bool MayWantParts();
+    bool MayEndThrow() const;
 
     // Sleep (MotionSleep.cpp)
     template <class Visit>

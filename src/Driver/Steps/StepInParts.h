@@ -42,6 +42,8 @@ protected:
 private:
     class Caution;
     TakenStep FollowLoads(TakenStep step);
+    TakenStep EndThrow(TakenStep step);
 
     int nbTakenBack_ = 0;  // trials, because bodies have met
+    int nbThrows_ = 0;     // trials, because something has been thrown
 };

@@ -24,6 +24,10 @@ public:
     /// Tells whether elastic end stops have thrown something back in it, and past others: it goes its whole way with
     /// the speed that the last of them has given it, so the step should be taken in parts.
     void TellRebounds(EnergyBalance& balance) const;
+    /// An end stop lets its joint come just there by the end of a step, and so slows it down in all of that. What the
+    /// joint throws would have flown off faster: the step should end as soon as the stop is met. Gives that time, or an
+    /// earlier one; infinity: nothing is thrown there.
+    double FindEndOfThrow(double h);
 
 protected:
     /// On the two bodies of a row.
@@ -150,9 +154,16 @@ private:
     void SolveRebounds(std::size_t stop);
     bool IsBackAtOnce(std::size_t stop);
 
+    // Throws.cpp
+    bool IsStoppedInStep(std::size_t row) const;
+    bool GoOnPastStops();
+    double MeasureSpeedMissed(std::size_t contact) const;
+    static double MeasureFall(const VEQDynCollision& contact, double h);
+
     std::vector<ImpulseBlock> ofContact_;
     std::vector<Approach> approaches_;
     BoundedImpulses rebounds_;  // of elastic stops, with what else acts along joints
+    BoundedImpulses goingOn_;   // what changes if no stop holds that is met in the step
 };
 
 template <class IsWanted>

@@ -345,6 +345,47 @@ TEST(Machines, AMotorLeavesTheStopThatItHasDrivenTo) {
     EXPECT_NEAR(scene.Position(rod).y, 0.5 * std::sin(0.0), 0.01);
 }
 
+/// A force that stays the same drives a carriage, or a torque an arm, until an end stop holds it. A box that it has
+/// pushed flies on as fast as energy tells, to what half a step of that push adds.
+TEST(Machines, WhatTheyThrowFliesOnAsFastAsTheyHaveMetTheirStops) {
+    constexpr double length = 0.5, half = 0.03, thickness = 0.01, ofThrower = 0.5, ofBox = 0.1, energy = 4.0;
+    constexpr double arm = length - half, range[] = {0.3, 0.6};
+    constexpr double inertia = ofThrower * length * length / 3.0 + ofBox * (arm * arm + half * half / 1.5);
+    for (const bool turns : {false, true}) {
+        const double speed =
+            turns ? arm * std::sqrt(2.0 * energy / inertia) : std::sqrt(2.0 * energy / (ofThrower + ofBox));
+        for (const double step : {0.001, 0.005, 0.01, 1.0 / 60.0, 0.02}) {
+            Scene scene({.gravity = {}, .step = step});
+            TYVDynFactory& factory = scene.Factory();
+            TYVDynCompound* shape = factory.CreateCompound(2);  // with a rim at its end
+            const double straight[] = {0, 0, 0, 1}, middle[] = {0, 0, 0}, end[] = {length / 2.0 + 0.01, half, 0};
+            shape->AddPart(scene.Keep(factory.CreateBox(length / 2.0, thickness, half)), middle, straight, nullptr);
+            shape->AddPart(scene.Keep(factory.CreateBox(0.01, half, half)), end, straight, nullptr);
+            const double moment = ofThrower * length * length / 12.0;
+            auto* frame = scene.Rod(1.0, {});
+            auto* thrower = scene.Body(shape, ofThrower, {moment, moment, moment}, {length / 2.0, 0, 0});
+            auto* box = scene.Box({half, half, half}, ofBox, {arm, thickness + half, 0});
+            frame->SetFixed(true);
+            const double push = energy / range[turns];
+            if (turns) {
+                auto* hinge = scene.Hinge(frame, thrower, {0, 0, 0}, {0, 0, 1});
+                hinge->SetUpperLimit(range[turns], 0.0);
+                hinge->SetMotor(1e3, push);
+            } else {
+                auto* guide = scene.Join(factory.CreateCylindricalJoint(frame, thrower), {}, {0, 1, 0});
+                guide->SetUpperLimit(range[turns], 0.0);
+                guide->SetLowerRotationLimit(0.0, 0.0);
+                guide->SetUpperRotationLimit(0.0, 0.0);
+                guide->SetTranslationMotor(1e3, push);
+            }
+            scene.Run(0.4);
+            const double way = range[turns] * (turns ? arm : 1.0), gain = 0.5 * speed * speed / way * step;
+            EXPECT_NEAR(scene.Velocity(box).Norm(), speed, 0.5 * gain + 0.01 * speed)
+                << (turns ? "arm, " : "carriage, ") << step;
+        }
+    }
+}
+
 /// The faces of two discs cut into each other a little, and are not quite square to the hinge between them. What the
 /// hinge holds, no contact has to hold: the discs do not rub. Nor do they when a plate that is fast to one carries the
 /// hinge.
