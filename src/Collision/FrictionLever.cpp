@@ -118,3 +118,11 @@ void SetFrictionLevers(double arm, std::span<VEQDynCDContact> contacts) {
     for (VEQDynCDContact& contact : contacts)
         contact.frictionLever = std::min(arm * static_cast<double>(contacts.size()) / sum, 1.0);
 }
+
+void AddMiddleOfLine(std::vector<VEQDynCDContact>& contacts) {
+    if (contacts.size() != 2) return;
+    VEQDynCDContact middle = contacts[0];
+    middle.point += 0.5 * (contacts[1].point - contacts[0].point);
+    middle.depth = 0.5 * (contacts[0].depth + contacts[1].depth);
+    contacts.push_back(middle);
+}

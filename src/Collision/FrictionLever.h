@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "Collision/VEQDynCDContact.h"
 #include "Shapes/VEQDynShape.h"
@@ -14,3 +15,8 @@ double MeasureFrictionArm(std::span<const VEQDynCDContact> corners, const VEQDyn
 
 /// Tells that to the contacts that are left of the corners.
 void SetFrictionLevers(double arm, std::span<VEQDynCDContact> contacts);
+
+/// A wheel touches the ground along a line, but its contacts stand at the ends of that. In a bend each end slides its
+/// own way, and both pull as hard, wherever between them the wheel rolls. It rolls about the middle, so that has a
+/// contact, too.
+void AddMiddleOfLine(std::vector<VEQDynCDContact>& contacts);

@@ -564,6 +564,11 @@ double VEQDynCollisionDetection::GetReach(const VEQDynCollidable& a, const VEQDy
     return areBodies ? FromImplDistance(solver_.GetFactory(), a.reach + b.reach) : 0.0;
 }
 
+static bool IsWheel(const VEQDynCollidable& one) {
+    const VEQDynPhysical* body = one.AsPhysical();
+    return body && one.GetShape()->GetKind() == eCylinder && (body->tree || !body->constraints.empty());
+}
+
 /// Shapes are in the host's units.
 void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
@@ -611,6 +616,7 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
         isOnePiece(placedA) && isOnePiece(placedB) ? MeasureFrictionArm(contacts, *placedA.shape, *placedB.shape) : 0.0;
     reduce(0);
     SetFrictionLevers(frictionArm, contacts);
+    if (IsWheel(a) || IsWheel(b)) AddMiddleOfLine(contacts);
     const std::size_t nbTouching = contacts.size();
     bool areKnown = worker.narrowPhase.TellsNearCorners();
     if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex)) {
