@@ -120,7 +120,8 @@ void SetFrictionLevers(double arm, std::span<VEQDynCDContact> contacts) {
 }
 
 void AddMiddleOfLine(std::vector<VEQDynCDContact>& contacts) {
-    if (contacts.size() != 2) return;
+    constexpr double sameSide = 0.999;  // cosine: elsewhere the wheel stands in a groove
+    if (contacts.size() != 2 || !(Dot(contacts[0].normal, contacts[1].normal) > sameSide)) return;
     VEQDynCDContact middle = contacts[0];
     middle.point += 0.5 * (contacts[1].point - contacts[0].point);
     middle.depth = 0.5 * (contacts[0].depth + contacts[1].depth);
