@@ -63,7 +63,6 @@ const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::dormandPrince = {
 /// last step hardly can in this one, and gets no more than that; now and then he does, and ever more rarely, because
 /// something may have changed that leaves him a long way to go.
 void VEQDynTimeIntegrator::BeginStep(int nbFunctions, bool isAnother) {
-    constexpr int mostWork = 4000000 / nbLooks;  // functions of all parts: a tenth of a second
     nbPartsBefore_ = isAnother ? 0 : nbPartsBefore_ + nbParts_;
     nbParts_ = 0;
     if (isAnother) nbFormerFailures_ = memory_.nbFailures;

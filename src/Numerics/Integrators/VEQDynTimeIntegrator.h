@@ -19,6 +19,8 @@ public:
     /// that the host does not wait for long, however many functions tell the accelerations. It is another one of the
     /// host's, or else a part of that, or a new trial.
     void BeginStep(int nbFunctions, bool isAnother);
+    /// Whether the parts that a fast link or a blow takes are already too much work with so many functions.
+    static constexpr bool MayTakeLong(int nbFunctions) { return nbFunctions > mostWork / fewestParts; }
     /// Gives this step up where it takes many times as long as another way to go.
     void GiveUpEarly() { mostParts_ = 40; }
     /// Whether the step has taken so much, with all its trials and parts, that it should not be tried again for the
@@ -132,6 +134,7 @@ private:
     int nbFormerFailures_ = 0;     // before this step of the host
     static constexpr int usualParts = 10000, fewestParts = 300;  // of one look
     static constexpr int nbLooks = 3;                            // that may take as many in a step
+    static constexpr int mostWork = 4000000 / nbLooks;           // functions of all parts: a tenth of a second
     int mostParts_ = usualParts, mostPartsOfStep_ = nbLooks * usualParts, nbPartsLeft_ = mostPartsOfStep_;
     int nbParts_ = 0, nbPartsBefore_ = 0;  // in this trial, and in those before it of the host's step
 };

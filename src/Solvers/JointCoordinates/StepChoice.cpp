@@ -59,6 +59,12 @@ bool MayQuiver(const VEQDynMSSimuIsland& island, double h) {
     });
 }
 
+/// Whether the host would wait for a mechanism whenever a link of it is fast, as for a long bridge of planks. The
+/// default mode takes as long for such a step as for any other one.
+bool MayKeepWaiting(const VEQDynRRTree* tree) {
+    return VEQDynTimeIntegrator::MayTakeLong(tree->GetDynamics().GetNbFunctions());
+}
+
 /// Of rigid bodies and joints alone, and springs that are solved with these, which the default mode knows as well.
 bool AreAllPlain(const VEQDynMSSimuIsland& island, const StepChoice::Trees& trees) {
     const auto isPlainTree = [](const VEQDynRRTree* tree) {
@@ -223,7 +229,7 @@ bool StepChoice::IsBetterByImpulses(const VEQDynMSSimuIsland& island, const Tree
         return tree->GetState().MeasureTurn(h, tree->GetState()) > far;
     };
     return std::ranges::any_of(island.GetJoints(), IsSoftLoad) || std::ranges::any_of(trees, &VEQDynRRTree::IsPushed) ||
-           std::ranges::any_of(trees, &VEQDynRRTree::IsStretched) ||
+           std::ranges::any_of(trees, MayKeepWaiting) || std::ranges::any_of(trees, &VEQDynRRTree::IsStretched) ||
            !std::ranges::all_of(trees, &VEQDynRRTree::followsSprings) || MayCutIn(island, h) || MayQuiver(island, h) ||
            (!island.GetContacts().empty() && std::ranges::any_of(trees, turnsFar));
 }
