@@ -56,8 +56,8 @@ public:
 
     // State of motion
 
-    /// Stands still, whatever hits it, and keyframes do not move it. Moved by the host, it lifts and pushes others, but
-    /// drags nothing along: a free body on keyframes does.
+    /// Stands still, whatever hits it, and keyframes do not move it. Moved by the host, it lifts others and gets them
+    /// out of its way, but neither knocks them away nor drags them along: a free body on keyframes does.
     virtual void SetFixed(bool fixed);
     virtual bool IsFixed() const;
     /// Whether the object moves or may begin to at any time: neither fixed, nor at rest, nor outside the world's box.

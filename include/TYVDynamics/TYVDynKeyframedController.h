@@ -8,10 +8,11 @@ class VEQDynKeyframedController;
 /// Takes bodies where the host wants them. A solver has one such controller (`TYVDynSolver::GetKeyframedController`).
 ///
 /// A move brings its body to a place by the end of the next output step. The body stays there for one step more, and is
-/// free again then, as fast as the host has made it meanwhile. To drag a body, give a target in every step. Where
-/// targets come more rarely, as from a mouse, spread the way to each over the steps until the next one: else the body
-/// leaps there in a single step, and then waits. In joint coordinates it does not leap: it goes along with a target
-/// that moves on, and speeds up by 1 m/s² and 100 rad/s² at most if that leaps. Give the target until it is there.
+/// free again then, but has no speed, however fast it has been led. To throw it, give it a velocity after the last
+/// target: it flies off at once. To drag a body, give a target in every step. Where targets come more rarely, as from a
+/// mouse, spread the way to each over the steps until the next one: else the body leaps there in a single step, and
+/// then waits. In joint coordinates it does not leap: it goes along with a target that moves on, and speeds up by
+/// 1 m/s² and 100 rad/s² at most if that leaps. Give the target until it is there.
 ///
 /// To drag a body by the mouse, let the output step be the time between two frames, remember which point of the body
 /// has been caught, in the frame of the body, and do this in each frame:
@@ -20,6 +21,10 @@ class VEQDynKeyframedController;
 ///     const double mouse[3] = ...;  // where it is to go
 ///     controller->AddPointToPointMove(body, now, mouse, true, maxForce, -1.0);
 ///     solver->Simulate();
+///
+/// When the mouse lets go, the body stops dead unless you tell how fast it goes on, as the mouse has gone of late:
+///
+///     body->SetLinearVelocity(vx, vy, vz);
 ///
 /// A body has one move at a time, and a new one takes its place; a body without any begins to move only if `start` is
 /// set. A move has at most the given force and torque. Negative ones leave those of a move of the same kind as they

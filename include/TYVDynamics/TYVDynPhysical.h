@@ -37,7 +37,8 @@ public:
     /// The origin of the host's coordinates for a body without inertia.
     virtual void GetCenterOfMassPosition(double& x, double& y, double& z) const;
 
-    /// Share of the velocity that is lost in a second, from 0 to 1. Linear 0 and angular 0.05 at first.
+    /// Share of the velocity that is lost in a second, from 0 to 1. Linear 0 and angular 0.05 at first. Cloth and soft
+    /// bodies only have the damping of their own properties.
     virtual void SetLinearDamping(double damping);
     virtual double GetLinearDamping() const;
     virtual void SetAngularDamping(double damping);

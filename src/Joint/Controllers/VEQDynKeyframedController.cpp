@@ -189,6 +189,7 @@ VEQDynTwist VEQDynKeyframedController::MeasureLag(const VEQDynKeyframedControlAc
 void VEQDynKeyframedController::ApplyActions(double h, double share) {
     for (VEQDynKeyframedControlAction& action : actions_) {
         VEQDynPhysical& body = *action.body;
+        if (action.isFinished && action.thrown) LetGo(action);
         if (action.isFinished || body.GetSolver() != GetSolver() || body.IsFixed()) continue;
         VEQDynKeyframeConstraint::Target target;
         target.point = action.point;
@@ -293,8 +294,11 @@ void VEQDynKeyframedController::Push(const VEQDynKeyframedControlAction& action,
 }
 
 void VEQDynKeyframedController::LetGo(VEQDynKeyframedControlAction& action) {
-    if (action.constraint && GetSolver()) GetSolver()->RemoveGrip(*action.constraint);
+    if (!action.constraint) return;
+    if (GetSolver()) GetSolver()->RemoveGrip(*action.constraint);
     action.constraint.Reset();
+    if (action.isFinished && action.thrown && !action.body->IsFixed())
+        action.body->SetVelocity(action.thrown->linear, action.thrown->angular);
 }
 
 void VEQDynKeyframedController::RemoveFinishedActions() {
@@ -308,10 +312,7 @@ void VEQDynKeyframedController::RemoveFinishedActions() {
             ++i;
             continue;
         }
-        const bool wasHeld = action.constraint.Get() != nullptr;
         LetGo(action);
-        if (wasHeld && action.thrown && !body.IsFixed())
-            body.SetVelocity(action.thrown->linear, action.thrown->angular);
         if (i + 1 < actions_.size()) actions_[i] = std::move(actions_.back());
         actions_.pop_back();
     }

@@ -111,7 +111,7 @@ TEST(KeyframeAtOnce, TakesBodiesToTheirPlaceInOneStepAndLetsThemGo) {
     }
 }
 
-/// By the velocity that the host gives it before or while it stays at its last place.
+/// By the velocity that the host gives it before or once it is at its last place; it does not wait there then.
 TEST(KeyframeAtOnce, ThrowsWhatItHasCarried) {
     for (const bool isAtOnce : {true, false}) {
         Scene scene;
@@ -124,9 +124,10 @@ TEST(KeyframeAtOnce, ThrowsWhatItHasCarried) {
         if (isAtOnce) scene.SetVelocity(box, {4, 0, 2});
         scene.Run(0.01);
         if (!isAtOnce) scene.SetVelocity(box, {4, 0, 2});
-        scene.Run(0.01);
         EXPECT_NEAR((scene.Position(box) - Vector{0.8, 0, 5}).Norm(), 0.0, 1e-6);
-        scene.Run(0.5);
+        scene.Run(0.01);
+        EXPECT_NEAR((scene.Position(box) - Vector{0.84, 0, 5.02}).Norm(), 0.0, 2e-3);
+        scene.Run(0.49);
         EXPECT_NEAR((scene.Position(box) - Vector{2.8, 0, 6 - 0.5 * 9.81 * 0.25}).Norm(), 0.0, 0.05);
     }
 }
