@@ -285,6 +285,7 @@ private:
     bool SimulateSample();
     int PlanSubsteps();
     bool Substep();
+    void FindFirstReactions();
     /// What has been carried in the last substep counts for the whole run.
     void KeepLoads();
     /// In the host's units.

@@ -280,8 +280,25 @@ bool VEQDynSolver::Substep() {
     substepEnd_ = GetTime();  // most steps know only their own length
     parted_.clear();
     motionSolver_->BeginWholeStep();
+    FindFirstReactions();
     if (MeetsContacts()) return FollowedStep(*this, *mechanisms_).Take();
     return mechanisms_ ? ShortenedStep(*this, *mechanisms_).Take() : StepInParts(*this).Take();
+}
+
+/// Formulas read what joints have carried in the last step, as friction does, which would not brake in the first one. A
+/// trial tells them.
+void VEQDynSolver::FindFirstReactions() {
+    if (controllers_[eParamControllers].empty()) return;
+    bool areMissing = false;
+    for (const auto& joint : motionSolver_->GetJoints())
+        areMissing |= joint->MissesReactions();
+    if (!areMissing) return;
+    const bool isNewModel = modelChanged_;
+    TryStep(stepping_.substep, true).TakeBack();
+    modelChanged_ = isNewModel;
+    RefreshOutputs();
+    for (const auto& controller : controllers_[eParamControllers])
+        controller->BeginStep();
 }
 
 /// Whoever meets contacts makes events of blows by himself.

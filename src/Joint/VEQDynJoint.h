@@ -220,6 +220,8 @@ public:
     }
     /// Somebody does from now on. Bodies that sleep wake for it: only steps tell.
     void AskForReactions();
+    /// Whether formulas read them, and no step has told any yet; true only once.
+    bool MissesReactions();
     /// Takes over what the joint did to its bodies in a step, about their centres of mass.
     void StoreReactions(const VEQDynWrench& onA, const VEQDynWrench& onB);
     /// Loads at the joint: it breaks if they are too much.
@@ -468,6 +470,7 @@ private:
     unsigned drivenDofs_ = 0;         // bits of those whose active force a formula tells
     bool hasFrictionForces_ = false;  // likewise; those of the degrees of freedom
     bool isReactionRead_ = false;     // by formulas
+    bool hasMissedReactions_ = false;
 };
 
 /// Makes a joint between two bodies; null when one is missing or memory runs out.

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "Joint/Controllers/JointFriction.h"
 #include "Joint/VEQDynJoint.h"
@@ -187,6 +188,13 @@ void VEQDynJoint::SetBreakingForceAndTorque(double force, double torque) {
 void VEQDynJoint::AskForReactions() {
     if (!AreReactionsWanted()) WakeBodies();
     SetReactionForceComputed(true);
+}
+
+bool VEQDynJoint::MissesReactions() {
+    if (!isReactionRead_ || std::exchange(hasMissedReactions_, true)) return false;
+    VEQDynWrench onA, onB;
+    ComputeReactionForces(onA, onB);
+    return onB.force == VEQTYV3Vector() && onB.torque == VEQTYV3Vector();
 }
 
 void VEQDynJoint::StoreReactions(const VEQDynWrench& onA, const VEQDynWrench& onB) {

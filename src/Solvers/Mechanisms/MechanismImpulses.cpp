@@ -583,14 +583,17 @@ void MechanismImpulses::AddPullsOfContacts() {
 bool MechanismImpulses::GoOnUnderBrakes(double h) {
     constexpr double slight = 1e-4;                                              // turn in a step
     const auto hasTree = [](const Body& b) { return b.body->tree != nullptr; };  // there speeds belong to places
-    const auto isLed = [](const Link& link) { return link.joint->isGrip; };
-    if (HasSoftRows() || std::ranges::any_of(bodies_, hasTree) || std::ranges::any_of(links_, isLed)) return false;
+    const auto isLed = [](const VEQDynConstraintRow& row, const Impulses::Row& drive) {  // as fast as it is to be
+        return row.isForStep || row.isToPlace || drive.KeepsItsSpeed();
+    };
+    if (HasSoftRows() || std::ranges::any_of(bodies_, hasTree)) return false;
     Braking braking(bodies_.empty() ? nullptr : bodies_.front().body->GetWorld(), h);
     const auto getStart = [this](int i) { return bodies_[i].startVelocity; };
     const Impulses::Row* drive = impulses_.GetDrives().data();
     for (const Link& link : links_) {
         for (const VEQDynConstraintRow& row : GetRows(link)) {
             if (row.IsTie()) continue;
+            if (link.joint->isGrip && isLed(row, *drive)) return false;
             const bool isBrake =
                 row.role == VEQDynConstraintRow::Role::eDrives || row.role == VEQDynConstraintRow::Role::eRubs;
             if (isBrake) braking.Add(*drive, MeasureSpeed(row, link.a, link.b, getStart), std::min(link.a, link.b) < 0);

@@ -82,6 +82,22 @@ TEST(PhysicalMotor, SpeedsUpByItsForceUntilItHasItsSpeed) {
     });
 }
 
+/// The way is that of a constant force in steps of any length, but for the last one, whether a joint guides the trolley
+/// or not.
+TEST(PhysicalMotor, BrakesOverItsWholeWay) {
+    for (const double step : {0.001, 0.01, 0.02}) {
+        for (const bool isGuided : {false, true}) {
+            Trolley t({.gravity = {}, .step = step}, false);
+            t.waggon->SetFixed(true);
+            if (isGuided) t.Join(t.Factory()->CreateSliderJoint(t.waggon, t.body), t.Position(t.body), {1, 0, 0});
+            t.SetVelocity(t.body, {1, 0, 0});
+            t.Aim(0.0, 5.0);
+            t.Run(0.4);
+            EXPECT_NEAR(t.Position(t.body).x, 0.5 + 0.1, 2e-4 + 0.5 * 5.0 * step * step) << step << isGuided;
+        }
+    }
+}
+
 /// Also once the trolley sleeps, whether the host goes on to tell it the same or not.
 TEST(PhysicalMotor, TellsTheForceThatHoldsWhatRests) {
     for (const bool inJointCoordinates : {false, true}) {

@@ -122,6 +122,22 @@ TEST(ReactionFriction, IsAFormulaThatHostsSee) {
     });
 }
 
+/// It knows the load from the first step on, also where it begins while the body slides.
+TEST(ReactionFriction, BrakesOverItsWholeWay) {
+    for (const double step : {0.001, 0.01, 0.02}) {
+        for (const int nbStepsBefore : {0, 10}) {
+            Machine m({.inJointCoordinates = true, .step = step}, {0, 0, -9.81});
+            TYVDynRigidBody* box = m.Part(2.0, {0, 0, 0});
+            TYVDynSliderJoint* guide = m.Guide(box, {1, 0, 0});
+            m.SetVelocity(box, {1, 0, 0});
+            m.Run(nbStepsBefore * step);
+            guide->AddFrictionController(0.5, 0.0, 0.5, 1e13, 1e3, 1e3);
+            m.Run(0.4);
+            EXPECT_NEAR(m.Position(box).x - nbStepsBefore * step, 0.5 / (0.5 * 9.81), 2e-4);
+        }
+    }
+}
+
 /// Any other formula brakes by its size.
 TEST(ReactionFriction, FollowsAFormulaOfTheHost) {
     ForEachCase([](const Case& c) {
