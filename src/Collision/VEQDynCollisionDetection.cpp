@@ -9,6 +9,7 @@
 
 #include "Collision/FrictionLever.h"
 #include "Collision/Meetings.h"
+#include "Collision/SupportFaceClipper.h"
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
 #include "Collision/VEQDynCollisionReduction.h"
 #include "Collision/VEQDynNarrowPhase.h"
@@ -180,6 +181,7 @@ struct VEQDynCollisionDetection::Worker {
     explicit Worker(VEQMemAllocator& client) : narrowPhase(client) {}
 
     VEQDynNarrowPhase narrowPhase;
+    SupportFaceClipper clipper;
     std::vector<VEQDynCDContact> found;                 // of the pair in hand, in the host's units
     std::vector<VEQDynCDContact> corners;               // of the same, besides those that touch
     std::vector<VEQDynRef<VEQDynCollision>> responses;  // null where the next order stands for it
@@ -600,8 +602,10 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
         if (memory) KeepContacts(pair, contacts);
         return;
     }
+    // Who is led over an edge tips over whichever corner is left out. Two rectangles overlap in up to eight.
+    const std::size_t most = isAnyLed ? 2 * manyContacts : manyContacts;
     const auto reduce = [&](std::size_t first) {
-        if (contacts.size() > first + manyContacts && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
+        if (contacts.size() > first + most && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
             VEQDynCollisionReduction::Run(contacts, first);
         }
     };
@@ -770,19 +774,32 @@ double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair, bool isAnyLed
     return way;
 }
 
-/// For operators that do not tell them: moves the shapes together, but not so far that they would be nearer to the
-/// other side of each other.
-void VEQDynCollisionDetection::FindCornersAhead(const Pair& pair, const VEQTYV3Vector& normal, double way,
-                                                Worker& worker) {
+/// For operators that do not tell them. Convex shapes show there which faces they turn to each other. Others are moved
+/// together, but not so far that they would be nearer to the other side of each other.
+void VEQDynCollisionDetection::FindCornersAhead(const Pair& pair, VEQDynCDContact met, double way, Worker& worker) {
     constexpr double farthest = 0.4;  // as a share of what both measure along the normal
     const Placed &a = placed_[pair.i], &b = placed_[pair.j];
+    const VEQTYV3Vector normal = met.normal;
+    worker.corners.clear();
+    if (a.isConvex && b.isConvex) {
+        const VEQTYVTransformation toA = a.placement.Inverse();
+        met.point = toA * met.point;
+        met.normal = toA * normal;
+        for (VEQDynCDContact corner :
+             worker.clipper.Run({*a.shape, *b.shape, toA * b.placement}, met, GetSlightWay(pair), way)) {
+            corner.point = a.placement * corner.point;
+            corner.normal = normal;
+            corner.isAhead = true;
+            worker.corners.push_back(corner);
+        }
+        return;
+    }
     double height = 0.0;
     for (const Placed* one : {&a, &b}) {
         const auto extent = one->shape->GetExtent(one->placement.GetMatrix().MultTranspose(normal), way);
         height += extent.upper - extent.lower;
     }
     way = std::min(way, farthest * height);
-    worker.corners.clear();
     worker.narrowPhase.BeginPair(nullptr, 0, 0, normal, nullptr);
     worker.narrowPhase.ComputePair(
         {a.shape, VEQTYVTransformation(a.placement.GetVector() - way * normal, a.placement.GetMatrix())},
@@ -805,14 +822,14 @@ void VEQDynCollisionDetection::AddCornersAhead(const Pair& pair, double way, Wor
         const auto isOnSide = [&](const VEQDynCDContact& other) { return Dot(other.normal, normal) > sameSide; };
         const auto begin = worker.found.begin();
         if (std::any_of(begin, begin + static_cast<std::ptrdiff_t>(i), isOnSide)) continue;
-        if (way > 0.0) FindCornersAhead(pair, normal, way, worker);
+        if (way > 0.0) FindCornersAhead(pair, worker.found[i], way, worker);
         for (const VEQDynCDContact& corner : worker.corners) {
             const bool isTouching = std::any_of(
                 worker.found.begin(), worker.found.begin() + static_cast<std::ptrdiff_t>(nbMet),
                 [&](const auto& other) {
                     return isOnSide(other) && Cross(corner.point - other.point, normal).SquareNorm() < apart * apart;
                 });
-            if (corner.depth < 0.0 && !isTouching && isOnSide(corner)) worker.found.push_back(corner);
+            if (corner.depth <= 0.0 && !isTouching && isOnSide(corner)) worker.found.push_back(corner);
         }
     }
 }

@@ -129,7 +129,7 @@ private:
     void FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, double wayOfCorners, Worker& worker);
     double GetRadiusOfSmaller(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     double GetWayOfCorners(const Pair& pair, bool isAnyLed) const;
-    void FindCornersAhead(const Pair& pair, const VEQTYV3Vector& normal, double way, Worker& worker);
+    void FindCornersAhead(const Pair& pair, VEQDynCDContact met, double way, Worker& worker);
     void AddCornersAhead(const Pair& pair, double way, Worker& worker);
     void RememberSearches();
     bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact,

@@ -711,6 +711,7 @@ bool VEQDynCollision::WillMeet(double h, bool areInTouch) const {
             byLoads -= h * velocity.linear;
             byOthers = std::max(byOthers - h * body->GetRadius() * velocity.angular.Norm(), 0.0);
         }
+        if (isHand && areInTouch && !(a && b)) byOthers += byLoads.Norm();  // it may turn about where it touches
         pressed += std::max(side * Dot(byLoads, contact_.normal), 0.0) + byOthers;
         if (isHand && !isHit) continue;
         const double own = side * h * Dot(GetBodyPointVelocity(side < 0.0 ? 0 : 1), contact_.normal);

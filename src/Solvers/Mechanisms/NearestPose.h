@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Joint/Controllers/VEQDynKeyframeConstraint.h"
+#include "Numerics/BoundedQuadratic.h"
 #include "Solvers/Mechanisms/JointedBodies.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
@@ -26,12 +27,30 @@ private:
         VEQTYVQuaternion orientation;
         VEQTYV3Vector turned;  // also beyond half a turn
     };
-    /// End stop that a pass would take its joint past, or contact with what gives no way.
-    struct Reached {
-        const VEQDynConstraint* relation;
+    /// End stops of a joint that leave no way between them.
+    struct Tight {
         int a, b;  // bodies
         VEQDynConstraintRow row;
-        int wall = -1;  // its number
+    };
+    /// What a push of one does to two bodies alone, as unit masses feel it, and in the mechanism.
+    struct Push {
+        int a, b;
+        double own[2 * width] = {};
+        Values changes{}, impulses{};
+    };
+    /// One that takes bodies a way, as far as it may.
+    struct Bounded {
+        const Push* push;
+        double way;
+        double lower, upper;
+        double softness;
+        double impulse = 0.0;
+    };
+    /// End stop of a joint, or wall.
+    struct Stop {
+        Push push;
+        double side, room;
+        bool isWall = false, isReached = false;
     };
     /// Contact with what gives no way. Points of its bodies have met, or will by a turn, in their frames; −1: of the
     /// world.
@@ -40,10 +59,9 @@ private:
         int bodies[2];
         VEQTYV3Point points[2];
         VEQTYV3Vector outward[2];  // from round sides, which roll; 0: from others
-    };
-    /// How the mechanism answers a push of one along an aim, and what its joints carry.
-    struct Answer {
-        Values changes, impulses;
+        int face;                  // side whose face the other one touches with a corner, or rolls on
+        VEQTYV3Vector normal;      // from B towards A, in the frame of that body
+        double deepest = 0.0;      // that the body may be in it, as it is when the step begins
     };
 
     bool Gather(VEQDynPhysical& led);
@@ -58,28 +76,34 @@ private:
     double MeasureShareOfSteadyWays(const std::vector<Place>& places) const;
     double Descend();
     bool LeaveDeadCentre(double distance, double farthest);
+    bool FindBend();
+    bool FindTip();
+    bool IsNearest(double distance);
     double PlanPass(double damping);
-    double FollowAims(double damping);
-    bool KeepWithinStops();
-    bool LeavePullingWall();
+    double FindWays(double damping);
+    void FindImpulses(const Values& closing, std::vector<Bounded>& pushes);
+    void ListStops();
+    void AddStop(int a, int b, const double* jacobian, double side, double room, bool isWall);
+    bool IsPassed(const Stop& stop, const Values& ways) const;
     bool IsLoose(const VEQDynCollidable* one) const;
     void FindWalls(const VEQDynMSSimuIsland& island);
     double FindRoomBehind(const VEQDynCollision& contact, const std::vector<VEQDynCollision*>& contacts) const;
     void SpareHeldThings(VEQDynTwist& way) const;
     VEQTYV3Point GetPlace(const Wall& wall, int side) const;
+    VEQTYV3Vector GetNormal(const Wall& wall) const;
     double MeasureDepth(const Wall& wall) const;
-    void AddCornerAhead(int wall);
-    void KeepBefore(int wall);
-    void KeepBefore(const Reached& stop);
+    double MeasureDepthAtStart(const Wall& wall) const;
+    void AddCorner(int wall);
     double Go();
     double CloseJoints();
     double MeasureGap();
 
     void LookAround();
-    /// The same without damping, and without the stops that it has reached so far.
+    /// The same without damping.
     void LookAnew();
     void AskJoints();
-    Answer Push(const VEQDynWrench& load, int body);
+    Push MakePush(const VEQDynWrench& load, int body);
+    void Answer(Push& push);
     void FindTensions();
     bool Stiffen(double damping);
 
@@ -106,14 +130,17 @@ private:
         double room;
     };
     std::vector<Held> held_;
-    std::vector<Reached> reached_;
-    std::vector<Aim> aims_;  // from where the bodies stand
-    std::vector<Answer> answers_;
-    double alone_ = 0.0;  // largest answer of the body along an aim if no joint held it
+    std::vector<Tight> tight_;
+    std::vector<Stop> stops_;
+    BoundedQuadratic quadratic_;
+    std::vector<Aim> aims_;    // from where the bodies stand
+    std::vector<Push> pulls_;  // along them, as far as the body turns by one radian
+    double alone_ = 0.0;       // largest answer of the body along an aim if no joint held it
     std::vector<VEQTYV3x3Matrix> tensions_;
     Values ways_, errors_;
-    Values steadyWays_;             // by which the bodies go on as they begin, however far; empty: there are none
-    std::vector<Place> starts_;     // of the step
+    Values steadyWays_;          // by which the bodies go on as they begin, however far; empty: there are none
+    std::vector<Place> starts_;  // of the step
+    std::vector<VEQTYVTransformation> placementsAtStart_;
     std::vector<Place> nearEnds_;   // as far on the way as it is nearly straight
     std::vector<char> areLeftOut_;  // rows that others say, too
     Values asked_, corrections_;    // of the rows, and what closes them again

@@ -1128,6 +1128,74 @@ TEST(Keyframe, RestsAtLooseThingsBeforeAWall) {
     }
 }
 
+/// One that is held over the edge of a table, by a mouse that is a little lower than it can go, and one that is drawn
+/// down by its side.
+TEST(Keyframe, TipsBlocksOverTowardsTheMouseAndHoldsThemStill) {
+    constexpr double speed = 0.5;
+    struct Case {
+        Vector half, start, grip, mouse;
+        double beyond;  // its reach
+    };
+    for (const auto& [half, start, grip, mouse, beyond] :
+         {Case{{0.025, 0.068, 0.045}, {-0.107, 0, 0.045}, {-0.008, 0.055, -0.007}, {0.014, -0.044, 0.032}, 0.0031},
+          Case{{0.04, 0.027, 0.079}, {-0.5, 0, 0.079}, {-0.019, -0.027, 0.023}, {-0.485, 0.025, 0.063}, 0.0}}) {
+        for (const bool inJointCoordinates : {false, true}) {
+            for (const double step : {0.01, 1.0 / 60}) {
+                Scene scene({.step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                scene.Box({0.5, 0.5, 0.02}, 1.0, {-0.5, 0, -0.02})->SetFixed(true);
+                TYVDynRigidBody* block = scene.Box(half, 4800.0 * half.x * half.y * half.z, start);
+                Keyframes keyframes(scene);
+                const Vector from = start + grip, way = mouse - from;
+                Vector held = from;
+                double farthest = 0.0;
+                for (double time = step; time < 2.5; time += step) {
+                    keyframes.MovePoint(block, held, from + std::min(speed * time / way.Norm(), 1.0) * way, 40.0);
+                    scene.Run(step);
+                    const Vector before = std::exchange(held, keyframes.GetPoint(0));
+                    if (time > 1.5) farthest = std::max(farthest, (held - before).Norm());
+                }
+                EXPECT_LT((held - mouse).Norm(), beyond + 5e-4)
+                    << start.x << ", " << inJointCoordinates << ", " << step;
+                EXPECT_LT(farthest, 1e-4) << start.x << ", " << inJointCoordinates << ", " << step;
+            }
+        }
+    }
+}
+
+/// By its lid, over the edge of a table and down beside that.
+TEST(Keyframe, HangsNoChestUpOnTheEdgeOfATable) {
+    constexpr double thick = 0.004, speed = 0.64;
+    const Vector half = {0.14, 0.075, 0.078}, start = {-0.233, 0, half.z}, lid = {0.142, 0.079, thick};
+    const std::pair<Vector, Vector> boards[] = {{{half.x, half.y, thick}, {0, 0, thick - half.z}},
+                                                {{thick, half.y, half.z}, {half.x - thick, 0, 0}},
+                                                {{thick, half.y, half.z}, {thick - half.x, 0, 0}},
+                                                {{half.x, thick, half.z}, {0, half.y - thick, 0}},
+                                                {{half.x, thick, half.z}, {0, thick - half.y, 0}}};
+    for (const double step : {0.01, 1.0 / 60}) {
+        Scene scene({.step = step});
+        scene.Box({0.5, 0.5, 0.02}, 1.0, {-0.5, 0, -0.02})->SetFixed(true);
+        TYVDynCompound* open = scene.Factory()->CreateCompound(5);
+        for (const auto& [size, at] : boards) {
+            const double place[] = {at.x, at.y, at.z}, upright[] = {0, 0, 0, 1};
+            open->AddPart(scene.Keep(scene.Factory()->CreateBox(size.x, size.y, size.z)), place, upright, nullptr);
+        }
+        const Vector above = start + Vector{lid.x - half.x, 0, half.z + thick + 2e-4}, grip = {0.11, lid.y, 0};
+        TYVDynRigidBody *chest = scene.Body(open, 1.2, {0.006, 0.012, 0.012}, start),
+                        *cover = scene.Box(lid, 0.2, above);
+        scene.Hinge(chest, cover, start + Vector{-half.x, 0, half.z}, {0, 1, 0});
+        Keyframes keyframes(scene);
+        const Vector mouse = {0.1035, -0.0057, -0.1294}, from = above + grip, way = mouse - from;
+        Vector held = from;
+        for (double time = step; time < 3.0; time += step) {
+            keyframes.MovePoint(cover, held, from + std::min(speed * time / way.Norm(), 1.0) * way);
+            scene.Run(step);
+            held = keyframes.GetPoint(0);
+        }
+        EXPECT_LT((held - mouse).Norm(), 0.002) << step;
+    }
+}
+
 /// By whichever point the hand presses it down, it tips over at most once, as fast as the hand, and does not sink in.
 TEST(KeyframeAtOnce, PressesABoxOntoATableCalmly) {
     const Vector half = {0.04, 0.03, 0.04}, start = {0, 0, 0.04};
