@@ -1359,18 +1359,30 @@ const std::vector<WayBack>& VEQDynCollisionDetection::Meetings::FindMet(std::spa
     waysBack_.clear();
     runInto_.clear();
     metLoose_.clear();
-    if (!GatherJointed(moved)) return waysBack_;
+    if (GatherJointed(moved)) FindWaysBack(moved);
+    auto next = waysBack_.begin();
+    for (VEQDynPhysical* body : moved) {
+        if (next != waysBack_.end() && next->body == body) {
+            body->delay.time += (1.0 - next++->time) * step_;
+        } else if (IsLedByJoints(*body)) {
+            body->delay = {};
+        }
+    }
+    return waysBack_;
+}
+
+void VEQDynCollisionDetection::Meetings::FindWaysBack(std::span<VEQDynPhysical* const> moved) {
     Begin(false, true);
     for (VEQDynPhysical* body : thrown_)
         LookBack(*body, true, false);
     FindNeighbours([](const VEQDynCollidable& other) { return !other.IsFixed() && other.AsPhysical(); });
-    if (neighbours_.empty()) return waysBack_;
+    if (neighbours_.empty()) return;
     FindTouching();
     FindTied();
     std::erase_if(neighbours_, [this](const std::pair<int, int>& pair) {
         return GetMechanism(pair.first) == GetMechanism(pair.second);
     });
-    if (neighbours_.empty()) return waysBack_;
+    if (neighbours_.empty()) return;
     FindMechanisms();
     FindWhoGoesOn();
     expected_.clear();
@@ -1392,7 +1404,6 @@ const std::vector<WayBack>& VEQDynCollisionDetection::Meetings::FindMet(std::spa
         if (end == 1.0) continue;
         waysBack_.push_back({body, BodyWay(*body, step_, true).GetWayBack(end), end});
     }
-    return waysBack_;
 }
 
 void VEQDynCollisionDetection::Meetings::FindMechanisms() {
@@ -1401,8 +1412,9 @@ void VEQDynCollisionDetection::Meetings::FindMechanisms() {
         mechanisms_[tied_.Find(i)].hasLinks |= tied_.Find(i) != static_cast<int>(i);
     const auto notePush = [this](const VEQDynCollidable& body, const VEQDynCollidable& other) {
         if (body.detectorIndex < 0 || other.detectorIndex < 0) return;
-        int& pushedBy = mechanisms_[tied_.Find(body.detectorIndex)].pushedBy;
-        const int by = tied_.Find(other.detectorIndex);
+        const int own = tied_.Find(body.detectorIndex), by = tied_.Find(other.detectorIndex);
+        if (own == by) return;
+        int& pushedBy = mechanisms_[own].pushedBy;
         pushedBy = pushedBy == Mechanism::nobody || pushedBy == by ? by : Mechanism::several;
     };
     const auto pushes = [](const auto& contact) { return contact->GetRowMultipliers()[0] > 0.0; };
@@ -1412,6 +1424,10 @@ void VEQDynCollisionDetection::Meetings::FindMechanisms() {
             notePush(*body, *item.GetOther());
             notePush(*item.GetOther(), *body);
         }
+    }
+    for (VEQDynPhysical* body : thrown_) {  // the blow for which it has waited has come
+        if (body->detectorIndex >= 0 && mechanisms_[tied_.Find(body->detectorIndex)].pushedBy != Mechanism::nobody)
+            body->delay = {};
     }
     pairsOfMechanisms_.clear();
     for (std::size_t i = 0; i < neighbours_.size(); ++i) {
@@ -1436,12 +1452,15 @@ void VEQDynCollisionDetection::Meetings::FindRunInto() {
 }
 
 /// What a motor or a hand leads would come late, what carries something loose would leave that behind, and what lies on
-/// something would come to rest late, in a heap of others that meet it again and again.
+/// something would come to rest late, in a heap of others that meet it again and again. Nobody is kept for more than
+/// two steps on end.
 void VEQDynCollisionDetection::Meetings::FindWhoGoesOn() {
     pushing_.clear();
     const auto goesOn = [this](int body) { mechanisms_[tied_.Find(body)].goesOn = true; };
     for (const VEQDynPhysical* body : thrown_) {
-        if (body->detectorIndex < 0 || !IsTakenAlong(*body)) continue;
+        if (body->detectorIndex < 0) continue;
+        if (body->delay.time > 2.0 * step_) goesOn(body->detectorIndex);  // it hangs in the air
+        if (!IsTakenAlong(*body)) continue;
         goesOn(body->detectorIndex);
         mechanisms_[tied_.Find(body->detectorIndex)].isDriven = true;
     }

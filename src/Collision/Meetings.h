@@ -129,6 +129,7 @@ private:
     void FindTied();
     bool GatherJointed(std::span<VEQDynPhysical* const> moved);
     void FindPairs();
+    void FindWaysBack(std::span<VEQDynPhysical* const> moved);
     void FindMechanisms();
     void FindWhoGoesOn();
     void ExpectOfMechanisms(int a, int b);

@@ -170,7 +170,7 @@ static VEQTYV3Vector GetTurnThatCounts(const VEQDynPhysical& body) {
 }
 
 void VEQDynPhysical::EndStep(double step) {
-    delay = {};
+    if (constraints.empty() && !tree) delay = {};  // that of mechanisms adds up
     if (step > 0.0) {
         acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
         acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
