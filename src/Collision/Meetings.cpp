@@ -1303,13 +1303,15 @@ void VEQDynCollisionDetection::Meetings::NoteInEachOther(int a, int b) {
 }
 
 /// His number among the held ones. Who glides over the ground leaves a lighter one straight: to turn would lift him,
-/// and cost him speed, however light the other one is. The first one into whom he has got tells.
+/// and cost him speed, however light the other one is. So does who has just come down on something that yields, as a
+/// seesaw: turned, he would hit that with another edge. The first one into whom he has got tells.
 int VEQDynCollisionDetection::Meetings::AddHeld(int traveller, int met) {
     Traveller& one = travellers_[traveller];
     if (one.held < 0) {
         const VEQDynPhysical &body = *one.collidable->AsPhysical(), &other = *travellers_[met].collidable->AsPhysical();
-        const bool goesStraight = doGlide_[body.detectorIndex] && !other.IsFixed() && other.GetMass() < body.GetMass();
-        one.held = held_.Add(body, one.looksBack, !goesStraight);
+        const bool glides = doGlide_[body.detectorIndex] && !other.IsFixed() && other.GetMass() < body.GetMass(),
+                   hasLanded = other.IsActive() && IsLedByJoints(other) && !FindTouching(body, other);
+        one.held = held_.Add(body, one.looksBack, !glides && !hasLanded);
         areHeld_.push_back({traveller});
     }
     return one.held;

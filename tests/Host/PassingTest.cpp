@@ -1348,6 +1348,29 @@ TEST(Passing, PlanksToppleOntoTopsThatJointsHold) {
     }
 }
 
+/// A box falls flat on the upper end of a seesaw: first one edge strikes that, then the other one. Together they throw
+/// what lies on the other end about as high as in short steps, wherever a step ends in which they meet.
+TEST(Passing, BothEdgesOfABoxStrikeTheSeesawOnWhichItFalls) {
+    constexpr double half = 0.08, lean = 0.2, arm = 0.8, thickness = 0.015, ofLoad = 0.04;
+    const Vector along{std::cos(lean), 0, -std::sin(lean)}, up{std::sin(lean), 0, std::cos(lean)};
+    const auto measureThrow = [&](double drop, double step) {
+        Scene scene({.friction = 0.8, .step = step});
+        TYVDynRigidBody *stand = scene.Rod(1.0, {}), *plank = scene.Box({1.0, 0.1, thickness}, 5.0, {}),
+                        *load = scene.Box({ofLoad, ofLoad, ofLoad}, 0.5, arm * along + (thickness + ofLoad) * up);
+        scene.Box({half, half, half}, 20.0, {-arm * along.x, 0, -arm * along.z + half + 0.03 + drop});
+        stand->SetFixed(true);
+        for (TYVDynRigidBody* body : {plank, load})
+            body->SetOrientationValues(std::cos(lean / 2.0), 0, std::sin(lean / 2.0), 0);
+        scene.Hinge(stand, plank, {0, 0, 0}, {0, 1, 0})->SetUpperLimit(0.0, 0.0);
+        scene.Run(std::sqrt(2.0 * drop / 9.81) + 0.08);
+        return scene.Energy(load);
+    };
+    for (const double drop : {0.8, 0.85, 0.9, 0.95, 1.0, 1.05, 1.1, 1.15}) {
+        const double wanted = measureThrow(drop, 0.001);
+        EXPECT_NEAR(measureThrow(drop, 0.01), wanted, 0.2 * wanted) << drop;
+    }
+}
+
 /// Balls of 20 mm radius in a row, each of which hangs on a hinge; the first one has been lifted.
 struct Cradle {
     enum class Rods { eNone, eWelded, eHinged };  // of 2 g, between the hinges and the balls
