@@ -908,7 +908,7 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
     const auto lookBack = [this](VEQDynPhysical* body) {
         if (places_[body->detectorIndex] < 0) LookBack(*body, true, false);
     };
-    std::ranges::for_each(runInto_, lookBack);
+    std::ranges::for_each(runInto_, lookBack, &RunInto::body);
     std::ranges::for_each(metLoose_, lookBack, &MetLoose::body);
     FindNeighbours([](const VEQDynCollidable&) { return true; });
     expected_.clear();
@@ -1449,13 +1449,41 @@ void VEQDynCollisionDetection::Meetings::FindRunInto() {
         if (!mechanisms_[GetMechanism(a)].isDriven && other.GetMass() > mechanism.GetMass()) continue;
         if (HaveStayedOutside(mechanism, other) || !Meet(a, b).FindOverlap()) continue;
         other.WakeUp();
-        runInto_.push_back(&other);
+        runInto_.push_back({&other, GetLastWay(mechanism) - GetLastWay(other)});
+    }
+    for (const auto& [a, b] : neighbours_) {  // who is pushed along may come to others, too
+        VEQDynPhysical& other = *travellers_[b].collidable->AsPhysical();
+        if (!IsLoose(other) || !HaveMechanismsPushed(a, b) || !(MeasureLastWay(other) > farToSee)) continue;
+        if (!std::ranges::count(runInto_, &other, &RunInto::body)) runInto_.push_back({&other, GetLastWay(other)});
+    }
+    if (!runInto_.empty()) FindNextInRow();
+}
+
+/// Who makes way may do so into others, and these into the next ones.
+void VEQDynCollisionDetection::Meetings::FindNextInRow() {
+    std::vector<WayBounds> left;
+    for (const auto& collidable : detector_.collidables_) {
+        if (!collidable || !MayMeetOthers(*collidable) || collidable->IsFixed()) continue;
+        VEQDynPhysical* const body = collidable->AsPhysical();
+        if (!body || !body->GetInertia() || !body->constraints.empty()) continue;
+        if (!std::ranges::count(runInto_, body, &RunInto::body)) left.emplace_back(*body, step_, directions_, false);
+    }
+    for (std::size_t i = 0; i < runInto_.size(); ++i) {
+        const auto [body, way] = runInto_[i];
+        WayBounds bounds(*body, step_, directions_, false);
+        bounds.Stretch(way, directions_);
+        std::erase_if(left, [&](const WayBounds& next) {
+            if (!next.Overlap(bounds) || detector_.IsIgnored(*next.collidable, *body)) return false;
+            next.collidable->WakeUp();
+            runInto_.push_back({next.collidable->AsPhysical(), way});
+            return true;
+        });
     }
 }
 
 /// What a motor or a hand leads would come late, what carries something loose would leave that behind, and what lies on
-/// something would come to rest late, in a heap of others that meet it again and again. Nobody is kept for more than
-/// two steps on end.
+/// others would come to rest late, in a heap that meets it again and again. Nobody is kept for more than two steps on
+/// end.
 void VEQDynCollisionDetection::Meetings::FindWhoGoesOn() {
     pushing_.clear();
     const auto goesOn = [this](int body) { mechanisms_[tied_.Find(body)].goesOn = true; };
@@ -1473,6 +1501,8 @@ void VEQDynCollisionDetection::Meetings::FindWhoGoesOn() {
         };
         if (!touching.hasPushed) continue;
         pushing_.emplace_back(std::minmax(tied_.Find(touching.pair.first), tied_.Find(touching.pair.second)));
+        const auto isFixed = [this](int index) { return detector_.collidables_[index]->IsFixed(); };
+        if (isFixed(touching.pair.first) || isFixed(touching.pair.second)) continue;
         if (!isOfMechanism(touching.pair.first)) goesOn(touching.pair.second);
         if (!isOfMechanism(touching.pair.second)) goesOn(touching.pair.first);
     }
@@ -1533,15 +1563,14 @@ const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::
     Begin(true, true);
     for (VEQDynPhysical* body : thrown_)
         LookBack(*body, true, false);
-    // Whoever else can move is knocked away by the next step, or carries on what lies on him.
-    FindNeighbours([](const VEQDynCollidable& other) { return other.IsFixed(); });
+    FindNeighbours([](const VEQDynCollidable& other) { return other.IsFixed() || other.IsActive(); });
     double deepest = 0.0;
     std::erase_if(neighbours_, [&](const std::pair<int, int>& pair) {
         const auto& [a, b] = pair;
         const auto getIsland = [this](int traveller) {
             return travellers_[traveller].collidable->AsPhysical()->GetMotionNotes().islandIndex;
         };
-        const bool canBothMove = travellers_[b].looksBack;
+        const bool canBothMove = travellers_[b].collidable->IsActive();
         if (canBothMove && getIsland(a) != getIsland(b)) return true;
         const double come = NoteSunk(a, b);
         deepest = std::max(deepest, come);
@@ -1585,6 +1614,10 @@ double VEQDynCollisionDetection::Meetings::NoteSunk(int a, int b) {
     Encounter encounter = Meet(a, b);
     const auto overlap = encounter.FindOverlap();
     if (!overlap || TouchAtJoint(body, *other.AsPhysical(), overlap->point, overlap->normal)) return 0.0;
+    // Loose ones are knocked away by the next step, or carry on what lies on them. Who has turned far into one by the
+    // blow gets out at once.
+    const bool isLoose = other.IsActive() && !travellers_[b].looksBack;
+    if (isLoose && overlap->depth < far) return 0.0;
     TYVDynFactory& factory = detector_.solver_.GetFactory();
     double kept = encounter.GetKept();
     const double depth = FromImplDistance(factory, overlap->depth) + kept;
@@ -1600,7 +1633,7 @@ void VEQDynCollisionDetection::Meetings::MeasurePlaces(int pair, std::vector<Sun
     const auto& [a, b, normal, nearer, kept] = sunkPairs_[pair];
     TYVDynFactory& factory = detector_.solver_.GetFactory();
     travellers_[a].way.reset();
-    if (travellers_[b].looksBack) travellers_[b].way.reset();
+    if (travellers_[b].collidable->IsActive()) travellers_[b].way.reset();
     VEQDynPhysical* const body = travellers_[a].collidable->AsPhysical();
     VEQDynPhysical* const other = travellers_[b].collidable->AsPhysical();
     Meet(a, b).VisitPlaces(normal, FromImplDistance(factory, nearer), [&](const VEQDynCDContact& contact) {

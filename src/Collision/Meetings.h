@@ -137,6 +137,7 @@ private:
     void StopMechanism(int mechanism, double time);
     bool MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) const;
     void FindRunInto();
+    void FindNextInRow();
     double GetEndOfMechanism(const VEQDynCollidable& collidable);
     bool GoesBack(const VEQDynCollidable& collidable) { return GetEndOfMechanism(collidable) < 1.0; }
     /// Its number in the arrays of mechanisms.
@@ -194,12 +195,17 @@ private:
         double time;
     };
     std::vector<MetLoose> metLoose_;
-    std::vector<VEQDynPhysical*> runInto_;  // other loose ones, by mechanisms that go on
-    std::vector<int> loaded_;               // who presses a far lighter one, or is pressed so
-    DisjointSets inHeap_;                   // collidables that move and touch each other
-    std::vector<Heap> heaps_;               // by the smallest number in it
-    std::vector<Meeting> expected_;         // as `std::push_heap` puts them: the first one is on top
-    std::vector<int> stopped_;              // travellers, one after the other
+    /// Another loose one, by a mechanism that goes on.
+    struct RunInto {
+        VEQDynPhysical* body;
+        VEQTYV3Vector way;  // by which that has gone farther
+    };
+    std::vector<RunInto> runInto_;
+    std::vector<int> loaded_;        // who presses a far lighter one, or is pressed so
+    DisjointSets inHeap_;            // collidables that move and touch each other
+    std::vector<Heap> heaps_;        // by the smallest number in it
+    std::vector<Meeting> expected_;  // as `std::push_heap` puts them: the first one is on top
+    std::vector<int> stopped_;       // travellers, one after the other
     std::vector<InEachOther> inEachOther_;
     HeldPlaces held_;
     std::vector<Pushed> areHeld_;  // by their numbers there
