@@ -275,6 +275,29 @@ TEST(Spring, ShootsFromASlingshotWithTheEnergyOfItsSprings) {
     }
 }
 
+/// A plate on a rail with a spring behind it. The two go on as one from the blow until the spring is as long as before.
+TEST(Spring, SendsABoxBackAlongTheFloorAsFastAsItsBufferWas) {
+    constexpr double half = 0.1, thickness = 0.01, mass = 2.0, plateMass = 1.0, speed = 1.0;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.001, 0.01, 0.02}) {
+            for (const double stiffness : {100.0, 1000.0}) {
+                Scene scene({.friction = 0.0, .step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody *floor = scene.Floor(), *box = scene.Box({half, half, half}, mass, {-0.2, 0, half}),
+                                *plate = scene.Box({thickness, half, 0.8 * half}, plateMass, {thickness, 0, half});
+                scene.SetVelocity(box, {speed, 0, 0});
+                TYVDynSliderJoint* rail = scene.Join(scene.Factory()->CreateSliderJoint(floor, plate), {}, {1, 0, 0});
+                TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(rail, 0));
+                spring->SetStiffness(stiffness);
+                scene.solver->AddSpring(spring);
+                scene.Run(1.5);
+                EXPECT_NEAR(-scene.Velocity(box).x / (speed * mass / (mass + plateMass)), 1.0, 0.1)
+                    << inJointCoordinates << ", step " << step << ", " << stiffness;
+            }
+        }
+    }
+}
+
 /// They do work that is in no spring.
 TEST(Spring, DrivesByItsActuatorAsAForceDoes) {
     for (const bool turns : {false, true}) {

@@ -13,31 +13,40 @@ bool Movers::HasForceLaws(const VEQDynMSSimuIsland& island) {
         island.GetContacts(), [](const VEQDynCollision* contact) { return FindContactForceLaw(*contact).has_value(); });
 }
 
-/// Force laws give back what they have taken only to those who go by their mean speed. What lies on these has to go the
-/// same way, or they would stir each other: so everybody does. So does what mechanisms alone carry, or they would
-/// follow it, however light it is. What lies on the ground as well would creep.
+/// Force laws give back what they have taken only to those who go by their mean speed, and so do the springs of a
+/// mechanism. What lies on these has to go the same way, or they would stir each other: so everybody does. What
+/// friction holds on the ground would creep.
 void Movers::GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h) {
     movers_.clear();
-    const bool hasForceLaws = HasForceLaws(island);
     for (TreeStep* tree : trees) {
         tree->moverIndex = movers_.size();
         AddMover({tree, {}}, tree->GetEquations().GetNbVelocities());
     }
-    const auto liesOnGround = [](const VEQDynCollision* contact) {
-        const VEQDynPhysical *a = GetBody(*contact, 0), *b = GetBody(*contact, 1);
-        const auto isLoose = [](const VEQDynPhysical* body) { return body && !body->tree && body->IsActive(); };
-        const auto stands = [](const VEQDynPhysical* body) { return !body || (!body->tree && !body->IsActive()); };
-        return (isLoose(a) && stands(b)) || (isLoose(b) && stands(a));
-    };
-    const bool goByMeanSpeed =
-        hasForceLaws || (!trees.empty() && std::ranges::none_of(island.GetContacts(), liesOnGround));
     for (VEQDynPhysical* body : island.GetBodies()) {
         if (body->tree) continue;
         body->solverIndex = movers_.size();
         AddMover({}, UnitMassBody::width);
         movers_.back().body.Begin(*body, h);
-        movers_.back().body.goesByMeanSpeed = goByMeanSpeed;
     }
+    const bool goByMeanSpeed = HasForceLaws(island) || (!trees.empty() && !IsAnyHeldOnGround(island, h));
+    for (Mover& mover : movers_)
+        mover.body.goesByMeanSpeed = goByMeanSpeed;
+}
+
+/// Whether friction could stop a loose body within the step, by what has pressed it to the ground in the last one.
+bool Movers::IsAnyHeldOnGround(const VEQDynMSSimuIsland& island, double h) {
+    frictions_.assign(movers_.size(), 0.0);
+    for (const VEQDynCollision* contact : island.GetContacts()) {
+        const int a = GetMover(GetBody(*contact, 0)), b = GetMover(GetBody(*contact, 1)), mover = std::max(a, b);
+        if (std::min(a, b) < 0 && mover >= 0 && !movers_[mover].tree)
+            frictions_[mover] += h * contact->ComputeFrictionCoefficient() * contact->GetRowMultipliers()[0];
+    }
+    for (std::size_t i = 0; i < movers_.size(); ++i) {
+        const UnitMassBody& moved = movers_[i].body;
+        if (frictions_[i] > 0.0 && frictions_[i] >= moved.body->GetMass() * moved.startVelocity.linear.Norm())
+            return true;
+    }
+    return false;
 }
 
 void Movers::AddMover(const Mover& mover, int nbCoordinates) {

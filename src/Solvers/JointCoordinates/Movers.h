@@ -49,10 +49,12 @@ protected:
     std::vector<double> keptForces_;  // of the rows in `acting_`, one after the other
 
 private:
+    bool IsAnyHeldOnGround(const VEQDynMSSimuIsland& island, double h);
     void AddMover(const Mover& mover, int nbCoordinates);
     void Respond(const VEQDynConstraint& relation, std::span<const Loads> rows, Motion* motions) override;
     UnitMassBody::Speeds MeasureTree(const VEQDynConstraint& relation, const Loads& row, TreeStep& tree);
     double MeasureEnergy(const VEQDynPhysical& body, const VEQDynTwist& motion) const override;
 
-    std::vector<double> forces_;  // see `KeepForces`; empty: none
+    std::vector<double> forces_;     // see `KeepForces`; empty: none
+    std::vector<double> frictions_;  // by mover, work space
 };
