@@ -40,6 +40,17 @@ double MeasureReach(const VEQDynPhysical& body) {
     return std::isfinite(farthest.Norm()) ? farthest.Norm() : 0.0;
 }
 
+/// Angle of a turn less that about the axis of a round body, which takes no point of its surface elsewhere.
+double MeasureTurnOfSurface(const VEQDynPhysical& body, const VEQTYV3Vector& turn, const VEQTYV3x3Matrix& axes) {
+    constexpr double centred = 1e-6;  // of the radius
+    const TYVDynShapeEnum kind = body.GetShape() ? body.GetShape()->GetKind() : eCompound;
+    if (kind != eCylinder && kind != eCapsule) return turn.Norm();
+    const VEQTYVTransformation& placement = body.GetTransformationRef();
+    const VEQTYV3Vector arm = body.GetState().comPosition - placement.GetVector();
+    if (Cross(arm, placement.GetMatrix().GetColumn(2)).Norm() > centred * body.GetRadius()) return turn.Norm();
+    return Cross(turn, axes.GetColumn(2)).Norm();
+}
+
 /// Radians that two bodies turn in a step, together: one of them hardly goes along with the other one.
 constexpr double farTurn = 1.0;
 
@@ -75,6 +86,7 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
     }
     isFree_ = !isLed && !isSteady && body->GetMotionNotes().nbContacts == 0;
     mostTurn_ = angle;
+    turnOfSurface_ = MeasureTurnOfSurface(*body, turn_, finish_.GetMatrix());
     const VEQTYV3Vector inverse =
         body->GetInertia() ? body->GetInertia()->GetInversePrincipalMoments() : VEQTYV3Vector();
     if (isSteady && !isLed && !(inverse.x == inverse.y && inverse.y == inverse.z)) {
@@ -84,6 +96,8 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
             step * (axes * VEQTYV3Vector(inverse.x * spin.x, inverse.y * spin.y, inverse.z * spin.z));
         tumble_ = {former.comOrientation, inverse, turn};
         mostTurn_ = std::max({angle, turn.Norm(), step * state.angularVelocity.Norm()});
+        turnOfSurface_ = std::max({turnOfSurface_, MeasureTurnOfSurface(*body, turn, start_.GetMatrix()),
+                                   MeasureTurnOfSurface(*body, step * state.angularVelocity, finish_.GetMatrix())});
     }
     const double turning = radius_ * radius_;
     const double along = (isFree_ ? 0.0 : way_.SquareNorm()) + turning * turn_.SquareNorm();
@@ -125,7 +139,7 @@ VEQTYVQuaternion BodyWay::FindRotation(double share) const {
 }
 
 double BodyWay::GetFastest(const VEQTYV3Vector& direction, double from, double to) const {
-    const double atRest = to > end_ ? 0.0 : -HUGE_VAL, turning = GetRate(to) * radius_ * mostTurn_;
+    const double atRest = to > end_ ? 0.0 : -HUGE_VAL, turning = GetRate(to) * radius_ * turnOfSurface_;
     if (from >= end_) return 0.0;
     if (isFree_) {
         const auto getSpeed = [&](double time) { return Dot(direction, firstWay_ + 2.0 * time * (way_ - firstWay_)); };
@@ -136,7 +150,7 @@ double BodyWay::GetFastest(const VEQTYV3Vector& direction, double from, double t
 }
 
 double BodyWay::GetFastest() const {
-    const double turning = GetRate(1.0) * radius_ * mostTurn_;
+    const double turning = GetRate(1.0) * radius_ * turnOfSurface_;
     if (isFree_) return std::max(firstWay_.Norm(), (2.0 * way_ - firstWay_).Norm()) + turning;
     return GetRate(1.0) * (way_.Norm() + GetBend()) + turning;
 }

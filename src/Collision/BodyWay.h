@@ -55,6 +55,7 @@ private:
     VEQTYV3Vector firstWay_;               // that its first speed alone would have taken it
     VEQTYV3Vector turn_;                   // angle times axis
     double mostTurn_ = 0.0;                // angle, at its highest speed
+    double turnOfSurface_ = 0.0;           // the same without what a round body turns about its axis
     VEQTYV3Vector toAxis_;                 // from the centre of mass to that of an arc; zero where the way is straight
     double reach_ = 0.0, radius_ = 0.0;    // about the centre of mass: of all, and of what turning takes elsewhere
     double steadiness_ = 1.0;              // first speed, as a share of the mean one: 0 for who has begun at rest

@@ -609,7 +609,7 @@ static double GetPushOfPair(const VEQDynCollidable& a, const VEQDynCollidable& b
 /// Whether a body touches with a flat side that looks in this direction, and not with an edge or a corner.
 static bool TouchesWithSide(const VEQDynCollidable& collidable, const VEQTYV3Vector& outward) {
     constexpr double precise = 1e-3;  // radians
-    if (!collidable.GetShape()) return false;
+    if (!collidable.GetShape() || !collidable.GetShape()->IsConvex()) return false;
     const VEQTYV3Vector direction = collidable.GetTransformationRef().GetMatrix().MultTranspose(outward);
     VEQDynSupportFace face;
     collidable.GetShape()->GetSupportFace(direction, face);
