@@ -281,10 +281,10 @@ public:
     }
 
     /// When two that joints hold have met, if they have come deeper into each other than the next step may find them,
-    /// or through; else 1. Those whom the step has missed, although they were that near when it began, get a little
-    /// deeper: they would meet there again and again. Where joints link several bodies, these have stood a little
-    /// beside the ways on which we look back.
-    double FindMeetingOfMechanisms(bool mayHavePassed, bool haveTouched, bool haveLinks) {
+    /// or through; else 1. Those whom the step has missed, although they were that near when it began, or had gone back
+    /// for a blow, get a little deeper: they would meet there again and again. Where joints link several bodies, these
+    /// have stood a little beside the ways on which we look back.
+    double FindMeetingOfMechanisms(bool mayHavePassed, bool haveTouched, bool haveLinks, bool haveMissed) {
         fastest_ = FromImplDistance(factory_, BodyWay::GetFastest(wayOfA_, wayOfB_));
         if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_) || AreOutOfReach()) return 1.0;
         constexpr double slight = 0.01;  // of what may stay, or those who come behind take them for pressed together
@@ -299,7 +299,7 @@ public:
         }
         if (touch == 1.0) return 1.0;
         const double missed = std::max(0.5 * GetKept(), haveLinks ? GetSlack() : 0.0);
-        if (!haveTouched && AreNearer(0.0, missed)) slack_ = missed;
+        if (!haveTouched && (haveMissed || AreNearer(0.0, missed))) slack_ = missed;
         return FindDeeper(touch, 1.0, std::max(MeasureDepth(touch), 0.0) + 2.0 * slack_);
     }
 
@@ -1529,7 +1529,9 @@ void VEQDynCollisionDetection::Meetings::ExpectOfMechanisms(int a, int b) {
     if ((ofOne.goesOn && MeasureLastWay(one) > shallowOnSide) ||
         (IsLedByJoints(other) ? ofOther.goesOn && MeasureLastWay(other) > shallowOnSide : !MayStopAt(one, other)))
         return;
-    const double time = Meet(a, b).FindMeetingOfMechanisms(mayHavePassed, touching, ofOne.hasLinks || ofOther.hasLinks);
+    const auto hasWaited = [](const VEQDynPhysical& body) { return IsLedByJoints(body) && body.delay.time > 0.0; };
+    const double time = Meet(a, b).FindMeetingOfMechanisms(mayHavePassed, touching, ofOne.hasLinks || ofOther.hasLinks,
+                                                           hasWaited(one) || hasWaited(other));
     if (time < 1.0) ExpectAt(time, a, b);
 }
 
