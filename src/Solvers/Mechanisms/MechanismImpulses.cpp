@@ -550,11 +550,12 @@ void MechanismImpulses::FindPulls() {
 }
 
 /// Links that hang in each other hold each other against turns as joints do, and pass loads on that are far heavier
-/// than they are. Nothing that is only pressed does: what contacts do to a body has to pull it apart.
+/// than they are. Nothing that is only pressed does: joints or contacts have to pull a body apart. Then all that acts
+/// on it counts, or a hinge would seem to stretch a lever that has jammed right beside it.
 void MechanismImpulses::AddPullsOfContacts() {
     if (bodies_.empty() || bodies_.front().body->IsInertiaIgnored()) return;
     const std::size_t nbJoints = pulls_.size();
-    Values apart(bodies_.size());  // what pulls each body so
+    Values byJoints(bodies_.size()), byContacts(bodies_.size());  // what pulls each body apart
     for (std::size_t i = 0; i < touching_.size(); ++i) {
         const VEQDynCollision& contact = *touching_[i].contact;
         const VEQTYV3Vector push = impulses_.GetContacts()[i].impulse[0] * contact.GetContactInfo().normal;
@@ -563,14 +564,21 @@ void MechanismImpulses::AddPullsOfContacts() {
         ForEachMoved(contact, [&](int side, int index) {
             (side == 0 ? pull.a : pull.b) = index;
             pull.arms[side] = contact.GetMeetingPoint() - VEQTYV3Point(bodies_[index].body->GetState().comPosition);
-            apart[index] += Dot(pull.impulses[side], pull.arms[side]);
+            byContacts[index] += Dot(pull.impulses[side], pull.arms[side]);
         });
     }
+    if (pulls_.size() == nbJoints) return;
+    for (const MechanismTension::Pull& pull : std::span(pulls_).first(nbJoints)) {
+        const JointPose pose(*pull.joint);
+        if (pull.a >= 0) byJoints[pull.a] += Dot(pull.impulses[0], pose.anchorA - pose.centerA);
+        if (pull.b >= 0) byJoints[pull.b] += Dot(pull.impulses[1], pose.anchorB - pose.centerB);
+    }
     bool isAnyPulled = false;
-    for (std::size_t i = nbJoints; i < pulls_.size(); ++i) {
-        for (int* index : {&pulls_[i].a, &pulls_[i].b}) {
-            if (*index >= 0 && !(apart[*index] > 0.0)) *index = -1;
-            isAnyPulled |= *index >= 0;
+    for (MechanismTension::Pull& pull : std::span(pulls_).subspan(nbJoints)) {
+        for (int* index : {&pull.a, &pull.b}) {
+            if (*index < 0) continue;
+            isAnyPulled |= byContacts[*index] > 0.0;
+            if (!(byContacts[*index] > 0.0) && !(byJoints[*index] > 0.0)) *index = -1;
         }
     }
     if (isAnyPulled) wanted_ = ReachThroughLoads(wanted_);

@@ -1583,6 +1583,37 @@ TEST(Keyframe, ThrowsNoPendulumRoundAPostBelowItsHinge) {
     }
 }
 
+/// A lever below a carriage meets a post, and its upper end the carriage, right beside its hinge. So it cannot give
+/// way, and the hand stays behind the mouse.
+TEST(Keyframe, DragsNoWedgedLeverOverAPost) {
+    constexpr double step = 1.0 / 60;
+    const Vector post = {0.01, 0.05, 0.1};
+    struct Case {
+        double speed, height, length, width, gap, x;  // half of what lever and carriage measure; place of the post
+    };
+    for (const auto& [speed, height, length, width, gap, x] :
+         {Case{2.17, 0.281, 0.103, 0.043, 0.00115, 0.219}, Case{2.37, 0.238, 0.07, 0.046, 0.00166, 0.283},
+          Case{2.95, 0.247, 0.104, 0.035, 0.00173, 0.254}, Case{2.28, 0.341, 0.107, 0.036, 0.00171, 0.274}}) {
+        Scene scene({.friction = 0.2, .step = step});
+        const Vector lever = {0.008, 0.008, length}, half = {width, 0.027, 0.02}, pin = {0, 0, height},
+                     center = pin + Vector{0, 0, gap + half.z};
+        TYVDynRigidBody *fixed = scene.Box(post, 1.0, {x, 0, post.z}), *carriage = scene.Box(half, 0.12, center),
+                        *hanging = scene.Box(lever, 0.045, pin - Vector{0, 0, gap + lever.z});
+        fixed->SetFixed(true);
+        scene.Join(scene.Factory()->CreateSliderJoint(scene.Floor(), carriage), pin, {1, 0, 0});
+        scene.Hinge(carriage, hanging, pin, {0, 1, 0});
+        Keyframes keyframes(scene);
+        double deepest = 0.0;
+        for (double way = speed * step; way < 0.6; way += speed * step) {
+            keyframes.MoveCenter(carriage, center + Vector{std::min(way, 0.5), 0, 0});
+            scene.Run(step);
+            deepest = std::max({deepest, MeasureOverlap(scene, {hanging, lever}, {fixed, post}),
+                                MeasureOverlap(scene, {hanging, lever}, {carriage, half})});
+        }
+        EXPECT_LT(deepest, 0.003) << height << " m high, post at " << x;
+    }
+}
+
 /// A lever and a paddle hang from a carriage, which the hand drags to and fro over a post.
 TEST(Keyframe, SwingsNothingThatHangsOnACarriageIntoAPost) {
     constexpr double step = 0.0167, speed = 1.0, height = 0.31;
