@@ -81,6 +81,7 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
     const VEQDynWorld* world = contact.GetCollidableA()->GetWorld();
     const double fall = h * gravityOnEarth * (world ? world->GetMetre() : 1.0);
     motion_ = std::max(motion_, contact.GetSliding().Norm() + fall);
+    fall_ = fall;
     const ContactResponse response = Secure(touch);
     VEQDynCollision::Pressure ofLoads = pressure;
     ofLoads.gain += touch.bend[0];
@@ -242,6 +243,7 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
 BoundedImpulses::Outcome BoundedImpulses::SolveWithoutGain(const MotionSettings::Exactness& wanted, double& jamWorkLeft,
                                                            double mostOnBends) {
     constexpr double slight = 0.01;
+    FindBlows(wanted, jamWorkLeft);
     mostOnBends = std::max(mostOnBends, slight * MeasureEnergyAlongContacts());
     Outcome outcome = Solve(wanted, jamWorkLeft);
     const auto solve = [&] { outcome = Solve(wanted, jamWorkLeft); };
@@ -251,7 +253,81 @@ BoundedImpulses::Outcome BoundedImpulses::SolveWithoutGain(const MotionSettings:
         solve();
     }
     SlowRebounds(std::ref(solve));
+    if (!blows_.ofContacts.empty()) LeaveOutRebounds(-1.0);
     return outcome;
+}
+
+/// A blow is over before any brake has done anything: whoever rebounds does so as if there were none, and these have
+/// the step for what that leaves. Loads do not belong to it: they act as well where nothing is hit.
+void BoundedImpulses::FindBlows(const MotionSettings::Exactness& wanted, double& jamWorkLeft) {
+    blows_ = {};
+    const auto isBlow = [this](const Contact& contact) {  // also across a gap, if it closes in the step
+        return contact.start[0] < std::min(contact.law.normal.ComputeSpeed(0.0), -fall_);
+    };
+    if (std::ranges::none_of(contacts_, isBlow) || std::ranges::none_of(drives_, TakesTime)) return;
+    const ModelArray<Row> drives = drives_;
+    for (Row& drive : drives_) {
+        if (TakesTime(drive)) drive.lower = drive.upper = drive.impulse = 0.0;
+    }
+    std::vector<ContactImpulseLaw> laws;
+    for (Contact& contact : contacts_) {
+        laws.push_back(contact.law);
+        if (!isBlow(contact)) continue;
+        contact.impulse = Four{};
+        Fix(contact.law);
+    }
+    const auto solve = [&] { Solve(wanted, jamWorkLeft); };
+    const auto tell = [this](double side) {
+        for (std::size_t i = 0; i < contacts_.size(); ++i)
+            blows_.ofContacts[i] += side * contacts_[i].impulse;
+        for (std::size_t i = 0; i < drives_.size(); ++i)
+            blows_.ofDrives[i] += side * drives_[i].impulse;
+    };
+    blows_.ofContacts.resize(contacts_.size());
+    blows_.ofDrives.resize(drives_.size());
+    solve();
+    tell(-1.0);
+    for (std::size_t i = 0; i < contacts_.size(); ++i)
+        contacts_[i].law = laws[i];
+    solve();
+    SlowRebounds(solve);
+    tell(1.0);
+    for (std::size_t i = 0; i < drives_.size(); ++i) {
+        drives_[i].lower = drives[i].lower;
+        drives_[i].upper = drives[i].upper;
+    }
+    const auto hasHit = [&](const Contact& contact) { return isBlow(contact) && contact.impulse[0] > 0.0; };
+    if (std::ranges::none_of(contacts_, hasHit)) {
+        blows_ = {};
+        return;
+    }
+    haveRebounded_.clear();
+    for (const Contact& contact : contacts_)
+        haveRebounded_.push_back(hasHit(contact) && Rebounds(contact.law.normal));
+    LeaveOutRebounds(1.0);
+}
+
+/// Once bodies have rebounded, they only must not come together again: the speeds tell what that has done, and the
+/// impulses what comes besides. The other side takes it back.
+void BoundedImpulses::LeaveOutRebounds(double side) {
+    PushNothing();
+    for (std::size_t i = 0; i < contacts_.size(); ++i) {
+        if (haveRebounded_[i]) Push(contacts_[i].run, blows_.ofContacts[i]);
+    }
+    for (Row& drive : drives_)
+        drive.speed += side * MeasureChange(drive.run);
+    for (std::size_t i = 0; i < contacts_.size(); ++i) {
+        Contact& contact = contacts_[i];
+        for (int k = 0; k < 3; ++k)
+            contact.speed[k] += side * MeasureChange(contact.run, k);
+        if (haveRebounded_[i]) contact.impulse += -side * blows_.ofContacts[i];
+    }
+    AddUp();
+    for (std::size_t i = 0; i < contacts_.size(); ++i) {
+        ContactNormalLaw& law = contacts_[i].law.normal;
+        const double parting = side > 0.0 ? 0.0 : MeasureNormalSpeed(contacts_[i]);
+        if (haveRebounded_[i]) law.drive = law.partingSpeed = law.leastSpeed = parting;
+    }
 }
 
 /// The most that one of them could take from the bodies: what else these have, as a flywheel, it does not touch.

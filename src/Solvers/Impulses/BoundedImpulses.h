@@ -41,7 +41,8 @@ public:
     /// Forgets all, as `Impulses::Begin`.
     void Begin(std::size_t nbBlocks) {
         Impulses::Begin(nbBlocks);
-        motion_ = fastest_ = 0.0;
+        motion_ = fastest_ = fall_ = 0.0;
+        blows_.ofContacts.clear();
         joined_.clear();
         bends_.clear();
     }
@@ -76,6 +77,22 @@ public:
     /// The same, and rebounds add no energy. Nor do contacts add more than that by holding bodies apart which joints
     /// lead together, or than a small share of what they could take.
     Outcome SolveWithoutGain(const MotionSettings::Exactness& wanted, double& jamWorkLeft, double mostOnBends);
+    /// What has come at once, before brakes have done anything.
+    struct Blows {
+        std::vector<Four> ofContacts;  // empty: there are no blows, or no brakes
+        std::vector<double> ofDrives;
+    };
+    const Blows& GetBlows() const { return blows_; }
+    /// Of a contact that has thrown its bodies back so; else null.
+    const Four* GetRebound(std::size_t contact) const {
+        return !blows_.ofContacts.empty() && haveRebounded_[contact] ? &blows_.ofContacts[contact] : nullptr;
+    }
+    /// A motor or the friction of a joint, which takes its time. No force is strong enough for a blow.
+    static bool TakesTime(const Row& drive) {
+        const bool mayBrake = drive.role == Row::Role::eDrives || drive.role == Row::Role::eRubs;
+        return mayBrake && drive.softness == 0.0 && drive.lower < drive.upper &&
+               std::isfinite(drive.upper - drive.lower);
+    }
     /// Whether sweeps were not enough for the last solution.
     bool HasJammed() const { return hasJammed_; }
     /// By how much another sweep would change the speeds of a contact, at most.
@@ -104,6 +121,12 @@ private:
     double ComputeResponse(const Run& run, const Run& from) const;
     double ComputeResponseWithSprings(const Row& row, double yielding);
     bool Contradict() const;
+    void FindBlows(const MotionSettings::Exactness& wanted, double& jamWorkLeft);
+    void LeaveOutRebounds(double side);
+    /// Such a contact keeps its impulses.
+    static void Fix(ContactImpulseLaw& law) {
+        law.driveMass = law.normalMass = law.tangentMass = law.tangentMasses[0] = law.tangentMasses[1] = 0.0;
+    }
     double MeasureWorkOnBends() const;
     double MeasureEnergyAlongContacts() const;
     double MeasureScale() const;
@@ -129,8 +152,11 @@ private:
 
     double motion_ = 0.0;  // at which bodies that touch have passed each other, and what they gain by falling in a step
     double fastest_ = 0.0;  // of the rows that take no part
+    double fall_ = 0.0;     // speed that weight makes in the step
     bool hasJammed_ = false;
-    std::vector<Four> bends_;  // by contact: the part of its speed that comes of them
+    Blows blows_;
+    std::vector<char> haveRebounded_;  // by contact
+    std::vector<Four> bends_;          // by contact: the part of its speed that comes of them
     Impulses ways_;
     std::vector<JoinedPair> joined_;
     std::vector<Contact*> pushing_;

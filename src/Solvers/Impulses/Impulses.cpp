@@ -101,9 +101,13 @@ Impulses::Row& Impulses::AddTo(ModelArray<Row>& rows) {
     return row;
 }
 
-void Impulses::AddUp() {
+void Impulses::PushNothing() {
     nbTaken_ = 0;
     changes_.assign(nbChanges_, Change());
+}
+
+void Impulses::AddUp() {
+    PushNothing();
     for (const Contact& contact : contacts_)
         Push(contact.run, contact.impulse);
     AddUpRows();

@@ -202,6 +202,11 @@ protected:
     };
     /// Finds y for the impulses as they are.
     void AddUp();
+    /// Lets y be 0.
+    void PushNothing();
+    /// Adds what impulses do to y: three of a contact, or one along a row.
+    void Push(const Run& run, const Four& impulse);
+    void Push(const Run& run, double impulse);
     double MeasureWork() const;
     /// Slows rebounds down where they would add energy. `solve` finds all impulses anew.
     void SlowRebounds(const std::function<void()>& solve);
@@ -259,9 +264,6 @@ private:
     Gain MeasureGain() const;
     bool TakeBackGain();
     void TakeUpContacts(std::size_t end);
-    /// Adds what impulses do to y: three of a contact, or one along a row.
-    void Push(const Run& run, const Four& impulse);
-    void Push(const Run& run, double impulse);
     void AddUpRows();
     bool FitsBeside(std::size_t first) const;
     void AddFour(std::size_t first);

@@ -132,10 +132,8 @@ bool BoundedImpulses::FindJam() {
 void BoundedImpulses::SweepBesideJam(const MotionSettings::Exactness& wanted) {
     std::vector<ContactImpulseLaw> laws;
     for (std::size_t i = 0; i < contacts_.size(); ++i) {
-        ContactImpulseLaw& law = contacts_[i].law;
-        laws.push_back(law);
-        if (!jammed_[i]) continue;
-        law.driveMass = law.normalMass = law.tangentMass = law.tangentMasses[0] = law.tangentMasses[1] = 0.0;
+        laws.push_back(contacts_[i].law);
+        if (jammed_[i]) Fix(contacts_[i].law);
     }
     Impulses::Solve(wanted, 0.0);
     for (std::size_t i = 0; i < contacts_.size(); ++i)

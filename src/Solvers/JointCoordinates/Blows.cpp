@@ -72,7 +72,8 @@ VEQTYV3Vector Blows::GetStartVelocity(const VEQDynCollision& contact, int side) 
 
 // Within a step
 
-void Blows::SolveBlows() {
+void Blows::SolveBlows(double h) {
+    waysOn_.assign(acting_.size(), 0.0);
     hasBlows_ = false;
     if (impulses_.IsEmpty()) return;
     haveMeanSpeed_.clear();
@@ -80,13 +81,15 @@ void Blows::SolveBlows() {
         haveMeanSpeed_.resize(mover.endCoordinate / 4, mover.HasMeanSpeed());
     blows_.Begin(haveMeanSpeed_.size());
     blowsOfRows_.clear();
+    asked_.clear();
     for (std::size_t i = 0; i < acting_.size(); ++i)
         AskDrive(acting_[i], impulses_.GetDrives()[i]);
     for (std::size_t i = 0; i < touching_.size(); ++i)
-        AskContact(touching_[i], impulses_.GetContacts()[i]);
+        AskContact(touching_[i], impulses_.GetContacts()[i], impulses_.GetRebound(i));
     if (!hasBlows_) return;
     blows_.TakeAnswersOf(impulses_);
     blows_.Solve({1e-11, 20}, 0.0);
+    LetBrakesTakeTime(h);
     auto blow = blowsOfRows_.begin();
     for (const ModelArray<Impulses::Row>* rows : {&std::as_const(blows_).GetDrives(), &blows_.GetRows()}) {
         for (const Impulses::Row& row : *rows)
@@ -94,9 +97,38 @@ void Blows::SolveBlows() {
     }
 }
 
+/// A brake that stops its joint within the step lets it go on until then. Pushing throughout the step, it takes the
+/// joint as far if a share of its impulse comes at once: that by which it could do more. Motors bring others to their
+/// speeds at once, and what rests is held at once.
+void Blows::LetBrakesTakeTime(double h) {
+    constexpr double slight = 1e-3;  // share of what a brake can do in the step
+    constexpr double own = 0.1;      // of the speed that it takes: that with which its joint has come
+    const bool haveMet = !impulses_.GetBlows().ofContacts.empty();
+    std::vector<std::size_t> late;
+    for (std::size_t i = 0; i < asked_.size(); ++i) {
+        const Acting& acting = acting_[asked_[i]];
+        Impulses::Row& row = blows_.GetDrives()[i];
+        const double size = std::abs(row.impulse), side = row.impulse > 0.0 ? 1.0 : -1.0,
+                     left = side > 0.0 ? -row.lower : row.upper;
+        const bool slowsDown =
+            !acting.row.isToPlace && acting.row.bias == 0.0 && -side * acting.motion.start > own * size * row.response;
+        if (!BoundedImpulses::TakesTime(impulses_.GetDrives()[asked_[i]]) || !(haveMet || slowsDown)) continue;
+        if (!(size > slight * (left + size))) continue;
+        row.Fix(left / (left + size) * row.impulse);
+        late.push_back(i);
+    }
+    if (late.empty()) return;
+    blows_.Solve({1e-11, 20}, 0.0);
+    for (const std::size_t i : late)
+        waysOn_[asked_[i]] = 0.5 * h * blows_.MeasureSpeed(blows_.GetDrives()[i]);
+}
+
 void Blows::AskDrive(Acting& acting, const Impulses::Row& found) {
     constexpr double mostSoftness = 10.0;  // of the response, from which on next to nothing comes at once
-    const auto add = [&]() -> Impulses::Row& { return blows_.AddDriveOf(impulses_, found.run, &haveMeanSpeed_); };
+    const auto add = [&]() -> Impulses::Row& {
+        asked_.push_back(&acting - acting_.data());
+        return blows_.AddDriveOf(impulses_, found.run, &haveMeanSpeed_);
+    };
     acting.blow = 0.0;
     if (acting.rebound != 0.0 && found.impulse == acting.rebound) {
         Ask(add(), {0.0, 0.0, found.impulse, found.impulse}, acting.blow);
@@ -114,11 +146,15 @@ void Blows::AskDrive(Acting& acting, const Impulses::Row& found) {
         acting.blow);
 }
 
-void Blows::AskContact(Touching& touching, const Impulses::Contact& found) {
+void Blows::AskContact(Touching& touching, const Impulses::Contact& found, const Four* rebound) {
     constexpr double slips = 1.0 - 1e-6;
     const Four& impulse = found.impulse;
     std::ranges::fill(touching.blow, 0.0);
     if (impulse[0] == 0.0) return;
+    for (int k = 0; rebound && k < 3; ++k)
+        Ask(blows_.AddRowOf(impulses_, found.run, k, &haveMeanSpeed_), {0.0, 0.0, (*rebound)[k], (*rebound)[k]},
+            touching.blow[k]);
+    if (rebound) return;
     const double friction = found.law.friction * impulse[0];
     const bool sticks =
         !found.law.HasOwnFriction() && (std::hypot(impulse[1], impulse[2]) <= slips * friction || HasStopped(found));

@@ -22,11 +22,13 @@ protected:
     /// that it asks for has it from the beginning of the step, and goes as far as it should; springs to the share to
     /// which they are too stiff for the step. What pushes as hard as it can takes the whole step. So does the rest of
     /// each impulse, within the bounds that hold for all of it.
-    void SolveBlows();
+    void SolveBlows(double h);
     /// How that changes a mover; null: not at all.
     const double* GetBlow(const Mover& mover) const {
         return hasBlows_ ? blows_.GetChanges(mover.firstCoordinate) : nullptr;
     }
+    /// How far a brake lets its joint go on that it stops within the step.
+    double GetWayOn(const Acting& acting) const { return waysOn_[&acting - acting_.data()]; }
 
 private:
     /// What a row may have at once of the impulse that has been found for it.
@@ -36,14 +38,17 @@ private:
     };
 
     VEQTYV3Vector GetStartVelocity(const VEQDynCollision& contact, int side) const;
+    void LetBrakesTakeTime(double h);
     void AskDrive(Acting& acting, const Impulses::Row& found);
-    void AskContact(Touching& touching, const Impulses::Contact& found);
+    void AskContact(Touching& touching, const Impulses::Contact& found, const Four* rebound);
     void Ask(Impulses::Row& row, const AtOnce& wanted, double& blow);
     bool HasStopped(const Impulses::Contact& contact) const;
     void AddStops(VEQDynJoint& joint);
     void AddBlow(VEQDynCollision& contact, double leastSpeed);
 
     Impulses blows_;
+    std::vector<std::size_t> asked_;    // of the rows of joints, those that take part
+    std::vector<double> waysOn_;        // of brakes, by row of a joint
     std::vector<double*> blowsOfRows_;  // where the rows that take part keep it
     std::vector<char> haveMeanSpeed_;   // by block of coordinates
     bool hasBlows_ = false;

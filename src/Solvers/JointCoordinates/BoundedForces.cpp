@@ -63,7 +63,7 @@ BoundedImpulses::Outcome BoundedForces::Solve(VEQDynMSSimuIsland& island, const 
     SolveRows(island, h);
     FollowAnswers(island, trees, h);
     BoundReturns(island, h);
-    SolveBlows();
+    SolveBlows(h);
     Apply(h);
     MoveBodies(h);
     return outcome_;
@@ -109,7 +109,7 @@ bool BoundedForces::ExpectAnswers(double h) {
         }
         const bool isDrivenLinkage = hasMotors && !tree.GetEquations().GetRows().empty();
         if (!tree.GetTree().answersInStep && !hasSpringRows && !isDrivenLinkage) continue;
-        if (!std::exchange(hasAny, true)) SolveBlows();
+        if (!std::exchange(hasAny, true)) SolveBlows(h);
         LetLast(tree, h);
         tree.ExpectAnswer(impulses_.GetChanges(mover.firstCoordinate), GetBlow(mover));
         if (!hasSpringRows) continue;
@@ -228,7 +228,7 @@ void BoundedForces::TellJoint(VEQDynJoint& joint, const Acting& acting, const Im
         TreeStep& tree = *GetTree(joint);
         const bool isKept = asked.role == Role::eDrives && found.lower < found.impulse && found.impulse < found.upper;
         if (isKept && joint.GetConstraintKind() == VEQDynConstraint::eJointKind)
-            tree.GetDrives().KeepPace(asked, GetForces(acting, tree));
+            tree.GetDrives().KeepPace(asked, GetForces(acting, tree), GetWayOn(acting));
         if (acting.Holds(found)) tree.GetDrives().NoteHold(GetForces(acting, tree));
     }
     joint.NoteStops({&asked, 1});

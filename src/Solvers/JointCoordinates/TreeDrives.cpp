@@ -141,11 +141,11 @@ bool TreeDrives::TurnsAbout(const VEQTYV3Vector& direction) const {
     });
 }
 
-void TreeDrives::KeepPace(const VEQDynConstraintRow& motor, std::span<const double> forces) {
+void TreeDrives::KeepPace(const VEQDynConstraintRow& motor, std::span<const double> forces, double wayOn) {
     const std::size_t first = paceTerms_.size();
     if (FindTerms(forces, paceTerms_) && paceTerms_.size() > first) {
         const double lag = motor.owner ? static_cast<const DriveOwner*>(motor.owner)->GetLag() : 0.0;
-        paces_.push_back({first, paceTerms_.size(), -step_ * (motor.bias + lag)});
+        paces_.push_back({first, paceTerms_.size(), wayOn - step_ * (motor.bias + lag)});
     } else {
         paceTerms_.resize(first);
     }

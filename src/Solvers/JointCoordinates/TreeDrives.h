@@ -44,8 +44,8 @@ public:
     void Hold(std::vector<double>& changes);
 
     /// A motor keeps its speed in this step, and so gets as far as that takes it; given the forces of a load of one
-    /// along it.
-    void KeepPace(const VEQDynConstraintRow& motor, std::span<const double> forces);
+    /// along it. A brake may let it go on before.
+    void KeepPace(const VEQDynConstraintRow& motor, std::span<const double> forces, double wayOn);
     /// Forgets those that have been followed and have not got to their speeds.
     void LetWeakOnesGo(const std::vector<Drive>& drives);
     /// At the end: takes the motors that have done so to where they should be.

@@ -44,6 +44,8 @@ protected:
     void FindImpulses(VEQDynMSSimuIsland& island, double h);
     /// The same for bodies as heavy to turn as they are known to be.
     void SolveImpulses(VEQDynMSSimuIsland& island, double h);
+    /// Before the bodies move.
+    void FindSpeedsAfterBlows();
     /// Once the bodies have moved, takes those on that brakes or friction slow down (`Braking`). False: there are none.
     bool GoOnUnderBrakes(double h);
     /// Once the bodies have moved, takes joints back to the end stops that they are beyond, and bodies out of each
@@ -102,13 +104,15 @@ private:
 
     NearestPose nearestPose_;
     std::vector<FarStop> farStops_;
-    Values bendsAhead_;         // of the speeds: how joints lead the bodies on
-    Values answersToBlows_;     // of the contacts; empty: they answer as in the step
-    Values boundedImpulses_;    // of the joints' rows, then three a contact
-    Values leads_;              // of the speeds, from the middle of the step to its end
-    Values waysOn_;             // of bodies that brakes slow down
-    Values startRows_;          // of loops: `hardRows_` at its beginning
-    std::vector<char> areLed_;  // joints whose bodies go as drives lead them
+    Values bendsAhead_;       // of the speeds: how joints lead the bodies on
+    Values answersToBlows_;   // of the contacts; empty: they answer as in the step
+    Values boundedImpulses_;  // of the joints' rows, then three a contact
+    Values leads_;            // of the speeds, from the middle of the step to its end
+    std::vector<VEQDynTwist> speedsAfterBlows_;
+    std::vector<Four> slidingAfterBlows_;  // of contacts
+    Values waysOn_;                        // of bodies that brakes slow down
+    Values startRows_;                     // of loops: `hardRows_` at its beginning
+    std::vector<char> areLed_;             // joints whose bodies go as drives lead them
     /// How a body has gone that such joints hold.
     struct Led {
         bool isLed = false;

@@ -149,6 +149,7 @@ bool MechanismSimulator::GlideDriven(VEQDynMSSimuIsland& island, double h, doubl
 
 /// With the impulses that have been found.
 void MechanismSimulator::SetOut() {
+    FindSpeedsAfterBlows();
     if (kept_.ExpectMomenta(*this, hardImpulses_, changes_)) areMomentaKept_ = false;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         Body& b = bodies_[i];

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "tests/Host/Joints/Machine.h"
 
@@ -193,6 +194,49 @@ TEST(Clutch, BringsBothSidesToOneSpeed) {
                 EXPECT_NEAR(getSpin(driving), 500.0 - dragged, 4.0);
                 EXPECT_NEAR(scene.Position(driven).z, 0.02, 1.5e-4);
             }
+        }
+    }
+}
+
+/// A ball hits a slide that a motor or friction holds: that goes on until they have taken its energy, however much they
+/// could hold in a step, and the ball leaves as from something free.
+TEST(Brake, GivesWayToABlowAsFarAsThatTakes) {
+    constexpr double speed = 4.0, mass = 1.0;
+    const struct {
+        double ofBall, restitution, strength;
+    } blows[] = {{0.3, 0.5, 20.0}, {0.3, 0.5, 80.0}, {0.3, 0.5, 400.0}, {2.0, 0.0, 400.0}, {0.05, 0.9, 20.0}};
+    for (const auto& [ofBall, restitution, strength] : blows) {
+        for (const auto& [inJointCoordinates, isMotor, step] : {std::tuple{false, true, 1e-3},
+                                                                {false, true, 0.01},
+                                                                {false, false, 0.02},
+                                                                {true, true, 0.01},
+                                                                {true, false, 1.0 / 60},
+                                                                {true, true, 0.02}}) {
+            SCOPED_TRACE(testing::Message() << ofBall << " kg, " << strength << " N, step " << step
+                                            << (inJointCoordinates ? " in joint coordinates" : ""));
+            Scene scene({.gravity = {}, .friction = 0.0, .restitution = restitution, .step = step});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *frame = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                            *slide = scene.Box({0.1, 0.3, 0.3}, mass, {}),
+                            *ball = scene.Ball(0.05, ofBall, {-0.2, 0, 0});
+            frame->SetFixed(true);
+            for (TYVDynRigidBody* body : {slide, ball})
+                body->SetLinearDamping(0.0);
+            TYVDynSliderJoint* guide = scene.Join(scene.Factory()->CreateSliderJoint(frame, slide), {}, {1, 0, 0});
+            if (isMotor) {
+                guide->SetMotor(0.0, strength);
+            } else {
+                const double preloaded[] = {1.0, 1.0, strength};
+                guide->SetSpringParameters(preloaded);
+                guide->SetFrictionParameters(1.0, 0.0, 1.0, 0.0);
+            }
+            scene.SetVelocity(ball, {speed, 0, 0});
+            scene.Run(1.0);
+            const double together = mass + ofBall, moving = restitution > 0.0 ? mass : together,
+                         start = (1.0 + restitution) * ofBall * speed / together,
+                         way = 0.5 * moving * start * start / strength;
+            EXPECT_NEAR(scene.Position(slide).x, way, 0.015 * way);
+            EXPECT_NEAR(scene.Velocity(ball).x, restitution > 0.0 ? start - restitution * speed : 0.0, 0.01);
         }
     }
 }
