@@ -553,4 +553,62 @@ TEST(Stack, SleepsAndWakesWhenItIsHit) {
         EXPECT_GT(scene.Position(box).z, 0.48) << "nothing has sunk in";
 }
 
+/// A pin on a crank leads a slider or a lever by a slot with hardly any play. The motor of the crank has only to speed
+/// these up and slow them down: with q(θ) the way of what it drives, that takes a torque of M q' q'' ω².
+TEST(Collision, PinsGoRoundInSlotsWithoutJamming) {
+    constexpr double arm = 0.1, radius = 0.01, play = 2e-4, far = 0.22, speed = 6.0, inertia[] = {5.0, 0.05};
+    for (const bool isLever : {false, true}) {
+        const auto getWay = [&](double angle) {
+            return isLever ? std::atan2(arm * std::cos(angle), far + arm * std::sin(angle)) : arm * std::cos(angle);
+        };
+        for (const double step : {0.001, 0.005, 0.01, 0.0167, 0.02}) {
+            SCOPED_TRACE(testing::Message() << (isLever ? "lever, " : "slider, ") << step << " s");
+            Scene scene({.friction = 0.0, .restitution = 0.0, .step = step});
+            TYVDynFactory& factory = scene.Factory();
+            const auto join = [&](const std::vector<TYVDynShape*>& parts, const std::vector<Vector>& places) {
+                TYVDynCompound* whole = factory.CreateCompound(static_cast<int>(parts.size()));
+                for (std::size_t i = 0; i < parts.size(); ++i) {
+                    const double at[] = {places[i].x, places[i].y, places[i].z}, upright[] = {0, 0, 0, 1};
+                    whole->AddPart(scene.Keep(parts[i]), at, upright, nullptr);
+                }
+                return whole;
+            };
+            TYVDynRigidBody* frame = scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+            frame->SetFixed(true);
+            TYVDynCompound* rod = join({factory.CreateCylinder(0.05, radius), factory.CreateBox(0.5 * arm, 0.01, 0.01)},
+                                       {{0.5 * arm, 0, 0}, {0, 0, -0.07}});
+            TYVDynRigidBody* crank = scene.Body(rod, 1.0, {0.01, 0.01, 0.01}, {0.5 * arm, 0, 0});
+            TYVDynHingeJoint* motor = scene.Hinge(frame, crank, {}, {0, 0, 1});
+            const double wall = 0.01, aside = radius + 0.5 * play + wall, middle = isLever ? far : 0.0;
+            TYVDynCompound* slot = join({factory.CreateBox(wall, 0.13, 0.05), factory.CreateBox(wall, 0.13, 0.05)},
+                                        {{aside, middle, 0}, {-aside, middle, 0}});
+            const Vector start = isLever ? Vector{0, -far, 0} : Vector{arm, 0, 0};
+            TYVDynRigidBody* driven = scene.Body(slot, 5.0, {0.05, 0.05, inertia[1]}, start);
+            if (isLever) {
+                driven->RotateAroundAxis(0, -far, 0, -getWay(0.0), 0, 0, 1);
+                scene.Hinge(frame, driven, start, {0, 0, 1});
+            } else {
+                scene.Join(factory.CreateSliderJoint(frame, driven), start, {1, 0, 0});
+            }
+            motor->SetMotor(speed, 1e4);
+            motor->SetReactionForceComputed(true);
+            double square = 0.0, wanted = 0.0;
+            while (scene.solver->GetTime() < 3.0) {
+                scene.solver->Simulate();
+                if (scene.solver->GetTime() < 0.2) continue;  // it starts with a jerk
+                double onA[6], onB[6], angle = 0.0;
+                motor->GetReactionForces(onA, onB);
+                motor->ComputeAngle(angle);
+                constexpr double little = 1e-3;
+                const double before = getWay(angle - little), now = getWay(angle), after = getWay(angle + little);
+                const double torque = inertia[isLever] * speed * speed * (after - before) / (2.0 * little) *
+                                      (after - 2.0 * now + before) / (little * little);
+                square += onB[5] * onB[5];
+                wanted += torque * torque;
+            }
+            EXPECT_NEAR(std::sqrt(square / wanted), 1.0, 0.2);
+        }
+    }
+}
+
 }  // namespace

@@ -49,22 +49,32 @@ const VEQDynPhysical* MovableBody(const VEQDynCollidable* collidable) {
     return body && !body->IsFixed() ? body : nullptr;
 }
 
+/// What touches: a part of a compound, or the whole shape. None where the host has taken it away.
+struct TouchingPart {
+    TouchingPart(const VEQDynCollidable& collidable, unsigned feature)
+        : shape(collidable.GetShape()), placement(collidable.GetTransformationRef()) {
+        const int index = shape ? GetContactPart(collidable, feature) : -1;
+        if (index < 0) return;
+        isWhole = false;
+        const VEQDynCompound::Part* part = static_cast<const VEQDynCompound&>(*shape).GetPart(index);
+        shape = part ? part->shape.Get() : nullptr;
+        if (part)
+            placement = placement * VEQTYVTransformation(collidable.GetScaleDistance() * part->placement.GetVector(),
+                                                         part->placement.GetMatrix());
+    }
+
+    const VEQDynShape* shape;
+    VEQTYVTransformation placement;
+    bool isWhole = true;
+};
+
 /// Where a jointed body touches with the round side of a part, or of a disc or ball whose centre of mass is elsewhere,
 /// as cams do: the place of the body that the surface goes along with. It looks the same however that turns about its
 /// own middle. Otherwise the place where they touch.
 VEQTYV3Point FindPlaceOfRoundSide(const VEQDynPhysical& body, unsigned feature, const VEQTYV3Point& point,
                                   const VEQTYV3Vector& normal) {
-    if (!body.GetShape() || (body.constraints.empty() && !body.tree)) return point;
-    const int index = GetContactPart(body, feature);
-    const VEQDynShape* shape = body.GetShape();
-    VEQTYVTransformation placement = body.GetTransformationRef();
-    if (index >= 0) {
-        const VEQDynCompound::Part* part = static_cast<const VEQDynCompound&>(*shape).GetPart(index);
-        if (!part) return point;  // the host has taken it away
-        shape = part->shape.Get();
-        placement = placement * VEQTYVTransformation(body.GetScaleDistance() * part->placement.GetVector(),
-                                                     part->placement.GetMatrix());
-    }
+    if (body.constraints.empty() && !body.tree) return point;
+    const auto [shape, placement, isWhole] = TouchingPart(body, feature);
     const TYVDynShapeEnum kind = shape ? shape->GetKind() : eCompound;
     const VEQTYV3Point middle(placement.GetVector());
     const VEQTYV3Vector axis = kind == eSphere ? VEQTYV3Vector() : placement.GetMatrix().GetColumn(2),
@@ -72,7 +82,7 @@ VEQTYV3Point FindPlaceOfRoundSide(const VEQDynPhysical& body, unsigned feature, 
     if ((kind != eSphere && kind != eCapsule && kind != eCylinder) || std::abs(Dot(axis, normal)) > 0.5) return point;
     constexpr double centred = 1e-6;  // of the radius
     const bool isCentred = (arm - Dot(arm, axis) * axis).Norm() <= centred * body.GetRadius();
-    return index < 0 && isCentred ? point : middle + Dot(point - middle, axis) * axis;
+    return isWhole && isCentred ? point : middle + Dot(point - middle, axis) * axis;
 }
 
 /// The length of a metre.
@@ -376,6 +386,17 @@ void VEQDynCollision::ComputeContactFrame() {
     StandOnCorners();
     const VEQTYV3Vector& n = contact_.normal;
     meetingPoint_ = FindMeetingPoint(*a_, *b_, contact_);
+    if (contact_.isAhead) {
+        // The place where they will touch is beside the one by which a pin or a cam comes nearer now.
+        for (const int side : {0, 1}) {
+            const VEQDynPhysical* body = MovableBody(side == 0 ? a_ : b_);
+            if (!body) continue;
+            const VEQTYV3Point middle = FindPlaceOfRoundSide(*body, side == 0 ? contact_.featureA : contact_.featureB,
+                                                             meetingPoint_, contact_.normal);
+            const VEQTYV3Vector aside = middle - meetingPoint_;
+            meetingPoint_ += aside - Dot(aside, contact_.normal) * contact_.normal;
+        }
+    }
     for (const VEQDynCollidable* collidable : {a_, b_}) {
         const VEQTYV3Vector way = FindWayRoundRim(*collidable, contact_);
         if (way == VEQTYV3Vector()) continue;
@@ -607,12 +628,13 @@ static double GetPushOfPair(const VEQDynCollidable& a, const VEQDynCollidable& b
 }
 
 /// Whether a body touches with a flat side that looks in this direction, and not with an edge or a corner.
-static bool TouchesWithSide(const VEQDynCollidable& collidable, const VEQTYV3Vector& outward) {
+static bool TouchesWithSide(const VEQDynCollidable& collidable, unsigned feature, const VEQTYV3Vector& outward) {
     constexpr double precise = 1e-3;  // radians
-    if (!collidable.GetShape() || !collidable.GetShape()->IsConvex()) return false;
-    const VEQTYV3Vector direction = collidable.GetTransformationRef().GetMatrix().MultTranspose(outward);
+    const auto [shape, placement, isWhole] = TouchingPart(collidable, feature);
+    if (!shape || !shape->IsConvex()) return false;
+    const VEQTYV3Vector direction = placement.GetMatrix().MultTranspose(outward);
     VEQDynSupportFace face;
-    collidable.GetShape()->GetSupportFace(direction, face);
+    shape->GetSupportFace(direction, face);
     return face.corners.size() > 2 && Cross(face.normal, direction).Norm() < precise;
 }
 
@@ -657,7 +679,8 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
         yielding += state.inverseMass + Dot(lever, state.worldInverseInertia * lever);
     }
     // What tips over an edge lies on that with its side, which turns with it.
-    const bool isSide[] = {TouchesWithSide(*a_, -normals[0]), TouchesWithSide(*b_, normals[1])};
+    const bool isSide[] = {TouchesWithSide(*a_, contact_.featureA, -normals[0]),
+                           TouchesWithSide(*b_, contact_.featureB, normals[1])};
     const VEQTYV3Vector normal = isSide[0] == isSide[1] ? contact_.normal : normals[isSide[0] ? 0 : 1],
                         apart = ways[0] - ways[1];
     const double gap = Dot(apart, normal) - contact_.depth;
