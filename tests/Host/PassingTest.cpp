@@ -354,7 +354,7 @@ TEST(Passing, MarblesStayInTheirDrawer) {
         EXPECT_LT(farthest, 0.5 * room - radius + 0.002);
     };
     for (const double step : {0.005, 0.01, 1.0 / 60.0, 0.02}) {
-        for (double acceleration = 4.0; acceleration < 13.0; acceleration += 0.6) {
+        for (double acceleration = 4.0; acceleration < 13.0; acceleration += 0.3) {
             for (const bool isLed : {false, true})
                 pushOpen(step, acceleration, isLed);
         }

@@ -589,16 +589,23 @@ bool VEQDynCollision::IsParting() const {
 }
 
 /// Nothing presses the bodies together, and nothing but a blow could in the step. Weight along the contact might: what
-/// lies on each other falls alike until something below holds it. So might a hand, which goes on after the blow.
+/// lies on each other falls alike until something below holds it. So might a hand, which goes on after the blow, and
+/// what has pushed them on together, as a drawer does with a row of marbles.
 bool VEQDynCollision::OnlyTouches(double h, double gain, double depthAtRest) const {
     constexpr double slight = 0.01;  // share of what weight does
+    double slower = HUGE_VAL, faster = -HUGE_VAL;
     for (const VEQDynPhysical* body : {MovableBody(a_), MovableBody(b_)}) {
         if (body && body->GetMotionNotes().isPushedOn) return false;
+        const double acceleration = body ? Dot(body->GetAcceleration()[0], contact_.normal) : 0.0;
+        slower = std::min(slower, acceleration);
+        faster = std::max(faster, acceleration);
     }
+    const double together = multipliers_[0] > 0.0 ? std::max({slower, -faster, 0.0}) : 0.0;
     const VEQDynWorld* world = a_->GetWorld();
     const double weight = world ? std::abs(Dot(world->GetGravity(), contact_.normal)) : 0.0,
                  parting = Dot(sliding_, contact_.normal) - gain, least = slight * h * gravityOnEarth * GetMetre(*this);
-    return h * weight < least && parting > -least && contact_.depth - h * std::max(parting, 0.0) < slight * depthAtRest;
+    return h * (weight + together) < least && parting > -least &&
+           contact_.depth - h * std::max(parting, 0.0) < slight * depthAtRest;
 }
 
 bool VEQDynCollision::IsBeingLeft(double time) const {
