@@ -126,6 +126,19 @@ double GetShareOfPlace(const VEQDynPhysical& a, const VEQDynPhysical& b, double 
     return ofA / (ofA + ofB);
 }
 
+/// Whether contacts have held two bodies apart in the last step. Those that came together faster than loads bring them
+/// have met by a blow.
+bool WerePressed(const VEQDynPhysical& a, const VEQDynPhysical& b, double speedByLoads) {
+    const auto hasPushed = [&](const VEQDynRef<VEQDynCollision>& contact) {
+        const VEQDynContactData& info = contact->GetContactInfo();
+        return !info.isAhead && contact->GetRowMultipliers()[0] > 0.0 &&
+               -Dot(contact->GetSliding(), info.normal) <= speedByLoads;
+    };
+    return std::ranges::any_of(std::array{a.FindCollisionMapItem(b), b.FindCollisionMapItem(a)}, [&](const auto* item) {
+        return item && item->GetAge() == -1 && std::ranges::any_of(item->GetCollisions(), hasPushed);
+    });
+}
+
 /// Makes what the first touch of a mesh needs to know of all of it: that takes long, and nobody expects it in mid-run.
 void PrepareForTouches(const VEQDynShape& shape) {
     if (shape.GetKind() == eCompound) {
@@ -438,7 +451,8 @@ void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
                 const Worker::Order& order = worker.orders[pair.firstOrder + nbServed++];
                 response = NewResponse(a, b, order.data, order.law, worker);
             }
-            AddResponse(std::move(response));
+            const bool areApart = pair.isKept || (response && response->GetContactInfo().isAhead);
+            AddResponse(std::move(response), areApart);
         }
     }
     pairs_.clear();
@@ -542,8 +556,10 @@ void VEQDynCollisionDetection::ComputePair(Pair& pair, bool modelChanged, Worker
     }
 
     FindContacts(pair, worker);
-    touchingGap = std::max(
-        {smallGap * (a.GetWorld() ? a.GetWorld()->GetMetre() : 1.0), a.GetContactTolerance(), b.GetContactTolerance()});
+    if (!pair.isKept) {
+        touchingGap = std::max({smallGap * (a.GetWorld() ? a.GetWorld()->GetMetre() : 1.0), a.GetContactTolerance(),
+                                b.GetContactTolerance()});
+    }
     const bool isPerContact = IsCompound(a) || IsCompound(b);
     VEQDynContactLaw law;
     for (std::size_t k = 0; k < worker.found.size(); ++k) {
@@ -572,7 +588,7 @@ static bool IsWheel(const VEQDynCollidable& one) {
 }
 
 /// Shapes are in the host's units.
-void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
+void VEQDynCollisionDetection::FindContacts(Pair& pair, Worker& worker) {
     const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
     const bool areConvex = placedA.isConvex && placedB.isConvex;
@@ -604,6 +620,7 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     }
     // Who is led over an edge tips over whichever corner is left out. Two rectangles overlap in up to eight.
     const std::size_t most = isAnyLed ? 2 * manyContacts : manyContacts;
+    if (contacts.empty()) KeepTouch(pair, worker);
     const auto reduce = [&](std::size_t first) {
         if (contacts.size() > first + most && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
             VEQDynCollisionReduction::Run(contacts, first);
@@ -634,7 +651,34 @@ void VEQDynCollisionDetection::FindContacts(const Pair& pair, Worker& worker) {
     reduce(nbTouching);
     if (!areConvex && !IsCompound(a) && !IsCompound(b)) LeaveFacesBeside(a, b, solver_.GetStep(), contacts);
     SortByElements(contacts);
-    if (mayLast && !contacts.empty()) KeepContacts(pair, contacts);
+    if (mayLast && !contacts.empty() && !pair.isKept) KeepContacts(pair, contacts);
+}
+
+/// Who goes along a curved way does so straight on in each step, and by its end may be a hair away from what loads
+/// press him to. They still touch where these close the gap within a step, though the two part.
+void VEQDynCollisionDetection::KeepTouch(Pair& pair, Worker& worker) {
+    constexpr double sameSide = 0.7;  // cosine
+    const VEQDynPhysical *a = collidables_[pair.i]->AsPhysical(), *b = collidables_[pair.j]->AsPhysical();
+    const auto rollsOnCorners = [](const VEQDynPhysical* body) {  // and is apart until the next one comes down
+        return !body->IsFixed() && body->GetShape()->GetKind() == eMesh;
+    };
+    if (!a || !b || rollsOnCorners(a) || rollsOnCorners(b)) return;
+    const auto measureWay = [](const VEQDynPhysical& body) {
+        return body.IsFixed() ? 0.0 : body.GetMotionNotes().wayByLoads.Norm();
+    };
+    const double way = measureWay(*a) + measureWay(*b);
+    if (!(way > 0.0) || !WerePressed(*a, *b, way / solver_.GetStep())) return;
+    const VEQTYV3Vector former = VEQDynNarrowPhase::GetFormerNormal(*a, *b);
+    const double reach = FromImplDistance(solver_.GetFactory(), way);
+    const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
+    worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
+    worker.narrowPhase.LookAhead({}, reach);
+    worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement},
+                                   &worker.found);
+    std::erase_if(worker.found, [&](const auto& contact) { return !(Dot(contact.normal, former) > sameSide); });
+    for (VEQDynCDContact& contact : worker.found)
+        contact.isAhead = false;
+    pair.isKept = !worker.found.empty();
 }
 
 /// Finds those that touch, and near corners of two convex shapes.
@@ -901,7 +945,7 @@ void VEQDynCollisionDetection::AddContact(VEQDynCollidable& a, VEQDynCollidable&
     if (IsIgnored(law.type) || !CorrectDepth(a, b, contact, 0.0)) return;
     VEQDynRef<VEQDynCollision> response = NewResponse(a, b, contact, law, *workers_.front());
     if (response && triangle) response->SetTriangle(triangle);
-    AddResponse(std::move(response));
+    AddResponse(std::move(response), contact.isAhead);
 }
 
 /// Across a small gap bodies count as touching. Wheels feel exactly where the ground is, and may touch by another
@@ -955,10 +999,10 @@ VEQDynRef<VEQDynCollision> VEQDynCollisionDetection::MakeResponse(VEQDynCollidab
 }
 
 /// The collidables may refuse it.
-void VEQDynCollisionDetection::AddResponse(VEQDynRef<VEQDynCollision> response) {
+void VEQDynCollisionDetection::AddResponse(VEQDynRef<VEQDynCollision> response, bool areApart) {
     if (response && response->GetCollidableA()->AcceptContact(*response) &&
         response->GetCollidableB()->AcceptContact(*response)) {
-        (response->GetContactInfo().isAhead ? contactsAhead_ : collisions_).push_back(std::move(response));
+        (areApart ? contactsAhead_ : collisions_).push_back(std::move(response));
     }
 }
 

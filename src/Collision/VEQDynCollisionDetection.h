@@ -107,6 +107,7 @@ private:
         int firstContact = 0;
         int nbContacts = 0;
         std::size_t firstOrder = 0;  // see `Worker`
+        bool isKept = false;         // they are apart, see `KeepTouch`
     };
 
     void TakeOverCollidables();
@@ -117,7 +118,7 @@ private:
     void AddPair(int i, int j, int number, bool modelChanged);
     void ComputePairs(bool modelChanged);
     void ComputePair(Pair& pair, bool modelChanged, Worker& worker);
-    void FindContacts(const Pair& pair, Worker& worker);
+    void FindContacts(Pair& pair, Worker& worker);
     double GetSlightWay(const Pair& pair) const;
     void Search(const Pair& pair, PairMemory* memory, double reachOfCorners, Worker& worker);
     void KeepSearch(const VEQDynCollidable& a, const VEQDynCollidable& b, const VEQTYVTransformation& placementOfA,
@@ -126,6 +127,7 @@ private:
     void KeepContacts(const Pair& pair, const std::vector<VEQDynCDContact>& contacts);
     bool CarryContactsAlong(const Pair& pair, std::vector<VEQDynCDContact>& contacts) const;
     double GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
+    void KeepTouch(Pair& pair, Worker& worker);
     void FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, double wayOfCorners, Worker& worker);
     double GetRadiusOfSmaller(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     double GetWayOfCorners(const Pair& pair, bool isAnyLed) const;
@@ -137,7 +139,7 @@ private:
     void WarnOfUnknownArea(const VEQDynContactLaw& law, const VEQDynContactData& contact) const;
     VEQDynRef<VEQDynCollision> NewResponse(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
                                            const VEQDynContactLaw& law, Worker& worker) const;
-    void AddResponse(VEQDynRef<VEQDynCollision> response);
+    void AddResponse(VEQDynRef<VEQDynCollision> response, bool areApart);
     static bool IsCompound(const VEQDynCollidable& collidable);
     /// Writes the contact of two shapes as one of their bodies, in implementation units.
     void Convert(const VEQDynCDContact& found, VEQDynContactData& contact) const;

@@ -21,6 +21,10 @@ bool IsBefore(const VEQDynRef<VEQDynCollision>& a, const VEQDynRef<VEQDynCollisi
     return VEQDynCollision::Compare(*a, *b) < 0;
 }
 
+std::pair<int, int> GetIndices(const VEQDynRef<VEQDynCollision>& contact) {
+    return {contact->GetContactInfo().indexA, contact->GetContactInfo().indexB};
+}
+
 /// Gives a contact the impulses of one that it continues, besides those that it has. The friction directions follow the
 /// sliding and may have turned since.
 void TakeOverImpulses(const VEQDynCollision& former, VEQDynCollision& current) {
@@ -226,14 +230,40 @@ bool RubsOnGround(const VEQDynPhysical& body, const VEQTYV3Vector& normal) {
     });
 }
 
+/// By which loads take two bodies together in a step.
+double MeasureWayByLoads(const VEQDynCollision& contact) {
+    const VEQTYV3Vector& normal = contact.GetContactInfo().normal;
+    const MotionNotes &ofA = contact.GetCollidableA()->AsPhysical()->GetMotionNotes(),
+                      &ofB = contact.GetCollidableB()->AsPhysical()->GetMotionNotes();
+    return std::max(-Dot(ofA.wayByLoads, normal), 0.0) + std::max(Dot(ofB.wayByLoads, normal), 0.0) + ofA.wayByOthers +
+           ofB.wayByOthers;
+}
+
+/// How fast the places part where two bodies touch.
+double MeasureParting(const VEQDynCollision& contact) {
+    return Dot(contact.GetBodyPointVelocity(0) - contact.GetBodyPointVelocity(1), contact.GetContactInfo().normal);
+}
+
 /// Whether their speed brings two bodies together in a step of length h, more than loads do.
 bool AreThrown(const VEQDynCollision& contact, const VEQDynPhysical& a, const VEQDynPhysical& b, double h) {
+    return !a.GetMotionNotes().isPushedOn && !b.GetMotionNotes().isPushedOn &&
+           -h * MeasureParting(contact) > MeasureWayByLoads(contact);
+}
+
+/// Whether loads close the gap between two bodies in a step of length h, though these part. As far as loads have really
+/// taken one of them along in the last step, it makes way: what falls together is not pressed.
+bool ArePressedOn(const VEQDynCollision& contact, double h) {
     const VEQTYV3Vector& normal = contact.GetContactInfo().normal;
-    const MotionNotes &ofA = a.GetMotionNotes(), &ofB = b.GetMotionNotes();
-    const double pressed = std::max(-Dot(ofA.wayByLoads, normal), 0.0) + std::max(Dot(ofB.wayByLoads, normal), 0.0) +
-                           ofA.wayByOthers + ofB.wayByOthers;
-    return !ofA.isPushedOn && !ofB.isPushedOn &&
-           h * Dot(contact.GetBodyPointVelocity(1) - contact.GetBodyPointVelocity(0), normal) > pressed;
+    double ways[2], taken[2], byOthers = 0.0;
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical& body = *(side == 0 ? contact.GetCollidableA() : contact.GetCollidableB())->AsPhysical();
+        ways[side] = Dot(body.GetMotionNotes().wayByLoads, normal);
+        taken[side] = std::clamp(h * h * Dot(body.GetAcceleration()[0], normal), std::min(ways[side], 0.0),
+                                 std::max(ways[side], 0.0));
+        byOthers += body.GetMotionNotes().wayByOthers;
+    }
+    const double way = std::max(taken[1] - ways[0], ways[1] - taken[0]) + byOthers;
+    return h * MeasureParting(contact) - contact.GetContactInfo().depth < way;
 }
 
 }  // namespace
@@ -322,9 +352,6 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
     KeepContactsAcrossGaps();
     VEQDynCollisionList kept = contactsAcrossGaps_;
     std::ranges::sort(kept, IsBefore);
-    const auto getPair = [](const auto& contact) {
-        return std::pair(contact->GetContactInfo().indexA, contact->GetContactInfo().indexB);
-    };
     // What is loose meets with all of its speed what joints or friction hold: these would take up a part of the blow
     // that came before.
     const auto wouldLoseBlow = [&](const VEQDynCollision& contact) {
@@ -335,9 +362,9 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
         return isA != isB || (!isA && (RubsOnGround(a, normal) || RubsOnGround(b, normal)));
     };
     std::ranges::copy_if(contactsAhead_, std::back_inserter(contactsAcrossGaps_), [&](const auto& contact) {
-        const bool areInTouch = std::ranges::binary_search(currentContacts_, getPair(contact), {}, getPair);
+        const bool areInTouch = std::ranges::binary_search(currentContacts_, GetIndices(contact), {}, GetIndices);
         return contact->IsReaction() && contact->WillMeet(step_, areInTouch) && !wouldLoseBlow(*contact) &&
-               !std::ranges::binary_search(kept, contact, IsBefore);
+               contact->GetContactInfo().isAhead && !std::ranges::binary_search(kept, contact, IsBefore);
     });
     std::erase_if(contactsAcrossGaps_, [&](const auto& contact) { return PushesByForce(*contact); });
     if (contactsAcrossGaps_.empty()) return;
@@ -349,25 +376,30 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
     std::ranges::inplace_merge(currentContacts_, first, IsBefore);
 }
 
-/// Those of the last step, unless the bodies still touch there.
+/// Those of the last step, unless the bodies still touch there. The detector has found anew where round ones would.
 void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
     const double weight = world_ ? step_ * world_->GetGravity().Norm() : 0.0;
     const auto mayFallThrough = [h = step_](const VEQDynPhysical* body) {
         return body->IsActive() && (body->GetMotionNotes().springForces != 0.0 || body->GetMotionNotes().isDriven ||
                                     !body->GetForceElements().empty() || body->FallsFar(h));
     };
-    const auto findTouching = [&](const VEQDynCollision& former) {  // of the same two
+    const auto findPair = [](const VEQDynCollisionList& contacts, const VEQDynCollision& former) {
         const std::pair indices(former.GetCollidableA()->detectorIndex, former.GetCollidableB()->detectorIndex);
-        return std::ranges::equal_range(currentContacts_, indices, {}, [](const auto& contact) {
-            return std::pair(contact->GetContactInfo().indexA, contact->GetContactInfo().indexB);
-        });
+        return std::ranges::equal_range(contacts, indices, {}, GetIndices);
     };
+    std::ranges::copy_if(contactsAhead_, std::back_inserter(contactsAcrossGaps_), [h = step_](const auto& contact) {
+        return !contact->GetContactInfo().isAhead && contact->IsReaction() && ArePressedOn(*contact, h);
+    });
+    std::ranges::sort(contactsAcrossGaps_, IsBefore);
+    const VEQDynCollisionList found = contactsAcrossGaps_;
+    for (const VEQDynRef<VEQDynCollision>& contact : found)  // their way goes on to bend as it has done
+        contact->descent = 2.0 / (step_ * step_) * std::max(-contact->GetContactInfo().depth, 0.0);
     const auto keep = [&](const VEQDynCollision& former, auto touching) {
         const auto isSame = [&](const auto& contact) {
             const VEQDynContactData &now = contact->GetContactInfo(), &before = former.GetContactInfo();
             return now.featureA == before.featureA && now.featureB == before.featureB;
         };
-        if (std::ranges::any_of(touching, isSame)) return;
+        if (std::ranges::any_of(touching, isSame) || std::ranges::any_of(findPair(found, former), isSame)) return;
         std::optional<VEQDynContactData> now = former.FindAcrossGap(step_);
         if (!now) return;
         VEQDynCollidable &a = *former.GetCollidableA(), &b = *former.GetCollidableB();
@@ -386,8 +418,10 @@ void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
             if (item.GetAge() != -1) continue;
             if (!mayFallThrough(body) && !mayFallThrough(item.GetOther()->AsPhysical())) continue;
             if (item.GetCollisions().empty()) continue;
-            const auto touching = findTouching(*item.GetCollisions().front());
-            for (const VEQDynRef<VEQDynCollision>& former : item.GetCollisions())
+            const VEQDynCollisionList& formers = item.GetCollisions();
+            if (findPair(found, *formers.front()).size() >= formers.size()) continue;
+            const auto touching = findPair(currentContacts_, *formers.front());
+            for (const VEQDynRef<VEQDynCollision>& former : formers)
                 keep(*former, touching);
         }
     }
