@@ -6,18 +6,29 @@
 
 // What an arm throws flies off with the speed that the arm has where an end stop holds it.
 
+/// Whether one of two bodies hangs on no joint: only that flies off.
+static bool IsWithLooseBody(const VEQDynCollision& contact) {
+    const auto isLoose = [](const VEQDynCollidable& one) {
+        const VEQDynPhysical& body = *one.AsPhysical();
+        return !body.IsFixed() && body.constraints.empty() && !body.tree;
+    };
+    return isLoose(*contact.GetCollidableA()) || isLoose(*contact.GetCollidableB());
+}
+
 double ActingRows::FindEndOfThrow(double h) {
-    constexpr double nearly = 0.99;  // of the step
+    constexpr double soonest = 1e-6, nearly = 0.99;  // shares of the step
     if (touching_.empty() || !GoOnPastStops()) return HUGE_VAL;
     double time = h;
     for (std::size_t i = 0; i < acting_.size(); ++i) {
         const VEQDynConstraintRow& row = acting_[i].row;
-        if (IsStoppedInStep(i))
-            time = std::min(time, row.room / (goingOn_.MeasureSpeed(goingOn_.GetDrives()[i]) - row.bias));
+        if (!IsStoppedInStep(i)) continue;
+        const double reached = row.room / (goingOn_.MeasureSpeed(goingOn_.GetDrives()[i]) - row.bias);
+        if (reached > soonest * h) time = std::min(time, reached);  // others never come to it once nothing holds them
     }
     if (!(time < nearly * h)) return HUGE_VAL;
     for (std::size_t i = 0; i < touching_.size(); ++i) {
-        if (MeasureSpeedMissed(i) > (1.0 - time / h) * MeasureFall(*touching_[i].contact, h)) return time;
+        const VEQDynCollision& contact = *touching_[i].contact;
+        if (IsWithLooseBody(contact) && MeasureSpeedMissed(i) > (1.0 - time / h) * MeasureFall(contact, h)) return time;
     }
     return HUGE_VAL;
 }
