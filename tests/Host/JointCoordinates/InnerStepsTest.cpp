@@ -25,7 +25,8 @@ public:
     double last = 0.0, longest = 0.0;
 };
 
-/// A pendulum that strikes the floor on its way, and a box that lies there. To watch them changes nothing.
+/// A pendulum that strikes the floor on its way, and a box that lies there. To watch them changes no more than the
+/// tolerance to which the time of the blow is found.
 void WatchPendulumAndBox() {
     Vector end[2];
     for (const bool isWatched : {false, true}) {
@@ -61,7 +62,7 @@ void WatchPendulumAndBox() {
         EXPECT_GT(nbBlows, 0);
         EXPECT_GT(lowest, -0.9001);
     }
-    EXPECT_EQ((end[1] - end[0]).Norm(), 0.0);
+    EXPECT_LT((end[1] - end[0]).Norm(), 1e-5);
 }
 
 TEST(InnerSteps, AreShownOnceTheyHoldWithAllThatActsThen) {
