@@ -98,6 +98,7 @@ void VEQDynMotionSolverImp::RemovePhysical(VEQDynPhysical* physical, bool remove
     }
     if (!physical) return;
     std::erase_if(pressed_, [&](const PressedSleeper& sleeper) { return sleeper.body == physical; });
+    std::erase_if(pairs_, [&](const TouchingPair& pair) { return pair.a == physical || pair.b == physical; });
     if (physical->proximityIsland) {
         physical->proximityIsland->RemoveBody(*physical);
     } else if (physical->nbSleepingOn > 0) {

@@ -42,6 +42,20 @@ TEST(Lifetime, AMechanismMayGoBesideAFlexibleBody) {
         EXPECT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
 }
 
+TEST(Lifetime, WhatLiesOnSomethingMayGoWhileItMoves) {
+    Scene scene({.step = 0.01});
+    TYVDynFactory& factory = scene.Factory();
+    scene.Floor();
+    scene.Box({0.5, 0.5, 0.1}, 5.0, {0, 0, 0.1});
+    TYVDynRigidBody* load = factory.CreateRigidBody(scene.Keep(factory.CreateBox(0.1, 0.1, 0.1)), scene.material);
+    load->SetPosition(0, 0, 0.3);
+    scene.solver->AddPhysical(load);
+    scene.Run(0.02);
+    scene.solver->RemovePhysical(load);
+    factory.Release(load);
+    EXPECT_EQ(scene.solver->Simulate(), TYVDynSolver::done);
+}
+
 TEST(Lifetime, AnythingMayGoAtAnyTime) {
     for (unsigned seed = 0; seed < 20; ++seed) {
         std::mt19937 random(seed);
