@@ -485,6 +485,8 @@ bool NearestPose::FindBend() {
     }
     if (most == 0.0) return false;
     ListStops();
+    for (Stop& stop : stops_)
+        stop.room = stop.side * std::min(stop.side * stop.room, 0.0);  // whoever is a little in a wall stays there
     // To one side or the other, but past no end stop.
     for (int side = 0; std::ranges::any_of(stops_, [this](const Stop& stop) { return IsPassed(stop, ways_); });
          ++side) {
@@ -519,21 +521,26 @@ bool NearestPose::FindTip() {
         for (const VEQTYV3Vector& to : stand) {
             VEQTYV3Vector out = Cross(to - from, down);
             if (!(out.Normalize() > slightWay_)) continue;
-            double inner = 0.0;
-            for (const VEQTYV3Vector& point : stand)
-                inner = std::max(inner, Dot(point, out));
-            const double height = Dot(from, down), turn = inner / height;  // by which the grip is right above the edge
+            const VEQTYV3Vector& edge =
+                *std::ranges::max_element(stand, {}, [&](const VEQTYV3Vector& point) { return Dot(point, out); });
+            const double height = Dot(edge, down), inner = std::max(Dot(edge, out), 0.0);
+            const double turn = inner / height;  // by which the grip is right above the edge
             if (!(height > 0.0 && turn < least)) continue;
             least = turn;
             axis = Cross(out, down);
-            pivot = from;
+            pivot = edge;
         }
     }
     if (!(least < 0.5 * turnAside)) return false;  // only beyond twice that turn the grip is lower than before
+    LookAnew();
+    ways_.assign(width * bodies_.size(), 0.0);
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
-        const VEQTYV3Vector arm = VEQTYV3Point(bodies_[i].body->GetState().comPosition) - grip - pivot,
+        const Body& moved = bodies_[i];
+        if (!moved.body->GetInertia()) continue;
+        const VEQTYV3Vector arm = VEQTYV3Point(moved.body->GetState().comPosition) - grip - pivot,
                             turn = turnAside * axis;
-        Write(Cross(turn, arm), turn, &ways_[width * i]);
+        Write(1.0 / moved.rootInverseMass * Cross(turn, arm), moved.toPrincipalAxes.Transpose().Inverse() * turn,
+              &ways_[width * i]);
     }
     return true;
 }
