@@ -63,6 +63,7 @@ bool VEQDynKeyframedController::AddAction(VEQDynKeyframedControlAction action, b
             action.constraint = known->constraint;
         } else {
             LetGo(*known);
+            action.velocity = action.body->GetVelocity();  // it may have been thrown
         }
         *known = std::move(action);
     }
