@@ -1366,7 +1366,7 @@ const std::vector<WayBack>& VEQDynCollisionDetection::Meetings::FindMet(std::spa
     for (VEQDynPhysical* body : moved) {
         if (next != waysBack_.end() && next->body == body) {
             body->delay.time += (1.0 - next++->time) * step_;
-        } else if (IsLedByJoints(*body)) {
+        } else {
             body->delay = {};
         }
     }
