@@ -1385,7 +1385,7 @@ void VEQDynCollisionDetection::Meetings::FindWaysBack(std::span<VEQDynPhysical* 
         return GetMechanism(pair.first) == GetMechanism(pair.second);
     });
     if (neighbours_.empty()) return;
-    FindMechanisms();
+    FindMechanisms(moved);
     FindWhoGoesOn();
     expected_.clear();
     for (const auto& [a, b] : neighbours_)
@@ -1408,7 +1408,7 @@ void VEQDynCollisionDetection::Meetings::FindWaysBack(std::span<VEQDynPhysical* 
     }
 }
 
-void VEQDynCollisionDetection::Meetings::FindMechanisms() {
+void VEQDynCollisionDetection::Meetings::FindMechanisms(std::span<VEQDynPhysical* const> moved) {
     mechanisms_.assign(detector_.collidables_.size(), {});
     for (std::size_t i = 0; i < mechanisms_.size(); ++i)
         mechanisms_[tied_.Find(i)].hasLinks |= tied_.Find(i) != static_cast<int>(i);
@@ -1420,7 +1420,7 @@ void VEQDynCollisionDetection::Meetings::FindMechanisms() {
         pushedBy = pushedBy == Mechanism::nobody || pushedBy == by ? by : Mechanism::several;
     };
     const auto pushes = [](const auto& contact) { return contact->GetRowMultipliers()[0] > 0.0; };
-    for (const VEQDynPhysical* body : thrown_) {
+    for (const VEQDynPhysical* body : moved) {  // either of two may know of their contacts
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
             if (item.GetAge() != -1 || std::ranges::none_of(item.GetCollisions(), pushes)) continue;
             notePush(*body, *item.GetOther());

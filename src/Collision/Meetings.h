@@ -130,7 +130,7 @@ private:
     bool GatherJointed(std::span<VEQDynPhysical* const> moved);
     void FindPairs();
     void FindWaysBack(std::span<VEQDynPhysical* const> moved);
-    void FindMechanisms();
+    void FindMechanisms(std::span<VEQDynPhysical* const> moved);
     void FindWhoGoesOn();
     void ExpectOfMechanisms(int a, int b);
     bool HaveMechanismsPushed(int a, int b);
