@@ -511,7 +511,7 @@ bool NearestPose::FindTip() {
     std::vector<VEQTYV3Vector> stand;  // seen from the grip
     for (const Wall& wall : walls_) {
         const int side = wall.bodies[0] >= 0 ? 0 : 1;
-        const VEQTYV3Vector push = side == 0 ? GetNormal(wall) : -GetNormal(wall);
+        const VEQTYV3Vector push = GetPushOf(wall, side);
         if (wall.bodies[1 - side] < 0 && Dot(push, down) < -sameSide && MeasureDepth(wall) > -slightWay_)
             stand.push_back(GetPlace(wall, side) - grip);
     }
@@ -676,7 +676,7 @@ VEQTYV3Point NearestPose::GetPlace(const Wall& wall, int side) const {
     const VEQTYVTransformation& placement = body.GetTransformationRef();
     if (wall.outward[side] == VEQTYV3Vector()) return placement * wall.points[side];
     return placement * Roll(body, wall.points[side], wall.outward[side],
-                            placement.GetMatrix().MultTranspose((side == 0 ? -1.0 : 1.0) * GetNormal(wall)));
+                            placement.GetMatrix().MultTranspose(-GetPushOf(wall, side)));
 }
 
 VEQTYV3Vector NearestPose::GetNormal(const Wall& wall) const {
@@ -709,7 +709,7 @@ void NearestPose::AddCorner(int number) {
     const VEQDynPhysical& body = *bodies_[index].body;
     if (wall.outward[side] != VEQTYV3Vector() || !body.GetShape() || !other.GetShape()) return;
     const VEQTYVTransformation& placement = body.GetTransformationRef();
-    const VEQTYV3Vector push = (side == 0 ? 1.0 : -1.0) * GetNormal(wall);
+    const VEQTYV3Vector push = GetPushOf(wall, side);
     const auto farthest = FindFarthestPoint(*body.GetShape(), placement.GetMatrix().MultTranspose(-push));
     if (!farthest) return;
     const VEQTYV3Point corner = body.GetScaleDistance() * *farthest;
@@ -717,8 +717,7 @@ void NearestPose::AddCorner(int number) {
     const auto isThis = [&](const Wall& known) {
         return known.bodies[side] == index && known.contact->GetCollidableA() == wall.contact->GetCollidableA() &&
                known.contact->GetCollidableB() == wall.contact->GetCollidableB() &&
-               Dot((side == 0 ? 1.0 : -1.0) * GetNormal(known), push) > sameSide &&
-               (known.points[side] - corner).Norm() < slight;
+               Dot(GetPushOf(known, side), push) > sameSide && (known.points[side] - corner).Norm() < slight;
     };
     if (std::ranges::any_of(walls_, isThis)) return;
     const VEQTYV3Point place = placement * corner;

@@ -91,6 +91,8 @@ private:
     void SpareHeldThings(VEQDynTwist& way) const;
     VEQTYV3Point GetPlace(const Wall& wall, int side) const;
     VEQTYV3Vector GetNormal(const Wall& wall) const;
+    /// To where a wall pushes A (0) or B (1).
+    VEQTYV3Vector GetPushOf(const Wall& wall, int side) const { return side == 0 ? GetNormal(wall) : -GetNormal(wall); }
     double MeasureDepth(const Wall& wall) const;
     double MeasureDepthAtStart(const Wall& wall) const;
     void AddCorner(int wall);
@@ -120,7 +122,7 @@ private:
     const VEQDynKeyframeConstraint* keyframe_ = nullptr;
     VEQDynMSSimuIsland mechanism_;    // all that joints tie to the body
     std::vector<int> formerIndices_;  // of its bodies
-    std::size_t nbJoints_ = 0;        // links; those for the end stops that are reached follow
+    std::size_t nbJoints_ = 0;        // links; those of what is tight follow
     std::vector<char> haveStops_;
     std::vector<Wall> walls_;
     bool meetsWalls_ = false;  // on its way
