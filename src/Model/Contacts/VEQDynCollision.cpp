@@ -187,12 +187,14 @@ struct RoundWheel {
 /// Nothing for one that is too slow to get over the next corner: it comes to rest on a side.
 std::optional<RoundWheel> FindRoundWheel(const Profile& profile, double speedOfTurn) {
     constexpr double longestSide = 0.3, equal = 1e-3;  // radians, share of the radius
+    constexpr int mostLooks = 50;                      // halving the angle takes few; corners may be in no order
     const Profile::Corner lowest = profile.FindCorner(0.0);
     const auto areSame = [](const auto& a, const auto& b) { return std::abs(a.angle - b.angle) < 0.01 * longestSide; };
     double side = 0.0;
     for (const double ahead : {-0.5 * longestSide, 0.5 * longestSide}) {
         Profile::Corner next = lowest, between = profile.FindCorner(lowest.angle + ahead);
-        while (!areSame(between, next) && !areSame(between, lowest)) {
+        for (int i = 0; !areSame(between, next) && !areSame(between, lowest); ++i) {
+            if (i == mostLooks) return {};
             next = between;
             if (std::abs(next.radius - lowest.radius) > equal * lowest.radius) return {};
             between = profile.FindCorner(0.5 * (lowest.angle + next.angle));
