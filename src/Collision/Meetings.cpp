@@ -999,7 +999,7 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
         heap.isPushedHard |= body.IsPushedHard();
         if (!arePressed_[i]) continue;
         ++heap.nbBodies;
-        heap.hasMachine |= IsLedByJoints(body) && !IsHeldOnGround(body);
+        heap.hasMachine |= MeasureLastWay(body) > farToSee && IsLedByJoints(body) && !IsHeldOnGround(body);
     }
     if (!std::ranges::is_sorted(touching_, {}, &Touching::pair)) std::ranges::sort(touching_, {}, &Touching::pair);
 }

@@ -79,7 +79,7 @@ private:
     /// Bodies that move and touch each other, maybe by others.
     struct Heap {
         int nbBodies = 0;
-        bool hasMachine = false;    // joints hold some of them, but not on the ground
+        bool hasMachine = false;    // some of them go along joints, which do not hold them on the ground
         bool isPushedHard = false;  // some of them are, and may press all others together
     };
     struct Touching {

@@ -928,6 +928,29 @@ TEST(Passing, ALidFallsOntoItsChestAndNotIntoIt) {
     }
 }
 
+/// Two boards that a hinge ties lie on the floor, and a box falls on one of them. They are as good a floor as that.
+TEST(Passing, WhatTumblesOntoAFoldingBoardDoesNotGetIntoIt) {
+    const Vector half{0.05, 0.04, 0.04}, board{0.5, 0.5, 0.02};
+    for (const double step : {0.01, 1.0 / 60.0}) {
+        for (int i = 0; i < 10; ++i) {
+            SCOPED_TRACE(testing::Message() << "step " << step << ", " << i);
+            Scene scene({.step = step});
+            scene.Floor();
+            TYVDynRigidBody *one = scene.Box(board, 4.0, {0, 0, board.z}),
+                            *other = scene.Box(board, 4.0, {2.0 * board.x, 0, board.z});
+            scene.Hinge(one, other, {board.x, 0, 2.0 * board.z}, {0, 1, 0});
+            TYVDynRigidBody* box = scene.Box(half, 0.4, {0, 0, 0.2 + 0.02 * i});
+            box->RotateAroundAxis(0, 0, 0.2 + 0.02 * i, 0.3 + 0.1 * i, 1, 2 - i, 0.3 * i);
+            double lowest = HUGE_VAL;
+            while (scene.solver->GetTime() < 1.0) {
+                scene.Run(step);
+                lowest = std::min(lowest, GetLowest(scene, box, half) - scene.Position(one).z - board.z);
+            }
+            EXPECT_GT(lowest, -0.004);
+        }
+    }
+}
+
 TEST(Passing, PouredBallsTouchEachOther) {
     constexpr double radius = 0.04;
     struct Case {
