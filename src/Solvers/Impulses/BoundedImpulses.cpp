@@ -233,6 +233,11 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
     for (Row& drive : drives_) {
         if (!(std::abs(drive.speed) < absurd)) drive.response = drive.softness = drive.speed = drive.impulse = 0.0;
     }
+    const Outcome outcome = FindImpulses(wanted, jamWorkLeft);
+    return ShareLoads() ? FindImpulses(wanted, jamWorkLeft) : outcome;
+}
+
+BoundedImpulses::Outcome BoundedImpulses::FindImpulses(const MotionSettings::Exactness& wanted, double& jamWorkLeft) {
     Impulses::Solve(wanted, 0.0);
     const bool isSolved = AreDrivesSolved() && !Contradict();
     hasJammed_ = !contacts_.empty() && GetLastStir() > GetCalm();

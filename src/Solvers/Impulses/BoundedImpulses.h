@@ -93,6 +93,8 @@ public:
         return mayBrake && drive.softness == 0.0 && drive.lower < drive.upper &&
                std::isfinite(drive.upper - drive.lower);
     }
+    /// Speed that weight makes in the step of the contacts.
+    double GetFall() const { return fall_; }
     /// Whether sweeps were not enough for the last solution.
     bool HasJammed() const { return hasJammed_; }
     /// By how much another sweep would change the speeds of a contact, at most.
@@ -118,6 +120,7 @@ private:
         std::size_t first, end;
     };
     void AskWhatJointsAllow(const JoinedPair& pair);
+    Outcome FindImpulses(const MotionSettings::Exactness& wanted, double& jamWorkLeft);
     double ComputeResponse(const Run& run, const Run& from) const;
     double ComputeResponseWithSprings(const Row& row, double yielding);
     bool Contradict() const;
@@ -130,6 +133,22 @@ private:
     double MeasureWorkOnBends() const;
     double MeasureEnergyAlongContacts() const;
     double MeasureScale() const;
+
+    // SharedLoads.cpp
+    struct Share {
+        Contact* contact;
+        double scale;   // of its impulses, so that their squares tell the energy that they store
+        double wanted;  // by the contact alone, at the speed that it has
+        double impulse = 0.0, seen = 0.0, course = 0.0;
+    };
+    static constexpr double slightShare = 0.01;  // of the largest impulse
+    static bool Slides(const Contact& contact);
+    bool ShareLoads();
+    bool GatherShares();
+    bool FindShares();
+    void AddUpCourses(std::vector<Four>& y) const;
+    double LookAt(const std::vector<Four>& y);
+    bool TakeShares();
 
     // JammedContacts.cpp
     struct Unknown {
@@ -160,6 +179,8 @@ private:
     Impulses ways_;
     std::vector<JoinedPair> joined_;
     std::vector<Contact*> pushing_;
+    std::vector<Share> sharing_;
+    std::vector<Four> left_, change_;  // of y, while shares are sought
     std::vector<double> joinedMatrix_, joinedSpeeds_, joinedSoftnesses_;
     std::vector<ImpulseBlock> response_;  // of a single row
     std::vector<std::size_t> springs_;    // drives

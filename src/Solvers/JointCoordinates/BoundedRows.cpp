@@ -172,7 +172,8 @@ void BoundedRows::LetLoadsPart(double push) {
     Impulses::Contact& contact = impulses_.GetContacts().back();
     const double ofLoads = touching_.back().motions[0].gain, start = contact.speed[0] - ofLoads,
                  parting = ofLoads - push;
-    if (!(parting > 0.0) || !(start < 0.0)) return;
+    constexpr double noticeable = 0.01;  // of what weight makes in the step: who comes more slowly rests
+    if (!(parting > 0.0) || !(start < -noticeable * impulses_.GetFall())) return;
     ContactNormalLaw law = contact.law.normal;
     const bool rebounds = law.softness == 0.0 && law.drive > 0.0;
     if (rebounds) {

@@ -197,3 +197,32 @@ TEST(Gripper, HoldsARowOfPlatesThatAreOnlyPressedTogether) {
     for (const TYVDynRigidBody* plate : plates)
         EXPECT_GT(scene.Position(plate).z, -thickness);  // some slip at first, until the load has reached through
 }
+
+/// A motor presses a block between two jaws, which it leaves sliding. All corners carry the same, so their friction
+/// does not turn it.
+TEST(Gripper, LetsWhatSlipsOutFallStraight) {
+    for (const double step : {0.001, 0.005, 0.01, 0.02}) {
+        for (const double press : {20.0, 60.0}) {
+            for (const double friction : {0.05, 0.1}) {
+                SCOPED_TRACE(testing::Message() << "step " << step << ", " << press << " N, friction " << friction);
+                Scene scene({.friction = friction, .step = step});
+                TYVDynRigidBody *fixed = scene.Box({0.02, 0.06, 0.06}, 1.0, {-0.07, 0, 1}),
+                                *jaw = scene.Box({0.02, 0.06, 0.06}, 0.5, {0.07, 0, 1}),
+                                *block = scene.Box({0.05, 0.04, 0.04}, 0.5, {0, 0, 1});
+                fixed->SetFixed(true);
+                scene.Join(scene.Factory()->CreateSliderJoint(fixed, jaw), {0.07, 0, 1}, {1, 0, 0})
+                    ->SetMotor(-0.5, press);
+                TYVDynForce* pull = scene.Keep(scene.Factory()->CreateForce(block));
+                pull->SetForce(0, 0, -4.0 * friction * press);
+                scene.solver->AddForce(pull);
+                while (scene.Position(block).z > 0.85) {
+                    scene.Run(step);
+                    Vector spin;
+                    block->GetAngularVelocity(spin.x, spin.y, spin.z);
+                    ASSERT_LT(spin.Norm(), 0.1);
+                    ASSERT_LT(scene.solver->GetTime(), 1.0);
+                }
+            }
+        }
+    }
+}
