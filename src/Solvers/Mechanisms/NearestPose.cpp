@@ -332,9 +332,7 @@ void NearestPose::FindSteadyWays() {
     const bool hasOnlyWay = FindOnlyWay();
     tight_.clear();  // from the next time on that joints are asked
     if (!hasOnlyWay) return;
-    double turn = 0.0;
-    for (std::size_t i = 0; i < bodies_.size(); ++i)
-        turn = std::max(turn, ToTwist(i, ways_).angular.Norm());
+    const double turn = MeasureFarthestTurn();
     if (!(turn > 0.0) || MeasureFreeTurn() > similar * turn) return;
     for (double& way : ways_)
         way *= 0.5 * std::numbers::pi / turn;
@@ -469,7 +467,7 @@ bool NearestPose::FindBend() {
     if (nbJoints_ == 0) return false;
     LookAnew();
     FindTensions();
-    double most = 0.0;
+    double most = 0.0, share = 0.0;
     for (int i = 0; i < std::ssize(bodies_); ++i) {
         const Eigen::SelfAdjointEigenSolver<Matrix3> modes(Eigen::Map<const Matrix3>(tensions_[i].GetBuffer()));
         for (int k = 0; k < 3 && modes.eigenvalues()(k) < 0.0; ++k) {
@@ -478,12 +476,14 @@ bool NearestPose::FindBend() {
             const double turn = Dot(axis, ToTwist(i, ways).angular), gain = -modes.eigenvalues()(k) * turn;
             if (!(gain > most)) continue;
             most = gain;
+            share = turnAside / turn;
             ways_.swap(ways);
-            for (double& way : ways_)
-                way *= turnAside / turn;
         }
     }
     if (most == 0.0) return false;
+    share = std::min(share, widestTurn / MeasureFarthestTurn());  // joints may hardly allow that about the axis
+    for (double& way : ways_)
+        way *= share;
     ListStops();
     for (Stop& stop : stops_)
         stop.room = stop.side * std::min(stop.side * stop.room, 0.0);  // whoever is a little in a wall stays there
@@ -733,12 +733,10 @@ void NearestPose::AddCorner(int number) {
 /// The bodies go their ways, and their joints close there. Returns the farthest turn; where joints stay open, the
 /// bodies go nowhere.
 double NearestPose::Go() {
-    double turn = 0.0, farthest = 0.0;
-    for (std::size_t i = 0; i < bodies_.size(); ++i) {
-        const VEQTYV3Vector ofBody = ToTwist(i, ways_).angular;
-        turn = std::max(turn, ofBody.Norm());
-        farthest = std::max(farthest, WeighTurn(*bodies_[i].body, ofBody));
-    }
+    const double turn = MeasureFarthestTurn();
+    double farthest = 0.0;
+    for (std::size_t i = 0; i < bodies_.size(); ++i)
+        farthest = std::max(farthest, WeighTurn(*bodies_[i].body, ToTwist(i, ways_).angular));
     if (turn > widestTurn && steadyWays_.empty()) {
         for (double& way : ways_)
             way *= widestTurn / turn;
@@ -919,7 +917,15 @@ std::vector<NearestPose::Place> NearestPose::GetPlaces() const {
     return places;
 }
 
-/// Farthest one of a body from where it begins the step.
+/// Farthest one of a body by the ways in hand.
+double NearestPose::MeasureFarthestTurn() const {
+    double farthest = 0.0;
+    for (std::size_t i = 0; i < bodies_.size(); ++i)
+        farthest = std::max(farthest, ToTwist(i, ways_).angular.Norm());
+    return farthest;
+}
+
+/// The same from where it begins the step.
 double NearestPose::MeasureFarthestTurn(const std::vector<Place>& places) const {
     double farthest = 0.0;
     for (std::size_t i = 0; i < places.size(); ++i)

@@ -111,6 +111,7 @@ private:
 
     double MeasureDistance() const;
     std::vector<Place> GetPlaces() const;
+    double MeasureFarthestTurn() const;
     double MeasureFarthestTurn(const std::vector<Place>& places) const;
     void GoTo(const std::vector<Place>& places);
     void GoWays(const Values& ways);

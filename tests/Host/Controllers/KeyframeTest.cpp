@@ -510,6 +510,30 @@ TEST(Keyframe, TurnsACrankTowardsTheHand) {
     }
 }
 
+/// An upright hinge does not give way to a pull in its plane. Whether that looks as if it did depends on rounding, and
+/// so on the mass.
+TEST(Keyframe, TurnsADoorTowardsAHandAtTheHeightOfItsCentre) {
+    constexpr double step = 0.01, radius = 0.3, speed = 1.0;
+    for (const double mass : {1.1, 1.2, 1.5, 1.7}) {
+        for (const double degrees : {-75.0, 15.0, 130.0, 230.0}) {
+            Scene scene({.step = step});
+            const Vector hinge = {0, -radius, 0};
+            TYVDynRigidBody *wall = scene.Rod(1.0, hinge), *door = scene.Box({0.05, 0.05, 0.05}, mass, {});
+            wall->SetFixed(true);
+            scene.Hinge(wall, door, hinge, {0, 0, 1});
+            Keyframes keyframes(scene);
+            const Vector ahead = {radius * std::cos(Degrees(degrees)), radius * std::sin(Degrees(degrees)), 0},
+                         target = hinge + 2.0 * ahead;
+            for (double way = 0.0; way < 2.0; way += speed * step) {
+                keyframes.MoveCenter(door, std::min(way / target.Norm(), 1.0) * target, 100.0 * mass);
+                scene.Run(step);
+            }
+            EXPECT_NEAR((scene.Position(door) - hinge - ahead).Norm(), 0.0, 1e-3) << mass << " kg, " << degrees;
+            EXPECT_NEAR(scene.Velocity(door).Norm(), 0.0, 1e-3) << mass << " kg, " << degrees;
+        }
+    }
+}
+
 /// It would stand still and then leap if each output step left what the crank lacks to its last part.
 TEST(Keyframe, TurnsACrankCalmlyInPartsOfSteps) {
     Scene scene({.gravity = {}});
