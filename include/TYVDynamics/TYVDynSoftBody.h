@@ -165,7 +165,8 @@ public:
     virtual void SetSelfCollisionParameters(double thickness, double ignored, double friction);
     /// Passes end when the sum of all corrections falls below the tolerance.
     virtual void SetSelfCollisionOptions(double distance, int passes, double passTolerance);
-    /// 1: backward Euler, as at first; 2: second order, which damps less.
+    /// 1: backward Euler, as at first; 2: second order, which damps less. Longer steps damp more, and whatever bounces
+    /// on a soft body loses speed by that with either: take steps of 1 ms where a trampoline has to throw back.
     virtual void SetIntegrationScheme(int scheme);
     /// Share of all motion within the body that a step takes away.
     virtual void SetDamping(double damping);
