@@ -19,6 +19,9 @@ constexpr double halfDegree = 0.00872653549837393;
 /// touches at a slant.
 constexpr double rising = 1e-4;
 
+/// Of coordinates in single precision.
+constexpr double rounding = 1e-7;
+
 /// Cosine of half a degree. A body at rest leans by less, now to one side, now to the other; every triangle under it
 /// has to carry its share all the time.
 constexpr double upright = 0.9999619230641713;
@@ -246,6 +249,9 @@ VEQDynCDOpShapeMesh::Way VEQDynCDOpShapeMesh::FindWay(const Hit& hit) const {
     const VEQTYV3Vector out = toA_.GetMatrix().MultTranspose(normal);
     const VEQTYV3Vector up = toA_.GetMatrix().MultTranspose(hit.normal);
     const VEQTYV3Vector corner = Mesh().GetPolyMesh().GetPosition(touched[0]);
+    VEQTYV3Vector along;  // beside a long edge, even what lies far along it may hardly be off it
+    if (nbTouched == 2) along = VEQTYV3Vector(Mesh().GetPolyMesh().GetPosition(touched[1])) - corner;
+    along.Normalize();
     VEQTYV3Vector outward;
     Way way = eFree;
     const auto look = [&](int triangle) {
@@ -254,8 +260,8 @@ VEQDynCDOpShapeMesh::Way VEQDynCDOpShapeMesh::FindWay(const Hit& hit) const {
         Mesh().GetTriangleCorners(triangle, corners);
         outward += side;
         for (const VEQTYV3Vector& other : corners) {
-            const VEQTYV3Vector arm = other - corner;
-            const double slack = rising * arm.Norm();
+            const VEQTYV3Vector toOther = other - corner, arm = toOther - Dot(toOther, along) * along;
+            const double slack = rising * arm.Norm() + rounding * toOther.Norm();
             if (Dot(arm, out) > slack) way = std::max(way, Dot(arm, up) > slack ? eBlocked : eCovered);
         }
     };
@@ -274,8 +280,15 @@ void VEQDynCDOpShapeMesh::PushAlongNormal(Hit& hit) {
     triangle_->SetVertices(hit.corners[0], hit.corners[1], hit.corners[2]);
     pair_.Set(*a_, *triangle_, {});
     hit.deepest = pair_.FindContactAlong(hit.normal, 0.1 * GetTolerance());
-    // Whatever edge it rolls over on that way, nothing but friction turns a ball about its centre.
+    // Whatever edge it rolls over on that way, nothing but friction turns a ball about its centre, or a roller about
+    // its axis.
     if (a_->GetKind() == eSphere) hit.deepest.point = Dot(hit.deepest.point, hit.normal) * hit.normal;
+    if (a_->GetKind() != eCylinder) return;
+    a_->GetSupportFace(-hit.normal, face_);
+    if (face_.corners.size() != 2) return;
+    const VEQTYV3Vector& from = face_.corners[0].point;
+    VEQTYV3Vector across = Cross(face_.corners[1].point - from, hit.normal);
+    if (across.Normalize() > 0.0) hit.deepest.point += Dot(from - VEQTYV3Vector(hit.deepest.point), across) * across;
 }
 
 TYVDynHRESULT VEQDynCDOpShapeMesh::ComputeContacts() {

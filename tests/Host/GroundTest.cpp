@@ -268,6 +268,32 @@ TEST(Ground, LetsBallsRollOnWithoutAHop) {
     }
 }
 
+/// Sheets that have been bent and flattened again come as strips from end to end. Rollers stumbled over their edges.
+TEST(Ground, LetsRollersPassFineStrips) {
+    constexpr double radius = 0.1, speed = 1.0;
+    for (const double width : {0.002, 0.01}) {
+        std::vector<double> vertices;
+        std::vector<int> triangles;
+        const int nbStrips = static_cast<int>(2.0 / width);
+        for (int i = 0; i <= nbStrips; ++i) {
+            for (const double y : {-1.0, 1.0})
+                vertices.insert(vertices.end(), {i * width - 0.5, y, 0.0});
+            const int a = 2 * i, b = a + 2;
+            if (i < nbStrips) triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
+        }
+        for (const double step : {0.001, 0.01, 0.02}) {
+            Scene scene({.friction = 0.7, .step = step});
+            scene.Surface(vertices, triangles);
+            TYVDynRigidBody* roller = scene.Cylinder(radius, 0.05, 1.0, {0, 0, radius});
+            roller->RotateAroundAxis(0, 0, radius, Degrees(90), 1, 0, 0);
+            roller->SetAngularDamping(0.0);
+            scene.SetVelocity(roller, {speed, 0, 0}, {0, speed / radius, 0});
+            scene.Run(1.0);
+            EXPECT_NEAR(scene.Velocity(roller).x, speed, 0.01) << width << " m, " << step << " s";
+        }
+    }
+}
+
 /// One side carries much more than the other.
 TEST(Ground, LetsBodiesRestInUnevenValleys) {
     for (const int kind : {ball, block, can, prism}) {

@@ -156,7 +156,8 @@ public:
                     {across, across, mass * radius * radius / 2.0}, at);
     }
     /// Upright prism with a regular polygon as its base, given as a convex mesh; its moments are those of a cylinder.
-    TYVDynRigidBody* Prism(int nbSides, double halfHeight, double radius, double mass, const Vector& at) {
+    TYVDynRigidBody* Prism(int nbSides, double halfHeight, double radius, double mass, const Vector& at,
+                           bool isInsideOut = false) {
         std::vector<double> vertices;
         std::vector<int> triangles;
         const double h = setup_.metre * halfHeight, r = setup_.metre * radius;
@@ -168,6 +169,7 @@ public:
             triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
             if (i > 1) triangles.insert(triangles.end(), {0, a, a - 2, 1, a - 1, a + 1});
         }
+        if (isInsideOut) std::ranges::reverse(triangles);
         const double across = mass * (radius * radius / 4.0 + halfHeight * halfHeight / 3.0);
         return Body(factory_->CreateMesh(2 * nbSides, static_cast<int>(triangles.size() / 3), vertices.data(),
                                          triangles.data()),

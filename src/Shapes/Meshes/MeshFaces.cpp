@@ -97,6 +97,14 @@ MeshFaces::MeshFaces(const VEQDynMesh& mesh)
         isNarrow[t] = flatSine * areas[t] <= tolerance * longest;
     }
 
+    // They also look outwards on a mesh that has been made inside out.
+    VEQTYV3Vector centre;
+    for (const int t : triangles) {
+        VEQTYV3Vector p[3];
+        mesh.GetTriangleCorners(t, p);
+        centre += 1.0 / (3.0 * static_cast<double>(triangles.size())) * (p[0] + p[1] + p[2]);
+    }
+
     faces_.reserve(triangles.size());
     corners_.reserve(3 * triangles.size());
     std::vector<int> lastFace(nbSlots, -1);
@@ -132,7 +140,8 @@ MeshFaces::MeshFaces(const VEQDynMesh& mesh)
                 });
             }
         }
-        AddFace(mesh, seed, seedNormal, outline);
+        const bool isInsideOut = Dot(centre - seedCorners[0], seedNormal) > tolerance;
+        AddFace(mesh, seed, isInsideOut ? -seedNormal : seedNormal, outline);
     }
     if (corners_.size() < corners_.capacity() / 2) {
         faces_.shrink_to_fit();
