@@ -5,7 +5,8 @@
 class VEQDynBuoyancy;
 class VEQDynForceField;
 
-/// Pushes every rigid body that touches the collidable it is attached to (`TYVDynCollidable::SetForceField`).
+/// Pushes every rigid body that touches the collidable it is attached to (`TYVDynCollidable::SetForceField`). That must
+/// not be a body itself, or others only lie on it: `TYVDynFactory::CreateCollidable` makes one.
 ///
 /// With n the unit normal of the collidable's surface where the body has entered, pointing out, and t how deep it has,
 /// the force is F₀ + k₁ n + t (F₁ + k₂ n), at the centre of mass, and the torque T₀ + t T₁. All are zero at first.

@@ -6,6 +6,7 @@
 #include <TYVDynamics/TYVDynShape.h>
 
 #include "Facades/HostValues.h"
+#include "Frame/HostMessages.h"
 #include "Frame/PublishObject.h"
 #include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/Forces/VEQDynForceField.h"
@@ -100,7 +101,14 @@ void TYVDynCollidable::SetPendingFlag() {
 
 void TYVDynCollidable::SetForceField(TYVDynForceField* field) {
     SetFixed(true);
-    GetTYVDynCollidableImpl().SetForceField(field ? &field->GetTYVDynForceFieldImpl() : nullptr);
+    VEQDynCollidable& collidable = GetTYVDynCollidableImpl();
+    collidable.SetForceField(field ? &field->GetTYVDynForceFieldImpl() : nullptr);
+    if (!field || !collidable.AsPhysical()) return;
+    Complain(
+        collidable, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
+        AddName("A body that is given a force field stays solid; `TYVDynFactory::CreateCollidable` makes what bodies "
+                "get into",
+                collidable));
 }
 
 TYVDynForceField* TYVDynCollidable::GetForceField() const {
