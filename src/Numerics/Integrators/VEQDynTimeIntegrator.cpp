@@ -65,7 +65,10 @@ const VEQDynTimeIntegrator::Tableau VEQDynTimeIntegrator::dormandPrince = {
 void VEQDynTimeIntegrator::BeginStep(int nbFunctions, bool isAnother) {
     nbPartsBefore_ = isAnother ? 0 : nbPartsBefore_ + nbParts_;
     nbParts_ = 0;
-    if (isAnother) nbFormerFailures_ = memory_.nbFailures;
+    if (isAnother) {
+        nbFormerFailures_ = memory_.nbFailures;
+        nbFormerLongSteps_ = memory_.nbLongSteps;
+    }
     const auto nbFailures = static_cast<unsigned>(memory_.nbFailures);
     const bool isHopeful = nbFailures == 0 || (isAnother && nbFailures >= 8 && std::has_single_bit(nbFailures));
     mostParts_ = isHopeful ? std::clamp(mostWork / std::max(nbFunctions, 1), fewestParts, usualParts) : fewestParts;
@@ -77,6 +80,7 @@ bool VEQDynTimeIntegrator::Integrate(TYVDynIntegratorType type, double h, const 
                                      State& state) {
     const bool hasArrived = Step(type, h, accelerationsOf, state, false);
     memory_.nbFailures = hasArrived ? 0 : nbFormerFailures_ + 1;
+    memory_.nbLongSteps = nbParts_ > costlyParts ? nbFormerLongSteps_ + 1 : 0;
     memory_.hasFormer = hasArrived && type == TYVDyn_BDF2Gear;
     if (memory_.hasFormer) memory_.former = initial_;
     return hasArrived;

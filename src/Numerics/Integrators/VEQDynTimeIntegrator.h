@@ -22,7 +22,9 @@ public:
     /// Whether the parts that a fast link or a blow takes are already too much work with so many functions.
     static constexpr bool MayTakeLong(int nbFunctions) { return nbFunctions > mostWork / fewestParts; }
     /// Gives this step up where it takes many times as long as another way to go.
-    void GiveUpEarly() { mostParts_ = 40; }
+    void GiveUpEarly() { mostParts_ = costlyParts; }
+    /// Whether several steps of the host running have taken so many. A rope that snaps taut does so once.
+    bool KeepsTakingLong() const { return memory_.nbLongSteps >= 5; }
     /// Whether the step has taken so much, with all its trials and parts, that it should not be tried again for the
     /// sake of this mechanism.
     bool IsExhausted() const { return nbPartsBefore_ + nbParts_ > fewestParts; }
@@ -46,6 +48,8 @@ public:
     void TryAgain() { isStuck_ = false; }
     /// The state has been changed from outside: methods with a memory begin anew.
     void ForgetHistory() { memory_.hasFormer = false; }
+    /// Somebody else has taken the step.
+    void Skip() { memory_.nbLongSteps = 0; }
     /// The state has been moved without gaining speed, as if it had always been there.
     void Displace(double factor, const Values& way) {
         if (memory_.hasFormer) memory_.former.Move(factor, way);
@@ -63,6 +67,7 @@ public:
         int nbChoices = 0;             // of a method
         bool isTooFast = false;        // for the one that is wanted
         int nbFailures = 0;            // steps of the host running that have not arrived
+        int nbLongSteps = 0;           // likewise, that have taken many parts
     };
     const Memory& GetMemory() const { return memory_; }
     void SetMemory(const Memory& memory) { memory_ = memory; }
@@ -131,10 +136,10 @@ private:
         State from;
     } deadEnd_;                    // the last step that was
     double firstPart_ = HUGE_VAL;  // of the step, that was fine enough when somebody last looked ahead
-    int nbFormerFailures_ = 0;     // before this step of the host
-    static constexpr int usualParts = 10000, fewestParts = 300;  // of one look
-    static constexpr int nbLooks = 3;                            // that may take as many in a step
-    static constexpr int mostWork = 4000000 / nbLooks;           // functions of all parts: a tenth of a second
+    int nbFormerFailures_ = 0, nbFormerLongSteps_ = 0;                             // before this step of the host
+    static constexpr int usualParts = 10000, fewestParts = 300, costlyParts = 40;  // of one look
+    static constexpr int nbLooks = 3;                                              // that may take as many in a step
+    static constexpr int mostWork = 4000000 / nbLooks;  // functions of all parts: a tenth of a second
     int mostParts_ = usualParts, mostPartsOfStep_ = nbLooks * usualParts, nbPartsLeft_ = mostPartsOfStep_;
     int nbParts_ = 0, nbPartsBefore_ = 0;  // in this trial, and in those before it of the host's step
 };

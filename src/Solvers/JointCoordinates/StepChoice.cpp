@@ -29,8 +29,7 @@ bool IsLeading(const VEQDynJoint* joint) {
 }
 
 bool IsPlainJoint(const VEQDynJoint* joint) {
-    return (!joint->isGrip || IsSoftLoad(joint) || IsLeading(joint)) && !joint->IsDecomposed() &&
-           !joint->HasActiveForces() && !joint->GetFreedom().IsGuided();
+    return !joint->IsDecomposed() && !joint->HasActiveForces() && !joint->GetFreedom().IsGuided();
 }
 
 /// Whether a link between a load and what it touches, as of a rope over an edge or of a bridge, would cut into that by

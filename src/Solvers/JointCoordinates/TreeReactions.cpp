@@ -13,6 +13,8 @@
 #include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/TreeDrives.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
+#include "Solvers/Mechanisms/Tension.h"
+#include "Solvers/Mechanisms/UnitMassBody.h"
 
 namespace {
 
@@ -170,6 +172,29 @@ void TreeReactions::Store() const {
         if (links[i].joint) store(*links[i].joint, links[i].isReversed ? VEQDynWrench() - onLink : onLink);
     }
     StoreOfCouplings();
+}
+
+void TreeReactions::StoreTautness() const {
+    const TreeParts& parts = equations_.GetParts();
+    std::vector<BodyTension> tensions(parts.links.size());
+    const auto pull = [&](int link, std::size_t joint, const VEQTYV3Vector& force) {
+        if (link == TreeParts::ground) return;
+        const VEQDynPhysical& body = *parts.links[link].body;
+        tensions[body.link].Add(force, anchors_[joint] - body.GetState().comPosition);
+    };
+    for (std::size_t i = 0; i < carried_.size(); ++i) {
+        const std::size_t nbLoops = parts.loops.size(), link = i - nbLoops;
+        if (i < nbLoops && !parts.loops[i].joint) continue;  // a weld between parts of a body
+        pull(i < nbLoops ? parts.loops[i].a : parts.links[link].parent, i, -carried_[i].force);
+        pull(i < nbLoops ? parts.loops[i].b : static_cast<int>(link), i, carried_[i].force);
+    }
+    for (const TreeParts::Link& link : parts.links) {
+        if (link.isPart || link.body->IsFixed()) continue;
+        UnitMassBody measured;
+        measured.body = link.body;
+        measured.MeasureInertia();
+        link.body->tautness.stiffness = tensions[link.body->link].MeasureStiffness(measured.toPrincipalAxes);
+    }
 }
 
 void TreeReactions::ListTies() {

@@ -44,6 +44,8 @@ public:
     void Share();
     /// Tells the joints.
     void Store() const;
+    /// Tells the bodies how taut their joints hold them.
+    void StoreTautness() const;
 
 private:
     /// What a multiplier of one does to two links, and with which loop, if any, they carry it.

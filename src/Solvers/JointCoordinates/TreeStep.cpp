@@ -19,6 +19,8 @@ namespace {
 
 /// Radians, or a share of the size, that hardly change how a mechanism stands.
 constexpr double slightWay = 0.01;
+/// Radians in a step. What takes long although nothing turns farther does not whip about, but quivers.
+constexpr double slightTurn = 0.05;
 /// Of directions, and of factors and ways that are about one.
 constexpr double rounding = 1e-9;
 
@@ -83,6 +85,7 @@ TreeStep& TreeStep::Begin(TYVDynIntegratorType type, double h, double timeLeft, 
 
 void TreeStep::Skip() {
     method_ = TYVDyn_Symplectic_Euler;
+    integrator_.Skip();
     exactIntegration_.Skip();
     loads_.ForgetPushes();
     drives_.ForgetHolds();
@@ -514,10 +517,15 @@ void TreeStep::StoreDriveForces() {
     }
 }
 
+/// How taut the joints are tells whether the default mode should take the next step.
 void TreeStep::StoreReactions() {
-    if (!reactions_.AreWanted()) return;
+    const bool areWanted = reactions_.AreWanted(),
+               mayQuiver = mayGiveUp && integrator_.KeepsTakingLong() && start_.MeasureTurn(step_, state_) < slightTurn;
+    if (!areWanted && !mayQuiver) return;
     reactions_.EndDrives(state_, step_, loads_.onLinks);
     reactions_.Find(state_, loads_.onLinks);
+    if (mayQuiver) reactions_.StoreTautness();
+    if (!areWanted) return;
     reactions_.Share();
     reactions_.Store();
 }

@@ -37,6 +37,11 @@ VEQTYV3x3Matrix BodyTension::ComputeStiffnessInBalance() const {
     return stiffness_ + across + across.Transpose();
 }
 
+double BodyTension::MeasureStiffness(const VEQTYV3x3Matrix& toPrincipalAxes) const {
+    const VEQTYV3x3Matrix share = toPrincipalAxes * ComputeStiffnessInBalance() * toPrincipalAxes.Transpose();
+    return std::sqrt(share.GetRow(0).SquareNorm() + share.GetRow(1).SquareNorm() + share.GetRow(2).SquareNorm());
+}
+
 VEQTYV3x3Matrix KeepPullingBack(const VEQTYV3x3Matrix& stiffness) {
     return ChangeEigenvalues(stiffness, [](double value) { return std::max(value, 0.0); });
 }

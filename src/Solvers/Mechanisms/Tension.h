@@ -19,6 +19,8 @@ public:
     /// snaps taut would spin about its own axis, about which nothing can turn it. So this leaves out the smallest
     /// forces that turn the body likewise, α × r.
     VEQTYV3x3Matrix ComputeStiffnessInBalance() const;
+    /// Its size as a share of the moments of inertia, given by the principal axes times the roots of their inverses.
+    double MeasureStiffness(const VEQTYV3x3Matrix& toPrincipalAxes) const;
 
 private:
     VEQTYV3x3Matrix stiffness_{0.0}, arms_{0.0};  // by all of the forces; Σ r rᵀ

@@ -378,7 +378,8 @@ private:
     }
     void FurtherFields(VEQDynIslandDataModel& island) {
         VEQDynTimeIntegrator::Memory& steps = island.steps;
-        Fields(steps.former, steps.hasFormer, steps.probes, steps.nbChoices, steps.isTooFast, steps.nbFailures);
+        Fields(steps.former, steps.hasFormer, steps.probes, steps.nbChoices, steps.isTooFast, steps.nbFailures,
+               steps.nbLongSteps);
         MechanismIntegration::Memory& exact = island.exactSteps;
         Fields(exact.actions.loads, exact.actions.carriedLoads, exact.actions.damping, exact.drives);
         Fields(exact.left, exact.isStarted, exact.isStiff, exact.byVelocity, exact.byPosition, exact.matrix);
