@@ -128,13 +128,6 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
         GoTo(starts_);
         keyframe.wayInMechanism =
             SetOutFor(steadyWays_.empty() && MeasureFarthestTurn(ends) > farTurn ? nearEnds_ : ends);
-        const VEQDynTwist& way = keyframe.wayInMechanism->motion;
-        const auto measure = [&] {
-            return bodies_[led_].Multiply(way, way, bodies_[led_].body->GetState().principalAxes);
-        };
-        const double whole = measure();
-        SpareHeldThings(keyframe.wayInMechanism->motion);
-        if (whole > 0.0) keyframe.wayInMechanism->inertia *= std::min(measure() / whole, 1.0);
         keyframe.wayInMechanism->isBeyondReach = distance > there;
         keyframe.wayInMechanism->isForced |= distance > there;
         if (isFree) keyframe.wayInMechanism->softness = 0.0;
@@ -195,11 +188,11 @@ bool NearestPose::IsLoose(const VEQDynCollidable* one) const {
     return GetIndex(one) < 0 && one->AsPhysical() && !one->IsFixed();
 }
 
-/// Loose things can be pushed away, unless others hold them from behind (`held_`), and there may be a way round those
-/// that the bodies do not touch yet.
+/// Loose things can be pushed away, as far as nothing holds them from behind, and there may be a way round those that
+/// the bodies do not touch yet.
 void NearestPose::FindWalls(const VEQDynMSSimuIsland& island) {
+    constexpr double sameSide = 0.999;  // cosine
     walls_.clear();
-    held_.clear();
     const auto isOfOthers = [](const VEQDynCollision* a, const VEQDynCollision* b) {
         return a->GetCollidableA() != b->GetCollidableA() || a->GetCollidableB() != b->GetCollidableB();
     };
@@ -210,43 +203,45 @@ void NearestPose::FindWalls(const VEQDynMSSimuIsland& island) {
     const std::vector<VEQDynCollision*>& contacts = island.GetContacts();
     for (auto first = contacts.begin(), end = first; first != contacts.end(); first = end) {
         end = std::find_if(first, contacts.end(), [&](const auto* other) { return isOfOthers(*first, other); });
-        const VEQDynCollidable* const met[] = {(*first)->GetCollidableA(), (*first)->GetCollidableB()};
-        if (IsLoose(met[0]) || IsLoose(met[1])) {
-            if (GetIndex(met[0]) != led_ && GetIndex(met[1]) != led_) continue;
-            const VEQDynCollision* nearest =
-                *std::min_element(first, end, [](const auto* a, const auto* b) { return GetGap(*a) < GetGap(*b); });
-            const double room = FindRoomBehind(*nearest, contacts);
-            if (std::isfinite(room)) held_.push_back({nearest, room});
-            continue;
-        }
-        if (std::none_of(first, end, touches)) continue;
+        const VEQDynCollidable *a = (*first)->GetCollidableA(), *b = (*first)->GetCollidableB();
+        const bool isLoose = IsLoose(a) || IsLoose(b);
+        if ((isLoose && GetIndex(a) != led_ && GetIndex(b) != led_) || std::none_of(first, end, touches)) continue;
+        double room = 0.0;
+        VEQTYV3Vector push;  // for which that holds
         for (const VEQDynCollision* contact : std::ranges::subrange(first, end)) {
-            const VEQDynContactData& info = contact->GetContactInfo();
-            Wall& wall = walls_.emplace_back(contact);
-            wall.face = GetIndex(met[0]) < 0 ? 0 : 1;
-            for (const int side : {0, 1}) {
-                const VEQTYV3Point place = side == 0 ? info.point : info.point + info.depth * info.normal;
-                wall.bodies[side] = GetIndex(met[side]);
-                wall.points[side] = place;
-                if (wall.bodies[side] < 0) continue;
-                const VEQDynPhysical& body = *bodies_[wall.bodies[side]].body;
-                const VEQTYVTransformation& placement = body.GetTransformationRef();
-                wall.points[side] = placement.Inverse() * place;
-                const VEQTYV3Vector outward = placement.GetMatrix().MultTranspose(-GetPushOn(*contact, side));
-                const VEQDynShape* shape = body.GetShape();
-                const bool isRound =
-                    shape && (shape->GetRounding() > 0.0 || shape->HasRims()) &&
-                    (Roll(body, wall.points[side], outward, outward) - wall.points[side]).Norm() < slightWay_;
-                if (isRound) wall.outward[side] = outward;
-                if (!isRound && HasFaceAt(body, wall.points[side], outward)) wall.face = side;
+            if (isLoose && Dot(push, GetPushOn(*contact, 0)) < sameSide) {
+                push = GetPushOn(*contact, 0);
+                room = FindRoomBehind(*contact, contacts);
             }
-            wall.deepest = std::max(info.depth, 0.0);
-            const int carrier = wall.bodies[wall.face];
-            wall.normal = carrier < 0
-                              ? info.normal
-                              : bodies_[carrier].body->GetTransformationRef().GetMatrix().MultTranspose(info.normal);
+            if (std::isfinite(room)) AddWall(*contact, room);
         }
     }
+}
+
+void NearestPose::AddWall(const VEQDynCollision& contact, double room) {
+    const VEQDynContactData& info = contact.GetContactInfo();
+    Wall& wall = walls_.emplace_back(&contact);
+    wall.face = GetIndex(contact.GetCollidableA()) < 0 ? 0 : 1;
+    for (const int side : {0, 1}) {
+        const VEQTYV3Point place = side == 0 ? info.point : info.point + info.depth * info.normal;
+        wall.bodies[side] = GetIndex(side == 0 ? contact.GetCollidableA() : contact.GetCollidableB());
+        wall.points[side] = place;
+        if (wall.bodies[side] < 0) continue;
+        const VEQDynPhysical& body = *bodies_[wall.bodies[side]].body;
+        const VEQTYVTransformation& placement = body.GetTransformationRef();
+        wall.points[side] = placement.Inverse() * place;
+        const VEQTYV3Vector outward = placement.GetMatrix().MultTranspose(-GetPushOn(contact, side));
+        const VEQDynShape* shape = body.GetShape();
+        const bool isRound = shape && (shape->GetRounding() > 0.0 || shape->HasRims()) &&
+                             (Roll(body, wall.points[side], outward, outward) - wall.points[side]).Norm() < slightWay_;
+        if (isRound) wall.outward[side] = outward;
+        if (!isRound && HasFaceAt(body, wall.points[side], outward)) wall.face = side;
+    }
+    wall.deepest = std::max(info.depth, 0.0);
+    wall.room = room;
+    const int carrier = wall.bodies[wall.face];
+    wall.normal = carrier < 0 ? info.normal
+                              : bodies_[carrier].body->GetTransformationRef().GetMatrix().MultTranspose(info.normal);
 }
 
 /// How far the led body can push a loose thing until that, or others that it pushes on, come to what gives no way;
@@ -277,7 +272,7 @@ double NearestPose::FindRoomBehind(const VEQDynCollision& contact,
         const VEQDynCollidable* body;
         double room;  // before the hand gets to it
     };
-    std::vector<Pushed> pushed{{loose == 0 ? contact.GetCollidableA() : contact.GetCollidableB(), GetGap(contact)}};
+    std::vector<Pushed> pushed{{loose == 0 ? contact.GetCollidableA() : contact.GetCollidableB(), 0.0}};
     double least = std::numeric_limits<double>::infinity();
     for (std::size_t i = 0; i < pushed.size(); ++i) {
         const Pushed one = pushed[i];
@@ -293,25 +288,6 @@ double NearestPose::FindRoomBehind(const VEQDynCollision& contact,
         }
     }
     return least;
-}
-
-/// Squeezed between the body and what gives no way, light things would shoot out. So the hand does not press on, and
-/// moves the body aside only if it pulls harder than friction would hold it.
-void NearestPose::SpareHeldThings(VEQDynTwist& way) const {
-    const VEQTYV3Point centre = bodies_[led_].body->GetState().comPosition;
-    for (const auto& [contact, room] : held_) {
-        const VEQTYV3Vector push = GetPushOn(*contact, GetIndex(contact->GetCollidableA()) == led_ ? 1 : 0),
-                            wayThere = way.linear + Cross(way.angular, contact->GetMeetingPoint() - centre);
-        const double pressed = Dot(wayThere, push) - room;
-        if (!(pressed > 0.0)) continue;
-        const VEQTYV3Vector aside = wayThere - (room + pressed) * push;
-        const double held = contact->ComputeFrictionCoefficient() * pressed, length = aside.Norm();
-        if (length <= held) {
-            way = {room * push, {}};
-            continue;
-        }
-        way.linear -= pressed * push + held / length * aside;
-    }
 }
 
 void NearestPose::ForgetIndices() const {
@@ -652,7 +628,7 @@ void NearestPose::ListStops() {
                                 arm = place - bodies_[wall.bodies[side]].body->GetState().comPosition;
             Write(force, Cross(arm, force), jacobian + width * side);
         }
-        AddStop(wall.bodies[0], wall.bodies[1], jacobian, 1.0, MeasureDepth(wall) - wall.deepest, true);
+        AddStop(wall.bodies[0], wall.bodies[1], jacobian, 1.0, MeasureDepth(wall) - wall.deepest - wall.room, true);
     }
 }
 

@@ -52,8 +52,8 @@ private:
         double side, room;
         bool isWall = false, isReached = false;
     };
-    /// Contact with what gives no way. Points of its bodies have met, or will by a turn, in their frames; −1: of the
-    /// world.
+    /// Contact with what gives no way, or no farther. Points of its bodies have met, or will by a turn, in their
+    /// frames; −1: of the world.
     struct Wall {
         const VEQDynCollision* contact;
         int bodies[2];
@@ -62,6 +62,7 @@ private:
         int face;                  // side whose face the other one touches with a corner, or rolls on
         VEQTYV3Vector normal;      // from B towards A, in the frame of that body
         double deepest = 0.0;      // that the body may be in it, as it is when the step begins
+        double room = 0.0;         // by which it can be pushed, if it is a loose thing
     };
 
     bool Gather(VEQDynPhysical& led);
@@ -87,8 +88,8 @@ private:
     bool IsPassed(const Stop& stop, const Values& ways) const;
     bool IsLoose(const VEQDynCollidable* one) const;
     void FindWalls(const VEQDynMSSimuIsland& island);
+    void AddWall(const VEQDynCollision& contact, double room);
     double FindRoomBehind(const VEQDynCollision& contact, const std::vector<VEQDynCollision*>& contacts) const;
-    void SpareHeldThings(VEQDynTwist& way) const;
     VEQTYV3Point GetPlace(const Wall& wall, int side) const;
     VEQTYV3Vector GetNormal(const Wall& wall) const;
     /// To where a wall pushes A (0) or B (1).
@@ -127,12 +128,6 @@ private:
     std::vector<char> haveStops_;
     std::vector<Wall> walls_;
     bool meetsWalls_ = false;  // on its way
-    /// Contact of the led body with a loose thing that it can push only so far, up to what gives no way.
-    struct Held {
-        const VEQDynCollision* contact;
-        double room;
-    };
-    std::vector<Held> held_;
     std::vector<Tight> tight_;
     std::vector<Stop> stops_;
     BoundedQuadratic quadratic_;

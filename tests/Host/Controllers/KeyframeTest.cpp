@@ -1187,6 +1187,36 @@ TEST(Keyframe, TipsBlocksOverTowardsTheMouseAndHoldsThemStill) {
     }
 }
 
+/// The mouse has drawn it down onto that first, and so has tilted it.
+TEST(Keyframe, LeadsABoxAwayFromALooseOneOnWhichItLies) {
+    constexpr double step = 0.01, speed = 0.5;
+    struct Case {
+        Vector grip, down, away;
+    };
+    for (const auto& [grip, down, away] : {Case{{-0.01, 0, 0.04}, {0.12, 0.07, -0.03}, {0.37, -0.12, 0.04}},
+                                           Case{{-0.03, -0.02, 0.04}, {0.03, -0.04, -0.04}, {0.29, 0.36, 0.06}},
+                                           Case{{0.01, -0.06, 0.06}, {-0.02, -0.13, -0.02}, {-0.12, 0.39, 0.1}},
+                                           Case{{-0.01, 0.03, 0.04}, {0.06, 0.13, -0.03}, {-0.09, 0.2, 0.03}}}) {
+        Scene scene({.step = step});
+        scene.Floor();
+        scene.Box({0.1, 0.1, 0.1}, 4.0, {0, 0, 0.1});
+        const Vector start = Vector{0, 0, 0.26} + grip;
+        TYVDynRigidBody* box = scene.Box({0.08, 0.08, 0.06}, 1.5, {0, 0, 0.26});
+        Keyframes keyframes(scene);
+        Vector held = start, mouse = start;
+        for (const Vector& to : {start + down, start + away}) {
+            const Vector from = mouse, way = to - from;
+            for (double gone = 0.0; gone < way.Norm() + 0.25; gone += speed * step) {
+                mouse = from + std::min(gone / way.Norm(), 1.0) * way;
+                keyframes.MovePoint(box, held, mouse);
+                scene.Run(step);
+                held = keyframes.GetPoint(0);
+            }
+        }
+        EXPECT_LT((held - mouse).Norm(), 0.01) << grip.x;
+    }
+}
+
 /// By its lid, over the edge of a table and down beside that.
 TEST(Keyframe, HangsNoChestUpOnTheEdgeOfATable) {
     constexpr double thick = 0.004, speed = 0.64;
