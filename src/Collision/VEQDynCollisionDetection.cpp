@@ -451,7 +451,10 @@ void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
                 const Worker::Order& order = worker.orders[pair.firstOrder + nbServed++];
                 response = NewResponse(a, b, order.data, order.law, worker);
             }
-            const bool areApart = pair.isKept || (response && response->GetContactInfo().isAhead);
+            const auto isApart = [&](const VEQDynContactData& contact) {
+                return contact.isAhead || (pair.isKept && contact.depth < 0.0);
+            };
+            const bool areApart = response && isApart(response->GetContactInfo());
             AddResponse(std::move(response), areApart);
         }
     }
@@ -647,11 +650,26 @@ void VEQDynCollisionDetection::FindContacts(Pair& pair, Worker& worker) {
     if (wayOfCorners > 0.0 && (nbTouching > 0 || (isAnyLed && !contacts.empty()))) {
         areKnown &= !areConvex || nbTouching > 0;
         AddCornersAhead(pair, areKnown ? 0.0 : wayOfCorners, worker);
+    } else if (areConvex && HaveTouchedMore(pair, nbTouching) && GetWayOfPressed(pair) > 0.0) {
+        AddCornersAhead(pair, GetSlightWay(pair), worker);
     }
     reduce(nbTouching);
+    if (areConvex && nbTouching > 0 && contacts.size() > nbTouching) KeepCorners(pair, nbTouching, contacts);
     if (!areConvex && !IsCompound(a) && !IsCompound(b)) LeaveFacesBeside(a, b, solver_.GetStep(), contacts);
     SortByElements(contacts);
     if (mayLast && !contacts.empty() && !pair.isKept) KeepContacts(pair, contacts);
+}
+
+/// So far loads may bring two bodies together in the step, if they have pressed each other in the last one; else 0.
+double VEQDynCollisionDetection::GetWayOfPressed(const Pair& pair) const {
+    const VEQDynPhysical *a = collidables_[pair.i]->AsPhysical(), *b = collidables_[pair.j]->AsPhysical();
+    if (!a || !b) return 0.0;
+    const auto measureWay = [](const VEQDynPhysical& body) {
+        return body.IsFixed() ? 0.0 : body.GetMotionNotes().wayByLoads.Norm();
+    };
+    const double way = measureWay(*a) + measureWay(*b);
+    const bool arePressed = way > 0.0 && WerePressed(*a, *b, way / solver_.GetStep());
+    return arePressed ? FromImplDistance(solver_.GetFactory(), way) : 0.0;
 }
 
 /// Who goes along a curved way does so straight on in each step, and by its end may be a hair away from what loads
@@ -663,22 +681,42 @@ void VEQDynCollisionDetection::KeepTouch(Pair& pair, Worker& worker) {
         return !body->IsFixed() && body->GetShape()->GetKind() == eMesh;
     };
     if (!a || !b || rollsOnCorners(a) || rollsOnCorners(b)) return;
-    const auto measureWay = [](const VEQDynPhysical& body) {
-        return body.IsFixed() ? 0.0 : body.GetMotionNotes().wayByLoads.Norm();
-    };
-    const double way = measureWay(*a) + measureWay(*b);
-    if (!(way > 0.0) || !WerePressed(*a, *b, way / solver_.GetStep())) return;
+    const double reach = GetWayOfPressed(pair);
+    if (!(reach > 0.0)) return;
     const VEQTYV3Vector former = VEQDynNarrowPhase::GetFormerNormal(*a, *b);
-    const double reach = FromImplDistance(solver_.GetFactory(), way);
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
     worker.narrowPhase.LookAhead({}, reach);
+    worker.narrowPhase.LookForCorners(reach);
     worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement},
                                    &worker.found);
     std::erase_if(worker.found, [&](const auto& contact) { return !(Dot(contact.normal, former) > sameSide); });
     for (VEQDynCDContact& contact : worker.found)
         contact.isAhead = false;
     pair.isKept = !worker.found.empty();
+}
+
+/// Whether two bodies touch, but have done so in more places in the last step.
+bool VEQDynCollisionDetection::HaveTouchedMore(const Pair& pair, std::size_t nbTouching) const {
+    if (nbTouching == 0 || nbTouching >= manyContacts) return false;
+    const VEQDynPhysical *a = collidables_[pair.i]->AsPhysical(), *b = collidables_[pair.j]->AsPhysical();
+    if (!a || !b) return false;
+    const auto touched = [](const auto& contact) { return !contact->GetContactInfo().isAhead; };
+    return std::ranges::any_of(std::array{a->FindCollisionMapItem(*b), b->FindCollisionMapItem(*a)}, [&](auto* item) {
+        return item && item->GetAge() == -1 &&
+               std::ranges::count_if(item->GetCollisions(), touched) > static_cast<std::ptrdiff_t>(nbTouching);
+    });
+}
+
+/// What is pressed to a face lies on all corners there, though some have lifted by a hair, as those of a tin do on a
+/// tray that goes along an arc: it would tip over the others.
+void VEQDynCollisionDetection::KeepCorners(Pair& pair, std::size_t nbTouching, std::span<VEQDynCDContact> contacts) {
+    const double reach = GetWayOfPressed(pair);
+    for (VEQDynCDContact& corner : contacts.subspan(nbTouching)) {
+        if (!(-corner.depth < reach)) continue;
+        corner.isAhead = false;
+        pair.isKept = true;
+    }
 }
 
 /// Finds those that touch, and near corners of two convex shapes.

@@ -107,7 +107,7 @@ private:
         int firstContact = 0;
         int nbContacts = 0;
         std::size_t firstOrder = 0;  // see `Worker`
-        bool isKept = false;         // they are apart, see `KeepTouch`
+        bool isKept = false;         // some are apart, see `KeepTouch` and `KeepCorners`
     };
 
     void TakeOverCollidables();
@@ -127,7 +127,10 @@ private:
     void KeepContacts(const Pair& pair, const std::vector<VEQDynCDContact>& contacts);
     bool CarryContactsAlong(const Pair& pair, std::vector<VEQDynCDContact>& contacts) const;
     double GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
+    double GetWayOfPressed(const Pair& pair) const;
     void KeepTouch(Pair& pair, Worker& worker);
+    bool HaveTouchedMore(const Pair& pair, std::size_t nbTouching) const;
+    void KeepCorners(Pair& pair, std::size_t nbTouching, std::span<VEQDynCDContact> contacts);
     void FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, double wayOfCorners, Worker& worker);
     double GetRadiusOfSmaller(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     double GetWayOfCorners(const Pair& pair, bool isAnyLed) const;
