@@ -76,19 +76,35 @@ void TreeReactions::AddDrive(const VEQDynJoint& joint, const std::array<VEQDynWr
     }
 }
 
+std::array<VEQDynWrench, 2> TreeReactions::Push(const Drive& drive, double force,
+                                                std::vector<VEQDynWrench>& loads) const {
+    const std::array onBodies{GetLoad(drive.row, 0, force), GetLoad(drive.row, 1, force)};
+    for (const int side : {0, 1}) {
+        const VEQDynPhysical& body = side == 0 ? drive.joint->GetBodyA() : drive.joint->GetBodyB();
+        if (body.tree == &tree_) loads[body.link] += onBodies[side];
+    }
+    return onBodies;
+}
+
+void TreeReactions::TakeOutFormerMotors(std::vector<VEQDynWrench>& loads) const {
+    const TreeParts& parts = equations_.GetParts();
+    for (const Drive& drive : drivesOfStep_) {
+        const auto isIts = [&](const auto& part) { return part.joint == drive.joint; };
+        const bool isHere = std::ranges::any_of(parts.links, isIts) || std::ranges::any_of(parts.loops, isIts);
+        if (!isHere || drive.row.role != VEQDynConstraintRow::Role::eDrives) continue;
+        VEQDynConstraintRow asked[2 * VEQDynJoint::maxRows] = {};
+        const std::span now(asked, drive.joint->BuildRows(0.0, asked));
+        const auto same = std::ranges::find_if(now, [&](const auto& row) { return drive.row.IsSame(row); });
+        const double strength = same == now.end() ? 0.0 : same->strength;
+        Push(drive, std::clamp(drive.force, -strength, strength) - drive.force, loads);
+    }
+}
+
 /// Where the bodies have got to, their joints point elsewhere. And what leads a motion to a speed by a constant force
 /// would need another one there, to go on as it has done on average. Bearings feel that; along the motion itself the
 /// joint tells the mean, as its motor does.
 void TreeReactions::EndDrives(const VEQDynRRDataForIntegrator& state, double step, std::vector<VEQDynWrench>& loads) {
     constexpr double leastNews = 1e-18;  // several may lead the same motion
-    const auto push = [&](const Drive& drive, double force) {
-        const std::array onBodies{GetLoad(drive.row, 0, force), GetLoad(drive.row, 1, force)};
-        for (const int side : {0, 1}) {
-            const VEQDynPhysical& body = side == 0 ? drive.joint->GetBodyA() : drive.joint->GetBodyB();
-            if (body.tree == &tree_) loads[body.link] += onBodies[side];
-        }
-        return onBodies;
-    };
     dynamics_.SetState(state);
     auto& [rows, leaders, along, forces] = ending_;
     rows.Clear(dynamics_.GetNbDofs());
@@ -102,9 +118,9 @@ void TreeReactions::EndDrives(const VEQDynRRDataForIntegrator& state, double ste
         VEQDynConstraintRow asked[2 * VEQDynJoint::maxRows] = {};
         const std::span now(asked, drive.joint->BuildRows(0.0, asked));
         const auto same = std::ranges::find_if(now, [&](const auto& row) { return drive.row.IsSame(row); });
-        push(drive, -drive.force);
+        Push(drive, -drive.force, loads);
         if (same != now.end()) drive.row = *same;
-        AddDrive(*drive.joint, push(drive, drive.force));
+        AddDrive(*drive.joint, Push(drive, drive.force, loads));
         if (!drive.leads) continue;
         forces.assign(state.velocities.size(), 0.0);
         tree_.AddLoads(*drive.joint, {GetLoad(drive.row, 0), GetLoad(drive.row, 1)}, forces);
@@ -126,7 +142,7 @@ void TreeReactions::EndDrives(const VEQDynRRDataForIntegrator& state, double ste
     rows.Factorize(leastNews);
     rows.Solve(forces.data());
     for (std::size_t i = 0; i < leaders.size(); ++i)
-        push(*leaders[i], forces[i]);
+        Push(*leaders[i], forces[i], loads);
 }
 
 void TreeReactions::Find(const VEQDynRRDataForIntegrator& state, const std::vector<VEQDynWrench>& loads) {

@@ -35,6 +35,8 @@ public:
         bool leads;  // its motion to a speed, and does not just push as hard as it can
     };
     void AddDrive(const Drive& drive) { drivesOfStep_.push_back(drive); }
+    /// After the step: takes from the loads what motors have given that the host has made weaker since, or taken away.
+    void TakeOutFormerMotors(std::vector<VEQDynWrench>& loads) const;
     /// Takes these to the end of the step, and the loads on the bodies with them.
     void EndDrives(const VEQDynRRDataForIntegrator& state, double step, std::vector<VEQDynWrench>& loads);
     /// For these loads on the bodies, drives included.
@@ -57,6 +59,7 @@ private:
     /// On body B of each loop, then on each link from its joint; about the world's origin, like everything here.
     using CarriedLoads = std::vector<VEQDynWrench>;
 
+    std::array<VEQDynWrench, 2> Push(const Drive& drive, double force, std::vector<VEQDynWrench>& loads) const;
     void ListTies();
     void CarryAlongTree(const std::vector<double>& multipliers, std::vector<VEQDynWrench>& onLinks,
                         CarriedLoads& carried) const;

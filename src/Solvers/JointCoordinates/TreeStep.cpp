@@ -87,6 +87,7 @@ void TreeStep::Skip() {
     method_ = TYVDyn_Symplectic_Euler;
     integrator_.Skip();
     exactIntegration_.Skip();
+    reactions_.Clear();
     loads_.ForgetPushes();
     drives_.ForgetHolds();
 }
@@ -152,6 +153,7 @@ void TreeStep::MeasureAccelerations(std::vector<double>& accelerations) {
 void TreeStep::MeasureDrivenAccelerations(std::vector<double>& accelerations) {
     GatherLoads();
     loads_.AddPushes();
+    reactions_.TakeOutFormerMotors(loads_.onLinks);
     dynamics_.dofForces.resize(state_.velocities.size());
     for (const FollowedDrives::Drive& drive : exactIntegration_.GetDrives()) {
         if (method_ == TYVDyn_DASSL && !drive.IsSpring()) drive.Push(drive.GetEndForce(step_), dynamics_.dofForces);

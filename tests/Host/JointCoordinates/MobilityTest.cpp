@@ -147,6 +147,32 @@ TEST(Mobility, CountsMotorsThatWorkAgainstWhatLiesOnTheirBodies) {
     }
 }
 
+/// A host that takes over from a motor has to give all of what that has held, from the first step on.
+TEST(Mobility, CountsNoMotorThatHasGone) {
+    for (const int way : {0, 1, 2, 3, 4}) {
+        Scene scene({.step = 0.002});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {-0.5, 0, 0}), *rod = scene.Rod(2.0, {0.5, 0, 0});
+        ground->SetFixed(true);
+        TYVDynHingeJoint* hinge = scene.Hinge(ground, rod, {}, {0, -1, 0});
+        TYVDynDofMotorController* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+        motor->SetJoint(hinge, 0);
+        motor->SetMotorType(TYVDyn_PositionMotor);
+        motor->SetTargetAndMaxForce(0.0, 100.0);
+        way < 2 ? hinge->SetMotor(0.0, 100.0) : scene.solver->AddDofController(motor);
+        scene.Run(0.1);
+        EXPECT_EQ(scene.solver->UpdateMatrices(), 0);
+        EXPECT_NEAR(hinge->GetDofLockValue(0), 0.0, 1e-6) << way;
+        if (way == 0) hinge->RemoveMotor();
+        if (way == 1) hinge->SetMotor(0.0, 0.0);
+        if (way == 2) motor->SetEnabled(false);
+        if (way == 3) scene.solver->RemoveDofController(motor);
+        if (way == 4) motor->SetTargetAndMaxForce(0.0, 5.0);
+        EXPECT_EQ(scene.solver->UpdateMatrices(), 0);
+        EXPECT_NEAR(hinge->GetDofLockValue(0), 2.0 * 9.81 * 0.5 - (way == 4 ? 5.0 : 0.0), 1e-3) << way;
+    }
+}
+
 /// The rod of 2 kg is held level, with 100 N at its end, and a torque of the host lifts it besides.
 TEST(Mobility, CountsAllThatActsInWhatHoldsAJoint) {
     for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
