@@ -69,8 +69,14 @@ void MechanismTrees::ForEachTie(Visit visit) const {
     }
 }
 
-/// Whatever the host has done since the last step, its model holds.
 void MechanismTrees::Prepare() {
+    PrepareStep();
+    for (const auto& tree : trees_)
+        tree->CloseUp();
+}
+
+/// Whatever the host has done since the last step, its model holds.
+void MechanismTrees::PrepareStep() {
     std::vector<const VEQDynJoint*> switched;
     for (const auto& joint : joints_) {
         if (joint->UpdateEnabled()) switched.push_back(joint.Get());

@@ -20,6 +20,8 @@ public:
     void RemovePhysical(VEQDynPhysical* physical, bool removeJoints) override;
     /// Builds the equations of what has changed, and follows what the host has done to bodies.
     void Prepare();
+    /// The same for a step, which may be one of the default mode: it needs no closed loops (`VEQDynRRTree::CloseUp`).
+    void PrepareStep();
     /// Whether mechanisms are followed to the tolerances of the configuration. Contacts and events are then met where
     /// they happen.
     bool FollowsMotion() const { return GetIntegratorType() == TYVDyn_DASSL; }
@@ -27,7 +29,7 @@ public:
 protected:
     using VEQDynMotionSolverImp::VEQDynMotionSolverImp;
 
-    /// As `Prepare`, but formulas switch no joint on or off.
+    /// As `PrepareStep`, but formulas switch no joint on or off.
     void PrepareAsSwitched();
     /// A spring may hold on to other bodies, too, which this solver does not move.
     bool IsMember(const VEQDynPhysical& body) const;

@@ -228,9 +228,10 @@ bool StepChoice::IsBetterByImpulses(const VEQDynMSSimuIsland& island, const Tree
         return tree->GetState().MeasureTurn(h, tree->GetState()) > far;
     };
     return std::ranges::any_of(island.GetJoints(), IsSoftLoad) || std::ranges::any_of(trees, &VEQDynRRTree::IsPushed) ||
-           std::ranges::any_of(trees, MayKeepWaiting) || std::ranges::any_of(trees, &VEQDynRRTree::IsStretched) ||
-           !std::ranges::all_of(trees, &VEQDynRRTree::followsSprings) || MayCutIn(island, h) || MayQuiver(island, h) ||
-           (!island.GetContacts().empty() && std::ranges::any_of(trees, turnsFar));
+           std::ranges::any_of(trees, MayKeepWaiting) || !std::ranges::all_of(trees, &VEQDynRRTree::followsSprings) ||
+           MayCutIn(island, h) || MayQuiver(island, h) ||
+           (!island.GetContacts().empty() && std::ranges::any_of(trees, turnsFar)) ||
+           std::ranges::any_of(trees, &VEQDynRRTree::IsStretched);
 }
 
 // Mechanisms

@@ -168,14 +168,24 @@ void VEQDynRRTree::ReadBodies(bool isChanged) {
     }
     for (std::size_t i = 0; i < state_.velocities.size(); ++i)
         equations_.velocities[i]->SetResult(state_.velocities[i]);
+    isOpen_ = !isChanged;
+    if (isChanged) Close(true);
+    NoteBodies();
+}
+
+void VEQDynRRTree::CloseUp() {
+    if (std::exchange(isOpen_, false)) Close(false);
+}
+
+/// The bodies tell how fast everything is. Unless somebody has moved them, they gape by a hair at most.
+void VEQDynRRTree::Close(bool isChanged) {
     dynamics_.SetState(state_);
     const std::vector<VEQDynTwist> velocities = GetBodyVelocities();
-    if (isChanged) PutTogether();  // otherwise they gape by a hair at most
+    if (isChanged) PutTogether();
     dynamics_.ChooseRows(isChanged);
     WatchRank();
     ShareMomentum(velocities);
     CloseLoops(state_);
-    NoteBodies();
 }
 
 std::vector<VEQDynTwist> VEQDynRRTree::GetBodyVelocities() const {
@@ -207,6 +217,7 @@ void VEQDynRRTree::FindSharedRates(const std::vector<VEQDynTwist>& motions) {
 void VEQDynRRTree::FollowBodies() {
     const auto mayHaveMoved = [](const TreeParts::Link& link) { return link.body->MovesBetweenSteps(); };
     if (std::ranges::none_of(equations_.GetParts().links, mayHaveMoved) || !AreBodiesMoved()) return;
+    CloseUp();
     dynamics_.SetState(state_);
     std::vector<VEQDynTwist> ways(equations_.GetLinks().size());
     for (std::size_t i = 0; i < ways.size(); ++i) {

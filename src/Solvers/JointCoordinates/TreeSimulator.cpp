@@ -51,6 +51,9 @@ bool TreeSimulator::AdvanceAsChosen(VEQDynMSSimuIsland& island, double step) {
         if (tree->IsActive()) tree->FollowBodies();
     }
     StepTaker taker = choice_.Choose(island, trees_);
+    for (VEQDynRRTree* tree : trees_) {
+        if (taker != StepTaker::eImpulses) tree->CloseUp();
+    }
     island.isFollowed = taker == StepTaker::eFollowed;
     if (island.isFollowed) {
         const bool haveArrived = FollowTrees(island, step);
@@ -74,6 +77,7 @@ void TreeSimulator::MoveInWorld(VEQDynMSSimuIsland& island, const Move& move) {
     move();
     for (VEQDynRRTree* tree : trees_) {
         tree->ReadBodies(false);
+        tree->CloseUp();
         tree->Place(tree->GetState());
     }
 }
@@ -153,6 +157,7 @@ bool TreeSimulator::AdvanceInWorld(VEQDynMSSimuIsland& island, double h) {
             const VEQDynPhysical *a = GetBody(relation, 0), *b = GetBody(relation, 1);
             VEQDynRRTree *ofA = a ? a->tree : nullptr, *ofB = b ? b->tree : nullptr, *tree = ofA ? ofA : ofB;
             if (!tree || (ofA && ofB && ofA != ofB)) return;
+            tree->GetDynamics().SetState(tree->GetState());
             forces_.assign(tree->GetEquations().GetNbVelocities(), 0.0);
             tree->AddLoads(relation, loads, forces_);
             tree->GetStep().GetDrives().NoteHold(forces_);

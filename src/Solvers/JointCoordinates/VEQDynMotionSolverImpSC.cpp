@@ -64,7 +64,7 @@ void VEQDynMotionSolverImpSC::TieSpringsTogether() {
 }
 
 bool VEQDynMotionSolverImpSC::StepBodies(const std::function<void()>& pushByFields) {
-    Prepare();
+    PrepareStep();
     const bool isAnother = std::exchange(isAnotherStep_, false) || !IsPartOfStep();
     for (const auto& tree : trees_) {
         tree->GetIntegrator().BeginStep(tree->GetDynamics().GetNbFunctions(), isAnother);

@@ -84,6 +84,7 @@ void VEQDynRRTree::Rest(double h) {
 /// would only take it back, and tell wrong forces. That takes no time, so it is no acceleration of the step that
 /// begins.
 void VEQDynRRTree::Fall(double time) {
+    CloseUp();
     dynamics_.SetState(state_);
     work_.assign(state_.velocities.size(), 0.0);
     const auto& links = equations_.GetParts().links;
@@ -125,8 +126,10 @@ void VEQDynRRTree::GoOnAfter(const VEQDynRRTree& former, int link) {
 
 /// Springs may hold the weight, so that nothing changes the speeds.
 void VEQDynRRTree::LetGo(double lag) {
+    const bool isNews = lag != lag_ && IsActive() && equations_.GetParts().springs.empty();
+    if (isNews) CloseUp();
     Keep();
-    if (lag == lag_ || !IsActive() || !equations_.GetParts().springs.empty()) return;
+    if (!isNews) return;
     Fall(lag_ - lag);
     state_.velocities = previous_.state.velocities;
 }
@@ -144,7 +147,6 @@ void VEQDynRRTree::TakeOverStep(double h, double lag) {
     state_.time += h;
     FindMeanAccelerations(h);
     step_->Skip();
-    dynamics_.SetState(state_);
     for (std::size_t i = 0; i < motions.size(); ++i)
         equations_.GetParts().links[i].body->SetMotion(motions[i]);
     holdsBodies_ = false;
@@ -186,6 +188,7 @@ void VEQDynRRTree::TellAccelerations(double h) {
 
 bool VEQDynRRTree::IsStretched() {
     if (equations_.GetRows().empty()) return false;
+    CloseUp();
     dynamics_.SetState(state_);
     return dynamics_.GetLargestError(true) > dynamics_.GetLeastGap() && dynamics_.IsNearlyStraight();
 }
@@ -196,6 +199,7 @@ void VEQDynRRTree::Keep() {
     previous_.rows = dynamics_.GetRowChoice();
     previous_.lag = lag_;
     previous_.isSetByHost = isSetByHost_;
+    previous_.isOpen = isOpen_;
     previous_.holds = step_->GetDrives().GetHolds();
     exactIntegration_.Keep();
 }
@@ -204,6 +208,7 @@ void VEQDynRRTree::TakeBack() {
     state_ = previous_.state;
     lag_ = previous_.lag;
     isSetByHost_ = previous_.isSetByHost;
+    isOpen_ = previous_.isOpen;
     step_->GetDrives().SetHolds(previous_.holds);
     dynamics_.SetRowChoice(previous_.rows);
     exactIntegration_.TakeBack();
@@ -294,7 +299,7 @@ void VEQDynRRTree::StoreControllerLoads() const {
     const TreeParts& parts = equations_.GetParts();
     for (std::size_t i = 0; i < parts.links.size(); ++i) {
         VEQDynJoint* joint = parts.links[i].joint;
-        if (joint) joint->StoreControllerLoad(dynamics_.GetPlacement(i).GetMatrix());
+        if (joint) joint->StoreControllerLoad(ReadFrame(static_cast<int>(i)).placement.GetMatrix());
     }
     for (const TreeParts::Loop& loop : parts.loops) {
         if (loop.joint) loop.joint->StoreControllerLoad(JointPose(*loop.joint).axesB);

@@ -40,6 +40,9 @@ public:
     /// Takes the state from where the bodies are and how they move, when they are not as the last step left them. Who
     /// has moved them may have changed how joints fit.
     void ReadBodies(bool isChanged = true);
+    /// Steps in the default mode leave loops open by a hair, which takes long to close: only who goes on from the
+    /// coordinates needs that.
+    void CloseUp();
     /// Takes the mechanism along with a car that has gone up or down on its springs since then.
     void FollowBodies();
     /// Whatever they do from now on is news: they stand where the last step has left them, or where they have been put
@@ -96,7 +99,7 @@ public:
         VEQDynRRDataForIntegrator state;
         TreeDynamics::RowChoice rows;
         double lag = 0.0;
-        bool isSetByHost = false;
+        bool isSetByHost = false, isOpen = false;
         std::vector<double> velocities;  // that run behind places by the same time as at the end of the step
         std::vector<double> holds;       // `TreeDrives::GetHolds`
     };
@@ -185,6 +188,7 @@ private:
     FrameMotion ReadFrame(int link) const;
     void ReadJoint(std::size_t first, std::size_t last);
     double GetShareNearby(const std::vector<double>& way) const;
+    void Close(bool isChanged);
     void PutTogether();
     double ComeTogether();
     bool IsAnyUpsideDown();
@@ -220,6 +224,7 @@ private:
     VEQDynRRDataForIntegrator state_;
     double lag_ = 0.0;          // by what time its speeds run behind its places
     bool isSetByHost_ = false;  // its speeds, since the last step
+    bool isOpen_ = false;       // see `CloseUp`
     double timeOfPush_ = -1.0;  // of the state when a soft body last did so
     Beginning previous_;
     VEQDynTimeIntegrator integrator_;

@@ -210,6 +210,10 @@ public:
                 Fields(delay.time, delay.gone.linear, delay.gone.angular);
             }
         }
+        if (bytes_.HasMore()) {
+            for (VEQDynIslandDataModel& island : m.islands)
+                Fields(island.steps.nbLongSteps, island.isOpen);
+        }
     }
 
 private:
@@ -378,8 +382,7 @@ private:
     }
     void FurtherFields(VEQDynIslandDataModel& island) {
         VEQDynTimeIntegrator::Memory& steps = island.steps;
-        Fields(steps.former, steps.hasFormer, steps.probes, steps.nbChoices, steps.isTooFast, steps.nbFailures,
-               steps.nbLongSteps);
+        Fields(steps.former, steps.hasFormer, steps.probes, steps.nbChoices, steps.isTooFast, steps.nbFailures);
         MechanismIntegration::Memory& exact = island.exactSteps;
         Fields(exact.actions.loads, exact.actions.carriedLoads, exact.actions.damping, exact.drives);
         Fields(exact.left, exact.isStarted, exact.isStiff, exact.byVelocity, exact.byPosition, exact.matrix);

@@ -249,7 +249,7 @@ bool AreJointsAlike(const Model& model, const ModelObjects& objects) {
 }  // namespace
 
 std::shared_ptr<Model> VEQDynMotionSolverImpSC::BuildGraphDataModel(bool inHostUnits) {
-    Prepare();
+    PrepareStep();
     const ModelObjects objects(solver_, joints_);
     TYVDynFactory* factory = inHostUnits ? &solver_.GetFactory() : nullptr;
     auto model = std::make_shared<Model>();

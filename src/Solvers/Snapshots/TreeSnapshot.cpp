@@ -79,6 +79,7 @@ void VEQDynRRTree::Store(const ModelObjects& objects, VEQDynIslandDataModel& isl
     island.exactSteps.left.layout = nullptr;
     exactIntegration_.Store(island.dae);
     island.lag = lag_;
+    island.isOpen = isOpen_;
     island.holds = step_->GetDrives().GetHolds();
 }
 
@@ -133,6 +134,7 @@ void VEQDynRRTree::Restore(const VEQDynIslandDataModel& island) {
     exactSteps.left.layout = &layout_;
     exactIntegration_.Restore(exactSteps, island.dae);
     lag_ = island.lag;
+    isOpen_ = island.isOpen;
     step_->GetDrives().SetHolds(island.holds);
     Keep();
 

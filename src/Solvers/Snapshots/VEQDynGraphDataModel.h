@@ -50,6 +50,7 @@ struct VEQDynIslandDataModel {
     VEQDynTimeIntegrator::Memory steps;
     MechanismIntegration::Memory exactSteps;
     double lag = 0.0;           // of speeds behind places
+    bool isOpen = false;        // `VEQDynRRTree::CloseUp` has to follow
     std::vector<double> holds;  // `TreeDrives::GetHolds`
 };
 

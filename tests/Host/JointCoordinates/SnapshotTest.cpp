@@ -2,10 +2,12 @@
 
 #include <TYVDynamics/VEQKJFactory.h>
 
+#include <cmath>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <numbers>
 #include <string>
 
 #include "tests/Host/FlexibleBeam.h"
@@ -350,6 +352,31 @@ TEST(Snapshots, RewindChainsThatLandToTheLastDigit) {
         }
         links[0]->SetLinearVelocity(0, 0, 1);
         ExpectSameReplays(scene, links);
+    }
+}
+
+/// A ring of plates rolls down a slope, and folds there: its steps are those of the default mode and of its equations
+/// by turns, and these close the ring only when they take over.
+TEST(Snapshots, RewindRingsThatRollToTheLastDigit) {
+    constexpr int nbPlates = 12;
+    constexpr double radius = 0.3;
+    for (const double step : {0.005, 0.01, 0.02}) {
+        Scene scene({.gravity = {3.0, 0, -9.0}, .step = step});
+        scene.solver->EnableRRMode();
+        scene.Floor();
+        const auto at = [](int i) {
+            const double angle = 2.0 * std::numbers::pi * i / nbPlates;
+            return Vector{radius * std::cos(angle), 0, 0.4 + radius * std::sin(angle)};
+        };
+        std::vector<TYVDynRigidBody*> plates;
+        for (int i = 0; i < nbPlates; ++i) {
+            const Vector along = at(i + 1) - at(i), middle = 0.5 * (at(i) + at(i + 1));
+            plates.push_back(scene.Box({0.4 * along.Norm(), 0.1, 0.01}, 0.2, middle));
+            plates.back()->RotateAroundAxis(middle.x, middle.y, middle.z, -std::atan2(along.z, along.x), 0, 1, 0);
+        }
+        for (int i = 0; i < nbPlates; ++i)
+            scene.Hinge(plates[i], plates[(i + 1) % nbPlates], at(i + 1), across);
+        ExpectSameReplays(scene, plates);
     }
 }
 
