@@ -642,7 +642,7 @@ void VEQDynCollisionDetection::FindContacts(Pair& pair, Worker& worker) {
     SetFrictionLevers(frictionArm, contacts);
     if (IsWheel(a) || IsWheel(b)) AddMiddleOfLine(contacts);
     const std::size_t nbTouching = contacts.size();
-    bool areKnown = worker.narrowPhase.TellsNearCorners();
+    bool areKnown = !pair.isKept && worker.narrowPhase.TellsNearCorners();
     if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex)) {
         FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), areConvex ? 0.0 : wayOfCorners, worker);
         areKnown &= worker.narrowPhase.TellsNearCorners();

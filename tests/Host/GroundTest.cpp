@@ -184,6 +184,32 @@ TEST(Ground, HoldsCratesOverSeamsAndEdgesInLongSteps) {
     }
 }
 
+/// When the middle of a cube is just over a seam, it may stand on that edge for a moment. It tipped over so far in a
+/// step that it ran into the next tile.
+TEST(Ground, LetsCubesGlideOverTilesOfTheirOwnSize) {
+    constexpr double half = 0.1, friction = 0.05;
+    constexpr struct {
+        double x, y, speed, step;
+    } cases[] = {{0.0680, -0.0429, 1.8033, 0.02},
+                 {0.0183, 0.0314, 1.7775, 0.02},
+                 {-0.0135, -0.0424, 2.1114, 0.02},
+                 {0.0663, -0.0445, 2.4093, 0.0167}};
+    for (const auto& [x, y, speed, step] : cases) {
+        for (int i = 0; i < 20; ++i) {
+            Scene scene({.friction = friction, .step = step});
+            for (int k = 0; k < 60; ++k)
+                scene.Box({half, half, 0.05}, 1.0, {0.2 * (k / 3) - 0.4, 0.2 * (k % 3) - 0.2, -0.05})->SetFixed(true);
+            TYVDynRigidBody* cube = scene.Box({half, half, half}, 1.0, {x, y, half});
+            const double first = speed + 1e-3 * i;
+            scene.SetVelocity(cube, {first, 0, 0});
+            while (scene.Position(cube).x < x + 2.0 && scene.solver->GetTime() < 3.0)
+                scene.Run(step);
+            EXPECT_NEAR(scene.Velocity(cube).x, first - friction * 9.81 * scene.solver->GetTime(), 0.02)
+                << x << ", " << i;
+        }
+    }
+}
+
 /// Along the seam they lie on the edge of one slab and on the top of the other.
 TEST(Ground, DoesNotPushAsideWhatGlidesAlongASeam) {
     for (const int kind : {ball, pill}) {
