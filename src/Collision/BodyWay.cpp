@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "Frame/UnitScaling.h"
+#include "Model/Contacts/TouchedShape.h"
 #include "Model/LastWay.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
@@ -43,12 +44,14 @@ double MeasureReach(const VEQDynPhysical& body) {
 /// Angle of a turn less that about the axis of a round body, which takes no point of its surface elsewhere.
 double MeasureTurnOfSurface(const VEQDynPhysical& body, const VEQTYV3Vector& turn, const VEQTYV3x3Matrix& axes) {
     constexpr double centred = 1e-6;  // of the radius
-    const TYVDynShapeEnum kind = body.GetShape() ? body.GetShape()->GetKind() : eCompound;
+    const TouchedShape touched(body);
+    const TYVDynShapeEnum kind = touched.Get() ? touched.Get()->GetKind() : eCompound;
     if (kind != eCylinder && kind != eCapsule) return turn.Norm();
-    const VEQTYVTransformation& placement = body.GetTransformationRef();
-    const VEQTYV3Vector arm = body.GetState().comPosition - placement.GetVector();
-    if (Cross(arm, placement.GetMatrix().GetColumn(2)).Norm() > centred * body.GetRadius()) return turn.Norm();
-    return Cross(turn, axes.GetColumn(2)).Norm();
+    const VEQTYVTransformation placement = touched.GetPlacement();
+    const VEQTYV3Vector arm = body.GetState().comPosition - placement.GetVector(),
+                        axis = placement.GetMatrix().GetColumn(2);
+    if (Cross(arm, axis).Norm() > centred * body.GetRadius()) return turn.Norm();
+    return Cross(turn, axes * body.GetTransformationRef().GetMatrix().MultTranspose(axis)).Norm();
 }
 
 /// Radians that two bodies turn in a step, together: one of them hardly goes along with the other one.

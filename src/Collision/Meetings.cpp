@@ -335,8 +335,9 @@ public:
     /// them: they would come back in each step, and be thrown apart by that.
     void FindHold(const HeldPlaces& places, int a, int b, bool arePushed, Meetings::Hold& hold) {
         if (!(size_ > 0.0)) return;
-        VEQDynNarrowPhase::Operand now[] = {{a_.GetShape(), FromImplTransformation(factory_, places.GetPlacement(a))},
-                                            {b_.GetShape(), FromImplTransformation(factory_, places.GetPlacement(b))}};
+        VEQDynNarrowPhase::Operand now[] = {
+            VEQDynNarrowPhase::Place(a_, FromImplTransformation(factory_, places.GetPlacement(a))),
+            VEQDynNarrowPhase::Place(b_, FromImplTransformation(factory_, places.GetPlacement(b)))};
         VEQTYV3Vector push = places.FindPush(a, b);  // there they have to stay in touch
         double nearer = GetShallowOnSide();
         if (push != VEQTYV3Vector()) {  // round ones may have gone too far, since their sides turn on the way
@@ -406,11 +407,14 @@ private:
     }
 
     VEQDynNarrowPhase::Operand Place(const VEQDynCollidable& collidable, const BodyWay& way, double time) const {
-        return {collidable.GetShape(), FromImplTransformation(factory_, way.GetPlacement(time))};
+        return VEQDynNarrowPhase::Place(collidable, FromImplTransformation(factory_, way.GetPlacement(time)));
     }
 
     static Part GetPart(const VEQDynCollidable& collidable, int part) {
-        if (part < 0) return {collidable.GetShape()};
+        if (part < 0) {
+            const VEQDynNarrowPhase::Operand whole = VEQDynNarrowPhase::Place(collidable, {});
+            return {whole.shape, whole.placement};
+        }
         const auto& compound = static_cast<const VEQDynCompound&>(*collidable.GetShape());
         return {compound.GetPart(part)->shape.Get(), compound.GetPart(part)->placement};
     }

@@ -17,6 +17,7 @@
 #include "Frame/LoadTimeSwitches.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynDebugGlobals.h"
+#include "Model/Contacts/TouchedShape.h"
 #include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/Controllers/LedBody.h"
 #include "Model/Simulation.h"
@@ -375,11 +376,16 @@ void VEQDynCollisionDetection::NotePlace(int i) {
     const VEQDynCollidable& collidable = *collidables_[i];
     Placed& placed = placed_[i];
     const Placed former = std::exchange(placed, {});
-    placed.shape = collidable.GetShape();
-    if (!placed.shape) return;
-    if (former.shape != placed.shape) PrepareForTouches(*placed.shape);
+    if (!collidable.GetShape()) return;
     TYVDynFactory& factory = solver_.GetFactory();
-    placed.placement = FromImplTransformation(factory, collidable.GetTransformationRef());
+    const auto touching =
+        VEQDynNarrowPhase::Place(collidable, FromImplTransformation(factory, collidable.GetTransformationRef()));
+    placed.shape = touching.shape;
+    placed.placement = touching.placement;
+    if (former.shape != placed.shape) {
+        PrepareForTouches(*placed.shape);
+        haveChanged_[i] = true;
+    }
     if (former.shape == placed.shape && !haveChanged_[i]) {
         placed.radius = former.radius;
         placed.gone = former.gone + MeasureWay(former.placement, placed.placement, placed.radius);
@@ -587,7 +593,7 @@ double VEQDynCollisionDetection::GetReach(const VEQDynCollidable& a, const VEQDy
 
 static bool IsWheel(const VEQDynCollidable& one) {
     const VEQDynPhysical* body = one.AsPhysical();
-    return body && one.GetShape()->GetKind() == eCylinder && (body->tree || !body->constraints.empty());
+    return body && (body->tree || !body->constraints.empty()) && TouchedShape(one).Get()->GetKind() == eCylinder;
 }
 
 /// Shapes are in the host's units.
@@ -678,7 +684,7 @@ void VEQDynCollisionDetection::KeepTouch(Pair& pair, Worker& worker) {
     constexpr double sameSide = 0.7;  // cosine
     const VEQDynPhysical *a = collidables_[pair.i]->AsPhysical(), *b = collidables_[pair.j]->AsPhysical();
     const auto rollsOnCorners = [](const VEQDynPhysical* body) {  // and is apart until the next one comes down
-        return !body->IsFixed() && body->GetShape()->GetKind() == eMesh;
+        return !body->IsFixed() && TouchedShape(*body).Get()->GetKind() == eMesh;
     };
     if (!a || !b || rollsOnCorners(a) || rollsOnCorners(b)) return;
     const double reach = GetWayOfPressed(pair);
@@ -932,8 +938,9 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
         FromImplDistanceVector(factory, byLoads),
         FromImplDistance(factory, byLoads.Norm() + notesOfA.wayByOthers + notesOfB.wayByOthers));
     worker.narrowPhase.LookForCorners(wayOfCorners);
-    worker.narrowPhase.ComputePair({a.GetShape(), FromImplTransformation(factory, ofA.placement)},
-                                   {b.GetShape(), FromImplTransformation(factory, ofB.placement)}, &worker.found);
+    worker.narrowPhase.ComputePair(VEQDynNarrowPhase::Place(a, FromImplTransformation(factory, ofA.placement)),
+                                   VEQDynNarrowPhase::Place(b, FromImplTransformation(factory, ofB.placement)),
+                                   &worker.found);
     const auto areTouching = [&](const VEQDynCDContact& ahead) {
         return std::any_of(worker.found.begin(), worker.found.begin() + static_cast<std::ptrdiff_t>(nbTouching),
                            [&](const VEQDynCDContact& contact) {
@@ -971,8 +978,8 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
     worker.narrowPhase.LookAhead(FromImplDistanceVector(factory, way), FromImplDistance(factory, way.Norm()));
     worker.narrowPhase.LookForCorners(wayOfCorners);
-    worker.narrowPhase.ComputePair({a.GetShape(), FromImplTransformation(factory, a.GetTransformationRef())},
-                                   {b.GetShape(), FromImplTransformation(factory, b.GetTransformationRef())},
+    const Placed &placedA = placed_[a.detectorIndex], &placedB = placed_[b.detectorIndex];
+    worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement},
                                    &worker.found);
 }
 

@@ -8,6 +8,7 @@
 
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
 #include "GeometryOps/CastRay.h"
+#include "Model/Contacts/TouchedShape.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/VEQDynPhysical.h"
 #include "Shapes/VEQDynSphereSet.h"
@@ -62,6 +63,12 @@ VEQTYV3Vector GetVelocity(const VEQDynCollidable& collidable, const VEQTYV3Vecto
 VEQDynNarrowPhase::VEQDynNarrowPhase(VEQMemAllocator& allocator) : operators_(allocator) {
     for (VEQDynRef<VEQDynSphere>& sphere : spheres_)
         sphere = VEQDynRef<VEQDynSphere>::Adopt(new (allocator) VEQDynSphere(allocator, 1.0));
+}
+
+VEQDynNarrowPhase::Operand VEQDynNarrowPhase::Place(const VEQDynCollidable& collidable,
+                                                    const VEQTYVTransformation& placement) {
+    const TouchedShape touched(collidable);
+    return {touched.Get(), touched.GetPlacement(placement, 1.0)};
 }
 
 bool VEQDynNarrowPhase::ComputePair(const Operand& a, const Operand& b, std::vector<VEQDynCDContact>* contacts) {

@@ -34,6 +34,8 @@ public:
         int elementOffset = 0;  // added to the contacts' elements: a part's index in its compound
         int leaf = 0;           // of a compound, −1 for a ball of a set
     };
+    /// What others touch of a collidable in this placement, in the host's units.
+    static Operand Place(const VEQDynCollidable& collidable, const VEQTYVTransformation& placement);
     /// Appends the contacts, with A and B as given; null: only tells whether the shapes touch. Pairs that no operator
     /// knows never do.
     bool ComputePair(const Operand& a, const Operand& b, std::vector<VEQDynCDContact>* contacts);

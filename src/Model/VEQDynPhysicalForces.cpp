@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "GeometryOps/VEQDynWetBodyOp.h"
+#include "Model/Contacts/TouchedShape.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
@@ -108,9 +109,10 @@ VEQDynTwist VEQDynPhysical::ComputeResponse(const VEQDynWrench& impulse) const {
 VEQTYV3Vector VEQDynPhysical::GetTurnOfSurface() const {
     constexpr double centred = 1e-6;  // of the radius
     const VEQTYV3Vector turn = GetVelocity().angular;
-    const TYVDynShapeEnum kind = GetShape() ? GetShape()->GetKind() : eCompound;
+    const TouchedShape touched(*this);
+    const TYVDynShapeEnum kind = touched.Get() ? touched.Get()->GetKind() : eCompound;
     if (kind != eSphere && kind != eCapsule && kind != eCylinder) return turn;
-    const VEQTYVTransformation& placement = GetTransformationRef();
+    const VEQTYVTransformation placement = touched.GetPlacement();
     const VEQTYV3Vector arm = state_.comPosition - placement.GetVector();
     const VEQTYV3Vector axis = kind == eSphere ? VEQTYV3Vector() : placement.GetMatrix().GetColumn(2);
     if ((arm - Dot(arm, axis) * axis).Norm() > centred * GetRadius()) return turn;

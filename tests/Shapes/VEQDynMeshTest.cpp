@@ -3,11 +3,13 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <numbers>
 #include <set>
 
 #include <gmock/gmock.h>
 
 #include "Shapes/Meshes/MeshClosestPoint.h"
+#include "Shapes/Meshes/MeshWheel.h"
 #include "Shapes/Meshes/VEQDynDistanceField.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"
@@ -371,6 +373,48 @@ TEST_F(Mesh, LiesOnItsFacesAlsoWhereVerticesStandOnTheirEdges) {
             for (const VEQDynSupportFace::Corner& corner : face.corners)
                 EXPECT_NE(corner.edgeId, 0);
         }
+    }
+}
+
+TEST_F(Mesh, KnowsTheWheelForWhichAFinePrismStands) {
+    constexpr double pi = std::numbers::pi;
+    const auto makeLathe = [](int nbSides, std::vector<std::array<double, 2>> rings) {  // radius, height
+        return TestMesh::Ring(nbSides, static_cast<int>(rings.size()) - 1, [rings](double u, double v) {
+            const auto& [radius, height] = rings[std::lround(v * static_cast<double>(rings.size() - 1))];
+            return VEQTYV3Vector(radius * std::cos(2 * pi * u), radius * std::sin(2 * pi * u), height);
+        });
+    };
+    const VEQTYV3Vector middle(1, 2, 3);
+    VEQTYV3x3Matrix turn;
+    turn.SetRotation({0.6, 0.8, 0}, 1.1);
+    struct Case {
+        int nbSides;
+        std::vector<std::array<double, 2>> rings;
+        bool isWheel;
+    };
+    // Two are as long as their moments about all axes are the same, of their corners and of their faces.
+    for (const auto& [nbSides, rings, isWheel] :
+         {Case{24, {{0, -0.1}, {2, -0.1}, {2, 0.1}, {0, 0.1}}, true},
+          {300, {{0, -3}, {2, -3}, {2, 1}, {2, 3}, {0, 3}}, true},
+          {25, {{0, -std::sqrt(2)}, {2, -std::sqrt(2)}, {2, std::sqrt(2)}, {0, std::sqrt(2)}}, true},
+          {25, {{0, -2}, {2, -2}, {2, 2}, {0, 2}}, true},
+          {12, {{0, -1}, {2, -1}, {2, 1}, {0, 1}}, false},
+          {60, {{0, -1}, {2, -1}, {1.9, 1}, {0, 1}}, false},
+          {60, {{0, -1}, {2, -1}, {2.1, 0}, {2, 1}, {0, 1}}, false}}) {
+        TestMesh lathe = makeLathe(nbSides, rings);
+        for (VEQTYV3Vector& vertex : lathe.vertices)
+            vertex = middle + turn * vertex;
+        const auto mesh = Make(lathe);
+        mesh->SetConvex(true);
+        const MeshWheel& wheel = mesh->GetWheel();
+        ASSERT_EQ(wheel.GetCylinder() != nullptr, isWheel) << nbSides;
+        if (!isWheel) continue;
+        const double inner = 2.0 * std::cos(pi / nbSides);
+        EXPECT_NEAR(wheel.GetCylinder()->GetRadius(), inner, 1e-9);
+        EXPECT_NEAR(wheel.GetCylinder()->GetHalfHeight(), rings.back()[1], 1e-9);
+        EXPECT_NEAR(wheel.GetHeightOfCorners(), 2.0 - inner, 1e-9);
+        EXPECT_NEAR((wheel.GetPlacement().GetVector() - middle).Norm(), 0.0, 1e-9);
+        EXPECT_NEAR(std::abs(Dot(wheel.GetPlacement().GetMatrix().GetColumn(2), turn.GetColumn(2))), 1.0, 1e-12);
     }
 }
 

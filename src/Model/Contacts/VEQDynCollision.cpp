@@ -8,6 +8,7 @@
 #include "Frame/UnitScaling.h"
 #include "Model/Contacts/CommonBend.h"
 #include "Model/Contacts/ContactMaterials.h"
+#include "Model/Contacts/TouchedShape.h"
 #include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/Controllers/LedBody.h"
 #include "Model/Simulation.h"
@@ -51,8 +52,7 @@ const VEQDynPhysical* MovableBody(const VEQDynCollidable* collidable) {
 
 /// What touches: a part of a compound, or the whole shape. None where the host has taken it away.
 struct TouchingPart {
-    TouchingPart(const VEQDynCollidable& collidable, unsigned feature)
-        : shape(collidable.GetShape()), placement(collidable.GetTransformationRef()) {
+    TouchingPart(const VEQDynCollidable& collidable, unsigned feature) : TouchingPart(TouchedShape(collidable)) {
         const int index = shape ? GetContactPart(collidable, feature) : -1;
         if (index < 0) return;
         isWhole = false;
@@ -66,6 +66,9 @@ struct TouchingPart {
     const VEQDynShape* shape;
     VEQTYVTransformation placement;
     bool isWhole = true;
+
+private:
+    explicit TouchingPart(const TouchedShape& whole) : shape(whole.Get()), placement(whole.GetPlacement()) {}
 };
 
 /// Where a jointed body touches with the round side of a part, or of a disc or ball whose centre of mass is elsewhere,
@@ -123,8 +126,10 @@ VEQTYV3Point FindMeetingPoint(const VEQDynCollidable& a, const VEQDynCollidable&
 VEQTYV3Vector FindWayRoundRim(const VEQDynCollidable& collidable, const VEQDynContactData& contact) {
     constexpr double standing = 0.02, lowest = 0.99, farthest = 0.2;  // sine, cosine, share of the radius
     const VEQDynPhysical* body = MovableBody(&collidable);
-    if (!body || !body->GetShape() || body->GetShape()->GetKind() != eCylinder || !body->GetSolver()) return {};
-    const VEQTYVTransformation& placement = body->GetTransformationRef();
+    if (!body || !body->GetSolver()) return {};
+    const TouchedShape touched(*body);
+    if (!touched.Get() || touched.Get()->GetKind() != eCylinder) return {};
+    const VEQTYVTransformation placement = touched.GetPlacement();
     const VEQTYV3Vector &n = contact.normal, axis = placement.GetMatrix().GetColumn(2),
                         arm = contact.point - VEQTYV3Point(placement.GetVector());
     const double along = Dot(arm, axis);
@@ -373,6 +378,8 @@ void VEQDynCollision::StandOnCorners() {
         const VEQTYV3Vector down = sign * contact_.normal,
                             touched = contact_.point + (side == 0 ? 0.0 : contact_.depth) * contact_.normal;
         const VEQDynCollidable& collidable = side == 0 ? *a_ : *b_;
+        rollsOnCorners_[side] = false;
+        if (TouchedShape(collidable).IsWheel()) continue;
         const auto rolling = FindRollingOnCorners(collidable, down, touched);
         rollsOnCorners_[side] = rolling.has_value();
         if (!rolling) continue;

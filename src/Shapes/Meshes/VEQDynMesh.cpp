@@ -5,6 +5,7 @@
 #include "Shapes/Meshes/MeshFaces.h"
 #include "Shapes/Meshes/MeshPlaces.h"
 #include "Shapes/Meshes/MeshShells.h"
+#include "Shapes/Meshes/MeshWheel.h"
 #include "Shapes/Meshes/VEQDynDistanceField.h"
 #include "Shapes/Meshes/VEQDynSupportCubeMap.h"
 #include "Shapes/Queries/VEQDynBoxTree.h"
@@ -41,6 +42,7 @@ void VEQDynMesh::ForgetGeometry() {
     faces_.Reset();
     places_.Reset();
     shells_.Reset();
+    wheel_.Reset();
     averageEdgeLength_ = -1.0;
 }
 // Topology

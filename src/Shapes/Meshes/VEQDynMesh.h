@@ -18,6 +18,7 @@
 class MeshFaces;
 class MeshPlaces;
 class MeshShells;
+class MeshWheel;
 class VEQDynBoxTree;
 class VEQDynSupportCubeMap;
 struct SurfacePlace;
@@ -160,6 +161,8 @@ public:
     void GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const override;
     /// Prepares fast support queries; fails for a mesh without the convex flag.
     TYVDynHRESULT OptimizeSupportMapping() const;
+    /// For which a convex one stands. Not for a deforming mesh.
+    const MeshWheel& GetWheel() const;
     /// Mean number of vertices that a prepared query compares; 0 while nothing is prepared.
     double GetAverageEfficiency() const;
 
@@ -290,6 +293,7 @@ private:
     mutable OnDemand<MeshFaces> faces_;
     mutable OnDemand<MeshPlaces> places_;
     mutable OnDemand<MeshShells> shells_;
+    mutable OnDemand<MeshWheel> wheel_;
 
     std::unique_ptr<VEQDynDistanceField> distanceField_;
     std::optional<VEQDynSpatialHashTable> spatialHash_;

@@ -6,6 +6,7 @@
 #include "Shapes/Meshes/MeshFaces.h"
 #include "Shapes/Meshes/MeshPlaces.h"
 #include "Shapes/Meshes/MeshSupportFeature.h"
+#include "Shapes/Meshes/MeshWheel.h"
 #include "Shapes/Meshes/VEQDynSupportCubeMap.h"
 
 namespace {
@@ -87,6 +88,10 @@ TYVDynHRESULT VEQDynMesh::GetFeatureNormal(const VEQDynSupportMappingData& recor
 
 const MeshPlaces& VEQDynMesh::GetPlaces() const {
     return places_.Get([&] { return std::make_unique<const MeshPlaces>(*this); });
+}
+
+const MeshWheel& VEQDynMesh::GetWheel() const {
+    return wheel_.Get([&] { return std::make_unique<const MeshWheel>(*this); });
 }
 
 /// Of the triangles around a vertex the one that looks most along a direction: nothing lies on all of an open surface,
