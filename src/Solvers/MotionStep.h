@@ -23,8 +23,9 @@ public:
     bool WantsParts() const { return solver_.get().WantsParts(); }
     /// Who has gone so far that he may have passed others. Loose bodies only do so by loads here.
     const FarGone& FindFarGone() const { return solver_.get().FindFarGone(); }
-    /// When an end stop has held something that throws another body; infinity: none has.
-    double FindEndOfThrow() const { return solver_.get().FindEndOfThrow(); }
+    /// When it should have ended, as an end stop has held something that throws another body, or a joint has got past
+    /// one; infinity: nothing of the kind.
+    double FindEndAtStop() const { return solver_.get().FindEndAtStop(); }
     /// From now on it holds.
     void Accept() && { solver_.get().FinishStep(); }
     /// Everything is as it was when the step began.

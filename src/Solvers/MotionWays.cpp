@@ -427,10 +427,10 @@ const FarGone& VEQDynMotionSolverImp::FindFarGone() {
     return farGone_;
 }
 
-double VEQDynMotionSolverImp::FindEndOfThrow() const {
+double VEQDynMotionSolverImp::FindEndAtStop() const {
     double soonest = HUGE_VAL;
     for (const auto& island : islands_)
-        soonest = std::min(soonest, island->endOfThrow);
+        soonest = std::min(soonest, island->endAtStop);
     return soonest;
 }
 

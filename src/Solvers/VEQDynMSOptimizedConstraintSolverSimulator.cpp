@@ -148,7 +148,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
         mechanisms_.TellFreeSwing(balance_, h, false);
         if (balance_.WillDivide()) return;
         mechanisms_.Advance(*island_, h);
-        island_->NoteEndOfThrow(solver_.GetTimeLeftInSubstep() - timeLeft + mechanisms_.FindEndOfThrow(h));
+        const double end = std::min(mechanisms_.FindEndOfThrow(h), mechanisms_.FindEndBeforeStop(h));
+        island_->NoteEndAtStop(solver_.GetTimeLeftInSubstep() - timeLeft + end);
         timeLeft -= h;
         mechanisms_.TellFreeSwing(balance_, h, true);
         mechanisms_.TellRebounds(balance_);
@@ -158,7 +159,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
     TellLeads(*island_, -1.0);
     balance_.Keep(*island_, {}, step, advance, [&] {
         island_->hasSolution = true;
-        island_->endOfThrow = HUGE_VAL;
+        island_->endAtStop = HUGE_VAL;
         timeLeft = solver_.GetTimeLeftInSubstep();
     });
     TellLeads(*island_, 1.0);

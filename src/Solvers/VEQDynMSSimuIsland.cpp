@@ -75,7 +75,7 @@ void VEQDynMSSimuIsland::FetchFirst() const {
 void VEQDynMSSimuIsland::Advance(VEQDynConstraintSolverSimulator& simulator, double step) {
     const WaitingMessages::Scope scope(messages_);
     isFollowed = hasSolution = true;
-    endOfThrow = HUGE_VAL;
+    endAtStop = HUGE_VAL;
     openJoints.clear();
     hasArrived_ = simulator.Advance(*this, step);
     for (VEQDynPhysical* body : bodies_) {

@@ -36,9 +36,10 @@ public:
     /// Multiplications that may still go into contacts that have jammed, in all that is left of the host's step: many
     /// of its parts and trials may have some.
     double jamWorkLeft = 0.0;
-    /// When an end stop has held something in the step that throws another body (`ActingRows::FindEndOfThrow`).
-    double endOfThrow = HUGE_VAL;
-    void NoteEndOfThrow(double time) { endOfThrow = std::min(endOfThrow, time); }
+    /// When the step should have ended, for an end stop: it has held something that throws another body
+    /// (`ActingRows::FindEndOfThrow`), or a joint has got past it.
+    double endAtStop = HUGE_VAL;
+    void NoteEndAtStop(double time) { endAtStop = std::min(endAtStop, time); }
     bool isDriven = false;  // loads may take some of its bodies far
     /// Whether the host has changed the model, or moved one of its bodies, since the last step.
     bool isChanged = false;

@@ -132,7 +132,7 @@ protected:
     void TellLoads();
     bool WantsParts() const;
     const FarGone& FindFarGone();
-    double FindEndOfThrow() const;
+    double FindEndAtStop() const;
     void FinishStep();
     virtual void TakeBackStep();
 

@@ -63,7 +63,7 @@ bool StepInParts::TakeInParts(TakenStep step) {
     Caution caution;
     while (true) {
         const int nbTakenBack = nbTakenBack_;
-        step = EndWhereBodiesMeet(EndThrow(FollowLoads(std::move(step))), solver_.GetTime() - begin);
+        step = EndWhereBodiesMeet(EndAtStops(FollowLoads(std::move(step))), solver_.GetTime() - begin);
         const double part = step.GetLength();
         isSolved &= step.HasArrived();
         Accept(std::move(step));
@@ -88,16 +88,19 @@ TakenStep StepInParts::FollowLoads(TakenStep step) {
     return solver_.TryStep(PlanPart(h), true);
 }
 
-/// Ends a step where an end stop holds what throws something. The speeds of a part are those in its middle, so the last
-/// one before the stop has to be short.
-TakenStep StepInParts::EndThrow(TakenStep step) {
-    constexpr int mostThrows = 8;
+/// Ends a step where an end stop holds what throws something, or before joints get past one. The speeds of a part are
+/// those in its middle, so the last one before the stop has to be short.
+TakenStep StepInParts::EndAtStops(TakenStep step) {
+    constexpr int mostTrials = 8;
     constexpr double brief = 0.1, mostOfWay = 0.7;  // shares of the step and of the time until then
-    const double time = step.FindEndOfThrow();
-    if (time == HUGE_VAL || !step.MayGoBack() || nbThrows_ >= mostThrows) return step;
-    ++nbThrows_;
-    std::move(step).TakeBack();
-    return solver_.TryStep(time > brief * whole_ ? mostOfWay * time : time, true);
+    while (step.MayGoBack() && nbStopped_ < mostTrials) {
+        const double time = step.FindEndAtStop();
+        if (time == HUGE_VAL) break;
+        ++nbStopped_;
+        std::move(step).TakeBack();
+        step = solver_.TryStep(time > brief * whole_ ? mostOfWay * time : time, true);
+    }
+    return step;
 }
 
 TakenStep StepInParts::EndWhereBodiesMeet(TakenStep step, double done) {

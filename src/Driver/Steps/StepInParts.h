@@ -42,8 +42,8 @@ protected:
 private:
     class Caution;
     TakenStep FollowLoads(TakenStep step);
-    TakenStep EndThrow(TakenStep step);
+    TakenStep EndAtStops(TakenStep step);
 
     int nbTakenBack_ = 0;  // trials, because bodies have met
-    int nbThrows_ = 0;     // trials, because something has been thrown
+    int nbStopped_ = 0;    // trials, because joints have got to end stops
 };

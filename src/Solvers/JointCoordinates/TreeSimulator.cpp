@@ -200,7 +200,7 @@ bool TreeSimulator::AdvanceInBalance(VEQDynMSSimuIsland& island, double step) {
         troubles_ = {};
         haveArrived = true;
         island.hasSolution = true;
-        island.endOfThrow = HUGE_VAL;
+        island.endAtStop = HUGE_VAL;
     };
     const bool areSlowed = balance_.Keep(island, others, step, advance, takeBack);
     for (std::size_t i = 0; i < beginnings.size(); ++i)
@@ -235,7 +235,7 @@ bool TreeSimulator::AdvanceMechanisms(VEQDynMSSimuIsland& island, double h, doub
     BeginSteps(choice_.GetMethodOfSteps(areAlone), h, timeLeft);
     const BoundedImpulses::Outcome outcome = boundedForces_.Solve(island, steps_, h);
     island.hasSolution &= outcome <= BoundedImpulses::eApproximate;
-    island.NoteEndOfThrow(solver_.GetTimeLeftInSubstep() - timeLeft + boundedForces_.FindEndOfThrow(h));
+    island.NoteEndAtStop(solver_.GetTimeLeftInSubstep() - timeLeft + boundedForces_.FindEndOfThrow(h));
     troubles_.outcomes[IsHarmless(outcome, h) ? BoundedImpulses::eSettled : outcome] = true;
     const bool haveArrived = AdvanceTrees();
     island.hasSolution &=

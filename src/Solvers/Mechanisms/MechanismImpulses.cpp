@@ -739,3 +739,49 @@ bool MechanismImpulses::LeaveStops(double h, bool isWayWhole) {
     areMomentaKept_ = false;
     return true;
 }
+
+static bool IsSlide(const VEQDynConstraintRow& row) {
+    return ToVector(row.jacobian) != VEQTYV3Vector() || ToVector(row.jacobian + 6) != VEQTYV3Vector();
+}
+
+/// What is pushed very hard, or whips round near a dead centre, may get past an end stop all the same, also past one
+/// that has seemed too far away to ask for.
+double MechanismImpulses::MeasureOverrun() const {
+    double farthest = 0.0;
+    for (const Link& link : links_) {
+        if (MayHavePassedStop(link)) farthest = std::max(farthest, MeasureOverrun(link));
+    }
+    return farthest;
+}
+
+bool MechanismImpulses::MayHavePassedStop(const Link& link) const {
+    constexpr double farTurn = 0.1;  // in a step: stops that have not been asked for are farther away
+    double least = farTurn;
+    for (const VEQDynConstraintRow& row : GetRows(link)) {
+        if (!row.IsHardStop()) continue;
+        if (IsSlide(row)) return true;
+        least = slightOverrun;
+    }
+    const auto getTurn = [this](int i) {
+        if (i < 0) return VEQTYV3Vector();
+        const VEQDynPhysical& body = *bodies_[i].body;
+        return body.GetTurned() - body.GetPreviousState().turned;
+    };
+    return (getTurn(link.a) - getTurn(link.b)).SquareNorm() > least * least;
+}
+
+/// Less what it was beyond before the step.
+double MechanismImpulses::MeasureOverrun(const Link& link) const {
+    VEQDynConstraintRow stops[2 * VEQDynJoint::maxRows];
+    const int nbStops = link.joint->BuildRows(0.0, stops);
+    double farthest = 0.0;
+    for (const VEQDynConstraintRow& stop : std::span(stops, nbStops)) {
+        if (!stop.IsHardStop() || stop.restitution > 0.0 || !std::isfinite(stop.room)) continue;
+        double past = stop.side * stop.room;
+        for (const VEQDynConstraintRow& row : GetRows(link)) {
+            if (row.IsHardStop() && row.IsSame(stop)) past -= std::max(row.side * row.room, 0.0);
+        }
+        farthest = std::max(farthest, IsSlide(stop) ? past / metre_ : past);
+    }
+    return farthest;
+}

@@ -51,6 +51,9 @@ protected:
     /// Once the bodies have moved, takes joints back to the end stops that they are beyond, and bodies out of each
     /// other, without speed. False: there was nothing to do.
     bool LeaveStops(double h, bool isWayWhole);
+    static constexpr double slightOverrun = 0.002;
+    /// How far that has left a joint beyond an end stop: metres or radians.
+    double MeasureOverrun() const;
 
     MotionSettings::Exactness wanted_;
     KeptMotion kept_;
@@ -101,6 +104,8 @@ private:
     void AddPullsOfContacts();
     void AddPullsOfLoads(double h);
     void MeetStops(double h, bool isWayWhole);
+    bool MayHavePassedStop(const Link& link) const;
+    double MeasureOverrun(const Link& link) const;
 
     NearestPose nearestPose_;
     std::vector<FarStop> farStops_;

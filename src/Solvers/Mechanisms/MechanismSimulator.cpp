@@ -41,6 +41,7 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
     MoveBodies(island, h);
     turningBeams_.TellEnergies(bodies_, h);
     const bool haveGoneOn = isWhole_ && GoOnUnderBrakes(h), haveLeftStops = LeaveStops(h, isWhole_) || haveGoneOn;
+    overrun_ = MeasureOverrun();
     if (!areMomentaKept_) kept_.KeepMomenta(*this);
     if (HaveSwungFreely()) kept_.KeepEnergies(*this, h);
     if (swingsFreely_) swing_ = MeasureSwing(h);
@@ -399,7 +400,16 @@ double MechanismSimulator::CountWantedParts(double h) const {
             if (h * h * fastest > farTurn * farTurn) swing = std::max(swing, h * h * pull / inertia);
         }
     }
-    return std::max(std::sqrt(swing) / widestSwing, wantedParts_);
+    return std::max({std::sqrt(swing) / widestSwing, wantedParts_, overrun_ > slightOverrun ? 2.0 : 1.0});
+}
+
+/// In a heap others may push a limb past its stop a little, which goes back in the next steps: shorter ones would keep
+/// everybody else waiting.
+double MechanismSimulator::FindEndBeforeStop(double h) const {
+    constexpr double slightInHeap = 0.1;
+    const auto pushes = [](const Impulses::Contact& contact) { return contact.impulse[0] > 0.0; };
+    const double most = std::ranges::any_of(impulses_.GetContacts(), pushes) ? slightInHeap : slightOverrun;
+    return overrun_ > most ? 0.5 * h : HUGE_VAL;
 }
 
 /// Speeds in the middle of a step tell the energy to within a share of (h ω)² / 8. What swings freely would gain or

@@ -45,6 +45,8 @@ public:
     void TellFreeSwing(EnergyBalance& balance, double h, bool isOver) const;
     /// In how many parts the step should have been taken, as far as that depends on loads.
     double CountWantedParts(double h) const;
+    /// When the step should have ended, because it has taken a joint past an end stop; infinity: it has not.
+    double FindEndBeforeStop(double h) const;
 
 private:
     /// Radians by which a free swing may turn in a part of a step, and in one in which end stops throw it back.
@@ -86,6 +88,7 @@ private:
     Impulses pushesOut_;        // of the places where bodies have got into others
     Values slips_;              // of all rows: what the way changes of what they drive, as foreseen
     bool isWhole_ = true;       // the way has not been gone in parts
+    double overrun_ = 0.0;      // of end stops, by the last step
     double lastPart_ = 0.0;     // of these: its length
     bool isOfLoop_ = false;     // only joints hold the bodies on it, and some close loops
     bool keepsSum_ = false;     // what swings freely keeps a sum in steps of one length: `EnergyBalance` divides them

@@ -43,6 +43,12 @@ struct LoadedScene : Scene {
         bodies.push_back(body);
         return body;
     }
+    TYVDynRigidBody* Rod(const Vector& from, const Vector& to, double mass) {
+        const Vector along = to - from, centre = 0.5 * (from + to);
+        TYVDynRigidBody* rod = Free(Box({0.5 * along.Norm(), 0.005, 0.005}, mass, centre));
+        rod->RotateAroundAxis(centre.x, centre.y, centre.z, -std::atan2(along.z, along.x), 0, 1, 0);
+        return rod;
+    }
     /// Hinged to each other and to the posts at places that `at` gives.
     template <class At>
     void HangPlanks(int nbPlanks, At at, double mass, double thickness) {
@@ -974,6 +980,50 @@ TEST(LoadedMechanisms, AToggleClampStaysShutBeyondItsDeadCentre) {
         const double pressed = scene.Position(pad).z - scene.Position(ram).z - thickness + shut;
         EXPECT_NEAR(pressed, carried, sunk) << c.inJointCoordinates << ", " << c.step << " s";
         EXPECT_LT(scene.Velocity(ram).Norm(), 1e-3) << c.inJointCoordinates << ", " << c.step << " s";
+    }
+}
+
+/// A hand throws its light links through the dead centre within a step, where they whip round.
+TEST(LoadedMechanisms, AToggleClampGetsNoFartherThanItsStop) {
+    constexpr double top = 0.6, slight = 0.01;
+    const double open = Degrees(42), beyond = Degrees(4);
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.005, 0.01, 0.02}) {
+            for (const double mass : {0.1, 0.3, 1.0}) {
+                for (const double push : {200.0, 1000.0}) {
+                    for (const double length : {0.05, 0.15}) {
+                        const Case c{inJointCoordinates, step, mass};
+                        LoadedScene scene(c);
+                        const Vector knee{length * std::sin(open), 0, top - length * std::cos(open)},
+                            foot{0, 0, top - 2 * length * std::cos(open)};
+                        scene.Floor();
+                        TYVDynRigidBody *upper = scene.Rod({0, 0, top}, knee, mass),
+                                        *lower = scene.Rod(knee, foot, mass),
+                                        *ram = scene.Free(scene.Box({0.01, 0.01, 0.01}, mass, foot));
+                        for (const auto& [a, b] : {std::pair{upper, lower}, {lower, ram}, {upper, ram}})
+                            scene.Keep(scene.solver->CreateCollisionRule(NoCollisionNoReaction, a, b));
+                        auto* hinge = scene.Hinge(scene.post, upper, {0, 0, top}, {0, 1, 0});
+                        hinge->SetUpperLimit(open + beyond, 0);
+                        scene.Hinge(upper, lower, knee, {0, 1, 0});
+                        scene.Hinge(lower, ram, foot, {0, 1, 0});
+                        scene.Join(scene.Factory()->CreateSliderJoint(scene.post, ram), foot, {0, 0, 1});
+                        TYVDynForce* hand = scene.Keep(scene.Factory()->CreateForce(upper));
+                        hand->SetForce(-push, 0, 0);
+                        scene.solver->AddForce(hand);
+                        double farthest = 0.0;
+                        while (scene.solver->GetTime() < 0.2) {
+                            scene.Run(step);
+                            double angle = 0.0;
+                            hinge->ComputeAngle(angle);
+                            farthest = std::max(farthest, angle);
+                        }
+                        EXPECT_NEAR(farthest, open + beyond, slight)
+                            << inJointCoordinates << ", " << step << " s, " << mass << " kg, " << push << " N, "
+                            << length << " m";
+                    }
+                }
+            }
+        }
     }
 }
 
