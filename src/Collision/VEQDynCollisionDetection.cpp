@@ -629,7 +629,7 @@ void VEQDynCollisionDetection::FindContacts(Pair& pair, Worker& worker) {
     }
     // Who is led over an edge tips over whichever corner is left out. Two rectangles overlap in up to eight.
     const std::size_t most = isAnyLed ? 2 * manyContacts : manyContacts;
-    if (contacts.empty()) KeepTouch(pair, worker);
+    if (contacts.empty()) KeepTouch(pair, !isAnyLed, worker);
     const auto reduce = [&](std::size_t first) {
         if (contacts.size() > first + most && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
             VEQDynCollisionReduction::Run(contacts, first);
@@ -660,7 +660,8 @@ void VEQDynCollisionDetection::FindContacts(Pair& pair, Worker& worker) {
         AddCornersAhead(pair, GetSlightWay(pair), worker);
     }
     reduce(nbTouching);
-    if (areConvex && nbTouching > 0 && contacts.size() > nbTouching) KeepCorners(pair, nbTouching, contacts);
+    if (areConvex && !isAnyLed && nbTouching > 0 && contacts.size() > nbTouching)
+        KeepCorners(pair, nbTouching, contacts);
     if (!areConvex && !IsCompound(a) && !IsCompound(b)) LeaveFacesBeside(a, b, solver_.GetStep(), contacts);
     SortByElements(contacts);
     if (mayLast && !contacts.empty() && !pair.isKept) KeepContacts(pair, contacts);
@@ -680,7 +681,7 @@ double VEQDynCollisionDetection::GetWayOfPressed(const Pair& pair) const {
 
 /// Who goes along a curved way does so straight on in each step, and by its end may be a hair away from what loads
 /// press him to. They still touch where these close the gap within a step, though the two part.
-void VEQDynCollisionDetection::KeepTouch(Pair& pair, Worker& worker) {
+void VEQDynCollisionDetection::KeepTouch(Pair& pair, bool keepCorners, Worker& worker) {
     constexpr double sameSide = 0.7;  // cosine
     const VEQDynPhysical *a = collidables_[pair.i]->AsPhysical(), *b = collidables_[pair.j]->AsPhysical();
     const auto rollsOnCorners = [](const VEQDynPhysical* body) {  // and is apart until the next one comes down
@@ -693,7 +694,7 @@ void VEQDynCollisionDetection::KeepTouch(Pair& pair, Worker& worker) {
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
     worker.narrowPhase.LookAhead({}, reach);
-    worker.narrowPhase.LookForCorners(reach);
+    if (keepCorners) worker.narrowPhase.LookForCorners(reach);
     worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement},
                                    &worker.found);
     std::erase_if(worker.found, [&](const auto& contact) { return !(Dot(contact.normal, former) > sameSide); });
@@ -715,7 +716,8 @@ bool VEQDynCollisionDetection::HaveTouchedMore(const Pair& pair, std::size_t nbT
 }
 
 /// What is pressed to a face lies on all corners there, though some have lifted by a hair, as those of a tin do on a
-/// tray that goes along an arc: it would tip over the others.
+/// tray that goes along an arc: it would tip over the others. A hand does not press evenly: it may turn a body over
+/// them.
 void VEQDynCollisionDetection::KeepCorners(Pair& pair, std::size_t nbTouching, std::span<VEQDynCDContact> contacts) {
     const double reach = GetWayOfPressed(pair);
     for (VEQDynCDContact& corner : contacts.subspan(nbTouching)) {

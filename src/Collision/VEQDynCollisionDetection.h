@@ -128,7 +128,7 @@ private:
     bool CarryContactsAlong(const Pair& pair, std::vector<VEQDynCDContact>& contacts) const;
     double GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     double GetWayOfPressed(const Pair& pair) const;
-    void KeepTouch(Pair& pair, Worker& worker);
+    void KeepTouch(Pair& pair, bool keepCorners, Worker& worker);
     bool HaveTouchedMore(const Pair& pair, std::size_t nbTouching) const;
     void KeepCorners(Pair& pair, std::size_t nbTouching, std::span<VEQDynCDContact> contacts);
     void FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, double wayOfCorners, Worker& worker);
