@@ -49,13 +49,13 @@ bool RisesFrom(const VEQDynSupportFace& face, const VEQTYV3Vector& point, const 
     return isRising;
 }
 
-/// Of a body's point at a place of the host's world.
+/// Of a body's surface at a place of the host's world: that of a wheel goes along with its axle.
 VEQTYV3Vector GetVelocity(const VEQDynCollidable& collidable, const VEQTYV3Vector& place) {
     const VEQDynPhysical* body = collidable.AsPhysical();
     if (!body || body->IsFixed()) return {};
-    const VEQDynTwist velocity = body->GetVelocity();
     const double unit = 1.0 / body->GetScaleDistance();
-    return unit * velocity.linear + Cross(velocity.angular, place - unit * body->GetState().comPosition);
+    return unit * body->GetVelocity().linear +
+           Cross(body->GetTurnOfSurface(), place - unit * body->GetState().comPosition);
 }
 
 }  // namespace
@@ -422,8 +422,7 @@ void VEQDynNarrowPhase::LetPass(VEQDynCollisionDetectionOp& op, const Operand& a
     };
     const double shallow = std::min({op.GetRestingDepth(), 0.25 * measureHeight(a), 0.25 * measureHeight(b)});
     const auto leadsPast = [&](const VEQTYV3Vector& normal) {
-        return Dot(normal, across) < acrossEdge && -Dot(way, normal) < 0.5 * approach &&
-               -MeasureGapAlong(normal, a, b) < shallow;
+        return -Dot(way, normal) < 0.5 * approach && -MeasureGapAlong(normal, a, b) < shallow;
     };
     const auto getSide = [&](const Operand& operand, const VEQTYV3Vector& direction) {
         operand.shape->GetSupportFace(operand.placement.GetMatrix().MultTranspose(direction), face_);

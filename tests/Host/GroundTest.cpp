@@ -163,6 +163,28 @@ TEST(Ground, LetsWheelsRollFromSlabToSlabInLongSteps) {
     }
 }
 
+/// One that has sunk in a little comes over the edge of the next tile, which threw it up and aside.
+TEST(Ground, DoesNotThrowUpWheelsAtSeams) {
+    constexpr double radius = 0.1;
+    for (const double step : {1.0 / 60.0, 0.02}) {
+        for (int i = 0; i < 15; ++i) {
+            Scene scene({.friction = 0.7, .step = step});
+            for (int k = 0; k < 15; ++k)
+                scene.Box({0.1, 0.5, 0.05}, 1.0, {0.2 * k - 0.3, 0, -0.05})->SetFixed(true);
+            TYVDynRigidBody* wheel = scene.Cylinder(radius, 0.1, 1.0, {0, 0, radius});
+            wheel->RotateAroundAxis(0, 0, radius, Degrees(90), 1, 0, 0);
+            wheel->SetAngularDamping(0.0);
+            const double speed = 1.5 + 0.1 * i;
+            scene.SetVelocity(wheel, {speed, 0, 0}, {0, speed / radius, 0});
+            while (scene.Position(wheel).x < 2.0 && scene.solver->GetTime() < 3.0) {
+                scene.Run(step);
+                ASSERT_LT(scene.Position(wheel).z, radius + 5e-4) << speed << ", " << step;
+            }
+            EXPECT_GT(scene.Velocity(wheel).x, 0.99 * speed) << step;
+        }
+    }
+}
+
 /// Their rear corners come over another slab within a step, while they hardly touch.
 TEST(Ground, HoldsCratesOverSeamsAndEdgesInLongSteps) {
     for (const double metre : {1.0, 1000.0}) {
