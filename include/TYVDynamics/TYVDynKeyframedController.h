@@ -26,6 +26,8 @@ class VEQDynKeyframedController;
 ///
 ///     body->SetLinearVelocity(vx, vy, vz);
 ///
+/// `examples/Drag.cpp` does all that.
+///
 /// A body has one move at a time, and a new one takes its place; a body without any begins to move only if `start` is
 /// set. A move has at most the given force and torque. Negative ones leave those of a move of the same kind as they
 /// are; else they stand for whatever it takes. A limit has to do for weight, friction and speeding up, of all that
