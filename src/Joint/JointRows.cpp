@@ -73,7 +73,7 @@ void TurnBack(int axis, JointRows& rows) {
 }  // namespace
 
 bool IsWide(const VEQTYV3Vector& turn) {
-    constexpr double widest = 0.5;
+    constexpr double widest = 1.0;  // there the second order still tells two thirds of the bend
     return !(turn.SquareNorm() < widest * widest);
 }
 

@@ -876,6 +876,25 @@ TEST(LoadedMechanisms, ALightCamCarriesAHeavyFollower) {
     }
 }
 
+/// The cam turns by more than half a radian in a step, and falls away half as fast as the tappet could.
+TEST(LoadedMechanisms, ATappetFollowsAFastCam) {
+    constexpr double radius = 0.05, half = 0.02, turn = 0.6;
+    for (const Case& c : {Case{false, 0.01, 1.0}, {false, 0.02, 1.0}, {true, 0.01, 1.0}, {true, 0.02, 1.0}}) {
+        LoadedScene scene(c);
+        const double speed = turn / c.step, eccentricity = 0.5 * 9.81 / (speed * speed);
+        TYVDynRigidBody *cam = scene.Free(scene.Ball(radius, 2.0, {eccentricity, 0, 0})),
+                        *tappet = scene.Free(scene.Box({0.1, 0.1, half}, c.mass, {0, 0, radius + half}));
+        scene.Hinge(scene.post, cam, {}, {0, 1, 0})->SetMotor(speed, 1e4);
+        scene.Join(scene.Factory()->CreateSliderJoint(scene.post, tappet), {}, {0, 0, 1});
+        scene.Run(0.1);
+        while (scene.solver->GetTime() < 1.0) {
+            scene.Run(c.step);
+            const double lifted = scene.Position(cam).z + radius + half;
+            ASSERT_NEAR(scene.Position(tappet).z, lifted, 0.15 * eccentricity) << c.inJointCoordinates << c.step;
+        }
+    }
+}
+
 /// Under a ram's stiff spring, a pad of 10 g answers a push far less than it would alone.
 TEST(LoadedMechanisms, AStiffSpringPressesALightPadToTheFloor) {
     constexpr double thickness = 0.02, force = 5000.0;
