@@ -67,10 +67,31 @@ void SupportFaceClipper::FlatFace::KeepLineTowards(double up) {
     for (std::size_t i = 1; i < corners.size(); ++i) {
         if (getReach(i) > getReach(best)) best = i;
     }
-    const std::size_t next = Next(best);
-    corners = {corners[best], corners[next]};
-    face.corners = {face.corners[best], face.corners[next]};
+    KeepEdge(best);
+}
+
+void SupportFaceClipper::FlatFace::KeepEdge(std::size_t first) {
+    const std::size_t next = Next(first);
+    corners = {corners[first], corners[next]};
+    face.corners = {face.corners[first], face.corners[next]};
     face.id = face.corners[0].edgeId;
+}
+
+/// A wheel at a kerb touches all along its edge, also where it stands a hair askew. Cut at the edge, its side would
+/// touch at one end only.
+void SupportFaceClipper::LeanOnEdge(FlatFace& polygon, const FlatFace& side) const {
+    constexpr double askew = 0.05;  // sine
+    if (!polygon.IsPolygon() || side.corners.size() != 2 || side.rounding == 0.0) return;
+    if (GetLength(polygon.slopeX, polygon.slopeY) < steep) return;
+    const double sideX = side.corners[1].x - side.corners[0].x, sideY = side.corners[1].y - side.corners[0].y;
+    for (std::size_t i = 0; i < polygon.corners.size(); ++i) {
+        const auto &from = polygon.corners[i], &to = polygon.corners[polygon.Next(i)];
+        const double dx = to.x - from.x, dy = to.y - from.y, length = GetLength(dx, dy);
+        // The contact is the origin of the plane.
+        if (std::abs(from.x * dy - from.y * dx) > tolerance_ * length) continue;
+        if (std::abs(sideX * dy - sideY * dx) > askew * length * GetLength(sideX, sideY)) continue;
+        return polygon.KeepEdge(i);
+    }
 }
 
 bool SupportFaceClipper::LieOnBothEnds(const VEQDynShape& shape, const VEQTYV3Vector& direction, double depth,
@@ -165,6 +186,8 @@ const std::vector<VEQDynCDContact>& SupportFaceClipper::Run(const Pair& pair, co
     MeasureRounding(pair.b, normalInB, 1.0, b_);
     Flatten(a_, nullptr, -1.0);
     Flatten(b_, &pair.placementOfB, 1.0);
+    LeanOnEdge(a_, b_);
+    LeanOnEdge(b_, a_);
     const std::size_t nbA = a_.corners.size(), nbB = b_.corners.size();
     // A is seen from behind, where its corners run clockwise.
     const bool isSubjectA = b_.IsPolygon();

@@ -38,6 +38,7 @@ private:
         std::size_t Next(std::size_t i) const { return i + 1 < corners.size() ? i + 1 : 0; }
         double GetHeight(double x, double y) const;
         void KeepLineTowards(double up);
+        void KeepEdge(std::size_t first);
     };
     /// Corner of the overlap. Where two features cross, these are edges.
     struct Point {
@@ -54,6 +55,7 @@ private:
     /// Names the corner, edge or face that holds the deepest contact.
     void NameDeepest(const FlatFace& flat, unsigned& element, unsigned (&vertices)[3]) const;
     void Flatten(FlatFace& flat, const VEQTYVTransformation* placement, double up);
+    void LeanOnEdge(FlatFace& polygon, const FlatFace& side) const;
     void MeasureRounding(const VEQDynShape& shape, const VEQTYV3Vector& outward, double up, FlatFace& flat) const;
     void OverlapPolygon(const FlatFace& subject, const FlatFace& clip, double turn);
     void OverlapLines(double deepest);

@@ -1064,6 +1064,30 @@ TEST(Resting, WhatIsSlowedDownInAHalfPipeGetsNoSpeedBack) {
     }
 }
 
+/// Pushed by less than lifts it over the edge.
+TEST(Resting, AWheelStandsAtAKerb) {
+    constexpr double radius = 0.104446, mass = 20.1;
+    for (const double step : {0.01, 0.0167, 0.02}) {
+        for (const double height : {0.0204, 0.0225, 0.0245}) {
+            SCOPED_TRACE(testing::Message() << step << " s, " << height << " m");
+            Scene scene({.friction = 1.0, .step = step});
+            scene.Floor();
+            scene.Box({2, 1, 0.5 * height}, 1.0, {2, 0, 0.5 * height})->SetFixed(true);
+            const double before = std::sqrt(height * (2.0 * radius - height));
+            TYVDynRigidBody* wheel = scene.Cylinder(radius, 0.05, mass, {-before, 0, radius});
+            wheel->RotateAroundAxis(-before, 0, radius, std::numbers::pi / 2.0, 1, 0, 0);
+            TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(wheel));
+            scene.solver->AddForce(push);
+            const double lifting = mass * 9.81 * before / (radius - height);
+            while (scene.solver->GetTime() < 3.0) {
+                push->SetForce(0.82 * std::min(scene.solver->GetTime(), 1.0) * lifting, 0, 0);
+                scene.solver->Simulate();
+                ASSERT_LT((scene.Position(wheel) - Vector{-before, 0, radius}).Norm(), 1e-4);
+            }
+        }
+    }
+}
+
 TEST(Resting, BodiesSlideIntoTheCornerOfARoom) {
     for (const bool isBall : {true, false}) {
         Scene scene({.gravity = {3, 2, -9.81}, .friction = 0.0});
