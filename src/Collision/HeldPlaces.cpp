@@ -17,7 +17,7 @@ int HeldPlaces::Add(const VEQDynPhysical& body, bool canMove, bool canTurn) {
 }
 
 VEQTYVTransformation HeldPlaces::GetPlacement(int body) const {
-    const auto& [physical, canMove, canTurn, way, turn, places] = bodies_[body];
+    const auto& [physical, canMove, canTurn, way, turn, places, isInHeap] = bodies_[body];
     const VEQTYVTransformation& placement = physical->GetTransformationRef();
     if (way == VEQDynTwist()) return placement;
     const VEQTYV3Vector middle = physical->GetState().comPosition;
@@ -31,6 +31,17 @@ VEQTYV3Point HeldPlaces::GetCentre(int body) const {
 VEQTYV3Point HeldPlaces::GetPointOnB(const Held& place) const {
     const Body& b = bodies_[place.bodies[1]];
     return GetCentre(place.bodies[1]) + b.turn * place.arms[1];
+}
+
+double HeldPlaces::MeasureDepth(const Held& place) const {
+    const Body &a = bodies_[place.bodies[0]], &b = bodies_[place.bodies[1]];
+    return Dot(GetPointOnB(place) - (GetCentre(place.bodies[0]) + a.turn * place.arms[0]), b.turn * place.normal);
+}
+
+bool HeldPlaces::HaveParted(int a, int b) const {
+    return std::ranges::any_of(bodies_[a].places, [&](const Held& place) {
+        return place.bodies[1] == b && place.push > 0.0 && HaveParted(place);
+    });
 }
 
 namespace {
@@ -51,6 +62,7 @@ HeldPlaces::Place FindMiddle(std::span<const HeldPlaces::Place> side) {
 
 void HeldPlaces::Hold(int a, int b, std::span<const Place> places) {
     former_.clear();
+    if (bodies_[a].canMove && bodies_[b].canMove) bodies_[a].isInHeap = bodies_[b].isInHeap = true;
     std::vector<Held>& held = bodies_[a].places;
     std::erase_if(held, [&](const Held& place) {
         const bool isFormer = place.bodies[1] == b;
@@ -69,12 +81,19 @@ void HeldPlaces::Hold(int a, int b, std::span<const Place> places) {
         std::for_each(side, end, add);
         side = end;
     }
-    // What is round touches in another place then: the nearest one goes on for it.
+    // What is round touches in another place then: the nearest one goes on for it. Who has gone out too far there, as
+    // an edge does about which the other one has then turned back, may still be drawn back.
+    const std::size_t end = held.size();
     for (const Held& place : former_) {
-        if (place.push == 0.0 || places.empty()) continue;
+        if (place.push == 0.0) continue;
+        if (HaveParted(place)) {
+            held.push_back(place);
+            continue;
+        }
+        if (places.empty()) continue;
         const VEQTYV3Point point = GetPointOnB(place);
         const auto distance = [&](const Held& one) { return (GetPointOnB(one) - point).SquareNorm(); };
-        std::ranges::min_element(held.begin() + first, held.end(), {}, distance)->push += place.push;
+        std::ranges::min_element(held.begin() + first, held.begin() + end, {}, distance)->push += place.push;
     }
 }
 
@@ -136,6 +155,17 @@ DisjointSets HeldPlaces::FindGroups() const {
         }
     }
     return groups;
+}
+
+std::vector<char> HeldPlaces::FindHeldByMoved() const {
+    std::vector<char> are(bodies_.size());
+    for (const Body& body : bodies_) {
+        for (const Held& place : body.places) {
+            const auto [a, b] = place.bodies;
+            if (bodies_[a].body->IsActive() && bodies_[b].body->IsActive()) are[a] = are[b] = true;
+        }
+    }
+    return are;
 }
 
 HeldPlaces::Row HeldPlaces::MakeRow(const Held& place) const {

@@ -34,10 +34,14 @@ public:
     void Hold(int a, int b, std::span<const Place> places);
     /// Unit direction in which B pushes A hardest; zero if they don't push each other.
     VEQTYV3Vector FindPush(int a, int b) const;
+    /// Whether A has been pushed out too far somewhere.
+    bool HaveParted(int a, int b) const;
     /// Lets the bodies go so far that this holds.
     void Push();
     /// Bodies that have pushed each other, one by one.
     DisjointSets FindGroups() const;
+    /// By their numbers: whether others that move hold them.
+    std::vector<char> FindHeldByMoved() const;
 
 private:
     struct Held {
@@ -54,6 +58,7 @@ private:
         VEQDynTwist way{};
         VEQTYV3x3Matrix turn{};      // of that way
         std::vector<Held> places{};  // where it is A
+        bool isInHeap = false;       // others that can move hold it
     };
     /// What pushing at a place does, for small ways.
     struct Row {
@@ -72,6 +77,11 @@ private:
         int sweep = 0;  // that has moved it last
     };
     VEQTYV3Point GetPointOnB(const Held& place) const;
+    double MeasureDepth(const Held& place) const;
+    /// In a heap, where one pushes the next, nobody is drawn back: it would take more sweeps than there are.
+    bool HaveParted(const Held& place) const {
+        return !bodies_[place.bodies[0]].isInHeap && MeasureDepth(place) < -place.deepest;
+    }
     void ListPlaces();
     Row MakeRow(const Held& place) const;
     double Push(Row& row);

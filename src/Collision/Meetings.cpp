@@ -129,6 +129,16 @@ bool IsSolid(const VEQDynShape& shape) {
     return shape.IsConvex() || shape.GetKind() == ePlane;
 }
 
+/// Likewise of all that a compound is made of.
+bool HasSolidParts(const VEQDynShape& shape) {
+    if (shape.GetKind() != eCompound) return IsSolid(shape);
+    const auto& compound = static_cast<const VEQDynCompound&>(shape);
+    for (int i = 0; i < compound.GetNbParts(); ++i) {
+        if (!HasSolidParts(*compound.GetPart(i)->shape)) return false;
+    }
+    return true;
+}
+
 /// Whether a body has gone straight on over a side of the ground, and not turned.
 bool GlidesAlong(const VEQDynPhysical& body, const VEQTYV3Vector& normal) {
     constexpr double little = 0.01;  // of its way
@@ -148,11 +158,54 @@ VEQDynWrench GetLoadOfFlight(const VEQDynPhysical& body) {
                                                      : body.GetAppliedForce(true) - body.GetAppliedForce(false);
 }
 
+/// Of a body on such a way, for small ones.
+struct AlongWay {
+    AlongWay(const VEQDynPhysical& body, const VEQDynTwist& way) {
+        const VEQTYV3Vector spin = body.ComputeSpin(way.angular, body.GetState().principalAxes);
+        square = body.GetMass() * way.linear.SquareNorm() + Dot(spin, way.angular);
+        speed = body.GetMass() * Dot(way.linear, body.GetVelocity().linear) + Dot(spin, body.GetVelocity().angular);
+    }
+    double square;  // of the way, times the mass
+    double speed;   // along it, likewise
+};
+
+/// Also the power of a load at such a speed.
+double ComputeWork(const VEQDynWrench& load, const VEQDynTwist& way) {
+    return Dot(load.force, way.linear) + Dot(load.torque, way.angular);
+}
+
+/// How loads have made bodies faster. Whoever gets higher again, but not back in time, was slower by as much as that
+/// takes.
+struct Fall {
+    /// In which the loads have given such an energy; at most since the bodies have begun to fall.
+    double FindTime(double energy) const {
+        if (!(energy > 0.0) || !(power > 0.0)) return 0.0;
+        return (power - std::sqrt(std::max(power * power - 2.0 * square * energy, 0.0))) / square;
+    }
+    double power = 0.0, square = 0.0;
+};
+
+/// Of a single body. Ground that stands fast leaves it only the way that it goes, and takes the other momentum. What
+/// moves does not take any by itself: then only what loads have given the body is taken from it.
+struct OwnFall : Fall {
+    OwnFall(const VEQDynPhysical& body, const VEQDynWrench& load, const VEQDynTwist& way, bool isOnFixed)
+        : acceleration(body.ComputeResponse(load)) {
+        if (isOnFixed) {
+            const double along = AlongWay(body, way).square;
+            acceleration = along > 0.0 ? ComputeWork(load, way) / along * way : VEQDynTwist();
+        }
+        const AlongWay fall(body, acceleration);
+        power = fall.speed;
+        square = fall.square;
+    }
+    VEQDynTwist acceleration;
+};
+
 /// Puts a body back to where it was at that share of the last step, as fast as it was there. Who has been hit had his
 /// new speed at once, and what springs have given to one body they have taken from another. All other loads take time:
 /// whoever is stopped again and again would gain the speed of whole steps while he hardly falls. What gets higher
 /// against loads that contacts have taken up has that from its speed.
-void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double time, double h) {
+void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double time, double h, bool isOnFixed) {
     const VEQDynPhysical::PreviousState& former = body.GetPreviousState();
     const VEQDynWrench load = GetLoadOfFlight(body);
     const VEQTYV3Vector velocity = body.GetState().linearVelocity, spin = body.ComputeSpin(),
@@ -164,9 +217,9 @@ void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double 
     body.TakeOverMotion(placement, {}, 0.0);
     body.SetVelocity(velocity - (1.0 - time) * later,
                      body.GetState().worldInverseInertia * (spin - (1.0 - time) * laterSpin));
-    const double gain = -Dot(taken, body.GetState().comPosition - end), moving = body.ComputeKineticEnergy();
-    if (!(gain > 0.0) || !(moving > 0.0)) return;
-    const VEQDynTwist slower = std::sqrt(std::max(1.0 - gain / moving, 0.0)) * body.GetVelocity();
+    const OwnFall fall(body, {taken, {}}, body.GetVelocity(), isOnFixed);
+    const VEQDynTwist slower =
+        body.GetVelocity() - fall.FindTime(-Dot(taken, body.GetState().comPosition - end)) * fall.acceleration;
     body.SetVelocity(slower.linear, slower.angular);
 }
 
@@ -176,21 +229,6 @@ void TellHand(VEQDynPhysical& body, const VEQTYV3Vector& back) {
         if (IsHand(constraint)) static_cast<VEQDynKeyframeConstraint&>(*constraint).WaitForBlow(back);
     }
 }
-
-/// What it takes to displace a body by such a way out of others.
-struct WayOut {
-    WayOut(const VEQDynPhysical& body, const VEQDynTwist& way) {
-        const VEQDynWrench load = GetLoadOfFlight(body);
-        const VEQDynTwist velocity = body.GetVelocity();
-        const VEQTYV3Vector spin = body.ComputeSpin(way.angular, body.GetState().principalAxes);
-        square = body.GetMass() * way.linear.SquareNorm() + Dot(spin, way.angular);
-        speed = body.GetMass() * Dot(way.linear, velocity.linear) + Dot(spin, velocity.angular);
-        work = Dot(load.force, way.linear) + Dot(load.torque, way.angular);
-    }
-    double square;  // of the way, times the mass
-    double speed;   // along it, likewise
-    double work;    // of the loads
-};
 
 }  // namespace
 
@@ -377,7 +415,7 @@ public:
                                    ToImplDistance(factory_, goAlong ? std::max(byItself, 0.0) : formerDepths_[i])});
         }
         hold.isNew = true;
-        hold.goesOn = areDeep || areApart;
+        hold.goesOn = areDeep || areApart || places.HaveParted(a, b);
     }
 
 private:
@@ -422,7 +460,7 @@ private:
         return {part.shape, FromImplTransformation(factory_, way.GetPlacement(time)) * part.placement};
     }
 
-    bool AreSolid() const { return IsSolid(*a_.GetShape()) && IsSolid(*b_.GetShape()); }
+    bool AreSolid() const { return HasSolidParts(*a_.GetShape()) && HasSolidParts(*b_.GetShape()); }
 
     /// Whether thrown ones never come near each other.
     bool AreHarmless() const {
@@ -1192,7 +1230,7 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
     }
     VEQDynPhysical& body = *one.collidable->AsPhysical();
     const VEQTYV3Vector from = body.GetState().comPosition;
-    GoBack(body, placement, end, step_);
+    GoBack(body, placement, end, step_, !other.collidable->IsActive() && !IsPressed(body));
     if (!other.collidable->IsActive()) body.delay = {(1.0 - end) * step_, {}};
     TellHand(body, body.GetState().comPosition - from);
     one.isBack = true;
@@ -1260,35 +1298,31 @@ void VEQDynCollisionDetection::Meetings::FindHolds(bool arePushed) {
 /// push each other out gain no energy.
 void VEQDynCollisionDetection::Meetings::GoOut() {
     struct Group {
-        double work = 0.0;                 // of the loads
-        double slower = 0.0, least = 0.0;  // energy that goes with the time, and that comes back with half its square
-
-        double FindTime() const {
-            const double square = slower * slower + 2.0 * least * work;
-            return work < 0.0 && slower > 0.0 ? (slower - std::sqrt(std::max(square, 0.0))) / least : 0.0;
-        }
+        double raised = 0.0;  // energy, against the loads
+        Fall fall;
     };
     DisjointSets groups = held_.FindGroups();
+    const std::vector<char> areHeldByMoved = held_.FindHeldByMoved();
     std::vector<Group> sums(held_.GetNbBodies());
     const auto visit = [&](const auto& go) {
         for (const Traveller& one : travellers_) {
             if (one.held < 0 || held_.GetWay(one.held) == VEQDynTwist()) continue;
-            go(*one.collidable->AsPhysical(), one.held, sums[groups.Find(one.held)]);
+            VEQDynPhysical& body = *one.collidable->AsPhysical();
+            const VEQDynTwist& out = held_.GetWay(one.held);
+            const OwnFall fall(body, GetLoadOfFlight(body), out, !areHeldByMoved[one.held]);
+            go(body, one.held, out, fall, sums[groups.Find(one.held)]);
         }
     };
-    visit([this](const VEQDynPhysical& body, int held, Group& group) {
-        const WayOut way(body, held_.GetWay(held));
-        group.work += way.work;
-        group.slower += way.work * way.speed / way.square;
-        group.least += way.work * way.work / way.square;
+    visit([](const VEQDynPhysical& body, int, const VEQDynTwist& out, const OwnFall& fall, Group& group) {
+        group.raised -= ComputeWork(GetLoadOfFlight(body), out);
+        group.fall.power += fall.power;
+        group.fall.square += fall.square;
     });
-    visit([this](VEQDynPhysical& body, int held, Group& group) {
-        const VEQDynTwist& out = held_.GetWay(held);
-        const WayOut way(body, out);
-        const double since = std::min(group.FindTime(), step_);
+    visit([this](VEQDynPhysical& body, int held, const VEQDynTwist& out, const OwnFall& fall, const Group& group) {
         // Nobody turns back by that.
-        const double later = std::clamp(-since * way.work, std::min(-way.speed, 0.0), std::max(-way.speed, 0.0));
-        const VEQDynTwist velocity = body.GetVelocity() + later / way.square * out;
+        const double since = std::min({group.fall.FindTime(group.raised), fall.FindTime(HUGE_VAL), step_});
+        const VEQDynTwist velocity = body.GetVelocity() - since * fall.acceleration;
+        const AlongWay way(body, out);
         if (way.speed < 0.0 && body.delay.time == 0.0)
             body.delay = {std::min(-way.square / way.speed, step_), velocity - way.speed / way.square * out};
         body.CountTurn(out.angular);

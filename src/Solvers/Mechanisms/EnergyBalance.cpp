@@ -149,6 +149,16 @@ double EnergyBalance::MeasurePulls(double h, bool isOver) const {
     return sum;
 }
 
+/// The same of what hangs or stands still: as much carries a wagon along straight rails, where nothing swings.
+double EnergyBalance::MeasurePullsAtRest() const {
+    double sum = 0.0;
+    for (const VEQDynPhysical* body : bodies_) {
+        if (body->GetInertia() && body->GetWorld())
+            sum += 0.5 * body->GetMass() * body->GetWorld()->GetGravity().SquareNorm();
+    }
+    return IsHeld() ? sum : 0.0;
+}
+
 /// What swings freely in steps of a length h keeps the sum of its energy and h²/24 F·M⁻¹F (E. Hairer, C. Lubich,
 /// G. Wanner, 2006), so its energy comes and goes a little. Steps of another length would keep another sum from then
 /// on, and whoever changes them in each swing would gain or lose some each time. So the difference is given back.
@@ -162,7 +172,7 @@ bool EnergyBalance::KeepSumOfSteps(double h) {
         std::ranges::any_of(starts_, isPushed))
         return false;
     // Where something whips round, both may differ by a factor.
-    const double pulls = std::sqrt(MeasurePulls(h, false) * MeasurePulls(h, true)),
+    const double pulls = std::sqrt(MeasurePulls(h, false) * MeasurePulls(h, true)) - MeasurePullsAtRest(),
                  missing = (formerPart_ * formerPart_ - part * part) / 12.0 * pulls;
     kinetic_ = MeasureBodies();
     if (!(std::abs(missing) < noticeable * kinetic_)) return false;

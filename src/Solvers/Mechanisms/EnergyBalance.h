@@ -82,6 +82,7 @@ private:
     void TakeParts(double h, const std::function<void(double)>& advance, const std::function<void()>& takeBack);
     bool SlowDown(double h);
     double MeasurePulls(double h, bool isOver) const;
+    double MeasurePullsAtRest() const;
     bool KeepSumOfSteps(double h);
     bool CanLengthen(double part, double h) const;
     /// Whether what swings freely has a sum that its steps keep: its speeds belong to where it stands. Those of loops

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "Model/LastWay.h"
+#include "Solvers/Mechanisms/Flight.h"
 #include "Solvers/Mechanisms/MechanismReactions.h"
 
 /// Moves the bodies of an island with joints by one step.
@@ -85,12 +86,13 @@ private:
     void BeginAnew();
     void FollowPlaces(const Values& formerSpeeds, double h);
 
-    Impulses pushesOut_;        // of the places where bodies have got into others
-    Values slips_;              // of all rows: what the way changes of what they drive, as foreseen
-    bool isWhole_ = true;       // the way has not been gone in parts
-    double overrun_ = 0.0;      // of end stops, by the last step
-    double lastPart_ = 0.0;     // of these: its length
-    bool isOfLoop_ = false;     // only joints hold the bodies on it, and some close loops
+    std::vector<Flight> flights_;  // of the mechanisms, before they get out of others
+    Impulses pushesOut_;           // of the places where bodies have got into others
+    Values slips_;                 // of all rows: what the way changes of what they drive, as foreseen
+    bool isWhole_ = true;          // the way has not been gone in parts
+    double overrun_ = 0.0;         // of end stops, by the last step
+    double lastPart_ = 0.0;        // of these: its length
+    bool isOfLoop_ = false;        // only joints hold the bodies on it, and some close loops
     bool keepsSum_ = false;     // what swings freely keeps a sum in steps of one length: `EnergyBalance` divides them
     bool mayDivide_ = false;    // it may be gone in shorter parts
     double wantedParts_ = 1.0;  // of the whole step, motors included

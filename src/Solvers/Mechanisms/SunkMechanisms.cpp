@@ -88,8 +88,11 @@ MechanismSimulator::Values MechanismSimulator::BeginToGetApart(VEQDynMSSimuIslan
     contactsOnWay_.Clear();
     MeasureJoints(h);
     RenewRows(h);
-    for (Mechanism& mechanism : mechanisms_)
+    flights_.clear();
+    for (Mechanism& mechanism : mechanisms_) {
         mechanism.energy = KeptMotion::SumEnergies(GetBodies(mechanism), GetLag(mechanism, h));
+        flights_.emplace_back(GetBodies(mechanism), GetLag(mechanism, h));
+    }
     return hardBias_;
 }
 
@@ -242,6 +245,11 @@ void MechanismSimulator::FollowPlaces(const Values& formerSpeeds, double h) {
         bodies_[i].body->SetVelocity(v.linear, v.angular);
     }
     for (const Mechanism& mechanism : mechanisms_) {
+        if (IsFree(mechanism)) {
+            const Flight now(GetBodies(mechanism), GetLag(mechanism, h));
+            now.GoOnLike(flights_[GetNumber(mechanism)], GetBodies(mechanism));
+            continue;
+        }
         double moving = 0.0;
         for (const Body& b : GetBodies(mechanism)) {
             const VEQDynTwist v = b.body->GetVelocity();
