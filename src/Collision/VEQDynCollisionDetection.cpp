@@ -17,6 +17,7 @@
 #include "Frame/LoadTimeSwitches.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynDebugGlobals.h"
+#include "Model/Contacts/RollingOnCorners.h"
 #include "Model/Contacts/TouchedShape.h"
 #include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/Controllers/LedBody.h"
@@ -137,6 +138,18 @@ bool WerePressed(const VEQDynPhysical& a, const VEQDynPhysical& b, double speedB
     };
     return std::ranges::any_of(std::array{a.FindCollisionMapItem(b), b.FindCollisionMapItem(a)}, [&](const auto* item) {
         return item && item->GetAge() == -1 && std::ranges::any_of(item->GetCollisions(), hasPushed);
+    });
+}
+
+/// Whether one of two bodies that have touched in the last step rolls on its corners on the other one.
+bool RollOnCorners(const VEQDynPhysical& a, const VEQDynPhysical& b) {
+    const auto rolls = [](const VEQDynRef<VEQDynCollision>& contact) {
+        const VEQDynContactData& info = contact->GetContactInfo();
+        return FindRollingOnCorners(*contact->GetCollidableA(), -info.normal, info.point) ||
+               FindRollingOnCorners(*contact->GetCollidableB(), info.normal, info.point + info.depth * info.normal);
+    };
+    return std::ranges::any_of(std::array{a.FindCollisionMapItem(b), b.FindCollisionMapItem(a)}, [&](const auto* item) {
+        return item && std::ranges::any_of(item->GetCollisions(), rolls);
     });
 }
 
@@ -683,14 +696,11 @@ double VEQDynCollisionDetection::GetWayOfPressed(const Pair& pair) const {
 /// press him to. They still touch where these close the gap within a step, though the two part.
 void VEQDynCollisionDetection::KeepTouch(Pair& pair, bool keepCorners, Worker& worker) {
     constexpr double sameSide = 0.7;  // cosine
-    const VEQDynPhysical *a = collidables_[pair.i]->AsPhysical(), *b = collidables_[pair.j]->AsPhysical();
-    const auto rollsOnCorners = [](const VEQDynPhysical* body) {  // and is apart until the next one comes down
-        return !body->IsFixed() && TouchedShape(*body).Get()->GetKind() == eMesh;
-    };
-    if (!a || !b || rollsOnCorners(a) || rollsOnCorners(b)) return;
     const double reach = GetWayOfPressed(pair);
     if (!(reach > 0.0)) return;
-    const VEQTYV3Vector former = VEQDynNarrowPhase::GetFormerNormal(*a, *b);
+    const VEQDynPhysical &a = *collidables_[pair.i]->AsPhysical(), &b = *collidables_[pair.j]->AsPhysical();
+    if (RollOnCorners(a, b)) return;  // they are apart until the next one comes down
+    const VEQTYV3Vector former = VEQDynNarrowPhase::GetFormerNormal(a, b);
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
     worker.narrowPhase.LookAhead({}, reach);

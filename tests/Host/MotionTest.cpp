@@ -281,13 +281,15 @@ TEST(Rolling, PressesACrestAsHardAsTheWayOverItAllows) {
     constexpr double crest = 0.5, radius = 0.04, g = 9.81, speed = 0.8;
     for (const double metre : {1.0, 1000.0}) {
         for (const double step : {0.0005, 0.001, 0.002, 0.003, 0.005, 0.01, 0.02}) {
-            for (const bool isBox : {false, true}) {
-                SCOPED_TRACE(testing::Message() << step << " s, " << metre << ", " << (isBox ? "box" : "ball"));
-                Scene scene({.friction = isBox ? 0.0 : 0.8, .step = step, .metre = metre});
+            for (const char* kind : {"ball", "box", "mesh"}) {
+                SCOPED_TRACE(testing::Message() << step << " s, " << metre << ", " << kind);
+                const bool rolls = kind == std::string("ball"), isBox = kind == std::string("box");
+                Scene scene({.friction = rolls ? 0.8 : 0.0, .step = step, .metre = metre});
                 scene.Ball(crest, 1.0, {0, 0, -crest})->SetFixed(true);
-                TYVDynRigidBody* body = isBox ? scene.Box({radius, radius, radius}, 1.0, {0, 0, radius})
-                                              : scene.Ball(radius, 1.0, {0, 0, radius});
-                scene.SetVelocity(body, {speed, 0, 0}, {0, speed / (isBox ? crest + radius : radius), 0});
+                TYVDynRigidBody* body = rolls   ? scene.Ball(radius, 1.0, {0, 0, radius})
+                                        : isBox ? scene.Box({radius, radius, radius}, 1.0, {0, 0, radius})
+                                                : scene.Prism(6, radius, radius, 1.0, {0, 0, radius});
+                scene.SetVelocity(body, {speed, 0, 0}, {0, speed / (rolls ? radius : crest + radius), 0});
                 scene.Run(2.0 * step);
                 while (scene.Position(body).x < 0.15) {
                     scene.Run(step);
