@@ -68,7 +68,8 @@ void VEQDynKeyframeConstraint::AveragePace() {
 /// What is left of leaps, now that the target of a body that has missed so much leaps by a way.
 void VEQDynKeyframeConstraint::BeginLeap(double missed, double way) {
     leap_ = memory_.leap;
-    leap_.left = std::min(leap_.left, missed) + way;
+    const bool isThere = IsForPointAlone() && way == 0.0 && missed <= GetSolver()->GetWholeStep() * GetSpeedOfFall();
+    leap_.left = isThere ? 0.0 : std::min(leap_.left, missed) + way;
     leap_.share = leap_.left > 0.0 ? leap_.left / (missed + way) : 0.0;
     memory_.leap = leap_;
 }
@@ -193,6 +194,7 @@ int VEQDynKeyframeConstraint::ListRows(Row (&rows)[6]) const {
 }
 
 void VEQDynKeyframeConstraint::Remember(const JointPose&, double) {
+    swerve_.reset();
     memory_.isLedByJoints = wayInMechanism && !wayInMechanism->isLoose;
     nbRows_ = ListRows(rows_);
     nbDriven_ = nbRows_;
@@ -266,7 +268,7 @@ private:
 
 }  // namespace
 
-void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double timeLeft, double* speeds) {
+void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double timeLeft, double straight, double* speeds) {
     std::fill_n(speeds, nbRows_, 0.0);
     const int n = nbDriven_;
     if (n == 0) return;
@@ -274,8 +276,39 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double time
     for (int i = 0; i < n; ++i)
         ways(i) = rows_[i].way;
     if (responses && !wayInMechanism) Reach(std::span<const Row>(rows_, n), responses, nbRows_).Project(ways);
-    Eigen::Map<Reach::Vector>(speeds, n) = GoCautiously(std::min(ChooseRate(timeLeft), Pursue(timeLeft))) * ways;
+    const bool mayTurn = straight > 0.0 && IsForPointAlone();
+    const double chosen = std::max(ChooseRate(timeLeft), mayTurn ? GetLeastRate(timeLeft) : 0.0),
+                 rate = GoCautiously(std::min(chosen, Pursue(timeLeft)));
+    Eigen::Map<Reach::Vector>(speeds, n) = rate * ways;
+    if (mayTurn) FollowBend(rate, straight, speeds);
     HitAsItCame(speeds);
+}
+
+/// The point goes round on an arc wherever the body turns otherwise than on the way to its target. Until it is known
+/// how far that takes it in this step, the present turn tells.
+void VEQDynKeyframeConstraint::FollowBend(double rate, double h, double* speeds) {
+    const VEQTYV3Vector planned =
+        ComputeSwerve(wayInMechanism ? h * rate * wayInMechanism->motion.angular : VEQTYV3Vector());
+    const bool isTurned = wayInMechanism && wayInMechanism->isForced;
+    if (!swerve_) swerve_ = isTurned ? planned : ComputeSwerve(h * GetBodyA().GetState().angularVelocity);
+    const VEQTYV3Vector faster = 1.0 / h * (planned - *swerve_);
+    for (int i = 0; i < nbDriven_; ++i) {
+        if (rows_[i].kind == DOF_TRANSLATE) speeds[i] += Dot(rows_[i].direction, faster);
+    }
+}
+
+/// How far the point leaves its tangent by a turn about the centre of mass.
+VEQTYV3Vector VEQDynKeyframeConstraint::ComputeSwerve(const VEQTYV3Vector& turn) const {
+    const VEQTYV3Vector arm =
+        GetBodyA().GetTransformationRef() * target_.point - VEQTYV3Point(GetBodyA().GetState().comPosition);
+    return MakeTurn(turn).GetMatrix() * arm - arm - Cross(turn, arm);
+}
+
+double VEQDynKeyframeConstraint::NoteSwerve(const VEQTYV3Vector& swerve, double h) {
+    constexpr double slight = 0.1;  // of what bodies fall in a step: who is that near is there in the next one
+    if (!swerve_) return 0.0;
+    const double news = (swerve - *std::exchange(swerve_, swerve)).Norm();
+    return news / (slight * h * GetSpeedOfFall());
 }
 
 /// Share of its way that the body is to go in a unit of time. What it has missed it makes up for calmly, and for leaps
@@ -289,6 +322,19 @@ double VEQDynKeyframeConstraint::ChooseRate(double timeLeft) {
         return std::min(GetRate(late, timeLeft) - leap * GetRate(1.0, timeLeft), most) + leap * gentle;
     };
     return std::max(getRate(FindMissed(), GetCalmRate(timeLeft)), getRate(1.0 - ofTarget, GetSteadyRate()));
+}
+
+double VEQDynKeyframeConstraint::GetSpeedOfFall() const {
+    const VEQDynWorld* world = GetSolver()->GetWorld();
+    return GetSolver()->GetWholeStep() * gravityOnEarth * (world ? world->GetMetre() : 1.0);
+}
+
+/// Nobody makes up for what he lacks more slowly than a body falls that begins to: so what is no farther than that
+/// takes it in a step is made up for at once, and the errors of steps do not add up.
+double VEQDynKeyframeConstraint::GetLeastRate(double timeLeft) const {
+    const double way =
+        wayInMechanism ? std::max(GetWayOfPoint().linear.Norm(), wayInMechanism->widest) : MeasureWay(MeasureLag());
+    return 1.0 / std::max(timeLeft, way / GetSpeedOfFall());
 }
 
 /// Who has waited for a blow makes up for that when it is over, or he would throw the other one too far.

@@ -35,6 +35,8 @@ public:
     /// The body has met somebody, and has been taken back by this way: the next step begins with the blow.
     void WaitForBlow(const VEQTYV3Vector& back) { memory_.back = back; }
     const Target& GetTarget() const { return target_; }
+    /// The body turns about it as it likes.
+    bool IsForPointAlone() const { return target_.position && !target_.rotation; }
     /// What the point and the body still lack of the target.
     VEQDynTwist MeasureLag() const;
 
@@ -107,10 +109,13 @@ public:
 
     /// Speeds that the rows of this step ask for. The responses tell how fast an impulse of one along each row makes
     /// all rows, line by line; null: nothing else holds the body. A step that is taken in parts leaves some time after
-    /// each of them.
-    void ChooseSpeeds(const double* responses, double timeLeft, double* speeds);
+    /// each of them. Given is also for how long the body goes straight on by its speed; 0: it turns with its mechanism.
+    void ChooseSpeeds(const double* responses, double timeLeft, double straight, double* speeds);
     /// Tells for impulses along the rows how fast the joints of the body's mechanism gain angular speed.
     using Whirl = std::function<double(const double* impulses)>;
+    /// The body has gone its way as a trial: tells how far its point has got from where its speed leads, for when the
+    /// speeds are chosen anew. Returns how much of that is news, as a multiple of what is too little to do so.
+    double NoteSwerve(const VEQTYV3Vector& swerve, double h);
     /// Lowers the speeds that the rows still lack to what joints let them get by calm motions.
     void Calm(const double* responses, const Whirl& whirl, double* missing) const;
 
@@ -130,10 +135,14 @@ private:
     double ChooseRate(double timeLeft);
     double GetCalmRate(double timeLeft) const;
     double GetSteadyRate() const;
+    double GetLeastRate(double timeLeft) const;
+    double GetSpeedOfFall() const;  // that weight on earth gives in a step
     double GoCautiously(double rate);
     double GetPaceOfHand() const;
     double GetStrongest() const;
     double Pursue(double timeLeft);
+    void FollowBend(double rate, double h, double* speeds);
+    VEQTYV3Vector ComputeSwerve(const VEQTYV3Vector& turn) const;
     void HitAsItCame(double* speeds) const;
 
     Target target_;
@@ -155,4 +164,5 @@ private:
     Row rows_[6] = {};  // of this step; those that are driven come first
     int nbRows_ = 0;
     int nbDriven_ = 0;
+    std::optional<VEQTYV3Vector> swerve_;  // how far the point gets in the step from where its speed leads, if known
 };

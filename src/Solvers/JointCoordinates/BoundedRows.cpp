@@ -99,7 +99,7 @@ void BoundedRows::AddJoint(VEQDynJoint& joint, const VEQDynMSSimuIsland& island,
             motion.gain += correction;
         }
     }
-    AimKeyframe(joint, impulses_, first, h);
+    AimKeyframe(joint, impulses_, first, h, 0.0);
     AimInMechanism(joint, first, h);
 }
 

@@ -4,6 +4,7 @@
 #include <limits>
 #include <utility>
 
+#include "Joint/Controllers/VEQDynKeyframeConstraint.h"
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/VEQDynWorld.h"
@@ -153,6 +154,12 @@ bool JointedBodies::IsDriven() const {
         return !link.joint->isGrip && std::ranges::any_of(GetRows(link), [](const VEQDynConstraintRow& row) {
             return row.role == VEQDynConstraintRow::Role::eDrives && row.strength > 0.0;
         });
+    });
+}
+
+bool JointedBodies::IsLedByPoint() const {
+    return std::ranges::any_of(links_, [](const Link& link) {
+        return link.yields && static_cast<const VEQDynKeyframeConstraint*>(link.joint)->IsForPointAlone();
     });
 }
 

@@ -140,6 +140,8 @@ protected:
     bool AreSwinging() const;
     /// By motors of its joints. What takes bodies to a place from outside lets go where it would be in the way.
     bool IsDriven() const;
+    /// By a hand that holds one of them by a point, while something else holds or touches that body.
+    bool IsLedByPoint() const;
     /// What a joint asks of its bodies without bounds where these stand now.
     static int BuildTies(const Link& link, bool withMotions, VEQDynConstraintRow* rows);
     /// Tells the tree which rows without bounds there are. Returns how many.

@@ -39,7 +39,7 @@ void MechanismImpulses::AskJoints(const VEQDynMSSimuIsland& island, double h, bo
         }
         link.firstRow = nbRows;
         link.nbRows = link.half.tied ? BuildTies(link, true, &rows_[nbRows]) : link.joint->BeginStep(h, &rows_[nbRows]);
-        if (IsKeyframe(link)) PrepareKeyframe(link, &rows_[nbRows]);
+        if (IsKeyframe(link)) PrepareKeyframe(link, h, &rows_[nbRows]);
         const auto rows = std::span(rows_).subspan(nbRows, link.nbRows);
         const auto getPrecession = [this](int i) { return i < 0 ? VEQTYV3Vector() : bodies_[i].precession; };
         const VEQTYV3Vector ofA = getPrecession(link.a), ofB = getPrecession(link.b);
@@ -62,10 +62,10 @@ void MechanismImpulses::AskJoints(const VEQDynMSSimuIsland& island, double h, bo
 }
 
 /// A body that nothing else holds or touches goes straight to its keyframe.
-void MechanismImpulses::PrepareKeyframe(const Link& link, VEQDynConstraintRow* rows) const {
+void MechanismImpulses::PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows) const {
     double speeds[6] = {};
     if (link.yields) return;
-    static_cast<VEQDynKeyframeConstraint*>(link.joint)->ChooseSpeeds(nullptr, timeLeft_, speeds);
+    static_cast<VEQDynKeyframeConstraint*>(link.joint)->ChooseSpeeds(nullptr, timeLeft_, h, speeds);
     for (int i = 0; i < link.nbRows; ++i) {
         rows[i].bias = speeds[i];
         if (std::isinf(rows[i].strength)) rows[i].role = VEQDynConstraintRow::Role::eHolds;
@@ -260,7 +260,7 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
             if (row.isToPlace) GoToPlace(acting_.size() - 1, drive.response, timeLeft_);
         }
         if (!link.yields) continue;
-        AimKeyframe(*link.joint, impulses_, first, timeLeft_);
+        AimKeyframe(*link.joint, impulses_, first, timeLeft_, h);
         CarryLoads(link, first, h);
     }
     for (const FarStop& stop : farStops_)

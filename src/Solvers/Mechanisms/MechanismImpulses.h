@@ -70,7 +70,7 @@ private:
         double room = 0.0;  // that the step leaves the joint
     };
 
-    void PrepareKeyframe(const Link& link, VEQDynConstraintRow* rows) const;
+    void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows) const;
 
     // MechanismLead.cpp
     void LetSpeedsSuitPlaces();

@@ -60,6 +60,7 @@ private:
     bool GlideDriven(VEQDynMSSimuIsland& island, double h, double part);
     void SetOut();
     double ForeseeSlips(double h, double part);
+    double ForeseeSwerve(const Link& hand, double h, double part) const;
     void SetOutAgain(VEQDynMSSimuIsland& island, double h);
     void GoBack();
     /// A straight rope between posts goes its whole way at first.

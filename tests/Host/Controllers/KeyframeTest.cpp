@@ -334,6 +334,40 @@ TEST(Keyframe, KeepsASwingingBoxUnderTheMouse) {
     EXPECT_LT(farthest, 0.03);
 }
 
+/// Three links on hinges, whose end rests in the hand, and a box that hangs on its corner. They swing under their
+/// weight, and their bodies turn fast about the points that the hand holds.
+TEST(Keyframe, HoldsStillWhatSwingsAboutItsPoint) {
+    for (const double step : {0.002, 0.01, 1.0 / 60}) {
+        Scene scene({.step = step});
+        scene.solver->SetCollisionDetectionEnabled(false);
+        TYVDynRigidBody *post = scene.Floor(), *first = scene.Box({0.15, 0.02, 0.02}, 1.0, {0.15, 0, 0}),
+                        *second = scene.Box({0.02, 0.02, 0.15}, 1.0, {0.3, 0, 0.15}),
+                        *third = scene.Box({0.15, 0.02, 0.02}, 1.0, {0.45, 0, 0.3}),
+                        *box = scene.Box({0.1, 0.08, 0.06}, 2.0, {2, 0, 0});
+        scene.Hinge(post, first, {0, 0, 0}, {0, 1, 0});
+        scene.Hinge(first, second, {0.3, 0, 0}, {0, 1, 0});
+        scene.Hinge(second, third, {0.3, 0, 0.3}, {0, 1, 0});
+        Keyframes keyframes(scene);
+        const Vector hands[] = {{0.6, 0, 0.3}, {2.1, 0.08, 0.06}};
+        Vector held[] = {hands[0], hands[1]};
+        double farthest = 0.0, fastest = 0.0;
+        while (scene.solver->GetTime() < 2.0) {
+            keyframes.MovePoint(third, held[0], hands[0]);
+            keyframes.MovePoint(box, held[1], hands[1]);
+            scene.Run(step);
+            for (const int i : {0, 1}) {
+                held[i] = keyframes.GetPoint(i);
+                farthest = std::max(farthest, (held[i] - hands[i]).Norm());
+            }
+            Vector spin;
+            third->GetAngularVelocity(spin.x, spin.y, spin.z);
+            fastest = std::max(fastest, spin.Norm());
+        }
+        EXPECT_LT(farthest, 1e-3) << step;
+        EXPECT_GT(fastest, 5.0) << step;
+    }
+}
+
 /// The box gets caught beside the knob, while the hand goes on through the closed door and comes back.
 TEST(Keyframe, FlingsNoDoorThatABoxIsDraggedInto) {
     for (const double speed : {3.0, 10.0}) {
