@@ -283,8 +283,9 @@ public:
         double depth;  // more than the next step may find
     };
     /// Where one is deeper in the other one in the end than the next step may find it.
-    std::optional<Overlap> FindOverlap() {
-        if (!(size_ > 0.0) || AreHarmless() || AreClearlyApart(1.0, 0.0) || !(MeasureDepth(1.0) > 0.0)) return {};
+    std::optional<Overlap> FindOverlap(bool isAny = false) {
+        if (!(size_ > 0.0) || AreHarmless() || AreClearlyApart(1.0, 0.0) || !(MeasureDepth(1.0, !isAny) > 0.0))
+            return {};
         const VEQDynCDContact& last = found_[deepestThatPushes_];
         const double depth = ToImplDistance(factory_, last.depth - GetKept());
         if (!(depth > 0.0)) return {};
@@ -756,12 +757,13 @@ private:
     }
 
     /// Of the deepest contact that would push; −infinity without any.
-    double MeasureDepth(double time) {
+    double MeasureDepth(double time) { return MeasureDepth(time, areThrown_); }
+    double MeasureDepth(double time, bool goThrough) {
         FindContacts(Place(a_, wayOfA_, time), Place(b_, wayOfB_, time));
         double deepest = -HUGE_VAL;
         for (std::size_t i = 0; i < found_.size(); ++i) {
             const VEQDynCDContact& contact = found_[i];
-            if (!(contact.depth > deepest) || (areThrown_ && !GoThrough(contact, time)) || !Pushes(contact)) continue;
+            if (!(contact.depth > deepest) || (goThrough && !GoThrough(contact, time)) || !Pushes(contact)) continue;
             deepest = contact.depth;
             deepestThatPushes_ = i;
         }
@@ -915,7 +917,7 @@ VEQDynCollisionDetection::Meetings::Traveller& VEQDynCollisionDetection::Meeting
 double VEQDynCollisionDetection::Meetings::GetEndOfMechanism(const VEQDynCollidable& collidable) {
     const VEQDynPhysical* body = collidable.AsPhysical();
     const bool mayGoBack = !waysBack_.empty() && body && body->IsActive() && IsLedByJoints(*body);
-    return mayGoBack ? mechanisms_[tied_.Find(body->detectorIndex)].end : 1.0;
+    return mayGoBack ? mechanisms_[together_.Find(body->detectorIndex)].end : 1.0;
 }
 
 VEQDynCollisionDetection::Meetings::Encounter VEQDynCollisionDetection::Meetings::Meet(int a, int b, int thread) {
@@ -960,7 +962,7 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
         Expect(a, b);
     for (const auto& [body, mechanism, time] : metLoose_) {
         const int a = places_[body->detectorIndex], b = FindPlace(*mechanism);
-        travellers_[a].goesOn = false;
+        travellers_[a].goesOn = travellers_[a].isPressed = false;
         ExpectAt(time, a, b);
     }
     while (!expected_.empty()) {
@@ -1121,14 +1123,29 @@ bool VEQDynCollisionDetection::Meetings::IsPressed(const VEQDynPhysical& body) c
     return !body.IsFixed() && body.detectorIndex >= 0 && arePressed_[body.detectorIndex];
 }
 
-/// Whether others that move have touched the body on the side to which it would go.
-bool VEQDynCollisionDetection::Meetings::HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const {
+bool VEQDynCollisionDetection::Meetings::AreTied(const VEQDynCollidable& a, const VEQDynCollidable& b) {
+    if (areHeldOnGround_.empty()) FindTied();  // nobody else asks
+    return tied_.Find(a.detectorIndex) == tied_.Find(b.detectorIndex);
+}
+
+/// Whether others have touched the body on the side to which it would go. What a joint ties to it comes along. If
+/// somebody pushes it there, fixed ones count, too.
+bool VEQDynCollisionDetection::Meetings::HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way,
+                                                         const VEQDynPhysical* by) {
     constexpr double ahead = 0.5;  // cosine
+    const auto isBehind = [&](const VEQDynCollidable& other) {
+        if (!other.AsPhysical()) return false;
+        if (!other.IsActive()) return by != nullptr;
+        const auto tiesIt = [&](const VEQDynConstraint* constraint) {
+            return constraint->GetCollidableA() == &other || constraint->GetCollidableB() == &other;
+        };
+        return by ? !AreTied(*by, other) : std::ranges::none_of(body.constraints, tiesIt);
+    };
     return std::ranges::any_of(detector_.collisions_, [&](const auto& contact) {
         const bool isA = contact->GetCollidableA() == &body, isB = contact->GetCollidableB() == &body;
-        const VEQDynCollidable* other = isA ? contact->GetCollidableB() : contact->GetCollidableA();
-        return (isA || isB) && contact->IsReaction() && other->AsPhysical() && other->IsActive() &&
-               (isA ? -1.0 : 1.0) * Dot(contact->GetContactInfo().normal, way) > ahead;
+        return (isA || isB) && contact->IsReaction() &&
+               (isA ? -1.0 : 1.0) * Dot(contact->GetContactInfo().normal, way) > ahead &&
+               isBehind(*(isA ? contact->GetCollidableB() : contact->GetCollidableA()));
     });
 }
 
@@ -1419,8 +1436,17 @@ void VEQDynCollisionDetection::Meetings::FindWaysBack(std::span<VEQDynPhysical* 
     if (neighbours_.empty()) return;
     FindTouching();
     FindTied();
+    if (FindParties()) {
+        Begin(false, true);
+        for (VEQDynPhysical* body : thrown_)
+            LookBack(*body, true, false);
+        FindNeighbours([](const VEQDynCollidable& other) { return !other.IsFixed() && other.AsPhysical(); });
+    }
     std::erase_if(neighbours_, [this](const std::pair<int, int>& pair) {
-        return GetMechanism(pair.first) == GetMechanism(pair.second);
+        const auto& [a, b] = pair;
+        const bool isAnyLoose =
+            IsLoose(*travellers_[a].collidable->AsPhysical()) || IsLoose(*travellers_[b].collidable->AsPhysical());
+        return isAnyLoose ? GetParty(a) == GetParty(b) : GetMechanism(a) == GetMechanism(b);
     });
     if (neighbours_.empty()) return;
     FindMechanisms(moved);
@@ -1435,12 +1461,13 @@ void VEQDynCollisionDetection::Meetings::FindWaysBack(std::span<VEQDynPhysical* 
                        &other = *travellers_[next.b].collidable->AsPhysical();
         if (other.IsActive() && !IsLedByJoints(other)) metLoose_.push_back({&other, &one, next.time});
         for (const int body : {next.a, next.b})
-            StopMechanism(GetMechanism(body), next.time);
+            StopParty(GetParty(body), next.time);
     }
+    FindLooseToGoBack();
     FindRunInto();
     for (VEQDynPhysical* body : moved) {
         if (!body->IsActive() || !IsLedByJoints(*body) || body->detectorIndex < 0) continue;
-        const double end = mechanisms_[tied_.Find(body->detectorIndex)].end;
+        const double end = mechanisms_[together_.Find(body->detectorIndex)].end;
         if (end == 1.0) continue;
         waysBack_.push_back({body, BodyWay(*body, step_, true).GetWayBack(end), end});
     }
@@ -1469,12 +1496,13 @@ void VEQDynCollisionDetection::Meetings::FindMechanisms(std::span<VEQDynPhysical
         if (body->detectorIndex >= 0 && mechanisms_[tied_.Find(body->detectorIndex)].pushedBy != Mechanism::nobody)
             body->delay = {};
     }
-    pairsOfMechanisms_.clear();
+    pairsOfParties_.clear();
     for (std::size_t i = 0; i < neighbours_.size(); ++i) {
-        for (const int one : {neighbours_[i].first, neighbours_[i].second})
-            pairsOfMechanisms_.emplace_back(GetMechanism(one), i);
+        const int a = GetParty(neighbours_[i].first), b = GetParty(neighbours_[i].second);
+        pairsOfParties_.emplace_back(a, i);
+        if (b != a) pairsOfParties_.emplace_back(b, i);
     }
-    std::ranges::sort(pairsOfMechanisms_);
+    std::ranges::sort(pairsOfParties_);
 }
 
 /// Loose ones who have rested where a mechanism goes on make way for it: they wake.
@@ -1519,30 +1547,71 @@ void VEQDynCollisionDetection::Meetings::FindNextInRow() {
     }
 }
 
-/// What a motor or a hand leads would come late, what carries something loose would leave that behind, and what lies on
-/// others would come to rest late, in a heap that meets it again and again. Nobody is kept for more than two steps on
-/// end.
+/// Loose ones that a mechanism pushes go along with it, and so do those that they push: they go back together. Adds
+/// them to those who look back; false if none of them has moved.
+bool VEQDynCollisionDetection::Meetings::FindParties() {
+    together_ = tied_;
+    const auto getMoving = [this](int index) {
+        VEQDynPhysical* const body = detector_.collidables_[index]->AsPhysical();
+        return body && body->IsActive() ? body : nullptr;
+    };
+    std::vector<int> loose;
+    for (const Touching& touching : touching_) {
+        const auto& [a, b] = touching.pair;
+        const VEQDynPhysical *one = getMoving(a), *other = getMoving(b);
+        if (!touching.hasPushed || !one || !other || (!IsLoose(*one) && !IsLoose(*other))) continue;
+        together_.Join(a, b);
+        if (IsLoose(*one)) loose.push_back(a);
+        if (IsLoose(*other)) loose.push_back(b);
+    }
+    if (loose.empty()) return false;
+    std::vector<char> haveMechanism(detector_.collidables_.size());
+    for (const VEQDynPhysical* body : thrown_) {
+        if (body->detectorIndex >= 0) haveMechanism[together_.Find(body->detectorIndex)] = true;
+    }
+    std::ranges::sort(loose);
+    const auto again = std::ranges::unique(loose);
+    loose.erase(again.begin(), again.end());
+    const std::size_t nbJointed = thrown_.size();
+    for (const int index : loose) {
+        VEQDynPhysical* const body = getMoving(index);
+        if (haveMechanism[together_.Find(index)] && MeasureLastWay(*body) > farToSee) thrown_.push_back(body);
+    }
+    return thrown_.size() > nbJointed;
+}
+
+/// Loose ones of a party that has met somebody.
+void VEQDynCollisionDetection::Meetings::FindLooseToGoBack() {
+    for (const Touching& touching : touching_) {
+        const auto& [a, b] = touching.pair;
+        const double end = mechanisms_[together_.Find(a)].end;
+        if (!touching.hasPushed || together_.Find(a) != together_.Find(b) || end == 1.0) continue;
+        VEQDynPhysical *one = detector_.collidables_[a]->AsPhysical(), *other = detector_.collidables_[b]->AsPhysical();
+        if (IsLoose(*one)) metLoose_.push_back({one, other, end});
+        if (IsLoose(*other)) metLoose_.push_back({other, one, end});
+    }
+}
+
+/// What a motor or a hand leads would come late, and what lies in a large heap would come to rest late, as it meets
+/// others again and again. Nobody is kept for more than two steps on end.
 void VEQDynCollisionDetection::Meetings::FindWhoGoesOn() {
     pushing_.clear();
-    const auto goesOn = [this](int body) { mechanisms_[tied_.Find(body)].goesOn = true; };
+    const auto goesOn = [this](int body) { mechanisms_[together_.Find(body)].goesOn = true; };
     for (const VEQDynPhysical* body : thrown_) {
         if (body->detectorIndex < 0) continue;
+        double& heaviest = mechanisms_[together_.Find(body->detectorIndex)].heaviest;
+        heaviest = std::max(heaviest, body->GetMass());
         if (body->delay.time > 2.0 * step_) goesOn(body->detectorIndex);  // it hangs in the air
         if (!IsTakenAlong(*body)) continue;
         goesOn(body->detectorIndex);
         mechanisms_[tied_.Find(body->detectorIndex)].isDriven = true;
     }
     for (const Touching& touching : touching_) {
-        const auto isOfMechanism = [this](int index) {
-            const VEQDynCollidable& body = *detector_.collidables_[index];
-            return !body.IsFixed() && body.AsPhysical() && IsLedByJoints(*body.AsPhysical());
-        };
+        const auto& [a, b] = touching.pair;
         if (!touching.hasPushed) continue;
-        pushing_.emplace_back(std::minmax(tied_.Find(touching.pair.first), tied_.Find(touching.pair.second)));
-        const auto isFixed = [this](int index) { return detector_.collidables_[index]->IsFixed(); };
-        if (isFixed(touching.pair.first) || isFixed(touching.pair.second)) continue;
-        if (!isOfMechanism(touching.pair.first)) goesOn(touching.pair.second);
-        if (!isOfMechanism(touching.pair.second)) goesOn(touching.pair.first);
+        pushing_.emplace_back(std::minmax(tied_.Find(a), tied_.Find(b)));
+        const bool goAlong = tied_.Find(a) != tied_.Find(b) && together_.Find(a) == together_.Find(b);
+        if (goAlong && heaps_[inHeap_.Find(a)].nbBodies > mostInHeap) goesOn(a);
     }
     std::ranges::sort(pushing_);
 }
@@ -1559,36 +1628,46 @@ void VEQDynCollisionDetection::Meetings::ExpectOfMechanisms(int a, int b) {
                          &other = *travellers_[b].collidable->AsPhysical();
     const Touching* touching = FindTouching(one, other);
     const bool mayHavePassed = !HaveStayedBeside(one, other, GetFarToPass(one, other));
-    if (!isAnyStopped && (HaveMechanismsPushed(a, b) || (!mayHavePassed && HaveStayedOutside(one, other)))) return;
+    const bool havePushed =
+        IsLedByJoints(one) && IsLedByJoints(other) ? HaveMechanismsPushed(a, b) : touching && touching->hasPushed;
+    if (!isAnyStopped && (havePushed || (!mayHavePassed && HaveStayedOutside(one, other)))) return;
     // From where they touched when it began, without a push by others, the next step would be the same one again.
     const Mechanism &ofOne = mechanisms_[GetMechanism(a)], &ofOther = mechanisms_[GetMechanism(b)];
     const bool areAlone = !ofOne.IsPushedByOthers(GetMechanism(b)) && !ofOther.IsPushedByOthers(GetMechanism(a));
     if (!isAnyStopped && touching && areAlone) return;
-    if ((ofOne.goesOn && MeasureLastWay(one) > shallowOnSide) ||
-        (IsLedByJoints(other) ? ofOther.goesOn && MeasureLastWay(other) > shallowOnSide : !MayStopAt(one, other)))
-        return;
+    const auto passesOn = [this](int traveller, const VEQDynPhysical& body) {
+        return mechanisms_[GetParty(traveller)].goesOn && MeasureLastWay(body) > shallowOnSide;
+    };
+    if (passesOn(a, one) || (IsLedByJoints(other) ? passesOn(b, other) : !MayStopAt(one, other))) return;
     const auto hasWaited = [](const VEQDynPhysical& body) { return IsLedByJoints(body) && body.delay.time > 0.0; };
     const double time = Meet(a, b).FindMeetingOfMechanisms(mayHavePassed, touching, ofOne.hasLinks || ofOther.hasLinks,
                                                            hasWaited(one) || hasWaited(other));
     if (time < 1.0) ExpectAt(time, a, b);
 }
 
-/// Whether a mechanism stops where it has met a loose one: the blow hardly moves that. A lighter one it takes along,
-/// and `StopThrown` sees to that.
-bool VEQDynCollisionDetection::Meetings::MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) const {
+/// Whether a mechanism stops where it has met a loose one. A lighter one makes way, and `StopThrown` sees to that,
+/// unless others are behind it, or the mechanism goes back anyway. Whoever sleeps lies on something.
+bool VEQDynCollisionDetection::Meetings::MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) {
     const auto hasMoved = [](const VEQDynPhysical& body) { return MeasureLastWay(body) > shallowOnSide; };
-    return hasMoved(mechanism) && loose.GetMass() >= mechanism.GetMass() && !IsLed(loose) &&
-           !(IsPressed(loose) && hasMoved(loose));
+    const int party = together_.Find(mechanism.detectorIndex), ofLoose = together_.Find(loose.detectorIndex);
+    if (!hasMoved(mechanism) || IsLed(loose) || (IsPressed(loose) && hasMoved(loose) && mechanisms_[ofLoose].goesOn))
+        return false;
+    // What is carried along may meet others without end: that must not hold up whoever carries it.
+    if (IsLoose(mechanism)) return loose.GetMass() >= mechanisms_[party].heaviest;
+    if (loose.GetMass() >= mechanism.GetMass() || party == ofLoose || mechanisms_[party].end < 1.0) return true;
+    const VEQTYV3Vector way = GetLastWay(mechanism);
+    return !IsHeldOnGround(mechanism) && (!loose.IsAwake() || HasOthersBehind(loose, way / way.Norm(), &mechanism));
 }
 
-void VEQDynCollisionDetection::Meetings::StopMechanism(int mechanism, double time) {
-    double& end = mechanisms_[mechanism].end;
-    if (end <= time || mechanisms_[mechanism].goesOn) return;
+void VEQDynCollisionDetection::Meetings::StopParty(int party, double time) {
+    double& end = mechanisms_[party].end;
+    if (end <= time || mechanisms_[party].goesOn) return;
     end = time;
-    const auto pairs = std::ranges::equal_range(pairsOfMechanisms_, mechanism, {}, &std::pair<int, int>::first);
+    const auto pairs = std::ranges::equal_range(pairsOfParties_, party, {}, &std::pair<int, int>::first);
     for (const auto& [own, pair] : pairs) {
-        const auto& [a, b] = neighbours_[pair];
-        Ask(GetMechanism(a) == own ? a : b).way->EndAt(time);
+        for (const int one : {neighbours_[pair].first, neighbours_[pair].second}) {
+            if (GetParty(one) == party) Ask(one).way->EndAt(time);
+        }
     }
     for (const auto& [own, pair] : pairs)
         ExpectOfMechanisms(neighbours_[pair].first, neighbours_[pair].second);
@@ -1622,7 +1701,7 @@ const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::
         Encounter encounter = Meet(a, b);
         const auto [normal, depth] = encounter.FindSide(1.0, FromImplDistance(detector_.solver_.GetFactory(), deepest));
         if (normal != VEQTYV3Vector())
-            sunkPairs_.push_back({a, b, normal, deepest, std::max(depth, encounter.GetKept())});
+            sunkPairs_.push_back({a, b, normal, deepest, std::max(depth, encounter.GetKept()), true});
     }
     for (std::size_t i = 0; i < sunkPairs_.size(); ++i)
         MeasurePlaces(i, sunk_);
@@ -1651,26 +1730,27 @@ double VEQDynCollisionDetection::Meetings::NoteSunk(int a, int b) {
     VEQDynCollidable& other = *travellers_[b].collidable;
     const double far = GetFarToSee(body, *other.AsPhysical(), farToSeeOfJointed);
     if (HaveStayedBeside(body, *other.AsPhysical(), far) || HaveStayedOutside(body, other)) return 0.0;
-    Encounter encounter = Meet(a, b);
-    const auto overlap = encounter.FindOverlap();
-    if (!overlap || TouchAtJoint(body, *other.AsPhysical(), overlap->point, overlap->normal)) return 0.0;
     // Loose ones are knocked away by the next step, or carry on what lies on them. Who has turned far into one by the
     // blow gets out at once.
     const bool isLoose = other.IsActive() && !travellers_[b].looksBack;
+    Encounter encounter = Meet(a, b);
+    const auto overlap = encounter.FindOverlap(isLoose && !IsHeldOnGround(body));
+    if (!overlap || TouchAtJoint(body, *other.AsPhysical(), overlap->point, overlap->normal)) return 0.0;
     if (isLoose && overlap->depth < far) return 0.0;
     TYVDynFactory& factory = detector_.solver_.GetFactory();
     double kept = encounter.GetKept();
     const double depth = FromImplDistance(factory, overlap->depth) + kept;
     kept = std::max(kept, encounter.FindSide(0.0, kept).depth);
-    const bool staysIn = IsPressed(body) && !MayHavePassed(body) && HasOthersBehind(body, overlap->normal);
+    const bool staysIn = IsPressed(body) && !MayHavePassed(body) && HasOthersBehind(body, overlap->normal, nullptr);
     if (!(depth > kept) || staysIn) return 0.0;
     const double come = ToImplDistance(factory, depth - kept);
-    sunkPairs_.push_back({a, b, overlap->normal, come, kept});
+    const bool yields = isLoose && !HasOthersBehind(*other.AsPhysical(), -overlap->normal, &body);
+    sunkPairs_.push_back({a, b, overlap->normal, come, kept, yields || (other.IsActive() && !isLoose)});
     return come;
 }
 
 void VEQDynCollisionDetection::Meetings::MeasurePlaces(int pair, std::vector<SunkPlace>& places) {
-    const auto& [a, b, normal, nearer, kept] = sunkPairs_[pair];
+    const auto& [a, b, normal, nearer, kept, yields] = sunkPairs_[pair];
     TYVDynFactory& factory = detector_.solver_.GetFactory();
     travellers_[a].way.reset();
     if (travellers_[b].collidable->IsActive()) travellers_[b].way.reset();
@@ -1679,7 +1759,7 @@ void VEQDynCollisionDetection::Meetings::MeasurePlaces(int pair, std::vector<Sun
     Meet(a, b).VisitPlaces(normal, FromImplDistance(factory, nearer), [&](const VEQDynCDContact& contact) {
         const VEQTYV3Point point = ToImplDistanceVector(factory, contact.point);
         if (TouchAtJoint(*body, *other, point, contact.normal)) return;
-        places.push_back({pair, body, other->IsActive() ? other : nullptr, point, contact.normal,
+        places.push_back({pair, body, other->IsActive() && yields ? other : nullptr, point, contact.normal,
                           ToImplDistance(factory, contact.depth - kept), ToImplDistance(factory, kept)});
     });
 }

@@ -93,8 +93,9 @@ private:
     /// Bodies that joints hold together.
     struct Mechanism {
         static constexpr int nobody = -1, several = -2;
-        double end = 1.0;       // when it has met another one; 1: it has not
-        bool goesOn = false;    // whatever it meets
+        double end = 1.0;       // when its party has met somebody; 1: it has not. Only the first one of a party knows
+        bool goesOn = false;    // likewise: whatever it meets
+        double heaviest = 0.0;  // likewise: mass of its heaviest body
         bool isDriven = false;  // by a motor or a hand
         bool hasLinks = false;  // several bodies
         int pushedBy = nobody;  // mechanism that has done so in the step, also across a gap
@@ -107,6 +108,7 @@ private:
         VEQTYV3Vector normal;  // towards A
         double nearer;         // so far away they may have to look out for each other
         double kept;           // so deep they may stay; in the host's units
+        bool yields;           // B
     };
 
     void Begin(bool areThrown, bool areSteady);
@@ -131,20 +133,25 @@ private:
     void FindPairs();
     void FindWaysBack(std::span<VEQDynPhysical* const> moved);
     void FindMechanisms(std::span<VEQDynPhysical* const> moved);
+    bool FindParties();
     void FindWhoGoesOn();
     void ExpectOfMechanisms(int a, int b);
     bool HaveMechanismsPushed(int a, int b);
-    void StopMechanism(int mechanism, double time);
-    bool MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) const;
+    void FindLooseToGoBack();
+    void StopParty(int party, double time);
+    bool MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose);
     void FindRunInto();
     void FindNextInRow();
     double GetEndOfMechanism(const VEQDynCollidable& collidable);
     bool GoesBack(const VEQDynCollidable& collidable) { return GetEndOfMechanism(collidable) < 1.0; }
     /// Its number in the arrays of mechanisms.
     int GetMechanism(int traveller) { return tied_.Find(travellers_[traveller].collidable->detectorIndex); }
+    /// Likewise, of the first one of his party.
+    int GetParty(int traveller) { return together_.Find(travellers_[traveller].collidable->detectorIndex); }
     bool IsHeldOnGround(const VEQDynCollidable& body);
     bool IsPressed(const VEQDynPhysical& body) const;
-    bool HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const;
+    bool AreTied(const VEQDynCollidable& a, const VEQDynCollidable& b);
+    bool HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way, const VEQDynPhysical* by);
     const Touching* FindTouching(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     const Heap& GetHeap(const VEQDynCollidable& collidable);
     bool ArePressedTogether(const VEQDynCollidable& a, const VEQDynCollidable& b);
@@ -179,15 +186,16 @@ private:
     SortedWays sweep_;               // of those who look back, along the axis on which they are spread out most
     int axis_ = 0;                   // this one
     std::vector<WayBounds> others_;  // who do not look back, near them
-    std::vector<std::pair<int, int>> neighbours_;  // travellers whose ways may cross
-    std::vector<Touching> touching_;               // in order
-    std::vector<char> arePressed_;                 // likewise: others that move touch them, or a spring pushes them
-    std::vector<char> doGlide_;                    // likewise: over ground that does not move, straight on
-    DisjointSets tied_;                            // collidables that move, by joints
-    std::vector<char> areHeldOnGround_;            // by the smallest number of such a set, once somebody asks
-    std::vector<Mechanism> mechanisms_;            // likewise
-    std::vector<std::pair<int, int>> pairsOfMechanisms_;  // in order: a mechanism, and a pair of neighbours it is in
-    std::vector<std::pair<int, int>> pushing_;  // mechanisms that have pushed each other in the step, in order
+    std::vector<std::pair<int, int>> neighbours_;      // travellers whose ways may cross
+    std::vector<Touching> touching_;                   // in order
+    std::vector<char> arePressed_;                     // likewise: others that move touch them, or a spring pushes them
+    std::vector<char> doGlide_;                        // likewise: over ground that does not move, straight on
+    DisjointSets tied_;                                // collidables that move, by joints
+    DisjointSets together_;                            // the same with loose ones that they push: parties
+    std::vector<char> areHeldOnGround_;                // by the smallest number of such a set, once somebody asks
+    std::vector<Mechanism> mechanisms_;                // likewise
+    std::vector<std::pair<int, int>> pairsOfParties_;  // in order: a party, and a pair of neighbours it is in
+    std::vector<std::pair<int, int>> pushing_;         // mechanisms that have pushed each other in the step, in order
     std::vector<WayBack> waysBack_;
     /// A loose one that stops where it has met a mechanism, as that does.
     struct MetLoose {
