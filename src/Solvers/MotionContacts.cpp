@@ -5,6 +5,7 @@
 
 #include "Model/LastWay.h"
 #include "Model/VEQDynPhysical.h"
+#include "Shapes/VEQDynShape.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMotionSolverImp.h"
 
@@ -394,10 +395,17 @@ void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
     const VEQDynCollisionList found = contactsAcrossGaps_;
     for (const VEQDynRef<VEQDynCollision>& contact : found)  // their way goes on to bend as it has done
         contact->descent = 2.0 / (step_ * step_) * std::max(-contact->GetContactInfo().depth, 0.0);
+    const auto isBall = [](const VEQDynCollidable& one) {
+        return one.GetShape() && one.GetShape()->GetNbRestingContacts() == 1;
+    };
     const auto keep = [&](const VEQDynCollision& former, auto touching) {
+        // A ball that rolls through a hollow has gone on from one of its faces to the next.
+        constexpr double smooth = 0.99;  // cosine
+        const bool rolls = isBall(*former.GetCollidableA()) || isBall(*former.GetCollidableB());
         const auto isSame = [&](const auto& contact) {
             const VEQDynContactData &now = contact->GetContactInfo(), &before = former.GetContactInfo();
-            return now.featureA == before.featureA && now.featureB == before.featureB;
+            return (now.featureA == before.featureA && now.featureB == before.featureB) ||
+                   (rolls && Dot(now.normal, before.normal) > smooth);
         };
         if (std::ranges::any_of(touching, isSame) || std::ranges::any_of(findPair(found, former), isSame)) return;
         std::optional<VEQDynContactData> now = former.FindAcrossGap(step_);

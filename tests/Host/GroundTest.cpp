@@ -342,6 +342,35 @@ TEST(Ground, LetsRollersPassFineStrips) {
     }
 }
 
+/// In long steps the face from which it had come held it back, so it lost three quarters of its swing in six of them.
+TEST(Ground, LetsABallRollToAndFroInAHalfPipe) {
+    constexpr double radius = 0.1, start = 0.15;  // of a pipe of 1 m
+    std::vector<double> vertices;
+    std::vector<int> triangles;
+    constexpr int nbFaces = 120;  // within 60 degrees
+    for (int i = 0; i <= nbFaces; ++i) {
+        const double angle = Degrees(60.0 * i / nbFaces - 30.0);
+        for (const double y : {-1.0, 1.0})
+            vertices.insert(vertices.end(), {std::sin(angle), y, -std::cos(angle)});
+        const int a = 2 * i, b = a + 2;
+        if (i < nbFaces) triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
+    }
+    for (const double step : {0.005, 1.0 / 60.0, 0.02}) {
+        Scene scene({.friction = 0.8, .step = step});
+        scene.Surface(vertices, triangles);
+        const double way = 1.0 - radius;
+        TYVDynRigidBody* ball = scene.Ball(radius, 1.0, {way * std::sin(start), 0, -way * std::cos(start)});
+        ball->SetAutoSleep(false);
+        scene.Run(12.0);
+        double farthest = 0.0;
+        for (int i = 0; i * step < 3.0; ++i) {
+            scene.Run(step);
+            farthest = std::max(farthest, std::abs(scene.Position(ball).x));
+        }
+        EXPECT_NEAR(farthest, way * std::sin(start), 0.1 * way * start) << step;
+    }
+}
+
 /// One side carries much more than the other.
 TEST(Ground, LetsBodiesRestInUnevenValleys) {
     for (const int kind : {ball, block, can, prism}) {
