@@ -627,7 +627,9 @@ void VEQDynCollisionDetection::FindContacts(Pair& pair, Worker& worker) {
     };
     const bool isAnyLed = isLed(a) || isLed(b);
     const double wayOfCorners = GetWayOfCorners(pair, isAnyLed);
-    const bool mayLast = memory && !isAnyLed && wayOfCorners == 0.0 && placedA.reach + placedB.reach == 0.0 &&
+    const bool isAnyField = a.GetForceField() || b.GetForceField();  // water that came late would push a raft on
+    const bool mayLast = memory && !isAnyLed && !isAnyField && wayOfCorners == 0.0 &&
+                         placedA.reach + placedB.reach == 0.0 &&
                          (placedA.stride - placedB.stride).Norm() < GetSlightWay(pair);
     if (mayLast && CarryContactsAlong(pair, contacts)) return;
     if (memory && memory->found.isKept) memory->found.isKept = false;

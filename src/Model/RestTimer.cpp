@@ -20,8 +20,9 @@ constexpr double stillShare = 1e-3, stillTime = 1.0;
 /// it would go at its sleep velocity. One that swings is steady where it is fastest, and slow where it turns round.
 constexpr double swayShare = 5e-3;
 
-/// Steps of what trembles may be faster by this factor than what rests.
-constexpr double trembleShare = 10.0;
+/// Steps of what trembles may be faster by this factor than what rests, but take it no farther than that would go in so
+/// long a time. A tumbler that rocks is at rest in the mean, too.
+constexpr double trembleShare = 10.0, trembleTime = 0.1;
 
 /// The means follow the last part of the time of rest, but never more than the last part of this time.
 constexpr double longestTime = 10.0;
@@ -76,6 +77,7 @@ void RestTimer::Advance(double step, const VEQDynTwist& velocity, double radius,
     const double speed = GetSpeed(velocity, radius);
     if (!enabled || speed > GetFastest(support)) return Restart();
     if (support == Support::eSwing && GetSpeed(way_, radius) > swayShare * sleepVelocity * stillTime) Restart();
+    if (support == Support::eContacts && GetSpeed(way_, radius) > trembleTime * sleepVelocity) Restart();
     // Weights grow with the fourth power of the time: how a body has come to rest does not matter for long.
     const double time = std::min(restTime_, longestTime), growth = time / (time + step), square = growth * growth;
     const double share = square * square;

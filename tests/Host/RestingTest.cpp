@@ -965,6 +965,26 @@ TEST(Resting, BodiesSlideOverTrianglesAsOverAPlane) {
     }
 }
 
+/// In the mean over some swings it neither moves nor gains speed: it fell asleep in the middle of one, up to 14 degrees
+/// askew.
+TEST(Resting, ATumblerRocksUntilItStandsUpright) {
+    constexpr double radius = 0.15;
+    for (const double step : {0.001, 0.02}) {
+        for (const double start : {3.0, 12.0, 30.0}) {
+            Scene scene({.friction = 0.6, .step = step});
+            scene.Floor();
+            TYVDynRigidBody* tumbler = scene.Ball(radius, 1.0, {0, 0, radius});
+            tumbler->GetInertia()->SetCenterOfGravity(0, 0, -0.2 * radius);
+            tumbler->RotateAroundAxis(0, 0, radius, Degrees(start), 0, 1, 0);
+            while (scene.solver->GetTime() < 60.0 && tumbler->IsAwakeDynamic())
+                scene.Run(step);
+            double turn[4];
+            tumbler->GetOrientation(turn);
+            EXPECT_TRUE(tumbler->IsAwakeDynamic() || std::abs(turn[1]) < Degrees(0.3)) << step << ", " << start;
+        }
+    }
+}
+
 /// Its faces meet at about a degree. Rolled onto one after the other, they take away a few per cent of the height.
 TEST(Resting, AMarbleKeepsItsSwingInABowl) {
     constexpr double radius = 0.008, bowl = 0.2, amplitude = 0.03;

@@ -99,6 +99,20 @@ TEST(Water, LetsABoxBobWithThePeriodOfItsDraught) {
     }
 }
 
+/// What it felt of the water came a little late, so it began to rock by itself after ten seconds, and never stopped.
+TEST(Water, LetsARaftLieStill) {
+    for (const double step : {0.001, 0.02}) {
+        Scene scene({.step = step});
+        scene.Sea(1.0);
+        TYVDynRigidBody* raft = scene.Box({1.2, 1.0, 0.1}, 480, {0, 0, 0});
+        raft->SetAngularDamping(0.05);
+        scene.Run(40.0);
+        double x, y, z;
+        raft->GetAngularVelocity(x, y, z);
+        EXPECT_LT(std::hypot(x, y), 1e-3) << step;
+    }
+}
+
 /// Nothing brakes it, up and down nor from side to side.
 TEST(Water, LetsAShipWithAMastSwingForEver) {
     for (const bool inJointCoordinates : {false, true}) {
