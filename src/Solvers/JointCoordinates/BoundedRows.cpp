@@ -223,6 +223,11 @@ BoundedImpulses::Touch BoundedRows::AddTurningTouch(VEQDynCollision& contact, bo
         if (goByMeanSpeed)
             touching_.back().motions[k].gain += h * Dot(byTurn, directions.along[k]) + ofBend - 2.0 * seen;
     }
+    // What goes round together does not meet across a gap because one of them would go straight on.
+    if (contact.GetContactInfo().isAhead) {
+        const VEQTYV3Vector& n = directions.along[0];
+        touch.drift[0] = 0.5 * h * Dot(byTurn, n) + h * Dot(byBend, n);
+    }
     if (share == 1.0) {  // friction holds what lies there; blows come along the normal
         const VEQTYV3Vector further = ComputeFurtherBend(turn, byTurn, h, !goByMeanSpeed);
         for (const int k : {1, 2})

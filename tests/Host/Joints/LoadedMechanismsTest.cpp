@@ -1681,4 +1681,37 @@ TEST(LoadedMechanisms, AChainOfRingsHoldsItsLoad) {
     }
 }
 
+/// The pocket's inner wall, which the ball never touches, held it back again and again in joint coordinates: going
+/// straight on, it would have met that. So the arm got half as fast at 10 ms.
+TEST(LoadedMechanisms, AnArmSwingsABallInAPocket) {
+    constexpr double torque = 80.0, length = 1.0, mass = 3.0, load = 1.0, r = 0.05, arm = length - 0.06;
+    double reference = 0.0;
+    for (const double step : {0.001, 0.01}) {
+        Scene scene({.gravity = {0, -9.81, 0}, .step = step});
+        TYVDynFactory& factory = scene.Factory();
+        TYVDynCompound* shape = factory.CreateCompound(3);
+        const auto add = [&](const Vector& half, const Vector& at) {
+            const double place[] = {at.x, at.y, at.z}, straight[] = {0, 0, 0, 1};
+            shape->AddPart(scene.Keep(factory.CreateBox(half.x, half.y, half.z)), place, straight, nullptr);
+        };
+        add({length / 2, 0.02, 0.03}, {});
+        for (const double x : {arm - r - 0.012, arm + r + 0.0101})
+            add({0.01, 0.07, 0.05}, {x - length / 2, 0.07, 0});
+        TYVDynRigidBody* beam = scene.Body(shape, mass, {0.01, mass / 12, mass / 12}, {length / 2, 0, 0});
+        scene.Ball(r, load, {arm, 0.02 + r, 0});
+        TYVDynRigidBody* post = scene.Keep(factory.CreateRigidBody(nullptr));
+        post->SetFixed(true);
+        scene.solver->AddPhysical(post);
+        scene.Hinge(post, beam, {0, 0, 0}, {0, 0, 1});
+        TYVDynForce* push = scene.Keep(factory.CreateForce(beam));
+        push->SetTorque(0, 0, torque);
+        scene.solver->AddForce(push);
+        scene.Run(0.25);
+        double x, y, z;
+        beam->GetAngularVelocity(x, y, z);
+        if (step == 0.001) reference = z;
+        EXPECT_NEAR(z, reference, 0.05 * reference);
+    }
+}
+
 }  // namespace
