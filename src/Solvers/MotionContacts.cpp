@@ -336,6 +336,25 @@ std::span<const VEQDynRef<VEQDynCollision>> VEQDynMotionSolverImp::GetContacts(c
 
 // Across gaps
 
+static bool IsBall(const VEQDynCollidable& one) {
+    return one.GetShape() && one.GetShape()->GetNbRestingContacts() == 1;
+}
+
+using BallsOnGround = std::vector<std::pair<const VEQDynCollidable*, VEQTYV3Vector>>;
+
+/// Balls with the directions in which fixed ground carries them.
+static BallsOnGround FindBallsOnGround(const VEQDynCollisionList& contacts) {
+    BallsOnGround found;
+    for (const VEQDynRef<VEQDynCollision>& contact : contacts) {
+        const VEQDynCollidable &a = *contact->GetCollidableA(), &b = *contact->GetCollidableB();
+        const VEQTYV3Vector& normal = contact->GetContactInfo().normal;
+        if (b.IsFixed() && IsBall(a)) found.emplace_back(&a, normal);
+        if (a.IsFixed() && IsBall(b)) found.emplace_back(&b, -normal);
+    }
+    std::ranges::sort(found, {}, &BallsOnGround::value_type::first);
+    return found;
+}
+
 bool VEQDynMotionSolverImp::IsJointed(const VEQDynPhysical& body) const {
     if (body.tree || !body.constraints.empty()) return true;
     return body.proximityIsland && std::ranges::any_of(joints_, [&](const auto& joint) {
@@ -362,10 +381,23 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
         const bool isA = IsJointed(a), isB = IsJointed(b);
         return isA != isB || (!isA && (RubsOnGround(a, normal) || RubsOnGround(b, normal)));
     };
+    const BallsOnGround balls = contactsAhead_.empty() ? BallsOnGround() : FindBallsOnGround(currentContacts_);
+    // A ball rolls on over one slope until it gets to the next, or that would slow it down for a step too long.
+    const auto comesToNextSlope = [&](const VEQDynCollision& contact) {
+        constexpr double smooth = 0.97;  // cosine
+        const bool isA = contact.GetCollidableB()->IsFixed();
+        const VEQDynCollidable &ball = isA ? *contact.GetCollidableA() : *contact.GetCollidableB(),
+                               &ground = isA ? *contact.GetCollidableB() : *contact.GetCollidableA();
+        if (!ground.IsFixed()) return false;
+        const VEQTYV3Vector normal = (isA ? 1.0 : -1.0) * contact.GetContactInfo().normal;
+        const auto on = std::ranges::equal_range(balls, &ball, {}, &BallsOnGround::value_type::first);
+        return std::ranges::any_of(on, [&](const auto& one) { return Dot(one.second, normal) > smooth; });
+    };
     std::ranges::copy_if(contactsAhead_, std::back_inserter(contactsAcrossGaps_), [&](const auto& contact) {
         const bool areInTouch = std::ranges::binary_search(currentContacts_, GetIndices(contact), {}, GetIndices);
         return contact->IsReaction() && contact->WillMeet(step_, areInTouch) && !wouldLoseBlow(*contact) &&
-               contact->GetContactInfo().isAhead && !std::ranges::binary_search(kept, contact, IsBefore);
+               contact->GetContactInfo().isAhead && !std::ranges::binary_search(kept, contact, IsBefore) &&
+               !comesToNextSlope(*contact);
     });
     std::erase_if(contactsAcrossGaps_, [&](const auto& contact) { return PushesByForce(*contact); });
     if (contactsAcrossGaps_.empty()) return;
@@ -395,13 +427,10 @@ void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
     const VEQDynCollisionList found = contactsAcrossGaps_;
     for (const VEQDynRef<VEQDynCollision>& contact : found)  // their way goes on to bend as it has done
         contact->descent = 2.0 / (step_ * step_) * std::max(-contact->GetContactInfo().depth, 0.0);
-    const auto isBall = [](const VEQDynCollidable& one) {
-        return one.GetShape() && one.GetShape()->GetNbRestingContacts() == 1;
-    };
     const auto keep = [&](const VEQDynCollision& former, auto touching) {
         // A ball that rolls through a hollow has gone on from one of its faces to the next.
         constexpr double smooth = 0.99;  // cosine
-        const bool rolls = isBall(*former.GetCollidableA()) || isBall(*former.GetCollidableB());
+        const bool rolls = IsBall(*former.GetCollidableA()) || IsBall(*former.GetCollidableB());
         const auto isSame = [&](const auto& contact) {
             const VEQDynContactData &now = contact->GetContactInfo(), &before = former.GetContactInfo();
             return (now.featureA == before.featureA && now.featureB == before.featureB) ||
