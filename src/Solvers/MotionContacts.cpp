@@ -3,6 +3,7 @@
 #include <cmath>
 #include <limits>
 
+#include "Model/Contacts/TouchedShape.h"
 #include "Model/LastWay.h"
 #include "Model/VEQDynPhysical.h"
 #include "Shapes/VEQDynShape.h"
@@ -340,18 +341,29 @@ static bool IsBall(const VEQDynCollidable& one) {
     return one.GetShape() && one.GetShape()->GetNbRestingContacts() == 1;
 }
 
-using BallsOnGround = std::vector<std::pair<const VEQDynCollidable*, VEQTYV3Vector>>;
+/// Whether that carries a ball, or the round side of what is loose.
+static bool Rolls(const VEQDynCollidable& one, const VEQTYV3Vector& normal) {
+    constexpr double across = 0.1;  // cosine
+    if (IsBall(one)) return true;
+    const VEQDynPhysical* body = one.AsPhysical();
+    if (!body || body->tree || !body->constraints.empty()) return false;
+    const TouchedShape touched(one);
+    return touched.Get() && touched.Get()->GetKind() == eCylinder &&
+           std::abs(Dot(touched.GetPlacement().GetMatrix().GetColumn(2), normal)) < across;
+}
 
-/// Balls with the directions in which fixed ground carries them.
-static BallsOnGround FindBallsOnGround(const VEQDynCollisionList& contacts) {
-    BallsOnGround found;
+using RollersOnGround = std::vector<std::pair<const VEQDynCollidable*, VEQTYV3Vector>>;
+
+/// With the directions in which fixed ground carries them.
+static RollersOnGround FindRollersOnGround(const VEQDynCollisionList& contacts) {
+    RollersOnGround found;
     for (const VEQDynRef<VEQDynCollision>& contact : contacts) {
         const VEQDynCollidable &a = *contact->GetCollidableA(), &b = *contact->GetCollidableB();
         const VEQTYV3Vector& normal = contact->GetContactInfo().normal;
-        if (b.IsFixed() && IsBall(a)) found.emplace_back(&a, normal);
-        if (a.IsFixed() && IsBall(b)) found.emplace_back(&b, -normal);
+        if (b.IsFixed() && Rolls(a, normal)) found.emplace_back(&a, normal);
+        if (a.IsFixed() && Rolls(b, normal)) found.emplace_back(&b, -normal);
     }
-    std::ranges::sort(found, {}, &BallsOnGround::value_type::first);
+    std::ranges::sort(found, {}, &RollersOnGround::value_type::first);
     return found;
 }
 
@@ -381,17 +393,20 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
         const bool isA = IsJointed(a), isB = IsJointed(b);
         return isA != isB || (!isA && (RubsOnGround(a, normal) || RubsOnGround(b, normal)));
     };
-    const BallsOnGround balls = contactsAhead_.empty() ? BallsOnGround() : FindBallsOnGround(currentContacts_);
-    // A ball rolls on over one slope until it gets to the next, or that would slow it down for a step too long.
+    const RollersOnGround rollers = contactsAhead_.empty() ? RollersOnGround() : FindRollersOnGround(currentContacts_);
+    // Who rolls does so over one slope until he gets to the next, or that would slow him down for a step too long.
     const auto comesToNextSlope = [&](const VEQDynCollision& contact) {
-        constexpr double smooth = 0.97;  // cosine
+        constexpr double smooth = 0.97, flat = 1.0 - 1e-6;  // cosines
         const bool isA = contact.GetCollidableB()->IsFixed();
-        const VEQDynCollidable &ball = isA ? *contact.GetCollidableA() : *contact.GetCollidableB(),
+        const VEQDynCollidable &roller = isA ? *contact.GetCollidableA() : *contact.GetCollidableB(),
                                &ground = isA ? *contact.GetCollidableB() : *contact.GetCollidableA();
         if (!ground.IsFixed()) return false;
         const VEQTYV3Vector normal = (isA ? 1.0 : -1.0) * contact.GetContactInfo().normal;
-        const auto on = std::ranges::equal_range(balls, &ball, {}, &BallsOnGround::value_type::first);
-        return std::ranges::any_of(on, [&](const auto& one) { return Dot(one.second, normal) > smooth; });
+        const auto on = std::ranges::equal_range(rollers, &roller, {}, &RollersOnGround::value_type::first);
+        return std::ranges::any_of(on, [&](const auto& one) {
+            const double along = Dot(one.second, normal);
+            return along > smooth && along < flat;
+        });
     };
     std::ranges::copy_if(contactsAhead_, std::back_inserter(contactsAcrossGaps_), [&](const auto& contact) {
         const bool areInTouch = std::ranges::binary_search(currentContacts_, GetIndices(contact), {}, GetIndices);

@@ -372,26 +372,29 @@ TEST(Ground, LetsABallRollToAndFroInAHalfPipe) {
 }
 
 /// In long steps they felt the other board a step too early, and lost a third of their swing in ten.
-TEST(Ground, LetsMarblesSwingBetweenTwoBoards) {
+TEST(Ground, LetsMarblesAndRollersSwingBetweenTwoBoards) {
     constexpr double slope = 0.03, radius = 0.03, start = 0.3;
-    double reference = 0.0;
-    for (const double step : {0.001, 0.01, 0.02}) {
-        Scene scene({.friction = 0.6, .step = step});
-        for (const double side : {-1.0, 1.0}) {
-            TYVDynRigidBody* board = scene.Box({2, 1, 0.1}, 1.0, {2 * side, 0, -0.1});
-            board->RotateAroundAxis(0, 0, 0, -side * slope, 0, 1, 0);
-            board->SetFixed(true);
+    for (const bool isBall : {true, false}) {
+        double reference = 0.0;
+        for (const double step : {0.001, 0.01, 0.02}) {
+            Scene scene({.friction = 0.6, .step = step});
+            for (const double side : {-1.0, 1.0}) {
+                TYVDynRigidBody* board = scene.Box({2, 1, 0.1}, 1.0, {2 * side, 0, -0.1});
+                board->RotateAroundAxis(0, 0, 0, -side * slope, 0, 1, 0);
+                board->SetFixed(true);
+            }
+            const Vector at{start, 0, start * std::tan(slope) + radius / std::cos(slope)};
+            TYVDynRigidBody* body = isBall ? scene.Ball(radius, 1.0, at) : scene.Cylinder(radius, 0.1, 1.0, at);
+            if (!isBall) body->RotateAroundAxis(at.x, at.y, at.z, Degrees(90), 1, 0, 0);
+            scene.Run(30.0);
+            double farthest = 0.0;
+            for (int i = 0; i * step < 7.0; ++i) {
+                scene.Run(step);
+                farthest = std::max(farthest, std::abs(scene.Position(body).x));
+            }
+            if (step == 0.001) reference = farthest;
+            EXPECT_NEAR(farthest, reference, 0.1 * reference) << (isBall ? "ball, " : "roller, ") << step;
         }
-        TYVDynRigidBody* marble =
-            scene.Ball(radius, 1.0, {start, 0, start * std::tan(slope) + radius / std::cos(slope)});
-        scene.Run(30.0);
-        double farthest = 0.0;
-        for (int i = 0; i * step < 7.0; ++i) {
-            scene.Run(step);
-            farthest = std::max(farthest, std::abs(scene.Position(marble).x));
-        }
-        if (step == 0.001) reference = farthest;
-        EXPECT_NEAR(farthest, reference, 0.1 * reference) << step;
     }
 }
 
