@@ -277,7 +277,8 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double time
         ways(i) = rows_[i].way;
     if (responses && !wayInMechanism) Reach(std::span<const Row>(rows_, n), responses, nbRows_).Project(ways);
     const bool mayTurn = straight > 0.0 && IsForPointAlone();
-    const double chosen = std::max(ChooseRate(timeLeft), mayTurn ? GetLeastRate(timeLeft) : 0.0),
+    const double least = mayTurn && !(leap_.share > 0.0) ? GetLeastRate(timeLeft) : 0.0,
+                 chosen = std::max(ChooseRate(timeLeft), least),
                  rate = GoCautiously(std::min(chosen, Pursue(timeLeft)));
     Eigen::Map<Reach::Vector>(speeds, n) = rate * ways;
     if (mayTurn) FollowBend(rate, straight, speeds);
@@ -330,7 +331,8 @@ double VEQDynKeyframeConstraint::GetSpeedOfFall() const {
 }
 
 /// Nobody makes up for what he lacks more slowly than a body falls that begins to: so what is no farther than that
-/// takes it in a step is made up for at once, and the errors of steps do not add up.
+/// takes it in a step is made up for at once, and the errors of steps do not add up. Leaps of the target are another
+/// matter: they are followed gently.
 double VEQDynKeyframeConstraint::GetLeastRate(double timeLeft) const {
     const double way =
         wayInMechanism ? std::max(GetWayOfPoint().linear.Norm(), wayInMechanism->widest) : MeasureWay(MeasureLag());
