@@ -134,7 +134,8 @@ bool HasSolidParts(const VEQDynShape& shape) {
     if (shape.GetKind() != eCompound) return IsSolid(shape);
     const auto& compound = static_cast<const VEQDynCompound&>(shape);
     for (int i = 0; i < compound.GetNbParts(); ++i) {
-        if (!HasSolidParts(*compound.GetPart(i)->shape)) return false;
+        const VEQDynShape* part = compound.GetPart(i)->shape.Get();
+        if (part && !HasSolidParts(*part)) return false;
     }
     return true;
 }
@@ -1587,8 +1588,8 @@ void VEQDynCollisionDetection::Meetings::FindLooseToGoBack() {
         const double end = mechanisms_[together_.Find(a)].end;
         if (!touching.hasPushed || together_.Find(a) != together_.Find(b) || end == 1.0) continue;
         VEQDynPhysical *one = detector_.collidables_[a]->AsPhysical(), *other = detector_.collidables_[b]->AsPhysical();
-        if (IsLoose(*one)) metLoose_.push_back({one, other, end});
-        if (IsLoose(*other)) metLoose_.push_back({other, one, end});
+        if (IsLoose(*one) && MayMeetOthers(*one)) metLoose_.push_back({one, other, end});
+        if (IsLoose(*other) && MayMeetOthers(*other)) metLoose_.push_back({other, one, end});
     }
 }
 
@@ -1655,8 +1656,9 @@ bool VEQDynCollisionDetection::Meetings::MayStopAt(const VEQDynPhysical& mechani
     // What is carried along may meet others without end: that must not hold up whoever carries it.
     if (IsLoose(mechanism)) return loose.GetMass() >= mechanisms_[party].heaviest;
     if (loose.GetMass() >= mechanism.GetMass() || party == ofLoose || mechanisms_[party].end < 1.0) return true;
-    const VEQTYV3Vector way = GetLastWay(mechanism);
-    return !IsHeldOnGround(mechanism) && (!loose.IsAwake() || HasOthersBehind(loose, way / way.Norm(), &mechanism));
+    VEQTYV3Vector way = GetLastWay(mechanism);
+    const bool hasGone = way.Normalize() > 0.0;  // it may only have turned
+    return !IsHeldOnGround(mechanism) && (!loose.IsAwake() || (hasGone && HasOthersBehind(loose, way, &mechanism)));
 }
 
 void VEQDynCollisionDetection::Meetings::StopParty(int party, double time) {

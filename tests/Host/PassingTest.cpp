@@ -1786,7 +1786,7 @@ namespace {
 /// An open box around the origin, 1 m long, on whose floor at z = 0 things are thrown.
 TYVDynRigidBody* AddBin(Scene& scene, double mass) {
     constexpr double wall = 0.02, straight[] = {0, 0, 0, 1};
-    TYVDynCompound* bin = scene.Factory()->CreateCompound(5);
+    TYVDynCompound* bin = scene.Factory()->CreateCompound(6);
     const auto add = [&](const Vector& half, const Vector& at) {
         const double place[] = {at.x, at.y, at.z};
         bin->AddPart(scene.Keep(scene.Factory()->CreateBox(half.x, half.y, half.z)), place, straight, nullptr);
@@ -1796,6 +1796,8 @@ TYVDynRigidBody* AddBin(Scene& scene, double mass) {
         add({wall, 0.3, 0.2}, {0.5 * side, 0, 0.2});
         add({0.5, wall, 0.2}, {0, 0.3 * side, 0.2});
     }
+    const double lid[] = {0, 0, 0.4};
+    bin->AddPart(nullptr, lid, straight, nullptr);  // it has none
     return scene.Body(bin, mass, {mass, mass, mass}, {});
 }
 
