@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Collision/BodyWay.h"
+#include "Collision/Encounter.h"
 #include "Collision/HeldPlaces.h"
 #include "Collision/VEQDynCDContact.h"
 #include "Collision/VEQDynCollisionDetection.h"
@@ -31,7 +32,6 @@ public:
     void MeasurePlaces(int pair, std::vector<SunkPlace>& places);
 
 private:
-    class Encounter;
     struct Traveller {
         VEQDynCollidable* collidable;
         bool looksBack;
@@ -68,12 +68,6 @@ private:
     struct Pushed {
         int traveller;
         VEQDynTwist seen{};  // his way, when others have last looked out for him
-    };
-    /// What two who meet find out on the way: it takes no new memory for each.
-    struct Notes {
-        std::vector<VEQDynCDContact> found, onSide;
-        std::vector<VEQDynNarrowPhase::Gap> gaps;  // of all parts, as measured last
-        std::vector<double> formerDepths;          // of those found last, when the step began
     };
 
     /// Bodies that move and touch each other, maybe by others.
@@ -221,13 +215,6 @@ private:
     std::vector<VEQDynPhysical*> thrown_;
     std::vector<SunkPair> sunkPairs_;
     std::vector<SunkPlace> sunk_;
-    std::vector<Notes> notes_;  // of each thread
-    /// What holds two that may be in each other.
-    struct Hold {
-        bool areLoaded = false;
-        bool isNew = false;   // in place of what has held them before
-        bool goesOn = false;  // they have to get out of each other
-        std::vector<HeldPlaces::Place> places{};
-    };
-    std::vector<Hold> holds_;  // of those in each other
+    std::vector<Encounter::Notes> notes_;  // of each thread
+    std::vector<Encounter::Hold> holds_;   // of those in each other
 };

@@ -97,6 +97,7 @@ public:
 private:
     class ResponsePool;
     class Meetings;
+    friend class Encounter;  // of two bodies on their ways
     struct Worker;
     struct Placed;
     /// Two collidables that may touch. Their contacts are neighbours in the list of the worker who found them.

@@ -1,0 +1,389 @@
+#include <algorithm>
+#include <cmath>
+
+#include "Collision/MeetingRules.h"
+#include "Collision/Meetings.h"
+#include "Frame/UnitScaling.h"
+#include "Joint/JointPose.h"
+#include "Joint/PairJoints.h"
+#include "Joint/VEQDynJoint.h"
+#include "Model/Contacts/VEQDynCollision.h"
+#include "Model/Controllers/LedBody.h"
+#include "Model/LastWay.h"
+#include "Model/Simulation.h"
+
+namespace {
+
+/// Whether a motor or a hand leads it.
+bool IsTakenAlong(const VEQDynPhysical& body) {
+    const auto drives = [](const VEQDynConstraint* constraint) {  // motors between bodies, too
+        return constraint->IsJoint() && static_cast<const VEQDynJoint*>(constraint)->IsDriving();
+    };
+    return body.GetMotionNotes().isDriven || IsLed(body) || std::ranges::any_of(body.constraints, drives);
+}
+
+}  // namespace
+
+/// False if none of them has gone far enough for anybody to see.
+bool VEQDynCollisionDetection::Meetings::GatherJointed(std::span<VEQDynPhysical* const> moved) {
+    thrown_.clear();
+    std::ranges::copy_if(moved, std::back_inserter(thrown_), [](const auto* body) {
+        return body->IsActive() && body->GetInertia() && IsLedByJoints(*body);
+    });
+    const auto isFast = [](const VEQDynPhysical* body) { return MeasureLastWay(*body) > farToSeeOfJointed; };
+    return std::ranges::any_of(thrown_, isFast);
+}
+
+const std::vector<WayBack>& VEQDynCollisionDetection::Meetings::FindMet(std::span<VEQDynPhysical* const> moved) {
+    waysBack_.clear();
+    runInto_.clear();
+    metLoose_.clear();
+    if (GatherJointed(moved)) FindWaysBack(moved);
+    auto next = waysBack_.begin();
+    for (VEQDynPhysical* body : moved) {
+        if (next != waysBack_.end() && next->body == body) {
+            body->delay.time += (1.0 - next++->time) * step_;
+        } else {
+            body->delay = {};
+        }
+    }
+    return waysBack_;
+}
+
+void VEQDynCollisionDetection::Meetings::FindWaysBack(std::span<VEQDynPhysical* const> moved) {
+    Begin(false, true);
+    for (VEQDynPhysical* body : thrown_)
+        LookBack(*body, true, false);
+    FindNeighbours([](const VEQDynCollidable& other) { return !other.IsFixed() && other.AsPhysical(); });
+    if (neighbours_.empty()) return;
+    FindTouching();
+    FindTied();
+    if (FindParties()) {
+        Begin(false, true);
+        for (VEQDynPhysical* body : thrown_)
+            LookBack(*body, true, false);
+        FindNeighbours([](const VEQDynCollidable& other) { return !other.IsFixed() && other.AsPhysical(); });
+    }
+    std::erase_if(neighbours_, [this](const std::pair<int, int>& pair) {
+        const auto& [a, b] = pair;
+        const bool isAnyLoose =
+            IsLoose(*travellers_[a].collidable->AsPhysical()) || IsLoose(*travellers_[b].collidable->AsPhysical());
+        return isAnyLoose ? GetParty(a) == GetParty(b) : GetMechanism(a) == GetMechanism(b);
+    });
+    if (neighbours_.empty()) return;
+    FindMechanisms(moved);
+    FindWhoGoesOn();
+    expected_.clear();
+    for (const auto& [a, b] : neighbours_)
+        ExpectOfMechanisms(a, b);
+    while (!expected_.empty()) {
+        const Meeting next = TakeFirst();
+        if (!IsStillExpected(next)) continue;
+        VEQDynPhysical &one = *travellers_[next.a].collidable->AsPhysical(),
+                       &other = *travellers_[next.b].collidable->AsPhysical();
+        if (other.IsActive() && !IsLedByJoints(other)) metLoose_.push_back({&other, &one, next.time});
+        for (const int body : {next.a, next.b})
+            StopParty(GetParty(body), next.time);
+    }
+    FindLooseToGoBack();
+    FindRunInto();
+    for (VEQDynPhysical* body : moved) {
+        if (!body->IsActive() || !IsLedByJoints(*body) || body->detectorIndex < 0) continue;
+        const double end = mechanisms_[together_.Find(body->detectorIndex)].end;
+        if (end == 1.0) continue;
+        waysBack_.push_back({body, BodyWay(*body, step_, true).GetWayBack(end), end});
+    }
+}
+
+void VEQDynCollisionDetection::Meetings::FindMechanisms(std::span<VEQDynPhysical* const> moved) {
+    mechanisms_.assign(detector_.collidables_.size(), {});
+    for (std::size_t i = 0; i < mechanisms_.size(); ++i)
+        mechanisms_[tied_.Find(i)].hasLinks |= tied_.Find(i) != static_cast<int>(i);
+    const auto notePush = [this](const VEQDynCollidable& body, const VEQDynCollidable& other) {
+        if (body.detectorIndex < 0 || other.detectorIndex < 0) return;
+        const int own = tied_.Find(body.detectorIndex), by = tied_.Find(other.detectorIndex);
+        if (own == by) return;
+        int& pushedBy = mechanisms_[own].pushedBy;
+        pushedBy = pushedBy == Mechanism::nobody || pushedBy == by ? by : Mechanism::several;
+    };
+    const auto pushes = [](const auto& contact) { return contact->GetRowMultipliers()[0] > 0.0; };
+    for (const VEQDynPhysical* body : moved) {  // either of two may know of their contacts
+        for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
+            if (item.GetAge() != -1 || std::ranges::none_of(item.GetCollisions(), pushes)) continue;
+            notePush(*body, *item.GetOther());
+            notePush(*item.GetOther(), *body);
+        }
+    }
+    for (VEQDynPhysical* body : thrown_) {  // the blow for which it has waited has come
+        if (body->detectorIndex >= 0 && mechanisms_[tied_.Find(body->detectorIndex)].pushedBy != Mechanism::nobody)
+            body->delay = {};
+    }
+    pairsOfParties_.clear();
+    for (std::size_t i = 0; i < neighbours_.size(); ++i) {
+        const int a = GetParty(neighbours_[i].first), b = GetParty(neighbours_[i].second);
+        pairsOfParties_.emplace_back(a, i);
+        if (b != a) pairsOfParties_.emplace_back(b, i);
+    }
+    std::ranges::sort(pairsOfParties_);
+}
+
+/// Loose ones who have rested where a mechanism goes on make way for it: they wake.
+void VEQDynCollisionDetection::Meetings::FindRunInto() {
+    for (const auto& [a, b] : neighbours_) {
+        const VEQDynPhysical& mechanism = *travellers_[a].collidable->AsPhysical();
+        VEQDynPhysical& other = *travellers_[b].collidable->AsPhysical();
+        if (!other.GetInertia() || !other.constraints.empty() || Ask(a).way->GetEnd() < 1.0) continue;
+        if (HaveStayedBeside(mechanism, other, GetFarToSee(mechanism, other, farToSee))) continue;
+        if (!mechanisms_[GetMechanism(a)].isDriven && other.GetMass() > mechanism.GetMass()) continue;
+        if (HaveStayedOutside(mechanism, other) || !Meet(a, b).FindOverlap()) continue;
+        other.WakeUp();
+        runInto_.push_back({&other, GetLastWay(mechanism) - GetLastWay(other)});
+    }
+    for (const auto& [a, b] : neighbours_) {  // who is pushed along may come to others, too
+        VEQDynPhysical& other = *travellers_[b].collidable->AsPhysical();
+        if (!IsLoose(other) || !HaveMechanismsPushed(a, b) || !(MeasureLastWay(other) > farToSee)) continue;
+        if (!std::ranges::count(runInto_, &other, &RunInto::body)) runInto_.push_back({&other, GetLastWay(other)});
+    }
+    if (!runInto_.empty()) FindNextInRow();
+}
+
+/// Who makes way may do so into others, and these into the next ones.
+void VEQDynCollisionDetection::Meetings::FindNextInRow() {
+    std::vector<WayBounds> left;
+    for (const auto& collidable : detector_.collidables_) {
+        if (!collidable || !MayMeetOthers(*collidable) || collidable->IsFixed()) continue;
+        VEQDynPhysical* const body = collidable->AsPhysical();
+        if (!body || !body->GetInertia() || !body->constraints.empty()) continue;
+        if (!std::ranges::count(runInto_, body, &RunInto::body)) left.emplace_back(*body, step_, directions_, false);
+    }
+    for (std::size_t i = 0; i < runInto_.size(); ++i) {
+        const auto [body, way] = runInto_[i];
+        WayBounds bounds(*body, step_, directions_, false);
+        bounds.Stretch(way, directions_);
+        std::erase_if(left, [&](const WayBounds& next) {
+            if (!next.Overlap(bounds) || detector_.IsIgnored(*next.collidable, *body)) return false;
+            next.collidable->WakeUp();
+            runInto_.push_back({next.collidable->AsPhysical(), way});
+            return true;
+        });
+    }
+}
+
+/// Loose ones that a mechanism pushes go along with it, and so do those that they push: they go back together. Adds
+/// them to those who look back; false if none of them has moved.
+bool VEQDynCollisionDetection::Meetings::FindParties() {
+    together_ = tied_;
+    const auto getMoving = [this](int index) {
+        VEQDynPhysical* const body = detector_.collidables_[index]->AsPhysical();
+        return body && body->IsActive() ? body : nullptr;
+    };
+    std::vector<int> loose;
+    for (const Touching& touching : touching_) {
+        const auto& [a, b] = touching.pair;
+        const VEQDynPhysical *one = getMoving(a), *other = getMoving(b);
+        if (!touching.hasPushed || !one || !other || (!IsLoose(*one) && !IsLoose(*other))) continue;
+        together_.Join(a, b);
+        if (IsLoose(*one)) loose.push_back(a);
+        if (IsLoose(*other)) loose.push_back(b);
+    }
+    if (loose.empty()) return false;
+    std::vector<char> haveMechanism(detector_.collidables_.size());
+    for (const VEQDynPhysical* body : thrown_) {
+        if (body->detectorIndex >= 0) haveMechanism[together_.Find(body->detectorIndex)] = true;
+    }
+    std::ranges::sort(loose);
+    const auto again = std::ranges::unique(loose);
+    loose.erase(again.begin(), again.end());
+    const std::size_t nbJointed = thrown_.size();
+    for (const int index : loose) {
+        VEQDynPhysical* const body = getMoving(index);
+        if (haveMechanism[together_.Find(index)] && MeasureLastWay(*body) > farToSee) thrown_.push_back(body);
+    }
+    return thrown_.size() > nbJointed;
+}
+
+/// Loose ones of a party that has met somebody.
+void VEQDynCollisionDetection::Meetings::FindLooseToGoBack() {
+    for (const Touching& touching : touching_) {
+        const auto& [a, b] = touching.pair;
+        const double end = mechanisms_[together_.Find(a)].end;
+        if (!touching.hasPushed || together_.Find(a) != together_.Find(b) || end == 1.0) continue;
+        VEQDynPhysical *one = detector_.collidables_[a]->AsPhysical(), *other = detector_.collidables_[b]->AsPhysical();
+        if (IsLoose(*one) && MayMeetOthers(*one)) metLoose_.push_back({one, other, end});
+        if (IsLoose(*other) && MayMeetOthers(*other)) metLoose_.push_back({other, one, end});
+    }
+}
+
+/// What a motor or a hand leads would come late, and what lies in a large heap would come to rest late, as it meets
+/// others again and again. Nobody is kept for more than two steps on end.
+void VEQDynCollisionDetection::Meetings::FindWhoGoesOn() {
+    pushing_.clear();
+    const auto goesOn = [this](int body) { mechanisms_[together_.Find(body)].goesOn = true; };
+    for (const VEQDynPhysical* body : thrown_) {
+        if (body->detectorIndex < 0) continue;
+        double& heaviest = mechanisms_[together_.Find(body->detectorIndex)].heaviest;
+        heaviest = std::max(heaviest, body->GetMass());
+        if (body->delay.time > 2.0 * step_) goesOn(body->detectorIndex);  // it hangs in the air
+        if (!IsTakenAlong(*body)) continue;
+        goesOn(body->detectorIndex);
+        mechanisms_[tied_.Find(body->detectorIndex)].isDriven = true;
+    }
+    for (const Touching& touching : touching_) {
+        const auto& [a, b] = touching.pair;
+        if (!touching.hasPushed) continue;
+        pushing_.emplace_back(std::minmax(tied_.Find(a), tied_.Find(b)));
+        const bool goAlong = tied_.Find(a) != tied_.Find(b) && together_.Find(a) == together_.Find(b);
+        if (goAlong && heaps_[inHeap_.Find(a)].nbBodies > mostInHeap) goesOn(a);
+    }
+    std::ranges::sort(pushing_);
+}
+
+bool VEQDynCollisionDetection::Meetings::HaveMechanismsPushed(int a, int b) {
+    const std::pair<int, int> pair(std::minmax(GetMechanism(a), GetMechanism(b)));
+    return std::ranges::binary_search(pushing_, pair);
+}
+
+/// Those who push each other already go on together, or apart, unless one of them has been stopped.
+void VEQDynCollisionDetection::Meetings::ExpectOfMechanisms(int a, int b) {
+    const bool isAnyStopped = Ask(a).way->GetEnd() < 1.0 || Ask(b).way->GetEnd() < 1.0;
+    const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
+                         &other = *travellers_[b].collidable->AsPhysical();
+    const Touching* touching = FindTouching(one, other);
+    const bool mayHavePassed = !HaveStayedBeside(one, other, GetFarToPass(one, other));
+    const bool havePushed =
+        IsLedByJoints(one) && IsLedByJoints(other) ? HaveMechanismsPushed(a, b) : touching && touching->hasPushed;
+    if (!isAnyStopped && (havePushed || (!mayHavePassed && HaveStayedOutside(one, other)))) return;
+    // From where they touched when it began, without a push by others, the next step would be the same one again.
+    const Mechanism &ofOne = mechanisms_[GetMechanism(a)], &ofOther = mechanisms_[GetMechanism(b)];
+    const bool areAlone = !ofOne.IsPushedByOthers(GetMechanism(b)) && !ofOther.IsPushedByOthers(GetMechanism(a));
+    if (!isAnyStopped && touching && areAlone) return;
+    const auto passesOn = [this](int traveller, const VEQDynPhysical& body) {
+        return mechanisms_[GetParty(traveller)].goesOn && MeasureLastWay(body) > shallowOnSide;
+    };
+    if (passesOn(a, one) || (IsLedByJoints(other) ? passesOn(b, other) : !MayStopAt(one, other))) return;
+    const auto hasWaited = [](const VEQDynPhysical& body) { return IsLedByJoints(body) && body.delay.time > 0.0; };
+    const double time = Meet(a, b).FindMeetingOfMechanisms(mayHavePassed, touching, ofOne.hasLinks || ofOther.hasLinks,
+                                                           hasWaited(one) || hasWaited(other));
+    if (time < 1.0) ExpectAt(time, a, b);
+}
+
+/// Whether a mechanism stops where it has met a loose one. A lighter one makes way, and `StopThrown` sees to that,
+/// unless others are behind it, or the mechanism goes back anyway. Whoever sleeps lies on something.
+bool VEQDynCollisionDetection::Meetings::MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) {
+    const auto hasMoved = [](const VEQDynPhysical& body) { return MeasureLastWay(body) > shallowOnSide; };
+    const int party = together_.Find(mechanism.detectorIndex), ofLoose = together_.Find(loose.detectorIndex);
+    if (!hasMoved(mechanism) || IsLed(loose) || (IsPressed(loose) && hasMoved(loose) && mechanisms_[ofLoose].goesOn))
+        return false;
+    // What is carried along may meet others without end: that must not hold up whoever carries it.
+    if (IsLoose(mechanism)) return loose.GetMass() >= mechanisms_[party].heaviest;
+    if (loose.GetMass() >= mechanism.GetMass() || party == ofLoose || mechanisms_[party].end < 1.0) return true;
+    VEQTYV3Vector way = GetLastWay(mechanism);
+    const bool hasGone = way.Normalize() > 0.0;  // it may only have turned
+    return !IsHeldOnGround(mechanism) && (!loose.IsAwake() || (hasGone && HasOthersBehind(loose, way, &mechanism)));
+}
+
+void VEQDynCollisionDetection::Meetings::StopParty(int party, double time) {
+    double& end = mechanisms_[party].end;
+    if (end <= time || mechanisms_[party].goesOn) return;
+    end = time;
+    const auto pairs = std::ranges::equal_range(pairsOfParties_, party, {}, &std::pair<int, int>::first);
+    for (const auto& [own, pair] : pairs) {
+        for (const int one : {neighbours_[pair].first, neighbours_[pair].second}) {
+            if (GetParty(one) == party) Ask(one).way->EndAt(time);
+        }
+    }
+    for (const auto& [own, pair] : pairs)
+        ExpectOfMechanisms(neighbours_[pair].first, neighbours_[pair].second);
+}
+
+const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::span<VEQDynPhysical* const> moved) {
+    waysBack_.clear();  // they have gone back
+    sunk_.clear();
+    sunkPairs_.clear();
+    if (!GatherJointed(moved)) return sunk_;
+    FindTouching();
+    Begin(true, true);
+    for (VEQDynPhysical* body : thrown_)
+        LookBack(*body, true, false);
+    FindNeighbours([](const VEQDynCollidable& other) { return other.IsFixed() || other.IsActive(); });
+    double deepest = 0.0;
+    std::erase_if(neighbours_, [&](const std::pair<int, int>& pair) {
+        const auto& [a, b] = pair;
+        const auto getIsland = [this](int traveller) {
+            return travellers_[traveller].collidable->AsPhysical()->GetMotionNotes().islandIndex;
+        };
+        const bool canBothMove = travellers_[b].collidable->IsActive();
+        if (canBothMove && getIsland(a) != getIsland(b)) return true;
+        const double come = NoteSunk(a, b);
+        deepest = std::max(deepest, come);
+        return come > 0.0 || canBothMove;
+    });
+    if (deepest == 0.0) return sunk_;
+    // What gets one limb out must not lead the next one in.
+    for (const auto& [a, b] : neighbours_) {
+        Encounter encounter = Meet(a, b);
+        const auto [normal, depth] = encounter.FindSide(1.0, FromImplDistance(detector_.solver_.GetFactory(), deepest));
+        if (normal != VEQTYV3Vector())
+            sunkPairs_.push_back({a, b, normal, deepest, std::max(depth, encounter.GetKept()), true});
+    }
+    for (std::size_t i = 0; i < sunkPairs_.size(); ++i)
+        MeasurePlaces(i, sunk_);
+    return sunk_;
+}
+
+/// Whether two that a joint ties touch no farther from it than one is thick: there parts are often drawn into each
+/// other, or have only bent about their pin.
+bool VEQDynCollisionDetection::Meetings::TouchAtJoint(VEQDynPhysical& a, VEQDynPhysical& b, const VEQTYV3Point& point,
+                                                      const VEQTYV3Vector& normal) {
+    if (!PairJoints(a, b).MeetAtJoint()) return false;
+    double lever = HUGE_VAL;
+    for (const VEQDynConstraint* constraint : a.constraints) {
+        if (!constraint->IsJoint() || (constraint->GetCollidableA() != &b && constraint->GetCollidableB() != &b))
+            continue;
+        const VEQTYV3Vector arm = point - JointPose(static_cast<const VEQDynJoint&>(*constraint)).anchorA;
+        lever = std::min(lever, Cross(arm, normal).Norm());
+    }
+    const double thinner = b.IsActive() ? std::min(a.GetHalfThickness(), b.GetHalfThickness()) : a.GetHalfThickness();
+    return lever == HUGE_VAL || lever <= 2.0 * thinner;
+}
+
+/// Notes a pair where a body has got in, and tells how deep. Who has been in the other one before may stay so.
+double VEQDynCollisionDetection::Meetings::NoteSunk(int a, int b) {
+    VEQDynPhysical& body = *travellers_[a].collidable->AsPhysical();
+    VEQDynCollidable& other = *travellers_[b].collidable;
+    const double far = GetFarToSee(body, *other.AsPhysical(), farToSeeOfJointed);
+    if (HaveStayedBeside(body, *other.AsPhysical(), far) || HaveStayedOutside(body, other)) return 0.0;
+    // Loose ones are knocked away by the next step, or carry on what lies on them. Who has turned far into one by the
+    // blow gets out at once.
+    const bool isLoose = other.IsActive() && !travellers_[b].looksBack;
+    Encounter encounter = Meet(a, b);
+    const auto overlap = encounter.FindOverlap(isLoose && !IsHeldOnGround(body));
+    if (!overlap || TouchAtJoint(body, *other.AsPhysical(), overlap->point, overlap->normal)) return 0.0;
+    if (isLoose && overlap->depth < far) return 0.0;
+    TYVDynFactory& factory = detector_.solver_.GetFactory();
+    double kept = encounter.GetKept();
+    const double depth = FromImplDistance(factory, overlap->depth) + kept;
+    kept = std::max(kept, encounter.FindSide(0.0, kept).depth);
+    const bool staysIn = IsPressed(body) && !MayHavePassed(body) && HasOthersBehind(body, overlap->normal, nullptr);
+    if (!(depth > kept) || staysIn) return 0.0;
+    const double come = ToImplDistance(factory, depth - kept);
+    const bool yields = isLoose && !HasOthersBehind(*other.AsPhysical(), -overlap->normal, &body);
+    sunkPairs_.push_back({a, b, overlap->normal, come, kept, yields || (other.IsActive() && !isLoose)});
+    return come;
+}
+
+void VEQDynCollisionDetection::Meetings::MeasurePlaces(int pair, std::vector<SunkPlace>& places) {
+    const auto& [a, b, normal, nearer, kept, yields] = sunkPairs_[pair];
+    TYVDynFactory& factory = detector_.solver_.GetFactory();
+    travellers_[a].way.reset();
+    if (travellers_[b].collidable->IsActive()) travellers_[b].way.reset();
+    VEQDynPhysical* const body = travellers_[a].collidable->AsPhysical();
+    VEQDynPhysical* const other = travellers_[b].collidable->AsPhysical();
+    Encounter encounter = Meet(a, b);
+    for (const VEQDynCDContact& contact : encounter.FindPlaces(normal, FromImplDistance(factory, nearer))) {
+        const VEQTYV3Point point = ToImplDistanceVector(factory, contact.point);
+        if (TouchAtJoint(*body, *other, point, contact.normal)) continue;
+        places.push_back({pair, body, other->IsActive() && yields ? other : nullptr, point, contact.normal,
+                          ToImplDistance(factory, contact.depth - kept), ToImplDistance(factory, kept)});
+    }
+}

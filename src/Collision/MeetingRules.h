@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Model/VEQDynPhysical.h"
+
+// Who may meet whom on the ways that they have gone in a step, and how far they may have got into each other, or past,
+// before anybody sees it.
+
+/// Rays, those of wheels, reach beyond their shape.
+bool MayMeetOthers(const VEQDynCollidable& collidable);
+/// What joints hold goes where they lead it. The hand that takes a loose body to a keyframe waits where that is
+/// stopped.
+bool IsLedByJoints(const VEQDynPhysical& body);
+bool IsLoose(const VEQDynPhysical& body);
+
+/// Half thickness of a body that may pass another one. Nobody knows how thick the walls of a mesh are that is not
+/// convex: the other one may not pass them, either. What is fixed does not tell how thick it is.
+double GetHalfWall(const VEQDynCollidable& body, const VEQDynCollidable& other);
+/// Of the thinner one of two that can move.
+double GetThinner(const VEQDynCollidable& a, const VEQDynCollidable& b);
+/// So far two thrown ones may go beside each other, and neither has passed the other one: rain falls together.
+double GetFarToPass(const VEQDynPhysical& a, const VEQDynPhysical& b);
+/// Half the shortest side of all of a body: one sees less of how deep it is in others than of the thickness of its
+/// parts. Nobody passes them meanwhile.
+double GetHalfSide(const VEQDynCollidable& body);
+/// Of the one with the shorter side of two that can move.
+double GetShorterSide(const VEQDynCollidable& a, const VEQDynCollidable& b);
+/// The same as for those that pass, where nobody sees that they have got into each other.
+double GetFarToSee(const VEQDynPhysical& a, const VEQDynPhysical& b, double share);
+bool HaveStayedBeside(const VEQDynPhysical& a, const VEQDynPhysical& b, double far);
+/// Whoever is deep in a surface may leave it on the wrong side.
+bool IsSolid(const VEQDynShape& shape);
+/// Likewise of all that a compound is made of.
+bool HasSolidParts(const VEQDynShape& shape);
+
+/// Half thicknesses that one may sink into another one before anybody sees it.
+inline constexpr double farToSee = 0.02;
+/// The same for what joints hold: it costs more to get it out.
+inline constexpr double farToSeeOfJointed = 0.05;
+/// The same for whoever lies on one of his sides.
+inline constexpr double shallowOnSide = 0.01;
+/// So many bodies that touch each other get apart in less than a millisecond. Of larger heaps hosts see less, and pay
+/// for every step: there only those do who have gone so many half thicknesses, and others are left to their contacts.
+inline constexpr int mostInHeap = 250;
+inline constexpr double farInLargeHeap = 0.1;
+/// Times as deep as before: too little to do anything about it.
+inline constexpr double slightlyDeeper = 1.5;
