@@ -236,6 +236,26 @@ void VEQDynCollisionDetection::Meetings::FindWhoGoesOn() {
         if (goAlong && heaps_[inHeap_.Find(a)].nbBodies > mostInHeap) goesOn(a);
     }
     std::ranges::sort(pushing_);
+    LetPushedGoOn();
+}
+
+/// Who is pushed along by one that goes on does so, too: it would go back into that, as washing into the drum that
+/// spins it.
+void VEQDynCollisionDetection::Meetings::LetPushedGoOn() {
+    pushedAlong_ = together_;
+    const auto hasMoved = [this](int index) {
+        const VEQDynPhysical* body = detector_.collidables_[index]->AsPhysical();
+        return body && body->IsActive() && MeasureLastWay(*body) > farToSeeOfJointed;
+    };
+    for (const Touching& touching : touching_) {
+        const auto& [a, b] = touching.pair;
+        if (touching.hasPushed && hasMoved(a) && hasMoved(b)) pushedAlong_.Join(a, b);
+    }
+    std::vector<char> goOn(mechanisms_.size());
+    for (std::size_t i = 0; i < mechanisms_.size(); ++i)
+        goOn[pushedAlong_.Find(i)] |= mechanisms_[i].goesOn;
+    for (std::size_t i = 0; i < mechanisms_.size(); ++i)
+        mechanisms_[i].goesOn = goOn[pushedAlong_.Find(i)];
 }
 
 bool VEQDynCollisionDetection::Meetings::HaveMechanismsPushed(int a, int b) {

@@ -129,6 +129,7 @@ private:
     void FindMechanisms(std::span<VEQDynPhysical* const> moved);
     bool FindParties();
     void FindWhoGoesOn();
+    void LetPushedGoOn();
     void ExpectOfMechanisms(int a, int b);
     bool HaveMechanismsPushed(int a, int b);
     void FindLooseToGoBack();
@@ -186,6 +187,7 @@ private:
     std::vector<char> doGlide_;                        // likewise: over ground that does not move, straight on
     DisjointSets tied_;                                // collidables that move, by joints
     DisjointSets together_;                            // the same with loose ones that they push: parties
+    DisjointSets pushedAlong_;                         // parties that have gone on together
     std::vector<char> areHeldOnGround_;                // by the smallest number of such a set, once somebody asks
     std::vector<Mechanism> mechanisms_;                // likewise
     std::vector<std::pair<int, int>> pairsOfParties_;  // in order: a party, and a pair of neighbours it is in
