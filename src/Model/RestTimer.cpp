@@ -41,10 +41,7 @@ void RestTimer::SetDefaults(double radius) {
 
 void RestTimer::SetDefaultVelocity(double radius) {
     sleepVelocity = sleepVelocityShare * radius;
-}
-
-bool RestTimer::HasDefaultVelocity(double radius) const {
-    return sleepVelocity == sleepVelocityShare * radius;
+    isByRadius = true;
 }
 
 bool RestTimer::HasRested(double radius, Support support) const {

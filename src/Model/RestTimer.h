@@ -14,11 +14,15 @@ public:
     bool enabled = false;
     double sleepTime = 0.0;      // for which a body has to rest before it falls asleep
     double sleepVelocity = 0.0;  // below which it rests; angular velocities count with the body's radius
+    bool isByRadius = true;      // the sleep velocity; false: the host's
 
     /// The thresholds of a new body.
     void SetDefaults(double radius);
     void SetDefaultVelocity(double radius);
-    bool HasDefaultVelocity(double radius) const;
+    /// Of a body that has another radius now.
+    void FollowRadius(double radius) {
+        if (isByRadius) SetDefaultVelocity(radius);
+    }
 
     /// Mean velocity and acceleration in the last part of the time of rest.
     VEQDynTwist GetMeanVelocity() const;

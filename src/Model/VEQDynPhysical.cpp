@@ -48,6 +48,8 @@ void VEQDynPhysical::SetMaterial(VEQDynMaterial* material) {
 void VEQDynPhysical::SetInertia(VEQDynInertia* inertia) {
     if (inertia_ == inertia) return;
     inertia_ = VEQDynPublicRef<VEQDynInertia>(inertia);
+    inertiaRevision_ = {};
+    rest_.FollowRadius(MeasureSize());
     UpdateCenterOfMass();
     ContactsChanged();
 }
@@ -76,9 +78,11 @@ void VEQDynPhysical::SetPosition(double x, double y, double z) {
 }
 
 void VEQDynPhysical::ConvertUnits(double factor, const VEQTYV3Vector& shift) {
+    const bool isByRadius = rest_.isByRadius;
     const double threshold = rest_.sleepVelocity * factor;
     VEQDynCollidable::ConvertUnits(factor, shift);
     rest_.sleepVelocity = threshold;
+    rest_.isByRadius = isByRadius;
     SetVelocity(state_.linearVelocity * factor, state_.angularVelocity);
     lead.speed.linear = factor * lead.speed.linear;
     lead.gravity = factor * lead.gravity;
@@ -109,7 +113,10 @@ void VEQDynPhysical::RefreshInertia() {
 }
 
 void VEQDynPhysical::UpdateCenterOfMass() {
-    if (inertia_) inertiaRevision_ = inertia_->GetRevision();
+    if (inertia_ && inertia_->GetRevision() != inertiaRevision_) {
+        inertiaRevision_ = inertia_->GetRevision();
+        rest_.FollowRadius(MeasureSize());
+    }
     VEQTYVQuaternion orientation;
     orientation.ImportMatrix(transformation_.GetMatrix());
     SetComOrientation(inertia_ ? orientation * inertia_->GetPrincipalAxes() : orientation);
@@ -176,7 +183,7 @@ void VEQDynPhysical::EndStep(double step) {
         acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
     }
     if (!rest_.enabled) return rest_.Restart();
-    rest_.Advance(step, {state_.linearVelocity, GetTurnThatCounts(*this)}, GetRadius(), GetSupport());
+    rest_.Advance(step, {state_.linearVelocity, GetTurnThatCounts(*this)}, MeasureSize(), GetSupport());
 }
 
 void VEQDynPhysical::Displace(const VEQDynTwist& displacement, double step) {
@@ -305,7 +312,6 @@ double VEQDynPhysical::ComputeGravityPotentialEnergy() const {
 // Sleep
 
 void VEQDynPhysical::SetFixed(bool fixed) {
-    const bool hasDefaultThreshold = rest_.HasDefaultVelocity(GetRadius());
     if (proximityIsland) proximityIsland->WakeUp();
     if (fixed != IsFixed()) {
         if (fixed && !hasMoved) BeginStep();  // what the host does from now on counts as a way of the ground
@@ -313,7 +319,7 @@ void VEQDynPhysical::SetFixed(bool fixed) {
         rest_.Restart();
     }
     VEQDynCollidable::SetFixed(fixed);
-    if (hasDefaultThreshold) rest_.SetDefaultVelocity(GetRadius());
+    rest_.FollowRadius(MeasureSize());
 }
 
 void VEQDynPhysical::WakeUpAlone() {
@@ -370,7 +376,7 @@ bool VEQDynPhysical::IsNegligible(const VEQDynWrench& load) const {
     if (!inertia_) return true;
     constexpr double share = 2e-4;   // of what they balance: solvers leave so much
     constexpr double ages = 1000.0;  // who takes so long to gain his sleep velocity is not on his way anywhere
-    const double mass = inertia_->GetMass(), slow = rest_.sleepVelocity / ages, radius = GetRadius();
+    const double mass = inertia_->GetMass(), slow = rest_.sleepVelocity / ages, radius = MeasureSize();
     const VEQTYV3Vector& moments = inertia_->GetPrincipalMoments();
     const double weight = GetWorld() ? mass * GetWorld()->GetGravity().Norm() : 0.0;
     const double felt = weight + GetMotionNotes().springForces + resultant_.force.Norm();
@@ -382,17 +388,27 @@ bool VEQDynPhysical::IsNegligible(const VEQDynWrench& load) const {
 void VEQDynPhysical::SetSleepParameters(int enabled, double time, double velocity) {
     if (enabled >= 0) rest_.enabled = enabled != 0;
     if (time > -0.5) rest_.sleepTime = time;
-    if (velocity > -0.5) rest_.sleepVelocity = velocity;
+    if (velocity > -0.5) {
+        rest_.sleepVelocity = velocity;
+        rest_.isByRadius = false;
+    }
 }
 
 void VEQDynPhysical::SetDefaultSleepParameters() {
-    rest_.SetDefaults(GetRadius());
+    rest_.SetDefaults(MeasureSize());
 }
 
 void VEQDynPhysical::UpdateBoundingData() {
     wetBody_.reset();  // the shape may be another one
     VEQDynCollidable::UpdateBoundingData();
-    rest_.SetDefaultVelocity(GetRadius());
+    rest_.SetDefaultVelocity(MeasureSize());
+}
+
+double VEQDynPhysical::MeasureSize() const {
+    if (GetShape() || !inertia_) return GetRadius();
+    const VEQTYV3Vector& moments = inertia_->GetPrincipalMoments();
+    const double square = 2.5 * inertia_->GetInverseMass() * std::max({moments.x, moments.y, moments.z});
+    return square > 0.0 ? std::sqrt(square) : GetRadius();
 }
 
 /// A sphere rests on one contact, a capsule on two, a box on three. A joint may hold anything.

@@ -291,7 +291,7 @@ public:
     double GetSleepVelocityThreshold() const { return rest_.sleepVelocity; }
     /// Whether it has been slow for its sleep time, and would stay where it is.
     bool HasRested(double step) const {
-        return rest_.HasRested(GetRadius(), GetSupport()) && IsBalanced(step) && !IsGettingOut();
+        return rest_.HasRested(MeasureSize(), GetSupport()) && IsBalanced(step) && !IsGettingOut();
     }
     /// Whether the load is nothing beside the others that the body feels in this step.
     bool IsNegligible(const VEQDynWrench& load) const;
@@ -344,6 +344,9 @@ private:
         state_.principalAxes = orientation.GetMatrix();
     }
     void UpdateWorldInertia();
+    /// Radius by which turns count beside other motions. That of a body without a shape is the one of a ball that is as
+    /// easy to turn.
+    double MeasureSize() const;
     RestTimer::Support GetSupport() const;
     bool IsBalanced(double step) const;
     bool IsGettingOut() const;

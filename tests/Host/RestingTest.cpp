@@ -884,6 +884,24 @@ TEST(Resting, BodiesStayWhereTheyLandOnTheEdgeOfATable) {
     }
 }
 
+/// A link that collides with nothing, between a box on the ground and a weight.
+TEST(Resting, LinksWithoutAShapeFallAsleepWithTheirMechanism) {
+    Scene scene;
+    scene.Floor();
+    TYVDynRigidBody *box = scene.Box({0.1, 0.1, 0.1}, 5.0, {0, 0, 0.1}),
+                    *link = scene.Body(nullptr, 0.5, {2e-3, 2e-3, 1e-4}, {0, 0, 0.3});
+    scene.Hinge(box, link, {0, 0, 0.2}, {0, 1, 0})->SetMotor(0.0, 50.0);
+    scene.Run(3.0);
+    for (const TYVDynRigidBody* body : {box, link})
+        EXPECT_FALSE(body->IsAwakeDynamic());
+    // A ball of 0.1 m is as easy to turn.
+    EXPECT_NEAR(link->GetSleepVelocityThreshold(), 0.01, 1e-6);
+    link->SetSleepVelocityThreshold(0.5);
+    link->GetInertia()->SetMass(1.0);
+    scene.Run(0.01);
+    EXPECT_NEAR(link->GetSleepVelocityThreshold(), 0.5, 1e-6) << "the host's";
+}
+
 TEST(Resting, SmallBodiesDoNotFallAsleepInTheGround) {
     for (const double radius : {0.002, 0.005, 0.02}) {
         Scene scene;

@@ -186,6 +186,7 @@ void RestoreBody(VEQDynPhysical& body, const Model::BodyMemory& memory) {
     motion.rest.enabled = limits.enabled;
     motion.rest.sleepTime = limits.sleepTime;
     motion.rest.sleepVelocity = limits.sleepVelocity;
+    motion.rest.isByRadius = limits.isByRadius;
     body.SetMotionMode(memory.mode, memory.isAwake, memory.isOutsideWorld);
     body.SetMotion(motion);
     body.SetPushAges(memory.pushAges);
