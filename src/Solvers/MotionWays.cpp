@@ -208,7 +208,7 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
 }
 
 /// Whether an end stop may be met in the step, while something loose lies on what a joint moves.
-bool VEQDynMotionSolverImp::MayEndThrow() const {
+bool VEQDynMotionSolverImp::MayEndThrow() {
     const auto mayMeetStop = [&](const auto& joint) {
         if (joint->isOff) return false;
         VEQDynConstraintRow rows[VEQDynJoint::maxRows];
@@ -221,12 +221,17 @@ bool VEQDynMotionSolverImp::MayEndThrow() const {
         });
     };
     const auto carries = [&](const VEQDynPhysical& a, const VEQDynPhysical& b) {
-        return IsMoved(a) && IsMoved(b) && !a.constraints.empty() && b.constraints.empty();
+        return IsMoved(a) && IsMoved(b) && IsJointed(a) && !IsJointed(b);
     };
-    const auto isThrown = [&](const TouchingPair& pair) {
-        return carries(*pair.a, *pair.b) || carries(*pair.b, *pair.a);
+    // By what bodies remember, which snapshots hold, too.
+    const auto isThrown = [&](const VEQDynPhysical* body) {
+        return std::ranges::any_of(body->GetCollisionMap(), [&](const VEQDynCollisionMapItem& item) {
+            const VEQDynPhysical& other = *item.GetOther()->AsPhysical();
+            return item.GetAge() == -1 && !item.GetCollisions().empty() &&
+                   (carries(*body, other) || carries(other, *body));
+        });
     };
-    return std::ranges::any_of(pairs_, isThrown) && std::ranges::any_of(joints_, mayMeetStop);
+    return !joints_.empty() && std::ranges::any_of(GetLively(), isThrown) && std::ranges::any_of(joints_, mayMeetStop);
 }
 
 /// A cloth meets bodies on their ways through the step, so it has to hear of all that may come to it.

@@ -284,7 +284,7 @@ private:
         double& operator[](const VEQDynPhysical& body) { return values[groups.Find(body.motionIndex)]; }
     };
     bool MayWantParts();
-    bool MayEndThrow() const;
+    bool MayEndThrow();
 
     // Sleep (MotionSleep.cpp)
     template <class Visit>

@@ -214,6 +214,10 @@ public:
             for (VEQDynIslandDataModel& island : m.islands)
                 Fields(island.steps.nbLongSteps, island.isOpen);
         }
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::ContactMemory& contact : m.contacts)
+                Field(contact.sliding);
+        }
     }
 
 private:

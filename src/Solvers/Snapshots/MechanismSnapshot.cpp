@@ -107,7 +107,8 @@ public:
                                  contact->GetFrictionDirection(),
                                  contact->isDrawnSo,
                                  contact->lastingPush,
-                                 contact->curvature});
+                                 contact->curvature,
+                                 contact->GetSliding()});
             std::copy_n(contact->GetRowMultipliers(), 3, contacts_.back().forces.begin());
         }
     }
@@ -425,6 +426,7 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
         pressed_.push_back({objects.bodies[sleeper.body], sleeper.withheld});
     for (std::size_t i = 0; i < objects.bodies.size(); ++i)
         RestoreBody(*objects.bodies[i], model.bodyMemories[i]);
+    TieAsInLastStep();
     for (std::size_t i = 0; i < trees_.size(); ++i) {
         // Some mechanisms are followed exactly whatever the integrator, as flexible bodies that motors drive.
         if (model.islands[i].exactSteps.isStarted)
@@ -434,12 +436,27 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
     RestoreContacts(objects, model);
 }
 
+/// Who foresees the next step and looks for contacts asks bodies what has held them.
+void VEQDynMotionSolverImpSC::TieAsInLastStep() {
+    const auto tie = [this](VEQDynJoint* joint) {
+        if (!joint || joint->isOff) return;
+        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()}) {
+            if (IsMoved(*body)) body->constraints.push_back(joint);
+        }
+    };
+    for (const auto& joint : ListJointsAndGrips())
+        tie(joint.Get());
+    for (const auto& spring : springs_)
+        tie(spring->GetElasticJoint());
+}
+
 void VEQDynMotionSolverImpSC::RestoreContacts(const ModelObjects& objects, const Model& model) {
     VEQDynCollisionList contacts;  // null where memory has run out
     for (const Model::ContactMemory& memory : model.contacts) {
         contacts.push_back(solver_.MakeContact(*objects.bodies[memory.a], *objects.bodies[memory.b], memory.contact));
         if (!contacts.back()) continue;
         contacts.back()->SetFormerInfo(memory.contact, memory.frictionDirection);
+        contacts.back()->SetSliding(memory.sliding);
         contacts.back()->isDrawnSo = memory.isDrawnSo;
         contacts.back()->lastingPush = memory.lastingPush;
         contacts.back()->curvature = memory.curvature;

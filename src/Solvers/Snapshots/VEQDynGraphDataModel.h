@@ -112,6 +112,7 @@ struct VEQDynGraphDataModel {
         bool isDrawnSo = false;
         VEQTYV3Vector lastingPush;
         double curvature = 0.0;
+        VEQTYV3Vector sliding;  // when it was found
     };
     /// Latest contacts of a body with another one.
     struct TouchMemory {

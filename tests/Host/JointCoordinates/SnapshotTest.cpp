@@ -268,28 +268,53 @@ TEST(Snapshots, KnowHowTheHostHasPushed) {
 }
 
 /// A spring throws a hammer past a block, which looks ahead who is coming.
-TEST(Snapshots, KnowWhatSpringsAreAboutToDo) {
-    const auto build = [](Scene& scene) {
-        scene.solver->EnableRRMode();
-        scene.SetVelocity(scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0}), {0, 1, 0});
-        TYVDynRigidBody* hammer = scene.Box({0.1, 0.1, 0.1}, 1.0, {0.45, 0, 0});
-        auto* spring =
-            scene.Keep(scene.Factory()->CreateDofSpring(scene.Hinge(Ground(scene), hammer, {0.45, 0, 1}, across), 0));
-        spring->SetStiffness(200.0);
-        spring->SetRestDof(2.0);
-        scene.solver->AddSpring(spring);
-    };
-    const File file;
-    Scene first({.gravity = {}, .step = 0.02});
-    build(first);
-    for (int i = 0; i < 10; ++i) {
-        Scene second({.gravity = {}, .step = 0.02});
-        build(second);
-        first.solver->SaveState(file.GetPath());
-        second.solver->LoadState(file.GetPath());
-        first.Run(0.02);
-        second.Run(0.02);
-        ExpectSameMotion(first, second, 1e-12);
+void BuildSprungHammer(Scene& scene) {
+    scene.world->SetGravity(0, 0, 0);
+    scene.SetVelocity(scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0}), {0, 1, 0});
+    TYVDynRigidBody* hammer = scene.Box({0.1, 0.1, 0.1}, 1.0, {0.45, 0, 0});
+    auto* spring =
+        scene.Keep(scene.Factory()->CreateDofSpring(scene.Hinge(Ground(scene), hammer, {0.45, 0, 1}, across), 0));
+    spring->SetStiffness(200.0);
+    spring->SetRestDof(2.0);
+    scene.solver->AddSpring(spring);
+}
+
+/// A lever swings up with a block on it until an end stop holds it.
+void BuildCatapult(Scene& scene) {
+    TYVDynRigidBody* lever = scene.Box({0.5, 0.1, 0.02}, 1.0, {0.5, 0, 0});
+    TYVDynHingeJoint* hinge = scene.Hinge(Ground(scene), lever, {0, 0, 0}, {0, -1, 0});
+    hinge->SetUpperLimit(0.8, 0.0);
+    hinge->SetMotor(8.0, 100.0);
+    scene.Box({0.05, 0.05, 0.05}, 0.3, {0.8, 0, 0.07});
+}
+
+/// Dice fall on their edges.
+void BuildDice(Scene& scene) {
+    scene.Floor();
+    for (int i = 0; i < 4; ++i) {
+        TYVDynRigidBody* die = scene.Box({0.03, 0.04, 0.05}, 0.05, {0.3 * i, 0, 0.1 + 0.03 * i});
+        die->RotateAroundAxis(0.3 * i, 0, 0.1 + 0.03 * i, 0.2 + 0.3 * i, 1, 1, 0);
+    }
+}
+
+/// Nothing is lost of what one step tells the next, whichever it is.
+TEST(Snapshots, GoOnAlikeFromEveryStep) {
+    for (const auto build : {BuildSprungHammer, BuildCatapult, BuildDice}) {
+        const File file;
+        Scene first({.step = 0.02});
+        first.solver->EnableRRMode();
+        build(first);
+        for (int i = 0; i < 25; ++i) {
+            SCOPED_TRACE(i);
+            Scene second({.step = 0.02});
+            second.solver->EnableRRMode();
+            build(second);
+            first.solver->SaveState(file.GetPath());
+            second.solver->LoadState(file.GetPath());
+            first.Run(0.02);
+            second.Run(0.02);
+            ExpectSameMotion(first, second, 1e-12);
+        }
     }
 }
 
