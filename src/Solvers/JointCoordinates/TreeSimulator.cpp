@@ -72,14 +72,9 @@ template <class Move>
 void TreeSimulator::MoveInWorld(VEQDynMSSimuIsland& island, const Move& move) {
     GatherTrees(island);
     if (!trees_.empty() && choice_.ChooseAfter(StepTaker::eFreeMotion, island, trees_) != StepTaker::eImpulses) return;
-    for (VEQDynRRTree* tree : trees_)
-        tree->CatchUp();
     move();
-    for (VEQDynRRTree* tree : trees_) {
-        tree->ReadBodies(false);
-        tree->CloseUp();
-        tree->Place(tree->GetState());
-    }
+    for (VEQDynRRTree* tree : trees_)
+        tree->TakeOverPlaces();
 }
 
 void TreeSimulator::GoBack(VEQDynMSSimuIsland& island, std::span<const WayBack> ways, double step) {

@@ -116,6 +116,10 @@ public:
     void LetGo(double lag);
     /// They have taken it, and their joints have held.
     void TakeOverStep(double h, double lag);
+    /// They have been put elsewhere since.
+    void TakeOverPlaces();
+    /// By what time its speeds run behind its places.
+    double GetLag() const { return lag_; }
     /// Speeds and places belong together again. Returns by what time they have not.
     double CatchUp();
     /// The host has changed the mechanism that one of its bodies was a link of: its speeds still run behind.
@@ -165,7 +169,7 @@ private:
     void Write(double h = 0.0);
     void WriteBodies(double h = 0.0);
     void CountTurns(double h);
-    void WriteJoints(double h);
+    void WriteJoints(double h = 0.0);
     void WriteDofs();
     /// Lets its weight alone change the velocities.
     void Fall(double time);
@@ -181,6 +185,7 @@ private:
     bool BeginsAnew(std::size_t link) const;
     void ResetState();
     void CountOn();
+    void ReadInPlace();
     struct FrameMotion {
         VEQTYVTransformation placement;
         VEQDynRRSpatialVector velocity{VEQDynRRSpatialVector::eMotion};  // in its axes

@@ -4,6 +4,7 @@
 
 #include "Numerics/SixNumbers.h"
 #include "Solvers/BodyValues.h"
+#include "Solvers/JointCoordinates/VEQDynRRTree.h"
 #include "Solvers/Mechanisms/MechanismSimulator.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
@@ -69,7 +70,8 @@ private:
 /// How long ago the speeds of its bodies belonged to their places.
 double MechanismSimulator::GetLag(const Mechanism& mechanism, double h) const {
     const VEQDynPhysical& body = *GetBodies(mechanism).front().body;
-    return body.tree || body.lead.time > 0.0 ? 0.0 : 0.5 * h;
+    if (body.tree) return body.tree->GetLag();
+    return body.lead.time > 0.0 ? 0.0 : 0.5 * h;
 }
 
 /// Returns the speeds that the joints ask for.
