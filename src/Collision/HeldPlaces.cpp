@@ -11,17 +11,17 @@ void HeldPlaces::Clear() {
     nbHeld_ = 0;
 }
 
-int HeldPlaces::Add(const VEQDynPhysical& body, bool canMove, bool canTurn) {
-    bodies_.push_back({&body, canMove, canTurn});
+int HeldPlaces::Add(const VEQDynPhysical& body, Role role, bool canTurn, double heaviestToPress) {
+    bodies_.push_back({&body, role, canTurn, heaviestToPress});
     return GetNbBodies() - 1;
 }
 
 VEQTYVTransformation HeldPlaces::GetPlacement(int body) const {
-    const auto& [physical, canMove, canTurn, way, turn, places, isInHeap] = bodies_[body];
-    const VEQTYVTransformation& placement = physical->GetTransformationRef();
-    if (way == VEQDynTwist()) return placement;
-    const VEQTYV3Vector middle = physical->GetState().comPosition;
-    return {middle + way.linear + turn * (placement.GetVector() - middle), turn * placement.GetMatrix()};
+    const Body& held = bodies_[body];
+    const VEQTYVTransformation& placement = held.body->GetTransformationRef();
+    if (held.way == VEQDynTwist()) return placement;
+    const VEQTYV3Vector middle = held.body->GetState().comPosition;
+    return {middle + held.way.linear + held.turn * (placement.GetVector() - middle), held.turn * placement.GetMatrix()};
 }
 
 VEQTYV3Point HeldPlaces::GetCentre(int body) const {
@@ -62,7 +62,7 @@ HeldPlaces::Place FindMiddle(std::span<const HeldPlaces::Place> side) {
 
 void HeldPlaces::Hold(int a, int b, std::span<const Place> places) {
     former_.clear();
-    if (bodies_[a].canMove && bodies_[b].canMove) bodies_[a].isInHeap = bodies_[b].isInHeap = true;
+    if (bodies_[a].CanMove() && bodies_[b].CanMove()) bodies_[a].isInHeap = bodies_[b].isInHeap = true;
     std::vector<Held>& held = bodies_[a].places;
     std::erase_if(held, [&](const Held& place) {
         const bool isFormer = place.bodies[1] == b;
@@ -113,6 +113,7 @@ void HeldPlaces::Push() {
     rows_.clear();
     next_.assign(bodies_.size(), {});
     ListPlaces();
+    PassOnPress();
     for (const Held* place : places_)
         rows_.push_back(MakeRow(*place));
     bool areHeld = false;
@@ -146,12 +147,30 @@ void HeldPlaces::ListPlaces() {
     std::ranges::sort(places_, {}, &Held::number);
 }
 
+/// Who rests between one that goes on and another that rests would be squeezed into both.
+void HeldPlaces::PassOnPress() {
+    for (bool isAnyNew = true; isAnyNew;) {
+        isAnyNew = false;
+        for (const Held* place : places_) {
+            for (const int side : {0, 1}) {
+                const double pressed = bodies_[place->bodies[side]].heaviestToPress;
+                Body& other = bodies_[place->bodies[1 - side]];
+                const bool isAny = other.CanMove() || (other.role == Role::eRests && other.body->GetMass() <= pressed);
+                if (!isAny || other.heaviestToPress >= pressed) continue;
+                other.role = Role::eMoves;
+                other.heaviestToPress = pressed;
+                isAnyNew = true;
+            }
+        }
+    }
+}
+
 DisjointSets HeldPlaces::FindGroups() const {
     DisjointSets groups(GetNbBodies());
     for (const Body& body : bodies_) {
         for (const Held& place : body.places) {
             const auto [a, b] = place.bodies;
-            if (place.push > 0.0 && bodies_[a].canMove && bodies_[b].canMove) groups.Join(a, b);
+            if (place.push > 0.0 && bodies_[a].CanMove() && bodies_[b].CanMove()) groups.Join(a, b);
         }
     }
     return groups;
@@ -176,7 +195,7 @@ HeldPlaces::Row HeldPlaces::MakeRow(const Held& place) const {
         const VEQTYV3Vector arm = body.turn * place.arms[side], push = side == 0 ? normal : -normal;
         row.tooDeep -= Dot(GetCentre(place.bodies[side]) + arm, push);
         row.loads[side] = {push, Cross(arm, push)};
-        if (!body.canMove) continue;
+        if (!body.CanMove()) continue;
         row.answers[side] = body.body->ComputeResponse(row.loads[side]);
         if (!body.canTurn) row.answers[side].angular = {};
         row.answer += Dot(row.answers[side].linear, push) + Dot(row.answers[side].angular, row.loads[side].torque);

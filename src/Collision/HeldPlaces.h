@@ -15,9 +15,15 @@ class VEQDynPhysical;
 /// what lies on it. All is in implementation units and world axes.
 class HeldPlaces {
 public:
+    enum class Role {
+        eStands,  // whoever gets into it
+        eRests,   // likewise, but makes way for whom somebody presses who goes on
+        eMoves
+    };
     void Clear();
-    /// Returns the number by which it is known here. What cannot turn goes straight.
-    int Add(const VEQDynPhysical& body, bool canMove, bool canTurn);
+    /// Returns the number by which it is known here. What cannot turn goes straight. One that goes on presses all
+    /// others out of its way that are no heavier than that, also by those between them.
+    int Add(const VEQDynPhysical& body, Role role, bool canTurn, double heaviestToPress = 0.0);
     int GetNbBodies() const { return static_cast<int>(bodies_.size()); }
 
     /// Where a body gets to.
@@ -54,11 +60,15 @@ private:
     };
     struct Body {
         const VEQDynPhysical* body;
-        bool canMove, canTurn;
+        Role role;
+        bool canTurn;
+        double heaviestToPress;
         VEQDynTwist way{};
         VEQTYV3x3Matrix turn{};      // of that way
         std::vector<Held> places{};  // where it is A
         bool isInHeap = false;       // others that can move hold it
+
+        bool CanMove() const { return role == Role::eMoves; }
     };
     /// What pushing at a place does, for small ways.
     struct Row {
@@ -83,6 +93,7 @@ private:
         return !bodies_[place.bodies[0]].isInHeap && MeasureDepth(place) < -place.deepest;
     }
     void ListPlaces();
+    void PassOnPress();
     Row MakeRow(const Held& place) const;
     double Push(Row& row);
 

@@ -38,6 +38,7 @@ const std::vector<WayBack>& VEQDynCollisionDetection::Meetings::FindMet(std::spa
     waysBack_.clear();
     runInto_.clear();
     metLoose_.clear();
+    mechanisms_.clear();
     if (GatherJointed(moved)) FindWaysBack(moved);
     auto next = waysBack_.begin();
     for (VEQDynPhysical* body : moved) {
@@ -71,6 +72,11 @@ void VEQDynCollisionDetection::Meetings::FindWaysBack(std::span<VEQDynPhysical* 
         return isAnyLoose ? GetParty(a) == GetParty(b) : GetMechanism(a) == GetMechanism(b);
     });
     if (neighbours_.empty()) return;
+    for (auto& [a, b] : neighbours_) {
+        if (IsLedByJoints(*travellers_[b].collidable->AsPhysical()) &&
+            IsLoose(*travellers_[a].collidable->AsPhysical()))
+            std::swap(a, b);
+    }
     FindMechanisms(moved);
     FindWhoGoesOn();
     expected_.clear();
@@ -134,38 +140,11 @@ void VEQDynCollisionDetection::Meetings::FindRunInto() {
         VEQDynPhysical& other = *travellers_[b].collidable->AsPhysical();
         if (!other.GetInertia() || !other.constraints.empty() || Ask(a).way->GetEnd() < 1.0) continue;
         if (HaveStayedBeside(mechanism, other, GetFarToSee(mechanism, other, farToSee))) continue;
-        if (!mechanisms_[GetMechanism(a)].isDriven && other.GetMass() > mechanism.GetMass()) continue;
+        const Mechanism& party = mechanisms_[GetParty(a)];
+        if (!party.isDriven && other.GetMass() > party.mass) continue;
         if (HaveStayedOutside(mechanism, other) || !Meet(a, b).FindOverlap()) continue;
         other.WakeUp();
-        runInto_.push_back({&other, GetLastWay(mechanism) - GetLastWay(other)});
-    }
-    for (const auto& [a, b] : neighbours_) {  // who is pushed along may come to others, too
-        VEQDynPhysical& other = *travellers_[b].collidable->AsPhysical();
-        if (!IsLoose(other) || !HaveMechanismsPushed(a, b) || !(MeasureLastWay(other) > farToSee)) continue;
-        if (!std::ranges::count(runInto_, &other, &RunInto::body)) runInto_.push_back({&other, GetLastWay(other)});
-    }
-    if (!runInto_.empty()) FindNextInRow();
-}
-
-/// Who makes way may do so into others, and these into the next ones.
-void VEQDynCollisionDetection::Meetings::FindNextInRow() {
-    std::vector<WayBounds> left;
-    for (const auto& collidable : detector_.collidables_) {
-        if (!collidable || !MayMeetOthers(*collidable) || collidable->IsFixed()) continue;
-        VEQDynPhysical* const body = collidable->AsPhysical();
-        if (!body || !body->GetInertia() || !body->constraints.empty()) continue;
-        if (!std::ranges::count(runInto_, body, &RunInto::body)) left.emplace_back(*body, step_, directions_, false);
-    }
-    for (std::size_t i = 0; i < runInto_.size(); ++i) {
-        const auto [body, way] = runInto_[i];
-        WayBounds bounds(*body, step_, directions_, false);
-        bounds.Stretch(way, directions_);
-        std::erase_if(left, [&](const WayBounds& next) {
-            if (!next.Overlap(bounds) || detector_.IsIgnored(*next.collidable, *body)) return false;
-            next.collidable->WakeUp();
-            runInto_.push_back({next.collidable->AsPhysical(), way});
-            return true;
-        });
+        runInto_.push_back(&other);
     }
 }
 
@@ -181,7 +160,8 @@ bool VEQDynCollisionDetection::Meetings::FindParties() {
     for (const Touching& touching : touching_) {
         const auto& [a, b] = touching.pair;
         const VEQDynPhysical *one = getMoving(a), *other = getMoving(b);
-        if (!touching.hasPushed || !one || !other || (!IsLoose(*one) && !IsLoose(*other))) continue;
+        if (!one || !other || (!IsLoose(*one) && !IsLoose(*other))) continue;
+        if (!touching.hasPushed && !HaveStayedBeside(*one, *other, GetFarToSee(*one, *other, farToSee))) continue;
         together_.Join(a, b);
         if (IsLoose(*one)) loose.push_back(a);
         if (IsLoose(*other)) loose.push_back(b);
@@ -207,7 +187,7 @@ void VEQDynCollisionDetection::Meetings::FindLooseToGoBack() {
     for (const Touching& touching : touching_) {
         const auto& [a, b] = touching.pair;
         const double end = mechanisms_[together_.Find(a)].end;
-        if (!touching.hasPushed || together_.Find(a) != together_.Find(b) || end == 1.0) continue;
+        if (together_.Find(a) != together_.Find(b) || end == 1.0) continue;
         VEQDynPhysical *one = detector_.collidables_[a]->AsPhysical(), *other = detector_.collidables_[b]->AsPhysical();
         if (IsLoose(*one) && MayMeetOthers(*one)) metLoose_.push_back({one, other, end});
         if (IsLoose(*other) && MayMeetOthers(*other)) metLoose_.push_back({other, one, end});
@@ -221,12 +201,13 @@ void VEQDynCollisionDetection::Meetings::FindWhoGoesOn() {
     const auto goesOn = [this](int body) { mechanisms_[together_.Find(body)].goesOn = true; };
     for (const VEQDynPhysical* body : thrown_) {
         if (body->detectorIndex < 0) continue;
-        double& heaviest = mechanisms_[together_.Find(body->detectorIndex)].heaviest;
-        heaviest = std::max(heaviest, body->GetMass());
+        Mechanism& party = mechanisms_[together_.Find(body->detectorIndex)];
+        party.heaviest = std::max(party.heaviest, body->GetMass());
+        party.mass += body->GetMass();
         if (body->delay.time > 2.0 * step_) goesOn(body->detectorIndex);  // it hangs in the air
         if (!IsTakenAlong(*body)) continue;
         goesOn(body->detectorIndex);
-        mechanisms_[tied_.Find(body->detectorIndex)].isDriven = true;
+        mechanisms_[together_.Find(body->detectorIndex)].isDriven = true;
     }
     for (const Touching& touching : touching_) {
         const auto& [a, b] = touching.pair;
@@ -280,7 +261,8 @@ void VEQDynCollisionDetection::Meetings::ExpectOfMechanisms(int a, int b) {
     const auto passesOn = [this](int traveller, const VEQDynPhysical& body) {
         return mechanisms_[GetParty(traveller)].goesOn && MeasureLastWay(body) > shallowOnSide;
     };
-    if (passesOn(a, one) || (IsLedByJoints(other) ? passesOn(b, other) : !MayStopAt(one, other))) return;
+    const bool isOfMechanism = travellers_[b].looksBack;  // or goes along with one
+    if (passesOn(a, one) || (isOfMechanism ? passesOn(b, other) : !MayStopAt(one, other))) return;
     const auto hasWaited = [](const VEQDynPhysical& body) { return IsLedByJoints(body) && body.delay.time > 0.0; };
     const double time = Meet(a, b).FindMeetingOfMechanisms(mayHavePassed, touching, ofOne.hasLinks || ofOther.hasLinks,
                                                            hasWaited(one) || hasWaited(other));
@@ -297,9 +279,47 @@ bool VEQDynCollisionDetection::Meetings::MayStopAt(const VEQDynPhysical& mechani
     // What is carried along may meet others without end: that must not hold up whoever carries it.
     if (IsLoose(mechanism)) return loose.GetMass() >= mechanisms_[party].heaviest;
     if (loose.GetMass() >= mechanism.GetMass() || party == ofLoose || mechanisms_[party].end < 1.0) return true;
-    VEQTYV3Vector way = GetLastWay(mechanism);
-    const bool hasGone = way.Normalize() > 0.0;  // it may only have turned
-    return !IsHeldOnGround(mechanism) && (!loose.IsAwake() || (hasGone && HasOthersBehind(loose, way, &mechanism)));
+    return !IsHeldOnGround(mechanism) && (!loose.IsAwake() || IsAnyBehind(mechanism, loose));
+}
+
+/// Whether a mechanism would press a lighter one against somebody within the step who does not make way, maybe by
+/// others who do.
+bool VEQDynCollisionDetection::Meetings::IsAnyBehind(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) {
+    constexpr double ahead = 0.5;  // cosine
+    if (all_.IsEmpty()) SortAll();
+    const double heaviest = mechanisms_[together_.Find(mechanism.detectorIndex)].mass;
+    const auto makesWay = [heaviest](const VEQDynPhysical& body) {
+        return !body.IsFixed() && !IsLedByJoints(body) && body.GetMass() <= heaviest;
+    };
+    TYVDynFactory& factory = detector_.solver_.GetFactory();
+    std::vector<int> row{places_[loose.detectorIndex]};
+    bool isAny = false;
+    for (std::size_t i = 0; i < row.size() && !isAny; ++i) {
+        WayBounds bounds(*travellers_[row[i]].collidable, step_, directions_);
+        bounds.Stretch(GetLastWay(mechanism), directions_);
+        all_.VisitNear(bounds, [&](const WayBounds& near) {
+            const VEQDynPhysical& other = *near.collidable->AsPhysical();
+            const int next = FindPlace(*near.collidable);
+            if (isAny || std::ranges::count(row, next) || AreTied(mechanism, other)) return;
+            if (detector_.IsIgnored(*bounds.collidable, other)) return;
+            VEQTYV3Vector way = GetLastWay(mechanism);
+            if (other.IsActive()) way = way - GetLastWay(other);
+            const auto [normal, depth] = Meet(row[i], next).FindSide(0.0, FromImplDistance(factory, way.Norm()));
+            const double nearer = -Dot(way, normal);
+            if (!(nearer > ahead * way.Norm()) || !(nearer > ToImplDistance(factory, -depth))) return;
+            isAny = !makesWay(other);
+            row.push_back(next);
+        });
+    }
+    return isAny;
+}
+
+void VEQDynCollisionDetection::Meetings::SortAll() {
+    for (const auto& collidable : detector_.collidables_) {
+        if (collidable && collidable->AsPhysical() && MayMeetOthers(*collidable))
+            all_.Add({*collidable, step_, directions_});
+    }
+    all_.Sort(axis_);
 }
 
 void VEQDynCollisionDetection::Meetings::StopParty(int party, double time) {

@@ -137,6 +137,7 @@ void VEQDynCollisionDetection::Meetings::Begin(bool areThrown, bool areSteady) {
     if (detector_.broadPhase_) directions_ = detector_.broadPhase_->GetDirections();
     travellers_.clear();
     sweep_.Clear();
+    all_.Clear();
     places_.assign(detector_.collidables_.size(), -1);
     notes_.resize(detector_.threads_->GetNbThreads());
 }
@@ -190,11 +191,12 @@ void VEQDynCollisionDetection::Meetings::FindNeighbours(bool (*counts)(const VEQ
     for (const auto& collidable : detector_.collidables_) {
         if (!collidable || places_[collidable->detectorIndex] >= 0 || !MayMeetOthers(*collidable)) continue;
         if (!counts(*collidable)) continue;
-        const WayBounds bounds(*collidable, step_, directions_);
-        if (bounds.Overlap(all)) others_.push_back(bounds);
+        others_.emplace_back(*collidable, step_, directions_);
     }
-    for (const WayBounds& bounds : others_)
-        VisitNear(bounds, [&](int one) { neighbours_.emplace_back(one, FindPlace(*bounds.collidable)); });
+    for (const WayBounds& bounds : others_) {
+        if (bounds.Overlap(all))
+            VisitNear(bounds, [&](int one) { neighbours_.emplace_back(one, FindPlace(*bounds.collidable)); });
+    }
 }
 
 /// Its place among the travellers; it becomes one.
@@ -225,7 +227,7 @@ void VEQDynCollisionDetection::Meetings::VisitOthersNearPushed(Visit visit) {
     for (const WayBounds& other : others_) {
         if (!other.Overlap(all)) continue;
         pushed_.VisitNear(other, [&](const WayBounds& one) {
-            if (!detector_.IsIgnored(*one.collidable, *other.collidable))
+            if (one.collidable != other.collidable && !detector_.IsIgnored(*one.collidable, *other.collidable))
                 visit(places_[one.collidable->detectorIndex], FindPlace(*other.collidable));
         });
     }
@@ -283,7 +285,7 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
     const auto lookBack = [this](VEQDynPhysical* body) {
         if (places_[body->detectorIndex] < 0) LookBack(*body, true, false);
     };
-    std::ranges::for_each(runInto_, lookBack, &RunInto::body);
+    std::ranges::for_each(runInto_, lookBack);
     std::ranges::for_each(metLoose_, lookBack, &MetLoose::body);
     FindNeighbours([](const VEQDynCollidable&) { return true; });
     expected_.clear();
@@ -520,9 +522,10 @@ void VEQDynCollisionDetection::Meetings::LetGetApart(int a, int b) {
     if ((touching && (touching->isSpring || IsLed(one))) || HaveStayedOutside(one, other)) return;
     // What hangs on nothing but loose bodies goes on, and its contacts hold what it takes along, unless somebody else
     // has stopped that before it. What joints hold on the ground is as good a floor as that.
-    const bool isMachine = touching && other.IsActive() && IsLedByJoints(other) && !IsHeldOnGround(other) &&
-                           MeasureLastWay(other) > farToSee,
-               isInHand = touching && (GetHeap(one).hasMachine || GetHeap(other).hasMachine);
+    const bool isMachine = touching && touching->hasPushed && other.IsActive() && IsLedByJoints(other) &&
+                           !IsHeldOnGround(other) && MeasureLastWay(other) > farToSee,
+               isInHand = touching && touching->hasPushed && (GetHeap(one).hasMachine || GetHeap(other).hasMachine) &&
+                          HaveStayedBeside(one, other, GetFarToSee(one, other, farToSeeOfJointed));
     const int met = travellers_[a].isBack ? travellers_[a].met : -1;
     const bool isInWay = met >= 0 && !IsLedByJoints(*travellers_[met].collidable->AsPhysical());
     if ((isMachine || isInHand) && !isInWay) return;
@@ -588,14 +591,17 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
 /// their way. They lose no time by that, so nobody hangs in the air, and go on as fast as they have come: the next step
 /// begins with the blow.
 void VEQDynCollisionDetection::Meetings::GetApart() {
-    constexpr int mostRounds = 8;  // who gets out of one may get into another one
+    // Who gets out of one may get into another one, and so on along a row. Large heaps would pay for that in each step.
+    constexpr int mostRounds = 24, mostInLargeHeap = 8;
+    int nbLooks = 0;
     held_.Clear();
     areHeld_.clear();
-    for (int round = 0; round < mostRounds; ++round) {
+    for (int round = 0; round < (nbLooks < mostInHeap ? mostRounds : mostInLargeHeap); ++round) {
         std::ranges::sort(inEachOther_, {}, &InEachOther::ranks);
         const auto again = std::ranges::unique(inEachOther_, {}, &InEachOther::ranks);
         inEachOther_.erase(again.begin(), again.end());
         FindHolds(round > 0);
+        nbLooks += static_cast<int>(inEachOther_.size());
         std::size_t nbLeft = 0;
         for (std::size_t i = 0; i < inEachOther_.size(); ++i) {
             const InEachOther pair = inEachOther_[i];
@@ -649,6 +655,9 @@ void VEQDynCollisionDetection::Meetings::GoOut() {
         double raised = 0.0;  // energy, against the loads
         Fall fall;
     };
+    for (const Traveller& one : travellers_) {
+        if (one.held >= 0 && !(held_.GetWay(one.held) == VEQDynTwist())) one.collidable->WakeUp();
+    }
     DisjointSets groups = held_.FindGroups();
     const std::vector<char> areHeldByMoved = held_.FindHeldByMoved();
     std::vector<Group> sums(held_.GetNbBodies());
@@ -697,10 +706,20 @@ int VEQDynCollisionDetection::Meetings::AddHeld(int traveller, int met) {
         const VEQDynPhysical &body = *one.collidable->AsPhysical(), &other = *travellers_[met].collidable->AsPhysical();
         const bool glides = doGlide_[body.detectorIndex] && !other.IsFixed() && other.GetMass() < body.GetMass(),
                    hasLanded = other.IsActive() && IsLedByJoints(other) && !FindTouching(body, other);
-        one.held = held_.Add(body, one.looksBack, !glides && !hasLanded);
+        const bool mayRest = !body.IsFixed() && body.GetInertia() && body.constraints.empty();
+        using Role = HeldPlaces::Role;
+        const Role role = one.looksBack ? Role::eMoves : mayRest ? Role::eRests : Role::eStands;
+        one.held = held_.Add(body, role, !glides && !hasLanded, MeasureHeaviestToPress(body));
         areHeld_.push_back({traveller});
     }
     return one.held;
+}
+
+/// Whom a mechanism that goes on makes move out of its way.
+double VEQDynCollisionDetection::Meetings::MeasureHeaviestToPress(const VEQDynPhysical& body) {
+    if (mechanisms_.empty() || !body.IsActive() || !IsLedByJoints(body) || GoesBack(body)) return 0.0;
+    const Mechanism& party = mechanisms_[together_.Find(body.detectorIndex)];
+    return party.isDriven ? HUGE_VAL : party.mass;
 }
 
 /// Whether balls around two of them touch where they have got to, as far as such balls are known.

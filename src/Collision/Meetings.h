@@ -90,6 +90,7 @@ private:
         double end = 1.0;       // when its party has met somebody; 1: it has not. Only the first one of a party knows
         bool goesOn = false;    // likewise: whatever it meets
         double heaviest = 0.0;  // likewise: mass of its heaviest body
+        double mass = 0.0;      // likewise, of all
         bool isDriven = false;  // by a motor or a hand
         bool hasLinks = false;  // several bodies
         int pushedBy = nobody;  // mechanism that has done so in the step, also across a gap
@@ -135,8 +136,9 @@ private:
     void FindLooseToGoBack();
     void StopParty(int party, double time);
     bool MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose);
+    bool IsAnyBehind(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose);
+    void SortAll();
     void FindRunInto();
-    void FindNextInRow();
     double GetEndOfMechanism(const VEQDynCollidable& collidable);
     bool GoesBack(const VEQDynCollidable& collidable) { return GetEndOfMechanism(collidable) < 1.0; }
     /// Its number in the arrays of mechanisms.
@@ -159,6 +161,7 @@ private:
     void FindHolds(bool arePushed);
     void NoteInEachOther(int a, int b);
     int AddHeld(int traveller, int met);
+    double MeasureHeaviestToPress(const VEQDynPhysical& body);
     bool MayReach(int a, int b) const;
     template <class Visit>
     void VisitOthersNearPushed(Visit visit);
@@ -180,6 +183,7 @@ private:
     std::vector<int> places_;        // of the collidables among them; -1: none
     SortedWays sweep_;               // of those who look back, along the axis on which they are spread out most
     int axis_ = 0;                   // this one
+    SortedWays all_;                 // along it, once somebody asks
     std::vector<WayBounds> others_;  // who do not look back, near them
     std::vector<std::pair<int, int>> neighbours_;      // travellers whose ways may cross
     std::vector<Touching> touching_;                   // in order
@@ -199,17 +203,12 @@ private:
         double time;
     };
     std::vector<MetLoose> metLoose_;
-    /// Another loose one, by a mechanism that goes on.
-    struct RunInto {
-        VEQDynPhysical* body;
-        VEQTYV3Vector way;  // by which that has gone farther
-    };
-    std::vector<RunInto> runInto_;
-    std::vector<int> loaded_;        // who presses a far lighter one, or is pressed so
-    DisjointSets inHeap_;            // collidables that move and touch each other
-    std::vector<Heap> heaps_;        // by the smallest number in it
-    std::vector<Meeting> expected_;  // as `std::push_heap` puts them: the first one is on top
-    std::vector<int> stopped_;       // travellers, one after the other
+    std::vector<VEQDynPhysical*> runInto_;  // other loose ones, by a mechanism that goes on
+    std::vector<int> loaded_;               // who presses a far lighter one, or is pressed so
+    DisjointSets inHeap_;                   // collidables that move and touch each other
+    std::vector<Heap> heaps_;               // by the smallest number in it
+    std::vector<Meeting> expected_;         // as `std::push_heap` puts them: the first one is on top
+    std::vector<int> stopped_;              // travellers, one after the other
     std::vector<InEachOther> inEachOther_;
     HeldPlaces held_;
     std::vector<Pushed> areHeld_;  // by their numbers there
