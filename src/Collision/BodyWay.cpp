@@ -45,11 +45,11 @@ double MeasureReach(const VEQDynPhysical& body) {
 double MeasureTurnOfSurface(const VEQDynPhysical& body, const VEQTYV3Vector& turn, const VEQTYV3x3Matrix& axes) {
     constexpr double centred = 1e-6;  // of the radius
     const TouchedShape touched(body);
-    const TYVDynShapeEnum kind = touched.Get() ? touched.Get()->GetKind() : eCompound;
-    if (kind != eCylinder && kind != eCapsule) return turn.Norm();
-    const VEQTYVTransformation placement = touched.GetPlacement();
-    const VEQTYV3Vector arm = body.GetState().comPosition - placement.GetVector(),
-                        axis = placement.GetMatrix().GetColumn(2);
+    const bool isCapsule = touched.Get() && touched.Get()->GetKind() == eCapsule;
+    const auto placement = isCapsule ? touched.GetPlacement() : touched.FindAxis();
+    if (!placement) return turn.Norm();
+    const VEQTYV3Vector arm = body.GetState().comPosition - placement->GetVector(),
+                        axis = placement->GetMatrix().GetColumn(2);
     if (Cross(arm, axis).Norm() > centred * body.GetRadius()) return turn.Norm();
     return Cross(turn, axes * body.GetTransformationRef().GetMatrix().MultTranspose(axis)).Norm();
 }

@@ -4,6 +4,7 @@
 
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Contacts/ContactMaterials.h"
+#include "Model/Contacts/TouchedShape.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Controllers/LedBody.h"
 #include "Model/Simulation.h"
@@ -176,10 +177,13 @@ double Encounter::GetSlack() const {
 Encounter::Part Encounter::GetPart(const VEQDynCollidable& collidable, int part) {
     if (part < 0) {
         const VEQDynNarrowPhase::Operand whole = VEQDynNarrowPhase::Place(collidable, {});
-        return {whole.shape, whole.placement};
+        return {whole.shape, whole.placement, whole.carrier};
     }
     const auto& compound = static_cast<const VEQDynCompound&>(*collidable.GetShape());
-    return {compound.GetPart(part)->shape.Get(), compound.GetPart(part)->placement};
+    const VEQDynShape* shape = compound.GetPart(part)->shape.Get();
+    if (!shape) return {nullptr};
+    const auto touched = TouchedShape::FindPart(collidable, *shape, compound.GetPart(part)->placement, 1.0);
+    return {touched.shape, touched.placement, &collidable};
 }
 
 bool Encounter::AreHarmless() const {
@@ -353,8 +357,11 @@ double Encounter::FindOnSideOfMeeting(const Part& partA, const Part& partB, cons
     const VEQDynNarrowPhase::Operand thenA = Place(partA, wayOfA_, met), thenB = Place(partB, wayOfB_, met);
     const Side meeting = FindSide(thenA, thenB, slack_);
     const double former = met == 0.0 ? meeting.depth : 0.0;
-    VEQDynNarrowPhase::Operand nowA{partA.shape, a.placement * partA.placement},
-        nowB{partB.shape, b.placement * partB.placement};
+    const auto place = [](const Part& part, const VEQDynNarrowPhase::Operand& whole) {
+        return part.shape == whole.shape ? whole
+                                         : VEQDynNarrowPhase::Operand{part.shape, whole.placement * part.placement};
+    };
+    VEQDynNarrowPhase::Operand nowA = place(partA, a), nowB = place(partB, b);
     VEQTYV3Vector side;
     double out = HUGE_VAL;
     for (const auto& [then, now] : {std::pair(&thenA, &nowA), std::pair(&thenB, &nowB)}) {  // it has turned with one

@@ -85,6 +85,7 @@ private:
     struct Part {
         const VEQDynShape* shape;
         VEQTYVTransformation placement{};  // in the body
+        const VEQDynCollidable* carrier = nullptr;
     };
     /// Depth of those who have just met, as a share of the smaller diameter, and at most as one of a sheet's half
     /// thickness.
@@ -106,7 +107,8 @@ private:
 
     static Part GetPart(const VEQDynCollidable& collidable, int part);
     VEQDynNarrowPhase::Operand Place(const Part& part, const BodyWay& way, double time) const {
-        return {part.shape, FromImplTransformation(factory_, way.GetPlacement(time)) * part.placement};
+        return {part.shape, FromImplTransformation(factory_, way.GetPlacement(time)) * part.placement, 0, 0,
+                part.carrier};
     }
 
     bool AreSolid() const { return HasSolidParts(*a_.GetShape()) && HasSolidParts(*b_.GetShape()); }

@@ -205,18 +205,25 @@ void VEQDynCDOpRoundHeightField::CollideCrest(int i, int j, Direction direction)
 
 // Cylinders
 
-const VEQDynCylinder& VEQDynCDOpCylinderHeightField::Cylinder() const {
-    return static_cast<const VEQDynCylinder&>(*a_);
+using Ring = RoundSolid::Ring;
+
+TYVDynHRESULT VEQDynCDOpRollerHeightField::Reset(const VEQDynShape& a, const VEQDynShape& b) {
+    return IsRoller(a) ? VEQDynCDOpCanonicHeightField::Reset(a, b) : TYVDynFailure;
 }
 
-void VEQDynCDOpCylinderHeightField::CollideGround() {
+void VEQDynCDOpRollerHeightField::CollideGround() {
     lowNormal_ = {};
     axis_ = relative_.GetMatrix().GetColumn(2);
-    if (axis_.z < 0.0) axis_ = -axis_;
+    if (a_->GetKind() == eCylinder) {
+        const auto& cylinder = static_cast<const VEQDynCylinder&>(*a_);
+        rings_ = {{-cylinder.GetHalfHeight(), cylinder.GetRadius()}, {cylinder.GetHalfHeight(), cylinder.GetRadius()}};
+    } else {
+        rings_ = static_cast<const RoundSolid&>(*a_).GetRings();
+    }
     VEQDynCDOpCanonicHeightField::CollideGround();
 }
 
-void VEQDynCDOpCylinderHeightField::CollideTriangle(int i, int j, bool upper) {
+void VEQDynCDOpRollerHeightField::CollideTriangle(int i, int j, bool upper) {
     const Triangle triangle = GetTriangle(i, j, upper);
     if (triangle.normal != lowNormal_) {
         lowNormal_ = triangle.normal;
@@ -230,64 +237,105 @@ void VEQDynCDOpCylinderHeightField::CollideTriangle(int i, int j, bool upper) {
     }
 }
 
+namespace {
+
+/// First place where a ray from outside gets through the surface between two rings, and its normal there.
+std::optional<VEQDynRayHit> CastRayOnSide(const Ring& lower, const Ring& upper, const VEQDynUnitRay& ray) {
+    const auto& [o, d] = ray;
+    const double growth = (upper.radius - lower.radius) / (upper.height - lower.height),
+                 radius = lower.radius + growth * (o.z - lower.height), faster = growth * d.z;
+    const double a = d.x * d.x + d.y * d.y - faster * faster, halfB = o.x * d.x + o.y * d.y - radius * faster,
+                 c = o.x * o.x + o.y * o.y - radius * radius, root = halfB * halfB - a * c;
+    if (!(a > 0.0) || !(root >= 0.0)) return {};  // it runs along the side: it gets in by a rim
+    const double distance = (-halfB - std::sqrt(root)) / a;
+    const VEQTYV3Vector point = ray.GetPoint(distance);
+    if (!(point.z >= lower.height && point.z <= upper.height)) return {};
+    VEQTYV3Vector normal(point.x, point.y, -growth * std::hypot(point.x, point.y));
+    normal.Normalize();
+    return VEQDynRayHit{distance, point, normal};
+}
+
+std::optional<VEQDynRayHit> CastRayOnDisk(const Ring& end, double side, const VEQDynUnitRay& ray) {
+    if (!(side * ray.direction.z < 0.0)) return {};
+    const double distance = (end.height - ray.origin.z) / ray.direction.z;
+    const VEQTYV3Vector point = ray.GetPoint(distance);
+    if (!(std::hypot(point.x, point.y) <= end.radius)) return {};
+    return VEQDynRayHit{distance, point, {0, 0, side}};
+}
+
+}  // namespace
+
 /// Straight up from a peak, the shape begins with its underside.
-void VEQDynCDOpCylinderHeightField::CollidePeak(int i, int j, const VEQTYV3Point& node) {
+void VEQDynCDOpRollerHeightField::CollidePeak(int i, int j, const VEQTYV3Point& node) {
     const double below = std::max(node.z - bounds_.min.z, 0.0) + GetTolerance();
     const VEQDynUnitRay up{
         relative_.GetMatrix().MultTranspose(node - VEQTYV3Vector(0, 0, below) - relative_.GetVector()),
         relative_.GetMatrix().GetRow(2)};
-    const std::optional<VEQDynRayHit> hit = CastRay(Cylinder(), up, 0.0);
+    std::optional<VEQDynRayHit> hit = CastRayOnDisk(rings_.front(), -1.0, up);
+    if (!hit) hit = CastRayOnDisk(rings_.back(), 1.0, up);
+    for (std::size_t k = 0; k + 1 < rings_.size() && !hit; ++k)
+        hit = CastRayOnSide(rings_[k], rings_[k + 1], up);
     if (!hit) return;
     const VEQTYV3Vector normal = -(relative_ * hit->normal);
     const double depth = (below - hit->distance) * normal.z;
     if (depth >= -GetTolerance() && CanRestOnPeak(i, j, normal)) Touch(node, normal, depth, 0, GetNodeElement(i, j));
 }
 
-void VEQDynCDOpCylinderHeightField::CollideCrest(int i, int j, Direction direction) {
+void VEQDynCDOpRollerHeightField::CollideCrest(int i, int j, Direction direction) {
     Crest crest;
     if (!FindCrest(i, j, direction, crest)) return;
-    CollideSide(i, j, direction, crest);
-    CollideRims(i, j, direction, crest);
+    for (std::size_t k = 0; k + 1 < rings_.size(); ++k)
+        CollideSide(i, j, direction, crest, k);
+    for (std::size_t k = 0; k < rings_.size(); ++k)
+        CollideRim(i, j, direction, crest, k);
 }
 
-void VEQDynCDOpCylinderHeightField::TouchCrestAt(const VEQTYV3Point& point, const VEQTYV3Vector& line,
-                                                 std::span<const VEQTYV3Vector> sides, int i, int j,
-                                                 Direction direction, const Crest& crest, int elementA) {
+void VEQDynCDOpRollerHeightField::TouchCrestAt(const VEQTYV3Point& point, const VEQTYV3Vector& line,
+                                               std::span<const VEQTYV3Vector> sides, int i, int j, Direction direction,
+                                               const Crest& crest, int elementA) {
     const double place =
         direction == eAlongY ? (point.y - crest.start.y) / crest.along.y : (point.x - crest.start.x) / crest.along.x;
     if (place >= 0.0 && place <= 1.0) TouchCrest(point, line, sides, i, j, direction, place, elementA);
 }
 
-void VEQDynCDOpCylinderHeightField::CollideSide(int i, int j, Direction direction, const Crest& crest) {
+/// Between rings of different sizes there are only chamfers: what touches these touches their rims, too.
+void VEQDynCDOpRollerHeightField::CollideSide(int i, int j, Direction direction, const Crest& crest,
+                                              std::size_t lower) {
+    const auto& [height, radius] = rings_[lower];
+    if (std::abs(rings_[lower + 1].radius - radius) > 1e-9 * radius) return;
     VEQTYV3Vector normal = Cross(crest.along, axis_);
     if (!(normal.Normalize() > 1e-6 * crest.along.Norm())) return;  // they lie along each other: the rims rest on it
     if (normal.z < 0.0) normal = -normal;
-    const VEQTYV3Point middle = relative_.GetVector() - Cylinder().GetRadius() * normal;
+    const VEQTYV3Point middle = relative_.GetVector() - radius * normal;
     const VEQTYV3Vector across(crest.along.y, -crest.along.x, 0);
     const double slope = Dot(across, axis_), way = Dot(across, crest.start - middle) / slope;
-    if (!(std::abs(way) <= Cylinder().GetHalfHeight())) return;
+    if (!(way >= height && way <= rings_[lower + 1].height)) return;
     TouchCrestAt(middle + way * axis_, axis_, {}, i, j, direction, crest, VEQDynCylinder::side);
 }
 
-void VEQDynCDOpCylinderHeightField::CollideRims(int i, int j, Direction direction, const Crest& crest) {
-    const double radius = Cylinder().GetRadius(), halfHeight = Cylinder().GetHalfHeight();
-    const bool isUpsideDown = relative_.GetMatrix()(2, 2) < 0.0;
+void VEQDynCDOpRollerHeightField::CollideRim(int i, int j, Direction direction, const Crest& crest, std::size_t ring) {
+    const auto& [height, radius] = rings_[ring];
     const VEQTYV3Vector u = AnyPerpendicular(axis_), v = Cross(axis_, u);
     const VEQTYV3Vector across(crest.along.y, -crest.along.x, 0);  // of the upright plane through the crest
-    for (const double end : {-halfHeight, halfHeight}) {
-        // The rim centre + radius·(cos φ·u + sin φ·v) meets the plane at two angles or none.
-        const VEQTYV3Point centre = relative_.GetVector() + end * axis_;
-        const double lowest = centre.z - radius * std::sqrt(std::max(1.0 - axis_.z * axis_.z, 0.0));
-        if (lowest > std::max(crest.start.z, crest.start.z + crest.along.z) + GetTolerance()) continue;
-        const double a = Dot(across, u), b = Dot(across, v), reach = std::hypot(a, b);
-        const double offset = Dot(across, crest.start - centre) / radius;
-        if (!(std::abs(offset) < reach)) continue;
-        const double middle = std::atan2(b, a), half = std::acos(offset / reach);
-        for (const double angle : {middle - half, middle + half}) {
-            const VEQTYV3Vector outward = std::cos(angle) * u + std::sin(angle) * v;
-            const VEQTYV3Vector sides[] = {-outward, -end * axis_};
-            TouchCrestAt(centre + radius * outward, Cross(axis_, outward), sides, i, j, direction, crest,
-                         (end < 0.0) != isUpsideDown ? VEQDynCylinder::bottomRim : VEQDynCylinder::topRim);
-        }
+    // The rim centre + radius·(cos φ·u + sin φ·v) meets the plane at two angles or none.
+    const VEQTYV3Point centre = relative_.GetVector() + height * axis_;
+    const double lowest = centre.z - radius * std::sqrt(std::max(1.0 - axis_.z * axis_.z, 0.0));
+    if (lowest > std::max(crest.start.z, crest.start.z + crest.along.z) + GetTolerance()) return;
+    const double a = Dot(across, u), b = Dot(across, v), reach = std::hypot(a, b);
+    const double offset = Dot(across, crest.start - centre) / radius;
+    if (!(std::abs(offset) < reach)) return;
+    const double middle = std::atan2(b, a), half = std::acos(offset / reach);
+    const bool isLowest = ring == 0, isHighest = ring + 1 == rings_.size();
+    const int element = a_->GetKind() != eCylinder ? static_cast<int>(ring) + 1
+                        : isLowest                 ? VEQDynCylinder::bottomRim
+                                                   : VEQDynCylinder::topRim;
+    for (const double angle : {middle - half, middle + half}) {
+        const VEQTYV3Vector outward = std::cos(angle) * u + std::sin(angle) * v;
+        const auto getWayTo = [&](const Ring& other) {
+            return (other.radius - radius) * outward + (other.height - height) * axis_;
+        };
+        const VEQTYV3Vector sides[] = {isLowest ? -outward : getWayTo(rings_[ring - 1]),
+                                       isHighest ? -outward : getWayTo(rings_[ring + 1])};
+        TouchCrestAt(centre + radius * outward, Cross(axis_, outward), sides, i, j, direction, crest, element);
     }
 }

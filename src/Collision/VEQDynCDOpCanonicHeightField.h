@@ -2,11 +2,12 @@
 
 #include <initializer_list>
 #include <span>
+#include <vector>
 
 #include "Collision/VEQDynCDOpShapeHeightField.h"
+#include "Shapes/RoundSolid.h"
 
 class VEQDynCapsule;
-class VEQDynCylinder;
 
 /// A shape with curved sides on a height field: goes down to the cells that it may touch.
 class VEQDynCDOpCanonicHeightField : public VEQDynCDOpShapeHeightField {
@@ -67,10 +68,13 @@ private:
     VEQTYV3Vector lift_;
 };
 
-/// A cylinder on a height field. It has corners and edges like a box: the rims, and the lines along its side.
-class VEQDynCDOpCylinderHeightField final : public VEQDynCDOpCanonicHeightField {
+/// A cylinder or another round solid on a height field. It has corners and edges like a box: the rims, and the lines
+/// along its side.
+class VEQDynCDOpRollerHeightField final : public VEQDynCDOpCanonicHeightField {
 public:
     using VEQDynCDOpCanonicHeightField::VEQDynCDOpCanonicHeightField;
+
+    TYVDynHRESULT Reset(const VEQDynShape& a, const VEQDynShape& b) override;
 
 private:
     void CollideGround() override;
@@ -78,15 +82,15 @@ private:
     void CollidePeak(int i, int j, const VEQTYV3Point& node) override;
     void CollideCrest(int i, int j, Direction direction) override;
 
-    const VEQDynCylinder& Cylinder() const;
-    /// Where the edge lies across the line of the side that can touch it.
-    void CollideSide(int i, int j, Direction direction, const Crest& crest);
-    void CollideRims(int i, int j, Direction direction, const Crest& crest);
+    /// Where the edge lies across the line of the side that can touch it, above a ring.
+    void CollideSide(int i, int j, Direction direction, const Crest& crest, std::size_t lower);
+    void CollideRim(int i, int j, Direction direction, const Crest& crest, std::size_t ring);
     /// Where a line of the shape crosses the edge, seen from above.
     void TouchCrestAt(const VEQTYV3Point& point, const VEQTYV3Vector& line, std::span<const VEQTYV3Vector> sides, int i,
                       int j, Direction direction, const Crest& crest, int elementA);
 
-    VEQTYV3Vector axis_;       // up
+    std::vector<RoundSolid::Ring> rings_;
+    VEQTYV3Vector axis_;
     VEQDynSupportFace low_;    // frame of the shape
     VEQTYV3Vector lowNormal_;  // that it was found for
 };

@@ -7,6 +7,7 @@
 #include "GeometryOps/Bounds/VEQDynConvexHullOp.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/Queries/VEQDynBoxTree.h"
+#include "Shapes/RoundSolid.h"
 #include "Shapes/VEQDynBox.h"
 
 namespace {
@@ -152,7 +153,7 @@ void VEQDynCDOpMeshHeightField::CollideEdge(int edge, const VEQTYV3Point& start,
 
 TYVDynHRESULT VEQDynCDOpConvexHeightField::Reset(const VEQDynShape& a, const VEQDynShape& b) {
     const std::optional<double> radius = a.GetWidestRadius();
-    if (!radius) return TYVDynFailure;
+    if (!radius || IsRoller(a)) return TYVDynFailure;
     mesh_ = SolidHull::Within(a, 0.005 * *radius).MakeMesh(allocator_, {&allocator_});
     return mesh_ ? VEQDynCDOpMeshHeightField::Reset(a, b) : TYVDynFailure;
 }

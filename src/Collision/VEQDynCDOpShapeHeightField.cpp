@@ -6,6 +6,7 @@
 
 #include "Collision/VEQDynCDOpGJK.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/RoundSolid.h"
 #include "Support/Numbers.h"
 
 namespace {
@@ -54,7 +55,7 @@ void VEQDynCDOpShapeHeightField::ComputeProximity() {
 }
 
 TYVDynHRESULT VEQDynCDOpShapeHeightField::ComputeContacts() {
-    if (a_->GetKind() == eCapsule || a_->GetKind() == eCylinder) FollowCustomDirection();
+    if (a_->GetKind() == eCapsule || IsRoller(*a_)) FollowCustomDirection();
     return TYVDynSuccess;
 }
 

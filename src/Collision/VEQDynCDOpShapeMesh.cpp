@@ -9,6 +9,7 @@
 #include "Shapes/Meshes/MeshPlaces.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/Queries/VEQDynBoxTree.h"
+#include "Shapes/RoundSolid.h"
 
 namespace {
 
@@ -283,7 +284,7 @@ void VEQDynCDOpShapeMesh::PushAlongNormal(Hit& hit) {
     // Whatever edge it rolls over on that way, nothing but friction turns a ball about its centre, or a roller about
     // its axis.
     if (a_->GetKind() == eSphere) hit.deepest.point = Dot(hit.deepest.point, hit.normal) * hit.normal;
-    if (a_->GetKind() != eCylinder && a_->GetKind() != eCapsule) return;
+    if (!IsRoller(*a_) && a_->GetKind() != eCapsule) return;
     a_->GetSupportFace(-hit.normal, face_);
     if (face_.corners.size() != 2) return;
     const VEQTYV3Vector& from = face_.corners[0].point;

@@ -230,6 +230,9 @@ struct alignas(64) VEQDynCollisionDetection::Placed {
     double gone = 0.0;     // at least as far as any of its points has gone from pass to pass
     bool isConvex = false;
     bool isPlain = false;  // something may be kept of the pairs that it belongs to
+    const VEQDynCollidable* carrier = nullptr;
+
+    VEQDynNarrowPhase::Operand GetOperand() const { return {shape, placement, 0, 0, carrier}; }
 };
 
 VEQDynCollisionDetection::VEQDynCollisionDetection(VEQMemAllocator& allocator, Simulation& solver,
@@ -395,6 +398,7 @@ void VEQDynCollisionDetection::NotePlace(int i) {
         VEQDynNarrowPhase::Place(collidable, FromImplTransformation(factory, collidable.GetTransformationRef()));
     placed.shape = touching.shape;
     placed.placement = touching.placement;
+    placed.carrier = touching.carrier;
     if (former.shape != placed.shape) {
         PrepareForTouches(*placed.shape);
         haveChanged_[i] = true;
@@ -606,7 +610,7 @@ double VEQDynCollisionDetection::GetReach(const VEQDynCollidable& a, const VEQDy
 
 static bool IsWheel(const VEQDynCollidable& one) {
     const VEQDynPhysical* body = one.AsPhysical();
-    return body && (body->tree || !body->constraints.empty()) && TouchedShape(one).Get()->GetKind() == eCylinder;
+    return body && (body->tree || !body->constraints.empty()) && TouchedShape(one).FindAxis();
 }
 
 /// Shapes are in the host's units.
@@ -707,8 +711,7 @@ void VEQDynCollisionDetection::KeepTouch(Pair& pair, bool keepCorners, Worker& w
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
     worker.narrowPhase.LookAhead({}, reach);
     if (keepCorners) worker.narrowPhase.LookForCorners(reach);
-    worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement},
-                                   &worker.found);
+    worker.narrowPhase.ComputePair(placedA.GetOperand(), placedB.GetOperand(), &worker.found);
     std::erase_if(worker.found, [&](const auto& contact) { return !(Dot(contact.normal, former) > sameSide); });
     for (VEQDynCDContact& contact : worker.found)
         contact.isAhead = false;
@@ -752,8 +755,7 @@ void VEQDynCollisionDetection::Search(const Pair& pair, PairMemory* memory, doub
                                          memories_[pair.number]);
     }
     worker.narrowPhase.LookForCorners(reachOfCorners);
-    worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement},
-                                   &worker.found);
+    worker.narrowPhase.ComputePair(placedA.GetOperand(), placedB.GetOperand(), &worker.found);
     if (memory) gaps_[pair.number] = {worker.narrowPhase.GetGapDirection()};
 }
 
@@ -904,8 +906,9 @@ void VEQDynCollisionDetection::FindCornersAhead(const Pair& pair, VEQDynCDContac
     way = std::min(way, farthest * height);
     worker.narrowPhase.BeginPair(nullptr, 0, 0, normal, nullptr);
     worker.narrowPhase.ComputePair(
-        {a.shape, VEQTYVTransformation(a.placement.GetVector() - way * normal, a.placement.GetMatrix())},
-        {b.shape, b.placement}, &worker.corners);
+        {a.shape, VEQTYVTransformation(a.placement.GetVector() - way * normal, a.placement.GetMatrix()), 0, 0,
+         a.carrier},
+        b.GetOperand(), &worker.corners);
     for (VEQDynCDContact& corner : worker.corners) {
         corner.depth -= way * Dot(corner.normal, normal);
         corner.isAhead = true;
@@ -993,8 +996,7 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
     worker.narrowPhase.LookAhead(FromImplDistanceVector(factory, way), FromImplDistance(factory, way.Norm()));
     worker.narrowPhase.LookForCorners(wayOfCorners);
     const Placed &placedA = placed_[a.detectorIndex], &placedB = placed_[b.detectorIndex];
-    worker.narrowPhase.ComputePair({placedA.shape, placedA.placement}, {placedB.shape, placedB.placement},
-                                   &worker.found);
+    worker.narrowPhase.ComputePair(placedA.GetOperand(), placedB.GetOperand(), &worker.found);
 }
 
 void VEQDynCollisionDetection::AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& found,

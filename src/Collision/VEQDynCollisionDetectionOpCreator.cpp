@@ -37,12 +37,12 @@ public:
         Set(eCapsule, eCapsule, Create<VEQDynCDOpCapsuleCapsule>);
         Set(eSphere, eHeightField, Create<VEQDynCDOpRoundHeightField>);
         Set(eCapsule, eHeightField, Create<VEQDynCDOpRoundHeightField>);
-        Set(eCylinder, eHeightField, Create<VEQDynCDOpCylinderHeightField>);
         Set(eBox, eHeightField, Create<VEQDynCDOpBoxHeightField>);
         Set(eMesh, eHeightField, Create<VEQDynCDOpMeshHeightField>);
     }
     Creator Get(const VEQDynShape& a, const VEQDynShape& b) const {
         if (const Creator creator = creators_[a.GetKind()][b.GetKind()]) return creator;
+        if (b.GetKind() == eHeightField && IsRoller(a)) return Create<VEQDynCDOpRollerHeightField>;
         if (VEQDynCDOpShapeMesh::CanTest(a, b)) return Create<VEQDynCDOpShapeMesh>;
         if (creators_[b.GetKind()][a.GetKind()] || !a.IsConvex()) return nullptr;
         if (b.GetKind() == ePlane) return Create<VEQDynCDOpConvexPlane>;

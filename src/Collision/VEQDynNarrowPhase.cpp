@@ -68,7 +68,7 @@ VEQDynNarrowPhase::VEQDynNarrowPhase(VEQMemAllocator& allocator) : operators_(al
 VEQDynNarrowPhase::Operand VEQDynNarrowPhase::Place(const VEQDynCollidable& collidable,
                                                     const VEQTYVTransformation& placement) {
     const TouchedShape touched(collidable);
-    return {touched.Get(), touched.GetPlacement(placement, 1.0)};
+    return {touched.Get(), touched.GetPlacement(placement, 1.0), 0, 0, &collidable};
 }
 
 bool VEQDynNarrowPhase::ComputePair(const Operand& a, const Operand& b, std::vector<VEQDynCDContact>* contacts) {
@@ -196,8 +196,12 @@ bool VEQDynNarrowPhase::DispatchParts(const Operand& compound, const Operand& ot
         const VEQDynCompound::Part& part = *shape.GetPart(i);
         if (!part.shape) continue;
         const std::size_t first = contacts ? contacts->size() : 0;
-        const Operand operand{part.shape.Get(), compound.placement * part.placement, 0,
-                              compound.leaf + shape.GetLeafOffset(i)};
+        const VEQTYVTransformation placement = compound.placement * part.placement;
+        const TouchedShape::Part touched = compound.carrier
+                                               ? TouchedShape::FindPart(*compound.carrier, *part.shape, placement, 1.0)
+                                               : TouchedShape::Part{part.shape.Get(), placement};
+        const Operand operand{touched.shape, touched.placement, 0, compound.leaf + shape.GetLeafOffset(i),
+                              compound.carrier};
         touches |= swapped ? ComputePair(other, operand, contacts) : ComputePair(operand, other, contacts);
         if (!contacts) {
             if (touches) break;

@@ -31,8 +31,9 @@ public:
     struct Operand {
         const VEQDynShape* shape;
         VEQTYVTransformation placement;
-        int elementOffset = 0;  // added to the contacts' elements: a part's index in its compound
-        int leaf = 0;           // of a compound, −1 for a ball of a set
+        int elementOffset = 0;                      // added to the contacts' elements: a part's index in its compound
+        int leaf = 0;                               // of a compound, −1 for a ball of a set
+        const VEQDynCollidable* carrier = nullptr;  // of the parts of a compound; null: they are touched as they are
     };
     /// What others touch of a collidable in this placement, in the host's units.
     static Operand Place(const VEQDynCollidable& collidable, const VEQTYVTransformation& placement);

@@ -111,10 +111,11 @@ VEQTYV3Vector VEQDynPhysical::GetTurnOfSurface() const {
     const VEQTYV3Vector turn = GetVelocity().angular;
     const TouchedShape touched(*this);
     const TYVDynShapeEnum kind = touched.Get() ? touched.Get()->GetKind() : eCompound;
-    if (kind != eSphere && kind != eCapsule && kind != eCylinder) return turn;
-    const VEQTYVTransformation placement = touched.GetPlacement();
-    const VEQTYV3Vector arm = state_.comPosition - placement.GetVector();
-    const VEQTYV3Vector axis = kind == eSphere ? VEQTYV3Vector() : placement.GetMatrix().GetColumn(2);
+    const bool hasAnyAxis = kind == eSphere || kind == eCapsule;
+    const auto placement = hasAnyAxis ? touched.GetPlacement() : touched.FindAxis();
+    if (!placement) return turn;
+    const VEQTYV3Vector arm = state_.comPosition - placement->GetVector();
+    const VEQTYV3Vector axis = kind == eSphere ? VEQTYV3Vector() : placement->GetMatrix().GetColumn(2);
     if ((arm - Dot(arm, axis) * axis).Norm() > centred * GetRadius()) return turn;
     return kind == eSphere ? VEQTYV3Vector() : turn - Dot(turn, axis) * axis;
 }

@@ -347,9 +347,8 @@ static bool Rolls(const VEQDynCollidable& one, const VEQTYV3Vector& normal) {
     if (IsBall(one)) return true;
     const VEQDynPhysical* body = one.AsPhysical();
     if (!body || body->tree || !body->constraints.empty()) return false;
-    const TouchedShape touched(one);
-    return touched.Get() && touched.Get()->GetKind() == eCylinder &&
-           std::abs(Dot(touched.GetPlacement().GetMatrix().GetColumn(2), normal)) < across;
+    const auto placement = TouchedShape(one).FindAxis();
+    return placement && std::abs(Dot(placement->GetMatrix().GetColumn(2), normal)) < across;
 }
 
 using RollersOnGround = std::vector<std::pair<const VEQDynCollidable*, VEQTYV3Vector>>;

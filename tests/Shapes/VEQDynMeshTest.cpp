@@ -376,7 +376,7 @@ TEST_F(Mesh, LiesOnItsFacesAlsoWhereVerticesStandOnTheirEdges) {
     }
 }
 
-TEST_F(Mesh, KnowsTheWheelForWhichAFinePrismStands) {
+TEST_F(Mesh, KnowsTheWheelForWhichAFineMeshStands) {
     constexpr double pi = std::numbers::pi;
     const auto makeLathe = [](int nbSides, std::vector<std::array<double, 2>> rings) {  // radius, height
         return TestMesh::Ring(nbSides, static_cast<int>(rings.size()) - 1, [rings](double u, double v) {
@@ -390,28 +390,34 @@ TEST_F(Mesh, KnowsTheWheelForWhichAFinePrismStands) {
     struct Case {
         int nbSides;
         std::vector<std::array<double, 2>> rings;
-        bool isWheel;
+        int nbEdges;  // round ones of the wheel; 0: it is none
     };
     // Two are as long as their moments about all axes are the same, of their corners and of their faces.
-    for (const auto& [nbSides, rings, isWheel] :
-         {Case{24, {{0, -0.1}, {2, -0.1}, {2, 0.1}, {0, 0.1}}, true},
-          {300, {{0, -3}, {2, -3}, {2, 1}, {2, 3}, {0, 3}}, true},
-          {25, {{0, -std::sqrt(2)}, {2, -std::sqrt(2)}, {2, std::sqrt(2)}, {0, std::sqrt(2)}}, true},
-          {25, {{0, -2}, {2, -2}, {2, 2}, {0, 2}}, true},
-          {12, {{0, -1}, {2, -1}, {2, 1}, {0, 1}}, false},
-          {60, {{0, -1}, {2, -1}, {1.9, 1}, {0, 1}}, false},
-          {60, {{0, -1}, {2, -1}, {2.1, 0}, {2, 1}, {0, 1}}, false}}) {
+    for (const auto& [nbSides, rings, nbEdges] :
+         {Case{24, {{0, -0.1}, {2, -0.1}, {2, 0.1}, {0, 0.1}}, 2},
+          {300, {{0, -3}, {2, -3}, {2, 1}, {2, 3}, {0, 3}}, 2},
+          {25, {{0, -std::sqrt(2)}, {2, -std::sqrt(2)}, {2, std::sqrt(2)}, {0, std::sqrt(2)}}, 2},
+          {25, {{0, -2}, {2, -2}, {2, 2}, {0, 2}}, 2},
+          {12, {{0, -1}, {2, -1}, {2, 1}, {0, 1}}, 0},
+          {60, {{0, -1}, {2, -1}, {1.9, 1}, {0, 1}}, 2},
+          {60, {{0, -1}, {1.9, -1}, {2, -0.9}, {2, 0}, {2, 0.9}, {1.9, 1}, {0, 1}}, 4},
+          {60, {{0, -1}, {1.5, -1}, {2, 0}, {0, 1}}, 0}}) {
         TestMesh lathe = makeLathe(nbSides, rings);
         for (VEQTYV3Vector& vertex : lathe.vertices)
             vertex = middle + turn * vertex;
         const auto mesh = Make(lathe);
         mesh->SetConvex(true);
         const MeshWheel& wheel = mesh->GetWheel();
-        ASSERT_EQ(wheel.GetCylinder() != nullptr, isWheel) << nbSides;
-        if (!isWheel) continue;
-        const double inner = 2.0 * std::cos(pi / nbSides);
-        EXPECT_NEAR(wheel.GetCylinder()->GetRadius(), inner, 1e-9);
-        EXPECT_NEAR(wheel.GetCylinder()->GetHalfHeight(), rings.back()[1], 1e-9);
+        const VEQDynShape* shape = wheel.GetShape();
+        ASSERT_EQ(shape != nullptr, nbEdges > 0) << nbSides;
+        if (!shape) continue;
+        const double inner = 2.0 * std::cos(pi / nbSides), half = rings.back()[1];
+        EXPECT_NEAR(wheel.GetRadius(), inner, 1e-9);
+        EXPECT_NEAR(shape->GetExtent({1, 0, 0}, 0.0).upper, inner, 1e-9);
+        EXPECT_NEAR(shape->GetExtent({0, 0, 1}, 0.0).upper, half, 1e-9);
+        if (shape->GetKind() != eCylinder) {
+            EXPECT_EQ(static_cast<const RoundSolid*>(shape)->GetRings().size(), nbEdges);
+        }
         EXPECT_NEAR(wheel.GetHeightOfCorners(), 2.0 - inner, 1e-9);
         EXPECT_NEAR((wheel.GetPlacement().GetVector() - middle).Norm(), 0.0, 1e-9);
         EXPECT_NEAR(std::abs(Dot(wheel.GetPlacement().GetMatrix().GetColumn(2), turn.GetColumn(2))), 1.0, 1e-12);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Model/Contacts/TouchedShape.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
@@ -76,7 +77,7 @@ std::optional<RollingOnCorners> FindRollingOnCorners(const VEQDynCollidable& col
     constexpr double least = 0.01, most = 0.7, fine = 0.1;  // radians; a cube looks round after a quarter of a turn
     const VEQDynPhysical* body = collidable.AsPhysical();
     const bool isMesh = body && !body->IsFixed() && body->GetShape() && body->GetShape()->GetKind() == eMesh;
-    if (!isMesh || !body->GetSolver()) return {};
+    if (!isMesh || !body->GetSolver() || TouchedShape(*body).IsWheel()) return {};
     VEQTYV3Vector forward = Cross(down, body->GetState().angularVelocity);
     const double speed = forward.Normalize(), turn = body->GetSolver()->GetStep() * speed;
     if (!(turn > 0.0 && turn < most)) return {};

@@ -4,15 +4,14 @@
 #include "Model/VEQDynWorld.h"
 #include "Shapes/Meshes/MeshWheel.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/VEQDynCompound.h"
 
 namespace {
 
-/// Whether a free body is fast enough to get over its next corner; on an axle others turn it.
-bool RollsOn(const VEQDynPhysical& body, const MeshWheel& wheel) {
+/// Whether a free body that turns so fast gets over its next corner; on an axle others turn it.
+bool RollsOn(const VEQDynPhysical& body, const MeshWheel& wheel, double turn) {
     if (body.tree || !body.constraints.empty()) return true;
-    const VEQTYV3Vector axis = body.GetTransformationRef() * wheel.GetPlacement().GetMatrix().GetColumn(2);
-    const double unit = body.GetScaleDistance(),
-                 speed = unit * wheel.GetCylinder()->GetRadius() * Dot(body.GetVelocity().angular, axis),
+    const double unit = body.GetScaleDistance(), speed = unit * wheel.GetRadius() * turn,
                  weight = body.GetWorld() ? body.GetWorld()->GetGravity().Norm() : 0.0;
     return speed * speed > 2.0 * weight * unit * wheel.GetHeightOfCorners();
 }
@@ -20,19 +19,27 @@ bool RollsOn(const VEQDynPhysical& body, const MeshWheel& wheel) {
 /// Null for all others.
 const MeshWheel* FindWheel(const VEQDynCollidable& collidable, const VEQDynShape& shape) {
     const VEQDynPhysical* body = collidable.AsPhysical();
-    if (!shape.IsConvex() || !body || body->IsFixed()) return nullptr;
+    if (shape.GetKind() != eMesh || !shape.IsConvex() || !body || body->IsFixed()) return nullptr;
     if (shape.GetMetaData().GetNbRays() > 0) return nullptr;  // these touch instead
     const MeshWheel& wheel = static_cast<const VEQDynMesh&>(shape).GetWheel();
-    return wheel.GetCylinder() && RollsOn(*body, wheel) ? &wheel : nullptr;
+    if (!wheel.GetShape()) return nullptr;
+    const VEQTYV3Vector& turn = body->GetVelocity().angular;
+    const bool isWhole = &shape == body->GetShape();
+    const VEQTYV3Vector axis = body->GetTransformationRef() * wheel.GetPlacement().GetMatrix().GetColumn(2);
+    return RollsOn(*body, wheel, isWhole ? Dot(turn, axis) : turn.Norm()) ? &wheel : nullptr;
+}
+
+VEQTYVTransformation PlaceWheel(const MeshWheel& wheel, const VEQTYVTransformation& ofMesh, double unit) {
+    const VEQTYVTransformation& own = wheel.GetPlacement();
+    return ofMesh * VEQTYVTransformation(unit * own.GetVector(), own.GetMatrix());
 }
 
 }  // namespace
 
 TouchedShape::TouchedShape(const VEQDynCollidable& collidable)
     : collidable_(collidable), shape_(collidable.GetShape()) {
-    if (!shape_ || shape_->GetKind() != eMesh) return;
-    wheel_ = FindWheel(collidable, *shape_);
-    if (wheel_) shape_ = wheel_->GetCylinder();
+    if (shape_) wheel_ = FindWheel(collidable, *shape_);
+    if (wheel_) shape_ = wheel_->GetShape();
 }
 
 VEQTYVTransformation TouchedShape::GetPlacement() const {
@@ -40,7 +47,32 @@ VEQTYVTransformation TouchedShape::GetPlacement() const {
 }
 
 VEQTYVTransformation TouchedShape::GetPlacement(const VEQTYVTransformation& ofBody, double unit) const {
-    if (!wheel_) return ofBody;
-    const VEQTYVTransformation& own = wheel_->GetPlacement();
-    return ofBody * VEQTYVTransformation(unit * own.GetVector(), own.GetMatrix());
+    return wheel_ ? PlaceWheel(*wheel_, ofBody, unit) : ofBody;
+}
+
+TouchedShape::Part TouchedShape::FindPart(const VEQDynCollidable& collidable, const VEQDynShape& part,
+                                          const VEQTYVTransformation& placement, double unit) {
+    const MeshWheel* wheel = FindWheel(collidable, part);
+    return wheel ? Part{wheel->GetShape(), PlaceWheel(*wheel, placement, unit)} : Part{&part, placement};
+}
+
+std::optional<VEQTYVTransformation> TouchedShape::FindAxis() const {
+    if (!shape_) return {};
+    if (IsRoller(*shape_)) return GetPlacement();
+    if (shape_->GetKind() != eCompound) return {};
+    constexpr double precise = 1e-6;  // radians, share of the radius
+    const double unit = collidable_.GetScaleDistance();
+    std::optional<VEQTYVTransformation> common;
+    for (const VEQDynCompound::Part& part : static_cast<const VEQDynCompound&>(*shape_).GetParts()) {
+        if (!part.shape) continue;
+        const VEQTYVTransformation own(unit * part.placement.GetVector(), part.placement.GetMatrix());
+        const auto [shape, placement] = FindPart(collidable_, *part.shape, GetPlacement() * own, unit);
+        if (!IsRoller(*shape)) return {};
+        if (!common) common = placement;
+        const VEQTYV3Vector axis = common->GetMatrix().GetColumn(2);
+        if (Cross(placement.GetMatrix().GetColumn(2), axis).Norm() > precise ||
+            Cross(placement.GetVector() - common->GetVector(), axis).Norm() > precise * collidable_.GetRadius())
+            return {};
+    }
+    return common;
 }

@@ -1,12 +1,14 @@
 #pragma once
 
+#include <optional>
+
 #include "Support/VEQTYVTransformation.h"
 
 class MeshWheel;
 class VEQDynCollidable;
 class VEQDynShape;
 
-/// What others touch of a body: its shape, or the round wheel for which that stands while it rolls on. A fine prism
+/// What others touch of a body: its shape, or the round wheel for which that stands while it rolls on. A fine mesh
 /// that is too slow to get over its next corner comes to rest on a side.
 class TouchedShape {
 public:
@@ -19,6 +21,19 @@ public:
     VEQTYVTransformation GetPlacement() const;
     /// In another placement of the body, whose lengths are so many times those of the shape.
     VEQTYVTransformation GetPlacement(const VEQTYVTransformation& ofBody, double unit) const;
+
+    /// Where the axis stands about which all of it is round, as a roller or a wheel with its hub: along z. Nothing for
+    /// others, balls and capsules among them.
+    std::optional<VEQTYVTransformation> FindAxis() const;
+
+    /// What others touch of a part of a compound: likewise.
+    struct Part {
+        const VEQDynShape* shape;
+        VEQTYVTransformation placement;
+    };
+    /// In a placement whose lengths are so many times those of the shape.
+    static Part FindPart(const VEQDynCollidable& collidable, const VEQDynShape& part,
+                         const VEQTYVTransformation& placement, double unit);
 
 private:
     const VEQDynCollidable& collidable_;

@@ -17,6 +17,7 @@
 #include "Model/VEQDynWorld.h"
 #include "Numerics/Integrators/FreeRotation.h"
 #include "Shapes/Queries/PlacesOfShapes.h"
+#include "Shapes/RoundSolid.h"
 #include "Shapes/VEQDynCompound.h"
 
 namespace {
@@ -59,9 +60,12 @@ struct TouchingPart {
         isWhole = false;
         const VEQDynCompound::Part* part = static_cast<const VEQDynCompound&>(*shape).GetPart(index);
         shape = part ? part->shape.Get() : nullptr;
-        if (part)
-            placement = placement * VEQTYVTransformation(collidable.GetScaleDistance() * part->placement.GetVector(),
-                                                         part->placement.GetMatrix());
+        if (!shape) return;
+        const double unit = collidable.GetScaleDistance();
+        const VEQTYVTransformation own(unit * part->placement.GetVector(), part->placement.GetMatrix());
+        const TouchedShape::Part touched = TouchedShape::FindPart(collidable, *shape, placement * own, unit);
+        shape = touched.shape;
+        placement = touched.placement;
     }
 
     const VEQDynShape* shape;
@@ -80,10 +84,11 @@ VEQTYV3Point FindPlaceOfRoundSide(const VEQDynPhysical& body, unsigned feature, 
     if (body.constraints.empty() && !body.tree) return point;
     const auto [shape, placement, isWhole] = TouchingPart(body, feature);
     const TYVDynShapeEnum kind = shape ? shape->GetKind() : eCompound;
+    const bool isRound = kind == eSphere || kind == eCapsule || (shape && IsRoller(*shape));
     const VEQTYV3Point middle(placement.GetVector());
     const VEQTYV3Vector axis = kind == eSphere ? VEQTYV3Vector() : placement.GetMatrix().GetColumn(2),
                         arm = VEQTYV3Point(body.GetState().comPosition) - middle;
-    if ((kind != eSphere && kind != eCapsule && kind != eCylinder) || std::abs(Dot(axis, normal)) > 0.5) return point;
+    if (!isRound || std::abs(Dot(axis, normal)) > 0.5) return point;
     constexpr double centred = 1e-6;  // of the radius
     const bool isCentred = (arm - Dot(arm, axis) * axis).Norm() <= centred * body.GetRadius();
     return isWhole && isCentred ? point : middle + Dot(point - middle, axis) * axis;
@@ -128,11 +133,10 @@ VEQTYV3Vector FindWayRoundRim(const VEQDynCollidable& collidable, const VEQDynCo
     constexpr double standing = 0.02, lowest = 0.99, farthest = 0.2;  // sine, cosine, share of the radius
     const VEQDynPhysical* body = MovableBody(&collidable);
     if (!body || !body->GetSolver()) return {};
-    const TouchedShape touched(*body);
-    if (!touched.Get() || touched.Get()->GetKind() != eCylinder) return {};
-    const VEQTYVTransformation placement = touched.GetPlacement();
-    const VEQTYV3Vector &n = contact.normal, axis = placement.GetMatrix().GetColumn(2),
-                        arm = contact.point - VEQTYV3Point(placement.GetVector());
+    const auto placement = TouchedShape(*body).FindAxis();
+    if (!placement) return {};
+    const VEQTYV3Vector &n = contact.normal, axis = placement->GetMatrix().GetColumn(2),
+                        arm = contact.point - VEQTYV3Point(placement->GetVector());
     const double along = Dot(arm, axis);
     const VEQTYV3Vector out = arm - along * axis, slope = n - Dot(n, axis) * axis;
     const double radius = out.Norm(), side = Dot(out, slope) < 0.0 ? -1.0 : 1.0;
@@ -287,7 +291,6 @@ void VEQDynCollision::StandOnCorners() {
                             touched = contact_.point + (side == 0 ? 0.0 : contact_.depth) * contact_.normal;
         const VEQDynCollidable& collidable = side == 0 ? *a_ : *b_;
         rollsOnCorners_[side] = false;
-        if (TouchedShape(collidable).IsWheel()) continue;
         const auto rolling = FindRollingOnCorners(collidable, down, touched);
         rollsOnCorners_[side] = rolling.has_value();
         if (!rolling) continue;

@@ -1,7 +1,12 @@
 #include "Shapes/Meshes/MeshWheel.h"
 
+#include <Eigen/Eigenvalues>
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <numbers>
+#include <span>
+#include <vector>
 
 #include "Shapes/Meshes/VEQDynMesh.h"
 
@@ -11,8 +16,9 @@ constexpr double longestSide = 0.3;  // radians
 constexpr double precise = 1e-3;     // as a share of the radius
 constexpr int fewestSides = 21;      // that are no longer
 
-/// Normal of the largest triangle, and that of the one that stands most across it: with many sides, the axis of a prism
-/// is one of them or at right angles to both.
+/// Directions one of which is the axis of a wheel. With many sides, that of a prism is the normal of the largest
+/// triangle, or that of the one that stands most across it, or at right angles to both. Where cones are larger than
+/// these sides, it is a principal axis of the surface.
 struct Sides {
     explicit Sides(const VEQDynMesh& mesh) {
         const auto visit = [&](auto take) {
@@ -31,9 +37,20 @@ struct Sides {
             if (size > most) most = size, across = area;
         });
         across.Normalize();
+        Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
+        visit([&](const VEQTYV3Vector& area) {
+            const Eigen::Vector3d normal(area.x, area.y, area.z);
+            if (normal.norm() > 0.0) spread += normal * normal.transpose() / normal.norm();
+        });
+        principal = Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d>(spread).eigenvectors();
+    }
+    std::array<VEQTYV3Vector, 6> ListDirections() const {
+        const auto get = [&](int i) { return VEQTYV3Vector(principal(0, i), principal(1, i), principal(2, i)); };
+        return {largest, across, Cross(largest, across), get(0), get(1), get(2)};
     }
 
     VEQTYV3Vector largest, across;
+    Eigen::Matrix3d principal;
 };
 
 /// Tells most other forms apart before their faces are put together.
@@ -54,42 +71,114 @@ VEQTYV3Vector FindMiddle(const VEQTYV3Vector& p, const VEQTYV3Vector& q, const V
     return p + 0.5 / normal.SquareNorm() * Cross(a.SquareNorm() * b - b.SquareNorm() * a, normal);
 }
 
+using Ring = RoundSolid::Ring;
+
+/// Where the corners of a mesh stand, seen along its axis.
+struct Corner {
+    double height, radius, angle;
+};
+
+/// The longest way from one corner of a ring to the next, as an angle. Those within it do not count, as in a flat face.
+double MeasureLongestSide(std::span<const Corner> corners, double radius) {
+    std::vector<double> angles;
+    for (const Corner& corner : corners) {
+        if (corner.radius > (1.0 - precise) * radius) angles.push_back(corner.angle);
+    }
+    std::ranges::sort(angles);
+    double longest = 2.0 * std::numbers::pi + angles.front() - angles.back();
+    for (std::size_t i = 0; i + 1 < angles.size(); ++i)
+        longest = std::max(longest, angles[i + 1] - angles[i]);
+    return longest;
+}
+
+/// Radius of the hull of some rings at a height between them.
+double MeasureRadius(std::span<const Ring> rings, double height) {
+    const auto above = std::ranges::find_if(rings.subspan(1), [&](const Ring& ring) { return ring.height >= height; });
+    const Ring &upper = above == rings.end() ? rings.back() : *above, &lower = *(&upper - 1);
+    const double share = std::clamp((height - lower.height) / (upper.height - lower.height), 0.0, 1.0);
+    return (1.0 - share) * lower.radius + share * upper.radius;
+}
+
+/// Leaves out rings that are no edges of the hull, by going from bottom to top.
+std::vector<Ring> FindHull(std::span<const Ring> rings, double tolerance) {
+    std::vector<Ring> hull;
+    for (const Ring& ring : rings) {
+        while (hull.size() > 1) {
+            const Ring& last = hull.back();
+            const std::array ends{hull[hull.size() - 2], ring};
+            if (last.radius > MeasureRadius(ends, last.height) + tolerance) break;
+            hull.pop_back();
+        }
+        hull.push_back(ring);
+    }
+    return hull;
+}
+
 }  // namespace
 
 MeshWheel::MeshWheel(const VEQDynMesh& mesh) {
-    const Sides sides(mesh);
-    for (VEQTYV3Vector axis : {sides.largest, sides.across, Cross(sides.largest, sides.across)}) {
+    for (VEQTYV3Vector axis : Sides(mesh).ListDirections()) {
         if (axis.Normalize() > 0.0 && HasManyCornersAtEnds(mesh, axis) && FitTo(mesh, axis)) return;
     }
 }
 
+const VEQDynShape* MeshWheel::GetShape() const {
+    if (cylinder_) return &*cylinder_;
+    return solid_ ? &*solid_ : nullptr;
+}
+
 bool MeshWheel::FitTo(const VEQDynMesh& mesh, const VEQTYV3Vector& axis) {
     VEQDynSupportFace face;
-    VEQTYV3Vector middles[2];
-    double radius = 0.0, longest = 0.0;
-    for (const int end : {0, 1}) {
-        mesh.GetSupportFace(end == 0 ? -axis : axis, face);
-        const std::size_t nb = face.corners.size();
-        if (nb < fewestSides) return false;
-        const auto getCorner = [&](std::size_t i) { return face.corners[i % nb].point; };
-        middles[end] = FindMiddle(getCorner(0), getCorner(nb / 3), getCorner(2 * nb / 3));
-        if (end == 0) radius = (getCorner(0) - middles[end]).Norm();
-        for (std::size_t i = 0; i < nb; ++i) {
-            if (!(std::abs((getCorner(i) - middles[end]).Norm() - radius) < precise * radius)) return false;
-            longest = std::max(longest, (getCorner(i + 1) - getCorner(i)).Norm());
-        }
-    }
-    const VEQTYV3Vector way = middles[1] - middles[0], middle = 0.5 * (middles[0] + middles[1]);
-    if (longest > longestSide * radius || !(Cross(way, axis).Norm() < precise * radius)) return false;
-    bool isRound = true;
-    mesh.ForEachVertex(
-        [&](int, const VEQTYV3Vector& p) { isRound &= Cross(p - middle, axis).Norm() < (1.0 + precise) * radius; });
-    if (!isRound) return false;
-    const double inner = std::sqrt(radius * radius - 0.25 * longest * longest);
-    cylinder_.emplace(mesh.GetMemAllocator(), 0.5 * Dot(way, axis), inner);
+    mesh.GetSupportFace(-axis, face);
+    const std::size_t nb = face.corners.size();
+    if (nb < fewestSides) return false;
+    VEQTYV3Vector middle =
+        FindMiddle(face.corners[0].point, face.corners[nb / 3].point, face.corners[2 * nb / 3].point);
     VEQTYV3Vector x = Cross(axis, std::abs(axis.x) < 0.8 ? VEQTYV3Vector(1, 0, 0) : VEQTYV3Vector(0, 1, 0));
     x.Normalize();
-    placement_ = {middle, VEQTYV3x3Matrix::FromColumns(x, Cross(axis, x), axis)};
-    heightOfCorners_ = radius - inner;
+    const VEQTYV3Vector y = Cross(axis, x);
+
+    std::vector<Corner> corners;
+    mesh.ForEachVertex([&](int, const VEQTYV3Vector& p) {
+        const VEQTYV3Vector arm = p - middle;
+        corners.push_back({Dot(arm, axis), Cross(arm, axis).Norm(), std::atan2(Dot(arm, y), Dot(arm, x))});
+    });
+    std::ranges::sort(corners, {}, &Corner::height);
+    radius_ = std::ranges::max_element(corners, {}, &Corner::radius)->radius;
+    const double tolerance = precise * radius_;
+    std::vector<Ring> rings;
+    double longest = 0.0;
+    for (std::size_t first = 0, end = 0; first < corners.size(); first = end) {
+        while (end < corners.size() && corners[end].height < corners[first].height + tolerance)
+            ++end;
+        const std::span level = std::span(corners).subspan(first, end - first);
+        const double radius = std::ranges::max_element(level, {}, &Corner::radius)->radius,
+                     side = MeasureLongestSide(level, radius);
+        if (side > longestSide) continue;
+        rings.push_back({0.5 * (level.front().height + level.back().height), radius});
+        longest = std::max(longest, side);
+    }
+    if (rings.size() < 2) return false;
+    rings = FindHull(rings, tolerance);
+    const double bottom = rings.front().height - tolerance, top = rings.back().height + tolerance;
+    const bool isRound = std::ranges::all_of(corners, [&](const Corner& corner) {
+        return corner.height > bottom && corner.height < top &&
+               corner.radius < MeasureRadius(rings, corner.height) + tolerance;
+    });
+    if (!isRound) return false;
+
+    const double inner = std::cos(0.5 * longest), half = 0.5 * (rings.back().height - rings.front().height);
+    middle += 0.5 * (rings.front().height + rings.back().height) * axis;
+    placement_ = {middle, VEQTYV3x3Matrix::FromColumns(x, y, axis)};
+    heightOfCorners_ = (1.0 - inner) * radius_;
+    radius_ *= inner;
+    const double start = rings.front().height;
+    for (Ring& ring : rings)
+        ring = {ring.height - start - half, inner * ring.radius};
+    if (rings.size() == 2 && std::abs(rings[0].radius - rings[1].radius) < tolerance) {
+        cylinder_.emplace(mesh.GetMemAllocator(), half, radius_);
+    } else {
+        solid_.emplace(mesh.GetMemAllocator(), std::move(rings));
+    }
     return true;
 }
