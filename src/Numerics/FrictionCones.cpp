@@ -48,18 +48,41 @@ void Scale(const double* axis, double scale, bool isInverse, const double* v, do
 
 }  // namespace
 
+/// What two jaws hold can rest between them, or turn out about one corner that carries all: often several motions
+/// follow the law. Surfaces that part as they slide, like teeth, have but one, which is near the right one: where
+/// nothing slides, it is that.
 bool FrictionCones::Solve(const Problem& problem, double* x) {
     work_ = 0.0;
+    const Values start(x, x + problem.n);
+    const auto tryFrom = [&](double inside, bool hasTeeth) {
+        Begin(problem, x, inside);
+        hasTeeth_ = hasTeeth;
+        return Follow();
+    };
+    const auto take = [&] {
+        std::copy_n(x_.begin(), n_, x);
+        for (const Contact& contact : problem.contacts) {
+            x[contact.first + 1] *= contact.friction;
+            x[contact.first + 2] *= contact.friction;
+        }
+    };
+    if (tryFrom(0.3, true)) {
+        take();
+        hasTeeth_ = false;
+        MeasureResiduals();
+        if (MeasureRest() <= 1.0) return true;
+        for (const double inside : {0.003, 0.03}) {
+            if (!tryFrom(inside, false)) continue;
+            take();
+            return true;
+        }
+        std::ranges::copy(start, x);
+    }
     bool isSolved = false;
     for (const double inside : {0.3, 0.03, 0.003}) {  // where one path gets lost, another one leads there
-        Begin(problem, x, inside);
-        if ((isSolved = Follow())) break;
+        if ((isSolved = tryFrom(inside, false))) break;
     }
-    std::copy_n(x_.begin(), n_, x);
-    for (const Contact& contact : problem.contacts) {
-        x[contact.first + 1] *= contact.friction;
-        x[contact.first + 2] *= contact.friction;
-    }
+    take();
     return isSolved;
 }
 
@@ -194,7 +217,7 @@ void FrictionCones::MeasureResiduals() {
         for (const int k : {0, 1})
             cone.sliding[k] = sliding > 0.0 ? speed[k + 1] / sliding : 0.0;
         for (int k = 0; k < 3; ++k)
-            residuals_[cone.first + k] += (k == 0 ? sliding : 0.0) - cone.speed[k];
+            residuals_[cone.first + k] += (k == 0 && !hasTeeth_ ? sliding : 0.0) - cone.speed[k];
         sum += Multiply(&x_[cone.first], cone.speed);
     }
     mean_ = sum / static_cast<double>(std::max<std::size_t>(bounds_.size() + cones_.size(), 1));
@@ -244,7 +267,7 @@ void FrictionCones::Factorize() {
             for (int i = 0; i < 3; ++i)
                 ToNumbers(GetRow(factor_, cone.first + i))[cone.first + k] += column[i];
         }
-        for (const int k : {0, 1})
+        for (int k = 0; k < 2 && !hasTeeth_; ++k)
             AddMultiple(nbFours_, cone.sliding[k], GetRow(matrix_, cone.first + k + 1), GetRow(factor_, cone.first));
     }
     DoFast([this] { Eliminate(); });

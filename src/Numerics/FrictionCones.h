@@ -83,9 +83,10 @@ private:
     int n_ = 0, nbFours_ = 0;  // impulses, and fours in a row of them
     int nbValues_ = 0;         // with how far some yield; these stand behind the fours
     double work_ = 0.0;
-    double speed_ = 0.0;  // that matters
-    double size_ = 0.0;   // of all impulses together, about
-    double mean_ = 0.0;   // product of impulse and speed, of all bounds and cones
+    bool hasTeeth_ = false;  // surfaces part as fast as they slide, times the coefficient of friction
+    double speed_ = 0.0;     // that matters
+    double size_ = 0.0;      // of all impulses together, about
+    double mean_ = 0.0;      // product of impulse and speed, of all bounds and cones
     Fours matrix_, factor_;
     Values x_, change_;  // filled up with zeros
     Values linear_, speeds_, residuals_;

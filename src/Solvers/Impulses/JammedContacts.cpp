@@ -16,12 +16,12 @@ constexpr std::size_t mostUnknowns = 200;
 /// weight, it would have pushed the bodies aside by then. However hard it presses, what stands has to stay: so there it
 /// is a share of the motion that there is, and of that which weight alone would give. What rests moves by rounding.
 double BoundedImpulses::GetCalm() const {
-    constexpr double strong = 30.0, fast = 10.0, calm = 0.03, calmUnderLoad = 0.0001, rounding = 1e-9;
+    constexpr double strong = 30.0, calm = 0.03, calmUnderLoad = 0.0001, rounding = 1e-9;
     double push = 0.0;  // the most that contacts do against each other
     for (const Contact& contact : contacts_)
         push = std::max(push, contact.normalResponse * contact.impulse[0]);
     return push > strong * motion_ ? calmUnderLoad * motion_
-                                   : calm * std::max(std::min(MeasureScale(), fast * motion_), rounding * push);
+                                   : calm * std::max(std::min(MeasureScale(), motion_), rounding * push);
 }
 
 /// Mostly a few contacts have jammed: those that sweeps leave restless. They are solved for, and sweeps go on with all

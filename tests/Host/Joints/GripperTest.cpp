@@ -141,6 +141,44 @@ TEST(Vice, HoldsWhatLeansBetweenHingedJaws) {
     }
 }
 
+/// Two plates that swing side by side press a cube between them, which slides up and down there. Friction allows more
+/// than one motion: where all the load is on one corner a side, the cube spins out.
+TEST(Gripper, KeepsACubeBetweenSwingingPlates) {
+    constexpr double size = 0.025, thickness = 0.008, length = 0.1, x = size + thickness;
+    const auto findDepth = [](double step) {
+        Scene scene({.friction = 0.5, .step = step});
+        TYVDynRigidBody* palm = scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+        palm->SetFixed(true);
+        TYVDynRigidBody* cube = scene.Box({size, size, size}, 0.1, {0, 0, -0.075});
+        TYVDynRigidBody* plates[2];
+        TYVDynHingeJoint* hinges[2];
+        for (const int i : {0, 1}) {
+            const double side = i == 0 ? -1.0 : 1.0;
+            plates[i] = scene.Box({thickness, 0.02, 0.5 * length}, 0.15, {side * x, 0, -0.5 * length});
+            hinges[i] = scene.Hinge(palm, plates[i], {side * x, 0, 0}, {0, 1, 0});
+        }
+        TYVDynForce* press = scene.Keep(scene.Factory()->CreateForce(plates[1]));
+        press->SetTorque(0, 1.5, 0);
+        scene.solver->AddForce(press);
+        constexpr double start = 0.3, pace = 8.0, swing = 0.25, strength = 50.0;
+        while (scene.solver->GetTime() < 3.0) {
+            const double time = std::max(scene.solver->GetTime() + 0.5 * step - start, 0.0);
+            hinges[0]->SetMotor(swing * pace * std::sin(pace * time), strength);
+            scene.Run(step);
+        }
+        const Vector way = scene.Position(cube) - Vector{-x, 0, 0};
+        double axes[3][3];
+        plates[0]->GetRotationMatrix(axes);
+        return -(axes[0][2] * way.x + axes[1][2] * way.y + axes[2][2] * way.z);
+    };
+    const double depth = findDepth(0.002);
+    EXPECT_LT(depth, length + size);
+    for (const double step : {0.01, 1.0 / 60.0, 0.02}) {
+        SCOPED_TRACE(testing::Message() << "step " << step);
+        EXPECT_NEAR(findDepth(step), depth, 0.005);
+    }
+}
+
 /// A parallelogram leads the hand round without turning it. The box hangs between two finger tips and swings.
 TEST(Gripper, HoldsWhatSwingsWhileTheHandGoesRound) {
     for (const bool inJointCoordinates : {false, true}) {
