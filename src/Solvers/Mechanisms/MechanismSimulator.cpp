@@ -194,7 +194,9 @@ double MechanismSimulator::ForeseeSwerve(const Link& hand, double h, double part
     const VEQTYV3Vector arm = b.body->GetTransformationRef() * keyframe.GetTarget().point - state.comPosition,
                         startArm = (b.startOrientation * state.comOrientation.Conjugate()).GetMatrix() * arm,
                         way = state.comPosition + arm - b.startPosition - startArm;
-    return keyframe.NoteSwerve(h / part * way - h * (b.velocity.linear + Cross(b.velocity.angular, startArm)), h);
+    const VEQTYV3Vector straightOn = part * (b.velocity.linear + Cross(b.velocity.angular, startArm));
+    const double nbParts = h / part;  // it grows with the square of the time
+    return keyframe.NoteSwerve(nbParts * nbParts * (way - straightOn), h);
 }
 
 /// Takes the first way back, and finds the impulses again.
