@@ -120,7 +120,7 @@ bool VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isl
     island_ = &island;
     const MotionSettings::Exactness usual = settings_.GetExactness(false);
     if (island.HasJoints()) {
-        AdvanceMechanisms(step, usual);
+        AdvanceMechanisms(step, IsSettling(island, step) ? settings_.GetExactnessOfSettling() : usual);
     } else if (!AdvanceLooseBodies(step)) {
         AdvanceMechanisms(step, MechanismSimulator::ReachThroughLoads(usual, island.GetBodies().size()));
     }
