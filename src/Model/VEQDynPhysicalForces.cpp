@@ -109,6 +109,7 @@ VEQDynTwist VEQDynPhysical::ComputeResponse(const VEQDynWrench& impulse) const {
 VEQTYV3Vector VEQDynPhysical::GetTurnOfSurface() const {
     constexpr double centred = 1e-6;  // of the radius
     const VEQTYV3Vector turn = GetVelocity().angular;
+    if (!TouchedShape::MayHaveAxis(*this)) return turn;
     const TouchedShape touched(*this);
     const TYVDynShapeEnum kind = touched.Get() ? touched.Get()->GetKind() : eCompound;
     const bool hasAnyAxis = kind == eSphere || kind == eCapsule;

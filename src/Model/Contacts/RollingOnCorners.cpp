@@ -2,12 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "Model/Contacts/TouchedShape.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
-#include "Shapes/VEQDynShape.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
 
 namespace {
 
@@ -70,6 +71,14 @@ std::optional<RoundWheel> FindRoundWheel(const Profile& profile, double speedOfT
     return RoundWheel{lowest.radius - height, side};
 }
 
+/// Whether it may get over all of its corners. Of n corners, two that follow each other are 2π/n apart at least, and a
+/// side between them has to be lifted by about r (π/n)² / 2.
+bool MayRollOn(const VEQDynPhysical& body, double speedOfTurn) {
+    const double angle = std::numbers::pi / static_cast<const VEQDynMesh&>(*body.GetShape()).GetNbVertices(),
+                 weight = body.GetWorld() ? body.GetWorld()->GetGravity().Norm() : 0.0;
+    return speedOfTurn * speedOfTurn * body.GetRadius() >= angle * angle * weight;
+}
+
 }  // namespace
 
 std::optional<RollingOnCorners> FindRollingOnCorners(const VEQDynCollidable& collidable, const VEQTYV3Vector& down,
@@ -77,10 +86,11 @@ std::optional<RollingOnCorners> FindRollingOnCorners(const VEQDynCollidable& col
     constexpr double least = 0.01, most = 0.7, fine = 0.1;  // radians; a cube looks round after a quarter of a turn
     const VEQDynPhysical* body = collidable.AsPhysical();
     const bool isMesh = body && !body->IsFixed() && body->GetShape() && body->GetShape()->GetKind() == eMesh;
-    if (!isMesh || !body->GetSolver() || TouchedShape(*body).IsWheel()) return {};
+    if (!isMesh || !body->GetSolver()) return {};
     VEQTYV3Vector forward = Cross(down, body->GetState().angularVelocity);
     const double speed = forward.Normalize(), turn = body->GetSolver()->GetStep() * speed;
-    if (!(turn > 0.0 && turn < most)) return {};
+    if (!(turn > 0.0 && turn < most) || !(turn > least || MayRollOn(*body, speed))) return {};
+    if (TouchedShape(*body).IsWheel()) return {};
     const Profile profile{*body, down, forward};
     const double below = Dot(touched - body->GetState().comPosition, down);
     if (const auto wheel = FindRoundWheel(profile, speed)) {

@@ -56,6 +56,10 @@ TouchedShape::Part TouchedShape::FindPart(const VEQDynCollidable& collidable, co
     return wheel ? Part{wheel->GetShape(), PlaceWheel(*wheel, placement, unit)} : Part{&part, placement};
 }
 
+bool TouchedShape::MayHaveAxis(const VEQDynCollidable& collidable) {
+    return collidable.GetShape() && collidable.GetShape()->GetKind() != eBox;
+}
+
 std::optional<VEQTYVTransformation> TouchedShape::FindAxis() const {
     if (!shape_) return {};
     if (IsRoller(*shape_)) return GetPlacement();

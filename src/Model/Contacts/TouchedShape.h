@@ -26,6 +26,9 @@ public:
     /// others, balls and capsules among them.
     std::optional<VEQTYVTransformation> FindAxis() const;
 
+    /// False for most of those that have no such axis, so that nobody looks for it.
+    static bool MayHaveAxis(const VEQDynCollidable& collidable);
+
     /// What others touch of a part of a compound: likewise.
     struct Part {
         const VEQDynShape* shape;

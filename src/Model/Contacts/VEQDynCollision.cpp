@@ -132,7 +132,7 @@ VEQTYV3Point FindMeetingPoint(const VEQDynCollidable& a, const VEQDynCollidable&
 VEQTYV3Vector FindWayRoundRim(const VEQDynCollidable& collidable, const VEQDynContactData& contact) {
     constexpr double standing = 0.02, lowest = 0.99, farthest = 0.2;  // sine, cosine, share of the radius
     const VEQDynPhysical* body = MovableBody(&collidable);
-    if (!body || !body->GetSolver()) return {};
+    if (!body || !body->GetSolver() || !TouchedShape::MayHaveAxis(*body)) return {};
     const auto placement = TouchedShape(*body).FindAxis();
     if (!placement) return {};
     const VEQTYV3Vector &n = contact.normal, axis = placement->GetMatrix().GetColumn(2),
@@ -286,11 +286,12 @@ void VEQDynCollision::ForgetForces() {
 /// that come later would slow it down: a wheel would soon stop rolling. So it stands on their mean place.
 void VEQDynCollision::StandOnCorners() {
     for (const int side : {0, 1}) {
+        const VEQDynCollidable& collidable = side == 0 ? *a_ : *b_;
+        rollsOnCorners_[side] = false;
+        if (!collidable.GetShape() || collidable.GetShape()->GetKind() != eMesh) continue;
         const double sign = side == 0 ? -1.0 : 1.0;
         const VEQTYV3Vector down = sign * contact_.normal,
                             touched = contact_.point + (side == 0 ? 0.0 : contact_.depth) * contact_.normal;
-        const VEQDynCollidable& collidable = side == 0 ? *a_ : *b_;
-        rollsOnCorners_[side] = false;
         const auto rolling = FindRollingOnCorners(collidable, down, touched);
         rollsOnCorners_[side] = rolling.has_value();
         if (!rolling) continue;
