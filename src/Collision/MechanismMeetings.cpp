@@ -427,3 +427,18 @@ void VEQDynCollisionDetection::Meetings::MeasurePlaces(int pair, std::vector<Sun
                           ToImplDistance(factory, contact.depth - kept), ToImplDistance(factory, kept)});
     }
 }
+
+/// Loose ones have stopped where the others were before these got out: what lies in a box would go on into its bottom.
+void VEQDynCollisionDetection::Meetings::StopAtSunk(std::span<VEQDynPhysical* const> moved) {
+    const auto hasGotOut = [](const SunkPlace& place) { return place.way > 0.0; };
+    const auto isLoose = [](const VEQDynPhysical* body) { return IsLoose(*body); };
+    if (std::ranges::none_of(sunk_, hasGotOut) || std::ranges::none_of(moved, isLoose)) return;
+    FindTied();
+    haveGotOut_.assign(detector_.collidables_.size(), false);
+    for (const SunkPlace& place : sunk_)
+        haveGotOut_[tied_.Find(place.body->detectorIndex)] |= hasGotOut(place);
+    runInto_.clear();
+    metLoose_.clear();
+    StopThrown(moved);
+    haveGotOut_.clear();
+}

@@ -291,8 +291,9 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
     expected_.clear();
     stopped_.clear();
     inEachOther_.clear();
-    for (const auto& [a, b] : neighbours_)
-        Expect(a, b);
+    for (const auto& [a, b] : neighbours_) {
+        if (haveGotOut_.empty() || HasGotOut(*travellers_[b].collidable)) Expect(a, b);
+    }
     for (const auto& [body, mechanism, time] : metLoose_) {
         const int a = places_[body->detectorIndex], b = FindPlace(*mechanism);
         travellers_[a].goesOn = travellers_[a].isPressed = false;
@@ -490,8 +491,8 @@ void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
     };
     // Fast mechanisms go on: who stopped at one and was taken along would change the angular momentum of both. The step
     // has ended where they meet others, but not for what a hand leads.
-    const bool isFastMechanism =
-        other.IsActive() && IsLedByJoints(other) && HasGoneFar(other) && !IsLed(other) && !GoesBack(other);
+    const bool isFastMechanism = other.IsActive() && IsLedByJoints(other) && HasGoneFar(other) && !IsLed(other) &&
+                                 !GoesBack(other) && !HasGotOut(other);
     if (isFastMechanism) return letGetApart();
     const bool areBeside =
         travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other, GetFarToPass(one, other));
@@ -521,13 +522,14 @@ void VEQDynCollisionDetection::Meetings::LetGetApart(int a, int b) {
     const Touching* touching = FindTouching(one, other);
     if ((touching && (touching->isSpring || IsLed(one))) || HaveStayedOutside(one, other)) return;
     // What hangs on nothing but loose bodies goes on, and its contacts hold what it takes along, unless somebody else
-    // has stopped that before it. What joints hold on the ground is as good a floor as that.
+    // has stopped that before it, or it has got out of others since. What joints hold on the ground is as good a floor
+    // as that.
     const bool isMachine = touching && touching->hasPushed && other.IsActive() && IsLedByJoints(other) &&
                            !IsHeldOnGround(other) && MeasureLastWay(other) > farToSee,
                isInHand = touching && touching->hasPushed && (GetHeap(one).hasMachine || GetHeap(other).hasMachine) &&
                           HaveStayedBeside(one, other, GetFarToSee(one, other, farToSeeOfJointed));
     const int met = travellers_[a].isBack ? travellers_[a].met : -1;
-    const bool isInWay = met >= 0 && !IsLedByJoints(*travellers_[met].collidable->AsPhysical());
+    const bool isInWay = HasGotOut(other) || (met >= 0 && !IsLedByJoints(*travellers_[met].collidable->AsPhysical()));
     if ((isMachine || isInHand) && !isInWay) return;
     NoteInEachOther(a, b);
 }

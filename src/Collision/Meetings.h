@@ -24,11 +24,12 @@ class VEQDynCollisionDetection::Meetings {
 public:
     explicit Meetings(VEQDynCollisionDetection& detector) : detector_(detector) {}
 
-    /// See `FindMeeting`, `StopThrown`, `FindMet`, `FindSunk` and `MeasureSunk` of the detector.
+    /// See `FindMeeting`, `StopThrown`, `FindMet`, `FindSunk`, `StopAtSunk` and `MeasureSunk` of the detector.
     double FindFirst(const FarGone& bodies, bool areSteady);
     void StopThrown(std::span<VEQDynPhysical* const> moved);
     const std::vector<WayBack>& FindMet(std::span<VEQDynPhysical* const> moved);
     const std::vector<SunkPlace>& FindSunk(std::span<VEQDynPhysical* const> moved);
+    void StopAtSunk(std::span<VEQDynPhysical* const> moved);
     void MeasurePlaces(int pair, std::vector<SunkPlace>& places);
 
 private:
@@ -139,6 +140,10 @@ private:
     bool IsAnyBehind(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose);
     void SortAll();
     void FindRunInto();
+    /// Whether it belongs to a mechanism that has got out of others since the step was taken.
+    bool HasGotOut(const VEQDynCollidable& body) {
+        return !haveGotOut_.empty() && haveGotOut_[tied_.Find(body.detectorIndex)];
+    }
     double GetEndOfMechanism(const VEQDynCollidable& collidable);
     bool GoesBack(const VEQDynCollidable& collidable) { return GetEndOfMechanism(collidable) < 1.0; }
     /// Its number in the arrays of mechanisms.
@@ -216,6 +221,7 @@ private:
     std::vector<VEQDynPhysical*> thrown_;
     std::vector<SunkPair> sunkPairs_;
     std::vector<SunkPlace> sunk_;
+    std::vector<char> haveGotOut_;         // by the smallest number in `tied_`: mechanisms; empty but in `StopAtSunk`
     std::vector<Encounter::Notes> notes_;  // of each thread
     std::vector<Encounter::Hold> holds_;   // of those in each other
 };

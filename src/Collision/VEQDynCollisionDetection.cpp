@@ -530,6 +530,10 @@ const std::vector<SunkPlace>& VEQDynCollisionDetection::FindSunk(std::span<VEQDy
     return meetings_->FindSunk(moved);
 }
 
+void VEQDynCollisionDetection::StopAtSunk(std::span<VEQDynPhysical* const> moved) {
+    meetings_->StopAtSunk(moved);
+}
+
 void VEQDynCollisionDetection::MeasureSunk(int pair, std::vector<SunkPlace>& places) {
     meetings_->MeasurePlaces(pair, places);
 }

@@ -86,6 +86,9 @@ public:
     /// Measures the places of one of these pairs anew, once the bodies have moved.
     void MeasureSunk(int pair, std::vector<SunkPlace>& places);
 
+    /// Once they have got out: stops loose bodies that have gone on into them, as `StopThrown` does.
+    void StopAtSunk(std::span<VEQDynPhysical* const> moved);
+
     /// Adds a contact that somebody else has found to those of the last pass.
     void AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
                     const VEQTYV3Point* triangle);

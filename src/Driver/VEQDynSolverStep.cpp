@@ -403,6 +403,7 @@ void VEQDynSolver::Accept(TakenStep step) {
             motionSolver_->GoBack(met);
             motionSolver_->GetApart(detector_.FindSunk(awake),
                                     [this](int pair, auto& places) { detector_.MeasureSunk(pair, places); });
+            detector_.StopAtSunk(awake);
         }
     }
     // What joints carry in a short part may be far more than in the whole.

@@ -928,6 +928,59 @@ TEST(Passing, ALidFallsOntoItsChestAndNotIntoIt) {
     }
 }
 
+/// A bar lies in a toolbox with a lid, which falls to the floor.
+TEST(Passing, AToolStaysInTheToolboxThatFalls) {
+    constexpr double wall = 0.012, visible = 0.006;
+    const Vector half{0.15, 0.1, 0.06}, ofLid{0.15, 0.1, 0.005}, ofBar{0.08, 0.015, 0.015};
+    for (const double step : {0.005, 0.01, 1.0 / 60.0}) {
+        for (const double tilt : {0.0, 0.5, 1.0, 1.5, 3.0}) {
+            SCOPED_TRACE(testing::Message() << "step " << step << ", tilted by " << tilt);
+            Scene scene({.restitution = 0.5, .step = step});
+            scene.Floor();
+            TYVDynCompound* shape = scene.Factory()->CreateCompound(5);
+            const auto add = [&](const Vector& size, const Vector& at) {
+                const double place[] = {at.x, at.y, at.z}, straight[] = {0, 0, 0, 1};
+                shape->AddPart(scene.Keep(scene.Factory()->CreateBox(size.x, size.y, size.z)), place, straight,
+                               nullptr);
+            };
+            add({half.x, half.y, 0.5 * wall}, {0, 0, 0.5 * wall - half.z});
+            for (const double side : {-1.0, 1.0}) {
+                add({0.5 * wall, half.y, half.z}, {side * (half.x - 0.5 * wall), 0, 0});
+                add({half.x, 0.5 * wall, half.z}, {0, side * (half.y - 0.5 * wall), 0});
+            }
+            constexpr double height = 1.0;
+            TYVDynRigidBody *box = scene.Body(shape, 1.0, {0.006, 0.011, 0.015}, {0, 0, height}),
+                            *lid = scene.Box(ofLid, 0.4, {0, 0, height + half.z + ofLid.z}),
+                            *bar = scene.Box(ofBar, 1.0, {0, 0, height - half.z + wall + ofBar.z});
+            TYVDynHingeJoint* hinge = scene.Hinge(box, lid, {0, half.y, height + half.z}, {1, 0, 0});
+            hinge->SetLowerLimit(0.0, 0.0);
+            hinge->SetUpperLimit(0.0, 0.0);
+            for (TYVDynRigidBody* body : {box, lid, bar})
+                body->RotateAroundAxis(0, 0, height, tilt, 1, 0, 0);
+            double deepest = 0.0;
+            while (scene.solver->GetTime() < 1.5) {
+                scene.Run(step);
+                double r[3][3], of[3][3];
+                box->GetRotationMatrix(r);
+                bar->GetRotationMatrix(of);
+                const Vector apart = scene.Position(bar) - scene.Position(box);
+                const double room[] = {half.x - wall, half.y - wall, half.z - 0.5 * wall},
+                             size[] = {ofBar.x, ofBar.y, ofBar.z};
+                for (int axis = 0; axis < 3; ++axis) {
+                    const auto along = [&](const Vector& v) {
+                        return r[0][axis] * v.x + r[1][axis] * v.y + r[2][axis] * v.z;
+                    };
+                    double reach = std::abs(along(apart) - (axis == 2 ? 0.5 * wall : 0.0));
+                    for (int i = 0; i < 3; ++i)
+                        reach += size[i] * std::abs(along({of[0][i], of[1][i], of[2][i]}));
+                    deepest = std::max(deepest, reach - room[axis]);
+                }
+            }
+            EXPECT_LT(deepest, visible);
+        }
+    }
+}
+
 /// Two boards that a hinge ties lie on the floor, and a box falls on one of them. They are as good a floor as that.
 TEST(Passing, WhatTumblesOntoAFoldingBoardDoesNotGetIntoIt) {
     const Vector half{0.05, 0.04, 0.04}, board{0.5, 0.5, 0.02};
