@@ -928,6 +928,47 @@ TEST(Passing, ALidFallsOntoItsChestAndNotIntoIt) {
     }
 }
 
+/// A chest with a lid falls to the floor, and goes on turning as fast as it did: a corner that has met the floor first
+/// turned it round when others beside that got out. These are five of the few drops in which that showed.
+TEST(Passing, AChestWithALidLandsWithoutALeap) {
+    constexpr double height = 0.9, step = 0.01, gap = 0.001;
+    const Vector half{0.15, 0.1, 0.06}, ofLid{0.15, 0.1, 0.005};
+    for (const unsigned seed : {551U, 637U, 690U, 774U, 951U}) {
+        SCOPED_TRACE(seed);
+        Scene scene({.friction = 0.0, .restitution = 0.0, .step = step});
+        scene.Floor();
+        const double top = height + half.z + gap;
+        TYVDynRigidBody *chest = scene.Box(half, 5.0, {0, 0, height}),
+                        *lid = scene.Box(ofLid, 0.4, {0, 0, top + ofLid.z});
+        TYVDynHingeJoint* hinge = scene.Hinge(chest, lid, {0, half.y, top}, {1, 0, 0});
+        hinge->SetLowerLimit(-2.0, 0.0);
+        hinge->SetUpperLimit(0.02, 0.0);
+        std::mt19937 random(seed);
+        std::uniform_real_distribution<double> any(-3.0, 3.0);
+        for (const Vector& axis : {Vector{1, 0, 0}, {0, 1, 0}, {1, 0, 0}}) {
+            const double angle = any(random);
+            for (TYVDynRigidBody* body : {chest, lid})
+                body->RotateAroundAxis(0, 0, height, angle, axis.x, axis.y, axis.z);
+        }
+        const auto getSpin = [&] {
+            Vector spin;
+            chest->GetAngularVelocity(spin.x, spin.y, spin.z);
+            return spin.Norm();
+        };
+        while (scene.solver->GetTime() < 2.0) {
+            double former[3][3], now[3][3], cosines = 0.0;
+            const double spin = getSpin();
+            chest->GetRotationMatrix(former);
+            scene.Run(step);
+            chest->GetRotationMatrix(now);
+            for (int i = 0; i < 9; ++i)
+                cosines += former[i / 3][i % 3] * now[i / 3][i % 3];
+            const double turn = std::acos(std::clamp(0.5 * (cosines - 1.0), -1.0, 1.0));
+            EXPECT_LT(turn, step * std::max(spin, getSpin()) + 0.2);
+        }
+    }
+}
+
 /// A bar lies in a toolbox with a lid, which falls to the floor.
 TEST(Passing, AToolStaysInTheToolboxThatFalls) {
     constexpr double wall = 0.012, visible = 0.006;

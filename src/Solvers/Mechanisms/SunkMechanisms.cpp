@@ -22,8 +22,16 @@ public:
         }
     }
     std::span<const SunkPlace> Get() const { return places_; }
-    /// How hard a place has been pushed so far, and may be pulled back.
-    double GetPush(std::size_t place) const { return pushes_[place]; }
+    /// How hard a place has been pushed so far, and may be pulled back, if a push moves it by its response.
+    double GetPush(std::size_t place, double response) {
+        if (pushes_[place] == HUGE_VAL) pushes_[place] = response > 0.0 ? raised_ / response : 0.0;
+        return pushes_[place];
+    }
+    /// It has got out so far as all went back in time. What turns about it must not draw it in again by any force.
+    void Raise(std::size_t place, double way) {
+        pushes_[place] = HUGE_VAL;
+        raised_ = way;
+    }
     void Push(std::size_t place, double push) { pushes_[place] += push; }
     bool IsAnyWrong() const {
         constexpr double precise = 0.5;
@@ -64,7 +72,8 @@ public:
 private:
     std::vector<int> pairs_;
     std::vector<SunkPlace> places_;
-    Values pushes_;
+    Values pushes_;        // infinite: of whom the first round will tell
+    double raised_ = 0.0;  // by going back in time
 };
 
 /// How long ago the speeds of its bodies belonged to their places.
@@ -135,7 +144,7 @@ void MechanismSimulator::GoBackInTime(SunkPlaces& places, double h) {
     const auto getWay = [](const VEQDynPhysical& body) {
         return VEQDynTwist{GetLastWay(body), body.GetTurned() - body.GetPreviousState().turned};
     };
-    double share = 0.0;  // of the step
+    double share = 0.0, raised = 0.0;  // share of the step
     std::size_t first = 0;
     for (std::size_t i = 0; i < places.Get().size(); ++i) {
         const auto& [pair, body, other, point, out, way, kept] = places.Get()[i];
@@ -146,10 +155,11 @@ void MechanismSimulator::GoBackInTime(SunkPlaces& places, double h) {
         const double come = getCome(*body) - (other ? getCome(*other) : 0.0);
         if (!(way > share * come) || !(way < come)) continue;
         share = way / come;
+        raised = way;
         first = i;
     }
     if (share == 0.0) return;
-    places.Push(first, HUGE_VAL);
+    places.Raise(first, raised);
     for (Body& b : bodies_) {
         const VEQDynPhysical::PreviousState& former = b.body->GetPreviousState();
         const VEQDynTwist v = b.velocity - share * (b.velocity - VEQDynTwist{former.velocity[0], former.velocity[1]});
@@ -191,7 +201,8 @@ void MechanismSimulator::GoOut(SunkPlaces& places, double h) {
             return VEQDynWrench{push, Cross(point - VEQTYV3Point(one.GetState().comPosition), push)};
         };
         const Loads loads{getLoad(*body, out), other ? getLoad(*other, -out) : VEQDynWrench()};
-        add(body->solverIndex, other ? other->solverIndex : -1, loads, way).lower = -places.GetPush(i);
+        Impulses::Row& row = add(body->solverIndex, other ? other->solverIndex : -1, loads, way);
+        row.lower = -places.GetPush(i, row.response);
     }
     VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows];
     for (const Link& link : links_) {
