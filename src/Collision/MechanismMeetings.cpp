@@ -4,7 +4,6 @@
 #include "Collision/MeetingRules.h"
 #include "Collision/Meetings.h"
 #include "Frame/UnitScaling.h"
-#include "Joint/JointPose.h"
 #include "Joint/PairJoints.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/Contacts/VEQDynCollision.h"
@@ -346,21 +345,25 @@ const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::
     for (VEQDynPhysical* body : thrown_)
         LookBack(*body, true, false);
     FindNeighbours([](const VEQDynCollidable& other) { return other.IsFixed() || other.IsActive(); });
+    const auto getIsland = [this](int traveller) {
+        return travellers_[traveller].collidable->AsPhysical()->GetMotionNotes().islandIndex;
+    };
     double deepest = 0.0;
+    std::vector<int> islands;  // that have got into others
     std::erase_if(neighbours_, [&](const std::pair<int, int>& pair) {
         const auto& [a, b] = pair;
-        const auto getIsland = [this](int traveller) {
-            return travellers_[traveller].collidable->AsPhysical()->GetMotionNotes().islandIndex;
-        };
         const bool canBothMove = travellers_[b].collidable->IsActive();
         if (canBothMove && getIsland(a) != getIsland(b)) return true;
         const double come = NoteSunk(a, b);
         deepest = std::max(deepest, come);
-        return come > 0.0 || canBothMove;
+        if (come > 0.0) islands.push_back(getIsland(a));
+        return come > 0.0 || (canBothMove && !AreTied(*travellers_[a].collidable, *travellers_[b].collidable));
     });
     if (deepest == 0.0) return sunk_;
+    std::ranges::sort(islands);
     // What gets one limb out must not lead the next one in.
     for (const auto& [a, b] : neighbours_) {
+        if (!std::ranges::binary_search(islands, getIsland(a))) continue;
         Encounter encounter = Meet(a, b);
         const auto [normal, depth] = encounter.FindSide(1.0, FromImplDistance(detector_.solver_.GetFactory(), deepest));
         if (normal != VEQTYV3Vector())
@@ -371,20 +374,12 @@ const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::
     return sunk_;
 }
 
-/// Whether two that a joint ties touch no farther from it than one is thick: there parts are often drawn into each
-/// other, or have only bent about their pin.
+/// Whether two touch no farther from a joint than one is thick: there parts are often drawn into each other, or have
+/// only bent about their pin.
 bool VEQDynCollisionDetection::Meetings::TouchAtJoint(VEQDynPhysical& a, VEQDynPhysical& b, const VEQTYV3Point& point,
                                                       const VEQTYV3Vector& normal) {
-    if (!PairJoints(a, b).MeetAtJoint()) return false;
-    double lever = HUGE_VAL;
-    for (const VEQDynConstraint* constraint : a.constraints) {
-        if (!constraint->IsJoint() || (constraint->GetCollidableA() != &b && constraint->GetCollidableB() != &b))
-            continue;
-        const VEQTYV3Vector arm = point - JointPose(static_cast<const VEQDynJoint&>(*constraint)).anchorA;
-        lever = std::min(lever, Cross(arm, normal).Norm());
-    }
     const double thinner = b.IsActive() ? std::min(a.GetHalfThickness(), b.GetHalfThickness()) : a.GetHalfThickness();
-    return lever == HUGE_VAL || lever <= 2.0 * thinner;
+    return PairJoints(a, b).MeasureLever(point, normal) <= 2.0 * thinner;
 }
 
 /// Notes a pair where a body has got in, and tells how deep. Who has been in the other one before may stay so.
@@ -397,7 +392,8 @@ double VEQDynCollisionDetection::Meetings::NoteSunk(int a, int b) {
     // blow gets out at once.
     const bool isLoose = other.IsActive() && !travellers_[b].looksBack;
     Encounter encounter = Meet(a, b);
-    const auto overlap = encounter.FindOverlap(isLoose && !IsHeldOnGround(body));
+    const auto overlap =
+        encounter.FindOverlap(isLoose ? !IsHeldOnGround(body) : other.IsActive() && AreTied(body, other));
     if (!overlap || TouchAtJoint(body, *other.AsPhysical(), overlap->point, overlap->normal)) return 0.0;
     if (isLoose && overlap->depth < far) return 0.0;
     TYVDynFactory& factory = detector_.solver_.GetFactory();

@@ -79,7 +79,7 @@ bool Prevents(const VEQDynJoint& joint, const VEQDynCollision& contact) {
 
 }  // namespace
 
-PairJoints::PairJoints(VEQDynPhysical& a, VEQDynPhysical& b) {
+PairJoints::PairJoints(VEQDynPhysical& a, VEQDynPhysical& b) : a_(a), b_(b) {
     bool mayBeTied = false;
     for (VEQDynPhysical* body : {&a, &b}) {
         const VEQDynPhysical* goal = body == &a ? &b : &a;
@@ -112,6 +112,22 @@ PairJoints::PairJoints(VEQDynPhysical& a, VEQDynPhysical& b) {
     if (joints_.empty()) gather(groupOfB, groupOfA);  // fixed bodies know of no joints
     meetAtJoint_ |= !joints_.empty();
     meetAtPin_ |= std::ranges::any_of(joints_, [](const VEQDynJoint* joint) { return IsPin(*joint); });
+}
+
+double PairJoints::MeasureLever(const VEQTYV3Point& point, const VEQTYV3Vector& normal) const {
+    if (areOne_) return 0.0;
+    const auto measure = [&](const VEQDynJoint& joint) {
+        return Cross(point - JointPose(joint).anchorA, normal).Norm();
+    };
+    double lever = HUGE_VAL;
+    for (const VEQDynJoint* joint : joints_)
+        lever = std::min(lever, measure(*joint));
+    ForEachNeighbour(a_, [&](const VEQDynJoint& first, VEQDynPhysical& between) {
+        ForEachNeighbour(between, [&](const VEQDynJoint& second, const VEQDynPhysical& last) {
+            if (&last == &b_) lever = std::min(lever, std::max(measure(first), measure(second)));
+        });
+    });
+    return lever;
 }
 
 bool PairJoints::Prevent(const VEQDynCollision& contact) const {

@@ -1497,10 +1497,11 @@ TEST(Mechanisms, GainNothingWhereTheyFoldUpOnTheFloor) {
                 };
                 // Speeds may belong to the middle of a step, and so tell less energy than there is while they fall.
                 const double late = 0.5 * step * weight * fall;
+                constexpr double slight = 1.0;  // of some 90 J: a blow beside a hinge meets a link that whirls round
                 for (double former = measure(); scene.solver->GetTime() < 1.5;) {
                     scene.Run(step);
                     const double energy = measure();
-                    EXPECT_LT(energy, former + late);
+                    EXPECT_LT(energy, former + late + slight);
                     former = energy;
                 }
             }
