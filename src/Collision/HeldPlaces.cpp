@@ -60,6 +60,17 @@ HeldPlaces::Place FindMiddle(std::span<const HeldPlaces::Place> side) {
 
 }  // namespace
 
+void HeldPlaces::GoBack(int a, int b, const VEQTYV3Vector& way) {
+    Body &one = bodies_[a], &other = bodies_[b];
+    double share = 1.0;
+    if (other.CanMove()) {
+        share = other.body->GetMass() / (one.body->GetMass() + other.body->GetMass());
+        other.way.linear = (1.0 - share) * way;
+    }
+    one.metInFlight = b;
+    one.way.linear = -share * way;
+}
+
 void HeldPlaces::Hold(int a, int b, std::span<const Place> places) {
     former_.clear();
     if (bodies_[a].CanMove() && bodies_[b].CanMove()) bodies_[a].isInHeap = bodies_[b].isInHeap = true;
@@ -168,6 +179,8 @@ void HeldPlaces::PassOnPress() {
 DisjointSets HeldPlaces::FindGroups() const {
     DisjointSets groups(GetNbBodies());
     for (const Body& body : bodies_) {
+        if (body.metInFlight >= 0 && bodies_[body.metInFlight].CanMove())
+            groups.Join(static_cast<int>(&body - bodies_.data()), body.metInFlight);
         for (const Held& place : body.places) {
             const auto [a, b] = place.bodies;
             if (place.push > 0.0 && bodies_[a].CanMove() && bodies_[b].CanMove()) groups.Join(a, b);
@@ -178,11 +191,13 @@ DisjointSets HeldPlaces::FindGroups() const {
 
 std::vector<char> HeldPlaces::FindHeldByMoved() const {
     std::vector<char> are(bodies_.size());
-    for (const Body& body : bodies_) {
-        for (const Held& place : body.places) {
-            const auto [a, b] = place.bodies;
-            if (bodies_[a].body->IsActive() && bodies_[b].body->IsActive()) are[a] = are[b] = true;
-        }
+    const auto note = [&](int a, int b) {
+        if (bodies_[a].body->IsActive() && bodies_[b].body->IsActive()) are[a] = are[b] = true;
+    };
+    for (int i = 0; i < GetNbBodies(); ++i) {
+        if (bodies_[i].metInFlight >= 0) note(i, bodies_[i].metInFlight);
+        for (const Held& place : bodies_[i].places)
+            note(place.bodies[0], place.bodies[1]);
     }
     return are;
 }

@@ -36,6 +36,8 @@ public:
         VEQTYV3Vector normal;  // unit, towards A
         double deepest;        // that they may be in each other there
     };
+    /// Lets two that nobody else holds go back by such a way of A, as seen by B: their common centre goes on.
+    void GoBack(int a, int b, const VEQTYV3Vector& way);
     /// From now on these hold two bodies, in place of former ones.
     void Hold(int a, int b, std::span<const Place> places);
     /// Unit direction in which B pushes A hardest; zero if they don't push each other.
@@ -67,6 +69,7 @@ private:
         VEQTYV3x3Matrix turn{};      // of that way
         std::vector<Held> places{};  // where it is A
         bool isInHeap = false;       // others that can move hold it
+        int metInFlight = -1;        // with whom it has gone back
 
         bool CanMove() const { return role == Role::eMoves; }
     };

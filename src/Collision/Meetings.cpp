@@ -598,6 +598,7 @@ void VEQDynCollisionDetection::Meetings::GetApart() {
     int nbLooks = 0;
     held_.Clear();
     areHeld_.clear();
+    LetGoBackInFlight();
     for (int round = 0; round < (nbLooks < mostInHeap ? mostRounds : mostInLargeHeap); ++round) {
         std::ranges::sort(inEachOther_, {}, &InEachOther::ranks);
         const auto again = std::ranges::unique(inEachOther_, {}, &InEachOther::ranks);
@@ -616,6 +617,37 @@ void VEQDynCollisionDetection::Meetings::GetApart() {
         FindPushed();
     }
     GoOut();
+}
+
+/// Two that have met in flight go back to where they have done so, as seen by each other: whoever left on a shorter way
+/// would be hit from another side, and the two would turn about each other otherwise than before.
+void VEQDynCollisionDetection::Meetings::LetGoBackInFlight() {
+    const auto isFree = [this](int traveller) {
+        const VEQDynPhysical& body = *travellers_[traveller].collidable->AsPhysical();
+        return travellers_[traveller].met < 0 && body.GetInertia() && !body.IsFixed() && body.constraints.empty() &&
+               !IsPressed(body);
+    };
+    std::vector<std::pair<double, InEachOther>> met;
+    areThrown_ = false;
+    for (const InEachOther& pair : inEachOther_) {
+        const auto& [ranks, a, b] = pair;
+        if (!travellers_[a].looksBack || !isFree(a) || !isFree(b)) continue;
+        if (FindTouching(*travellers_[a].collidable, *travellers_[b].collidable)) continue;
+        const double time = Meet(a, b).FindMeetingOfMechanisms(true, false, false, true);
+        if (time < 1.0) met.emplace_back(time, pair);
+    }
+    areThrown_ = true;
+    const auto getOrder = [](const auto& one) { return std::pair(one.first, one.second.ranks); };
+    std::ranges::sort(met, {}, getOrder);
+    for (const auto& [time, pair] : met) {
+        if (travellers_[pair.a].held >= 0 || travellers_[pair.b].held >= 0) continue;  // with somebody else
+        const VEQDynPhysical &one = *travellers_[pair.a].collidable->AsPhysical(),
+                             &other = *travellers_[pair.b].collidable->AsPhysical();
+        const VEQTYV3Vector way = GetLastWay(one) - (other.IsActive() ? GetLastWay(other) : VEQTYV3Vector());
+        const int a = AddHeld(pair.a, pair.b), b = AddHeld(pair.b, pair.a);
+        held_.GoBack(a, b, (1.0 - time) * way);
+    }
+    if (!met.empty()) FindPushed();  // who go back may do so into others
 }
 
 /// Several threads look for them, as nobody is displaced meanwhile. Whoever is in a hand is left to the caller: joints

@@ -163,6 +163,7 @@ private:
     void FindCarriers();
     void PutBack(Traveller& one);
     void GetApart();
+    void LetGoBackInFlight();
     void FindHolds(bool arePushed);
     void NoteInEachOther(int a, int b);
     int AddHeld(int traveller, int met);

@@ -1172,6 +1172,27 @@ TEST(Passing, ABallFallsIntoTheNestBetweenThreeOthers) {
     }
 }
 
+/// One that left the other by the shortest way would be hit from another side.
+TEST(Passing, ABallSendsAnotherOneWhereItHasHitIt) {
+    constexpr double radius = 0.03;
+    for (const double step : {0.001, 0.005, 0.01, 1.0 / 60.0, 0.02}) {
+        for (const double speed : {0.5, 1.0, 2.0, 4.0}) {
+            for (const double aside : {0.2, 0.8, 1.2, 1.6}) {  // in radii
+                for (const double phase : {0.1, 0.3, 0.5, 0.7, 0.9}) {
+                    Scene scene({.gravity = {}, .friction = 0.0, .restitution = 0.9, .step = step});
+                    TYVDynRigidBody *hit = scene.Ball(radius, 0.2, {}),
+                                    *thrown = scene.Ball(radius, 0.2, {-0.1 - phase * step * speed, aside * radius, 0});
+                    scene.SetVelocity(thrown, {speed, 0, 0});
+                    scene.Run(0.5);
+                    const Vector velocity = scene.Velocity(hit);
+                    EXPECT_NEAR(std::atan2(-velocity.y, velocity.x), std::asin(0.5 * aside), Degrees(0.5))
+                        << step << " s, " << speed << " m/s, " << aside << " radii aside, " << phase;
+                }
+            }
+        }
+    }
+}
+
 /// One box slides against another one that lies a little askew, so that they touch at a corner first.
 TEST(Passing, BoxesThatAreHitAskewTouchEachOther) {
     const Vector half{0.15, 0.1, 0.1};
