@@ -234,8 +234,7 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
         if (!(std::abs(drive.speed) < absurd)) drive.response = drive.softness = drive.speed = drive.impulse = 0.0;
     }
     const Outcome outcome = FindImpulses(wanted, jamWorkLeft);
-    // Where that has taken all the work, what has jammed could not be found again.
-    if (hasJammed_ && outcome == eSettled && !(jamWorkLeft > 0.0)) return outcome;
+    if (hasJammed_) return outcome;  // contacts have been solved for at once, as they give way
     return ShareLoads() ? FindImpulses(wanted, jamWorkLeft) : outcome;
 }
 
