@@ -94,6 +94,7 @@ public:
         bool isLoose;        // no joint holds it
         bool isFree;         // none ties its mechanism to what does not move
         bool isBeyondReach;  // it can only come near to its target
+        bool isUnhindered;   // no joint or wall keeps it from its target, and what hangs on it just comes along
         /// Of the ways that bodies go along; a turn counts as far as it takes the point. Where all keep their ratio, as
         /// with gears and screws, it is that of the body itself.
         double widest;

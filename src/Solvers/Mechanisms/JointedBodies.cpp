@@ -157,10 +157,17 @@ bool JointedBodies::IsDriven() const {
     });
 }
 
-bool JointedBodies::IsLedByPoint() const {
+bool JointedBodies::IsLedExactly() const {
     return std::ranges::any_of(links_, [](const Link& link) {
-        return link.yields && static_cast<const VEQDynKeyframeConstraint*>(link.joint)->IsForPointAlone();
+        return link.yields &&
+               (static_cast<const VEQDynKeyframeConstraint*>(link.joint)->IsForPointAlone() || TakesAlong(link));
     });
+}
+
+bool JointedBodies::TakesAlong(const Link& link) {
+    if (!link.yields) return false;
+    const auto& keyframe = static_cast<const VEQDynKeyframeConstraint&>(*link.joint);
+    return !keyframe.IsForPointAlone() && keyframe.wayInMechanism && keyframe.wayInMechanism->isUnhindered;
 }
 
 /// A coupling stands for two links, each with the bodies of one of the joints that it ties.

@@ -140,8 +140,11 @@ protected:
     bool AreSwinging() const;
     /// By motors of its joints. What takes bodies to a place from outside lets go where it would be in the way.
     bool IsDriven() const;
-    /// By a hand that holds one of them by a point, while something else holds or touches that body.
-    bool IsLedByPoint() const;
+    /// By a hand that holds one of them by a point, or takes it along unhindered, while something else holds or touches
+    /// that body.
+    bool IsLedExactly() const;
+    /// Whether a hand takes a body along by more than a point, and nothing keeps that from its place.
+    static bool TakesAlong(const Link& link);
     /// What a joint asks of its bodies without bounds where these stand now.
     static int BuildTies(const Link& link, bool withMotions, VEQDynConstraintRow* rows);
     /// Tells the tree which rows without bounds there are. Returns how many.

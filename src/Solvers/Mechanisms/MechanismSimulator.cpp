@@ -101,7 +101,7 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
     slips_.assign(rows_.size(), 0.0);
     isWhole_ = true;
     wantedParts_ = 1.0;
-    bool isDriven = !hasGap && (IsDriven() || (touching_.empty() && IsLedByPoint()));
+    bool isDriven = !hasGap && (IsDriven() || (touching_.empty() && IsLedExactly()));
     double former = HUGE_VAL;  // parts that the way has wanted from here before it was divided
     for (double left = h, part = h;;) {
         mayDivide_ = isWhole_ ? areClosed && !keepsSum_ : isOfLoop_ && nbGlides < mostGlides && part > shortest * h;
@@ -163,7 +163,7 @@ void MechanismSimulator::SetOut() {
 /// those that are strong enough ask for that in advance, at the rate of the part of the step that has been gone.
 /// Returns the most that is news, as a multiple of what may be overlooked.
 double MechanismSimulator::ForeseeSlips(double h, double part) {
-    if (HaveKeptWay() && !IsLedByPoint()) return 0.0;
+    if (HaveKeptWay() && !IsLedExactly()) return 0.0;
     constexpr double slight = 0.001;  // of the way
     const auto getCorrection = [this](int i) -> const VEQDynTwist& { return bodies_[i].correction; };
     double most = 0.0;
@@ -175,7 +175,7 @@ double MechanismSimulator::ForeseeSlips(double h, double part) {
             if (row.IsTie()) continue;
             const Impulses::Row& drive = *next++;
             const bool isStrong = drive.impulse > drive.lower && drive.impulse < drive.upper;
-            if (row.role != Role::eDrives || !isStrong || link.joint->isGrip) continue;
+            if (row.role != Role::eDrives || !isStrong || (link.joint->isGrip && !TakesAlong(link))) continue;
             const double slip = h / part * MeasureSpeed(row, link.a, link.b, getCorrection),
                          news = slip - std::exchange(slips_[i], slip);
             row.swerve += news;

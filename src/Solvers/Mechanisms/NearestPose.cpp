@@ -126,8 +126,9 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
                 return MeasureDepth(wall) > -std::max(wall.contact->GetContactInfo().depth, 0.0) - slightWay_;
             });
         GoTo(starts_);
-        keyframe.wayInMechanism =
-            SetOutFor(steadyWays_.empty() && MeasureFarthestTurn(ends) > farTurn ? nearEnds_ : ends);
+        isUnhindered_ = distance <= there && nbJoints_ > 0 && IsFree(mechanisms_.front()) && !meetsWalls_;
+        const bool isStraight = !steadyWays_.empty() || isUnhindered_ || MeasureFarthestTurn(ends) <= farTurn;
+        keyframe.wayInMechanism = SetOutFor(isStraight ? ends : nearEnds_);
         keyframe.wayInMechanism->isBeyondReach = distance > there;
         keyframe.wayInMechanism->isForced |= distance > there;
         if (isFree) keyframe.wayInMechanism->softness = 0.0;
@@ -954,8 +955,8 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
     tree_->Solve(asked_.data(), corrections_.data(), 0, static_cast<int>(bodies_.size()));
     double inertia = 0.0, gone = 0.0, widest = 0.0;
     for (int i = 0; i < std::ssize(bodies_); ++i) {
-        ways[i] += ToTwist(i, corrections_);
-        if (i == led_ || !isSteady) widest = std::max(widest, measure(ways[i]));
+        if (i != led_ || !isUnhindered_) ways[i] += ToTwist(i, corrections_);
+        if (i == led_ || !IsLedAsOne()) widest = std::max(widest, measure(ways[i]));
         const VEQDynBodyState& state = bodies_[i].body->GetState();
         inertia += bodies_[i].Multiply(ways[i], ways[i], state.principalAxes);
         gone += bodies_[i].Multiply(ways[i], {state.linearVelocity, state.angularVelocity}, state.principalAxes);
@@ -978,6 +979,7 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
             nbJoints_ == 0,
             IsFree(mechanisms_.front()),
             false,
+            isUnhindered_,
             widest,
             inertia > 0.0 ? gone / inertia : 0.0};
 }
@@ -992,7 +994,7 @@ double NearestPose::FindSoftness() const {
         const double energy = SquareNorm(answer.changes);
         double fastest = 0.0;
         for (int i = 0; i < std::ssize(bodies_); ++i) {
-            if (i != led_ && !steadyWays_.empty()) continue;
+            if (i != led_ && IsLedAsOne()) continue;
             const VEQDynTwist motion = ToTwist(i, answer.changes);
             fastest = std::max({fastest, motion.linear.Norm(), reach * motion.angular.Norm()});
         }

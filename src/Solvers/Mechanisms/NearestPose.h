@@ -74,6 +74,8 @@ private:
     void HoldWithoutPlay();
     bool FindOnlyWay();
     double MeasureFreeTurn() const;
+    /// How far others go for its way is no matter of the body then.
+    bool IsLedAsOne() const { return !steadyWays_.empty() || isUnhindered_; }
     double MeasureShareOfSteadyWays(const std::vector<Place>& places) const;
     double Descend();
     bool LeaveDeadCentre(double distance, double farthest);
@@ -137,6 +139,7 @@ private:
     std::vector<VEQTYV3x3Matrix> tensions_;
     Values ways_, errors_;
     Values steadyWays_;          // by which the bodies go on as they begin, however far; empty: there are none
+    bool isUnhindered_ = false;  // as `VEQDynKeyframeConstraint::Way` tells it
     std::vector<Place> starts_;  // of the step
     std::vector<VEQTYVTransformation> placementsAtStart_;
     std::vector<Place> nearEnds_;   // as far on the way as it is nearly straight

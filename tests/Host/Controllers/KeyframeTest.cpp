@@ -900,6 +900,34 @@ TEST(Keyframe, DrawsAHangingChainUpEvenly) {
     }
 }
 
+/// A box on a string of light rods, below a hand that goes down faster than things fall: the string folds.
+TEST(Keyframe, IsHeldBackByNothingThatHangsOnIt) {
+    constexpr double length = 0.11, way = 0.37;
+    for (const double step : {0.005, 0.01, 1.0 / 60}) {
+        Scene scene({.step = step});
+        scene.solver->SetCollisionDetectionEnabled(false);
+        TYVDynRigidBody *led = scene.Box({0.1, 0.1, 0.01}, 0.2, {}), *last = led;
+        for (int i = 0; i <= 4; ++i) {
+            TYVDynRigidBody* next = i == 4
+                                        ? scene.Box({0.02, 0.05, 0.02}, 0.2, {0, 0, -4 * length - 0.02})
+                                        : scene.Body(nullptr, 0.004, {4e-6, 4e-6, 4e-8}, {0, 0, -length * (i + 0.5)});
+            TYVDynPointToPointJoint* ball = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+            ball->SetAnchorPoint(0, 0, -length * i);
+            scene.solver->AddJoint(ball);
+            last = next;
+        }
+        Keyframes keyframes(scene);
+        double farthestOff = 0.0;
+        for (double time = step; time < 4.0; time += step) {
+            const Vector hand = {0.02 * std::sin(3.0 * time), 0, -0.5 * way * (1.0 - std::cos(7.7 * time))};
+            keyframes.Place(led, hand, 0.0);
+            scene.Run(step);
+            farthestOff = std::max(farthestOff, (scene.Position(led) - hand).Norm());
+        }
+        EXPECT_LT(farthestOff, 0.005) << step;
+    }
+}
+
 /// Six axes without motors, whose hand is led by its pose and carries all that hangs on it.
 TEST(KeyframeAtOnce, LeadsAnArmByTheHandExactly) {
     for (const double step : {0.01, 0.02}) {
