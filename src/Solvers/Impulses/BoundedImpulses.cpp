@@ -234,7 +234,8 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
         if (!(std::abs(drive.speed) < absurd)) drive.response = drive.softness = drive.speed = drive.impulse = 0.0;
     }
     const Outcome outcome = FindImpulses(wanted, jamWorkLeft);
-    if (hasJammed_) return outcome;  // contacts have been solved for at once, as they give way
+    // Where that has taken all the work, what has jammed could not be found again.
+    if (hasJammed_ && outcome == eSettled && !(jamWorkLeft > 0.0)) return outcome;
     return ShareLoads() ? FindImpulses(wanted, jamWorkLeft) : outcome;
 }
 
