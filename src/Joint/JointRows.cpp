@@ -26,11 +26,6 @@ void Write(const VEQTYV3Vector& v, double* place) {
     place[2] = v.z;
 }
 
-/// How far a point on a circle leaves its tangent during a turn, to second order; 0 for wide turns.
-VEQTYV3Vector ComputeSwerve(const VEQTYV3Vector& turn, const VEQTYV3Vector& arm) {
-    return IsWide(turn) ? VEQTYV3Vector() : 0.5 * (Dot(turn, arm) * turn - turn.SquareNorm() * arm);
-}
-
 /// The same for the cosine between two directions that turn with their bodies.
 double ComputeSwerve(const VEQTYV3Vector& turnA, const VEQTYV3Vector& ofA, const VEQTYV3Vector& turnB,
                      const VEQTYV3Vector& ofB) {
@@ -75,6 +70,10 @@ void TurnBack(int axis, JointRows& rows) {
 bool IsWide(const VEQTYV3Vector& turn) {
     constexpr double widest = 1.0;  // there the second order still tells two thirds of the bend
     return !(turn.SquareNorm() < widest * widest);
+}
+
+VEQTYV3Vector ComputeSwerve(const VEQTYV3Vector& turn, const VEQTYV3Vector& arm) {
+    return IsWide(turn) ? VEQTYV3Vector() : 0.5 * (Dot(turn, arm) * turn - turn.SquareNorm() * arm);
 }
 
 JointRows::JointRows(const VEQDynJoint& joint, const JointPose& pose, double step, VEQDynConstraintRow* rows,

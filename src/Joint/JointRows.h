@@ -9,6 +9,8 @@
 
 /// Whether the second order tells nothing of where a turn leads.
 bool IsWide(const VEQTYV3Vector& turn);
+/// How far a point on a circle leaves its tangent during a turn, to second order; 0 for wide turns.
+VEQTYV3Vector ComputeSwerve(const VEQTYV3Vector& turn, const VEQTYV3Vector& arm);
 
 /// Takes down, row by row, what a joint asks of its bodies. Each row is written as a motion of B relative to A, so that
 /// a positive impulse pushes B forward along it, and A backward.

@@ -4,6 +4,7 @@
 
 void MechanismBody::Begin(VEQDynPhysical& moved, double h) {
     UnitMassBody::Begin(moved, h);
+    foreseenTurn = moved.GetState().angularVelocity;
     const VEQDynPhysical::Lead& lead = moved.lead;
     if (lead.time == 0.0) return;  // who does not swing freely has taken it back already
     const VEQDynTwist speed = moved.GetVelocity() - lead.speed;

@@ -14,6 +14,7 @@ struct MechanismBody : UnitMassBody {
     // Whether taut joints make it heavier to turn, and what they leave of the root of its inverse moments.
     bool isTaut = false;
     VEQTYV3x3Matrix softening;
+    VEQTYV3Vector foreseenTurn;  // angular velocity by which its joints have foreseen its way
 
     /// Begins the body's step, with the speed that it had in the middle of the former one if it goes on from there.
     void Begin(VEQDynPhysical& moved, double h);

@@ -98,6 +98,7 @@ private:
     void PushAlongBoundedRows(Values& changes) const;
 
     bool FollowTension(double h);
+    void ForeseeTautWays(double h);
     bool LetBeamsTurn(double h);
     void LeaveTurn(const Mechanism& mechanism, std::vector<VEQDynTwist>& pushes) const;
     void FindPulls();

@@ -13,6 +13,12 @@
 
 using Role = VEQDynConstraintRow::Role;
 
+namespace {
+
+constexpr double ofWhip = 4.0;  // parts of a way on which light bodies whip round
+
+}  // namespace
+
 void MechanismSimulator::Begin(VEQDynMSSimuIsland& island, double h, double timeLeft,
                                const MotionSettings::Exactness& wanted) {
     wanted_ = wanted;
@@ -101,6 +107,7 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
     slips_.assign(rows_.size(), 0.0);
     isWhole_ = true;
     wantedParts_ = 1.0;
+    strays_ = false;
     bool isDriven = !hasGap && (IsDriven() || (touching_.empty() && IsLedExactly()));
     double former = HUGE_VAL;  // parts that the way has wanted from here before it was divided
     for (double left = h, part = h;;) {
@@ -109,8 +116,11 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
         double wanted = isWhole_ || isOfLoop_ ? CountParts(areHeld, part) : 1.0;
         // The motors of a linkage push otherwise in each part: where nothing touches it, all of the step is taken in
         // parts. Where something does, only a way on which the joints do not hold is.
-        if (isDriven && isWhole_ && (touching_.empty() || (areHeld && tree_->HasLoops())))
+        if (strays_ && isWhole_) {
+            wanted = std::max(wanted, ofWhip);
+        } else if (isDriven && isWhole_ && (touching_.empty() || (areHeld && tree_->HasLoops()))) {
             wantedParts_ = std::exchange(wanted, 0.0);
+        }
         if (wanted > 1.0 && (isWhole_ || (mayDivide_ && wanted < former))) {
             GoBack();
             part /= std::ceil(wanted);
@@ -135,16 +145,31 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
 
 bool MechanismSimulator::GlideDriven(VEQDynMSSimuIsland& island, double h, double part) {
     constexpr int mostRounds = 4;
+    constexpr double farAstray = 300.0, farBeside = 1e-4;
+    const auto goesFar = [&](const Body& b) { return b.correction.linear.Norm() > farBeside * metre_; };
     const bool mayEndEarly = touching_.empty() && MayEndEarly();
     bool areHeld = Glide(part, mayEndEarly);
     double former = HUGE_VAL;
     for (int round = 0; round < mostRounds && areHeld; ++round) {
         const double slip = ForeseeSlips(h, part);
+        if (slip > farAstray && isWhole_ && !touching_.empty() && std::ranges::any_of(bodies_, goesFar)) {
+            ForgetSlips(island, h);
+            return true;
+        }
         if (!(slip > 1.0 && slip < std::exchange(former, slip))) break;
         SetOutAgain(island, h);
         areHeld = Glide(part, mayEndEarly);
     }
     return areHeld;
+}
+
+/// Where a rope snaps taut, the joints lead motors far beside their way, and these would have to make up for ever more.
+/// Such a way has to be gone in parts.
+void MechanismSimulator::ForgetSlips(VEQDynMSSimuIsland& island, double h) {
+    strays_ = true;
+    for (std::size_t i = 0; i < rows_.size(); ++i)
+        rows_[i].swerve -= std::exchange(slips_[i], 0.0);
+    SetOutAgain(island, h);
 }
 
 /// With the impulses that have been found.
@@ -319,7 +344,6 @@ double MechanismSimulator::ChooseShare(double h) const {
 /// In how many parts the bodies should have gone their ways. Less than 1: longer ones would do. Springs push where
 /// their bodies have stood at the beginning, for the whole step: in parts they would add energy to what whirls on them.
 double MechanismSimulator::CountParts(bool areHeld, double h) const {
-    constexpr double ofWhip = 4.0;
     if (areHeld && HaveKeptWay()) return 0.0;
     if (hasStraightened_) return 1.0;
     if (AreSwinging()) return 0.0;
@@ -423,6 +447,7 @@ double MechanismSimulator::FindEndBeforeStop(double h) const {
     constexpr double slightInHeap = 0.1;
     const auto pushes = [](const Impulses::Contact& contact) { return contact.impulse[0] > 0.0; };
     const double most = std::ranges::any_of(impulses_.GetContacts(), pushes) ? slightInHeap : slightOverrun;
+    if (strays_) return h / ofWhip;
     return overrun_ > most ? 0.5 * h : HUGE_VAL;
 }
 

@@ -58,6 +58,7 @@ private:
 
     void MoveBodies(VEQDynMSSimuIsland& island, double h);
     bool GlideDriven(VEQDynMSSimuIsland& island, double h, double part);
+    void ForgetSlips(VEQDynMSSimuIsland& island, double h);
     void SetOut();
     double ForeseeSlips(double h, double part);
     double ForeseeSwerve(const Link& hand, double h, double part) const;
@@ -90,6 +91,7 @@ private:
     std::vector<Flight> flights_;  // of the mechanisms, before they get out of others
     Impulses pushesOut_;           // of the places where bodies have got into others
     Values slips_;                 // of all rows: what the way changes of what they drive, as foreseen
+    bool strays_ = false;          // they have been most of the way
     bool isWhole_ = true;          // the way has not been gone in parts
     double overrun_ = 0.0;         // of end stops, by the last step
     double lastPart_ = 0.0;        // of these: its length

@@ -1627,6 +1627,43 @@ TEST(LoadedMechanisms, AMotorTurnsALightRodThatAHeavyLoadDrawsTaut) {
     }
 }
 
+/// A hoist draws a slack rope taut, whose end holds a box beside its middle: that goes up with the hoist, which does
+/// not leap back.
+TEST(LoadedMechanisms, ARopeThatSnapsTautLiftsItsLoadCalmly) {
+    constexpr double length = 0.6, speed = 1.0;
+    for (int number = 0; number < 40; ++number) {
+        const double step = number % 2 ? 0.01 : 0.02, beside = 0.017 * number, mass = 300.0 + 14.0 * (7 * number % 40);
+        SCOPED_TRACE(testing::Message() << step << " s, " << mass << " kg");
+        LoadedScene scene({false, step, mass});
+        scene.Floor();
+        const double top = 2 * length + 0.5;
+        TYVDynRigidBody *hoist = scene.Part(50.0, 5.0, {0, 0, top}), *last = hoist;
+        auto* slider = scene.Keep(scene.Factory()->CreateSliderJoint(scene.post, hoist));
+        slider->SetAxis(0, 0, 1);
+        scene.solver->AddJoint(slider);
+        for (int i = 0; i <= 2; ++i) {
+            const double pin = top - i * length;
+            TYVDynRigidBody* next = i < 2 ? scene.Part(2.0, 0.06, {0, 0, pin - length / 2})
+                                          : scene.Free(scene.Box({1.0, 0.6, 0.25}, mass, {beside, 0, 0.25}));
+            auto* tie = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+            tie->SetAnchorPoint(0, 0, pin);
+            scene.solver->AddJoint(tie);
+            last = next;
+        }
+        slider->SetMotor(-0.3, 1e5);
+        scene.Run(0.4);
+        slider->SetMotor(speed, 1e5);
+        double former = scene.Position(hoist).z;
+        for (double time = 0.0; time < 0.5; time += step) {
+            scene.Run(step);
+            const double height = scene.Position(hoist).z;
+            EXPECT_GT(height, former - 0.002) << time;
+            EXPECT_LT(scene.Velocity(last).Norm(), 4.0 * speed) << time;
+            former = height;
+        }
+    }
+}
+
 /// A flap on a hinge leans on it, so all bricks belong to one mechanism.
 TEST(LoadedMechanisms, AWallBesideAFlapStands) {
     constexpr int nbBricks = 200;
