@@ -243,6 +243,13 @@ bool VEQDynCollisionDetection::Meetings::HaveMechanismsPushed(int a, int b) {
     return std::ranges::binary_search(pushing_, pair);
 }
 
+/// Whether a body has come from the front to one that goes on, and farther than that: it stops there, as the blow comes
+/// from it.
+static bool ComesToMeet(const VEQDynPhysical& body, const VEQDynPhysical& other) {
+    const VEQTYV3Vector way = GetLastWay(body), wayOfOther = GetLastWay(other);
+    return Dot(way, wayOfOther) < 0.0 && way.Norm() > wayOfOther.Norm() + MeasureLastWayOfEnds(other);
+}
+
 /// Those who push each other already go on together, or apart, unless one of them has been stopped.
 void VEQDynCollisionDetection::Meetings::ExpectOfMechanisms(int a, int b) {
     const bool isAnyStopped = Ask(a).way->GetEnd() < 1.0 || Ask(b).way->GetEnd() < 1.0;
@@ -260,8 +267,11 @@ void VEQDynCollisionDetection::Meetings::ExpectOfMechanisms(int a, int b) {
     const auto passesOn = [this](int traveller, const VEQDynPhysical& body) {
         return mechanisms_[GetParty(traveller)].goesOn && MeasureLastWay(body) > shallowOnSide;
     };
-    const bool isOfMechanism = travellers_[b].looksBack;  // or goes along with one
-    if (passesOn(a, one) || (isOfMechanism ? passesOn(b, other) : !MayStopAt(one, other))) return;
+    const bool isOfMechanism = travellers_[b].looksBack || IsLedByJoints(other);  // or goes along with one
+    const bool goesOneOn = passesOn(a, one), goesOtherOn = isOfMechanism && passesOn(b, other);
+    if (goesOneOn && (goesOtherOn || !isOfMechanism || !ComesToMeet(other, one))) return;
+    if (goesOtherOn && !ComesToMeet(one, other)) return;
+    if (!isOfMechanism && !MayStopAt(one, other)) return;
     const auto hasWaited = [](const VEQDynPhysical& body) { return IsLedByJoints(body) && body.delay.time > 0.0; };
     const double time = Meet(a, b).FindMeetingOfMechanisms(mayHavePassed, touching, ofOne.hasLinks || ofOther.hasLinks,
                                                            hasWaited(one) || hasWaited(other));

@@ -388,7 +388,7 @@ void VEQDynCollisionDetection::Meetings::FindTied() {
     areHeldOnGround_.assign(detector_.collidables_.size(), false);
     const auto visitJoints = [this](const auto& visit) {
         for (const auto& collidable : detector_.collidables_) {
-            if (!collidable || !collidable->AsPhysical() || !collidable->IsActive()) continue;
+            if (!collidable || !collidable->AsPhysical() || collidable->IsFixed()) continue;
             for (const VEQDynConstraint* constraint : collidable->AsPhysical()->constraints) {
                 const VEQDynCollidable* other = constraint->GetCollidableA() == collidable.Get()
                                                     ? constraint->GetCollidableB()

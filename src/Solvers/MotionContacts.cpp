@@ -366,11 +366,29 @@ static RollersOnGround FindRollersOnGround(const VEQDynCollisionList& contacts) 
     return found;
 }
 
-bool VEQDynMotionSolverImp::IsJointed(const VEQDynPhysical& body) const {
-    if (body.tree || !body.constraints.empty()) return true;
-    return body.proximityIsland && std::ranges::any_of(joints_, [&](const auto& joint) {
-               return !joint->isOff && (&joint->GetBodyA() == &body || &joint->GetBodyB() == &body);
-           });
+/// Whether a motor or friction of limited force holds the joint: that takes its time.
+static bool IsBraked(const VEQDynJoint& joint, double h) {
+    using Role = VEQDynConstraintRow::Role;
+    VEQDynConstraintRow rows[VEQDynJoint::maxRows];
+    return std::ranges::any_of(std::span(rows, joint.BuildRows(h, rows, false)), [](const VEQDynConstraintRow& row) {
+        return (row.role == Role::eDrives || row.role == Role::eRubs) && std::isfinite(row.strength);
+    });
+}
+
+/// Marks the mechanisms where that is so, sleepers, too.
+void VEQDynMotionSolverImp::FindBraked() {
+    ofGroups_.Begin(physicals_.size());
+    const auto hasPlace = [](const VEQDynPhysical& body) { return !body.IsFixed() && body.motionIndex >= 0; };
+    for (const auto& joint : joints_) {
+        const VEQDynPhysical &a = joint->GetBodyA(), &b = joint->GetBodyB();
+        if (!joint->isOff && hasPlace(a) && hasPlace(b)) ofGroups_.groups.Join(a.motionIndex, b.motionIndex);
+    }
+    for (const auto& joint : joints_) {
+        if (joint->isOff || !IsBraked(*joint, step_)) continue;
+        for (const VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()}) {
+            if (hasPlace(*body)) ofGroups_[*body] = 1.0;
+        }
+    }
 }
 
 /// Contacts are only found where bodies touch. What is pressed together hard would go far in a step without one, and so
@@ -380,17 +398,23 @@ bool VEQDynMotionSolverImp::IsJointed(const VEQDynPhysical& body) const {
 void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
     contactsAcrossGaps_.clear();
     if (GetIntegratorType() == TYVDyn_DASSL) return;  // meets others where they touch
+    if (modified_) NoteJoints();
     KeepContactsAcrossGaps();
     VEQDynCollisionList kept = contactsAcrossGaps_;
     std::ranges::sort(kept, IsBefore);
     // What is loose meets with all of its speed what joints or friction hold: these would take up a part of the blow
-    // that came before.
+    // that came before. Between two mechanisms only brakes do so.
+    bool areBrakedKnown = false;
+    const auto isBraked = [&](const VEQDynPhysical& body) {
+        if (!std::exchange(areBrakedKnown, true)) FindBraked();
+        return ofGroups_[body] > 0.0;
+    };
     const auto wouldLoseBlow = [&](const VEQDynCollision& contact) {
         const VEQDynPhysical &a = *contact.GetCollidableA()->AsPhysical(), &b = *contact.GetCollidableB()->AsPhysical();
         if (a.IsFixed() || b.IsFixed() || !AreThrown(contact, a, b, step_)) return false;
         const VEQTYV3Vector& normal = contact.GetContactInfo().normal;
-        const bool isA = IsJointed(a), isB = IsJointed(b);
-        return isA != isB || (!isA && (RubsOnGround(a, normal) || RubsOnGround(b, normal)));
+        if (IsJointed(a) != IsJointed(b) || RubsOnGround(a, normal) || RubsOnGround(b, normal)) return true;
+        return IsJointed(a) && (isBraked(a) || isBraked(b));
     };
     const RollersOnGround rollers = contactsAhead_.empty() ? RollersOnGround() : FindRollersOnGround(currentContacts_);
     // Who rolls does so over one slope until he gets to the next, or that would slow him down for a step too long.
@@ -501,7 +525,7 @@ void VEQDynMotionSolverImp::StartFromLastStep() {
             if (former.size() == 1 && now.size() == 1 && formerStep_ > 0.0)
                 now[0]->NoteTravel(1.0 / formerStep_ *
                                    (now[0]->GetContactInfo().point - former[0]->GetContactInfo().point));
-            const bool isLoose = body.constraints.empty() && !body.tree;
+            const bool isLoose = !IsJointed(body);
             if (isLoose && other.IsFixed() && !former.empty() && formerStep_ > 0.0 && !PushesByForce(*now.front()))
                 FollowBend(body, former, now, formerStep_, step_);
         }

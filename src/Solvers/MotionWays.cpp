@@ -264,7 +264,7 @@ void VEQDynMotionSolverImp::SetWaysByLoads(const VEQTYV3Vector& fall) {
         notes.turnByLoads = h * h * change.angular;
         if (!body->HasLoads()) continue;
         // What only is kicked is as fast from the beginning as if the host had set its speed.
-        const bool isLoose = body->constraints.empty() && !body->tree;
+        const bool isLoose = !IsJointed(*body);
         const VEQDynTwist byKick = isLoose ? body->ComputeResponse(body->GetKick()) : VEQDynTwist();
         const double way = (notes.wayByLoads - fall - h * byKick.linear).Norm() +
                            h * body->GetRadius() * (h * change.angular - byKick.angular).Norm();
@@ -425,7 +425,7 @@ const FarGone& VEQDynMotionSolverImp::FindFarGone() {
                    mayBeDriven = island ? island->isDriven : isDriven(body) || areHit;
         if (mayBeDriven && (rest > GetFarWay(*body) || (isDriven(body) && isFast))) {
             farGone_.byLoads.push_back(body);
-        } else if ((!body->constraints.empty() || body->tree) && MayHavePassed(*body)) {
+        } else if (IsJointed(*body) && MayHavePassed(*body)) {
             farGone_.bySpeed.push_back(body);
         }
     }

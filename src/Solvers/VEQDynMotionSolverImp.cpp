@@ -131,6 +131,7 @@ void VEQDynMotionSolverImp::RemoveSpring(VEQDynSpringBase& spring) {
     if (found == springs_.end()) return;
     spring.GetBodyA().RemoveForceElement(spring.GetForceA());
     spring.GetBodyB().RemoveForceElement(spring.GetForceB());
+    if (VEQDynElasticJoint* joint = spring.GetElasticJoint()) Forget(*joint);
     spring.SetActing(false);
     springs_.erase(found);
     SetModified();
@@ -573,16 +574,34 @@ void VEQDynMotionSolverImp::FillIslands() {
     }
 }
 
+/// Others have to know what sleepers hang on, too.
+void VEQDynMotionSolverImp::NoteJoint(VEQDynJoint& joint) {
+    for (VEQDynPhysical* body : {&joint.GetBodyA(), &joint.GetBodyB()}) {
+        if (IsMoved(*body) || body->proximityIsland) body->constraints.push_back(&joint);
+    }
+}
+
+void VEQDynMotionSolverImp::NoteJoints() {
+    for (VEQDynPhysical* body : GetLively())
+        body->constraints.clear();
+    for (const auto& joint : ListJointsAndGrips()) {
+        if (!joint->isOff) NoteJoint(*joint);
+    }
+    for (const auto& spring : springs_) {
+        if (spring->GetElasticJoint()) NoteJoint(*spring->GetElasticJoint());
+    }
+}
+
 /// Finds the joints of the step, and those springs that are solved with them.
 void VEQDynMotionSolverImp::TieJoints() {
     actingJoints_.clear();
     const auto add = [&](VEQDynJoint* joint) {
-        if (!joint || !FindMovedBody(*joint)) return;
+        if (!joint) return;
+        NoteJoint(*joint);
+        if (!FindMovedBody(*joint)) return;
         actingJoints_.push_back(joint);
-        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()}) {
+        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()})
             ++Note(*body).nbContacts;
-            if (IsMoved(*body)) body->constraints.push_back(joint);
-        }
         JoinTied(*joint, groups_);
     };
     for (const auto& joint : joints_) {

@@ -163,6 +163,8 @@ protected:
     /// Lets mechanisms that are held or pushed otherwise than in the last step forget how they have gone it.
     void SetOutAnew();
     void NoteChange(const VEQDynJoint& joint);
+    /// Tells bodies what holds them, for those who ask before the first islands of a new or restored model are built.
+    void NoteJoints();
     /// All but fixed ones that only stand in the way: what a step goes through. In the order of their indices.
     const std::vector<VEQDynPhysical*>& GetLively();
     /// Some may have been fixed or let go.
@@ -245,7 +247,8 @@ private:
     void TakeLoadsAlong();
     void FindPairs();
     /// Also one that is asleep.
-    bool IsJointed(const VEQDynPhysical& body) const;
+    static bool IsJointed(const VEQDynPhysical& body) { return body.tree || !body.constraints.empty(); }
+    void FindBraked();
     void AddContactsAcrossGaps();
     /// By a force law of the host: elsewhere contacts keep their bodies apart.
     bool PushesByForce(const VEQDynCollision& contact) const;
@@ -259,6 +262,7 @@ private:
     void FillIslands();
     void FindWhatIsDrawnSo(const TouchingPair& pair) const;
     bool IsCalm(const VEQDynPhysical& body, const VEQDynSpringBase& spring) const;
+    void NoteJoint(VEQDynJoint& joint);
     void TieJoints();
     void ChooseElasticSprings();
     VEQDynPhysical* FindMovedBody(const VEQDynJoint& joint) const;

@@ -23,31 +23,45 @@ public:
         const Four &impulse = contact.impulse, start = contact.start - Four{0.0, drift.y, drift.z};
         if (impulse[0] > 0.0) calm_ = std::min(calm_, 1.0 + start[0] / fall_);
         if (contact.law.HasOwnFriction()) return;
-        Add(-(impulse[1] * start[1] + impulse[2] * start[2]),
-            contact.law.friction * impulse[0] * std::hypot(start[1], start[2]));
+        const double most = contact.law.friction * impulse[0];
+        Add(-(impulse[1] * start[1] + impulse[2] * start[2]), most * std::hypot(start[1], start[2]), 0.0);
     }
-    /// A motor or the friction of a joint, which moves so fast before the step.
-    void Add(const Impulses::Row& drive, double start, bool isOnGround) {
+    /// A motor or the friction of a joint, which moves so fast before the step and at its end.
+    void Add(const Impulses::Row& drive, double start, double end, bool isOnGround) {
         isHeld_ |= isOnGround;
-        Add(-drive.impulse * start, (start < 0.0 ? drive.upper : -drive.lower) * std::abs(start));
+        const double most = start < 0.0 ? drive.upper : -drive.lower;
+        Add(-drive.impulse * start, most * std::abs(start), most * std::abs(end));
     }
 
     bool IsAny() const { return isHeld_ && braked_ > 0.0 && calm_ > 0.0; }
     /// The share of what they lose by which the bodies are faster on the mean, given the energy that loads add. What
     /// loads take, such as from a marble that swings in a bowl, belongs to the speeds of steps. So does what slows down
     /// because a motor leads it, such as a follower on its cam, though it rubs there.
-    double MeasureLateness(double ofLoads) const {
+    ///
+    /// Where loads slow it down as well, it may swing: then brakes have taken their time already in the speeds of its
+    /// steps, as far as they do no more than the loads.
+    double MeasureLateness(double ofLoads, bool maySwing = false) const {
         const double gained = driven_ + ofLoads, lost = braked_ - gained, most = most_ - gained;
         if (!IsAny() || !(lost > 0.0) || !(most > 0.0)) return 0.0;
-        const double ofBrakes = std::clamp(1.0 - driven_ / lost, 0.0, 1.0);
+        const double beside = maySwing ? std::max(-ofLoads, 0.0) / braked_ : 0.0,
+                     ofBrakes = std::clamp(1.0 - driven_ / lost, 0.0, 1.0) * std::max(1.0 - beside, 0.0);
         return 0.5 * calm_ * ofBrakes * std::min(lost / most, 1.0) * std::min(braked_ / lost, 1.0);
     }
 
+    /// The most that it may be after a blow: on that way brakes take no more than the energy which has gone since, and
+    /// what loads have added. Who has rebounded may hit the same body again in the step, once brakes have slowed it
+    /// down. Given is also the energy that loads would add by the speeds at the end.
+    double MeasureMostLateness(double gone, double ofLoads, double ofLoadsAtEnd) const {
+        const double more = most_ - ofLoads - (atEnd_ - ofLoadsAtEnd);
+        return more > 0.0 ? std::max(gone - (atEnd_ - ofLoadsAtEnd), 0.0) / more : HUGE_VAL;
+    }
+
 private:
-    void Add(double braked, double most) {
+    void Add(double braked, double most, double atEnd) {
         if (braked > 0.0) {
             braked_ += braked;
             most_ += most;
+            atEnd_ += atEnd;
         } else {
             driven_ -= braked;
         }
@@ -58,6 +72,7 @@ private:
     bool isHeld_ = false;
     double fall_ = HUGE_VAL;            // speed that weight makes in the step: who meets others faster has a blow
     double braked_ = 0.0, most_ = 0.0;  // as it is, and if it lasted throughout the step
+    double atEnd_ = 0.0;                // likewise, by the speeds there
     double driven_ = 0.0;               // by motors
     double calm_ = 1.0;                 // 0: there are blows
 };

@@ -79,7 +79,6 @@ private:
     void StoreMotion(const ModelObjects& objects, VEQDynGraphDataModel& model) const;
     void Arrange(const ModelObjects& objects, const VEQDynGraphDataModel& model);
     void RestoreMotion(const ModelObjects& objects, const VEQDynGraphDataModel& model);
-    void TieAsInLastStep();
     void RestoreContacts(const ModelObjects& objects, const VEQDynGraphDataModel& model);
 
     const StepChoice choice_;

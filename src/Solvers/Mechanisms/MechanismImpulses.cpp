@@ -646,8 +646,6 @@ void MechanismImpulses::AddPullsOfContacts() {
 
 // Once the bodies have moved
 
-/// Where loads slow something down as well, it may swing, and brakes have taken their time already in the speeds of its
-/// steps, unless the loads stay what they are.
 bool MechanismImpulses::GoOnUnderBrakes(double h) {
     constexpr double slight = 1e-4;                                                      // turn in a step
     const auto isLed = [](const VEQDynConstraintRow& row, const Impulses::Row& drive) {  // as fast as it is to be
@@ -656,6 +654,7 @@ bool MechanismImpulses::GoOnUnderBrakes(double h) {
     if (HasSoftRows()) return false;
     Braking braking(bodies_.empty() ? nullptr : bodies_.front().body->GetWorld(), h);
     const auto getStart = [this](int i) { return speedsAfterBlows_[i]; };
+    const auto getEnd = [this](int i) { return bodies_[i].body->GetVelocity(); };
     const Impulses::Row* drive = impulses_.GetDrives().data();
     for (const Link& link : links_) {
         for (const VEQDynConstraintRow& row : GetRows(link)) {
@@ -663,7 +662,9 @@ bool MechanismImpulses::GoOnUnderBrakes(double h) {
             if (link.joint->isGrip && isLed(row, *drive)) return false;
             const bool isBrake = (row.role == VEQDynConstraintRow::Role::eDrives && !row.isToPlace) ||
                                  row.role == VEQDynConstraintRow::Role::eRubs;
-            if (isBrake) braking.Add(*drive, MeasureSpeed(row, link.a, link.b, getStart), std::min(link.a, link.b) < 0);
+            if (isBrake)
+                braking.Add(*drive, MeasureSpeed(row, link.a, link.b, getStart),
+                            MeasureSpeed(row, link.a, link.b, getEnd), std::min(link.a, link.b) < 0);
             ++drive;
         }
     }
@@ -681,15 +682,21 @@ bool MechanismImpulses::GoOnUnderBrakes(double h) {
         braking.Add(later, ComputeDrift(contact, h), std::min(a, b) < 0);
     }
     if (!braking.IsAny()) return false;
-    double ofLoads = 0.0;
+    double ofLoads = 0.0, ofLoadsAtEnd = 0.0, gone = 0.0;
     bool mayLast = true;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         const VEQDynPhysical& body = *bodies_[i].body;
-        ofLoads += h * ComputePower(body.GetAppliedForce(true), speedsAfterBlows_[i]);
-        mayLast &= body.GetMotionNotes().springForces == 0.0 && h * speedsAfterBlows_[i].angular.Norm() < slight;
+        const VEQDynTwist &start = speedsAfterBlows_[i], end = body.GetVelocity();
+        const VEQDynWrench load = body.GetAppliedForce(true);
+        ofLoads += h * ComputePower(load, start);
+        ofLoadsAtEnd += h * ComputePower(load, end);
+        mayLast &= body.GetMotionNotes().springForces == 0.0 && h * start.angular.Norm() < slight;
+        if (blows.empty() || !body.GetInertia()) continue;
+        const VEQTYV3x3Matrix& axes = body.GetState().principalAxes;
+        gone += 0.5 * (bodies_[i].Multiply(start, start, axes) - bodies_[i].Multiply(end, end, axes));
     }
-    if (ofLoads < 0.0 && !mayLast) return false;
-    const double late = braking.MeasureLateness(ofLoads);
+    double late = braking.MeasureLateness(ofLoads, !mayLast);
+    if (!blows.empty()) late = std::min(late, braking.MeasureMostLateness(gone, ofLoads, ofLoadsAtEnd));
     if (late == 0.0) return false;
     waysOn_.assign(changes_.size(), 0.0);
     for (std::size_t i = 0; i < bodies_.size(); ++i) {

@@ -61,6 +61,7 @@ protected:
     TurningBeams turningBeams_;
     double timeLeft_ = 0.0;     // that motors have to get to their places
     double timeOfLoads_ = 0.0;  // for which they act in the step
+    std::vector<VEQDynTwist> speedsAfterBlows_;
 
 private:
     /// An end stop that takes no part as long as nothing takes its joint there.
@@ -110,11 +111,10 @@ private:
 
     NearestPose nearestPose_;
     std::vector<FarStop> farStops_;
-    Values bendsAhead_;       // of the speeds: how joints lead the bodies on
-    Values answersToBlows_;   // of the contacts; empty: they answer as in the step
-    Values boundedImpulses_;  // of the joints' rows, then three a contact
-    Values leads_;            // of the speeds, from the middle of the step to its end
-    std::vector<VEQDynTwist> speedsAfterBlows_;
+    Values bendsAhead_;                    // of the speeds: how joints lead the bodies on
+    Values answersToBlows_;                // of the contacts; empty: they answer as in the step
+    Values boundedImpulses_;               // of the joints' rows, then three a contact
+    Values leads_;                         // of the speeds, from the middle of the step to its end
     std::vector<Four> slidingAfterBlows_;  // of contacts
     Values waysOn_;                        // of bodies that brakes slow down
     Values startRows_;                     // of loops: `hardRows_` at its beginning

@@ -426,7 +426,7 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
         pressed_.push_back({objects.bodies[sleeper.body], sleeper.withheld});
     for (std::size_t i = 0; i < objects.bodies.size(); ++i)
         RestoreBody(*objects.bodies[i], model.bodyMemories[i]);
-    TieAsInLastStep();
+    NoteJoints();
     for (std::size_t i = 0; i < trees_.size(); ++i) {
         // Some mechanisms are followed exactly whatever the integrator, as flexible bodies that motors drive.
         if (model.islands[i].exactSteps.isStarted)
@@ -434,20 +434,6 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
         trees_[i]->Restore(model.islands[i]);
     }
     RestoreContacts(objects, model);
-}
-
-/// Who foresees the next step and looks for contacts asks bodies what has held them.
-void VEQDynMotionSolverImpSC::TieAsInLastStep() {
-    const auto tie = [this](VEQDynJoint* joint) {
-        if (!joint || joint->isOff) return;
-        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()}) {
-            if (IsMoved(*body)) body->constraints.push_back(joint);
-        }
-    };
-    for (const auto& joint : ListJointsAndGrips())
-        tie(joint.Get());
-    for (const auto& spring : springs_)
-        tie(spring->GetElasticJoint());
 }
 
 void VEQDynMotionSolverImpSC::RestoreContacts(const ModelObjects& objects, const Model& model) {

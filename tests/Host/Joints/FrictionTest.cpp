@@ -241,4 +241,100 @@ TEST(Brake, GivesWayToABlowAsFarAsThatTakes) {
     }
 }
 
+/// A ram falls on a pile that has long come to rest in the ground, which holds it by friction.
+TEST(Brake, LetsARamDriveAPileAsFarAsItsEnergyTakesIt) {
+    constexpr double ofRam = 450.0, ofPile = 200.0, strength = 97e3, gravity = 9.81;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.002, 0.01, 1.0 / 60, 0.02}) {
+            for (const double height : {1.2, 1.23, 1.26, 1.29}) {  // so that they meet at any time of the step
+                SCOPED_TRACE(testing::Message() << inJointCoordinates << " step " << step << " from " << height);
+                Scene scene({.gravity = {0, 0, -gravity}, .step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody *frame = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                                *pile = scene.Box({0.15, 0.15, 2.0}, ofPile, {0, 0, -2.0}),
+                                *ram = scene.Box({0.15, 0.15, 0.3}, ofRam, {0, 0, 0.3 + height});
+                frame->SetFixed(true);
+                scene.Join(scene.Factory()->CreateSliderJoint(frame, pile), {}, {0, 0, 1})->SetMotor(0.0, strength);
+                scene.Join(scene.Factory()->CreateSliderJoint(frame, ram), {}, {0, 0, 1});
+                scene.Run(1.5);
+                const double weight = gravity * (ofRam + ofPile),
+                             left = ofRam * gravity * height * ofRam / (ofRam + ofPile),
+                             depth = left / (strength - weight);
+                EXPECT_NEAR(scene.Position(pile).z, -2.0 - depth, 0.07 * depth);
+                EXPECT_NEAR(scene.Position(ram).z, 0.3 - depth, 0.07 * depth);
+            }
+        }
+    }
+}
+
+/// A hammer stops dead, and the nail moves for a small part of a step only.
+TEST(Brake, LetsAHammerDriveANail) {
+    constexpr double ofHead = 1.0, ofNail = 0.05, handle = 0.5, radius = 0.03, strength = 900.0, gravity = 9.81;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.002, 0.01, 1.0 / 60, 0.02}) {
+            for (const double lift : {50.0, 55.0, 60.0, 65.0, 70.0}) {
+                SCOPED_TRACE(testing::Message() << inJointCoordinates << " step " << step << " from " << lift);
+                Scene scene({.gravity = {0, 0, -gravity}, .friction = 0.0, .step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                const double top = -radius, height = handle * std::sin(Degrees(lift));
+                TYVDynRigidBody *frame = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                                *nail = scene.Cylinder(0.006, 0.04, ofNail, {handle, 0, top - 0.04}),
+                                *head = scene.Ball(radius, ofHead, {handle * std::cos(Degrees(lift)), 0, height});
+                frame->SetFixed(true);
+                scene.Join(scene.Factory()->CreateSliderJoint(frame, nail), {handle, 0, 0}, {0, 0, 1})
+                    ->SetMotor(0.0, strength);
+                scene.Hinge(frame, head, {}, {0, 1, 0});
+                scene.Run(1.0);
+                const double depth = ofHead * gravity * height * ofHead / (ofHead + ofNail) / strength;
+                EXPECT_NEAR(scene.Position(nail).z, top - 0.04 - depth, 0.1 * depth);
+            }
+        }
+    }
+}
+
+/// In the first step of all nobody has built any islands yet.
+TEST(Brake, GivesWayToABlowInTheFirstStep) {
+    for (const double gap : {0.05, 0.1, 0.15}) {
+        Scene scene({.friction = 0.0, .restitution = 0.0, .step = 0.02});
+        TYVDynRigidBody *frame = scene.Body(nullptr, 1.0, {1, 1, 1}, {}), *slide = scene.Box({0.1, 0.3, 0.3}, 1.0, {}),
+                        *ball = scene.Ball(0.05, 0.1, {-0.1 - gap, 0, 0});
+        frame->SetFixed(true);
+        scene.Join(scene.Factory()->CreateSliderJoint(frame, slide), {}, {1, 0, 0})->SetMotor(0.0, 30.0);
+        scene.SetVelocity(ball, {8, 0, 0});
+        scene.Run(1.0);
+        const double speed = 0.8 / 1.1, way = 0.5 * 1.1 * speed * speed / 30.0;
+        EXPECT_NEAR(scene.Position(slide).x, way, 0.05 * way) << gap;
+    }
+}
+
+/// A weak motor moves a slide, and a ram meets it from the front.
+TEST(Brake, LetsARamPushBackWhatAMotorBrings) {
+    constexpr double ofRam = 2.0, ofSlide = 1.0, speed = 4.0, back = 0.2, strength = 150.0, radius = 0.05;
+    for (const double step : {0.002, 0.01, 1.0 / 60, 0.02}) {
+        for (const double gap : {0.2, 0.22, 0.24, 0.26}) {
+            SCOPED_TRACE(testing::Message() << step << " s, gap " << gap);
+            Scene scene({.gravity = {}, .friction = 0.0, .restitution = 0.0, .step = step});
+            TYVDynRigidBody *frame = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                            *slide = scene.Box({0.1, 0.1, 0.1}, ofSlide, {0.1 + gap, 0, 0}),
+                            *ram = scene.Ball(radius, ofRam, {-radius, 0, 0});
+            frame->SetFixed(true);
+            scene.Join(scene.Factory()->CreateSliderJoint(frame, ram), {}, {1, 0, 0});
+            scene.Join(scene.Factory()->CreateSliderJoint(frame, slide), {}, {1, 0, 0})->SetMotor(-back, strength);
+            scene.SetVelocity(ram, {speed, 0, 0});
+            scene.SetVelocity(slide, {-back, 0, 0});
+            const double together = ofRam + ofSlide, meeting = gap * speed / (speed + back),
+                         common = (ofRam * speed - ofSlide * back) / together,
+                         way = 0.5 * together * common * common / strength;
+            double farthest = 0.0;
+            while (scene.solver->GetTime() < 0.5) {
+                scene.solver->Simulate();
+                if (scene.Velocity(ram).x < speed - 1.0)
+                    farthest = std::max(farthest, scene.Position(slide).x - 0.1 - meeting);
+                EXPECT_GT(scene.Position(slide).x - scene.Position(ram).x, 0.1 + radius - 0.006);
+            }
+            EXPECT_NEAR(farthest, way, 0.1 * way);
+        }
+    }
+}
+
 }  // namespace
