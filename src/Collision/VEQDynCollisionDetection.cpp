@@ -141,6 +141,19 @@ bool WerePressed(const VEQDynPhysical& a, const VEQDynPhysical& b, double speedB
     });
 }
 
+/// Whether two bodies have touched in the last step on a side that looks this way, from B towards A. What hooks into
+/// the other one, as rings of a chain do, touches it on several.
+bool HaveTouchedOnSide(const VEQDynPhysical& a, const VEQDynPhysical& b, const VEQTYV3Vector& normal) {
+    constexpr double sameSide = 0.7;  // cosine
+    const auto isOnSide = [&](const VEQDynRef<VEQDynCollision>& contact) {
+        const VEQDynContactData& info = contact->GetContactInfo();
+        return !info.isAhead && (contact->GetCollidableA() == &a ? 1.0 : -1.0) * Dot(info.normal, normal) > sameSide;
+    };
+    return std::ranges::any_of(std::array{a.FindCollisionMapItem(b), b.FindCollisionMapItem(a)}, [&](const auto* item) {
+        return item && item->GetAge() == -1 && std::ranges::any_of(item->GetCollisions(), isOnSide);
+    });
+}
+
 /// Whether one of two bodies that have touched in the last step rolls on its corners on the other one.
 bool RollOnCorners(const VEQDynPhysical& a, const VEQDynPhysical& b) {
     const auto rolls = [](const VEQDynRef<VEQDynCollision>& contact) {
@@ -705,18 +718,16 @@ double VEQDynCollisionDetection::GetWayOfPressed(const Pair& pair) const {
 /// Who goes along a curved way does so straight on in each step, and by its end may be a hair away from what loads
 /// press him to. They still touch where these close the gap within a step, though the two part.
 void VEQDynCollisionDetection::KeepTouch(Pair& pair, bool keepCorners, Worker& worker) {
-    constexpr double sameSide = 0.7;  // cosine
     const double reach = GetWayOfPressed(pair);
     if (!(reach > 0.0)) return;
     const VEQDynPhysical &a = *collidables_[pair.i]->AsPhysical(), &b = *collidables_[pair.j]->AsPhysical();
     if (RollOnCorners(a, b)) return;  // they are apart until the next one comes down
-    const VEQTYV3Vector former = VEQDynNarrowPhase::GetFormerNormal(a, b);
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
     worker.narrowPhase.LookAhead({}, reach);
     if (keepCorners) worker.narrowPhase.LookForCorners(reach);
     worker.narrowPhase.ComputePair(placedA.GetOperand(), placedB.GetOperand(), &worker.found);
-    std::erase_if(worker.found, [&](const auto& contact) { return !(Dot(contact.normal, former) > sameSide); });
+    std::erase_if(worker.found, [&](const auto& contact) { return !HaveTouchedOnSide(a, b, contact.normal); });
     for (VEQDynCDContact& contact : worker.found)
         contact.isAhead = false;
     pair.isKept = !worker.found.empty();
@@ -948,6 +959,7 @@ void VEQDynCollisionDetection::AddCornersAhead(const Pair& pair, double way, Wor
 void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, double wayOfCorners,
                                                  Worker& worker) {
     TYVDynFactory& factory = solver_.GetFactory();
+    constexpr double atOnce = 0.1;  // as a share of the step: what a blow brings together elsewhere by then touches now
     const double h = solver_.GetStep();
     const Drift ofA(a, h), ofB(b, h);
     const MotionNotes &notesOfA = a.GetMotionNotes(), &notesOfB = b.GetMotionNotes();
@@ -968,6 +980,11 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
                                return contact.elementA == ahead.elementA && contact.elementB == ahead.elementB;
                            });
     };
+    const auto isOnTouchingSide = [&](const VEQDynCDContact& ahead) {
+        constexpr double sameSide = 0.9;  // cosine
+        return std::any_of(worker.found.begin(), worker.found.begin() + static_cast<std::ptrdiff_t>(nbTouching),
+                           [&](const auto& contact) { return Dot(contact.normal, ahead.normal) > sameSide; });
+    };
     const double deepest = FromImplDistance(factory, VEQDynCollision::MeasureDeepest(a, b, h));
     std::size_t nbKept = nbTouching;
     for (std::size_t i = nbTouching; i < worker.found.size(); ++i) {
@@ -975,8 +992,11 @@ void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const 
         const VEQTYV3Point point = ToImplDistanceVector(factory, contact.point);
         const VEQTYV3Vector wayOfB = ofB.GetWay(point), apart = ofA.GetWay(point) - wayOfB,
                             slide = apart - Dot(apart, contact.normal) * contact.normal;
-        contact.isAhead = true;
-        contact.depth += FromImplDistance(factory, Dot(apart, contact.normal));
+        const double approach = -FromImplDistance(factory, Dot(apart, contact.normal));
+        contact.depth -= approach;
+        // A ring that lands in another one touches it on four sides, and would slip past if only the first one held.
+        // Corners of one side come down one after the other.
+        contact.isAhead = nbTouching == 0 || isOnTouchingSide(contact) || !(-contact.depth < atOnce * approach);
         contact.point -= FromImplDistanceVector(factory, wayOfB + GetShareOfPlace(a, b, h) * slide);
         // Who comes over the edge of the next slab is as deep there as he is already.
         if (contact.depth < deepest) contact.depth = std::min(contact.depth, 0.0);
