@@ -970,7 +970,7 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
     errors_.assign(hardSoftness_.size(), 0.0);
     FindWays(slight);
     const VEQTYV3Vector pushed = ToTwist(led_, ways_).angular;
-    const bool isForced = (pushed - way.angular).Norm() > similar * way.angular.Norm() + slight;
+    const bool isForced = !isUnhindered_ && (pushed - way.angular).Norm() > similar * way.angular.Norm() + slight;
     return {way,
             inertia,
             softness,
