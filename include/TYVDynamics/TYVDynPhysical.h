@@ -54,7 +54,7 @@ public:
     virtual void SetSleepTimeThreshold(double seconds);
     virtual double GetSleepTimeThreshold() const;
     /// Speed below which the body counts as resting; a tenth of its size a second until it is set, and again after a
-    /// change of shape.
+    /// change of shape. Without a shape, its inertia tells its size, up to a metre.
     virtual void SetSleepVelocityThreshold(double speed);
     virtual double GetSleepVelocityThreshold() const;
 

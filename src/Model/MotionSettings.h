@@ -33,8 +33,8 @@ struct MotionSettings {
         return {tolerance.value_or(first.tolerance), maxIterations.value_or(first.maxIterations), GetMostIterations()};
     }
 
-    /// The same for loose bodies that come to rest: exact enough for the test whether they do, and rounds enough to
-    /// reach through a tower of some twenty.
+    /// The same for what comes to rest, also on joints, but not in joint coordinates: exact enough for the test whether
+    /// it does, and rounds enough to reach through a tower of some twenty.
     Exactness GetExactnessOfSettling() const {
         return {tolerance.value_or(1e-4), maxIterations.value_or(4 * firstMaxIterations_), GetMostIterations()};
     }

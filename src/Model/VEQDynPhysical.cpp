@@ -408,7 +408,8 @@ double VEQDynPhysical::MeasureSize() const {
     if (GetShape() || !inertia_) return GetRadius();
     const VEQTYV3Vector& moments = inertia_->GetPrincipalMoments();
     const double square = 2.5 * inertia_->GetInverseMass() * std::max({moments.x, moments.y, moments.z});
-    return square > 0.0 ? std::sqrt(square) : GetRadius();
+    const double longest = GetWorld() ? GetWorld()->GetMetre() : 1.0;
+    return square > 0.0 ? std::min(std::sqrt(square), longest) : GetRadius();
 }
 
 /// A sphere rests on one contact, a capsule on two, a box on three. A joint may hold anything.

@@ -401,7 +401,9 @@ TEST_F(Mesh, KnowsTheWheelForWhichAFineMeshStands) {
           {12, {{0, -1}, {2, -1}, {2, 1}, {0, 1}}, 0},
           {60, {{0, -1}, {2, -1}, {1.9, 1}, {0, 1}}, 2},
           {60, {{0, -1}, {1.9, -1}, {2, -0.9}, {2, 0}, {2, 0.9}, {1.9, 1}, {0, 1}}, 4},
-          {60, {{0, -1}, {1.5, -1}, {2, 0}, {0, 1}}, 0}}) {
+          {60, {{0, -1}, {1.5, -1}, {2, 0}, {0, 1}}, 0},
+          {32, {{0, -8e-4}, {2, -8e-4}, {2, 8e-4}, {0, 8e-4}}, 2},  // a thin disc
+          {36, {{0, -2.004}, {2, -2}, {2, 2}, {0, 2.004}}, 0}}) {   // domed ends
         TestMesh lathe = makeLathe(nbSides, rings);
         for (VEQTYV3Vector& vertex : lathe.vertices)
             vertex = middle + turn * vertex;

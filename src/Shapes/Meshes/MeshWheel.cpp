@@ -82,7 +82,7 @@ struct Corner {
 double MeasureLongestSide(std::span<const Corner> corners, double radius) {
     std::vector<double> angles;
     for (const Corner& corner : corners) {
-        if (corner.radius > (1.0 - precise) * radius) angles.push_back(corner.angle);
+        if (corner.radius >= (1.0 - precise) * radius) angles.push_back(corner.angle);
     }
     std::ranges::sort(angles);
     double longest = 2.0 * std::numbers::pi + angles.front() - angles.back();
@@ -145,11 +145,13 @@ bool MeshWheel::FitTo(const VEQDynMesh& mesh, const VEQTYV3Vector& axis) {
     });
     std::ranges::sort(corners, {}, &Corner::height);
     radius_ = std::ranges::max_element(corners, {}, &Corner::radius)->radius;
-    const double tolerance = precise * radius_;
+    const double tolerance = precise * radius_, thickness = corners.back().height - corners.front().height;
+    if (!(thickness > precise * tolerance)) return false;  // flat
+    const double ofLevel = std::min(tolerance, 0.25 * thickness);
     std::vector<Ring> rings;
     double longest = 0.0;
     for (std::size_t first = 0, end = 0; first < corners.size(); first = end) {
-        while (end < corners.size() && corners[end].height < corners[first].height + tolerance)
+        while (end < corners.size() && corners[end].height < corners[first].height + ofLevel)
             ++end;
         const std::span level = std::span(corners).subspan(first, end - first);
         const double radius = std::ranges::max_element(level, {}, &Corner::radius)->radius,
