@@ -309,7 +309,7 @@ void VEQDynKeyframedController::RemoveFinishedActions() {
         if (!std::exchange(action.isFinished, true)) {
             action.velocity = body.GetVelocity();
             action.course.lag = MeasureLag(action);
-            if (action.constraint) action.constraint->Stay();
+            if (action.constraint && body.GetSolver() == GetSolver()) action.constraint->Stay();
             ++i;
             continue;
         }

@@ -358,7 +358,7 @@ bool NearestPose::FindOnlyWay() {
         most = response;
         ways_.swap(changes);
     }
-    return squares > (1.0 - slight) * sum * sum;
+    return most > slight && squares > (1.0 - slight) * sum * sum;
 }
 
 /// The farthest turn on the ways to which no joint forces its body, as that of a pendulum below a carriage: it could

@@ -1778,12 +1778,36 @@ TEST(Keyframe, MayLoseItsBodyAtAnyTime) {
         scene.solver->AddPhysical(body);
         keyframes.MoveCenter(body, {0, 0, 1});
         if (i & 1) scene.Run(0.01);
-        if (i & 2) scene.solver->RemovePhysical(body);
+        if (i & 2) {
+            scene.solver->RemovePhysical(body);
+            keyframes.MoveCenter(body, {0, 0, 2});
+        }
         if (i & 4) factory.Release(body);
         scene.Run(0.01);
         if (!(i & 4)) factory.Release(body);
         scene.Run(0.01 * (i % 3));
     }
+}
+
+/// A slider and two hinges between two posts leave it no way.
+TEST(Keyframe, DrawsInVainAtWhatJointsHold) {
+    Scene scene;
+    std::vector<TYVDynRigidBody*> row;
+    for (int i = 0; i < 4; ++i)
+        row.push_back(scene.Body(nullptr, 1.0, {0.002, 0.002, 0.002}, {0.1 * i, 0, 0.5}));
+    row.front()->SetFixed(true);
+    row.back()->SetFixed(true);
+    auto* slider = scene.Keep(scene.Factory()->CreateSliderJoint(row[0], row[1]));
+    slider->SetAxis(1, 0, 0);
+    scene.solver->AddJoint(slider);
+    scene.Hinge(row[1], row[2], {0.15, 0, 0.5}, {0, 1, 0});
+    scene.Hinge(row[2], row[3], {0.25, 0, 0.5}, {0, 1, 0});
+    Keyframes keyframes(scene);
+    for (int i = 0; i < 4; ++i) {
+        keyframes.MoveCenter(row[2], {0.1, 0.1, 0.6}, 300.0);
+        scene.Run(0.01);
+    }
+    EXPECT_LT((scene.Position(row[2]) - Vector{0.2, 0, 0.5}).Norm(), 0.001);
 }
 
 /// The controller outlives its solver without use.
