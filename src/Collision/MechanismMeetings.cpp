@@ -38,6 +38,7 @@ const std::vector<WayBack>& VEQDynCollisionDetection::Meetings::FindMet(std::spa
     runInto_.clear();
     metLoose_.clear();
     mechanisms_.clear();
+    leftOfStep_.assign(detector_.collidables_.size(), 1.0);
     if (GatherJointed(moved)) FindWaysBack(moved);
     auto next = waysBack_.begin();
     for (VEQDynPhysical* body : moved) {
@@ -294,7 +295,8 @@ bool VEQDynCollisionDetection::Meetings::MayStopAt(const VEQDynPhysical& mechani
 /// Whether a mechanism would press a lighter one against somebody within the step who does not make way, maybe by
 /// others who do.
 bool VEQDynCollisionDetection::Meetings::IsAnyBehind(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) {
-    constexpr double ahead = 0.5;  // cosine
+    constexpr double ahead = 0.5;          // cosine
+    constexpr std::size_t mostInRow = 50;  // of a heap, nobody sees whether the last ones give way
     if (all_.IsEmpty()) SortAll();
     const double heaviest = mechanisms_[together_.Find(mechanism.detectorIndex)].mass;
     const auto makesWay = [heaviest](const VEQDynPhysical& body) {
@@ -303,7 +305,7 @@ bool VEQDynCollisionDetection::Meetings::IsAnyBehind(const VEQDynPhysical& mecha
     TYVDynFactory& factory = detector_.solver_.GetFactory();
     std::vector<int> row{places_[loose.detectorIndex]};
     bool isAny = false;
-    for (std::size_t i = 0; i < row.size() && !isAny; ++i) {
+    for (std::size_t i = 0; i < row.size() && row.size() <= mostInRow && !isAny; ++i) {
         WayBounds bounds(*travellers_[row[i]].collidable, step_, directions_);
         bounds.Stretch(GetLastWay(mechanism), directions_);
         all_.VisitNear(bounds, [&](const WayBounds& near) {

@@ -147,6 +147,7 @@ void VEQDynCollisionDetection::Meetings::LookBack(VEQDynPhysical& body, bool isS
     places_[body.detectorIndex] = travellers_.size();
     const bool isPressed = areThrown_ && IsPressed(body);
     travellers_.push_back({&body, true, isStray, isDriven, isPressed, isPressed && !MayHavePassed(body)});
+    if (!haveGotOut_.empty()) travellers_.back().left = leftOfStep_[body.detectorIndex];
     sweep_.Add({body, step_, directions_});
 }
 
@@ -313,8 +314,10 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
     for (const int traveller : stopped_)
         PutBack(travellers_[traveller]);
     for (const int traveller : stopped_) {
-        travellers_[traveller].left = travellers_[traveller].way->GetEnd();
-        travellers_[traveller].way.reset();
+        Traveller& one = travellers_[traveller];
+        one.left *= one.way->GetEnd();
+        leftOfStep_[one.collidable->detectorIndex] = one.left;
+        one.way.reset();
     }
     // Others have gone on, and about the place of a contact they may have turned on a little themselves.
     for (const int traveller : stopped_) {
@@ -583,8 +586,8 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
     }
     VEQDynPhysical& body = *one.collidable->AsPhysical();
     const VEQTYV3Vector from = body.GetState().comPosition;
-    GoBack(body, placement, end, step_, !other.collidable->IsActive() && !IsPressed(body));
-    if (!other.collidable->IsActive()) body.delay = {(1.0 - end) * step_, {}};
+    GoBack(body, placement, end, one.left * step_, !other.collidable->IsActive() && !IsPressed(body));
+    if (!other.collidable->IsActive()) body.delay = {(1.0 - one.left * end) * step_, {}};
     TellHand(body, body.GetState().comPosition - from);
     one.isBack = true;
 }

@@ -222,6 +222,7 @@ private:
     std::vector<VEQDynPhysical*> thrown_;
     std::vector<SunkPair> sunkPairs_;
     std::vector<SunkPlace> sunk_;
+    std::vector<double> leftOfStep_;       // of the collidables, once they have been stopped
     std::vector<char> haveGotOut_;         // by the smallest number in `tied_`: mechanisms; empty but in `StopAtSunk`
     std::vector<Encounter::Notes> notes_;  // of each thread
     std::vector<Encounter::Hold> holds_;   // of those in each other

@@ -246,7 +246,7 @@ std::optional<VEQDynRayHit> CastRayOnSide(const Ring& lower, const Ring& upper, 
                  radius = lower.radius + growth * (o.z - lower.height), faster = growth * d.z;
     const double a = d.x * d.x + d.y * d.y - faster * faster, halfB = o.x * d.x + o.y * d.y - radius * faster,
                  c = o.x * o.x + o.y * o.y - radius * radius, root = halfB * halfB - a * c;
-    if (!(a > 0.0) || !(root >= 0.0)) return {};  // it runs along the side: it gets in by a rim
+    if (a == 0.0 || !(root >= 0.0)) return {};  // it runs along the side: it gets in by a rim
     const double distance = (-halfB - std::sqrt(root)) / a;
     const VEQTYV3Vector point = ray.GetPoint(distance);
     if (!(point.z >= lower.height && point.z <= upper.height)) return {};
@@ -298,19 +298,24 @@ void VEQDynCDOpRollerHeightField::TouchCrestAt(const VEQTYV3Point& point, const 
     if (place >= 0.0 && place <= 1.0) TouchCrest(point, line, sides, i, j, direction, place, elementA);
 }
 
-/// Between rings of different sizes there are only chamfers: what touches these touches their rims, too.
+/// The line of the side between two rings that lies across a crest, and looks down.
 void VEQDynCDOpRollerHeightField::CollideSide(int i, int j, Direction direction, const Crest& crest,
                                               std::size_t lower) {
-    const auto& [height, radius] = rings_[lower];
-    if (std::abs(rings_[lower + 1].radius - radius) > 1e-9 * radius) return;
-    VEQTYV3Vector normal = Cross(crest.along, axis_);
-    if (!(normal.Normalize() > 1e-6 * crest.along.Norm())) return;  // they lie along each other: the rims rest on it
-    if (normal.z < 0.0) normal = -normal;
-    const VEQTYV3Point middle = relative_.GetVector() - radius * normal;
+    const Ring &ring = rings_[lower], &next = rings_[lower + 1];
+    const double growth = (next.radius - ring.radius) / (next.height - ring.height), along = Dot(crest.along, axis_);
+    VEQTYV3Vector onCrest = crest.along - along * axis_;
+    const double part = onCrest.Normalize(), cosine = growth * along / part;
+    if (!(part > 1e-6 * crest.along.Norm())) return;  // they lie along each other: the rims rest on it
+    if (!(std::abs(cosine) < 1.0)) return;
+    const VEQTYV3Vector beside = std::sqrt(1.0 - cosine * cosine) * Cross(axis_, onCrest),
+                        outward = cosine * onCrest + (beside.z < 0.0 ? 1.0 : -1.0) * beside,
+                        line = axis_ + growth * outward;
+    const VEQTYV3Point middle = relative_.GetVector() + (ring.radius - growth * ring.height) * outward;
     const VEQTYV3Vector across(crest.along.y, -crest.along.x, 0);
-    const double slope = Dot(across, axis_), way = Dot(across, crest.start - middle) / slope;
-    if (!(way >= height && way <= rings_[lower + 1].height)) return;
-    TouchCrestAt(middle + way * axis_, axis_, {}, i, j, direction, crest, VEQDynCylinder::side);
+    const double height = Dot(across, crest.start - middle) / Dot(across, line);
+    if (!(height >= ring.height && height <= next.height)) return;
+    const int element = growth == 0.0 ? VEQDynCylinder::side : static_cast<int>(rings_.size() + lower) + 1;
+    TouchCrestAt(middle + height * line, line, {}, i, j, direction, crest, element);
 }
 
 void VEQDynCDOpRollerHeightField::CollideRim(int i, int j, Direction direction, const Crest& crest, std::size_t ring) {

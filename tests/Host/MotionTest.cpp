@@ -540,6 +540,19 @@ TEST(Rolling, AWheelWithChamferedRimsRollsOn) {
     }
 }
 
+/// Only its side touches the ridge, which passes below its middle.
+TEST(Rolling, ATaperedRollerStaysOnARidge) {
+    for (const double spin : {0.0, 10.0}) {
+        Scene scene({.friction = 0.0, .step = 0.02});
+        scene.Terrain(4.0, 41, [](double, double y) { return std::abs(y) < 0.05 ? 1.0 : 0.0; });
+        TYVDynRigidBody* roller =
+            scene.Body(MakeLathe(scene, 64, {{-0.8, 0.45}, {0.8, 0.35}}), 2.0, {0.2, 0.2, 0.2}, {0, 0, 1.45});
+        scene.SetVelocity(roller, {}, {0, spin, 0});
+        scene.Run(0.5);
+        EXPECT_NEAR(scene.Position(roller).z, 1.4, 0.05) << spin;
+    }
+}
+
 /// It sets one after the other turning. Those that stood still had corners, at which it got stuck in long steps.
 TEST(Rolling, ACrateGlidesOverRollersThatAreMeshesAsOverRoundOnes) {
     constexpr double radius = 0.025, gap = 0.08;
