@@ -345,6 +345,7 @@ void NearestPose::HoldWithoutPlay() {
 /// Whatever pushes the body. False: it can go more than one way, or none.
 bool NearestPose::FindOnlyWay() {
     constexpr double slight = 1e-6;
+    constexpr double nothing = 1e-12;  // mere rounding; what drives a heavy wheel by gears hardly answers, too
     double sum = 0.0, squares = 0.0, most = 0.0;  // of what it does of pushes at right angles to each other
     for (std::size_t k = 0; k < width; ++k) {
         Values changes(width * bodies_.size()), impulses(hardSoftness_.size());
@@ -358,7 +359,7 @@ bool NearestPose::FindOnlyWay() {
         most = response;
         ways_.swap(changes);
     }
-    return most > slight && squares > (1.0 - slight) * sum * sum;
+    return most > nothing && squares > (1.0 - slight) * sum * sum;
 }
 
 /// The farthest turn on the ways to which no joint forces its body, as that of a pendulum below a carriage: it could
