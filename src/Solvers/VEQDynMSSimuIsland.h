@@ -37,7 +37,7 @@ public:
     /// of its parts and trials may have some.
     double jamWorkLeft = 0.0;
     /// When the step should have ended, for an end stop: it has held something that throws another body
-    /// (`ActingRows::FindEndOfThrow`), or a joint has got past it.
+    /// (`ActingRows::FindEndOfThrow`), or a joint has got past it. Or a rope has snapped taut under a motor.
     double endAtStop = HUGE_VAL;
     void NoteEndAtStop(double time) { endAtStop = std::min(endAtStop, time); }
     bool isDriven = false;  // loads may take some of its bodies far

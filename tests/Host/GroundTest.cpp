@@ -393,6 +393,7 @@ TEST(Ground, LetsMarblesAndRollersSwingBetweenTwoBoards) {
                 farthest = std::max(farthest, std::abs(scene.Position(body).x));
             }
             if (step == 0.001) reference = farthest;
+            EXPECT_GT(farthest, 0.5 * start);
             EXPECT_NEAR(farthest, reference, 0.1 * reference) << (isBall ? "ball, " : "roller, ") << step;
         }
     }

@@ -96,7 +96,7 @@ public:
         bool isBeyondReach;  // it can only come near to its target
         bool isUnhindered;   // no joint or wall keeps it from its target, and what hangs on it just comes along
         /// Of the ways that bodies go along; a turn counts as far as it takes the point. Where all keep their ratio, as
-        /// with gears and screws, it is that of the body itself.
+        /// with gears and screws, or only hang on the body, it is that of the body itself.
         double widest;
         double rate;  // share of these ways that the mechanism already goes in a unit of time
     };

@@ -9,6 +9,7 @@ void MechanismBody::Begin(VEQDynPhysical& moved, double h) {
     if (lead.time == 0.0) return;  // who does not swing freely has taken it back already
     const VEQDynTwist speed = moved.GetVelocity() - lead.speed;
     moved.SetVelocity(speed.linear, speed.angular);
+    foreseenTurn = speed.angular;
     startVelocity = startVelocity - lead.speed;
     velocity = velocity - lead.speed;
 }

@@ -60,6 +60,9 @@ void MechanismImpulses::AskJoints(const VEQDynMSSimuIsland& island, double h, bo
         };
         link.nbRows -= static_cast<int>(std::ranges::remove_if(rows, takeAway).size());
     }
+    for (Body& b : bodies_) {
+        if (!withForecast) b.foreseenTurn = {};
+    }
     MeasureJoints(h);
 }
 

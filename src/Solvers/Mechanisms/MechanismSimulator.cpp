@@ -447,10 +447,10 @@ double MechanismSimulator::CountWantedParts(double h) const {
 /// In a heap others may push a limb past its stop a little, which goes back in the next steps: shorter ones would keep
 /// everybody else waiting.
 double MechanismSimulator::FindEndBeforeStop(double h) const {
+    if (strays_) return h / ofWhip;
     constexpr double slightInHeap = 0.1;
     const auto pushes = [](const Impulses::Contact& contact) { return contact.impulse[0] > 0.0; };
     const double most = std::ranges::any_of(impulses_.GetContacts(), pushes) ? slightInHeap : slightOverrun;
-    if (strays_) return h / ofWhip;
     return overrun_ > most ? 0.5 * h : HUGE_VAL;
 }
 

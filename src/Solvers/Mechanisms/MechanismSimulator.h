@@ -46,7 +46,8 @@ public:
     void TellFreeSwing(EnergyBalance& balance, double h, bool isOver) const;
     /// In how many parts the step should have been taken, as far as that depends on loads.
     double CountWantedParts(double h) const;
-    /// When the step should have ended, because it has taken a joint past an end stop; infinity: it has not.
+    /// When the step should have ended, because it has taken a joint past an end stop, or a motor far beside its way;
+    /// infinity: it has not.
     double FindEndBeforeStop(double h) const;
 
 private:

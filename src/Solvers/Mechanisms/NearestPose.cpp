@@ -969,9 +969,12 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
         aim.way = ComputePower(aim.load, way);
     stops_.clear();
     errors_.assign(hardSoftness_.size(), 0.0);
-    FindWays(slight);
-    const VEQTYV3Vector pushed = ToTwist(led_, ways_).angular;
-    const bool isForced = !isUnhindered_ && (pushed - way.angular).Norm() > similar * way.angular.Norm() + slight;
+    bool isForced = false;
+    if (!isUnhindered_) {
+        FindWays(slight);
+        const VEQTYV3Vector pushed = ToTwist(led_, ways_).angular;
+        isForced = (pushed - way.angular).Norm() > similar * way.angular.Norm() + slight;
+    }
     return {way,
             inertia,
             softness,
