@@ -246,8 +246,8 @@ std::optional<VEQDynRayHit> CastRayOnSide(const Ring& lower, const Ring& upper, 
                  radius = lower.radius + growth * (o.z - lower.height), faster = growth * d.z;
     const double a = d.x * d.x + d.y * d.y - faster * faster, halfB = o.x * d.x + o.y * d.y - radius * faster,
                  c = o.x * o.x + o.y * o.y - radius * radius, root = halfB * halfB - a * c;
-    if (a == 0.0 || !(root >= 0.0)) return {};  // it runs along the side: it gets in by a rim
-    const double distance = (-halfB - std::sqrt(root)) / a;
+    if (!(root >= 0.0)) return {};
+    const double distance = halfB < 0.0 ? c / (std::sqrt(root) - halfB) : (-halfB - std::sqrt(root)) / a;
     const VEQTYV3Vector point = ray.GetPoint(distance);
     if (!(point.z >= lower.height && point.z <= upper.height)) return {};
     VEQTYV3Vector normal(point.x, point.y, -growth * std::hypot(point.x, point.y));
@@ -298,7 +298,7 @@ void VEQDynCDOpRollerHeightField::TouchCrestAt(const VEQTYV3Point& point, const 
     if (place >= 0.0 && place <= 1.0) TouchCrest(point, line, sides, i, j, direction, place, elementA);
 }
 
-/// The line of the side between two rings that lies across a crest, and looks down.
+/// On the side between two rings, two lines lie across a crest. One looks down, and on a steep taper maybe both.
 void VEQDynCDOpRollerHeightField::CollideSide(int i, int j, Direction direction, const Crest& crest,
                                               std::size_t lower) {
     const Ring &ring = rings_[lower], &next = rings_[lower + 1];
@@ -307,15 +307,17 @@ void VEQDynCDOpRollerHeightField::CollideSide(int i, int j, Direction direction,
     const double part = onCrest.Normalize(), cosine = growth * along / part;
     if (!(part > 1e-6 * crest.along.Norm())) return;  // they lie along each other: the rims rest on it
     if (!(std::abs(cosine) < 1.0)) return;
+    const int element = a_->GetKind() == eCylinder ? VEQDynCylinder::side : static_cast<int>(rings_.size() + lower) + 1;
     const VEQTYV3Vector beside = std::sqrt(1.0 - cosine * cosine) * Cross(axis_, onCrest),
-                        outward = cosine * onCrest + (beside.z < 0.0 ? 1.0 : -1.0) * beside,
-                        line = axis_ + growth * outward;
-    const VEQTYV3Point middle = relative_.GetVector() + (ring.radius - growth * ring.height) * outward;
-    const VEQTYV3Vector across(crest.along.y, -crest.along.x, 0);
-    const double height = Dot(across, crest.start - middle) / Dot(across, line);
-    if (!(height >= ring.height && height <= next.height)) return;
-    const int element = growth == 0.0 ? VEQDynCylinder::side : static_cast<int>(rings_.size() + lower) + 1;
-    TouchCrestAt(middle + height * line, line, {}, i, j, direction, crest, element);
+                        across(crest.along.y, -crest.along.x, 0);
+    for (const double side : {-1.0, 1.0}) {
+        const VEQTYV3Vector outward = cosine * onCrest + side * beside, line = axis_ + growth * outward;
+        if (!(outward.z < growth * axis_.z)) continue;  // it looks up
+        const VEQTYV3Point middle = relative_.GetVector() + (ring.radius - growth * ring.height) * outward;
+        const double height = Dot(across, crest.start - middle) / Dot(across, line);
+        if (!(height >= ring.height && height <= next.height)) continue;
+        TouchCrestAt(middle + height * line, line, {}, i, j, direction, crest, element);
+    }
 }
 
 void VEQDynCDOpRollerHeightField::CollideRim(int i, int j, Direction direction, const Crest& crest, std::size_t ring) {

@@ -7,8 +7,6 @@
 #include "Collision/VEQDynCDOpShapeHeightField.h"
 #include "Shapes/RoundSolid.h"
 
-class VEQDynCapsule;
-
 /// A shape with curved sides on a height field: goes down to the cells that it may touch.
 class VEQDynCDOpCanonicHeightField : public VEQDynCDOpShapeHeightField {
 protected:

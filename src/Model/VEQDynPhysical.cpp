@@ -404,6 +404,12 @@ void VEQDynPhysical::UpdateBoundingData() {
     rest_.SetDefaultVelocity(MeasureSize());
 }
 
+/// Only there it is known how long a metre is.
+void VEQDynPhysical::SetSolver(Simulation* solver) {
+    VEQDynCollidable::SetSolver(solver);
+    if (!GetShape()) rest_.FollowRadius(MeasureSize());
+}
+
 double VEQDynPhysical::MeasureSize() const {
     if (GetShape() || !inertia_) return GetRadius();
     const VEQTYV3Vector& moments = inertia_->GetPrincipalMoments();

@@ -289,6 +289,7 @@ public:
     bool IsAutoSleepEnabled() const { return rest_.enabled; }
     double GetSleepTimeThreshold() const { return rest_.sleepTime; }
     double GetSleepVelocityThreshold() const { return rest_.sleepVelocity; }
+    void SetSolver(Simulation* solver) override;
     /// Whether it has been slow for its sleep time, and would stay where it is.
     bool HasRested(double step) const {
         return rest_.HasRested(MeasureSize(), GetSupport()) && IsBalanced(step) && !IsGettingOut();
@@ -345,7 +346,7 @@ private:
     }
     void UpdateWorldInertia();
     /// Radius by which turns count beside other motions. That of a body without a shape is the one of a ball that is as
-    /// easy to turn.
+    /// easy to turn, up to a metre.
     double MeasureSize() const;
     RestTimer::Support GetSupport() const;
     bool IsBalanced(double step) const;
