@@ -319,6 +319,7 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
         leftOfStep_[one.collidable->detectorIndex] = one.left;
         one.way.reset();
     }
+    StopCarried();
     // Others have gone on, and about the place of a contact they may have turned on a little themselves.
     for (const int traveller : stopped_) {
         VisitNear(WayBounds(*travellers_[traveller].collidable, step_, directions_), [&](int other) {
@@ -570,26 +571,50 @@ void VEQDynCollisionDetection::Meetings::FindCarriers() {
     }
 }
 
+/// Where a body gets to that another one takes along from such a time on.
+VEQTYVTransformation VEQDynCollisionDetection::Meetings::TakeAlong(const VEQTYVTransformation& placement,
+                                                                   const Traveller& by, double since) const {
+    const VEQDynPhysical& body = *by.collidable->AsPhysical();
+    const VEQTYV3Point middle = body.GetState().comPosition,
+                       former = by.way->GetPlacement(since) * (body.GetTransformationRef().Inverse() * middle);
+    const double rest = by.isBack ? 0.0 : (1.0 - since) * step_;
+    const VEQTYV3x3Matrix turn = MakeTurn(rest * body.GetTurnOfSurface()).GetMatrix();
+    return {middle + turn * (VEQTYV3Point(placement.GetVector()) - former), turn * placement.GetMatrix()};
+}
+
 void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
     const bool isCarried = one.carrier >= 0;
     const double end = one.way->GetEnd(), since = isCarried ? one.carried : end;
     VEQTYVTransformation placement = one.way->GetPlacement(end);
     const Traveller& other = travellers_[isCarried ? one.carrier : one.met];
-    const bool takesAlong = other.isBack || (other.met < 0 && !GoesBack(*other.collidable));  // who has gone on
-    if (takesAlong && other.collidable->IsActive()) {
-        const VEQDynPhysical& body = *other.collidable->AsPhysical();
-        const VEQTYV3Point middle = body.GetState().comPosition,
-                           former = other.way->GetPlacement(since) * (body.GetTransformationRef().Inverse() * middle);
-        const double rest = other.isBack ? 0.0 : (1.0 - since) * step_;
-        const VEQTYV3x3Matrix turn = MakeTurn(rest * body.GetTurnOfSurface()).GetMatrix();
-        placement = {middle + turn * (VEQTYV3Point(placement.GetVector()) - former), turn * placement.GetMatrix()};
-    }
+    const bool hasGoneOn = other.isBack || (other.met < 0 && !GoesBack(*other.collidable));
+    one.isCarried = hasGoneOn && other.collidable->IsActive();
+    if (one.isCarried) placement = TakeAlong(placement, other, since);
     VEQDynPhysical& body = *one.collidable->AsPhysical();
     const VEQTYV3Vector from = body.GetState().comPosition;
     GoBack(body, placement, end, one.left * step_, !other.collidable->IsActive() && !IsPressed(body));
     if (!other.collidable->IsActive()) body.delay = {(1.0 - one.left * end) * step_, {}};
     TellHand(body, body.GetState().comPosition - from);
     one.isBack = true;
+}
+
+/// Whoever presses on may sink into a wall, and would carry others through it: they stop there.
+void VEQDynCollisionDetection::Meetings::StopCarried() {
+    pushed_.Clear();
+    for (const int traveller : stopped_) {
+        if (travellers_[traveller].isCarried) pushed_.Add({*travellers_[traveller].collidable, step_, directions_});
+    }
+    VisitOthersNearPushed([this](int one, int wall) {
+        Traveller& carried = travellers_[one];
+        if (wall == carried.met || wall == carried.carrier) return;
+        const double time = Meet(one, wall).FindTime(1.0);
+        if (!(time < 1.0)) return;
+        VEQTYVTransformation placement = carried.way->GetPlacement(time);
+        if (travellers_[wall].collidable->IsActive()) placement = TakeAlong(placement, travellers_[wall], time);
+        VEQDynPhysical& body = *carried.collidable->AsPhysical();
+        body.TakeOverMotion(placement, body.GetVelocity(), 0.0);
+        carried.way.reset();
+    });
 }
 
 /// Those who cannot have passed each other get out of each other where they have come in, and take along whoever is in

@@ -46,6 +46,7 @@ private:
         int carrier = -1;              // mechanism that has come to him there, and taken him along
         double carried = 1.0;          // since that time
         bool isBack = false;           // where they have met
+        bool isCarried = false;        // from there, by whoever has gone on
         double left = 1.0;             // of the step, once he has been stopped
         int held = -1;                 // his number among the held ones, if he is one
         int rank = 0;                  // in the order of the sweep; others come later
@@ -161,7 +162,9 @@ private:
     void LetGetApart(int a, int b);
     void StopAt(double time, int traveller, int met);
     void FindCarriers();
+    VEQTYVTransformation TakeAlong(const VEQTYVTransformation& placement, const Traveller& by, double since) const;
     void PutBack(Traveller& one);
+    void StopCarried();
     void GetApart();
     void LetGoBackInFlight();
     void FindHolds(bool arePushed);

@@ -2158,3 +2158,51 @@ TEST(Passing, RingsOfAChainStayHooked) {
         }
     }
 }
+
+/// Its wall is the inner side of a mesh. Grains that press on from behind would carry others through its end.
+TEST(Passing, GrainsStayInASandTimerThatTurns) {
+    constexpr int nbSides = 16, nbGrains = 40;
+    constexpr double height = 0.08;  // half
+    for (const double radius : {0.0044, 0.0048, 0.0052}) {
+        SCOPED_TRACE(testing::Message() << "grains of " << radius);
+        Scene scene({.friction = 0.2, .restitution = 0.1, .step = 0.02});
+        const double neck = 3.5 * radius;
+        const std::pair<double, double> profile[] = {{0.05, -height}, {0.05, -0.6 * height}, {neck, -0.004},
+                                                     {neck, 0.004},   {0.05, 0.6 * height},  {0.05, height}};
+        std::vector<double> vertices;
+        std::vector<int> triangles;
+        const int last = nbSides * static_cast<int>(std::size(profile) - 1);
+        for (const auto& [around, z] : profile) {
+            const int first = static_cast<int>(vertices.size() / 3);
+            for (int i = 0; i < nbSides; ++i) {
+                const double angle = 2.0 * std::numbers::pi * i / nbSides;
+                vertices.insert(vertices.end(), {around * std::cos(angle), around * std::sin(angle), z});
+                const int a = first + i, b = first + (i + 1) % nbSides;
+                if (first < last) triangles.insert(triangles.end(), {a, a + nbSides, b, b, a + nbSides, b + nbSides});
+            }
+        }
+        for (int i = 2; i < nbSides; ++i)
+            triangles.insert(triangles.end(), {0, i - 1, i, last, last + i, last + i - 1});
+        TYVDynMesh* mesh =
+            scene.Factory()->CreateMesh(static_cast<int>(vertices.size() / 3), static_cast<int>(triangles.size() / 3),
+                                        vertices.data(), triangles.data());
+        mesh->SetConvex(false);
+        TYVDynRigidBody* glass = scene.Body(mesh, 0.2, {1e-3, 1e-3, 1e-3}, {});
+        TYVDynRigidBody* post = scene.Body(nullptr, 1.0, {1, 1, 1}, {});
+        post->SetFixed(true);
+        TYVDynHingeJoint* hinge = scene.Hinge(post, glass, {}, {1, 0, 0});
+        hinge->SetMotor(0.0, 100.0);
+        std::vector<TYVDynRigidBody*> grains;
+        for (int i = 0; i < nbGrains; ++i) {
+            const double angle = 2.0 * std::numbers::pi * (i % 8) / 8.0 + 0.3 * (i / 8);
+            const double z = radius * (1.0 + 2.1 * (i / 8)) + 0.001 - height;
+            grains.push_back(scene.Ball(radius, 1e-3, {0.03 * std::cos(angle), 0.03 * std::sin(angle), z}));
+        }
+        for (const double speed : {0.0, std::numbers::pi, 0.0}) {
+            hinge->SetMotor(speed, 100.0);
+            scene.Run(1.0);
+        }
+        for (const TYVDynRigidBody* grain : grains)
+            EXPECT_LT(scene.Position(grain).Norm(), 0.1);
+    }
+}
