@@ -154,8 +154,12 @@ public:
         VEQTYV3Vector byTurn, byBend;
         double share = 0.0;  // 1: they turn as one, 0: each by itself
     };
-    /// The bend is the acceleration of A's centre of mass less that of B's.
-    CommonTurn FindCommonTurn(double h, const VEQTYV3Vector& bend = {}) const;
+    /// Accelerations with which the bodies go on while nothing pushes them but their joints.
+    struct Course {
+        VEQTYV3Vector bend;                     // of A's centre of mass less that of B's
+        std::optional<VEQTYV3Vector> turns[2];  // angular, of each body that joints lead; others tumble freely
+    };
+    CommonTurn FindCommonTurn(double h, const Course& course = {}) const;
     /// Bodies that touch at one point alone roll on each other, and it goes on: as fast as in the last step, unless
     /// their shapes tell.
     void NoteTravel(const VEQTYV3Vector& velocity);
@@ -247,7 +251,7 @@ private:
     void StandOnCorners();
     double MeasureBend(double h) const;
     CommonTurn TurnTogether(double h, const VEQTYV3Vector& bend) const;
-    VEQTYV3Vector MeasureRolling() const;
+    VEQTYV3Vector MeasureRolling(const Course& course) const;
     bool OnlyTouches(double h, double gain, double depthAtRest) const;
     double SlowRebound(double speed, double h, const Pressure& pressure) const;
     OwnFriction ComputeOwnFriction(double delay) const;

@@ -193,7 +193,8 @@ void BoundedRows::LetLoadsPart(double push) {
 /// would be pushed behind its round end, and get ever faster. What holds it down or up for that acts throughout the
 /// step, too.
 BoundedImpulses::Touch BoundedRows::AddTurningTouch(VEQDynCollision& contact, bool mayPushThroughout, double h) {
-    VEQTYV3Vector bend, byRolling;
+    VEQTYV3Vector byRolling;
+    VEQDynCollision::Course course;
     bool goByMeanSpeed = mayPushThroughout && GetMover(GetBody(contact, 0)) != GetMover(GetBody(contact, 1));
     for (const int side : {0, 1}) {
         const VEQDynPhysical* body = GetBody(contact, side);
@@ -205,10 +206,11 @@ BoundedImpulses::Touch BoundedRows::AddTurningTouch(VEQDynCollision& contact, bo
         const VEQDynTwist velocity = body->GetVelocity();
         byRolling += (side == 0 ? 1.0 : -1.0) * Cross(velocity.angular, contact.GetTravel() - velocity.linear);
         if (!tree) continue;
-        const VEQTYV3Vector ofBody = tree->MeasureBend(body->link);
-        bend += side == 0 ? ofBody : -ofBody;
+        const VEQDynTwist ofBody = tree->MeasureBend(body->link);
+        course.bend += side == 0 ? ofBody.linear : -ofBody.linear;
+        course.turns[side] = ofBody.angular;
     }
-    const auto [turn, byTurn, byBend, share] = contact.FindCommonTurn(h, bend);
+    const auto [turn, byTurn, byBend, share] = contact.FindCommonTurn(h, course);
     const int a = GetMover(GetBody(contact, 0)), b = GetMover(GetBody(contact, 1));
     const bool isMechanismOnGround = std::min(a, b) < 0 && std::max(a, b) >= 0 && movers_[std::max(a, b)].tree;
     const double halfway = goByMeanSpeed ? 0.5 * h : 0.0,

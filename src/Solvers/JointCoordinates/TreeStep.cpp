@@ -317,15 +317,19 @@ double TreeStep::MeasureStartSpeed(const std::vector<double>& factors) const {
     return Dot(factors, state_.velocities);
 }
 
-VEQTYV3Vector TreeStep::MeasureBend(int link) {
-    VEQTYV3Vector bend = dynamics_.MeasureDrift(link, dynamics_.GetCenter(link)).linear;
+VEQDynTwist TreeStep::MeasureBend(int link) {
+    VEQDynTwist bend = dynamics_.MeasureDrift(link, dynamics_.GetCenter(link));
     FindInertialAccelerations();
+    const auto measure = [&](const VEQDynWrench& along) {
+        work_.assign(inertial_.size(), 0.0);
+        dynamics_.AddLoad(link, along, work_);
+        return Dot(work_, inertial_);
+    };
     for (int k = 0; k < 3; ++k) {
         VEQTYV3Vector along;
         along[k] = 1.0;
-        work_.assign(inertial_.size(), 0.0);
-        dynamics_.AddLoad(link, {along, {}}, work_);
-        bend[k] += Dot(work_, inertial_);
+        bend.linear[k] += measure({along, {}});
+        bend.angular[k] += measure({{}, along});
     }
     return bend;
 }

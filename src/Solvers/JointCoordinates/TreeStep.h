@@ -77,8 +77,8 @@ public:
     double CountWantedParts() const;
     /// Until the end of the host's step, of which this one may be a part.
     double GetTimeLeft() const { return timeLeft_; }
-    /// How the velocity of a link's centre of mass changes without any load; world axes.
-    VEQTYV3Vector MeasureBend(int link);
+    /// How the velocity of a link changes without any load, at its centre of mass; world axes.
+    VEQDynTwist MeasureBend(int link);
     /// Largest angular acceleration of a joint, on average over the step, if this change of velocity comes besides; in
     /// the coordinates of impulses.
     double MeasureAngularAcceleration(const double* change);
