@@ -216,6 +216,13 @@ void VEQDynCollisionDetection::Meetings::FindWhoGoesOn() {
         const bool goAlong = tied_.Find(a) != tied_.Find(b) && together_.Find(a) == together_.Find(b);
         if (goAlong && heaps_[inHeap_.Find(a)].nbBodies > mostInHeap) goesOn(a);
     }
+    for (const VEQDynRef<VEQDynCollision>& contact : detector_.contactsAhead_) {  // who are a hair apart after a blow
+        const VEQDynContactData& found = contact->GetContactInfo();
+        if (found.isAhead || !(contact->GetRowMultipliers()[0] > 0.0)) continue;
+        const bool goOnTogether = MeasureGapAfterBlow(*contact->GetCollidableA()->AsPhysical(),
+                                                      *contact->GetCollidableB()->AsPhysical(), step_) > 0.0;
+        if (goOnTogether) pushing_.emplace_back(std::minmax(tied_.Find(found.indexA), tied_.Find(found.indexB)));
+    }
     std::ranges::sort(pushing_);
     LetPushedGoOn();
 }

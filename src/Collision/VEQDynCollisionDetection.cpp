@@ -21,6 +21,7 @@
 #include "Model/Contacts/TouchedShape.h"
 #include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/Controllers/LedBody.h"
+#include "Model/LastWay.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
@@ -718,9 +719,11 @@ double VEQDynCollisionDetection::GetWayOfPressed(const Pair& pair) const {
 /// Who goes along a curved way does so straight on in each step, and by its end may be a hair away from what loads
 /// press him to. They still touch where these close the gap within a step, though the two part.
 void VEQDynCollisionDetection::KeepTouch(Pair& pair, bool keepCorners, Worker& worker) {
-    const double reach = GetWayOfPressed(pair);
-    if (!(reach > 0.0)) return;
+    if (!collidables_[pair.i]->AsPhysical() || !collidables_[pair.j]->AsPhysical()) return;
     const VEQDynPhysical &a = *collidables_[pair.i]->AsPhysical(), &b = *collidables_[pair.j]->AsPhysical();
+    const double afterBlow = FromImplDistance(solver_.GetFactory(), MeasureGapAfterBlow(a, b, solver_.GetStep())),
+                 reach = std::max(GetWayOfPressed(pair), afterBlow);
+    if (!(reach > 0.0)) return;
     if (RollOnCorners(a, b)) return;  // they are apart until the next one comes down
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);

@@ -23,6 +23,11 @@ bool MayHavePassed(const VEQDynPhysical& body);
 /// Half thicknesses that two have to come at least, each, to pass each other.
 inline constexpr double farToMeet = 0.5;
 
+/// Two bodies that have hit each other in the last step, and have not rebounded, go on together: a brake may hold one
+/// of them back, and the other one would run into it again. So far they may be apart after a step of length h; 0: there
+/// was no blow.
+double MeasureGapAfterBlow(const VEQDynPhysical& a, const VEQDynPhysical& b, double h);
+
 /// Bodies that may have passed others.
 struct FarGone {
     std::vector<VEQDynPhysical*> byLoads;  // farther than their speed explains

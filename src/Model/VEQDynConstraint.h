@@ -67,6 +67,8 @@ struct VEQDynConstraintRow {
     double swerve;    // how far the error grows in the step besides, as far as known: the bodies move along curves
     /// Speed with which the row gives way to a force of one, as a spring or damper does; 0: not at all.
     double softness;
+    /// Of a spring: what the bias gains by a speed of one at the beginning of the step.
+    double ofStart;
     double room;
     double restitution;
     double stiffness, damping;  // of a spring, or of a stop that gives way; 0: a hard one

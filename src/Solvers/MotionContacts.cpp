@@ -265,7 +265,9 @@ bool ArePressedOn(const VEQDynCollision& contact, double h) {
         byOthers += body.GetMotionNotes().wayByOthers;
     }
     const double way = std::max(taken[1] - ways[0], ways[1] - taken[0]) + byOthers;
-    return h * MeasureParting(contact) - contact.GetContactInfo().depth < way;
+    const double apart = h * MeasureParting(contact) - contact.GetContactInfo().depth;
+    return apart < way || apart < MeasureGapAfterBlow(*contact.GetCollidableA()->AsPhysical(),
+                                                      *contact.GetCollidableB()->AsPhysical(), h);
 }
 
 }  // namespace

@@ -298,6 +298,36 @@ TEST(Spring, SendsABoxBackAlongTheFloorAsFastAsItsBufferWas) {
     }
 }
 
+/// A ram strikes a slide with a damper, which takes all of its momentum in the end.
+TEST(Spring, LetsARamPushADamperAsFarAsItsMomentumTakesIt) {
+    constexpr double ofRam = 2.0, ofSlide = 1.0, speed = 4.0, radius = 0.05;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.001, 0.005, 0.01, 0.02}) {
+            for (const double damping : {80.0, 160.0, 320.0}) {
+                SCOPED_TRACE(testing::Message() << inJointCoordinates << " step " << step << ", " << damping);
+                Scene scene({.gravity = {}, .friction = 0.0, .step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody *frame = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                                *slide = scene.Box({0.1, 0.1, 0.1}, ofSlide, {0.1, 0, 0}),
+                                *ram = scene.Ball(radius, ofRam, {-radius - 0.1, 0, 0});
+                frame->SetFixed(true);
+                for (TYVDynRigidBody* body : {slide, ram})
+                    body->SetLinearDamping(0.0);
+                scene.Join(scene.Factory()->CreateSliderJoint(frame, ram), {}, {1, 0, 0});
+                TYVDynSliderJoint* rail = scene.Join(scene.Factory()->CreateSliderJoint(frame, slide), {}, {1, 0, 0});
+                TYVDynDofSpring* damper = scene.Keep(scene.Factory()->CreateDofSpring(rail, 0));
+                damper->SetStiffness(0.0);
+                damper->SetDamping(damping);
+                scene.solver->AddSpring(damper);
+                scene.SetVelocity(ram, {speed, 0, 0});
+                scene.Run(1.0);
+                const double way = ofRam * speed / damping;
+                EXPECT_NEAR(scene.Position(slide).x - 0.1, way, 0.06 * way);
+            }
+        }
+    }
+}
+
 /// They do work that is in no spring.
 TEST(Spring, DrivesByItsActuatorAsAForceDoes) {
     for (const bool turns : {false, true}) {

@@ -413,6 +413,7 @@ void VEQDynElasticJoint::RememberLine(const JointPose& pose, double h) {
         if (GoesOn()) ofWay_[7 * i] = (shares.after - 0.25) * stiffness;
         softnesses_[k] = whole > 0.0 ? 1.0 / whole : 1.0;
         biases_[k] = whole > 0.0 ? load / whole : 0.0;
+        ofStarts_[k] = whole > 0.0 ? (h * stiffness * shares.before + damping - atEnd) / whole : 0.0;
         std::fill_n(shares_[k], nbRows_, 0.0);
         shares_[k][k] = whole > 0.0 ? 1.0 : 0.0;
     }
@@ -474,7 +475,7 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     }
     const Matrix atEnd =
         isInJointCoordinates && !damping.isZero(0.0) ? TakeDampingAtEnd(symmetric, responses, h) : symmetric;
-    Matrix whole = atEnd + ofStiffness.after;
+    Matrix whole = atEnd + ofStiffness.after, ofStart = ofStiffness.before + damping - atEnd;
     Vector load = preload + stiffness * displacement + ofStiffness.former * formerRate +
                   ofStiffness.before * stretching + (damping - atEnd) * rate;
     Matrix spun = Matrix::Zero(n, n);
@@ -494,18 +495,21 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
         std::swap(directions_[k], directions_[first]);
         std::swap(load(k), load(first));
         std::swap_ranges(shares_[k], shares_[k] + k, shares_[first]);
-        for (Matrix* matrix : {&rest, &whole, &responses}) {
+        for (Matrix* matrix : {&rest, &whole, &responses, &ofStart}) {
             matrix->row(k).swap(matrix->row(first));
             matrix->col(k).swap(matrix->col(first));
         }
         const double pivot = std::max(rest(k, k), 1e-9 * whole(k, k));
         softnesses_[k] = pivot > 0.0 ? 1.0 / pivot : 1.0;
         biases_[k] = pivot > 0.0 ? load(k) / pivot : 0.0;
+        ofStarts_[k] = pivot > 0.0 ? ofStart(k, k) / pivot : 0.0;
         for (int i = k; i < n; ++i)
             shares_[i][k] = pivot > 0.0 ? rest(i, k) / pivot : 0.0;
         shares_[k][k] = pivot > 0.0 ? 1.0 : 0.0;
         for (int i = k + 1; i < n; ++i) {
             load(i) -= shares_[i][k] * load(k);
+            ofStart.row(i) -= shares_[i][k] * ofStart.row(k);
+            ofStart.col(i) -= shares_[i][k] * ofStart.col(k);
             for (int j = k + 1; j < n; ++j)
                 rest(i, j) -= shares_[i][k] * shares_[j][k] * pivot;
         }
@@ -550,5 +554,6 @@ void VEQDynElasticJoint::AddTies(JointRows& rows) const {
         }
         row.softness = softnesses_[k];
         row.bias = biases_[k];
+        row.ofStart = ofStarts_[k];
     }
 }

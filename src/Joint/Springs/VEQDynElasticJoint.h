@@ -103,7 +103,7 @@ private:
     /// Share of each direction in the rows that follow it, in the order of the directions that the law has: what its
     /// stiffness and damping leave of a triangular matrix with ones on its diagonal.
     double shares_[6][6] = {};
-    double softnesses_[6] = {}, biases_[6] = {};  // of the rows in this step
+    double softnesses_[6] = {}, biases_[6] = {}, ofStarts_[6] = {};  // of the rows in this step
     /// What the way in each direction gains by a spin about the free axis, which damping slows all the same.
     double spun_[6][6] = {};
 

@@ -97,6 +97,13 @@ void Blows::SolveBlows(double h) {
     }
 }
 
+double Blows::MeasureBlow(const Impulses::Run& run) const {
+    if (!hasBlows_) return 0.0;
+    Four change{};
+    impulses_.VisitBlocks(run, [&](int index, const Four(&rows)[3]) { change += rows[0] * blows_.GetChange(index); });
+    return Sum(change);
+}
+
 /// A brake that stops its joint within the step lets it go on until then. Pushing throughout the step, it takes the
 /// joint as far if a share of its impulse comes at once: that by which it could do more. Motors bring others to their
 /// speeds at once, and what rests is held at once.

@@ -27,6 +27,8 @@ protected:
     const double* GetBlow(const Mover& mover) const {
         return hasBlows_ ? blows_.GetChanges(mover.firstCoordinate) : nullptr;
     }
+    /// The same for the speed along a row.
+    double MeasureBlow(const Impulses::Run& run) const;
     /// How far a brake lets its joint go on that it stops within the step.
     double GetWayOn(const Acting& acting) const { return waysOn_[&acting - acting_.data()]; }
 

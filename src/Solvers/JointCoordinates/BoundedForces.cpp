@@ -114,10 +114,12 @@ bool BoundedForces::ExpectAnswers(double h) {
         tree.ExpectAnswer(impulses_.GetChanges(mover.firstCoordinate), GetBlow(mover));
         if (!hasSpringRows) continue;
         springSpeeds_.resize(acting_.size());
+        springBlows_.resize(acting_.size());
         for (std::size_t i = 0; i < acting_.size(); ++i) {
             if (acting_[i].springRow < 0 || GetTree(*acting_[i].relation) != &tree) continue;
-            springSpeeds_[i] = tree.GetLoads().springs.GetEndSpeed(acting_[i].springRow) -
-                               impulses_.MeasureChange(impulses_.GetDrives()[i].run);
+            const Impulses::Run& run = impulses_.GetDrives()[i].run;
+            springSpeeds_[i] = tree.GetLoads().springs.GetEndSpeed(acting_[i].springRow) - impulses_.MeasureChange(run);
+            springBlows_[i] = MeasureBlow(run);
         }
     }
     return hasAny;

@@ -20,6 +20,7 @@ using Role = VEQDynConstraintRow::Role;
 
 void BoundedRows::ForgetRows() {
     springSpeeds_.clear();
+    springBlows_.clear();
     springsTurn_ = true;
     haveJointsBegun_ = false;
     returning_ = 1.0;
@@ -89,6 +90,7 @@ void BoundedRows::AddJoint(VEQDynJoint& joint, const VEQDynMSSimuIsland& island,
         if (rows[i].IsStop() && !rows[i].IsHardStop()) LetYield(row, h);
         acting_.back().mayComeAtOnce = rows[i].IsStop() || PushesAsContact(joint) || isLedFromRest ||
                                        (spring && spring->GetElement().GetSpringType() != eBeam);
+        if (!springBlows_.empty()) row.speed += rows[i].ofStart * springBlows_[acting_.size() - 1];
         if (spring && springsTurn_ && tree && tree->TakesTurningSprings() &&
             tree->GetTree().StandsInEquations(spring->GetElement())) {
             acting_.back().springRow = tree->GetLoads().springs.Add(*spring, rows[i].jacobian);

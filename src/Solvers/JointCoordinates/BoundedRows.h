@@ -24,6 +24,7 @@ protected:
     BoundedImpulses::Outcome outcome_ = BoundedImpulses::eSettled;
     bool springsTurn_ = true;           // with their bodies, in this step
     std::vector<double> springSpeeds_;  // without impulses, where the springs get to; empty: not known
+    std::vector<double> springBlows_;   // by how much they are faster once the step has begun
 
 private:
     void GatherRows(const VEQDynMSSimuIsland& island, double h);

@@ -292,6 +292,33 @@ TEST(Brake, LetsAHammerDriveANail) {
     }
 }
 
+/// A pendulum strikes a slide, and pushes it on as long as the brake lets it. Its way bends, so that the two may be a
+/// hair apart after each step.
+TEST(Brake, LetsAPendulumPushASlideAsFarAsItsEnergyTakesIt) {
+    constexpr double ofBob = 0.7, ofSlide = 0.25, length = 1.5, radius = 0.05, strength = 100.0, gravity = 9.81;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.002, 0.005, 0.01, 0.02}) {
+            for (const double angle : {84.0, 86.0, 88.0, 90.0}) {  // so that they meet at any time of the step
+                SCOPED_TRACE(testing::Message() << inJointCoordinates << " step " << step << " from " << angle);
+                Scene scene({.gravity = {0, 0, -gravity}, .friction = 0.3, .step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                const double lower = length * (1.0 - std::cos(Degrees(angle)));
+                TYVDynRigidBody *frame = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                                *slide = scene.Box({0.1, 0.1, 0.1}, ofSlide, {0.1, 0, 0}),
+                                *bob =
+                                    scene.Ball(radius, ofBob, {-radius - length * std::sin(Degrees(angle)), 0, lower});
+                frame->SetFixed(true);
+                scene.Join(scene.Factory()->CreateSliderJoint(frame, slide), {}, {1, 0, 0})->SetMotor(0.0, strength);
+                scene.Hinge(frame, bob, {-radius, 0, length}, {0, 1, 0});
+                scene.Run(1.0);
+                const double left = ofBob * gravity * lower * ofBob / (ofBob + ofSlide), way = left / strength,
+                             raised = ofBob * gravity * way * way / (2.0 * length);
+                EXPECT_NEAR(scene.Position(slide).x - 0.1, way - raised / strength, 0.07 * way);
+            }
+        }
+    }
+}
+
 /// In the first step of all nobody has built any islands yet.
 TEST(Brake, GivesWayToABlowInTheFirstStep) {
     for (const double gap : {0.05, 0.1, 0.15}) {
