@@ -77,6 +77,22 @@ Encounter::Side Encounter::FindSide(const VEQDynNarrowPhase::Operand& a, const V
     return gap.distance < reach ? Side{gap.normal, -gap.distance} : Side{};
 }
 
+double Encounter::FindShareBack(const VEQTYV3Vector& way, double share) {
+    constexpr int nbLooks = 2;
+    constexpr double grazing = 0.1;  // cosine
+    const VEQTYV3Vector comes = FromImplDistanceVector(factory_, way);
+    const VEQDynNarrowPhase::Operand b = Place(b_, wayOfB_, 1.0);
+    for (int i = 0; i < nbLooks; ++i) {
+        VEQDynNarrowPhase::Operand a = Place(a_, wayOfA_, 1.0);
+        a.placement = {a.placement.GetVector() - share * comes, a.placement.GetMatrix()};
+        const Side side = FindSide(a, b, size_);
+        const double nearer = -Dot(comes, side.normal);
+        if (!(nearer > grazing * comes.Norm())) break;
+        share = std::clamp(share + (side.depth - GetKept()) / nearer, 0.0, 1.0);
+    }
+    return share;
+}
+
 double Encounter::FindMeetingOfMechanisms(bool mayHavePassed, bool haveTouched, bool haveLinks, bool haveMissed) {
     fastest_ = FromImplDistance(factory_, BodyWay::GetFastest(wayOfA_, wayOfB_));
     if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_) || AreOutOfReach()) return 1.0;

@@ -58,6 +58,10 @@ public:
     }
     Side FindSide(const VEQDynNarrowPhase::Operand& a, const VEQDynNarrowPhase::Operand& b, double reach);
 
+    /// Such a share of a way of A, as seen by B, takes it back to where they just touch: about as much as that one.
+    /// They have turned on since they have met.
+    double FindShareBack(const VEQTYV3Vector& way, double share);
+
     /// When two that joints hold have met, if they have come deeper into each other than the next step may find them,
     /// or through; else 1. Those whom the step has missed, although they were that near when it began, or had gone back
     /// for a blow, get a little deeper: they would meet there again and again. Where joints link several bodies, these

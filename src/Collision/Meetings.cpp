@@ -487,6 +487,18 @@ bool VEQDynCollisionDetection::Meetings::HasOthersBehind(const VEQDynPhysical& b
     });
 }
 
+/// Whether the body would go into something that stands fast and has touched it, not only along that.
+bool VEQDynCollisionDetection::Meetings::IsGroundBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const {
+    constexpr double along = 0.01;  // cosine
+    return std::ranges::any_of(touching_, [&](const Touching& touching) {
+        const auto [first, second] = touching.pair;
+        if (first != body.detectorIndex && second != body.detectorIndex) return false;
+        const double away = (first == body.detectorIndex ? 1.0 : -1.0) * Dot(touching.normal, way);
+        const auto& other = detector_.collidables_[first == body.detectorIndex ? second : first];
+        return away < -along * way.Norm() && other && !other->IsActive();
+    });
+}
+
 void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
     const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
                          &other = *travellers_[b].collidable->AsPhysical();
@@ -672,8 +684,10 @@ void VEQDynCollisionDetection::Meetings::LetGoBackInFlight() {
         const VEQDynPhysical &one = *travellers_[pair.a].collidable->AsPhysical(),
                              &other = *travellers_[pair.b].collidable->AsPhysical();
         const VEQTYV3Vector way = GetLastWay(one) - (other.IsActive() ? GetLastWay(other) : VEQTYV3Vector());
+        if (IsGroundBehind(one, -way) || IsGroundBehind(other, way)) continue;
+        const double share = Meet(pair.a, pair.b).FindShareBack(way, 1.0 - time);
         const int a = AddHeld(pair.a, pair.b), b = AddHeld(pair.b, pair.a);
-        held_.GoBack(a, b, (1.0 - time) * way);
+        held_.GoBack(a, b, share * way);
     }
     if (!met.empty()) FindPushed();  // who go back may do so into others
 }

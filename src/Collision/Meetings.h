@@ -155,6 +155,7 @@ private:
     bool IsPressed(const VEQDynPhysical& body) const;
     bool AreTied(const VEQDynCollidable& a, const VEQDynCollidable& b);
     bool HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way, const VEQDynPhysical* by);
+    bool IsGroundBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const;
     const Touching* FindTouching(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     const Heap& GetHeap(const VEQDynCollidable& collidable);
     bool ArePressedTogether(const VEQDynCollidable& a, const VEQDynCollidable& b);

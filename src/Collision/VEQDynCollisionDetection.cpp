@@ -33,6 +33,7 @@ namespace {
 
 /// A gap below this counts as touching, and so does one within the contact tolerance of the bodies.
 constexpr double smallGap = 1e-4;  // metres
+constexpr double atOnce = 0.1;     // as a share of the step: what a blow brings together elsewhere by then touches now
 
 /// A pair may have this many contacts before some are left out.
 constexpr std::size_t manyContacts = 4;
@@ -667,6 +668,7 @@ void VEQDynCollisionDetection::FindContacts(Pair& pair, Worker& worker) {
     // Who is led over an edge tips over whichever corner is left out. Two rectangles overlap in up to eight.
     const std::size_t most = isAnyLed ? 2 * manyContacts : manyContacts;
     if (contacts.empty()) KeepTouch(pair, !isAnyLed, worker);
+    if (contacts.empty()) MeetAtOnce(pair, worker);
     const auto reduce = [&](std::size_t first) {
         if (contacts.size() > first + most && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
             VEQDynCollisionReduction::Run(contacts, first);
@@ -733,6 +735,31 @@ void VEQDynCollisionDetection::KeepTouch(Pair& pair, bool keepCorners, Worker& w
     std::erase_if(worker.found, [&](const auto& contact) { return !HaveTouchedOnSide(a, b, contact.normal); });
     for (VEQDynCDContact& contact : worker.found)
         contact.isAhead = false;
+    pair.isKept = !worker.found.empty();
+}
+
+/// Who has gone back to where he has met somebody may be a hair away from him there, or from others whom he would have
+/// met next. They touch, or the blow would never come: he would go back again in each step, and press others aside.
+/// Mechanisms hand on a blow one by one, as a cradle does.
+void VEQDynCollisionDetection::MeetAtOnce(Pair& pair, Worker& worker) {
+    const VEQDynPhysical *a = collidables_[pair.i]->AsPhysical(), *b = collidables_[pair.j]->AsPhysical();
+    const auto waits = [](const VEQDynPhysical* body) { return body->delay.time > 0.0; };
+    if (!a || !b || (!waits(a) && !waits(b)) || (IsLedByJoints(*a) && IsLedByJoints(*b))) return;
+    TYVDynFactory& factory = solver_.GetFactory();
+    const double h = solver_.GetStep();
+    const Drift ofA(*a, h), ofB(*b, h);
+    const auto measureWay = [h](const VEQDynPhysical& body) {
+        return h * (body.GetVelocity().linear.Norm() + body.GetRadius() * body.GetVelocity().angular.Norm());
+    };
+    worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
+    worker.narrowPhase.LookAhead({}, FromImplDistance(factory, atOnce * (measureWay(*a) + measureWay(*b))));
+    worker.narrowPhase.ComputePair(placed_[pair.i].GetOperand(), placed_[pair.j].GetOperand(), &worker.found);
+    std::erase_if(worker.found, [&](VEQDynCDContact& contact) {
+        const VEQTYV3Point point = ToImplDistanceVector(factory, contact.point);
+        const double approach = -Dot(ofA.GetWay(point) - ofB.GetWay(point), contact.normal);
+        contact.isAhead = false;
+        return !(-contact.depth < atOnce * FromImplDistance(factory, approach));
+    });
     pair.isKept = !worker.found.empty();
 }
 
@@ -962,7 +989,6 @@ void VEQDynCollisionDetection::AddCornersAhead(const Pair& pair, double way, Wor
 void VEQDynCollisionDetection::FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, double wayOfCorners,
                                                  Worker& worker) {
     TYVDynFactory& factory = solver_.GetFactory();
-    constexpr double atOnce = 0.1;  // as a share of the step: what a blow brings together elsewhere by then touches now
     const double h = solver_.GetStep();
     const Drift ofA(a, h), ofB(b, h);
     const MotionNotes &notesOfA = a.GetMotionNotes(), &notesOfB = b.GetMotionNotes();

@@ -111,7 +111,7 @@ private:
         int firstContact = 0;
         int nbContacts = 0;
         std::size_t firstOrder = 0;  // see `Worker`
-        bool isKept = false;         // some are apart, see `KeepTouch` and `KeepCorners`
+        bool isKept = false;         // some are apart, see `KeepTouch`, `MeetAtOnce` and `KeepCorners`
     };
 
     void TakeOverCollidables();
@@ -133,6 +133,7 @@ private:
     double GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     double GetWayOfPressed(const Pair& pair) const;
     void KeepTouch(Pair& pair, bool keepCorners, Worker& worker);
+    void MeetAtOnce(Pair& pair, Worker& worker);
     bool HaveTouchedMore(const Pair& pair, std::size_t nbTouching) const;
     void KeepCorners(Pair& pair, std::size_t nbTouching, std::span<VEQDynCDContact> contacts);
     void FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, double wayOfCorners, Worker& worker);

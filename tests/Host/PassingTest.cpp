@@ -2206,3 +2206,28 @@ TEST(Passing, GrainsStayInASandTimerThatTurns) {
             EXPECT_LT(scene.Position(grain).Norm(), 0.1);
     }
 }
+
+/// They meet in flight, a hair apart: without a blow they would do so again in each step, and press the ball down.
+TEST(Passing, ABallThatRollsIsNotPressedIntoTheGroundByWhatFallsBeforeIt) {
+    constexpr double radius = 0.1, step = 0.001;
+    std::mt19937 random(1);
+    const auto choose = [&](double from, double to) { return std::uniform_real_distribution(from, to)(random); };
+    for (int i = 0; i < 100; ++i) {
+        SCOPED_TRACE(i);
+        Scene scene({.friction = 0.3, .restitution = 0.4, .step = step});
+        scene.Floor();
+        const double speed = choose(2.0, 6.0);
+        TYVDynRigidBody* ball = scene.Ball(radius, 6.5, {0, 0, radius});
+        scene.SetVelocity(ball, {speed, 0, 0}, {0, speed / radius, 0});
+        TYVDynRigidBody* pin =
+            scene.Capsule(0.12, 0.06, 1.5, {choose(0.12, 0.25), choose(-0.05, 0.05), choose(0.25, 0.35)});
+        pin->RotateAroundAxis(0, 0, 0, Degrees(90.0) + choose(-0.4, 0.4), 1, choose(-0.5, 0.5), 0);
+        scene.SetVelocity(pin, {speed - choose(0.0, 2.0), 0, choose(-1.5, 0.0)});
+        double lowest = radius;
+        while (scene.solver->GetTime() < 0.6) {
+            scene.Run(step);
+            lowest = std::min(lowest, scene.Position(ball).z);
+        }
+        EXPECT_GT(lowest, 0.99 * radius);
+    }
+}
