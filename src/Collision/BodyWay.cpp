@@ -158,6 +158,29 @@ double BodyWay::GetFastest() const {
     return GetRate(1.0) * (way_.Norm() + GetBend()) + turning;
 }
 
+BodyWay::Bounds BodyWay::GetBounds(double from) const {
+    if (from >= end_) return {};
+    // The axis of who tumbles turns no faster than he does about it.
+    if (tumble_) return {way_, 0.0, mostTurn_, mostTurn_ * mostTurn_, radius_};
+    const double turn = turn_.Norm(), fastest = GetRate(1.0) * turn, faster = GetRate(1.0) - GetRate(0.0),
+                 along = isFree_ ? 2.0 * (way_ - firstWay_).Norm() : faster * way_.Norm(),
+                 onArc = toAxis_.Norm() * (fastest * fastest + faster * turn);
+    return {way_, along + onArc, fastest, faster * turn, radius_};
+}
+
+std::array<double, 3> BodyWay::FindMostAccelerations(const BodyWay& a, const BodyWay& b, double from) {
+    const Bounds ofA = a.GetBounds(from), ofB = b.GetBounds(from);
+    const double speed = (ofA.speed - ofB.speed).Norm() + ofA.acceleration + ofB.acceleration,
+                 apart = (a.GetCentre(from) - b.GetCentre(from)).Norm() + speed;
+    const bool areCentresKnown = a.reach_ > 0.0 && b.reach_ > 0.0;
+    const auto asSeenBy = [&](const Bounds& own, const Bounds& other) {
+        const double coriolis = 2.0 * own.turn * (speed + other.radius * other.turn),
+                     centrifugal = (own.turn * own.turn + own.turnsFaster) * (apart + other.radius);
+        return areCentresKnown ? own.acceleration + other.GetAccelerationOfPoints() + coriolis + centrifugal : HUGE_VAL;
+    };
+    return {ofA.GetAccelerationOfPoints() + ofB.GetAccelerationOfPoints(), asSeenBy(ofA, ofB), asSeenBy(ofB, ofA)};
+}
+
 /// While it goes on, and does not tumble.
 BodyWay::Motion BodyWay::GetMotion(double time) const {
     const double rate = GetRate(time);

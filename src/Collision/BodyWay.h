@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <optional>
 #include <span>
 #include <vector>
@@ -33,6 +34,9 @@ public:
     double GetFastest() const;
     /// The same as seen by who goes along with another body, and turns with it; in any order.
     static double GetFastest(const BodyWay& a, const BodyWay& b);
+    /// From that time on, until one of them ends: no point of either gets faster towards the other one by more than
+    /// that, in lengths per step and step. As seen by nobody, by A, and by B, who also see what their own turn adds.
+    static std::array<double, 3> FindMostAccelerations(const BodyWay& a, const BodyWay& b, double from);
     /// Of a ball about the centre of mass that holds the whole body; 0: of none that is known.
     double GetReach() const { return reach_; }
     /// It goes no farther.
@@ -44,6 +48,16 @@ private:
         VEQTYV3Vector centre, linear, angular;  // velocities per step
     };
     Motion GetMotion(double time) const;
+    /// What a body never exceeds; without any motion once it has ended.
+    struct Bounds {
+        VEQTYV3Vector speed;                   // mean one, of the centre of mass
+        double acceleration = 0.0;             // likewise
+        double turn = 0.0, turnsFaster = 0.0;  // angular speed and acceleration
+        double radius = 0.0;                   // about the centre of mass, of what turning takes elsewhere
+
+        double GetAccelerationOfPoints() const { return acceleration + radius * (turn * turn + turnsFaster); }
+    };
+    Bounds GetBounds(double from) const;
     double GetBend() const;
     VEQTYV3Vector FindWay(double time, const VEQTYV3x3Matrix& rotation) const;
     VEQTYVQuaternion FindRotation(double share) const;

@@ -1,5 +1,6 @@
 #include "Collision/Encounter.h"
 
+#include <array>
 #include <cmath>
 
 #include "Model/Contacts/ContactForceLaw.h"
@@ -250,6 +251,7 @@ bool Encounter::AreApartAlong(const VEQTYV3Vector& line, const VEQDynNarrowPhase
 double Encounter::FindTouch(double latest, const Part& a, const Part& b) {
     constexpr int mostLooks = 200;
     constexpr double precision = 0.01;
+    const bool areConvex = a.shape->IsConvex() && b.shape->IsConvex();
     double time = 0.0;
     for (int i = 0; i < mostLooks && time < latest; ++i) {
         gaps_.clear();
@@ -259,11 +261,43 @@ double Encounter::FindTouch(double latest, const Part& a, const Part& b) {
         if (nearest.distance <= precision * slack_) return time;
         double free = latest - time;
         for (const VEQDynNarrowPhase::Gap& gap : gaps_) {
-            if (gap.distance < free * fastest_) free = std::min(free, FindFreeTime(gap, time));
+            if (!(gap.distance < free * fastest_)) continue;
+            const double alongWays = areConvex && gap.isBetween ? FindTimeBeside(gap.normal, time, latest, a, b) : 0.0;
+            if (alongWays < free) free = std::min(free, std::max(alongWays, FindFreeTime(gap, time)));
         }
         time += free;
     }
     return std::min(time, latest);
+}
+
+double Encounter::FindTimeBeside(const VEQTYV3Vector& normal, double from, double latest, const Part& a,
+                                 const Part& b) const {
+    double longest = latest - from;
+    for (const BodyWay* way : {&wayOfA_, &wayOfB_}) {
+        if (way->GetEnd() > from) longest = std::min(longest, way->GetEnd() - from);
+    }
+    constexpr double end = 1.0 - 1e-9;  // there who tumbles is put where he has got to
+    const auto place = [&](double time) {
+        return std::array{Place(a, wayOfA_, std::min(time, end)), Place(b, wayOfB_, std::min(time, end))};
+    };
+    const std::array first = place(from), last = place(from + longest);
+    const double gap = MeasureGapAlong(normal, first[0], first[1]);
+    const std::array accelerations = BodyWay::FindMostAccelerations(wayOfA_, wayOfB_, from);
+    double free = 0.0;
+    for (int seenBy = -1; seenBy < 2 && gap > 0.0; ++seenBy) {
+        if (std::isinf(accelerations[seenBy + 1])) continue;  // nobody knows
+        const double bend = FromImplDistance(factory_, accelerations[seenBy + 1]);
+        const VEQTYV3Vector own = seenBy < 0 ? normal : first[seenBy].placement.GetMatrix().MultTranspose(normal);
+        for (double time = longest; time > free; time = std::min(2.0 * free, 0.5 * time)) {
+            const std::array then = time == longest ? last : place(from + time);
+            const double left = MeasureGapAlong(seenBy < 0 ? own : then[seenBy].placement.GetMatrix() * own, then[0],
+                                                then[1]),
+                         speed = (left - gap) / time - 0.5 * bend * time, square = speed * speed - 2.0 * bend * gap;
+            const bool areBeside = speed >= 0.0 || square < 0.0;
+            free = std::max(free, areBeside ? time : std::min(2.0 * gap / (std::sqrt(square) - speed), time));
+        }
+    }
+    return free;
 }
 
 double Encounter::FindFreeTime(const VEQDynNarrowPhase::Gap& gap, double from) const {

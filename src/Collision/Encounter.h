@@ -150,6 +150,11 @@ private:
     /// How long they surely need from there to close a gap.
     double FindFreeTime(const VEQDynNarrowPhase::Gap& gap, double from) const;
 
+    /// The same for convex ones, who stay beside each other along a direction for as long as their farthest points do:
+    /// these leave the straight way between two times by no more than their acceleration allows. The direction may turn
+    /// with one of them, as the side of a box does.
+    double FindTimeBeside(const VEQTYV3Vector& normal, double from, double latest, const Part& a, const Part& b) const;
+
     /// When they are nearly that deep in each other, if they get deeper; else the latest time.
     double FindDeeper(double touch, double latest, double most);
 
