@@ -58,15 +58,20 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
         body.body->EndStep(h);
 }
 
-/// Such as those whose body the host has moved.
-void MechanismSimulator::CloseOpenJoints(const VEQDynMSSimuIsland& island, double h) {
-    const bool areNews = island.isChanged;
+/// Such as those whose body the host has moved. Nobody turns about to follow one out of the world, where all stand
+/// still.
+void MechanismSimulator::CloseOpenJoints(VEQDynMSSimuIsland& island, double h) {
+    const auto leadsOut = [](const Link& link) {
+        return link.joint->GetBodyA().IsOutsideWorld() || link.joint->GetBodyB().IsOutsideWorld();
+    };
+    const bool areNews = island.isChanged && std::ranges::none_of(links_, leadsOut);
     const bool areHeld = HoldDrives(h);
     double left = CloseGaps(h, areNews && !areHeld);
     if (areHeld && left > closed) {
         AskJoints(island, h, true);
         left = CloseGaps(h, areNews);
     }
+    if (left > mostMisfit) island.isChanged = false;  // no part of the step will close them, either
     AskJoints(island, h, left < mostMisfit);
 }
 

@@ -54,7 +54,7 @@ private:
     /// Radians by which a free swing may turn in a part of a step, and in one in which end stops throw it back.
     static constexpr double mostSwing = 0.1, mostRebound = 0.05;
 
-    void CloseOpenJoints(const VEQDynMSSimuIsland& island, double h);
+    void CloseOpenJoints(VEQDynMSSimuIsland& island, double h);
     bool HoldDrives(double h);
 
     void MoveBodies(VEQDynMSSimuIsland& island, double h);
