@@ -175,10 +175,12 @@ struct Side {
 
 /// What goes along a smooth hollow, as a marble does in a loop, is turned by it all the way, and that takes none of its
 /// speed. In a step it goes straight on, and would lose the part of its speed that leads into the hollow then: so it
-/// turns with its whole speed. Told is with which velocity the last step has ended. Whoever has slowed the body down
-/// since has to find it so.
-void TurnWithHollow(VEQDynPhysical& body, std::span<const VEQDynRef<VEQDynCollision>> former, const Side& from,
-                    const Side& to, VEQTYV3Vector had, double h, double smooth) {
+/// turns with its whole speed. What leads into the hollow is left to the contacts: it presses the body on them, as it
+/// is turned, and friction holds by that. It is no blow, though. Told is with which velocity the last step has ended.
+/// Whoever has slowed the body down since has to find it so.
+void TurnWithHollow(VEQDynPhysical& body, std::span<const VEQDynRef<VEQDynCollision>> former,
+                    std::span<const VEQDynRef<VEQDynCollision>> now, const Side& from, const Side& to,
+                    VEQTYV3Vector had, double h, double smooth) {
     constexpr double rounding = 1e-9;
     const VEQDynTwist velocity = body.GetVelocity();
     const VEQTYV3Vector along = to.GetAlong(velocity.linear);
@@ -193,7 +195,12 @@ void TurnWithHollow(VEQDynPhysical& body, std::span<const VEQDynRef<VEQDynCollis
             had -= h * body.GetState().inverseMass * contact->GetRowMultipliers()[0] * normal;
     }
     const double lost = from.GetAlong(had).SquareNorm() - speed * speed;
-    if (lost > 0.0) body.SetVelocity(std::sqrt(1.0 + smooth * lost / (speed * speed)) * along, velocity.angular);
+    if (!(lost > 0.0)) return;
+    const VEQTYV3Vector turned = std::sqrt(1.0 + smooth * lost / (speed * speed)) * along;
+    body.SetVelocity(turned, velocity.angular);
+    for (const VEQDynRef<VEQDynCollision>& contact : now)
+        contact->MeasureSliding();
+    body.SetVelocity(turned + Dot(velocity.linear, to.normal) * to.normal, velocity.angular);
 }
 
 /// A loose body goes along a fixed surface. As far as that has gone on to bend as before, it is smooth, and the body
@@ -215,9 +222,7 @@ void FollowBend(VEQDynPhysical& body, std::span<const VEQDynRef<VEQDynCollision>
     }
     if (!(std::min(before, curvature) > 0.0) || from.isAhead || to.isAhead) return;
     const VEQTYV3Vector had = body.GetPreviousState().velocity[0] + formerStep * body.GetAcceleration()[0];
-    TurnWithHollow(body, former, from, to, had, formerStep, std::min(before / curvature, 1.0));
-    for (const VEQDynRef<VEQDynCollision>& contact : now)
-        contact->MeasureSliding();
+    TurnWithHollow(body, former, now, from, to, had, formerStep, std::min(before / curvature, 1.0));
 }
 
 /// Whether friction on fixed ground may hold a body that is pushed along the normal of a contact with another one.
@@ -368,6 +373,13 @@ static RollersOnGround FindRollersOnGround(const VEQDynCollisionList& contacts) 
     return found;
 }
 
+/// Of the ground along which a body has gone in the last step; see `VEQDynCollision::curvature`.
+static double GetLastCurvature(const VEQDynPhysical& body, const VEQDynCollidable& ground) {
+    const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(ground);
+    const bool haveTouched = item && item->GetAge() == -1 && !item->GetCollisions().empty();
+    return haveTouched ? item->GetCollisions().front()->curvature : 0.0;
+}
+
 /// Whether a motor or friction of limited force holds the joint: that takes its time.
 static bool IsBraked(const VEQDynJoint& joint, double h) {
     using Role = VEQDynConstraintRow::Role;
@@ -419,18 +431,23 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
         return IsJointed(a) && (isBraked(a) || isBraked(b));
     };
     const RollersOnGround rollers = contactsAhead_.empty() ? RollersOnGround() : FindRollersOnGround(currentContacts_);
-    // Who rolls does so over one slope until he gets to the next, or that would slow him down for a step too long.
+    // Who rolls does so over one slope until he gets to the next, or that would slow him down for a step too long. So
+    // he does in a hollow that bends on about as it has done.
     const auto comesToNextSlope = [&](const VEQDynCollision& contact) {
-        constexpr double smooth = 0.97, flat = 1.0 - 1e-6;  // cosines
+        constexpr double smooth = 0.97, flat = 1.0 - 1e-6, muchSharper = 2.0;  // cosines, and a factor
         const bool isA = contact.GetCollidableB()->IsFixed();
         const VEQDynCollidable &roller = isA ? *contact.GetCollidableA() : *contact.GetCollidableB(),
                                &ground = isA ? *contact.GetCollidableB() : *contact.GetCollidableA();
         if (!ground.IsFixed()) return false;
         const VEQTYV3Vector normal = (isA ? 1.0 : -1.0) * contact.GetContactInfo().normal;
         const auto on = std::ranges::equal_range(rollers, &roller, {}, &RollersOnGround::value_type::first);
+        if (on.empty()) return false;
+        // An arc that leaves the tangent by a gap has turned by an angle whose cosine is 1 − curvature · gap.
+        const double gap = -contact.GetContactInfo().depth,
+                     onArc = 1.0 - muchSharper * GetLastCurvature(*roller.AsPhysical(), ground) * gap;
         return std::ranges::any_of(on, [&](const auto& one) {
             const double along = Dot(one.second, normal);
-            return along > smooth && along < flat;
+            return along > std::min(smooth, onArc) && along < flat;
         });
     };
     std::ranges::copy_if(contactsAhead_, std::back_inserter(contactsAcrossGaps_), [&](const auto& contact) {

@@ -371,6 +371,35 @@ TEST(Ground, LetsABallRollToAndFroInAHalfPipe) {
     }
 }
 
+/// The way presses it on the wall as it turns it: where only its weight did so, friction did not hold it on its way up.
+/// It went on spinning, got slower than it should, and fell off.
+TEST(Ground, LetsAMarbleRollThroughALoop) {
+    constexpr double radius = 0.02, way = 0.3, speed = 3.7;
+    std::vector<double> vertices;
+    std::vector<int> triangles;
+    constexpr int nbFaces = 600;
+    for (int i = 0; i <= nbFaces; ++i) {
+        const double angle = Degrees(360.0 * i / nbFaces);
+        for (const double y : {-0.1, 0.1})
+            vertices.insert(vertices.end(), {(way + radius) * std::sin(angle), y, -(way + radius) * std::cos(angle)});
+        const int a = 2 * i, b = a + 2;
+        if (i < nbFaces) triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
+    }
+    const double atTop = std::sqrt(speed * speed - 10.0 / 7.0 * 9.81 * 2.0 * way);
+    for (const double restitution : {0.0, 0.5}) {
+        for (const double step : {0.002, 0.005, 0.01}) {
+            Scene scene({.friction = 0.6, .restitution = restitution, .step = step});
+            scene.Surface(vertices, triangles);
+            TYVDynRigidBody* marble = scene.Ball(radius, 0.1, {0, 0, -way});
+            scene.SetVelocity(marble, {speed, 0, 0}, {0, speed / radius, 0});
+            while (scene.Position(marble).x >= 0.0 && scene.solver->GetTime() < 1.0)
+                scene.Run(step);
+            EXPECT_GT(scene.Position(marble).z, 0.95 * way) << step;
+            EXPECT_NEAR(scene.Velocity(marble).Norm(), atTop, 0.05 * atTop) << step;
+        }
+    }
+}
+
 /// In long steps they felt the other board a step too early, and lost a third of their swing in ten.
 TEST(Ground, LetsMarblesAndRollersSwingBetweenTwoBoards) {
     constexpr double slope = 0.03, radius = 0.03, start = 0.3;
