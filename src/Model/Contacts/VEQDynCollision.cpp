@@ -81,7 +81,6 @@ private:
 /// own middle. Otherwise the place where they touch.
 VEQTYV3Point FindPlaceOfRoundSide(const VEQDynPhysical& body, unsigned feature, const VEQTYV3Point& point,
                                   const VEQTYV3Vector& normal) {
-    if (body.constraints.empty() && !body.tree) return point;
     const auto [shape, placement, isWhole] = TouchingPart(body, feature);
     const TYVDynShapeEnum kind = shape ? shape->GetKind() : eCompound;
     const bool isRound = kind == eSphere || kind == eCapsule || (shape && IsRoller(*shape));
