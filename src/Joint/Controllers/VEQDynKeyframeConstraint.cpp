@@ -411,6 +411,7 @@ double VEQDynKeyframeConstraint::GetGentleRate() {
 /// Near a dead centre others go far while the hand hardly moves, and so does a loose body that it tips over. Only a
 /// part of such a way suits its speed, and the rest is gone calmly: no faster than a fall would take them that far. Nor
 /// do mechanisms speed up faster than they would fall, or a far way out of a dead centre would tear their joints open.
+/// What is no farther than that takes it in a step is made up for at once, or the errors of short steps would add up.
 double VEQDynKeyframeConstraint::GetCalmRate(double timeLeft) const {
     if (!wayInMechanism || !(wayInMechanism->widest > 0.0)) return HUGE_VAL;
     const bool isLoose = wayInMechanism->isLoose;
@@ -419,6 +420,7 @@ double VEQDynKeyframeConstraint::GetCalmRate(double timeLeft) const {
     const Simulation& solver = *GetSolver();
     const double gravity = gravityOnEarth * (solver.GetWorld() ? solver.GetWorld()->GetMetre() : 1.0);
     double rest = std::min(1.0 / std::max(timeLeft, timeToCatchUp), std::sqrt(2.0 * gravity / widest));
+    rest = std::max(rest, GetSpeedOfFall() / widest);
     if (!isLoose && !solver.IsSpecialModeActive())  // there every step begins at rest
         rest = std::min(rest, std::max(wayInMechanism->rate, 0.0) + solver.GetWholeStep() * gravity / widest);
     return mostSpeed * GetPaceOfHand() / widest + rest;

@@ -1496,6 +1496,25 @@ TEST(Keyframe, PushesACarriageAgainstAWall) {
     }
 }
 
+/// From so many glasses on it lagged behind by 18 mm: what it had missed when they came down on it, it made up for more
+/// slowly than it missed more.
+TEST(Keyframe, TakesATrayAlongWithAllThatStandsOnIt) {
+    constexpr double acceleration = 2.0;
+    for (const double step : {0.00025, 0.0005, 0.01}) {
+        Scene scene({.friction = 0.3, .step = step});
+        auto* tray = scene.Box({0.8, 0.5, 0.01}, 1.0, {0, 0, 1});
+        for (int i = 0; i < 16; ++i)
+            scene.Cylinder(0.035, 0.05, 0.3, {0.1 * (i / 4) - 0.6, 0.2 * (i % 4) - 0.3, 1.0601});
+        Keyframes keyframes(scene);
+        for (int i = 1; i * step < 0.2; ++i) {
+            const double x = 0.5 * acceleration * i * step * i * step;
+            keyframes.Place(tray, {x, 0, 1}, 0.0);
+            scene.Run(step);
+            ASSERT_NEAR(scene.Position(tray).x, x, 2e-4) << step << ", after " << i * step << " s";
+        }
+    }
+}
+
 /// Only its orientation is given, so no way of the target says how much a turn counts. It may be one that leans, which
 /// the hinge does not allow.
 TEST(Keyframe, OpensADoorByItsOrientationInAnyUnits) {
