@@ -264,3 +264,46 @@ TEST(Gripper, LetsWhatSlipsOutFallStraight) {
         }
     }
 }
+
+/// Its weight presses two bent arms to a log, which hang crosswise on a winch. Where that stops dead, all fly on, and
+/// the log falls back into the jaws: both have to take it, though one is there a hair before the other.
+TEST(Gripper, LogTongsHoldWhenTheWinchStops) {
+    for (const double step : {0.005, 0.01, 0.02}) {
+        for (const double speed : {0.2, 0.3, 0.4, 0.5}) {
+            for (double radius = 0.1; radius < 0.205; radius += 0.02) {
+                SCOPED_TRACE(testing::Message() << step << " s, " << speed << " m/s, radius " << radius);
+                Scene scene({.friction = 0.9, .step = step});
+                const double pivot = 4.0 * radius, reach = 2.0 * radius, top = pivot + 2.2 * reach, inertia = 0.2;
+                TYVDynRigidBody *post = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                                *log = scene.Box({radius, 0.8, radius}, 100.0, {0, 0, radius}),
+                                *hook = scene.Body(nullptr, 20.0, {1, 1, 1}, {0, 0, top});
+                post->SetFixed(true);
+                TYVDynSliderJoint* winch =
+                    scene.Join(scene.Factory()->CreateSliderJoint(post, hook), {0, 0, top}, {0, 0, 1});
+                std::vector<TYVDynRigidBody*> arms;
+                for (const double side : {-1.0, 1.0}) {
+                    TYVDynCompound* jaw = scene.Factory()->CreateCompound(1);
+                    const double place[] = {side * (radius + 0.022), 0, radius - pivot}, turn[] = {0, 0, 0, 1};
+                    jaw->AddPart(scene.Keep(scene.Factory()->CreateBox(0.02, 0.04, 0.03)), place, turn, nullptr);
+                    arms.push_back(scene.Body(jaw, 8.0, {inertia, inertia, inertia}, {0, 0, pivot}));
+                    const Vector end{-side * reach, 0, pivot + 0.6 * reach};
+                    TYVDynRigidBody* link = scene.Body(nullptr, 2.0, {0.1, 0.1, 0.1}, 0.5 * (end + Vector{0, 0, top}));
+                    scene.Hinge(arms.back(), link, end, {0, 1, 0});
+                    scene.Hinge(hook, link, {0, 0, top}, {0, 1, 0});
+                }
+                scene.Hinge(arms[0], arms[1], {0, 0, pivot}, {0, 1, 0});
+                for (const double share : {0.2, 0.4, 0.6, 0.8, 1.0}) {
+                    winch->SetMotor(share * speed, 1e5);
+                    scene.Run(0.1);
+                }
+                scene.Run(0.5);
+                winch->SetMotor(0.0, 1e5);
+                const double height = scene.Position(log).z;
+                scene.Run(1.0);
+                // What flies loose comes down half a step sooner or later than what joints hold.
+                EXPECT_NEAR(scene.Position(log).z, height, 0.002 + 0.5 * step * speed);
+                EXPECT_LT(scene.Velocity(log).Norm(), 0.01);  // all of it may swing a little
+            }
+        }
+    }
+}
