@@ -124,11 +124,38 @@ void TreeSimulator::BeginSteps(TYVDynIntegratorType method, double h, double tim
     }
 }
 
+/// Mechanisms go by the speeds of half a step before. What contacts bear has not fallen until now: it would lift off,
+/// and its weight would be missing.
+void TreeSimulator::LetGo(const VEQDynMSSimuIsland& island, double lag) {
+    const std::span<VEQDynCollision* const> contacts = island.GetContacts();
+    const auto measureParting = [](const VEQDynCollision& contact) {
+        return Dot(contact.GetBodyPointVelocity(0) - contact.GetBodyPointVelocity(1), contact.GetContactInfo().normal);
+    };
+    std::vector<double> before;
+    for (const VEQDynCollision* contact : contacts)
+        before.push_back(measureParting(*contact));
+    std::vector<VEQDynRRTree*> falling;
+    std::ranges::copy_if(trees_, std::back_inserter(falling), [lag](VEQDynRRTree* tree) { return tree->LetGo(lag); });
+    std::vector<VEQDynCollision*> bearing;
+    const auto isLifted = [&](std::size_t i) {
+        return std::abs(before[i]) < measureParting(*contacts[i]) - before[i] &&
+               std::ranges::find(bearing, contacts[i]) == bearing.end();
+    };
+    while (!falling.empty()) {
+        const std::size_t nbBefore = bearing.size();
+        for (std::size_t i = 0; i < contacts.size(); ++i) {
+            if (isLifted(i)) bearing.push_back(contacts[i]);
+        }
+        if (bearing.size() == nbBefore) return;
+        for (VEQDynRRTree* tree : falling)
+            tree->StayBorne(lag, bearing, nbBefore);
+    }
+}
+
 bool TreeSimulator::AdvanceInWorld(VEQDynMSSimuIsland& island, double h) {
     StepChoice::TieSprings(island, trees_, h);
     const double lag = island.GetContacts().empty() ? 0.0 : 0.5 * h;
-    for (VEQDynRRTree* tree : trees_)
-        tree->LetGo(lag);
+    LetGo(island, lag);
     for (VEQDynCollision* contact : island.GetContacts())
         contact->MeasureSliding();
     const bool haveArrived = loose_.Advance(island, h);

@@ -47,6 +47,7 @@ private:
     void MoveInWorld(VEQDynMSSimuIsland& island, const Move& move);
     void GatherTrees(const VEQDynMSSimuIsland& island);
     void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);
+    void LetGo(const VEQDynMSSimuIsland& island, double lag);
     /// As in the default mode.
     bool AdvanceInWorld(VEQDynMSSimuIsland& island, double h);
     bool AdvanceInBalance(VEQDynMSSimuIsland& island, double step);

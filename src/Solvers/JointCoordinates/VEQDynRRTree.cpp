@@ -128,12 +128,39 @@ void VEQDynRRTree::GoOnAfter(const VEQDynRRTree& former, int link) {
 }
 
 /// Springs may hold the weight, so that nothing changes the speeds.
-void VEQDynRRTree::LetGo(double lag) {
+bool VEQDynRRTree::LetGo(double lag) {
     const bool isNews = lag != lag_ && IsActive() && equations_.GetParts().springs.empty();
     Keep();
-    if (!isNews) return;
+    if (!isNews) return false;
     Fall(lag_ - lag);
     state_.velocities = previous_.state.velocities;
+    return true;
+}
+
+void VEQDynRRTree::StayBorne(double lag, std::span<VEQDynCollision* const> contacts, std::size_t nbFormer) {
+    state_.velocities = previous_.velocities;
+    FallOn(lag - lag_, contacts.first(nbFormer));
+    FallOn(lag_ - lag, contacts);
+    state_.velocities = previous_.state.velocities;
+}
+
+/// As far as these contacts let it.
+void VEQDynRRTree::FallOn(double time, std::span<VEQDynCollision* const> contacts) {
+    TreeDrives& drives = step_->GetDrives();
+    const std::vector<double> holds = drives.GetHolds();
+    for (const VEQDynCollision* contact : contacts) {
+        const VEQTYV3Vector& normal = contact->GetContactInfo().normal;
+        std::array<VEQDynWrench, 2> loads;
+        for (const int side : {0, 1}) {
+            const VEQTYV3Vector push = side == 0 ? normal : -normal;
+            loads[side] = {push, Cross(contact->GetMeetingPoint() - contact->GetBodyCenter(side), push)};
+        }
+        std::vector<double> forces(state_.velocities.size());
+        AddLoads(*contact, loads, forces);
+        drives.NoteHold(forces);
+    }
+    Fall(time);
+    drives.SetHolds(holds);
 }
 
 /// The default mode goes on from where it has left the bodies, so these stay as they are: to close again and again what

@@ -5,6 +5,7 @@
 #include <array>
 #include <memory>
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "Model/VEQDynPhysical.h"
@@ -112,8 +113,10 @@ public:
     /// The last part of a step of this length is over, which has begun there.
     void EndParts(const Beginning& beginning, double h);
     /// Its bodies are to take a step by themselves, with speeds that run behind their places by this time: what touches
-    /// them there goes by the speeds between two places.
-    void LetGo(double lag);
+    /// them there goes by the speeds between two places. False: they did so already.
+    bool LetGo(double lag);
+    /// Takes back what `LetGo` has changed along these contacts, as they bear it. It knows the first ones already.
+    void StayBorne(double lag, std::span<VEQDynCollision* const> contacts, std::size_t nbFormer);
     /// They have taken it, and their joints have held.
     void TakeOverStep(double h, double lag);
     /// They have been put elsewhere since.
@@ -173,6 +176,7 @@ private:
     void WriteDofs();
     /// Lets its weight alone change the velocities.
     void Fall(double time);
+    void FallOn(double time, std::span<VEQDynCollision* const> contacts);
     /// By how the velocities have changed in a step, as those of bodies.
     void FindMeanAccelerations(double h);
     void TellAccelerations(double h);

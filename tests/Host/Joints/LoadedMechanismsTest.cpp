@@ -963,6 +963,28 @@ TEST(LoadedMechanisms, AWedgeHoldsUntilThePushRaisesItsLoad) {
     }
 }
 
+/// Wedge and load stand in guides, and something pushes from the first step on. Nothing has fallen until then.
+TEST(LoadedMechanisms, AWedgeHoldsFromTheFirstStepOn) {
+    constexpr double slope = 0.38, friction = 0.19, mass = 470.0;
+    for (const double step : {0.005, 0.01, 0.0167, 0.02}) {
+        LoadedScene scene({true, step, mass});
+        scene.material->SetFriction(friction);
+        const Vector up{-std::sin(slope), 0, std::cos(slope)};
+        TYVDynRigidBody *wedge = scene.Free(scene.Box({0.5, 0.1, 0.05}, 20.0, {})),
+                        *load = scene.Free(scene.Box({0.1, 0.1, 0.05}, mass, 0.1 * up));
+        wedge->RotateAroundAxis(0, 0, 0, -slope, 0, 1, 0);
+        const Vector at = scene.Position(load);
+        load->RotateAroundAxis(at.x, at.y, at.z, -slope, 0, 1, 0);
+        scene.Join(scene.Factory()->CreateSliderJoint(scene.post, wedge), {}, {1, 0, 0});
+        scene.Join(scene.Factory()->CreateSliderJoint(scene.post, load), at, {0, 0, 1});
+        TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(wedge));
+        push->SetForce(-0.95 * mass * g * std::tan(slope + std::atan(friction)), 0, 0);
+        scene.solver->AddForce(push);
+        scene.Run(0.3);
+        EXPECT_NEAR(scene.Position(load).z, at.z, 5e-5) << step << " s";
+    }
+}
+
 /// Two links push a ram down as they stretch, and it presses a pad to the floor by a stiff spring. Five degrees beyond
 /// their dead centre they meet a stop, where the spring holds them once the hand has gone.
 TEST(LoadedMechanisms, AToggleClampStaysShutBeyondItsDeadCentre) {
