@@ -58,14 +58,31 @@ bool BoundedQuadratic::GoBetweenBounds(const Problem& problem, double* x) {
         if (!GoOn(problem, x)) return false;
         if (sides_ == former) {
             const std::vector<double> between(x, x + problem.n);
-            if (!SolveFree(problem, x)) return false;
-            FindViolations(problem, x);
-            if (violations_.empty()) return true;
+            if (SolveFree(problem, x)) {
+                FindViolations(problem, x);
+                if (violations_.empty()) return true;
+            }
             std::ranges::copy(between, x);
+            if (HasArrived(problem, x)) return true;
         }
         former = sides_;
     }
     return false;
+}
+
+/// Two unknowns that do the same, one of them to each side, as both end stops of a joint that cannot move, may share
+/// what they do in any way. So it never becomes clear which bound holds, but any such solution is as good.
+bool BoundedQuadratic::HasArrived(const Problem& problem, double* x) {
+    constexpr double exact = 1e-10;  // of the parts that the slope is the sum of
+    MeasureSlopes(problem, x);
+    for (int i = 0; i < problem.n; ++i) {
+        const bool isHeld = (sides_[i] == eLower && slopes_[i] > 0.0) || (sides_[i] == eUpper && slopes_[i] < 0.0);
+        if (!isHeld && !(std::abs(slopes_[i]) <= exact * MeasureParts(problem, x, i))) return false;
+    }
+    for (int i = 0; i < problem.n; ++i) {
+        if (sides_[i] != eFree) x[i] = sides_[i] == eLower ? problem.lower[i] : problem.upper[i];
+    }
+    return true;
 }
 
 /// Far from all bounds, for what the unknowns usually are.
@@ -210,6 +227,15 @@ void BoundedQuadratic::MeasureSlopes(const Problem& problem, const double* x) {
     }
 }
 
+/// Of which a slope is the sum.
+double BoundedQuadratic::MeasureParts(const Problem& problem, const double* x, int i) {
+    double size = std::abs(problem.linear[i]);
+    for (int k = 0; k < problem.n; ++k) {
+        if (x[k] != 0.0) size += std::abs(problem.matrix.GetRow(k)[i] * x[k]);
+    }
+    return size;
+}
+
 /// Whether the slope draws an unknown away from its bound. Rounding does not count, and neither does what has faded so
 /// far that numbers lose their digits: it would be drawn to and fro for ever.
 bool BoundedQuadratic::IsDrawnAway(const Problem& problem, const double* x, int i) {
@@ -217,11 +243,7 @@ bool BoundedQuadratic::IsDrawnAway(const Problem& problem, const double* x, int 
     constexpr double faded = 1e-150;    // its square is nothing
     const double drawn = sides_[i] == eLower ? -slopes_[i] : slopes_[i];
     if (!(drawn > faded) || problem.lower[i] == problem.upper[i]) return false;
-    double size = std::abs(problem.linear[i]);
-    for (int k = 0; k < problem.n; ++k) {
-        if (x[k] != 0.0) size += std::abs(problem.matrix.GetRow(k)[i] * x[k]);
-    }
-    return drawn > rounding * size;
+    return drawn > rounding * MeasureParts(problem, x, i);
 }
 
 /// Unknowns beyond their bounds, and such as are drawn away from one.

@@ -47,6 +47,7 @@ private:
     };
 
     bool GoBetweenBounds(const Problem& problem, double* x);
+    bool HasArrived(const Problem& problem, double* x);
     void EnterRooms(const Problem& problem, double* x);
     bool GoOn(const Problem& problem, double* x);
     bool SolveFree(const Problem& problem, double* x);
@@ -54,6 +55,7 @@ private:
     void SolveFactor();
     void MeasureSlopes(const Problem& problem, const double* x);
     void FindViolations(const Problem& problem, const double* x);
+    static double MeasureParts(const Problem& problem, const double* x, int i);
     bool IsDrawnAway(const Problem& problem, const double* x, int i);
 
     std::vector<Side> sides_;

@@ -76,4 +76,32 @@ TEST(BoundedQuadratic, FindsTheMinimumBesideWhatIsNextToNothing) {
     }
 }
 
+/// Two joints that cannot move, each between two end stops, hold a motor, two brakes and a weight. It never matters how
+/// stops share what they do.
+TEST(BoundedQuadratic, FindsTheMinimumBetweenStopsWithoutRoom) {
+    constexpr int motions = 6, n = 8, motionOf[n] = {0, 1, 1, 2, 3, 4, 4, 5};
+    const double lower[n] = {-0.1, -HUGE_VAL, 0.0, -5.0, -5.0, 0.0, -HUGE_VAL, -HUGE_VAL},
+                 upper[n] = {0.1, 0.0, HUGE_VAL, 5.0, 5.0, HUGE_VAL, 0.0, 0.0};
+    std::mt19937 random(7);
+    std::normal_distribution<double> any;
+    for (int trial = 0; trial < 20000; ++trial) {
+        double rows[motions][motions], speeds[motions], linear[n], x[n] = {};
+        for (auto& row : rows)
+            std::ranges::generate(row, [&] { return any(random); });
+        std::ranges::generate(speeds, [&] { return any(random); });
+        speeds[motions - 1] = -64.0;
+        WholeMatrix matrix(n);
+        for (int i = 0; i < n; ++i) {
+            linear[i] = speeds[motionOf[i]];
+            for (int k = 0; k < n; ++k) {
+                for (int c = 0; c < motions; ++c)
+                    matrix.values[i * n + k] += rows[motionOf[i]][c] * rows[motionOf[k]][c];
+            }
+            matrix.values[i * n + i] *= 1.0 + 1e-12;
+        }
+        BoundedQuadratic quadratic;
+        ASSERT_TRUE(quadratic.Solve({n, matrix, linear, lower, upper}, x)) << trial;
+    }
+}
+
 }  // namespace
