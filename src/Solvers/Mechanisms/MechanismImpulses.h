@@ -99,7 +99,7 @@ private:
     void PushAlongBoundedRows(Values& changes) const;
 
     bool FollowTension(double h);
-    void ForeseeTautWays(double h);
+    bool ForeseeStops(double h, bool byImpulses);
     bool LetBeamsTurn(double h);
     void LeaveTurn(const Mechanism& mechanism, std::vector<VEQDynTwist>& pushes) const;
     void FindPulls();

@@ -272,8 +272,18 @@ TEST(Brake, LetsAHammerDriveANail) {
     constexpr double ofHead = 1.0, ofNail = 0.05, handle = 0.5, radius = 0.03, strength = 900.0, gravity = 9.81;
     for (const bool inJointCoordinates : {false, true}) {
         for (const double step : {0.002, 0.01, 1.0 / 60, 0.02}) {
-            for (const double lift : {50.0, 55.0, 60.0, 65.0, 70.0}) {
-                SCOPED_TRACE(testing::Message() << inJointCoordinates << " step " << step << " from " << lift);
+            for (const auto& [lift, swing] : {std::pair(50.0, 0.0),
+                                              {55.0, 0.0},
+                                              {60.0, 0.0},
+                                              {65.0, 0.0},
+                                              {70.0, 0.0},
+                                              {50.0, 15.0},
+                                              {55.0, 15.0},
+                                              {60.0, 15.0},
+                                              {65.0, 15.0},
+                                              {70.0, 15.0}}) {
+                SCOPED_TRACE(testing::Message()
+                             << inJointCoordinates << " step " << step << " from " << lift << " at " << swing);
                 Scene scene({.gravity = {0, 0, -gravity}, .friction = 0.0, .step = step});
                 if (inJointCoordinates) scene.solver->EnableRRMode();
                 const double top = -radius, height = handle * std::sin(Degrees(lift));
@@ -284,8 +294,10 @@ TEST(Brake, LetsAHammerDriveANail) {
                 scene.Join(scene.Factory()->CreateSliderJoint(frame, nail), {handle, 0, 0}, {0, 0, 1})
                     ->SetMotor(0.0, strength);
                 scene.Hinge(frame, head, {}, {0, 1, 0});
+                scene.SetVelocity(head, Cross({0, swing, 0}, scene.Position(head)), {0, swing, 0});
                 scene.Run(1.0);
-                const double depth = ofHead * gravity * height * ofHead / (ofHead + ofNail) / strength;
+                const double energy = ofHead * (gravity * height + 0.5 * swing * swing * handle * handle),
+                             depth = energy * ofHead / (ofHead + ofNail) / strength;
                 EXPECT_NEAR(scene.Position(nail).z, top - 0.04 - depth, 0.1 * depth);
             }
         }
