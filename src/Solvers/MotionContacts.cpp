@@ -187,6 +187,7 @@ void TurnWithHollow(VEQDynPhysical& body, std::span<const VEQDynRef<VEQDynCollis
     const double speed = along.Norm();
     if (!((to.GetAlong(had) - along).Norm() < rounding * speed) || Dot(velocity.linear, to.normal) > rounding * speed)
         return;
+    const double into = std::min(Dot(had, to.normal), 0.0);  // ground may have taken that from the body since
     // Contacts ahead have turned it already, by pushes against its way.
     for (const VEQDynRef<VEQDynCollision>& contact : former) {
         const VEQDynContactData& info = contact->GetContactInfo();
@@ -200,7 +201,7 @@ void TurnWithHollow(VEQDynPhysical& body, std::span<const VEQDynRef<VEQDynCollis
     body.SetVelocity(turned, velocity.angular);
     for (const VEQDynRef<VEQDynCollision>& contact : now)
         contact->MeasureSliding();
-    body.SetVelocity(turned + Dot(velocity.linear, to.normal) * to.normal, velocity.angular);
+    body.SetVelocity(turned + into * to.normal, velocity.angular);
 }
 
 /// A loose body goes along a fixed surface. As far as that has gone on to bend as before, it is smooth, and the body

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <numbers>
 #include <string>
 
 #include "tests/Host/Scene.h"
@@ -342,19 +343,23 @@ TEST(Ground, LetsRollersPassFineStrips) {
     }
 }
 
+/// About the y axis, up to an angle on each side of the lowest line, and seen from inside.
+void AddPipe(double radius, double widest, int nbFaces, std::vector<double>& vertices, std::vector<int>& triangles) {
+    for (int i = 0; i <= nbFaces; ++i) {
+        const double angle = (2.0 * i / nbFaces - 1.0) * widest;
+        for (const double y : {-1.0, 1.0})
+            vertices.insert(vertices.end(), {radius * std::sin(angle), y, -radius * std::cos(angle)});
+        const int a = 2 * i, b = a + 2;
+        if (i < nbFaces) triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
+    }
+}
+
 /// In long steps the face from which it had come held it back, so it lost three quarters of its swing in six of them.
 TEST(Ground, LetsABallRollToAndFroInAHalfPipe) {
     constexpr double radius = 0.1, start = 0.15;  // of a pipe of 1 m
     std::vector<double> vertices;
     std::vector<int> triangles;
-    constexpr int nbFaces = 120;  // within 60 degrees
-    for (int i = 0; i <= nbFaces; ++i) {
-        const double angle = Degrees(60.0 * i / nbFaces - 30.0);
-        for (const double y : {-1.0, 1.0})
-            vertices.insert(vertices.end(), {std::sin(angle), y, -std::cos(angle)});
-        const int a = 2 * i, b = a + 2;
-        if (i < nbFaces) triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
-    }
+    AddPipe(1.0, Degrees(30.0), 120, vertices, triangles);
     for (const double step : {0.005, 1.0 / 60.0, 0.02}) {
         Scene scene({.friction = 0.8, .step = step});
         scene.Surface(vertices, triangles);
@@ -377,14 +382,7 @@ TEST(Ground, LetsAMarbleRollThroughALoop) {
     constexpr double radius = 0.02, way = 0.3, speed = 3.7;
     std::vector<double> vertices;
     std::vector<int> triangles;
-    constexpr int nbFaces = 600;
-    for (int i = 0; i <= nbFaces; ++i) {
-        const double angle = Degrees(360.0 * i / nbFaces);
-        for (const double y : {-0.1, 0.1})
-            vertices.insert(vertices.end(), {(way + radius) * std::sin(angle), y, -(way + radius) * std::cos(angle)});
-        const int a = 2 * i, b = a + 2;
-        if (i < nbFaces) triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
-    }
+    AddPipe(way + radius, std::numbers::pi, 600, vertices, triangles);
     const double atTop = std::sqrt(speed * speed - 10.0 / 7.0 * 9.81 * 2.0 * way);
     for (const double restitution : {0.0, 0.5}) {
         for (const double step : {0.002, 0.005, 0.01}) {
@@ -397,6 +395,27 @@ TEST(Ground, LetsAMarbleRollThroughALoop) {
             EXPECT_GT(scene.Position(marble).z, 0.95 * way) << step;
             EXPECT_NEAR(scene.Velocity(marble).Norm(), atTop, 0.05 * atTop) << step;
         }
+    }
+}
+
+/// It slides at first, and rolls as soon as friction has turned it: that depends on how hard its way presses it on the
+/// wall. The height is that of its equations of motion in steps of 10 µs.
+TEST(Ground, RubsOnAMarbleInAHalfPipeAsHardAsThatTurnsIt) {
+    constexpr double radius = 0.02, way = 0.3, start = 1.2, height = 0.1721;
+    std::vector<double> vertices;
+    std::vector<int> triangles;
+    AddPipe(way + radius, 1.45, 600, vertices, triangles);
+    for (const double step : {0.002, 0.005, 0.01, 0.02}) {
+        Scene scene({.friction = 0.3, .step = step});
+        scene.Surface(vertices, triangles);
+        TYVDynRigidBody* marble = scene.Ball(radius, 0.05, {-way * std::sin(start), 0, -way * std::cos(start)});
+        marble->SetAngularDamping(0.0);
+        double highest = 0.0;
+        while (scene.solver->GetTime() < 1.0) {
+            scene.Run(step);
+            if (scene.Position(marble).x > 0.0) highest = std::max(highest, way + scene.Position(marble).z);
+        }
+        EXPECT_NEAR(highest, height, 0.015 * height) << step;
     }
 }
 
