@@ -117,7 +117,9 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
         haveStops_.assign(nbJoints_, 1);
         const double farthest = MeasureDistance();
         double distance = Descend();
-        if (distance > there && FindBend() && LeaveDeadCentre(distance, farthest)) distance = MeasureDistance();
+        for (const bool all : {false, true}) {
+            if (distance > there && FindBend(all) && LeaveDeadCentre(distance, farthest)) distance = MeasureDistance();
+        }
         if (distance > there && FindTip() && LeaveDeadCentre(distance, farthest)) distance = MeasureDistance();
         const std::vector<Place> ends = GetPlaces();
         const bool isFree =
@@ -430,49 +432,82 @@ double NearestPose::Descend() {
 bool NearestPose::LeaveDeadCentre(double distance, double farthest) {
     const std::vector<Place> start = GetPlaces();
     std::vector<Place> formerEnds = std::exchange(nearEnds_, {});
-    Go();
+    GoWays(ways_);
+    AskJoints();  // straight ropes beside each other hold the same, and bent ones do not
+    if (!(CloseJoints() <= 10.0 * closed)) GoTo(start);
+    const bool hasMetWalls = std::exchange(meetsWalls_, false);
     const bool helps = Descend() < (1.0 - turnAside) * distance;
     if (nearEnds_.empty()) nearEnds_ = GetPlaces();  // the turn aside was all
     const bool beginsThere = (1.0 - turnAside) * farthest < distance;
-    if (!helps) GoTo(start);
+    if (!helps) {
+        GoTo(start);
+        meetsWalls_ = hasMetWalls;
+    }
     if (!helps || !beginsThere) nearEnds_.swap(formerEnds);
     return helps;
 }
 
-/// Finds the ways by which joints let that bend aside which is pressed hardest. False: none.
-bool NearestPose::FindBend() {
+/// Finds the ways by which joints let that bend aside which is pressed hardest, or all that is pressed: where a load
+/// hangs on several ropes, none of them bends alone. False: none.
+bool NearestPose::FindBend(bool all) {
     using Matrix3 = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
     if (nbJoints_ == 0) return false;
     LookAnew();
     FindTensions();
-    double most = 0.0, share = 0.0;
+    struct Bend {
+        double gain;
+        int body;
+        Values ways;  // by which it turns aside
+    };
+    std::vector<Bend> bends;
     for (int i = 0; i < std::ssize(bodies_); ++i) {
         const Eigen::SelfAdjointEigenSolver<Matrix3> modes(Eigen::Map<const Matrix3>(tensions_[i].GetBuffer()));
         for (int k = 0; k < 3 && modes.eigenvalues()(k) < 0.0; ++k) {
             const VEQTYV3Vector axis = ToVector(modes.eigenvectors().col(k).data());
-            Values ways = MakePush({{}, axis}, i).changes;
-            const double turn = Dot(axis, ToTwist(i, ways).angular), gain = -modes.eigenvalues()(k) * turn;
-            if (!(gain > most)) continue;
-            most = gain;
-            share = turnAside / turn;
-            ways_.swap(ways);
+            ways_ = MakePush({{}, axis}, i).changes;
+            const double turn = Dot(axis, ToTwist(i, ways_).angular), gain = -modes.eigenvalues()(k) * turn;
+            if (!(gain > 0.0)) continue;
+            // Joints may hardly allow that about the axis.
+            const double share = std::min(turnAside / turn, widestTurn / MeasureFarthestTurn());
+            for (double& way : ways_)
+                way *= share;
+            bends.push_back({gain, i, ways_});
         }
     }
-    if (most == 0.0) return false;
-    share = std::min(share, widestTurn / MeasureFarthestTurn());  // joints may hardly allow that about the axis
-    for (double& way : ways_)
-        way *= share;
+    if (bends.empty()) return false;
+    std::ranges::stable_sort(bends, std::greater(), &Bend::gain);
+    ways_ = bends.front().ways;
+    int nbBends = 1;
+    for (const Bend& bend : std::span(bends).subspan(all ? 1 : bends.size())) {
+        constexpr double slight = 0.1;
+        if (ToTwist(bend.body, ways_).angular.Norm() > slight * turnAside) continue;  // it comes along already
+        for (std::size_t i = 0; i < ways_.size(); ++i)
+            ways_[i] += bend.ways[i];
+        ++nbBends;
+    }
+    if (all && nbBends == 1) return false;
     ListStops();
     for (Stop& stop : stops_)
         stop.room = stop.side * std::min(stop.side * stop.room, 0.0);  // whoever is a little in a wall stays there
-    // To one side or the other, but past no end stop.
-    for (int side = 0; std::ranges::any_of(stops_, [this](const Stop& stop) { return IsPassed(stop, ways_); });
-         ++side) {
-        if (side == 1) return false;
+    // To one side or the other, but past no end stop. What stands on a wall is held there while the joints close.
+    double least = HUGE_VAL;
+    Values chosen;
+    for (int side = 0; side < 2; ++side) {
+        double passed = 0.0;
+        for (const Stop& stop : stops_) {
+            if (!IsPassed(stop, ways_)) continue;
+            const double change = MeasureChange(stop.push.own, stop.push.a, stop.push.b, ways_);
+            passed = std::max(passed, stop.isWall ? stop.side * (change - stop.room) : HUGE_VAL);
+        }
+        if (passed < least) {
+            least = passed;
+            chosen = ways_;
+        }
         for (double& way : ways_)
             way = -way;
     }
-    return true;
+    ways_.swap(chosen);
+    return least < HUGE_VAL;
 }
 
 /// What is drawn down by its side stands on the edge below that, and would come nearer by tipping over it. Finds the

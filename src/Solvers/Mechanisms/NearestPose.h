@@ -79,7 +79,7 @@ private:
     double MeasureShareOfSteadyWays(const std::vector<Place>& places) const;
     double Descend();
     bool LeaveDeadCentre(double distance, double farthest);
-    bool FindBend();
+    bool FindBend(bool all);
     bool FindTip();
     bool IsNearest(double distance);
     double PlanPass(double damping);

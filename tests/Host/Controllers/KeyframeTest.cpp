@@ -928,6 +928,41 @@ TEST(Keyframe, IsHeldBackByNothingThatHangsOnIt) {
     }
 }
 
+/// A box on four strings of light rods is set down, and the hand goes on: none of the strings folds alone.
+TEST(Keyframe, FoldsTheStringsOfALoadThatStands) {
+    constexpr double length = 0.1, way = 0.15, half = 0.04;
+    constexpr int nbRods = 3;
+    for (const double step : {0.005, 0.01, 1.0 / 60, 0.02}) {
+        Scene scene({.step = step});
+        scene.Floor();
+        const double top = 2.0 * half + nbRods * length;
+        TYVDynRigidBody *led = scene.Box({0.1, 0.1, 0.01}, 0.2, {0, 0, top}),
+                        *load = scene.Box({half, half, half}, 0.5, {0, 0, half});
+        for (int corner = 0; corner < 4; ++corner) {
+            const double x = corner & 1 ? half : -half, y = corner & 2 ? half : -half;
+            TYVDynRigidBody* last = led;
+            for (int i = 0; i <= nbRods; ++i) {
+                TYVDynRigidBody* next =
+                    i == nbRods ? load
+                                : scene.Body(nullptr, 0.004, {4e-6, 4e-6, 4e-8}, {x, y, top - length * (i + 0.5)});
+                TYVDynPointToPointJoint* ball = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+                ball->SetAnchorPoint(x, y, top - length * i);
+                scene.solver->AddJoint(ball);
+                last = next;
+            }
+        }
+        Keyframes keyframes(scene);
+        double farthestOff = 0.0;
+        for (double time = step; time < 4.0; time += step) {
+            const Vector hand = {0, 0, top - 0.5 * way * (1.0 - std::cos(3.0 * time))};
+            keyframes.Place(led, hand, 0.0);
+            scene.Run(step);
+            farthestOff = std::max(farthestOff, (scene.Position(led) - hand).Norm());
+        }
+        EXPECT_LT(farthestOff, 0.015) << step;
+    }
+}
+
 /// Six axes without motors, whose hand is led by its pose and carries all that hangs on it.
 TEST(KeyframeAtOnce, LeadsAnArmByTheHandExactly) {
     for (const double step : {0.01, 0.02}) {
