@@ -52,19 +52,17 @@ const std::vector<WayBack>& VEQDynCollisionDetection::Meetings::FindMet(std::spa
 }
 
 void VEQDynCollisionDetection::Meetings::FindWaysBack(std::span<VEQDynPhysical* const> moved) {
-    Begin(false, true);
-    for (VEQDynPhysical* body : thrown_)
-        LookBack(*body, true, false);
-    FindNeighbours([](const VEQDynCollidable& other) { return !other.IsFixed() && other.AsPhysical(); });
-    if (neighbours_.empty()) return;
-    FindTouching();
-    FindTied();
-    if (FindParties()) {
+    const auto lookBack = [this] {
         Begin(false, true);
         for (VEQDynPhysical* body : thrown_)
             LookBack(*body, true, false);
         FindNeighbours([](const VEQDynCollidable& other) { return !other.IsFixed() && other.AsPhysical(); });
-    }
+    };
+    lookBack();
+    if (neighbours_.empty()) return;
+    FindTouching();
+    FindTied();
+    if (FindParties()) lookBack();
     std::erase_if(neighbours_, [this](const std::pair<int, int>& pair) {
         const auto& [a, b] = pair;
         const bool isAnyLoose =
@@ -310,23 +308,29 @@ bool VEQDynCollisionDetection::Meetings::IsAnyBehind(const VEQDynPhysical& mecha
         return !body.IsFixed() && !IsLedByJoints(body) && body.GetMass() <= heaviest;
     };
     TYVDynFactory& factory = detector_.solver_.GetFactory();
-    std::vector<int> row{places_[loose.detectorIndex]};
+    struct Reached {
+        double time;  // when he is pressed
+        int traveller;
+    };
+    std::vector<Reached> row{{0.0, places_[loose.detectorIndex]}};
     bool isAny = false;
     for (std::size_t i = 0; i < row.size() && row.size() <= mostInRow && !isAny; ++i) {
-        WayBounds bounds(*travellers_[row[i]].collidable, step_, directions_);
+        std::swap(row[i], *std::ranges::min_element(row.begin() + i, row.end(), {}, &Reached::time));
+        const auto [time, traveller] = row[i];
+        WayBounds bounds(*travellers_[traveller].collidable, step_, directions_);
         bounds.Stretch(GetLastWay(mechanism), directions_);
         all_.VisitNear(bounds, [&](const WayBounds& near) {
             const VEQDynPhysical& other = *near.collidable->AsPhysical();
             const int next = FindPlace(*near.collidable);
-            if (isAny || std::ranges::count(row, next) || AreTied(mechanism, other)) return;
+            if (isAny || std::ranges::count(row, next, &Reached::traveller) || AreTied(mechanism, other)) return;
             if (detector_.IsIgnored(*bounds.collidable, other)) return;
             VEQTYV3Vector way = GetLastWay(mechanism);
             if (other.IsActive()) way = way - GetLastWay(other);
-            const auto [normal, depth] = Meet(row[i], next).FindSide(0.0, FromImplDistance(factory, way.Norm()));
-            const double nearer = -Dot(way, normal);
-            if (!(nearer > ahead * way.Norm()) || !(nearer > ToImplDistance(factory, -depth))) return;
+            const auto [normal, depth] = Meet(traveller, next).FindSide(0.0, FromImplDistance(factory, way.Norm()));
+            const double nearer = -Dot(way, normal), gap = std::max(ToImplDistance(factory, -depth), 0.0);
+            if (!(nearer > ahead * way.Norm()) || !((1.0 - time) * nearer > gap)) return;
             isAny = !makesWay(other);
-            row.push_back(next);
+            row.push_back({time + gap / nearer, next});
         });
     }
     return isAny;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <optional>
-#include <span>
 
 #include "Shapes/RoundSolid.h"
 #include "Shapes/VEQDynCylinder.h"
