@@ -366,6 +366,7 @@ void VEQDynSolver::DetectCollisions() {
     if (!DetectsCollisions()) {
         for (VEQDynPhysical* body : motionSolver_->GetPhysicals()) {
             if (body->IsActive()) body->LeaveWorldIfOutside();
+            body->ClearCollisionMap();
         }
         detector_.ForgetPairs();
         detector_.ClearCollisions();

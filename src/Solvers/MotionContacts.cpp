@@ -496,14 +496,14 @@ void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
         };
         if (std::ranges::any_of(touching, isSame) || std::ranges::any_of(findPair(found, former), isSame)) return;
         std::optional<VEQDynContactData> now = former.FindAcrossGap(step_);
-        if (!now) return;
+        if (!now || (now->depth == 0.0 && !touching.empty())) return;
         VEQDynCollidable &a = *former.GetCollidableA(), &b = *former.GetCollidableB();
         now->indexA = a.detectorIndex;
         now->indexB = b.detectorIndex;
         VEQDynRef<VEQDynCollision> kept = solver_.MakeContact(a, b, *now);
         // Mechanisms that come back to where they have rebounded meet anew.
         const bool areMechanisms = IsJointed(*a.AsPhysical()) && IsJointed(*b.AsPhysical());
-        if (kept && !(areMechanisms && kept->ComputeReboundSpeed(weight) > 0.0))
+        if (kept && kept->IsReaction() && !(areMechanisms && kept->ComputeReboundSpeed(weight) > 0.0))
             contactsAcrossGaps_.push_back(std::move(kept));
     };
     if (std::ranges::none_of(awake_, mayFallThrough)) return;

@@ -612,29 +612,34 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
                            TouchesWithSide(*b_, contact_.featureB, normals[1])};
     const VEQTYV3Vector normal = isSide[0] == isSide[1] ? contact_.normal : normals[isSide[0] ? 0 : 1],
                         apart = ways[0] - ways[1];
-    const double gap = Dot(apart, normal) - contact_.depth;
+    constexpr double slight = 0.01;  // of the radius, by which round surfaces draw apart meanwhile
+    double gap = Dot(apart, normal) - contact_.depth;
     const double slide = (apart - Dot(apart, normal) * normal).Norm();
     // What motors and brakes have pressed together they close again, maybe at the next tooth of a wheel.
     constexpr double near = 0.02;  // of the radius; farther on, teeth meet by other sides
     if (isAnyDriven && slide < near * radius)
         fall = std::max(fall, 0.5 * h * h * yielding * GetPushOfPair(*a_, *b_, contact_.normal));
-    if (gap <= 0.0) return {};  // the host no longer wants them to collide
+    // What touches by the way that it has gone, but not for the detector, is a hair apart: it is told to touch.
+    if (-gap > slight * radius) return {};
+    gap = std::max(gap, 0.0);
     const bool isPressed =
         multipliers_[0] > 0.0 && contact_.depth >= 0.0 && acceleration > mostWeights * gravityOnEarth * GetMetre(*this);
     if (gap > std::max(fall, isPressed ? 0.5 * h * h * acceleration : 0.0)) return {};
     if (slide > farthest * radius) return {};
     // The corner of one glides along the other, until it has got past its edge.
-    constexpr double slight = 0.01;  // of the radius, by which round surfaces draw apart meanwhile
     VEQDynContactData now = contact_;
     now.normal = normal;
     now.depth = -gap;
     now.frictionLever = 1.0;  // snapshots do not know it
+    const auto isNear = [&](const VEQDynCollidable& body) {
+        const double scale = body.GetScaleDistance();
+        const VEQTYV3Vector place = body.GetTransformationRef().Inverse() * now.point / scale;
+        return !body.GetShape() || IsNear(*body.GetShape(), place, (gap + slight * radius) / scale);
+    };
     for (const int side : {0, 1}) {
-        const VEQDynCollidable& other = side == 0 ? *b_ : *a_;
         now.point = contact_.point + ways[side];
-        const double scale = other.GetScaleDistance();
-        const VEQTYV3Vector place = other.GetTransformationRef().Inverse() * now.point / scale;
-        if (!other.GetShape() || IsNear(*other.GetShape(), place, (gap + slight * radius) / scale)) return now;
+        // The host may have changed a shape.
+        if (isNear(side == 0 ? *b_ : *a_) && (gap > 0.0 || isNear(side == 0 ? *a_ : *b_))) return now;
     }
     return {};
 }

@@ -171,7 +171,7 @@ void MechanismSimulator::GoBackInTime(SunkPlaces& places, double h) {
     BeginAnew();
 }
 
-/// One round, as far as the bodies may turn at once, and their joints up to their end stops.
+/// One round, as far as the bodies may turn at once, and their joints up to their end stops. Motors hold theirs.
 void MechanismSimulator::GoOut(SunkPlaces& places, double h) {
     constexpr int nbSweeps = 50;
     struct Pushed {
@@ -208,8 +208,15 @@ void MechanismSimulator::GoOut(SunkPlaces& places, double h) {
     for (const Link& link : links_) {
         if (link.half.tied) continue;
         for (const VEQDynConstraintRow& row : std::span(rows, link.joint->BuildRows(0.0, rows))) {
-            if (row.IsHardStop() && std::isfinite(row.room))
+            if (row.IsHardStop() && std::isfinite(row.room)) {
                 add(link.a, link.b, GetLoads(row, row.side), std::min(row.side * row.room, 0.0));
+            } else if (row.role == VEQDynConstraintRow::Role::eDrives && row.bias != 0.0) {
+                // What a motor leads would come late: it only makes way where others cannot.
+                constexpr double slight = 0.01;
+                Impulses::Row& drive = add(link.a, link.b, GetLoads(row, 1), 0.0);
+                drive.lower = -HUGE_VAL;
+                drive.softness = slight * drive.response;
+            }
         }
     }
     pushesOut_.Solve({1e-9, nbSweeps}, 0.0);

@@ -640,4 +640,42 @@ TEST(Machines, ACamCarriesItsFollowerWithoutABreak) {
     }
 }
 
+/// Where its teeth come into the other wheel, that one makes way, and not the one that a motor leads.
+TEST(Machines, AMotorKeepsItsSpeedWhateverKnocksInItsGears) {
+    constexpr int nbTeeth = 16;
+    constexpr double root = 0.07, distance = 0.16;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double speed : {4.0, 6.0, 8.0}) {
+            SCOPED_TRACE(testing::Message() << inJointCoordinates << ", " << speed << " rad/s");
+            Scene scene({.friction = 0.2, .step = 0.02});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody* frame = scene.Rod(1.0, {});
+            frame->SetFixed(true);
+            TYVDynHingeJoint* axles[2];
+            for (const int i : {0, 1}) {
+                TYVDynCompound* wheel = scene.Factory()->CreateCompound(nbTeeth + 1);
+                TYVDynShape* tooth = scene.Keep(scene.Factory()->CreateBox(0.01, 0.006, 0.01));
+                const double centre[3] = {}, straight[] = {0, 0, 0, 1};
+                wheel->AddPart(scene.Keep(scene.Factory()->CreateCylinder(0.01, root)), centre, straight, nullptr);
+                for (int k = 0; k < nbTeeth; ++k) {
+                    const double angle = (k + 0.5 * i) * 2.0 * std::numbers::pi / nbTeeth, out = root + 0.008,
+                                 at[] = {out * std::cos(angle), out * std::sin(angle), 0},
+                                 turned[] = {0, 0, std::sin(0.5 * angle), std::cos(0.5 * angle)};
+                    wheel->AddPart(tooth, at, turned, nullptr);
+                }
+                axles[i] = scene.Hinge(frame, scene.Body(wheel, 1.0, {0.0015, 0.0015, 0.003}, {i * distance, 0, 0}),
+                                       {i * distance, 0, 0}, {0, 0, 1});
+            }
+            axles[0]->SetMotor(speed, 100.0);
+            axles[1]->SetMotor(0.0, 1.0);  // a brake
+            scene.Run(3.0);
+            double driver, driven;
+            axles[0]->ComputeAngle(driver);
+            axles[1]->ComputeAngle(driven);
+            EXPECT_NEAR(driver, 3.0 * speed, 0.002 * 3.0 * speed);
+            EXPECT_NEAR(driven, -driver, 0.5 * std::numbers::pi / nbTeeth);
+        }
+    }
+}
+
 }  // namespace
