@@ -64,6 +64,7 @@ bool BoundedQuadratic::GoBetweenBounds(const Problem& problem, double* x) {
             }
             std::ranges::copy(between, x);
             if (HasArrived(problem, x)) return true;
+            std::ranges::copy(between, x);
         }
         former = sides_;
     }
@@ -74,13 +75,13 @@ bool BoundedQuadratic::GoBetweenBounds(const Problem& problem, double* x) {
 /// what they do in any way. So it never becomes clear which bound holds, but any such solution is as good.
 bool BoundedQuadratic::HasArrived(const Problem& problem, double* x) {
     constexpr double exact = 1e-10;  // of the parts that the slope is the sum of
+    for (int i = 0; i < problem.n; ++i) {
+        if (sides_[i] != eFree) x[i] = sides_[i] == eLower ? problem.lower[i] : problem.upper[i];
+    }
     MeasureSlopes(problem, x);
     for (int i = 0; i < problem.n; ++i) {
         const bool isHeld = (sides_[i] == eLower && slopes_[i] > 0.0) || (sides_[i] == eUpper && slopes_[i] < 0.0);
         if (!isHeld && !(std::abs(slopes_[i]) <= exact * MeasureParts(problem, x, i))) return false;
-    }
-    for (int i = 0; i < problem.n; ++i) {
-        if (sides_[i] != eFree) x[i] = sides_[i] == eLower ? problem.lower[i] : problem.upper[i];
     }
     return true;
 }
