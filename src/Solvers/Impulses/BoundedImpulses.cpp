@@ -234,9 +234,23 @@ BoundedImpulses::Outcome BoundedImpulses::Solve(const MotionSettings::Exactness&
         if (!(std::abs(drive.speed) < absurd)) drive.response = drive.softness = drive.speed = drive.impulse = 0.0;
     }
     const Outcome outcome = FindImpulses(wanted, jamWorkLeft);
-    // Where that has taken all the work, what has jammed could not be found again.
-    if (hasJammed_ && outcome == eSettled && !(jamWorkLeft > 0.0)) return outcome;
-    return ShareLoads() ? FindImpulses(wanted, jamWorkLeft) : outcome;
+    if (!hasJammed_) return ShareLoads() ? FindImpulses(wanted, jamWorkLeft) : outcome;
+    return ShareJam(wanted) ? eSettled : outcome;
+}
+
+/// Contacts that have jammed have been solved for at once, and may carry what they do in other ways. They share their
+/// loads as far as sweeps leave that so. Else friction holds by what has been found first: to solve for it again would
+/// let a light rope slide on a bollard. False: that stays.
+bool BoundedImpulses::ShareJam(const MotionSettings::Exactness& wanted) {
+    const ModelArray<Row> drives = drives_;
+    const ModelArray<Contact> contacts = contacts_;
+    if (!ShareLoads()) return false;
+    Impulses::Solve(wanted, 0.0);
+    if (GetLastStir() <= GetCalm() && AreDrivesSolved()) return true;
+    drives_ = drives;
+    contacts_ = contacts;
+    AddUp();
+    return false;
 }
 
 BoundedImpulses::Outcome BoundedImpulses::FindImpulses(const MotionSettings::Exactness& wanted, double& jamWorkLeft) {

@@ -144,6 +144,7 @@ private:
     static constexpr double slightShare = 0.01;  // of the largest impulse
     static bool Slides(const Contact& contact);
     bool ShareLoads();
+    bool ShareJam(const MotionSettings::Exactness& wanted);
     bool GatherShares();
     bool FindShares();
     void AddUpCourses(std::vector<Four>& y) const;

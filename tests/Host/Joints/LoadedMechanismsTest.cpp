@@ -315,6 +315,46 @@ TEST(LoadedMechanisms, ALightChainStaysOnItsDrum) {
     }
 }
 
+/// Half a turn with this friction holds up to e^(0.3 π) = 2.6 times the smaller load. Links are rods.
+TEST(LoadedMechanisms, ALightRopeHoldsOnABollard) {
+    constexpr double radius = 0.1, link = 0.05, half = 0.01, weight = 0.05;
+    constexpr int nbAbove = 7, nbHanging = 16;
+    const double wide = std::hypot(radius + half, 0.5 * link), turn = 2.0 * std::asin(0.5 * link / wide);
+    const auto getPlace = [&](int i) {
+        const int above = std::clamp(i, 0, nbAbove);
+        const double angle = turn * (above - 0.5 * nbAbove);
+        return Vector{wide * std::sin(angle), 0, wide * std::cos(angle) - link * std::abs(i - above)};
+    };
+    for (const double load : {15.0, 30.0}) {
+        Scene scene({.friction = 0.3, .step = 1.0 / 60});
+        TYVDynRigidBody *bollard = scene.Cylinder(radius, 0.1, 1.0, {}), *last = nullptr;
+        bollard->RotateAroundAxis(0, 0, 0, 0.5 * std::numbers::pi, 1, 0, 0);
+        bollard->SetFixed(true);
+        const auto tie = [&](TYVDynRigidBody* next, const Vector& at) {
+            if (last) {
+                TYVDynPointToPointJoint* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+                joint->SetAnchorPoint(at.x, at.y, at.z);
+                scene.solver->AddJoint(joint);
+            }
+            last = next;
+        };
+        const Vector down{0, 0, -weight};
+        tie(scene.Ball(weight, 0.5 * load, getPlace(-nbHanging) + down), {});
+        for (int i = -nbHanging; i < nbAbove + nbHanging; ++i) {
+            const Vector at = getPlace(i), way = getPlace(i + 1) - at, middle = at + 0.5 * way;
+            TYVDynRigidBody* rod = scene.Capsule(0.5 * link - 1.2 * half, half, 0.0075, middle);
+            rod->RotateAroundAxis(middle.x, middle.y, middle.z, std::atan2(way.x, way.z), 0, 1, 0);
+            tie(rod, at);
+        }
+        const Vector end = getPlace(nbAbove + nbHanging);
+        tie(scene.Ball(weight, load, end + down), end);
+        scene.Run(0.5);
+        const double start = scene.Position(last).z;
+        scene.Run(1.0);
+        EXPECT_NEAR(scene.Position(last).z, start, 0.005) << load << " kg";
+    }
+}
+
 /// The hinge of the pulley holds it, so it does not fall along with the chain. It does not matter what the host adds
 /// meanwhile.
 TEST(LoadedMechanisms, AChainHoldsItsLoadsOnAPulley) {
