@@ -341,6 +341,50 @@ double VEQDynElasticJoint::MeasureResponse(const VEQDynConstraintRow& row, const
     return response;
 }
 
+/// Whether a joint holds the two bodies together as well.
+bool VEQDynElasticJoint::IsBeside(const VEQDynConstraint& constraint) const {
+    if (!constraint.IsJoint()) return false;
+    const auto& joint = static_cast<const VEQDynJoint&>(constraint);
+    const bool isSame = &joint.GetBodyA() == &GetBodyA() && &joint.GetBodyB() == &GetBodyB();
+    return isSame && !joint.isGrip && !joint.AsElastic();
+}
+
+/// How far the bodies answer each row's load along the others, as the joint lets them that holds them together: at the
+/// end of an arm a body is far harder to turn about its hinge than by itself, and would seem to swing too fast for the
+/// step. False: there is none.
+bool VEQDynElasticJoint::MeasureResponses(std::span<const VEQDynConstraintRow> own, double* responses) const {
+    constexpr double again = 1e-9;  // share of a tie's answer that others leave of it where they say the same
+    const std::size_t nbOwn = own.size();
+    for (std::size_t i = 0; i < nbOwn * nbOwn; ++i)
+        responses[i] = MeasureResponse(own[i / nbOwn], own[i % nbOwn]);
+    const std::vector<VEQDynConstraint*>& constraints = (GetBodyB().IsActive() ? GetBodyB() : GetBodyA()).constraints;
+    const auto found = std::ranges::find_if(constraints, [this](const auto* one) { return IsBeside(*one); });
+    if (found == constraints.end()) return false;
+    VEQDynConstraintRow ties[maxRows];
+    const int nbTies = static_cast<const VEQDynJoint&>(**found).BuildTies(true, ties);
+    const VEQDynConstraintRow* rows[maxRows + 6];
+    int n = 0;
+    for (const VEQDynConstraintRow& tie : std::span(ties, nbTies))
+        rows[n++] = &tie;
+    for (const VEQDynConstraintRow& row : own)
+        rows[n++] = &row;
+    double all[maxRows + 6][maxRows + 6];
+    for (int i = 0; i < n; ++i) {
+        for (int j = 0; j <= i; ++j)
+            all[i][j] = all[j][i] = MeasureResponse(*rows[i], *rows[j]);
+    }
+    for (int k = 0; k < nbTies; ++k) {
+        if (!(all[k][k] > again * MeasureResponse(*rows[k], *rows[k]))) continue;
+        for (int i = k + 1; i < n; ++i) {
+            for (int j = k + 1; j < n; ++j)
+                all[i][j] -= all[i][k] * all[k][j] / all[k][k];
+        }
+    }
+    for (std::size_t i = 0; i < nbOwn; ++i)
+        std::copy_n(&all[nbTies + i][nbTies], nbOwn, responses + i * nbOwn);
+    return true;
+}
+
 /// The law chooses the directions across the line as it likes; what the last steps have left is told along these.
 void VEQDynElasticJoint::TakeAlongCrossAxes(VEQDynElasticLaw& law) const {
     const VEQTYV3Vector line = law.axes.GetColumn(0), former = start_.directions.GetColumn(1);
@@ -445,11 +489,11 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     Vector preload(n), displacement(n), rate(n), spin = Vector::Zero(n), stretching(n), formerRate(n);
     const VEQTYV3Vector freeAxis = law.freeAxis < 0 ? VEQTYV3Vector() : pose.axesB.GetColumn(law.freeAxis),
                         freeSpin = Dot(pose.velocityB.angular - pose.velocityA.angular, freeAxis) * freeAxis;
+    const bool isBesideJoint = MeasureResponses({own, own + n}, responses.data());
     for (int i = 0; i < n; ++i) {
         for (int j = 0; j < n; ++j) {
             stiffness(i, j) = law.stiffness[6 * directions_[i] + directions_[j]];
             damping(i, j) = law.damping[6 * directions_[i] + directions_[j]];
-            responses(i, j) = MeasureResponse(own[i], own[j]);
         }
         preload(i) = law.preload[directions_[i]];
         displacement(i) = law.displacement[directions_[i]];
@@ -465,7 +509,13 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     // What is stopped again and again, or takes single steps all at once, would be thrown farther each time.
     const bool goesOn = ((isInJointCoordinates && IsBeam()) || GoesOn()) && !stretching.isZero(0.0);
     const Matrix symmetric = 0.5 * (damping + damping.transpose());
+    // What turns far in a step may get round others before anybody can stop it.
+    const Vector ways = h * h * responses * (stiffness * displacement + preload);
+    double farTurn = 0.0;  // its square
+    for (int i = 0; i < n; ++i)
+        farTurn += isBesideJoint && directions_[i] >= 3 ? ways(i) * ways(i) : 0.0;
     const ImplicitDamping ofStiffness(0.5 * (stiffness + stiffness.transpose()), responses, h, [&](double a) {
+        a += farTurn;
         return goesOn ? GetLastingSpeedShares(isInJointCoordinates, a) : GetSpeedShares(isInJointCoordinates, a);
     });
     std::fill_n(ofWay_, 36, 0.0);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <span>
 
 #include "Joint/JointRows.h"
 #include "Joint/VEQDynJoint.h"
@@ -81,6 +82,8 @@ private:
     VEQTYV3Vector MeasureTurn(const JointPose& pose) const;
     VEQTYV3Vector MeasureTilt(int freeAxis, const JointPose& pose) const;
     double MeasureResponse(const VEQDynConstraintRow& row, const VEQDynConstraintRow& other) const;
+    bool IsBeside(const VEQDynConstraint& constraint) const;
+    bool MeasureResponses(std::span<const VEQDynConstraintRow> own, double* responses) const;
 
     bool StaysTaut(const VEQDynElasticLaw& law) const;
     void TakeAlongCrossAxes(VEQDynElasticLaw& law) const;
