@@ -100,18 +100,26 @@ void VEQDynMotionSolverImp::MeasureLongestPart() {
 
 /// What lies on a body that a spring throws flies on as fast as it is where an end stop holds that, or springs draw it
 /// back. A long step would miss the rest of the throw, so loads are to take such a body no farther in one than half its
-/// thickness. What falls does so with all that lies on it, and a hand leads its body evenly.
+/// thickness. Others may drive it by joints, as limbs do the string of a bow: then the step has told how far. What
+/// falls does so with all that lies on it, and a hand leads its body evenly.
 double VEQDynMotionSolverImp::FindLongestPartOfThrows() const {
     const VEQTYV3Vector fall = world_ ? step_ * step_ * world_->GetGravity() : VEQTYV3Vector();
+    const auto isDriven = [](const VEQDynPhysical* body) { return body->GetMotionNotes().isDriven; };
+    const auto isDrivenByOthers = [&](const VEQDynPhysical& body) {
+        const VEQDynMSSimuIsland* island = FindIsland(body);
+        return island && std::ranges::any_of(island->GetBodies(), isDriven);
+    };
     double square = HUGE_VAL;
     for (const TouchingPair& pair : pairs_) {
         for (const bool isOther : {false, true}) {
             const VEQDynPhysical &thrower = isOther ? *pair.b : *pair.a, &load = isOther ? *pair.a : *pair.b;
             const MotionNotes& notes = thrower.GetMotionNotes();
-            const bool mayThrow = notes.isDriven && !notes.isPushedOn && !thrower.constraints.empty();
-            if (!mayThrow || !load.constraints.empty()) continue;
-            const double way = (notes.wayByLoads - fall).Norm(), far = thrower.GetHalfThickness();
-            if (IsMoved(thrower) && IsMoved(load) && way > far && IsFast(thrower, step_))
+            const bool mayThrow = !notes.isPushedOn && !thrower.constraints.empty();
+            if (!mayThrow || !load.constraints.empty() || !IsMoved(thrower) || !IsMoved(load)) continue;
+            const VEQTYV3Vector faster = thrower.GetState().linearVelocity - thrower.GetPreviousState().velocity[0];
+            const double far = thrower.GetHalfThickness(),
+                         way = ((notes.isDriven ? notes.wayByLoads : step_ * faster) - fall).Norm();
+            if (way > far && IsFast(thrower, step_) && isDrivenByOthers(thrower))
                 square = std::min(square, step_ * step_ * far / way);
         }
     }

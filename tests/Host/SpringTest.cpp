@@ -102,6 +102,39 @@ TEST(Spring, SwingsWithThePeriodOfItsMass) {
     }
 }
 
+/// A small weight at the end of a light arm is far easier to turn about itself than about its hinge.
+TEST(Spring, KeepsAnArmSwinging) {
+    constexpr double length = 0.5, widest = 0.3;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.001, 0.01, 0.02}) {
+            for (const double turn : {0.05, 0.1, 0.2, 0.4}) {  // by which it swings on in a step
+                SCOPED_TRACE(testing::Message() << inJointCoordinates << " " << step << " " << turn);
+                Scene scene({.gravity = {}, .step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                TYVDynRigidBody *frame = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                                *bob = scene.Ball(0.02, 1.0, {0, 0, -length});
+                frame->SetFixed(true);
+                bob->SetAngularDamping(0.0);
+                const double inertia = length * length + 0.4 * 0.02 * 0.02, fastest = turn / step * widest;
+                TYVDynHingeJoint* hinge =
+                    turn == 0.1 ? scene.Hinge(bob, frame, {}, {0, 1, 0}) : scene.Hinge(frame, bob, {}, {0, 1, 0});
+                TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(hinge, 0));
+                spring->SetStiffness(inertia * turn * turn / (step * step));
+                spring->SetRestDof(widest);
+                scene.solver->AddSpring(spring);
+                const double period = 2.0 * pi * step / turn;
+                scene.Run(5.0 * period);
+                double speed = 0.0;
+                while (scene.solver->GetTime() < 6.0 * period) {
+                    scene.solver->Simulate();
+                    speed = std::max(speed, scene.Velocity(bob).Norm() / length);
+                }
+                EXPECT_NEAR(speed, fastest, 0.03 * fastest);
+            }
+        }
+    }
+}
+
 TEST(Spring, IsDamped) {
     Scene scene({.gravity = {}, .step = 0.001});
     TYVDynRigidBody *anchor = MakeAnchor(scene), *bob = scene.Ball(0.05, 1, {1.1, 0, 0});
@@ -270,6 +303,52 @@ TEST(Spring, ShootsFromASlingshotWithTheEnergyOfItsSprings) {
                 }
                 EXPECT_NEAR(scene.Velocity(ball).x / std::sqrt(2.0 * energy / (load + pouchMass)), 1.0, 0.08);
                 EXPECT_LT(0.5 * pouchMass * fastest * fastest, energy);
+            }
+        }
+    }
+}
+
+/// Two limbs on spring hinges draw a string of two rods, with the arrow loose before its middle. The shot takes 34 ms.
+TEST(Spring, ShootsAnArrowFromABowWithTheEnergyOfItsLimbs) {
+    constexpr double limb = 0.6, root = 0.1, slack = 0.35, stiffness = 40.0, ofLimb = 0.1, ofArrow = 0.03,
+                     ofNock = 0.002, ofString = 0.003;  // angles from the upright
+    const double string = root + limb * std::cos(slack);
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.005, 0.01, 1.0 / 60.0, 0.02}) {
+            for (const double bent : {0.6, 0.8, 1.0}) {
+                SCOPED_TRACE(testing::Message() << inJointCoordinates << ", step " << step << ", bent to " << bent);
+                Scene scene({.gravity = {}, .step = step});
+                if (inJointCoordinates) scene.solver->EnableRRMode();
+                const double height = root + limb * std::cos(bent), reach = limb * std::sin(bent),
+                             draw = reach + std::sqrt(string * string - height * height);
+                TYVDynRigidBody *frame = scene.Body(nullptr, 1.0, {1, 1, 1}, {}),
+                                *nock = scene.Ball(0.005, ofNock, {draw, 0, 0}),
+                                *arrow = scene.Box({0.35, 0.003, 0.003}, ofArrow, {draw - 0.355, 0, 0});
+                frame->SetFixed(true);
+                const auto addRod = [&](double mass, const Vector& from, const Vector& to) {
+                    const Vector way = to - from;
+                    const double across = mass * way.Norm() * way.Norm() / 12.0;
+                    TYVDynRigidBody* rod = scene.Body(nullptr, mass, {across, across, 1e-4 * across}, from + 0.5 * way);
+                    const double half = 0.5 * std::atan2(way.x, way.z),
+                                 orientation[] = {0, std::sin(half), 0, std::cos(half)};
+                    rod->SetOrientation(orientation);
+                    return rod;
+                };
+                for (const double side : {1.0, -1.0}) {
+                    const Vector foot = {0, 0, side * root}, tip = {reach, 0, side * height}, middle = {draw, 0, 0};
+                    TYVDynRigidBody *arm = addRod(ofLimb, foot, tip), *half = addRod(ofString, tip, middle);
+                    TYVDynDofSpring* spring =
+                        scene.Keep(scene.Factory()->CreateDofSpring(scene.Hinge(frame, arm, foot, {0, side, 0}), 0));
+                    scene.Hinge(arm, half, tip, {0, 1, 0});
+                    scene.Hinge(half, nock, middle, {0, 1, 0});
+                    spring->SetStiffness(stiffness);
+                    spring->SetRestDof(-bent);
+                    scene.solver->AddSpring(spring);
+                }
+                scene.Run(0.15);
+                const double energy = stiffness * (bent * bent - slack * slack),
+                             speed = std::sqrt(2.0 * energy / (ofArrow + ofNock + 2.0 / 3.0 * ofString));
+                EXPECT_NEAR(-scene.Velocity(arrow).x, speed, 0.07 * speed);
             }
         }
     }
