@@ -42,6 +42,7 @@ public:
     /// It goes no farther.
     void EndAt(double time) { end_ = time; }
     double GetEnd() const { return end_; }
+    bool Tumbles() const { return tumble_.has_value(); }
 
 private:
     struct Motion {

@@ -251,7 +251,8 @@ bool Encounter::AreApartAlong(const VEQTYV3Vector& line, const VEQDynNarrowPhase
 double Encounter::FindTouch(double latest, const Part& a, const Part& b) {
     constexpr int mostLooks = 200;
     constexpr double precision = 0.01;
-    const bool areConvex = a.shape->IsConvex() && b.shape->IsConvex();
+    const auto isSimple = [](const Part& part, const BodyWay& way) { return part.shape->IsConvex() && !way.Tumbles(); };
+    const bool areSimple = isSimple(a, wayOfA_) && isSimple(b, wayOfB_);
     double time = 0.0;
     for (int i = 0; i < mostLooks && time < latest; ++i) {
         gaps_.clear();
@@ -262,7 +263,7 @@ double Encounter::FindTouch(double latest, const Part& a, const Part& b) {
         double free = latest - time;
         for (const VEQDynNarrowPhase::Gap& gap : gaps_) {
             if (!(gap.distance < free * fastest_)) continue;
-            const double alongWays = areConvex && gap.isBetween ? FindTimeBeside(gap.normal, time, latest, a, b) : 0.0;
+            const double alongWays = areSimple && gap.isBetween ? FindTimeBeside(gap.normal, time, latest, a, b) : 0.0;
             if (alongWays < free) free = std::min(free, std::max(alongWays, FindFreeTime(gap, time)));
         }
         time += free;

@@ -487,7 +487,7 @@ bool VEQDynCollisionDetection::Meetings::HasOthersBehind(const VEQDynPhysical& b
     });
 }
 
-/// Whether the body would go into something that stands fast and has touched it, not only along that.
+/// Whether the body would go into something that has touched it and does not move, not only along that.
 bool VEQDynCollisionDetection::Meetings::IsGroundBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const {
     constexpr double along = 0.01;  // cosine
     return std::ranges::any_of(touching_, [&](const Touching& touching) {

@@ -719,7 +719,8 @@ double VEQDynCollisionDetection::GetWayOfPressed(const Pair& pair) const {
 }
 
 /// Who goes along a curved way does so straight on in each step, and by its end may be a hair away from what loads
-/// press him to. They still touch where these close the gap within a step, though the two part.
+/// press him to. They still touch where these close the gap within a step, though the two part. So do those whom a blow
+/// has left that near.
 void VEQDynCollisionDetection::KeepTouch(Pair& pair, bool keepCorners, Worker& worker) {
     if (!collidables_[pair.i]->AsPhysical() || !collidables_[pair.j]->AsPhysical()) return;
     const VEQDynPhysical &a = *collidables_[pair.i]->AsPhysical(), &b = *collidables_[pair.j]->AsPhysical();

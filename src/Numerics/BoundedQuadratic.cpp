@@ -80,7 +80,8 @@ bool BoundedQuadratic::HasArrived(const Problem& problem, double* x) {
     }
     MeasureSlopes(problem, x);
     for (int i = 0; i < problem.n; ++i) {
-        const bool isHeld = (sides_[i] == eLower && slopes_[i] > 0.0) || (sides_[i] == eUpper && slopes_[i] < 0.0);
+        const bool isHeld = problem.lower[i] == problem.upper[i] || (sides_[i] == eLower && slopes_[i] > 0.0) ||
+                            (sides_[i] == eUpper && slopes_[i] < 0.0);
         if (!isHeld && !(std::abs(slopes_[i]) <= exact * MeasureParts(problem, x, i))) return false;
     }
     return true;

@@ -262,6 +262,29 @@ TEST(Collision, ElasticBallsKeepAllEnergy) {
     }
 }
 
+/// About their common middle, by several radians in a step.
+TEST(Collision, BoxesThatSpinTogetherFlyApartWithTheirOwnEnergy) {
+    constexpr double half = 0.05, mass = 1.0, step = 0.01;
+    for (const double turn : {1.0, 2.0, 3.0, 4.0}) {
+        Scene scene({.gravity = {}, .step = step});
+        const double spin = turn / step;
+        std::vector<TYVDynRigidBody*> boxes;
+        for (const double side : {-1.0, 1.0}) {
+            boxes.push_back(scene.Box({half, half, half}, mass, {0, 0, side * half}));
+            scene.SetVelocity(boxes.back(), {0, -side * half * spin, 0}, {spin, 0, 0});
+        }
+        const auto measureEnergy = [&] {
+            double energy = 0.0;
+            for (const TYVDynRigidBody* box : boxes)
+                energy += box->GetKineticEnergy();
+            return energy;
+        };
+        const double energy = measureEnergy();
+        scene.Run(10.0 * step);
+        EXPECT_LT(measureEnergy(), 1.3 * energy) << turn << " rad a step";
+    }
+}
+
 /// It hangs on a cord in the way of a box that glides without friction.
 TEST(Collision, ALightBallHardlySlowsAHeavyBox) {
     constexpr double speed = 1.0, mass = 60.0, light = 0.005, length = 1.0;

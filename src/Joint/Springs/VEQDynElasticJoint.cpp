@@ -345,7 +345,7 @@ double VEQDynElasticJoint::MeasureResponse(const VEQDynConstraintRow& row, const
 bool VEQDynElasticJoint::IsBeside(const VEQDynConstraint& constraint) const {
     if (!constraint.IsJoint()) return false;
     const auto& joint = static_cast<const VEQDynJoint&>(constraint);
-    const bool isSame = &joint.GetBodyA() == &GetBodyA() && &joint.GetBodyB() == &GetBodyB();
+    const bool isSame = std::minmax(&joint.GetBodyA(), &joint.GetBodyB()) == std::minmax(&GetBodyA(), &GetBodyB());
     return isSame && !joint.isGrip && !joint.AsElastic();
 }
 
@@ -358,17 +358,25 @@ bool VEQDynElasticJoint::MeasureResponses(std::span<const VEQDynConstraintRow> o
     for (std::size_t i = 0; i < nbOwn * nbOwn; ++i)
         responses[i] = MeasureResponse(own[i / nbOwn], own[i % nbOwn]);
     const std::vector<VEQDynConstraint*>& constraints = (GetBodyB().IsActive() ? GetBodyB() : GetBodyA()).constraints;
-    const auto found = std::ranges::find_if(constraints, [this](const auto* one) { return IsBeside(*one); });
-    if (found == constraints.end()) return false;
-    VEQDynConstraintRow ties[maxRows];
-    const int nbTies = static_cast<const VEQDynJoint&>(**found).BuildTies(true, ties);
-    const VEQDynConstraintRow* rows[maxRows + 6];
+    VEQDynConstraintRow ties[2 * maxRows];
+    int nbTies = 0;
+    for (const VEQDynConstraint* one : constraints) {
+        if (nbTies > maxRows || !IsBeside(*one)) continue;
+        const auto& joint = static_cast<const VEQDynJoint&>(*one);
+        const std::span<VEQDynConstraintRow> further(ties + nbTies, joint.BuildTies(true, ties + nbTies));
+        nbTies += static_cast<int>(further.size());
+        if (&joint.GetBodyA() == &GetBodyA()) continue;
+        for (VEQDynConstraintRow& tie : further)
+            std::swap_ranges(tie.jacobian, tie.jacobian + 6, tie.jacobian + 6);
+    }
+    if (nbTies == 0) return false;
+    const VEQDynConstraintRow* rows[2 * maxRows + 6];
     int n = 0;
     for (const VEQDynConstraintRow& tie : std::span(ties, nbTies))
         rows[n++] = &tie;
     for (const VEQDynConstraintRow& row : own)
         rows[n++] = &row;
-    double all[maxRows + 6][maxRows + 6];
+    double all[2 * maxRows + 6][2 * maxRows + 6];
     for (int i = 0; i < n; ++i) {
         for (int j = 0; j <= i; ++j)
             all[i][j] = all[j][i] = MeasureResponse(*rows[i], *rows[j]);

@@ -437,7 +437,9 @@ VEQDynCollision::CommonTurn VEQDynCollision::TurnTogether(double h, const VEQTYV
                  bending = speed > 0.0 ? bend.Norm() / speed : 0.0;  // radians a second
     const double share = h * apart < noticeableTurn ? 1.0 : std::max(1.0 - apart / std::max(turn, bending), 0.0);
     if (h * share * turn < noticeableTurn) return {{}, {}, share * bend, share};
-    return {share * mean, share * Cross(mean, ofB.linearVelocity - ofA.linearVelocity), share * bend, share};
+    // As above: by more than a radian in the step it is the first direction only for a while.
+    const double first = share / std::max(h * h * turn * turn, 1.0);
+    return {share * mean, first * Cross(mean, ofB.linearVelocity - ofA.linearVelocity), share * bend, share};
 }
 
 /// Corners that take turns are no way on which bodies roll: such a point leaps farther than they go and turn.
@@ -634,7 +636,7 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
     const auto isNear = [&](const VEQDynCollidable& body) {
         const double scale = body.GetScaleDistance();
         const VEQTYV3Vector place = body.GetTransformationRef().Inverse() * now.point / scale;
-        return !body.GetShape() || IsNear(*body.GetShape(), place, (gap + slight * radius) / scale);
+        return body.GetShape() ? IsNear(*body.GetShape(), place, (gap + slight * radius) / scale) : gap > 0.0;
     };
     for (const int side : {0, 1}) {
         now.point = contact_.point + ways[side];

@@ -137,14 +137,16 @@ void TreeSimulator::LetGo(const VEQDynMSSimuIsland& island, double lag) {
     std::vector<VEQDynRRTree*> falling;
     std::ranges::copy_if(trees_, std::back_inserter(falling), [lag](VEQDynRRTree* tree) { return tree->LetGo(lag); });
     std::vector<VEQDynCollision*> bearing;
+    std::vector<char> doBear(contacts.size());
     const auto isLifted = [&](std::size_t i) {
-        return std::abs(before[i]) < measureParting(*contacts[i]) - before[i] &&
-               std::ranges::find(bearing, contacts[i]) == bearing.end();
+        return !doBear[i] && std::abs(before[i]) < measureParting(*contacts[i]) - before[i];
     };
     while (!falling.empty()) {
         const std::size_t nbBefore = bearing.size();
         for (std::size_t i = 0; i < contacts.size(); ++i) {
-            if (isLifted(i)) bearing.push_back(contacts[i]);
+            if (!isLifted(i)) continue;
+            doBear[i] = true;
+            bearing.push_back(contacts[i]);
         }
         if (bearing.size() == nbBefore) return;
         for (VEQDynRRTree* tree : falling)

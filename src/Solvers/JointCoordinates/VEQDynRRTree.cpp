@@ -148,7 +148,12 @@ void VEQDynRRTree::StayBorne(double lag, std::span<VEQDynCollision* const> conta
 void VEQDynRRTree::FallOn(double time, std::span<VEQDynCollision* const> contacts) {
     TreeDrives& drives = step_->GetDrives();
     const std::vector<double> holds = drives.GetHolds();
+    const auto isOwn = [this](const VEQDynCollision& contact, int side) {
+        const VEQDynPhysical* body = GetBody(contact, side);
+        return body && body->tree == this;
+    };
     for (const VEQDynCollision* contact : contacts) {
+        if (!isOwn(*contact, 0) && !isOwn(*contact, 1)) continue;
         const VEQTYV3Vector& normal = contact->GetContactInfo().normal;
         std::array<VEQDynWrench, 2> loads;
         for (const int side : {0, 1}) {

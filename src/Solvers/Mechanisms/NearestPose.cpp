@@ -457,32 +457,37 @@ bool NearestPose::FindBend(bool all) {
     struct Bend {
         double gain;
         int body;
-        Values ways;  // by which it turns aside
+        VEQTYV3Vector axis;
     };
     std::vector<Bend> bends;
     for (int i = 0; i < std::ssize(bodies_); ++i) {
         const Eigen::SelfAdjointEigenSolver<Matrix3> modes(Eigen::Map<const Matrix3>(tensions_[i].GetBuffer()));
         for (int k = 0; k < 3 && modes.eigenvalues()(k) < 0.0; ++k) {
             const VEQTYV3Vector axis = ToVector(modes.eigenvectors().col(k).data());
-            ways_ = MakePush({{}, axis}, i).changes;
-            const double turn = Dot(axis, ToTwist(i, ways_).angular), gain = -modes.eigenvalues()(k) * turn;
-            if (!(gain > 0.0)) continue;
-            // Joints may hardly allow that about the axis.
-            const double share = std::min(turnAside / turn, widestTurn / MeasureFarthestTurn());
-            for (double& way : ways_)
-                way *= share;
-            bends.push_back({gain, i, ways_});
+            const double turn = Dot(axis, ToTwist(i, MakePush({{}, axis}, i).changes).angular),
+                         gain = -modes.eigenvalues()(k) * turn;
+            if (gain > 0.0) bends.push_back({gain, i, axis});
         }
     }
     if (bends.empty()) return false;
     std::ranges::stable_sort(bends, std::greater(), &Bend::gain);
-    ways_ = bends.front().ways;
+    const auto turnBodyAside = [this](const Bend& bend) {
+        ways_ = MakePush({{}, bend.axis}, bend.body).changes;
+        // Joints may hardly allow that about the axis.
+        const double turn = Dot(bend.axis, ToTwist(bend.body, ways_).angular),
+                     share = std::min(turnAside / turn, widestTurn / MeasureFarthestTurn());
+        for (double& way : ways_)
+            way *= share;
+    };
+    turnBodyAside(bends.front());
     int nbBends = 1;
     for (const Bend& bend : std::span(bends).subspan(all ? 1 : bends.size())) {
         constexpr double slight = 0.1;
         if (ToTwist(bend.body, ways_).angular.Norm() > slight * turnAside) continue;  // it comes along already
+        const Values others = ways_;
+        turnBodyAside(bend);
         for (std::size_t i = 0; i < ways_.size(); ++i)
-            ways_[i] += bend.ways[i];
+            ways_[i] += others[i];
         ++nbBends;
     }
     if (all && nbBends == 1) return false;
