@@ -138,22 +138,24 @@ bool VEQDynRRTree::LetGo(double lag) {
 }
 
 void VEQDynRRTree::StayBorne(double lag, std::span<VEQDynCollision* const> contacts, std::size_t nbFormer) {
+    if (std::ranges::none_of(contacts.subspan(nbFormer), [this](const auto* one) { return IsOwn(*one); })) return;
     state_.velocities = previous_.velocities;
     FallOn(lag - lag_, contacts.first(nbFormer));
     FallOn(lag_ - lag, contacts);
     state_.velocities = previous_.state.velocities;
 }
 
+bool VEQDynRRTree::IsOwn(const VEQDynCollision& contact) const {
+    const VEQDynPhysical *a = GetBody(contact, 0), *b = GetBody(contact, 1);
+    return (a && a->tree == this) || (b && b->tree == this);
+}
+
 /// As far as these contacts let it.
 void VEQDynRRTree::FallOn(double time, std::span<VEQDynCollision* const> contacts) {
     TreeDrives& drives = step_->GetDrives();
     const std::vector<double> holds = drives.GetHolds();
-    const auto isOwn = [this](const VEQDynCollision& contact, int side) {
-        const VEQDynPhysical* body = GetBody(contact, side);
-        return body && body->tree == this;
-    };
     for (const VEQDynCollision* contact : contacts) {
-        if (!isOwn(*contact, 0) && !isOwn(*contact, 1)) continue;
+        if (!IsOwn(*contact)) continue;
         const VEQTYV3Vector& normal = contact->GetContactInfo().normal;
         std::array<VEQDynWrench, 2> loads;
         for (const int side : {0, 1}) {

@@ -176,6 +176,8 @@ private:
     void WriteDofs();
     /// Lets its weight alone change the velocities.
     void Fall(double time);
+    /// Whether one of its links touches something there.
+    bool IsOwn(const VEQDynCollision& contact) const;
     void FallOn(double time, std::span<VEQDynCollision* const> contacts);
     /// By how the velocities have changed in a step, as those of bodies.
     void FindMeanAccelerations(double h);
