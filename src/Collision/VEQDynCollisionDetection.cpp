@@ -755,12 +755,15 @@ void VEQDynCollisionDetection::MeetAtOnce(Pair& pair, Worker& worker) {
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
     worker.narrowPhase.LookAhead({}, FromImplDistance(factory, atOnce * (measureWay(*a) + measureWay(*b))));
     worker.narrowPhase.ComputePair(placed_[pair.i].GetOperand(), placed_[pair.j].GetOperand(), &worker.found);
-    std::erase_if(worker.found, [&](VEQDynCDContact& contact) {
+    std::erase_if(worker.found, [&](const VEQDynCDContact& contact) {
         const VEQTYV3Point point = ToImplDistanceVector(factory, contact.point);
         const double approach = -Dot(ofA.GetWay(point) - ofB.GetWay(point), contact.normal);
-        contact.isAhead = false;
         return !(-contact.depth < atOnce * FromImplDistance(factory, approach));
     });
+    for (VEQDynCDContact& contact : worker.found) {
+        contact.isAhead = false;
+        contact.depth = std::max(contact.depth, 0.0);  // or they would not rebound in full
+    }
     pair.isKept = !worker.found.empty();
 }
 

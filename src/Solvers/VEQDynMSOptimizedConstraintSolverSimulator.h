@@ -68,7 +68,8 @@ private:
     void StoreImpulses(double h);
     double MeasureLateness() const;
     void GoOnAfterLateBlow(double h, VEQDynTwist& meanVelocity) const;
-    void MoveBodies(double h);
+    /// For some time, which may be longer than the step.
+    void MoveBodies(double h, double time);
     void CorrectPositions(double h);
     /// Takes bodies apart by some way. They do not turn.
     void AddCorrection(const Impulses::Contact& contact, double way);
