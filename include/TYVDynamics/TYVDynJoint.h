@@ -36,8 +36,8 @@ public:
     virtual TYVDynRigidBody* GetRigidBodyA() const;
     virtual TYVDynRigidBody* GetRigidBodyB() const;
 
-    /// The joint breaks, and leaves its solver, after a step in which it has transmitted a larger force or torque. It has
-    /// held until then: who breaks it by a blow loses as much speed as if it had stood fast. Negative values, as at
+    /// The joint breaks, and leaves its solver, after a step in which it has transmitted a larger force or torque. It
+    /// has held until then: who breaks it by a blow loses as much speed as if it had stood fast. Negative values, as at
     /// first: it never breaks.
     virtual bool IsBreakable() const;
     virtual bool IsBroken() const;
