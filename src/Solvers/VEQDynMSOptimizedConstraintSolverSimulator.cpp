@@ -81,26 +81,6 @@ void TellLeads(const VEQDynMSSimuIsland& island, double sign) {
     }
 }
 
-/// By how long a row of bodies is late, on the mean, as one of dominoes is: the last step has taken all of them back to
-/// where the first one has met the next, who stood still. Those who have met somebody on his way have only gone apart:
-/// what they do together is on time.
-double MeasureDelay(const VEQDynMSSimuIsland& island) {
-    constexpr double still = 1e-3;  // share of the energy of others, by their masses
-    const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
-    const auto isLate = [](const VEQDynPhysical* body) { return body->delay.time > 0.0; };
-    if (bodies.size() < 2 || std::ranges::none_of(bodies, isLate)) return 0.0;
-    double delay = 0.0, moving = 0.0, mass = 0.0;
-    for (const VEQDynPhysical* body : bodies) {
-        delay += body->ComputeKineticEnergy() * body->delay.time;
-        moving += body->ComputeKineticEnergy();
-        mass += body->GetMass();
-    }
-    const auto standsStill = [&](const VEQDynPhysical* body) {
-        return !isLate(body) && body->ComputeKineticEnergy() * mass < still * moving * body->GetMass();
-    };
-    return std::ranges::any_of(bodies, standsStill) ? delay / moving : 0.0;
-}
-
 /// Among the bodies of the island; −1 for one that is fixed or asleep: it holds like a wall.
 int GetSolverIndex(const VEQDynCollidable* collidable) {
     const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
@@ -149,14 +129,13 @@ bool VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isl
 
 /// False: somebody is pressed so hard, or carries so much, that he has to be held exactly, like what joints hold.
 bool VEQDynMSOptimizedConstraintSolverSimulator::AdvanceLooseBodies(double step) {
-    const double time = step + MeasureDelay(*island_);  // they make up for it
-    GatherBodies(time);
+    GatherBodies(step);
     if (isPressedHard_ || DoHeavyOnesLieOnLight(*island_)) return false;
-    isSettling_ = IsSettling(*island_, time);
-    BuildContacts(time);
-    SolveContacts(time);
-    StoreImpulses(time);
-    MoveBodies(step, time);
+    isSettling_ = IsSettling(*island_, step);
+    BuildContacts(step);
+    SolveContacts(step);
+    StoreImpulses(step);
+    MoveBodies(step);
     CorrectPositions(step);
     return true;
 }
@@ -446,7 +425,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GoOnAfterLateBlow(double h, VEQ
     body.SetVelocity(velocity.linear + late * acceleration, velocity.angular);
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h, double time) {
+void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {
     const double late = MeasureLateness();
     for (VEQDynPhysical* body : island_->GetBodies()) {
         const std::size_t index = body->solverIndex;
@@ -460,7 +439,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h, double tim
         const VEQTYV3Vector w = b.angularVelocity + VEQTYV3Vector(turnBack(0), turnBack(1), turnBack(2));
         const VEQDynTwist lost = body->GetVelocity() - VEQDynTwist{v, w};
         body->SetVelocity(v * body->GetLinearDampingFactor(), w * body->GetAngularDampingFactor());
-        VEQDynTwist mean = time / h * (VEQDynTwist{v, w} + late * lost);
+        VEQDynTwist mean = VEQDynTwist{v, w} + late * lost;
         GoOnAfterLateBlow(h, mean);
         body->ApplyCenterOfMassPlacement(mean, h);
     }

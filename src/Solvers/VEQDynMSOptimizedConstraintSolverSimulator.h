@@ -68,8 +68,7 @@ private:
     void StoreImpulses(double h);
     double MeasureLateness() const;
     void GoOnAfterLateBlow(double h, VEQDynTwist& meanVelocity) const;
-    /// For some time, which may be longer than the step.
-    void MoveBodies(double h, double time);
+    void MoveBodies(double h);
     void CorrectPositions(double h);
     /// Takes bodies apart by some way. They do not turn.
     void AddCorrection(const Impulses::Contact& contact, double way);
