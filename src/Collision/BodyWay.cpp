@@ -160,8 +160,6 @@ double BodyWay::GetFastest() const {
 
 BodyWay::Bounds BodyWay::GetBounds(double from) const {
     if (from >= end_) return {};
-    // The axis of who tumbles turns no faster than he does about it.
-    if (tumble_) return {way_, 0.0, mostTurn_, mostTurn_ * mostTurn_, radius_};
     const double turn = turn_.Norm(), fastest = GetRate(1.0) * turn, faster = GetRate(1.0) - GetRate(0.0),
                  along = isFree_ ? 2.0 * (way_ - firstWay_).Norm() : faster * way_.Norm(),
                  onArc = toAxis_.Norm() * (fastest * fastest + faster * turn);

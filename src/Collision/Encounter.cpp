@@ -277,10 +277,7 @@ double Encounter::FindTimeBeside(const VEQTYV3Vector& normal, double from, doubl
     for (const BodyWay* way : {&wayOfA_, &wayOfB_}) {
         if (way->GetEnd() > from) longest = std::min(longest, way->GetEnd() - from);
     }
-    constexpr double end = 1.0 - 1e-9;  // there who tumbles is put where he has got to
-    const auto place = [&](double time) {
-        return std::array{Place(a, wayOfA_, std::min(time, end)), Place(b, wayOfB_, std::min(time, end))};
-    };
+    const auto place = [&](double time) { return std::array{Place(a, wayOfA_, time), Place(b, wayOfB_, time)}; };
     const std::array first = place(from), last = place(from + longest);
     const double gap = MeasureGapAlong(normal, first[0], first[1]);
     const std::array accelerations = BodyWay::FindMostAccelerations(wayOfA_, wayOfB_, from);

@@ -195,7 +195,7 @@ std::vector<char> HeldPlaces::FindHeldByMoved() const {
         if (bodies_[a].body->IsActive() && bodies_[b].body->IsActive()) are[a] = are[b] = true;
     };
     for (int i = 0; i < GetNbBodies(); ++i) {
-        if (bodies_[i].metInFlight >= 0) note(i, bodies_[i].metInFlight);
+        if (bodies_[i].metInFlight >= 0) are[i] = are[bodies_[i].metInFlight] = true;  // gone back in time
         for (const Held& place : bodies_[i].places)
             note(place.bodies[0], place.bodies[1]);
     }

@@ -490,6 +490,15 @@ bool VEQDynCollisionDetection::Meetings::HasOthersBehind(const VEQDynPhysical& b
 /// Whether the body would go into something that has touched it and does not move, not only along that.
 bool VEQDynCollisionDetection::Meetings::IsGroundBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const {
     constexpr double along = 0.01;  // cosine
+    const auto holdsSleeper = [&](const VEQDynRef<VEQDynCollision>& contact) {
+        const double side = contact->GetCollidableA() == &body ? 1.0 : -1.0;
+        return side * Dot(contact->GetContactInfo().normal, way) < -along * way.Norm();
+    };
+    if (!body.IsActive()) {  // those who touched it when it fell asleep
+        return std::ranges::any_of(body.GetCollisionMap(), [&](const VEQDynCollisionMapItem& item) {
+            return !item.GetOther()->IsActive() && std::ranges::any_of(item.GetCollisions(), holdsSleeper);
+        });
+    }
     return std::ranges::any_of(touching_, [&](const Touching& touching) {
         const auto [first, second] = touching.pair;
         if (first != body.detectorIndex && second != body.detectorIndex) return false;

@@ -2234,3 +2234,18 @@ TEST(Passing, ABallThatRollsIsNotPressedIntoTheGroundByWhatFallsBeforeIt) {
         EXPECT_GT(lowest, 0.99 * radius);
     }
 }
+
+/// It lies on the floor: to go back in time with the ball would take that back along it at each blow.
+TEST(Passing, ABallBouncesAlongASleepingPlateWithoutDelay) {
+    constexpr double speed = 3.0, radius = 0.05, time = 3.0;
+    for (const double step : {0.005, 0.01}) {
+        Scene scene({.friction = 0.0, .restitution = 0.9, .step = step});
+        scene.Floor();
+        scene.Box({10, 10, 0.5}, 1e6, {5, 0, 0.5});
+        TYVDynRigidBody* ball = scene.Ball(radius, 1.0, {0, 0, 1.5});
+        scene.SetVelocity(ball, {speed, 0, 0});
+        scene.Run(time);
+        EXPECT_NEAR(scene.Position(ball).x, speed * time, speed * step) << step << " s";
+        EXPECT_NEAR(scene.Velocity(ball).x, speed, 1e-6) << step << " s";
+    }
+}

@@ -135,6 +135,33 @@ TEST(Spring, KeepsAnArmSwinging) {
     }
 }
 
+/// The hinge leaves it one of the three axes about which a bushing turns things back.
+TEST(Spring, ABushingBesideAHingeKeepsAnArmSwinging) {
+    constexpr double length = 0.5, speed = 1.0, step = 0.01;
+    for (const double turn : {0.05, 0.1, 0.2}) {  // by which it swings on in a step
+        Scene scene({.gravity = {}, .step = step});
+        TYVDynRigidBody *frame = scene.Body(nullptr, 1.0, {1, 1, 1}, {}), *bob = scene.Ball(0.02, 1.0, {0, 0, -length});
+        frame->SetFixed(true);
+        bob->SetAngularDamping(0.0);
+        scene.Hinge(frame, bob, {}, {0, 1, 0});
+        TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(frame, bob));
+        bushing->SetFramesPosition(0, 0, 0);
+        const double stiffness = length * length * turn * turn / (step * step);
+        const double values[] = {0, 0, 0, stiffness, stiffness, stiffness};
+        bushing->SetStiffnessValues(values);
+        scene.solver->AddSpring(bushing);
+        scene.SetVelocity(bob, {-speed, 0, 0}, {0, speed / length, 0});
+        const double period = 2.0 * pi * step / turn;
+        scene.Run(5.0 * period);
+        double fastest = 0.0;
+        while (scene.solver->GetTime() < 6.0 * period) {
+            scene.solver->Simulate();
+            fastest = std::max(fastest, scene.Velocity(bob).Norm());
+        }
+        EXPECT_NEAR(fastest, speed, 0.02 * speed) << turn;
+    }
+}
+
 TEST(Spring, IsDamped) {
     Scene scene({.gravity = {}, .step = 0.001});
     TYVDynRigidBody *anchor = MakeAnchor(scene), *bob = scene.Ball(0.05, 1, {1.1, 0, 0});

@@ -17,6 +17,20 @@ struct WholeMatrix final : BoundedQuadratic::Matrix {
 };
 
 /// At the minimum, what is between its bounds feels no slope, and all else one that holds it there.
+void ExpectMinimum(const BoundedQuadratic::Problem& problem, const double* x) {
+    for (int i = 0; i < problem.n; ++i) {
+        double slope = problem.linear[i], size = std::abs(slope);
+        for (int k = 0; k < problem.n; ++k) {
+            slope += problem.matrix.GetRow(k)[i] * x[k];
+            size += std::abs(problem.matrix.GetRow(k)[i] * x[k]);
+        }
+        EXPECT_GE(x[i], problem.lower[i]);
+        EXPECT_LE(x[i], problem.upper[i]);
+        EXPECT_TRUE(x[i] == problem.upper[i] || slope >= -1e-8 * size);
+        EXPECT_TRUE(x[i] == problem.lower[i] || slope <= 1e-8 * size);
+    }
+}
+
 TEST(BoundedQuadratic, FindsTheMinimumFromAnyStart) {
     std::mt19937 random(5);
     std::normal_distribution<double> any;
@@ -41,17 +55,7 @@ TEST(BoundedQuadratic, FindsTheMinimumFromAnyStart) {
         }
         quadratic.Begin();
         ASSERT_TRUE(quadratic.Solve({n, whole, linear.data(), lower.data(), upper.data()}, x.data()));
-        for (int i = 0; i < n; ++i) {
-            double slope = linear[i], size = std::abs(slope);
-            for (int k = 0; k < n; ++k) {
-                slope += matrix[i * n + k] * x[k];
-                size += std::abs(matrix[i * n + k] * x[k]);
-            }
-            EXPECT_GE(x[i], lower[i]);
-            EXPECT_LE(x[i], upper[i]);
-            EXPECT_TRUE(x[i] == upper[i] || slope >= -1e-8 * size);
-            EXPECT_TRUE(x[i] == lower[i] || slope <= 1e-8 * size);
-        }
+        ExpectMinimum({n, whole, linear.data(), lower.data(), upper.data()}, x.data());
     }
 }
 
@@ -73,6 +77,7 @@ TEST(BoundedQuadratic, FindsTheMinimumBesideWhatIsNextToNothing) {
         double x[4] = {};
         BoundedQuadratic quadratic;
         ASSERT_TRUE(quadratic.Solve({4, matrix, linear, lower, upper}, x));
+        EXPECT_NEAR(x[3], -1.0 / matrix.values[15], 1e-12);
     }
 }
 
@@ -101,6 +106,7 @@ TEST(BoundedQuadratic, FindsTheMinimumBetweenStopsWithoutRoom) {
         }
         BoundedQuadratic quadratic;
         ASSERT_TRUE(quadratic.Solve({n, matrix, linear, lower, upper}, x)) << trial;
+        ExpectMinimum({n, matrix, linear, lower, upper}, x);
     }
 }
 

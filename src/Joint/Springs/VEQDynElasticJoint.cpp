@@ -388,8 +388,9 @@ bool VEQDynElasticJoint::MeasureResponses(std::span<const VEQDynConstraintRow> o
                 all[i][j] -= all[i][k] * all[k][j] / all[k][k];
         }
     }
-    for (std::size_t i = 0; i < nbOwn; ++i)
-        std::copy_n(&all[nbTies + i][nbTies], nbOwn, responses + i * nbOwn);
+    // A trace of the free answer is left: who is held completely in one direction has no modes otherwise.
+    for (std::size_t i = 0; i < nbOwn * nbOwn; ++i)
+        responses[i] = std::lerp(all[nbTies + i / nbOwn][nbTies + i % nbOwn], responses[i], again);
     return true;
 }
 
