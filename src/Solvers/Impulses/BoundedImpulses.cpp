@@ -282,10 +282,10 @@ BoundedImpulses::Outcome BoundedImpulses::SolveWithoutGain(const MotionSettings:
 /// the step for what that leaves. Loads do not belong to it: they act as well where nothing is hit.
 void BoundedImpulses::FindBlows(const MotionSettings::Exactness& wanted, double& jamWorkLeft) {
     blows_ = {};
-    const auto isBlow = [this](const Contact& contact) {  // also across a gap, if it closes in the step
-        return contact.start[0] < std::min(contact.law.normal.ComputeSpeed(0.0), -fall_);
-    };
-    if (std::ranges::none_of(contacts_, isBlow) || std::ranges::none_of(drives_, TakesTime)) return;
+    areBlowsKnown_ = std::ranges::any_of(drives_, TakesTime);
+    if (!areBlowsKnown_ || std::ranges::none_of(contacts_, [this](const Contact& c) { return IsBlow(c); })) return;
+    areBlowsKnown_ = MeasureMostOfBlows() > fall_;
+    if (!areBlowsKnown_) return;
     const ModelArray<Row> drives = drives_;
     for (Row& drive : drives_) {
         if (TakesTime(drive)) drive.lower = drive.upper = drive.impulse = 0.0;
@@ -293,7 +293,7 @@ void BoundedImpulses::FindBlows(const MotionSettings::Exactness& wanted, double&
     std::vector<ContactImpulseLaw> laws;
     for (Contact& contact : contacts_) {
         laws.push_back(contact.law);
-        if (!isBlow(contact)) continue;
+        if (!IsBlow(contact)) continue;
         contact.impulse = Four{};
         Fix(contact.law);
     }
@@ -317,7 +317,7 @@ void BoundedImpulses::FindBlows(const MotionSettings::Exactness& wanted, double&
         drives_[i].lower = drives[i].lower;
         drives_[i].upper = drives[i].upper;
     }
-    const auto hasHit = [&](const Contact& contact) { return isBlow(contact) && contact.impulse[0] > 0.0; };
+    const auto hasHit = [&](const Contact& contact) { return IsBlow(contact) && contact.impulse[0] > 0.0; };
     if (std::ranges::none_of(contacts_, hasHit)) {
         blows_ = {};
         return;
@@ -326,6 +326,32 @@ void BoundedImpulses::FindBlows(const MotionSettings::Exactness& wanted, double&
     for (const Contact& contact : contacts_)
         haveRebounded_.push_back(hasHit(contact) && Rebounds(contact.law.normal));
     LeaveOutRebounds(1.0);
+}
+
+/// Also across a gap, if it closes in the step.
+bool BoundedImpulses::IsBlow(const Contact& contact) const {
+    return contact.start[0] < std::min(contact.law.normal.ComputeSpeed(0.0), -fall_);
+}
+
+/// Speed that all blows together could give at most to what touches others and has brakes: none hands on more than its
+/// own impulse. Much that is light may knock about before a heavy blade, and brakes need not know.
+double BoundedImpulses::MeasureMostOfBlows() const {
+    std::vector<char> areBraked(nbChanges_);
+    for (const Row& drive : drives_) {
+        if (TakesTime(drive)) VisitBlocks(drive.run, [&](std::size_t index, const auto&) { areBraked[index] = 1; });
+    }
+    double impulse = 0.0, mostAnswer = 0.0;
+    for (const Contact& contact : contacts_) {
+        if (!(contact.normalResponse > 0.0)) continue;
+        const double rebound = std::max(contact.law.normal.drive, 0.0);
+        if (IsBlow(contact)) impulse += (rebound - contact.start[0]) / contact.normalResponse;
+        double answer = 0.0;
+        VisitBlocks(contact.run, [&](std::size_t index, const Four(&rows)[3]) {
+            if (areBraked[index]) answer += Sum(rows[0] * rows[0]);
+        });
+        mostAnswer = std::max(mostAnswer, answer);
+    }
+    return impulse * mostAnswer;
 }
 
 /// Once bodies have rebounded, they only must not come together again: the speeds tell what that has done, and the

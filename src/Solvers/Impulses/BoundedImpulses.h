@@ -83,6 +83,8 @@ public:
         std::vector<double> ofDrives;
     };
     const Blows& GetBlows() const { return blows_; }
+    /// False: there are no brakes, or too heavy ones to feel the blows that there are.
+    bool AreBlowsKnown() const { return areBlowsKnown_; }
     /// Of a contact that has thrown its bodies back so; else null.
     const Four* GetRebound(std::size_t contact) const {
         return !blows_.ofContacts.empty() && haveRebounded_[contact] ? &blows_.ofContacts[contact] : nullptr;
@@ -125,6 +127,8 @@ private:
     double ComputeResponseWithSprings(const Row& row, double yielding);
     bool Contradict() const;
     void FindBlows(const MotionSettings::Exactness& wanted, double& jamWorkLeft);
+    bool IsBlow(const Contact& contact) const;
+    double MeasureMostOfBlows() const;
     void LeaveOutRebounds(double side);
     /// Such a contact keeps its impulses.
     static void Fix(ContactImpulseLaw& law) {
@@ -175,6 +179,7 @@ private:
     double fall_ = 0.0;     // speed that weight makes in the step
     bool hasJammed_ = false;
     Blows blows_;
+    bool areBlowsKnown_ = false;
     std::vector<char> haveRebounded_;  // by contact
     std::vector<Four> bends_;          // by contact: the part of its speed that comes of them
     Impulses ways_;

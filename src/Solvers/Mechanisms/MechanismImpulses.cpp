@@ -191,6 +191,7 @@ bool MechanismImpulses::ForeseeStops(double h, bool byImpulses) {
         return getTurn(b).SquareNorm() < most * most * b.foreseenTurn.SquareNorm();
     };
     if (std::ranges::none_of(bodies_, isStopped)) return false;
+    double farthest = 0.0;
     for (const Link& link : links_) {
         if (link.half.tied) continue;
         for (const int side : {0, 1}) {
@@ -201,14 +202,17 @@ bool MechanismImpulses::ForeseeStops(double h, bool byImpulses) {
             const VEQTYV3Vector arm = side == 0 ? pose.anchorA - pose.centerA : pose.anchorB - pose.centerB,
                                 news = ComputeSwerve(h * getTurn(b), arm) - ComputeSwerve(h * b.foreseenTurn, arm);
             for (VEQDynConstraintRow& row : std::span(rows_).subspan(link.firstRow, link.nbRows)) {
-                if (row.IsTie() && row.softness == 0.0) row.swerve += Dot(ToVector(row.jacobian + side * width), news);
+                if (!row.IsTie() || row.softness != 0.0) continue;
+                const double change = Dot(ToVector(row.jacobian + side * width), news);
+                row.swerve += change;
+                farthest = std::max(farthest, std::abs(change));
             }
         }
     }
     for (Body& b : bodies_) {
         if (isStopped(b)) b.foreseenTurn = getTurn(b);
     }
-    return true;
+    return farthest > slightWay_;
 }
 
 /// What the loads of beams change as they turn with their bodies pushes these like any other load.
@@ -682,14 +686,13 @@ bool MechanismImpulses::GoOnUnderBrakes(double h) {
             ++drive;
         }
     }
-    const bool areBlowsKnown = std::ranges::any_of(impulses_.GetDrives(), BoundedImpulses::TakesTime);
     const std::vector<Four>& blows = impulses_.GetBlows().ofContacts;
     for (std::size_t i = 0; i < touching_.size(); ++i) {
         const VEQDynCollision& contact = *touching_[i].contact;
         const int a = GetIndex(contact.GetCollidableA()), b = GetIndex(contact.GetCollidableB());
         Impulses::Contact later = impulses_.GetContacts()[i];
         later.start = slidingAfterBlows_[i];
-        if (areBlowsKnown) {
+        if (impulses_.AreBlowsKnown()) {
             if (!blows.empty()) later.impulse += -1.0 * blows[i];
             later.start[0] = std::max(later.start[0], 0.0);  // slow ones count for none
         }
