@@ -36,9 +36,9 @@ public:
     virtual TYVDynRigidBody* GetRigidBodyA() const;
     virtual TYVDynRigidBody* GetRigidBodyB() const;
 
-    /// The joint breaks, and leaves its solver, after a step in which it has transmitted a larger force or torque. It
-    /// has held until then: who breaks it by a blow loses as much speed as if it had stood fast. Negative values, as at
-    /// first: it never breaks.
+    /// The joint breaks, and leaves its solver, in the first step that asks a larger force or torque of it; it goes on
+    /// to tell that load. In that step it holds nothing any more: who breaks it by a blow goes on. Negative values, as
+    /// at first: it never breaks.
     virtual bool IsBreakable() const;
     virtual bool IsBroken() const;
     virtual void SetBreakingForceAndTorque(double force, double torque);

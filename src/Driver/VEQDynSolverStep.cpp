@@ -353,6 +353,7 @@ TakenStep VEQDynSolver::TryStep(double h, bool mayGoBack) {
 
 void VEQDynSolver::TellLoads(LoadsOfParts& loads) {
     parted_ = loads.Tell(motionSolver_->ListJointsAndGrips());
+    motionSolver_->BreakJoints();
     motionSolver_->RemoveBrokenJoints();
 }
 
@@ -408,7 +409,10 @@ void VEQDynSolver::Accept(TakenStep step) {
         }
     }
     // What joints carry in a short part may be far more than in the whole.
-    if (!motionSolver_->IsPartOfStep()) motionSolver_->RemoveBrokenJoints();
+    if (!motionSolver_->IsPartOfStep()) {
+        motionSolver_->BreakJoints();
+        motionSolver_->RemoveBrokenJoints();
+    }
     ResetSpecialModeVelocities();
 }
 

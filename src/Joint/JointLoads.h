@@ -29,13 +29,15 @@ public:
         TellReactions();
     }
 
+    /// The same for their loads alone.
+    void TellReactions() const;
+
 private:
     struct Carried {
         VEQDynPublicRef<VEQDynJoint> joint;
         VEQDynWrench onA, onB;  // impulses
     };
     void AddJoint(double duration, VEQDynJoint& joint);
-    void TellReactions() const;
 
     DriveForces drives_;
     std::vector<Carried> joints_;  // and those that they are made of

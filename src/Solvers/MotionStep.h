@@ -19,6 +19,8 @@ public:
     bool HasArrived() const { return hasArrived_; }
     /// Whether it has begun as a step that may be taken back.
     bool MayGoBack() const { return mayGoBack_; }
+    /// Whether it may be taken back because joints break.
+    bool MayBreakJoints() const { return mayBreak_; }
     /// Whether its forces ask for a much shorter one.
     bool WantsParts() const { return solver_.get().WantsParts(); }
     /// Who has gone so far that he may have passed others. Loose bodies only do so by loads here.
@@ -33,23 +35,23 @@ public:
 
 private:
     friend class BegunStep;
-    TakenStep(VEQDynMotionSolverImp& solver, double length, bool hasArrived, bool mayGoBack)
-        : solver_(solver), length_(length), hasArrived_(hasArrived), mayGoBack_(mayGoBack) {}
+    TakenStep(VEQDynMotionSolverImp& solver, double length, bool hasArrived, bool mayGoBack, bool mayBreak)
+        : solver_(solver), length_(length), hasArrived_(hasArrived), mayGoBack_(mayGoBack), mayBreak_(mayBreak) {}
 
     std::reference_wrapper<VEQDynMotionSolverImp> solver_;
     double length_;
     bool hasArrived_;
-    bool mayGoBack_;
+    bool mayGoBack_, mayBreak_;
 };
 
 class [[nodiscard]] BegunStep {
 public:
     /// Whoever looks for contacts can go back where loads may take bodies through each other.
     BegunStep(VEQDynMotionSolverImp& solver, double h, bool mayGoBack, bool looksForContacts)
-        : solver_(solver), mayGoBack_(mayGoBack) {
+        : solver_(solver), mayGoBack_(mayGoBack), mayBreak_(solver.HasBreakableJoints()) {
         solver.SetTimeStep(h);
         mayGoBack_ |= looksForContacts && solver.ForeseeWays();
-        if (mayGoBack_) solver.KeepMotion();
+        if (mayGoBack_ || mayBreak_) solver.KeepMotion();
     }
     /// With the contacts that have been found for it, and those that bodies may have within it. Who has been changed
     /// since the last step is in a list, and may queue up for the next one. Fields push once it is known how bodies
@@ -65,10 +67,10 @@ public:
         const bool hasArrived = solver_.StepBodies(pushByFields);
         solver_.MeasureLongestPart();
         solver_.TellLoads();
-        return {solver_, solver_.GetStep(), hasArrived, mayGoBack_};
+        return {solver_, solver_.GetStep(), hasArrived, mayGoBack_, mayBreak_};
     }
 
 private:
     VEQDynMotionSolverImp& solver_;
-    bool mayGoBack_;
+    bool mayGoBack_, mayBreak_;
 };

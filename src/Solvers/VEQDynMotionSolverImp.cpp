@@ -454,14 +454,24 @@ void VEQDynMotionSolverImp::FinishStep() {
     ForgetContacts();
 }
 
+bool VEQDynMotionSolverImp::HasBreakableJoints() const {
+    return std::ranges::any_of(joints_, [](const auto& joint) { return joint->IsBreakable() && !joint->isOff; });
+}
+
+bool VEQDynMotionSolverImp::BreakJoints() {
+    bool areAnyBroken = false;
+    for (const auto& joint : joints_) {
+        if (!joint->IsBreakable() || joint->isOff) continue;
+        VEQDynWrench onA, onB;
+        joint->ComputeReactionForces(onA, onB);
+        areAnyBroken |= joint->CheckBreak(onA, onB);
+    }
+    return areAnyBroken;
+}
+
 void VEQDynMotionSolverImp::RemoveBrokenJoints() {
     for (std::size_t i = joints_.size(); i-- > 0;) {
         VEQDynJoint& joint = *joints_[i];
-        if (joint.IsBreakable() && !joint.isOff) {
-            VEQDynWrench onA, onB;
-            joint.ComputeReactionForces(onA, onB);
-            joint.CheckBreak(onA, onB);
-        }
         if (!joint.IsBroken()) continue;
         std::erase_if(actingJoints_, [&](VEQDynJoint* acting) { return &acting->GetOriginalJoint(false) == &joint; });
         RemoveJoint(joint);

@@ -101,8 +101,10 @@ public:
     VEQDynCollisionList GetContactsAcrossGaps() const;
     /// Whether the step is taken in parts because bodies meet in it.
     bool IsPartOfStep() const;
-    /// Takes out the joints that have carried more than they bear, by the loads that hosts hear of. The islands of the
-    /// step are gone then, and nobody knows who is led by joints.
+    /// Breaks the joints that have carried more than they bear, by the loads that hosts hear of. Returns whether there
+    /// are any.
+    bool BreakJoints();
+    /// Takes them out. The islands of the step are gone then, and nobody knows who is led by joints.
     void RemoveBrokenJoints();
 
 protected:
@@ -131,6 +133,7 @@ protected:
     /// What others read of the step, also of one that may still be taken back: loads and contacts.
     void TellLoads();
     bool WantsParts() const;
+    bool HasBreakableJoints() const;
     const FarGone& FindFarGone();
     double FindEndAtStop() const;
     void FinishStep();

@@ -16,6 +16,7 @@ public:
 
     /// Forgets all parts.
     void Begin();
+    const JointLoads& GetJointLoads() const { return ofJoints_; }
     bool IsEmpty() const { return ofJoints_.GetDuration() == 0.0; }
     /// A part is over, in which these bodies have touched, and these others no longer at its end.
     void Add(double duration, const Joints& joints, const Contacts& touching, const Contacts& parted = {});

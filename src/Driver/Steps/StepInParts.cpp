@@ -6,6 +6,7 @@
 
 #include "Driver/Steps/LoadsOfParts.h"
 #include "Driver/VEQDynSolver.h"
+#include "Joint/JointLoads.h"
 
 namespace {
 
@@ -63,7 +64,8 @@ bool StepInParts::TakeInParts(TakenStep step) {
     Caution caution;
     while (true) {
         const int nbTakenBack = nbTakenBack_;
-        step = EndWhereBodiesMeet(EndAtStops(FollowLoads(std::move(step))), solver_.GetTime() - begin);
+        const double done = solver_.GetTime() - begin;
+        step = LetJointsBreak(EndInTime(std::move(step), done), done, loads);
         const double part = step.GetLength();
         isSolved &= step.HasArrived();
         Accept(std::move(step));
@@ -78,6 +80,40 @@ bool StepInParts::TakeInParts(TakenStep step) {
     solver_.TakePartsOf(0.0);
     solver_.SetTime(begin + whole_);
     return isSolved;
+}
+
+TakenStep StepInParts::EndInTime(TakenStep step, double done) {
+    return EndWhereBodiesMeet(EndAtStops(FollowLoads(std::move(step))), done);
+}
+
+/// Whoever breaks a joint by a blow goes on with his speed: it holds nothing in that step, or in the last part of one,
+/// which is tried again. What joints tell, and break by, is what has been asked of them before.
+TakenStep StepInParts::LetJointsBreak(TakenStep step, double done, const LoadsOfParts& loads) {
+    const double h = step.GetLength();
+    if (!step.MayBreakJoints() || done + h < (1.0 - rounding) * whole_ || !BreaksAnyJoint(h, loads)) return step;
+    VEQDynMotionSolverImp& motion = solver_.GetMotionSolver();
+    JointLoads asked;
+    asked.Add(h, motion.ListJointsAndGrips());
+    const bool mayGoBack = step.MayGoBack();
+    std::move(step).TakeBack();
+    motion.RemoveBrokenJoints();
+    step = EndInTime(solver_.TryStep(h, mayGoBack), done);
+    asked.TellReactions();
+    return step;
+}
+
+/// By what they have carried in all parts, of which this is the last one.
+bool StepInParts::BreaksAnyJoint(double part, const LoadsOfParts& loads) {
+    VEQDynMotionSolverImp& motion = solver_.GetMotionSolver();
+    if (loads.IsEmpty()) return motion.BreakJoints();
+    const auto joints = motion.ListJointsAndGrips();
+    JointLoads ofPart, ofAll = loads.GetJointLoads();
+    ofPart.Add(part, joints);
+    ofAll.Add(part, joints);
+    ofAll.TellReactions();
+    const bool breaksAny = motion.BreakJoints();
+    ofPart.TellReactions();
+    return breaksAny;
 }
 
 /// Tries a step again, in parts, where loads that have come in it are too much for light links.

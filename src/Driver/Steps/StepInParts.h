@@ -4,6 +4,7 @@
 
 #include "Solvers/MotionStep.h"
 
+class LoadsOfParts;
 class VEQDynSolver;
 
 /// A substep, which is tried until it holds, in as many parts as it takes. That is all that the default mode needs;
@@ -41,6 +42,9 @@ protected:
 
 private:
     class Caution;
+    TakenStep EndInTime(TakenStep step, double done);
+    TakenStep LetJointsBreak(TakenStep step, double done, const LoadsOfParts& loads);
+    bool BreaksAnyJoint(double part, const LoadsOfParts& loads);
     TakenStep FollowLoads(TakenStep step);
     TakenStep EndAtStops(TakenStep step);
 
