@@ -339,7 +339,7 @@ void VEQDynMotionSolverImp::FindPairs() {
     }
 }
 
-std::span<const VEQDynRef<VEQDynCollision>> VEQDynMotionSolverImp::GetContacts(const TouchingPair& pair) const {
+VEQDynMotionSolverImp::Contacts VEQDynMotionSolverImp::GetContacts(const TouchingPair& pair) const {
     return std::span(currentContacts_).subspan(pair.first, pair.end - pair.first);
 }
 
@@ -375,10 +375,12 @@ static RollersOnGround FindRollersOnGround(const VEQDynCollisionList& contacts) 
 }
 
 /// Of the ground along which a body has gone in the last step; see `VEQDynCollision::curvature`.
-static double GetLastCurvature(const VEQDynPhysical& body, const VEQDynCollidable& ground) {
-    const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(ground);
-    const bool haveTouched = item && item->GetAge() == -1 && !item->GetCollisions().empty();
-    return haveTouched ? item->GetCollisions().front()->curvature : 0.0;
+static double GetLastCurvature(const VEQDynPhysical& body) {
+    const auto hasTouched = [](const VEQDynCollisionMapItem& item) {
+        return item.GetAge() == -1 && item.GetOther()->IsFixed() && !item.GetCollisions().empty();
+    };
+    const auto item = std::ranges::find_if(body.GetCollisionMap(), hasTouched);
+    return item != body.GetCollisionMap().end() ? item->GetCollisions().front()->curvature : 0.0;
 }
 
 /// Whether a motor or friction of limited force holds the joint: that takes its time.
@@ -445,7 +447,7 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
         if (on.empty()) return false;
         // An arc that leaves the tangent by a gap has turned by an angle whose cosine is 1 − curvature · gap.
         const double gap = -contact.GetContactInfo().depth,
-                     onArc = 1.0 - muchSharper * GetLastCurvature(*roller.AsPhysical(), ground) * gap;
+                     onArc = 1.0 - muchSharper * GetLastCurvature(*roller.AsPhysical()) * gap;
         return std::ranges::any_of(on, [&](const auto& one) {
             const double along = Dot(one.second, normal);
             return along > std::min(smooth, onArc) && along < flat;
@@ -545,13 +547,49 @@ void VEQDynMotionSolverImp::StartFromLastStep() {
             if (former.size() == 1 && now.size() == 1 && formerStep_ > 0.0)
                 now[0]->NoteTravel(1.0 / formerStep_ *
                                    (now[0]->GetContactInfo().point - former[0]->GetContactInfo().point));
-            const bool isLoose = !IsJointed(body);
-            if (isLoose && other.IsFixed() && !former.empty() && formerStep_ > 0.0 && !PushesByForce(*now.front()))
-                FollowBend(body, former, now, formerStep_, step_);
         }
-        ShareFriction(now);
-        PlaceFriction(slow, now);
     }
+    if (formerStep_ > 0.0) FollowBends();
+    for (const TouchingPair& pair : pairs_) {
+        ShareFriction(GetContacts(pair));
+        PlaceFriction(slow, GetContacts(pair));
+    }
+}
+
+/// Rails, or the pieces of a track, lead a loose body as one thing would.
+void VEQDynMotionSolverImp::FollowBends() {
+    onFixed_.clear();
+    for (const TouchingPair& pair : pairs_) {
+        VEQDynPhysical& body = pair.a->IsFixed() ? *pair.b : *pair.a;
+        if ((pair.a->IsFixed() || pair.b->IsFixed()) && !IsJointed(body))
+            onFixed_.emplace_back(&body, GetContacts(pair));
+    }
+    std::ranges::sort(onFixed_, {}, [](const auto& touching) {
+        return std::pair(touching.first->motionIndex, touching.second.data());
+    });
+    const auto join = [](Contacts& all, Contacts more, VEQDynCollisionList& list) {
+        if (all.empty()) {
+            all = more;
+        } else if (!more.empty()) {
+            if (all.data() != list.data()) list.assign(all.begin(), all.end());
+            list.insert(list.end(), more.begin(), more.end());
+            all = list;
+        }
+    };
+    for (auto next = onFixed_.begin(); next != onFixed_.end();) {
+        VEQDynPhysical& body = *next->first;
+        Contacts former, now;
+        for (; next != onFixed_.end() && next->first == &body; ++next)
+            join(now, next->second, joined_[0]);
+        for (const VEQDynCollisionMapItem& item : body.GetCollisionMap()) {
+            if (item.GetAge() == -1 && item.GetOther()->IsFixed()) join(former, item.GetCollisions(), joined_[1]);
+        }
+        const auto pushesByForce = [this](const auto& contact) { return PushesByForce(*contact); };
+        if (!former.empty() && std::ranges::none_of(now, pushesByForce))
+            FollowBend(body, former, now, formerStep_, step_);
+    }
+    for (VEQDynCollisionList& list : joined_)
+        list.clear();
 }
 
 /// Whether round ends that touch right at their pin have only bent about that. They get into each other by the square

@@ -245,7 +245,8 @@ private:
     void LetClothsLookAround();
 
     // Contacts (MotionContacts.cpp)
-    std::span<const VEQDynRef<VEQDynCollision>> GetContacts(const TouchingPair& pair) const;
+    using Contacts = std::span<const VEQDynRef<VEQDynCollision>>;
+    Contacts GetContacts(const TouchingPair& pair) const;
     void ForgetImpulses(const std::vector<VEQDynCollidable*>& moved);
     void TakeLoadsAlong();
     void FindPairs();
@@ -257,6 +258,7 @@ private:
     bool PushesByForce(const VEQDynCollision& contact) const;
     void KeepContactsAcrossGaps();
     void StartFromLastStep();
+    void FollowBends();
     void RememberContacts();
 
     // Islands
@@ -302,6 +304,8 @@ private:
     void PutRestingGroupsToSleep();
     void JoinSleepers();
 
+    std::vector<std::pair<VEQDynPhysical*, Contacts>> onFixed_;  // loose ones; work space
+    VEQDynCollisionList joined_[2];                              // of one of them; likewise
     std::vector<VEQDynPhysical*> lively_;
     std::vector<char> areLively_;  // by the index of the body
     GroupValues ofGroups_;         // work space

@@ -398,6 +398,35 @@ TEST(Ground, LetsAMarbleRollThroughALoop) {
     }
 }
 
+/// On two rails that lean towards each other and bend upwards. Each of them alone would turn it to one side.
+TEST(Ground, LeadsAMarbleOnTwoRailsAsOnOneTrack) {
+    constexpr double radius = 0.02, way = 0.3, bottom = way + std::numbers::sqrt2 * radius, speed = 3.0;
+    constexpr int nbFaces = 400;
+    for (const double step : {0.002, 0.01, 0.02}) {
+        Scene scene({.gravity = {}, .friction = 0.0, .step = step});
+        for (const double side : {-1.0, 1.0}) {
+            std::vector<double> vertices;
+            std::vector<int> triangles;
+            for (int i = 0; i <= nbFaces; ++i) {
+                const double angle = 2.0 * std::numbers::pi * i / nbFaces;
+                for (const double y : {std::min(side, 0.0), std::max(side, 0.0)}) {
+                    const double distance = bottom - radius * std::abs(y);
+                    vertices.insert(vertices.end(),
+                                    {distance * std::sin(angle), radius * y, -distance * std::cos(angle)});
+                }
+                const int a = 2 * i, b = a + 2;
+                if (i < nbFaces) triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
+            }
+            scene.Surface(vertices, triangles);
+        }
+        TYVDynRigidBody* marble = scene.Ball(radius, 0.05, {0, 0, -way + 1e-5});
+        marble->SetLinearVelocity(speed, 0, 0);
+        scene.Run(0.8);
+        EXPECT_GT(scene.Velocity(marble).Norm(), 0.95 * speed) << step;
+        EXPECT_NEAR(std::hypot(scene.Position(marble).x, scene.Position(marble).z), way, 0.01 * way) << step;
+    }
+}
+
 /// It slides at first, and rolls as soon as friction has turned it: that depends on how hard its way presses it on the
 /// wall. The height is that of its equations of motion in steps of 10 µs.
 TEST(Ground, RubsOnAMarbleInAHalfPipeAsHardAsThatTurnsIt) {
