@@ -1485,6 +1485,26 @@ TEST(Spring, SwingsAboveTheFloorWithoutGainingEnergy) {
     }
 }
 
+/// Whatever swings on it, and however fast: in so few steps it stopped the box.
+TEST(Spring, LeavesABoxOnIceItsMomentum) {
+    constexpr double step = 0.01, heavy = 10.0, light = 1.0, speed = 0.1, swing = 1.0;
+    for (const double period : {4.0, 6.0, 12.0}) {
+        Scene scene({.friction = 0.0, .step = step});
+        scene.Floor();
+        TYVDynRigidBody *box = scene.Box({0.1, 0.1, 0.1}, heavy, {0, 0, 0.1}), *weight = scene.Rod(light, {0, 0, 0.1});
+        TYVDynJoint* rail = scene.Join(scene.Factory()->CreateSliderJoint(box, weight), {0, 0, 0.1}, {1, 0, 0});
+        TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(rail, 0));
+        const double rate = 2.0 * std::numbers::pi / (period * step);
+        spring->SetStiffness(heavy * light / (heavy + light) * rate * rate);
+        scene.solver->AddSpring(spring);
+        scene.SetVelocity(box, {speed, 0, 0});
+        scene.SetVelocity(weight, {speed + swing, 0, 0});
+        scene.Run(1.0);
+        const double momentum = heavy * scene.Velocity(box).x + light * scene.Velocity(weight).x;
+        EXPECT_NEAR(momentum, heavy * speed + light * (speed + swing), 0.01) << period << " steps";
+    }
+}
+
 /// A flap strikes the floor by a spring that would turn it about several times in a step.
 TEST(Spring, TurnsAFlapToTheFloorWithoutGainingEnergy) {
     for (const double stiffness : {500.0, 2e3, 4e3}) {

@@ -60,8 +60,13 @@ void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
     caution_ = memory_.caution;
 }
 
+/// Where the target is within reach over a few steps only, or the hand would seem to get nowhere for a while after it
+/// has set out.
 void VEQDynKeyframeConstraint::AveragePace() {
-    const double time = GetSolver()->GetWholeStep(), share = std::min(time / timeToCatchUp, 1.0);
+    constexpr double fewSteps = 10.0;
+    const double time = GetSolver()->GetWholeStep(),
+                 least = wayInMechanism && wayInMechanism->isBeyondReach ? 0.0 : 1.0 / fewSteps,
+                 share = std::clamp(time / timeToCatchUp, least, 1.0);
     memory_.meanPace = (1.0 - share) * memory_.meanPace + share / time * memory_.led;
 }
 

@@ -352,9 +352,11 @@ double EnergyBalance::MeasureTumbling() const {
 }
 
 /// Each is so long. In the default mode bodies go by their speeds at the end of a part, so these belong to its middle.
-/// There a spring has taken less, which matters where it is to tell a small gain from one that comes and goes.
+/// There a spring has taken less, which matters where it is to tell a small gain from one that comes and goes, and
+/// where steps cannot be taken in parts: a short swing would seem to gain in each, and lose its speed for that.
 void EnergyBalance::BeginParts(double h) {
-    lag_ = tumbling_.empty() ? 0.0 : lagOfSpeeds_ * h;
+    const bool hasOnlySteps = !mayDivide_ && !isEnergyKnown_;
+    lag_ = tumbling_.empty() && !hasOnlySteps ? 0.0 : lagOfSpeeds_ * h;
     ofSprings_ = MeasureSprings(false);
 }
 

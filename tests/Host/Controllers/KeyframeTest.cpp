@@ -181,6 +181,25 @@ TEST(Keyframe, IsAsStrongAsTheHostSays) {
     }
 }
 
+/// It is as fast as the hand once the force has had the time for it, and never farther behind than on the way there.
+TEST(Keyframe, KeepsUpWithAHandThatSetsOutInStepsOfAnyLength) {
+    constexpr double speed = 0.5, force = 100.0, friction = 0.3, strongest = force - friction * 9.81;
+    for (const double step : {0.0005, 0.001, 0.002, 0.005}) {
+        Scene scene({.friction = friction, .step = step});
+        scene.Floor();
+        TYVDynRigidBody* box = scene.Box({0.05, 0.05, 0.05}, 1.0, {0, 0, 0.05});
+        Keyframes keyframes(scene);
+        double farthest = 0.0;
+        for (double time = step; time < 0.2; time += step) {
+            const Vector now = scene.Position(box);
+            keyframes.MovePoint(box, now, {speed * time, 0, now.z}, force);
+            scene.Run(step);
+            farthest = std::max(farthest, speed * time - scene.Position(box).x);
+        }
+        EXPECT_LT(farthest, 0.5 * speed * speed / strongest + 0.003) << step;
+    }
+}
+
 /// A limited force brakes in time, too.
 TEST(Keyframe, ComesToRestAtItsPlaceByALimitedForce) {
     Scene scene({.gravity = {}});
