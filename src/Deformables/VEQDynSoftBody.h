@@ -248,8 +248,10 @@ private:
     void ApplyDamping();
     std::vector<int> FindPieces() const;
     bool FindContacts(const DeformableView& view, double h);
+    using FoundContacts = std::vector<std::optional<SoftBodySupports::Support>>;  // of a vertex, by obstacle
+    static VEQTYV3Vector StopAtOthers(const FoundContacts& found, std::size_t one, VEQTYV3Vector x);
     std::optional<SoftBodySupports::Support> FindContact(const DeformableView& view, double h, int i, std::size_t o,
-                                                         const SoftBodyCarrier& carrier) const;
+                                                         const SoftBodyCarrier& carrier, const VEQTYV3Vector& x) const;
     /// About. What is put farther away in one go leaves the body behind.
     double GetSize() const { return 0.5 * meanEdge_ * std::sqrt(GetNbVertices()); }
     /// From so far away a vertex may still come to touch in the step.
@@ -320,8 +322,9 @@ private:
         int vertex;
         std::size_t obstacle;
         VEQTYV3Vector force;
-        VEQTYV3Point place;  // of its surface, in the obstacle's frame
-        double depth;        // by which the vertex may still be within
+        VEQTYV3Point place;    // of its surface, in the obstacle's frame
+        VEQTYV3Vector normal;  // there
+        double depth;          // by which the vertex may still be within
         std::pair<int, std::size_t> GetPair() const { return {vertex, obstacle}; }
     };
     std::vector<Load> loads_;                           // in the order of vertices and obstacles

@@ -536,6 +536,15 @@ void VEQDynSoftBody::PrepareSupports(const std::vector<double>& ofTouches) {
     wholes_.Begin(GetWholeInertia());
 }
 
+/// Place of a vertex as far as all but one of its contacts let it go: through the floor it would get under whoever
+/// comes along there.
+VEQTYV3Vector VEQDynSoftBody::StopAtOthers(const FoundContacts& found, std::size_t one, VEQTYV3Vector x) {
+    for (std::size_t o = 0; o < found.size(); ++o) {
+        if (o != one && found[o]) x += std::max(Dot(found[o]->place - x, found[o]->normal), 0.0) * found[o]->normal;
+    }
+    return x;
+}
+
 /// Looks where the vertices are now, as far as it has not done so yet in this step. Returns whether there are new ones.
 bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
     if (obstacles_.empty()) return false;
@@ -550,18 +559,23 @@ bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
         VEQDynPhysical* body = isDynamic_ && collidable ? collidable->AsPhysical() : nullptr;
         carriers.push_back(supports_.MakeCarrier(body, view, h));
     }
+    FoundContacts found(obstacles_.size());
     for (int i = 0; i < GetNbVertices(); ++i) {
         if (isFixed_[i] || !(isFirst || (x_[i] - seen_[i]).Norm() > slack)) continue;
         seen_[i] = x_[i];
         for (std::size_t o = 0; o < obstacles_.size(); ++o) {
-            const std::pair pair(i, o);
             const VEQDynCollidable* obstacle = obstacles_[o].collidable.Get();
-            if (!obstacle || IsPartner(obstacle) || (!isFirst && std::ranges::find(touched_, pair) != touched_.end()))
-                continue;
-            const auto support = FindContact(view, h, i, o, carriers[o]);
+            const bool isKnown = !isFirst && std::ranges::find(touched_, std::pair(i, o)) != touched_.end();
+            found[o].reset();
+            if (obstacle && !IsPartner(obstacle) && !isKnown) found[o] = FindContact(view, h, i, o, carriers[o], x_[i]);
+        }
+        for (std::size_t o = 0; o < obstacles_.size(); ++o) {
+            if (!found[o]) continue;
+            const VEQTYV3Vector x = isFirst ? StopAtOthers(found, o, x_[i]) : x_[i];
+            const auto support = (x - x_[i]).Norm() > slack ? FindContact(view, h, i, o, carriers[o], x) : found[o];
             if (!support) continue;
             supports_.Add(*support, carriers[o]);
-            touched_.push_back(pair);
+            touched_.emplace_back(i, o);
         }
     }
     return touched_.size() > nbKnown;
@@ -569,50 +583,54 @@ bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
 
 /// A contact is as stiff as its vertex, so that both have their say in each iteration.
 std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const DeformableView& view, double h, int i,
-                                                                     std::size_t o,
-                                                                     const SoftBodyCarrier& carrier) const {
+                                                                     std::size_t o, const SoftBodyCarrier& carrier,
+                                                                     const VEQTYV3Vector& x) const {
     const Obstacle& obstacle = obstacles_[o];
     VEQDynCollidable& collidable = *obstacle.collidable.Get();
     const VEQDynPhysical* body = collidable.AsPhysical();
     // What lies deeper has not come through the surface in this step.
     const double slack = GetContactSlack(), radius = thickness_ + slack;
-    const double deepest = 10.0 * radius + 2.0 * (x_[i] - start_[i]).Norm();
+    const double deepest = 10.0 * radius + 2.0 * (x - start_[i]).Norm();
     // The carrier is met where it feels the step, and a cloth where it gets in its own one.
-    const VEQTYV3Vector way = h * view.SeeVelocity(body, x_[i]);
+    const VEQTYV3Vector way = h * view.SeeVelocity(body, x);
     const bool isCloth = collidable.GetObjectType() == eCloth;
-    const VEQTYV3Vector drift = isCloth ? way : carrier.Drift(x_[i]);
+    const VEQTYV3Vector drift = isCloth ? way : carrier.Drift(x);
     const VEQTYV3Vector start = start_[i] + way - drift;
-    VEQTYV3Vector from = start - view.TurnFromWorld(lift_);
+    VEQTYV3Vector from = start - view.TurnFromWorld(lift_), held = start;
     const auto former = std::ranges::lower_bound(loads_, std::pair(i, o), {}, &Load::GetPair);
     const bool isFormer = former != loads_.end() && former->GetPair() == std::pair(i, o);
     if (isFormer) {
-        // It has been held there, however a carrier has moved since, unless the host has taken it elsewhere.
-        VEQTYV3Vector place = view.FromWorld(collidable.GetTransformationRef() * former->place);
+        // It has been held there, however a carrier has moved since, unless the host has taken it elsewhere. Along the
+        // surface it is where it is, or it would be under an edge that has not gone as expected.
+        const VEQTYVTransformation& ground = collidable.GetTransformationRef();
+        VEQTYV3Vector place = view.FromWorld(ground * former->place);
         if (isCloth) place += way;
-        if ((place - start).Norm() < GetSize()) from = place;
+        if ((place - start).Norm() < GetSize()) {
+            const VEQTYV3Vector normal = view.TurnFromWorld(ground * former->normal);
+            from = start + std::max(Dot(place - start, normal), 0.0) * normal;
+            held = place;
+        }
     } else if (!DeformableView::IsMoving(body) && !(obstacle.placement == collidable.GetTransformationRef())) {
         // The host has put it elsewhere.
         const VEQTYV3Point local = obstacle.placement.Inverse() * view.ToWorld(from);
         const VEQTYV3Vector place = view.FromWorld(collidable.GetTransformationRef() * local);
         if ((place - from).Norm() < GetSize()) from = place;
     }
-    const VEQTYV3Vector to = x_[i] - drift;
+    const VEQTYV3Vector to = x - drift;
     const auto touch = obstacle.outside ? view.FindTouchOnWay(collidable, from, to, radius, deepest)
                                         : view.FindTouch(collidable, to, radius, deepest, /*outside*/ false);
     if (!touch) return {};
     // Where the vertex would be if it stuck to the place where it was.
-    const VEQTYV3Vector stuck =
-        isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x_[i], touch->normal) : x_[i];
-    const double depth = touch->depth - slack + Dot(x_[i] - stuck, touch->normal);
+    const VEQTYV3Vector stuck = isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x, touch->normal) : x;
+    const double depth = touch->depth - slack + Dot(x - stuck, touch->normal);
     // So deep was it before the step, wherever the other one has gone since.
-    const double before =
-        touch->depth - slack + Dot(to - (isFormer ? from : start), touch->normal) + (isFormer ? former->depth : 0.0);
+    const double before = touch->depth - slack + Dot(to - held, touch->normal) + (isFormer ? former->depth : 0.0);
     const double kept = isDynamic_ ? std::max(std::min(before, depth), 0.0) : 0.0;
     const VEQTYV3Vector place = stuck + (depth - kept) * touch->normal;
     return SoftBodySupports::Support{.vertex = i,
                                      .stiffness = system_.GetStiffness(i),
                                      .place = place,
-                                     .point = x_[i] + Dot(place - x_[i], touch->normal) * touch->normal,
+                                     .point = x + Dot(place - x, touch->normal) * touch->normal,
                                      .isContact = true,
                                      .friction = isDynamic_ ? friction_ : 0.0,
                                      .normal = touch->normal,
@@ -655,9 +673,10 @@ void VEQDynSoftBody::TellContacts() {
                                         ? step_ * view.SeeVelocity(collidable.AsPhysical(), x_[v])
                                         : supports_.GetWayAhead(support, x_[v]);
         const VEQTYV3Vector place = x_[v] + (depth + support.keptDepth) * support.normal - ahead;
-        loads_.push_back({support.vertex, o, support.load,
-                          collidable.GetTransformationRef().Inverse() * view.ToWorld(place),
-                          std::max(support.keptDepth - support.missing, 0.0)});
+        loads_.push_back(
+            {support.vertex, o, support.load, collidable.GetTransformationRef().Inverse() * view.ToWorld(place),
+             collidable.GetTransformationRef().GetMatrix().MultTranspose(view.placement.GetMatrix() * support.normal),
+             std::max(support.keptDepth - support.missing, 0.0)});
         if (contacts_[v].touches) continue;
         contacts_[v].normal = support.normal;
         if (!(Dot(support.load, support.normal) > 0.0)) continue;
