@@ -559,9 +559,27 @@ void VEQDynCollisionDetection::Meetings::LetGetApart(int a, int b) {
     NoteInEachOther(a, b);
 }
 
+/// Whether the hand that leads a body is strong enough to hold it against the blow of one that flies freely. Then that
+/// makes way, and the body goes on as it is led, as a racket does.
+bool VEQDynCollisionDetection::Meetings::IsHeldAgainst(const VEQDynPhysical& body, const VEQDynPhysical& other) const {
+    if (!IsLed(body) || !IsLoose(body) || !IsLoose(other) || !other.constraints.empty()) return false;
+    const auto touchesOther = [&](const Touching& touching) {
+        return touching.pair.first == other.detectorIndex || touching.pair.second == other.detectorIndex;
+    };
+    if (std::ranges::any_of(touching_, touchesOther)) return false;
+    double strength = 0.0;
+    for (const VEQDynConstraint* hand : body.constraints)
+        strength += static_cast<const VEQDynKeyframeConstraint*>(hand)->maximumForce;
+    const double blow = 2.0 * other.GetMass() / step_ *
+                        (GetLastWay(body) - GetLastWay(other)).Norm();  // at most, when it rebounds in full
+    return step_ * strength > blow;
+}
+
 /// From now on he is in the way of those who have flown with him.
 void VEQDynCollisionDetection::Meetings::StopAt(double time, int traveller, int met) {
     if (!MayStop(traveller) || (travellers_[traveller].isPressed && travellers_[met].IsFree())) return;
+    if (IsHeldAgainst(*travellers_[traveller].collidable->AsPhysical(), *travellers_[met].collidable->AsPhysical()))
+        return;
     travellers_[traveller].way->EndAt(time);
     travellers_[traveller].met = met;
     stopped_.push_back(traveller);
@@ -793,7 +811,9 @@ int VEQDynCollisionDetection::Meetings::AddHeld(int traveller, int met) {
                    hasLanded = other.IsActive() && IsLedByJoints(other) && !FindTouching(body, other);
         const bool mayRest = !body.IsFixed() && body.GetInertia() && body.constraints.empty();
         using Role = HeldPlaces::Role;
-        const Role role = one.looksBack ? Role::eMoves : mayRest ? Role::eRests : Role::eStands;
+        const Role role = one.looksBack && !IsHeldAgainst(body, other) ? Role::eMoves
+                          : mayRest                                    ? Role::eRests
+                                                                       : Role::eStands;
         one.held = held_.Add(body, role, !glides && !hasLanded, MeasureHeaviestToPress(body));
         areHeld_.push_back({traveller});
     }

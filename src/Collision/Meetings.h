@@ -161,6 +161,7 @@ private:
     bool ArePressedTogether(const VEQDynCollidable& a, const VEQDynCollidable& b);
     bool HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const;
     void LetGetApart(int a, int b);
+    bool IsHeldAgainst(const VEQDynPhysical& body, const VEQDynPhysical& other) const;
     void StopAt(double time, int traveller, int met);
     void FindCarriers();
     VEQTYVTransformation TakeAlong(const VEQTYVTransformation& placement, const Traveller& by, double since) const;

@@ -1498,6 +1498,32 @@ TEST(KeyframeAtOnce, PushesARowOfLooseBoxesOverATable) {
     }
 }
 
+/// v' = V + e (V + v), wherever within the step and on the racket they meet.
+TEST(Keyframe, ReturnsBallsAsARacketThatGoesOn) {
+    constexpr double speed = 2.3, speedOfBall = 8.8, restitution = 0.3;
+    for (const double step : {0.001, 0.01}) {
+        for (const double aside : {0.0, 0.05}) {
+            for (const double early : {0.0, 0.3, 0.6, 0.9}) {
+                Scene scene({.gravity = {0, 0, 0}, .friction = 0.0, .restitution = restitution, .step = step});
+                TYVDynRigidBody *racket = scene.Box({0.01, 0.13, 0.13}, 0.3, {}),
+                                *ball = scene.Ball(0.03, 0.06, {2.0 - early * step * speedOfBall, aside, 0});
+                scene.SetVelocity(ball, {-speedOfBall, 0, 0});
+                Keyframes keyframes(scene);
+                double farthest = 0.0;
+                for (int i = 1; i * step < 0.3; ++i) {
+                    keyframes.Place(racket, {speed * i * step, 0, 0}, 0.0);
+                    scene.Run(step);
+                    const double missed = std::abs(scene.Position(racket).x - speed * i * step);
+                    if (i * step > 0.15) farthest = std::max(farthest, missed);  // once it is on its way
+                }
+                const double wanted = speed + restitution * (speed + speedOfBall);
+                EXPECT_NEAR(scene.Velocity(ball).x, wanted, 0.01 * wanted) << step << " s, " << aside << " m aside";
+                EXPECT_LT(farthest, 0.02 * speed * step) << step << " s";
+            }
+        }
+    }
+}
+
 /// However fast the hand goes: what has struck the wall is still on its way back, and tilted, when the next one comes.
 TEST(Keyframe, PushesARowOfLooseBoxesAgainstAWall) {
     struct Case {
