@@ -32,6 +32,13 @@ double MeasureWork(const VEQDynCollidable* collidable, const VEQDynWrench& impul
     return 0.5 * (Dot(impulse.force, start[0] + end.linear) + Dot(impulse.torque, start[1] + end.angular));
 }
 
+/// The same by the way that its centre has gone in a time h. A rope that is drawn taut may throw the hand back at the
+/// end of the step, although that has gone on.
+double MeasureWorkOnWay(const VEQDynPhysical& body, const VEQDynWrench& impulse, double h) {
+    const VEQTYV3Vector way = body.GetState().comPosition - body.GetPreviousState().comPosition;
+    return MeasureWork(&body, {{}, impulse.torque}) + Dot(impulse.force, way) / h;
+}
+
 /// Loads of the host along the joint do work that nobody tells of.
 bool HasHostLoads(const VEQDynJoint& joint) {
     return joint.HasActiveForces() ||
@@ -355,6 +362,7 @@ double EnergyBalance::MeasureTumbling() const {
 /// There a spring has taken less, which matters where it is to tell a small gain from one that comes and goes, and
 /// where steps cannot be taken in parts: a short swing would seem to gain in each, and lose its speed for that.
 void EnergyBalance::BeginParts(double h) {
+    length_ = h;
     const bool hasOnlySteps = !mayDivide_ && !isEnergyKnown_;
     lag_ = tumbling_.empty() && !hasOnlySteps ? 0.0 : lagOfSpeeds_ * h;
     ofSprings_ = MeasureSprings(false);
@@ -384,8 +392,10 @@ void EnergyBalance::AddWork(const VEQDynConstraint& joint, const VEQDynConstrain
     const bool isPassive =
         row.role == Role::eSprings || row.role == Role::eHolds || row.IsHardStop() || row.role == Role::eRubs;
     if (impulse == 0.0 || isPassive) return;
-    const double work = MeasureWork(joint.GetCollidableA(), GetLoad(row, 0, impulse)) +
-                        MeasureWork(joint.GetCollidableB(), GetLoad(row, 1, impulse));
+    const double work = joint.GetConstraintKind() == VEQDynConstraint::eKeyframeKind
+                            ? MeasureWorkOnWay(*joint.GetCollidableA()->AsPhysical(), GetLoad(row, 0, impulse), length_)
+                            : MeasureWork(joint.GetCollidableA(), GetLoad(row, 0, impulse)) +
+                                  MeasureWork(joint.GetCollidableB(), GetLoad(row, 1, impulse));
     work_ += work;
     braked_ -= std::min(work, 0.0);
 }

@@ -142,6 +142,7 @@ private:
     std::vector<char> tumbles_;             // by body: it moves with what tumbles on springs
     double ofTumbling_ = 0.0;               // before the step
     bool areOthersFaster_ = false;          // so the sum of all tells little of what tumbles
+    double length_ = 0.0;                   // of the step, or of its part
     double work_ = 0.0;                     // done by motors and the like
     double braked_ = 0.0;                   // energy that they have taken
     double kinetic_ = 0.0, allowed_ = 0.0;  // after the step

@@ -982,6 +982,35 @@ TEST(Keyframe, FoldsTheStringsOfALoadThatStands) {
     }
 }
 
+/// A hand goes down to a load on the floor and up again: in one run in a hundred it stayed where the rope got taut.
+TEST(Keyframe, LiftsALoadByARopeThatHasBeenSlack) {
+    constexpr double length = 0.1, half = 0.1, step = 0.02, rate = 2.0;
+    for (const int nbRods : {5, 6, 7, 8}) {
+        for (const double way : {0.12, 0.2, 0.3}) {
+            Scene scene({.step = step});
+            scene.Floor();
+            const double top = 2.0 * half + nbRods * length;
+            TYVDynRigidBody *led = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {0, 0, top}),
+                            *load = scene.Box({half, half, half}, 5.0, {0, 0, half}), *last = led;
+            for (int i = 0; i <= nbRods; ++i) {
+                TYVDynRigidBody* next =
+                    i == nbRods ? load
+                                : scene.Body(nullptr, 0.05, {4e-5, 4e-5, 1e-6}, {0, 0, top - length * (i + 0.5)});
+                TYVDynPointToPointJoint* ball = scene.Keep(scene.Factory()->CreatePointToPointJoint(last, next));
+                ball->SetAnchorPoint(0, 0, top - length * i);
+                scene.solver->AddJoint(ball);
+                last = next;
+            }
+            Keyframes keyframes(scene);
+            for (double time = step; time < 1.5 * std::numbers::pi / rate; time += step) {
+                keyframes.Place(led, {0, 0, top - way * std::sin(rate * time)}, 0.0);
+                scene.Run(step);
+            }
+            EXPECT_GT(scene.Position(load).z - half, 0.9 * way) << nbRods << " rods, " << way << " m";
+        }
+    }
+}
+
 /// Six axes without motors, whose hand is led by its pose and carries all that hangs on it.
 TEST(KeyframeAtOnce, LeadsAnArmByTheHandExactly) {
     for (const double step : {0.01, 0.02}) {
