@@ -228,7 +228,8 @@ void BoundedForces::TellJoint(VEQDynJoint& joint, const Acting& acting, const Im
     if (asked.owner) asked.owner->StoreForce(force);
     if (acting.firstForce >= 0) {
         TreeStep& tree = *GetTree(joint);
-        const bool isKept = asked.role == Role::eDrives && found.lower < found.impulse && found.impulse < found.upper;
+        const bool isKept = asked.role == Role::eDrives && found.response > 0.0 &&  // in a dead centre it moves nothing
+                            found.lower < found.impulse && found.impulse < found.upper;
         if (isKept && joint.GetConstraintKind() == VEQDynConstraint::eJointKind)
             tree.GetDrives().KeepPace(asked, GetForces(acting, tree), GetWayOn(acting));
         if (acting.Holds(found)) tree.GetDrives().NoteHold(GetForces(acting, tree));

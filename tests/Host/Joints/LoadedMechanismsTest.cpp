@@ -1108,6 +1108,26 @@ TEST(LoadedMechanisms, AToggleClampGetsNoFartherThanItsStop) {
     }
 }
 
+/// There it cannot move anything: the rods fall out of their line as if it were not there.
+TEST(LoadedMechanisms, AMotorLetsACrankFallOutOfItsDeadCentre) {
+    constexpr double mass = 1.0, moment = 0.1, acceleration = 9.81 * 2 * mass * 0.5 / (2 * (moment + 0.25 * mass));
+    for (const double step : {0.001, 0.01}) {
+        for (const double speed : {-1.0, 1.0}) {
+            LoadedScene scene({true, step, mass});
+            TYVDynRigidBody *crank = scene.Part(mass, moment, {0.5, 0, 0}),
+                            *rod = scene.Part(mass, moment, {1.5, 0, 0}), *piston = scene.Part(mass, moment, {2, 0, 0});
+            scene.Hinge(scene.post, crank, {}, {0, 1, 0});
+            scene.Hinge(crank, rod, {1, 0, 0}, {0, 1, 0});
+            scene.Hinge(rod, piston, {2, 0, 0}, {0, 1, 0});
+            scene.Join(scene.Factory()->CreateSliderJoint(scene.post, piston), {2, 0, 0}, {1, 0, 0})
+                ->SetMotor(speed, 1.0);
+            scene.Run(0.02);
+            EXPECT_NEAR(scene.Position(crank).z, -0.25 * acceleration * 0.02 * 0.02, 0.001)
+                << step << " s, " << speed << " m/s";
+        }
+    }
+}
+
 /// There its loops no longer tell which way the coupler turns, and some of these steps end just there.
 TEST(LoadedMechanisms, AParallelogramGoesOnThroughItsDeadCentre) {
     constexpr double radius = 0.5, speed = 0.5, strongest = 1e9;
