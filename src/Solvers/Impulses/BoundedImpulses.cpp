@@ -469,6 +469,6 @@ const Impulses* BoundedImpulses::SolveWays(double h, double closed) {
     // load, they would get deeper in each step.
     constexpr int mostSweeps = 200;  // reach through a dozen of them
     constexpr double calm = 0.01;    // share of the farthest way
-    ways_.Solve({1e-9, nbWaySweeps, mostSweeps, calm * farthest}, 0.0);
+    ways_.Solve({1e-9, nbWaySweeps, mostSweeps, std::max(calm * farthest, closed)}, 0.0);
     return &ways_;
 }

@@ -33,8 +33,10 @@ bool BoundedImpulses::Slides(const Contact& contact) {
            std::hypot(contact.impulse[1], contact.impulse[2]) >= nearly * most;
 }
 
-/// Finds who carries something, or would. False: each carries what it wants.
+/// Finds who carries something, or would. False: each carries what it wants, or there are so many that `FindShares`
+/// would not get through.
 bool BoundedImpulses::GatherShares() {
+    constexpr std::size_t most = 128;
     sharing_.clear();
     double largest = 0.0, missing = 0.0;
     for (Contact& contact : contacts_) {
@@ -46,7 +48,7 @@ bool BoundedImpulses::GatherShares() {
         largest = std::max(largest, impulse);
         missing = std::max(missing, std::abs(wanted - impulse));
     }
-    return missing > slightShare * largest;
+    return missing > slightShare * largest && sharing_.size() <= most;
 }
 
 /// Of all impulses that move the bodies as the present ones do, finds those nearest to what each contact wants,
