@@ -279,7 +279,8 @@ BoundedImpulses::Outcome BoundedImpulses::SolveWithoutGain(const MotionSettings:
 }
 
 /// A blow is over before any brake has done anything: whoever rebounds does so as if there were none, and these have
-/// the step for what that leaves. Loads do not belong to it: they act as well where nothing is hit.
+/// the step for what that leaves. Loads do not belong to it: they act as well where nothing is hit. What motors press
+/// together has to be held all the same, so the next solution begins with the impulses of the last step, and the blows.
 void BoundedImpulses::FindBlows(const MotionSettings::Exactness& wanted, double& jamWorkLeft) {
     blows_ = {};
     areBlowsKnown_ = std::ranges::any_of(drives_, TakesTime);
@@ -291,11 +292,14 @@ void BoundedImpulses::FindBlows(const MotionSettings::Exactness& wanted, double&
         if (TakesTime(drive)) drive.lower = drive.upper = drive.impulse = 0.0;
     }
     std::vector<ContactImpulseLaw> laws;
+    std::vector<Four> lasting;
     for (Contact& contact : contacts_) {
         laws.push_back(contact.law);
-        if (!IsBlow(contact)) continue;
-        contact.impulse = Four{};
-        Fix(contact.law);
+        if (IsBlow(contact)) {
+            contact.impulse = Four{};
+            Fix(contact.law);
+        }
+        lasting.push_back(contact.impulse);
     }
     const auto solve = [&] { Solve(wanted, jamWorkLeft); };
     const auto tell = [this](double side) {
@@ -314,9 +318,11 @@ void BoundedImpulses::FindBlows(const MotionSettings::Exactness& wanted, double&
     SlowRebounds(solve);
     tell(1.0);
     for (std::size_t i = 0; i < drives_.size(); ++i) {
-        drives_[i].lower = drives[i].lower;
-        drives_[i].upper = drives[i].upper;
+        drives_[i] = drives[i];
+        drives_[i].impulse += blows_.ofDrives[i];
     }
+    for (std::size_t i = 0; i < contacts_.size(); ++i)
+        contacts_[i].impulse = lasting[i] + blows_.ofContacts[i];
     const auto hasHit = [&](const Contact& contact) { return IsBlow(contact) && contact.impulse[0] > 0.0; };
     if (std::ranges::none_of(contacts_, hasHit)) {
         blows_ = {};

@@ -1800,6 +1800,26 @@ TEST(LoadedMechanisms, AChainOfRingsHoldsItsLoad) {
     }
 }
 
+/// Each blow let go of what the ram pressed: it got half a metre through the row.
+TEST(LoadedMechanisms, ARamPressesARowToAWallWhileAPelletHitsIt) {
+    constexpr int nbBlocks = 8;
+    constexpr double half = 0.05, length = 2 * half * nbBlocks, force = 1000.0;
+    Scene scene({.friction = 0.4, .restitution = 0.1});
+    TYVDynRigidBody* floor = scene.Floor();
+    scene.Box({half, 0.5, 0.5}, 1.0, {length + half, 0, 0.5})->SetFixed(true);
+    for (int i = 0; i < nbBlocks; ++i)
+        scene.Box({half, half, half}, 0.5, {(2 * i + 1) * half, 0, half});
+    TYVDynRigidBody* ram = scene.Box({half, half, 0.8 * half}, 0.5, {-half, 0, half});
+    scene.Join(scene.Factory()->CreateSliderJoint(floor, ram), {-half, 0, half}, {1, 0, 0})->SetMotor(0.5, force);
+    TYVDynRigidBody* pellet = scene.Ball(0.02, 0.05, {length / 2, 0, 0.15});
+    for (int shot = 0; shot < 30; ++shot) {
+        pellet->SetPosition(length / 2, 0, 0.13);
+        pellet->SetLinearVelocity(0, 0, -3);
+        scene.Run(0.05);
+    }
+    EXPECT_NEAR(scene.Position(ram).x, -half, 0.02);
+}
+
 /// The pocket's inner wall, which the ball never touches, held it back again and again in joint coordinates: going
 /// straight on, it would have met that. So the arm got half as fast at 10 ms.
 TEST(LoadedMechanisms, AnArmSwingsABallInAPocket) {
