@@ -273,22 +273,26 @@ void FrictionCones::Factorize() {
     DoFast([this] { Eliminate(); });
 }
 
-/// Gauss's elimination, four columns at a time: what is right of them is only read once for all four.
+/// Gauss's elimination, four columns at a time: what is right of them is only read once for all four. Who is far away
+/// in a stack does not know of these, so both the rows and the columns end early.
 [[gnu::always_inline]] inline void FrictionCones::Eliminate() {
     pivots_.resize(n_);
     for (int four = 0; four < nbFours_; ++four) {
-        const int first = 4 * four, end = std::min(first + 4, n_), nbLeft = nbFours_ - four - 1;
+        const int first = 4 * four, end = std::min(first + 4, n_);
+        int nbLeft = nbFours_ - four - 1, last = n_;
+        while (last > end && !HoldsForAny(GetRow(factor_, last - 1)[four] != 0.0))
+            --last;
         const auto get = [&](int i) { return ToNumbers(GetRow(factor_, i) + four); };
         for (int c = first; c < end; ++c) {
             const int k = c - first;
             int pivot = c;
-            for (int i = c + 1; i < n_; ++i) {
+            for (int i = c + 1; i < last; ++i) {
                 if (std::abs(get(i)[k]) > std::abs(get(pivot)[k])) pivot = i;
             }
             pivots_[c] = pivot;
             if (pivot != c) std::swap_ranges(GetRow(factor_, c), GetRow(factor_, c) + nbFours_, GetRow(factor_, pivot));
             const double* own = get(c);
-            for (int i = c + 1; i < n_ && own[k] != 0.0; ++i) {
+            for (int i = c + 1; i < last && own[k] != 0.0; ++i) {
                 double* row = get(i);
                 row[k] /= own[k];
                 for (int l = k + 1; l < 4; ++l)
@@ -302,7 +306,12 @@ void FrictionCones::Factorize() {
                 AddMultiple(nbLeft, -get(c)[k], getRest(first + k), getRest(c));
         }
         const Four *a = getRest(first), *b = a + nbFours_, *c = b + nbFours_, *d = c + nbFours_;
-        for (int i = first + 4; i < n_; ++i) {
+        const auto isZero = [&](int k) {
+            return !HoldsForAny((a[k] != 0.0) | (b[k] != 0.0) | (c[k] != 0.0) | (d[k] != 0.0));
+        };
+        while (nbLeft > 0 && isZero(nbLeft - 1))
+            --nbLeft;
+        for (int i = first + 4; i < last; ++i) {
             const Four shares = *(GetRow(factor_, i) + four);
             const double ofA = shares[0], ofB = shares[1], ofC = shares[2], ofD = shares[3];
             if (ofA == 0.0 && ofB == 0.0 && ofC == 0.0 && ofD == 0.0) continue;
