@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "Joint/VEQDynJoint.h"
 #include "Model/Contacts/VEQDynCollision.h"
@@ -9,8 +10,6 @@
 #include "Shapes/VEQDynShape.h"
 
 namespace {
-
-using Bodies = std::vector<VEQDynPhysical*>;
 
 /// Calls `visit` with each joint of the body and the body at its other end.
 template <class Visit>
@@ -25,17 +24,6 @@ void ForEachNeighbour(VEQDynPhysical& body, Visit visit) {
 bool IsPin(const VEQDynJoint& joint) {
     const JointFreedom& freedom = joint.GetFreedom();
     return freedom.IsKnown() && !freedom.IsGuided() && !freedom.Slides();
-}
-
-/// The body, and all that are fast to it.
-Bodies GatherRigidGroup(VEQDynPhysical& body) {
-    Bodies group{&body};
-    for (std::size_t i = 0; i < group.size(); ++i) {
-        ForEachNeighbour(*group[i], [&](const VEQDynJoint& joint, VEQDynPhysical& other) {
-            if (joint.GetFreedom().IsWeld() && std::ranges::find(group, &other) == group.end()) group.push_back(&other);
-        });
-    }
-    return group;
 }
 
 bool IsAlong(const VEQTYV3Vector& normal, const VEQTYV3Vector& axis) {
@@ -79,10 +67,44 @@ bool Prevents(const VEQDynJoint& joint, const VEQDynCollision& contact) {
 
 }  // namespace
 
-PairJoints::PairJoints(VEQDynPhysical& a, VEQDynPhysical& b) : a_(a), b_(b) {
+bool RigidGroups::Group::Has(const VEQDynPhysical& body) const {
+    return std::ranges::binary_search(bodies, &body);
+}
+
+/// Fixed bodies know of no joints.
+const RigidGroups::Group& RigidGroups::Find(VEQDynPhysical& body) {
+    if (body.constraints.empty()) {
+        alone_.bodies = {&body};
+        return alone_;
+    }
+    const auto known = groupOf_.find(&body);
+    if (known != groupOf_.end()) return *known->second;
+    Group& group = *groups_.emplace_back(std::make_unique<Group>());
+    group.bodies = {&body};
+    Gather(group);
+    return group;
+}
+
+void RigidGroups::Gather(Group& group) {
+    groupOf_[group.bodies[0]] = &group;
+    for (std::size_t i = 0; i < group.bodies.size(); ++i) {
+        ForEachNeighbour(*group.bodies[i], [&](const VEQDynJoint& joint, VEQDynPhysical& other) {
+            if (joint.GetFreedom().IsWeld() && std::exchange(groupOf_[&other], &group) != &group)
+                group.bodies.push_back(&other);
+        });
+    }
+    std::ranges::sort(group.bodies);
+    for (VEQDynPhysical* body : group.bodies) {
+        ForEachNeighbour(*body, [&](const VEQDynJoint& joint, const VEQDynPhysical& other) {
+            if (other.constraints.empty() || !group.Has(other)) group.ways.push_back({&joint, &other});
+        });
+    }
+}
+
+void PairJoints::Find(RigidGroups& groups) {
     bool mayBeTied = false;
-    for (VEQDynPhysical* body : {&a, &b}) {
-        const VEQDynPhysical* goal = body == &a ? &b : &a;
+    for (VEQDynPhysical* body : {&a_, &b_}) {
+        const VEQDynPhysical* goal = body == &a_ ? &b_ : &a_;
         ForEachNeighbour(*body, [&](const VEQDynJoint& joint, VEQDynPhysical& other) {
             mayBeTied |= &other == goal || joint.GetFreedom().IsWeld();
             const auto meet = [&](const VEQDynPhysical& end, bool isPin) {
@@ -91,23 +113,21 @@ PairJoints::PairJoints(VEQDynPhysical& a, VEQDynPhysical& b) : a_(a), b_(b) {
                 meetAtPin_ |= isPin;
             };
             meet(other, IsPin(joint));
-            if (body == &b && !a.constraints.empty()) return;  // A has seen whoever is between them
+            if (body == &b_ && !a_.constraints.empty()) return;  // A has seen whoever is between them
             ForEachNeighbour(other, [&](const VEQDynJoint& second, const VEQDynPhysical& next) {
                 meet(next, IsPin(joint) && IsPin(second));
             });
         });
     }
     if (!mayBeTied) return;
-    const Bodies groupOfA = GatherRigidGroup(a), groupOfB = GatherRigidGroup(b);
-    const auto gather = [&](const Bodies& from, const Bodies& to) {
-        for (VEQDynPhysical* body : from) {
-            ForEachNeighbour(*body, [&](const VEQDynJoint& joint, const VEQDynPhysical& other) {
-                if (std::ranges::find(to, &other) != to.end()) joints_.push_back(&joint);
-            });
+    const RigidGroups::Group &groupOfA = groups.Find(a_), &groupOfB = groups.Find(b_);
+    areOne_ = groupOfA.Has(b_) || groupOfB.Has(a_);
+    if (areOne_) return;
+    const auto gather = [&](const RigidGroups::Group& from, const RigidGroups::Group& to) {
+        for (const auto& [joint, end] : from.ways) {
+            if (to.Has(*end)) joints_.push_back(joint);
         }
     };
-    areOne_ = std::ranges::find(groupOfA, &b) != groupOfA.end() || std::ranges::find(groupOfB, &a) != groupOfB.end();
-    if (areOne_) return;
     gather(groupOfA, groupOfB);
     if (joints_.empty()) gather(groupOfB, groupOfA);  // fixed bodies know of no joints
     meetAtJoint_ |= !joints_.empty();

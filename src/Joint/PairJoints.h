@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "Support/VEQTYV3Vector.h"
@@ -8,10 +10,40 @@ class VEQDynCollision;
 class VEQDynJoint;
 class VEQDynPhysical;
 
+/// Bodies that are fast to each other. Each group is gathered once, however many of its bodies touch others.
+class RigidGroups {
+public:
+    /// A joint that leads away from a group, and the body at its other end. Fixed ones may belong to several groups.
+    struct Way {
+        const VEQDynJoint* joint;
+        const VEQDynPhysical* end;
+    };
+    struct Group {
+        std::vector<VEQDynPhysical*> bodies;  // sorted
+        std::vector<Way> ways;
+
+        bool Has(const VEQDynPhysical& body) const;
+    };
+    /// Of a fixed body, until the next one is asked for: itself.
+    const Group& Find(VEQDynPhysical& body);
+
+private:
+    void Gather(Group& group);
+
+    std::vector<std::unique_ptr<Group>> groups_;
+    std::unordered_map<const VEQDynPhysical*, const Group*> groupOf_;
+    Group alone_;
+};
+
 /// The joints that tie two bodies to each other, directly or through others that are fast to them.
 class PairJoints {
 public:
-    PairJoints(VEQDynPhysical& a, VEQDynPhysical& b);
+    /// Who asks for many pairs gives the groups, which must not change meanwhile.
+    PairJoints(VEQDynPhysical& a, VEQDynPhysical& b, RigidGroups& groups) : a_(a), b_(b) { Find(groups); }
+    PairJoints(VEQDynPhysical& a, VEQDynPhysical& b) : a_(a), b_(b) {
+        RigidGroups groups;
+        Find(groups);
+    }
 
     /// Whether no joint ties them.
     bool IsEmpty() const { return joints_.empty() && !areOne_; }
@@ -28,6 +60,8 @@ public:
     bool Prevent(const VEQDynCollision& contact) const;
 
 private:
+    void Find(RigidGroups& groups);
+
     VEQDynPhysical &a_, &b_;
     std::vector<const VEQDynJoint*> joints_;
     bool areOne_ = false;  // fast to each other

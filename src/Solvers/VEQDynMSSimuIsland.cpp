@@ -62,6 +62,11 @@ BodyTree& VEQDynMSSimuIsland::GetTree() {
     return *tree_;
 }
 
+YieldingJoints& VEQDynMSSimuIsland::GetYieldingJoints() {
+    if (!yieldingJoints_) yieldingJoints_ = std::make_unique<YieldingJoints>();
+    return *yieldingJoints_;
+}
+
 void VEQDynMSSimuIsland::FetchFirst() const {
     constexpr std::size_t few = 4;
     const auto fetch = [&](const auto& objects) {

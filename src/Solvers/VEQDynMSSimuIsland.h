@@ -5,6 +5,7 @@
 
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Numerics/Trees/BodyTree.h"
+#include "Numerics/Trees/YieldingJoints.h"
 #include "Support/WaitingMessages.h"
 
 class VEQDynConstraintSolverSimulator;
@@ -56,6 +57,8 @@ public:
     const std::vector<VEQDynJoint*>& GetJoints() const { return joints_; }
     /// What its joints hold, as the last step has left it.
     BodyTree& GetTree();
+    /// The same joints, while those that hold the same share their load.
+    YieldingJoints& GetYieldingJoints();
 
 private:
     std::vector<VEQDynPhysical*> bodies_;
@@ -64,5 +67,6 @@ private:
     bool mayRebound_ = false;  // some of its bodies
     bool hasArrived_ = true;
     WaitingMessages messages_;
-    std::unique_ptr<BodyTree> tree_;  // null until somebody asks: loose bodies need none
+    std::unique_ptr<BodyTree> tree_;                  // null until somebody asks: loose bodies need none
+    std::unique_ptr<YieldingJoints> yieldingJoints_;  // likewise
 };

@@ -560,10 +560,11 @@ void VEQDynMotionSolverImp::FillIslands() {
         islands_[index]->AddBody(*body);
         islands_[index]->isChanged |= modified_ || std::ranges::binary_search(placed_, body);
     }
+    RigidGroups rigid;
     for (const TouchingPair& pair : pairs_) {
         const VEQDynPhysical& body = pair.a->IsActive() ? *pair.a : *pair.b;
         if (!body.IsActive()) continue;
-        const PairJoints joints(*pair.a, *pair.b);
+        const PairJoints joints(*pair.a, *pair.b, rigid);
         if (joints.MeetAtPin()) FindWhatIsDrawnSo(pair);
         bool mayPush = false;
         for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair)) {

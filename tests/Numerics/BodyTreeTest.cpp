@@ -1,4 +1,5 @@
 #include "Numerics/Trees/BodyTree.h"
+#include "Numerics/Trees/YieldingJoints.h"
 
 #include <gtest/gtest.h>
 
@@ -220,6 +221,44 @@ TEST(BodyTree, KnowsJointsBesideEachOther) {
     for (const double caution : {0.0, 1e-6}) {
         tree.Factorize(mechanism.rows.data(), mechanism.softnesses.data(), caution);
         EXPECT_TRUE(tree.LeavesRowsOut()) << "joints that hold the same have to share their loads";
+    }
+}
+
+/// Plates that are welded together of many parts, with gears between them: joints that hold the same share the load.
+TEST(YieldingJoints, ShareLoadsAsTheWholeMatrixSays) {
+    constexpr int size = 4;
+    constexpr double caution = 1e-6;
+    Mechanism plate(size * size + 3);
+    for (int i = 0; i < size; ++i) {
+        for (int k = 0; k < size; ++k) {
+            const int body = size * i + k;
+            if (i > 0) plate.Join(body - size, body, 6);
+            if (k > 0) plate.Join(body, body - 1, 6, i % 2 == 0 ? 0.0 : 0.1);
+        }
+    }
+    plate.Join(ground, 0, 3);
+    plate.Join(size * size, size, 5);
+    plate.Tie(size * size, size, size * size + 1, 0);
+
+    YieldingJoints joints;
+    joints.Factorize(plate.joints, plate.n, plate.rows.data(), plate.softnesses.data(), caution);
+    Vector impulses = Vector::Random(plate.softnesses.size()), velocities = Vector::Random(6 * plate.n);
+    Vector wanted = Vector::Zero(plate.softnesses.size() + 1), start = velocities;
+    for (const auto& joint : plate.joints) {
+        for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k)
+            wanted(joint.part == BodyTree::Joint::eSecondHalf ? k - joint.nbRows : k) += impulses(k);
+    }
+    joints.Solve(impulses.data(), velocities.data());
+
+    for (std::size_t k = 0; k < plate.softnesses.size(); ++k)
+        plate.softnesses[k] += caution * Eigen::Map<const Vector>(&plate.rows[12 * k], 12).squaredNorm();
+    const Matrix all = plate.GetRows(), g = all.leftCols(6 * plate.n);
+    const Vector expected = (all * all.transpose()).completeOrthogonalDecomposition().solve(wanted - g * start);
+    EXPECT_LT((velocities - start - g.transpose() * expected).norm(), 1e-6 * expected.norm());
+    for (const auto& joint : plate.joints) {
+        const int first = joint.firstRow - (joint.part == BodyTree::Joint::eSecondHalf ? joint.nbRows : 0);
+        for (int i = 0; i < joint.nbRows; ++i)
+            EXPECT_NEAR(impulses(joint.firstRow + i), expected(first + i), 1e-6 * expected.norm());
     }
 }
 

@@ -374,6 +374,11 @@ void BodyTree::AddLoop(int first, int nbParts) {
             std::copy_n(*row, 2 * width, loopRows_.back().values);
         }
         aloneOfLoops_.push_back(alone);
+        // Most rows of a flat linkage, and all between bodies that are one anyway, see nothing but rounding errors.
+        double seen = 0.0;
+        for (const ImpulseBlock& block : path_)
+            seen += Sum(block.rows[0] * block.rows[0]);
+        if (seen <= LoopSystem::rounding * (softness > 0.0 ? softness : alone)) path_.clear();
         loops_->Add(path_, softness);
     }
 }
@@ -397,16 +402,18 @@ void BodyTree::Solve(double* x, double* velocities, int firstBody, int endBody) 
     } else {
         velocities_.SetZero(tree_.GetNbFours());
     }
-    if (!loopRows_.empty()) {
-        loopImpulses_.clear();
-        double speed = 0.0;
-        for (const LoopRow& row : loopRows_) {
+    loopImpulses_.clear();
+    double speed = 0.0;
+    for (const LoopRow& row : loopRows_) {
+        if (loops_->Counts(static_cast<int>(loopImpulses_.size()))) {
             speed += x[row.row];
             if (row.a >= 0) speed -= Dot6(row.values, ToNumbers(GetOfBody(velocities_, row.a)));
             if (row.b >= 0) speed -= Dot6(row.values + width, ToNumbers(GetOfBody(velocities_, row.b)));
-            if (!row.goesOn) loopImpulses_.push_back(std::exchange(speed, 0.0));
         }
-        loops_->Solve(loopImpulses_.data());
+        if (!row.goesOn) loopImpulses_.push_back(std::exchange(speed, 0.0));
+    }
+    if (!loopRows_.empty()) loops_->Solve(loopImpulses_.data());
+    if (std::ranges::any_of(loopImpulses_, [](double impulse) { return impulse != 0.0; })) {
         push();
         const double* impulse = loopImpulses_.data();
         for (const LoopRow& row : loopRows_) {

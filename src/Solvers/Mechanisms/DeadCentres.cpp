@@ -89,7 +89,7 @@ void DeadCentres::FindPassages(const Mechanism& mechanism) {
         isAnySpared |= areSpared_[row] = IsNearlyIn(row);
     if (isAnySpared) tree_->Spare(areSpared_);
     for (const int row : weakRows_) {
-        const Passage passage = MeasurePassage(mechanism, row, moment);
+        const Passage passage = MeasurePassage(mechanism, row);
         passages_.push_back({static_cast<int>(&mechanism - mechanisms_.data()), row, unknowns_, passage});
     }
 }
@@ -122,7 +122,7 @@ void DeadCentres::FindDeadCentres(Mechanism& mechanism, double near, double h) {
 /// Tells what the rows of a mechanism are a moment later, and how their speeds change, if all goes on as it moves.
 void DeadCentres::LookAhead(const Mechanism& mechanism, double moment) {
     const auto rowsOfMechanism = GetTies(mechanism);
-    aheadRows_ = hardRows_;
+    rowChanges_.assign(hardRows_.size(), 0.0);
     for (Values* values : {&errorsNow_, &speeds_, &bends_})
         values->assign(levers_.size(), 0.0);
     const auto forEachRow = [&](const auto& visit) {
@@ -149,7 +149,10 @@ void DeadCentres::LookAhead(const Mechanism& mechanism, double moment) {
     }
     forEachRow([&](const auto& row, const Link& link, int k) {
         bends_[k] = (measureSpeed(row, link) - speeds_[k]) / moment;
-        MeasureRow(row.jacobian, link.a, link.b, &aheadRows_[2 * width * k]);
+        double* const change = &rowChanges_[2 * width * k];
+        MeasureRow(row.jacobian, link.a, link.b, change);
+        for (int i = 0; i < 2 * width; ++i)
+            change[i] = (change[i] - hardRows_[2 * width * k + i]) / moment;
     });
     for (const Body& b : GetBodies(mechanism))
         b.body->GoFrom(b.startPosition, b.startOrientation, {}, 0.0);
@@ -160,7 +163,7 @@ void DeadCentres::LookAhead(const Mechanism& mechanism, double moment) {
 /// because what its rods do to f makes up for each other; a rope that is taut between posts would open.
 ///
 /// Leaves the shares of all rows in f in `unknowns_`.
-DeadCentres::Passage DeadCentres::MeasurePassage(const Mechanism& mechanism, int row, double moment) {
+DeadCentres::Passage DeadCentres::MeasurePassage(const Mechanism& mechanism, int row) {
     constexpr double astray = 0.03;  // angle between the way that the rods tell and the motion: 0.1 % of the energy
     const auto project = [&](Values& changes) {
         unknowns_.assign(levers_.size(), 0.0);
@@ -202,8 +205,8 @@ DeadCentres::Passage DeadCentres::MeasurePassage(const Mechanism& mechanism, int
     slopeChange_.assign(changes_.size(), 0.0);
     forEachTie([&](const BodyTree::Joint& joint, int k) {
         const double share = unknowns_[k];
-        Push(share / moment, &aheadRows_[2 * width * k], joint.a, joint.b, slopeChange_);
-        Push(-share / moment, &hardRows_[2 * width * k], joint.a, joint.b, slopeChange_);
+        if (share == 0.0) return;
+        Push(share, &rowChanges_[2 * width * k], joint.a, joint.b, slopeChange_);
         error += share * errorsNow_[k];
         speed += share * speeds_[k];
         bend += share * bends_[k];
@@ -280,7 +283,7 @@ void DeadCentres::ForgetMisfits(Values& toldImpulses) {
         });
     }
     shares_.assign(hardBias_.size(), 0.0);  // that bend the ways
-    SolveCautiously(bias, shares_, changes);
+    SolveYielding(bias, shares_, changes);
     std::ranges::sort(besideCentres_, std::greater(), [&](const WeakRow& beside) { return levers_[beside.row]; });
     for (const auto& [mechanism, weak, shares, passage] : besideCentres_) {
         double most = 0.0, needed = 0.0;

@@ -59,7 +59,7 @@ private:
     /// Whether a loop that turns by `nearDeadCentre` may get there.
     bool IsNearlyIn(int row) const { return levers_[row] * nearDeadCentre > 1.0; }
     void LookAhead(const Mechanism& mechanism, double moment);
-    Passage MeasurePassage(const Mechanism& mechanism, int row, double moment);
+    Passage MeasurePassage(const Mechanism& mechanism, int row);
     double FindFastestTurn(const Mechanism& mechanism) const;
     bool IsLedByHand(const Mechanism& mechanism) const;
     double MeasureTimeOfMotion(const Mechanism& mechanism, double h) const;
@@ -70,7 +70,7 @@ private:
     std::vector<WeakRow> besideCentres_;  // that are in one before long, or have been
     std::vector<WeakRow> passages_;       // of all weak rows, where the bodies have stood and moved like this:
     Values places_, formerRows_;
-    Values aheadRows_;                   // `hardRows_` a moment later
+    Values rowChanges_;                  // how fast `hardRows_` change meanwhile
     Values errorsNow_, speeds_, bends_;  // of the rows, and how the speeds change if all goes on as it moves
     std::vector<int> weakRows_;          // of the mechanism that is looked at
     std::vector<char> areSpared_;        // meanwhile

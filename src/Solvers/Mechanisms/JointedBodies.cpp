@@ -117,6 +117,7 @@ void JointedBodies::FindMechanisms(const VEQDynMSSimuIsland& island) {
 /// Joints of a mechanism stand side by side.
 void JointedBodies::FindLinks(VEQDynMSSimuIsland& island) {
     tree_ = &island.GetTree();
+    yielding_ = &island.GetYieldingJoints();
     links_.clear();
     for (VEQDynJoint* joint : island.GetJoints()) {
         if (AddTie(*joint)) continue;
@@ -327,8 +328,20 @@ void JointedBodies::SolveHardRows(const Mechanism& part, const Values& bias, Val
         impulses[k] += solution_[k];
 }
 
-void JointedBodies::SolveCautiously(const Values& bias, Values& impulses, Values& changes) {
+void JointedBodies::LetJointsYield() {
+    constexpr double caution = 1e-6;
+    yielding_->Factorize(joints_, static_cast<int>(bodies_.size()), hardRows_.data(), hardSoftness_.data(), caution);
+}
+
+/// The second round takes back by how much joints have given way that do not.
+void JointedBodies::SolveYielding(const Values& bias, Values& impulses, Values& changes) {
     constexpr int nbRounds = 2;
-    for (int round = 0; round < nbRounds; ++round)
-        SolveHardRows(GetWhole(), bias, impulses, changes);
+    for (int round = 0; round < nbRounds; ++round) {
+        solution_.resize(hardBias_.size());
+        for (std::size_t k = 0; k < solution_.size(); ++k)
+            solution_[k] = -bias[k] - hardSoftness_[k] * impulses[k];
+        yielding_->Solve(solution_.data(), changes.data());
+        for (std::size_t k = 0; k < solution_.size(); ++k)
+            impulses[k] += solution_[k];
+    }
 }

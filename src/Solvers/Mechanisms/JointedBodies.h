@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Numerics/Trees/BodyTree.h"
+#include "Numerics/Trees/YieldingJoints.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/Mechanisms/MechanismBody.h"
 #include "Support/DisjointSets.h"
@@ -156,8 +157,10 @@ protected:
 
     /// Adds the impulses that bring the rows of these joints to rest.
     void SolveHardRows(const Mechanism& part, const Values& bias, Values& impulses, Values& changes);
-    /// The same for all of them where the tree has been factorised with caution.
-    void SolveCautiously(const Values& bias, Values& impulses, Values& changes);
+    /// Lets joints that hold the same share their load, from now on until the next step begins.
+    void LetJointsYield();
+    /// As `SolveHardRows`, for all of them, when they do so.
+    void SolveYielding(const Values& bias, Values& impulses, Values& changes);
 
     /// What an error of a row is measured by: a metre, or 1 for a turn.
     double GetErrorUnit(const VEQDynConstraintRow& row) const;
@@ -173,7 +176,8 @@ protected:
     std::vector<Link> links_;
     std::vector<VEQDynConstraintRow> rows_;  // of the links, and room for more
     std::vector<BodyTree::Joint> joints_;
-    BodyTree* tree_ = nullptr;  // of the rows without bounds
+    BodyTree* tree_ = nullptr;            // of the rows without bounds
+    YieldingJoints* yielding_ = nullptr;  // likewise
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
     Values errorUnits_;  // of the rows
     Values changes_;     // w

@@ -12,7 +12,6 @@ void MechanismReactions::ShareLoads() {
     toldImpulses_ = hardImpulses_;
     if (!tree_->LeavesRowsOut()) return;
     if (std::ranges::none_of(links_, [](const Link& link) { return link.joint->AreReactionsWanted(); })) return;
-    constexpr double caution = 1e-6;
     Values bias(hardBias_.size()), changes(changes_.size());
     for (const BodyTree::Joint& joint : joints_) {
         for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k) {
@@ -21,8 +20,8 @@ void MechanismReactions::ShareLoads() {
             Push(-impulse, &hardRows_[2 * width * k], joint.a, joint.b, changes);
         }
     }
-    tree_->Factorize(hardRows_.data(), hardSoftness_.data(), caution);
-    SolveCautiously(bias, toldImpulses_, changes);
+    LetJointsYield();
+    SolveYielding(bias, toldImpulses_, changes);
     ForgetMisfits(toldImpulses_);
 }
 
