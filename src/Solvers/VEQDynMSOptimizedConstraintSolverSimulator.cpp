@@ -144,6 +144,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
                                                                    const MotionSettings::Exactness& wanted) {
     double timeLeft = solver_.GetTimeLeftInSubstep();
     const auto advance = [&](double h) {
+        if (h < step) island_->formerPart = 0.0;
         mechanisms_.Begin(*island_, h, timeLeft, wanted);
         mechanisms_.TellFreeSwing(balance_, h, false);
         if (balance_.WillDivide()) return;

@@ -37,6 +37,8 @@ public:
     /// Multiplications that may still go into contacts that have jammed, in all that is left of the host's step: many
     /// of its parts and trials may have some.
     double jamWorkLeft = 0.0;
+    /// Length of the part of a step that came before this one, if this one is not divided any more; 0: not known.
+    double formerPart = 0.0;
     /// When the step should have ended, for an end stop: it has held something that throws another body
     /// (`ActingRows::FindEndOfThrow`), or a joint has got past it. Or a rope has snapped taut under a motor.
     double endAtStop = HUGE_VAL;

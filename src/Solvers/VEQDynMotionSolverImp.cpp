@@ -71,6 +71,7 @@ void VEQDynMotionSolverImp::TakeOver(VEQDynMotionSolverImp& other) {
     time_ = other.time_;
     step_ = other.step_;
     formerStep_ = other.formerStep_;
+    lastPart_ = other.lastPart_;
     timeGone_ = other.timeGone_;
     squaresGone_ = other.squaresGone_;
     SetModified();
@@ -391,6 +392,7 @@ bool VEQDynMotionSolverImp::StepIslands() {
     islandsLeft_.clear();
     for (const auto& island : islands_) {
         island->jamWorkLeft = jamWorkLeft_;
+        island->formerPart = lastPart_;
         islandsLeft_.push_back(island.get());
     }
     team_.Advance(islandsLeft_, step_, solver_.GetThreads(), *simulator_);
@@ -422,6 +424,7 @@ void VEQDynMotionSolverImp::TellLoads() {
 void VEQDynMotionSolverImp::FinishStep() {
     constexpr double steadyGrowth = 1.2;
     heldOtherwise_.clear();
+    lastPart_ = step_;
     timeGone_ += step_;
     squaresGone_ += step_ * step_;
     longestPart_ = std::min(steadyGrowth * longestPart_, wantedPart_);

@@ -193,6 +193,7 @@ protected:
     std::unique_ptr<VEQDynConstraintSolverSimulator> simulator_;
     double time_ = 0.0;
     double step_ = 0.01, formerStep_ = 0.0;
+    double lastPart_ = 0.0;  // length of the last part of a step that holds
     double timeGone_ = 0.0,
            squaresGone_ = 0.0;       // parts of the host's step that hold: their sum, and that of their squares
     double longestPart_ = HUGE_VAL;  // how long the loads of the steps before let the next one be

@@ -1722,4 +1722,88 @@ TEST(Bushing, ThrowsNoCompactBodiesAboutOnLongArms) {
     }
 }
 
+/// Dropped from 0.2 m, a rider of 50 kg hops on a spring over a foot of 50 g. He flies in whole steps and stands in
+/// parts of a step, as he presses the light foot: where these meet he must not lose what weight has given him.
+TEST(Spring, LetsAPogoStickHopAsHighAsBefore) {
+    constexpr double height = 0.2;
+    for (const double step : {0.005, 0.01, 0.02}) {
+        Scene scene({.step = step});
+        scene.Floor();
+        TYVDynRigidBody *anchor = MakeAnchor(scene, {0, 0, 3}),
+                        *foot = scene.Cylinder(0.03, 0.2, 0.05, {0, 0, 0.2 + height}),
+                        *rider = scene.Body(nullptr, 50.0, {5, 5, 5}, {0, 0, 1.0 + height});
+        scene.Join(scene.Factory()->CreateSliderJoint(anchor, rider), {}, {0, 0, 1});
+        TYVDynCylindricalJoint* rail =
+            scene.Join(scene.Factory()->CreateCylindricalJoint(rider, foot), {0, 0, 0.2 + height}, {0, 0, 1});
+        rail->SetLowerLimit(0.0, 0.0);
+        rail->SetLowerRotationLimit(0.0, 0.0);
+        rail->SetUpperRotationLimit(0.0, 0.0);
+        TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(rail, 1));
+        spring->SetStiffness(15000.0);
+        scene.solver->AddSpring(spring);
+        double top = 0.0;
+        for (int nbHops = 0; nbHops < 3 && scene.solver->GetTime() < 5.0;) {
+            const double before = scene.Velocity(rider).z;
+            scene.solver->Simulate();
+            if (before > 0.0 && scene.Velocity(rider).z <= 0.0) {
+                top = scene.Position(rider).z - 1.0;
+                ++nbHops;
+            }
+        }
+        EXPECT_GT(top, 0.85 * height) << step << " s";
+        EXPECT_LT(top, 1.01 * height) << step << " s";
+    }
+}
+
+/// Hosts may step by the time that a picture has taken.
+TEST(Spring, SwingsAsFarInStepsOfChangingLength) {
+    constexpr double mass = 1.0, stiffness = 200.0, weight = 9.81 * mass;
+    for (const unsigned seed : {1u, 2u, 3u, 4u}) {
+        std::mt19937 random(seed);
+        Scene scene;
+        TYVDynRigidBody *anchor = MakeAnchor(scene), *bob = scene.Body(nullptr, mass, {0.01, 0.01, 0.01}, {});
+        TYVDynJoint* rail = scene.Join(scene.Factory()->CreateSliderJoint(anchor, bob), {}, {0, 0, 1});
+        TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(rail, 0));
+        spring->SetStiffness(stiffness);
+        scene.solver->AddSpring(spring);
+        double lowest = 0.0;
+        while (scene.solver->GetTime() < 20.0) {
+            scene.solver->SetTimeStep(std::uniform_real_distribution(0.008, 0.012)(random));
+            scene.solver->Simulate();
+            if (scene.solver->GetTime() > 18.0) lowest = std::min(lowest, scene.Position(bob).z);
+        }
+        EXPECT_NEAR(lowest, -2.0 * weight / stiffness, 0.02 * weight / stiffness) << seed;
+    }
+}
+
+/// A torque swings a man of table football against a ball within two or three steps. All of its work counts.
+TEST(Force, KicksABallAsHardAsItsWorkTells) {
+    constexpr double mass = 0.3, moment = 1.5e-4, toCentre = 0.038, torque = 1.5, height = 0.08, restitution = 0.6,
+                     radius = 0.0175, ofBall = 0.025;
+    for (const double angle : {0.7, 0.9, 1.0, 1.1}) {
+        Scene scene({.friction = 0.2, .restitution = restitution});
+        scene.Floor();
+        TYVDynRigidBody *anchor = MakeAnchor(scene, {0, 0, 1}),
+                        *man = scene.Body(scene.Factory()->CreateBox(0.006, 0.012, 0.035), mass,
+                                          {moment, moment, moment}, {0, 0, height - toCentre}),
+                        *ball = scene.Ball(radius, ofBall, {radius + 0.0062, 0, radius});
+        scene.Hinge(anchor, man, {0, 0, height}, {0, 1, 0});
+        man->RotateAroundAxis(0, 0, height, angle, 0, 1, 0);
+        TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(man));
+        push->SetTorque(0, -torque, 0);
+        scene.solver->AddForce(push);
+        double fastest = 0.0;
+        while (scene.solver->GetTime() < 0.1) {
+            scene.solver->Simulate();
+            fastest = std::max(fastest, scene.Velocity(ball).Norm());
+            if (fastest > 0.3) push->SetTorque(0, 0, 0);
+        }
+        const double arm = height - radius, inertia = moment + mass * toCentre * toCentre,
+                     work = torque * angle + mass * 9.81 * toCentre * (1.0 - std::cos(angle)),
+                     speed = arm * std::sqrt(2.0 * work / inertia) * (1.0 + restitution) /
+                             (1.0 + ofBall * arm * arm / inertia);
+        EXPECT_NEAR(fastest, speed, 0.08 * speed) << angle;
+    }
+}
+
 }  // namespace

@@ -424,7 +424,8 @@ void EnergyBalance::MeasureGain(double h) {
     AddWorkOfContacts(h / nbParts_);
     const double ofSprings = MeasureSprings();
     double there = ofSprings_ + work_;
-    const double lag = lagOfSpeeds_ * h / nbParts_;
+    const double lag = lagOfSpeeds_ * h / nbParts_,
+                 lagAtBeginning = island_->formerPart > 0.0 ? lagOfSpeeds_ * island_->formerPart : lag;
     for (std::size_t i = 0; i < bodies_.size(); ++i) {
         const VEQDynPhysical& body = *bodies_[i];
         if (!body.GetInertia()) continue;
@@ -436,7 +437,7 @@ void EnergyBalance::MeasureGain(double h) {
         const double turn = h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm());
         const VEQTYV3Vector way = body.GetState().comPosition - start.comPosition;
         const bool isKnown = swingsFreely_ && (starts_[i].tautness.step > 0.0 || !body.tree);
-        const double formerLag = isKnown ? lagOfSpeeds_ * starts_[i].tautness.step : lag;
+        const double formerLag = isKnown ? lagOfSpeeds_ * starts_[i].tautness.step : lagAtBeginning;
         const double lagAtStart = !starts_.empty() && starts_[i].lead.time > 0.0 ? 0.0 : formerLag,
                      lagAtEnd = body.lead.time > 0.0 ? 0.0 : lag;
         double ofForce = Dot(load.force, way - lagAtEnd * body.GetVelocity().linear + lagAtStart * start.velocity[0]);

@@ -70,6 +70,7 @@ void JointedBodies::GatherMoved(const VEQDynMSSimuIsland& island) {
 /// Finds out which bodies joints tie together, and how long a metre is for them. Those of a mechanism get neighbouring
 /// places.
 void JointedBodies::FindMechanisms(const VEQDynMSSimuIsland& island) {
+    stepsOfLoads_ = 1.0;
     const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
     const VEQDynWorld* world = bodies.empty() ? nullptr : bodies[0]->GetWorld();
     metre_ = world ? world->GetMetre() : 1.0;
@@ -233,7 +234,7 @@ void JointedBodies::MeasureRows(double h) {
                 onA.Write(row.jacobian, &hardRows_[2 * width * k]);
                 onB.Write(row.jacobian + width, &hardRows_[2 * width * k + width]);
                 hardBias_[k] = row.bias + MeasureSpeed(row, link.a, link.b) + row.swerve / h;
-                hardSoftness_[k] = row.softness / h;
+                hardSoftness_[k] = row.softness / (stepsOfLoads_ * h);
                 errorUnits_[k] = GetErrorUnit(row);
             });
         }

@@ -179,6 +179,7 @@ protected:
     BodyTree* tree_ = nullptr;            // of the rows without bounds
     YieldingJoints* yielding_ = nullptr;  // likewise
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
+    double stepsOfLoads_ = 1.0;  // for so many steps of this length loads and springs act in it
     Values errorUnits_;  // of the rows
     Values changes_;     // w
 

@@ -106,9 +106,28 @@ bool MechanismImpulses::CallFarStops(double h) {
     return std::erase_if(farStops_, isPassed) > 0;
 }
 
-/// The speed of a step is that between two places. What an end stop throws back has to have it there, so loads act from
-/// the middle of the former step to that of this one. That matters where the two are not as long, where the host has
-/// set another gravity between them, and at first.
+/// The speed of a step is that between two places, so loads act from the middle of the former step to that of this one.
+/// That matters where the two are not as long, as where something lands and goes on in parts of a step. Drives and
+/// contacts hold loads for the whole step, and so does whatever has not gone the former one with the others.
+double MechanismImpulses::MeasureTimeOfLoads(const VEQDynMSSimuIsland& island, double h) const {
+    if (swingsFreely_) return bodies_.front().GetTimeBetweenSpeeds(h);
+    const double former = island.formerPart;
+    const auto hasOther = [former](const Body& b) {
+        return b.body->tautness.step != former || b.body->tree || b.body->IsInertiaIgnored();
+    };
+    const auto holds = [](const VEQDynCollision* contact) { return contact->GetRowMultipliers()[0] != 0.0; };
+    const auto drives = [](const VEQDynConstraintRow& row) { return !row.IsTie() && !row.IsHardStop(); };
+    const auto isDriven = [&](const Link& link) {
+        return link.joint->isGrip || std::ranges::any_of(GetRows(link), drives);
+    };
+    if (former == 0.0 || former == h || std::ranges::any_of(bodies_, hasOther) ||
+        std::ranges::any_of(island.GetContacts(), holds) || std::ranges::any_of(links_, isDriven))
+        return h;
+    return 0.5 * (former + h);
+}
+
+/// What an end stop throws back has to have the speed of that place. So where weight alone drives the bodies, it matters
+/// also when they set out, and when the host has set another gravity.
 void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) {
     const auto isAnyRow = [&](const auto& isWanted) {
         return std::ranges::any_of(links_,
@@ -121,7 +140,8 @@ void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) 
     const auto isPushed = [](const Body& b) { return !b.body->GetForceElements().empty() || !b.body->GetWorld(); };
     swingsFreely_ = !bodies_.empty() && !bodies_.front().body->IsInertiaIgnored() && island.GetContacts().empty() &&
                     (isAnyRow(isElasticStop) || !(std::ranges::any_of(bodies_, isPushed) || isAnyRow(drives)));
-    timeOfLoads_ = swingsFreely_ ? bodies_.front().GetTimeBetweenSpeeds(h) : h;
+    const double time = MeasureTimeOfLoads(island, h);
+    timeOfLoads_ = island.GetContacts().empty() ? time : h;  // who is hit hears of it by the length of the step
     const auto isMotor = [](const VEQDynConstraintRow& row) { return row.role == VEQDynConstraintRow::Role::eDrives; };
     const bool hasSwung = !swingsFreely_ && !bodies_.empty() && bodies_.front().body->lead.time > 0.0;
     if (hasSwung && island.GetContacts().empty() && isAnyRow(isMotor)) return BeginToDrive(h);
@@ -129,9 +149,9 @@ void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) 
         return b.body->lead.time > 0.0 && b.body->lead.gravity != GetGravity(*b.body);
     };
     const bool isAnotherGravity = swingsFreely_ && std::ranges::any_of(bodies_, feelsAnother);
-    if (timeOfLoads_ == h && !isAnotherGravity) return;
+    if (time == h && !isAnotherGravity) return;
     for (Body& b : bodies_) {
-        b.velocity += (b.GetTimeBetweenSpeeds(h) / h - 1.0) * (b.velocity - b.startVelocity);
+        b.velocity += ((swingsFreely_ ? b.GetTimeBetweenSpeeds(h) : time) / h - 1.0) * (b.velocity - b.startVelocity);
         const VEQDynPhysical::Lead& lead = b.body->lead;
         if (!isAnotherGravity) continue;
         const VEQTYV3Vector owed = lead.time * (lead.gravity - GetGravity(*b.body));
@@ -139,6 +159,7 @@ void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) 
         kept_.AddEnergy(*this, static_cast<int>(&b - bodies_.data()),
                         b.body->GetMass() * Dot(owed, b.startVelocity.linear));
     }
+    stepsOfLoads_ = time / h;
     MeasureJoints(h);
 }
 

@@ -71,6 +71,7 @@ private:
         double room = 0.0;  // that the step leaves the joint
     };
 
+    double MeasureTimeOfLoads(const VEQDynMSSimuIsland& island, double h) const;
     void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows) const;
 
     // MechanismLead.cpp

@@ -56,6 +56,7 @@ private:
 
     void CloseOpenJoints(VEQDynMSSimuIsland& island, double h);
     bool HoldDrives(double h);
+    void TellAccelerations() const;
 
     void MoveBodies(VEQDynMSSimuIsland& island, double h);
     bool GlideDriven(VEQDynMSSimuIsland& island, double h, double part);

@@ -149,6 +149,7 @@ public:
         }
         if (bytes_.HasMore()) Field(m.aims);
         if (bytes_.HasMore()) Field(m.formerStep);
+        if (bytes_.HasMore()) Field(m.lastPart);
         if (bytes_.HasMore()) {
             for (VEQDynGraphDataModel::MoveMemory& move : m.moves)
                 Field(move.action.thrown);

@@ -284,6 +284,7 @@ void VEQDynMotionSolverImpSC::StoreMotion(const ModelObjects& objects, Model& mo
     model.newmarkGamma = settings_.newmarkGamma;
     model.time = time_;
     model.longestPart = longestPart_;
+    model.lastPart = lastPart_;
     model.formerStep = timeGone_ > 0.0 ? squaresGone_ / timeGone_ : formerStep_;
     model.units = GetUnits(solver_.GetFactory());
     ContactStore contacts(objects, model.contacts);
@@ -389,6 +390,7 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
     time_ = model.time;
     longestPart_ = model.longestPart;
     formerStep_ = model.formerStep;
+    lastPart_ = model.lastPart;
     timeGone_ = squaresGone_ = 0.0;
     recomputeDamping_ = true;
     placedGround_.Forget();

@@ -103,6 +103,7 @@ struct VEQDynGraphDataModel {
     VEQDynStepping stepping;
     double longestPart = HUGE_VAL;  // in which loads let the next step be taken
     double formerStep = 0.0;        // mean length of the parts of the last one
+    double lastPart = 0.0;          // length of the last of these
 
     struct ContactMemory {
         int a = 0, b = 0;
