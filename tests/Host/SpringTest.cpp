@@ -1806,4 +1806,30 @@ TEST(Force, KicksABallAsHardAsItsWorkTells) {
     }
 }
 
+/// An arm on a hinge with a spring swings by a radian to each side, and by a third of one in a step.
+TEST(Spring, SwingsAnArmWideWithoutGainingEnergy) {
+    constexpr double length = 0.5, step = 0.01, nbSteps = 20.0, widest = 1.0;
+    for (const double own : {1e-3, 0.1}) {  // moment of inertia about its centre, beside that about the hinge
+        Scene scene({.gravity = {}, .step = step});
+        TYVDynRigidBody *anchor = MakeAnchor(scene), *arm = scene.Body(nullptr, 1.0, {own, own, own}, {0, 0, length});
+        arm->SetAutoSleep(false);
+        arm->SetAngularDamping(0.0);
+        TYVDynDofSpring* spring =
+            scene.Keep(scene.Factory()->CreateDofSpring(scene.Hinge(anchor, arm, {}, {0, 1, 0}), 0));
+        const double frequency = 2.0 * pi / (nbSteps * step);
+        spring->SetStiffness((own + length * length) * frequency * frequency);
+        spring->SetRestDof(widest);
+        scene.solver->AddSpring(spring);
+        scene.Run(180 * nbSteps * step);
+        double fastest = 0.0;
+        for (int i = 0; i < 20 * nbSteps; ++i) {
+            scene.solver->Simulate();
+            double x = 0.0, y = 0.0, z = 0.0;
+            arm->GetAngularVelocity(x, y, z);
+            fastest = std::max(fastest, std::abs(y));
+        }
+        EXPECT_NEAR(fastest, frequency * widest, 0.1 * frequency * widest) << own;
+    }
+}
+
 }  // namespace

@@ -217,7 +217,7 @@ double JointClosing::CloseJoints(double h, double tolerance, bool mayEndEarly, d
     // Shares of the error that a pass may leave; one that leaves more on the way tells of bodies that whip round.
     constexpr double quick = 0.2, quickOnWay = 0.5, calm = 0.15;
     const double slight = 100.0 * closed;  // errors that matter to no energy
-    const double mayBeLeft = !isHolding_ ? quick : AreSwinging() ? 1.0 - leastProgress : quickOnWay;
+    const double mayBeLeft = !isHolding_ ? quick : AreSwinging() || swingsOnSprings_ ? 1.0 - leastProgress : quickOnWay;
     // What lies the wrong way round begins to turn very slowly.
     const double leastDecrease = isBeside_ ? 0.0 : leastProgress;
     const double* units = isBeside_ ? errorUnits_.data() : nullptr;

@@ -61,6 +61,7 @@ protected:
     void ListPulls(const Values& impulses);
 
     bool swingsFreely_ = false;                  // weight alone drives the bodies, or they get to elastic stops
+    bool swingsOnSprings_ = false;               // on those along its joints, which close no loops
     bool areTouched_ = false;                    // some of the bodies, by others or by each other
     bool areMomentaKept_ = false;                // joints have pushed only where the bodies stood before their way
     bool hasStraightened_ = false;               // a rope between posts has become straight on the way, which stops it

@@ -180,8 +180,8 @@ protected:
     YieldingJoints* yielding_ = nullptr;  // likewise
     Values hardRows_, hardBias_, hardSoftness_, hardImpulses_;
     double stepsOfLoads_ = 1.0;  // for so many steps of this length loads and springs act in it
-    Values errorUnits_;  // of the rows
-    Values changes_;     // w
+    Values errorUnits_;          // of the rows
+    Values changes_;             // w
 
 private:
     void FindMechanisms(const VEQDynMSSimuIsland& island);

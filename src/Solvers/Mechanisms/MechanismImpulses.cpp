@@ -126,8 +126,8 @@ double MechanismImpulses::MeasureTimeOfLoads(const VEQDynMSSimuIsland& island, d
     return 0.5 * (former + h);
 }
 
-/// What an end stop throws back has to have the speed of that place. So where weight alone drives the bodies, it matters
-/// also when they set out, and when the host has set another gravity.
+/// What an end stop throws back has to have the speed of that place. So where weight alone drives the bodies, it
+/// matters also when they set out, and when the host has set another gravity.
 void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) {
     const auto isAnyRow = [&](const auto& isWanted) {
         return std::ranges::any_of(links_,

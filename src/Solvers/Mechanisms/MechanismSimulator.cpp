@@ -5,11 +5,14 @@
 #include <functional>
 #include <span>
 
+#include "Joint/Springs/VEQDynElasticJoint.h"
+#include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/Mechanisms/EnergyBalance.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
+#include "Support/DisjointSets.h"
 
 using Role = VEQDynConstraintRow::Role;
 
@@ -120,6 +123,7 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
     const bool hasGap = MeasureGap() > closed, areClosed = !HasSoftRows() && !hasGap;
     isOfLoop_ = areClosed && tree_->HasLoops() && touching_.empty();
     keepsSum_ = HaveSwungFreely() && !tree_->HasLoops();
+    swingsOnSprings_ = SwingsOnSprings();
     slips_.assign(rows_.size(), 0.0);
     isWhole_ = true;
     wantedParts_ = 1.0;
@@ -157,6 +161,22 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
         part = isOfLoop_ && ++nbGlides >= mostGlides ? left : left / std::round(left / part);
         BeginPart(part);
     }
+}
+
+/// Whether nothing but loads, joints that close no loops, and springs along these moves the bodies.
+bool MechanismSimulator::SwingsOnSprings() const {
+    const auto pushes = [](const Impulses::Row& drive) { return drive.impulse != 0.0; };
+    if (!HasSoftRows() || !touching_.empty() || std::ranges::any_of(impulses_.GetDrives(), pushes)) return false;
+    const int ground = static_cast<int>(bodies_.size());
+    DisjointSets held(ground + 1);
+    const auto isOther = [&](const Link& link) {
+        if (const VEQDynElasticJoint* spring = link.joint->AsElastic())
+            return spring->GetElement().GetSpringType() != eDofSpring;
+        const int a = held.Find(link.a < 0 ? ground : link.a), b = held.Find(link.b < 0 ? ground : link.b);
+        held.Join(a, b);
+        return a == b;
+    };
+    return std::ranges::none_of(links_, isOther);
 }
 
 bool MechanismSimulator::GlideDriven(VEQDynMSSimuIsland& island, double h, double part) {
@@ -370,9 +390,10 @@ double MechanismSimulator::CountParts(bool areHeld, double h) const {
 
 /// On the way joints do no work. What they have done all the same is the error of a part, which falls with the square
 /// of its length. The tension of joints does work that it gives back, and a straight rope between posts takes back what
-/// its load has only gained in this step.
+/// its load has only gained in this step. What swings on springs gives all of it back as long as it goes whole ways.
 double MechanismSimulator::CountPartsByWork(double h) const {
-    constexpr double slight = 0.01, most = 8.0;  // share of the energy
+    constexpr double most = 8.0;
+    const double slight = swingsOnSprings_ ? 0.1 : 0.01;  // share of the energy
     double error = 0.0;
     for (const Mechanism& mechanism : mechanisms_) {
         if (mechanism.firstJoint == mechanism.endJoint) continue;

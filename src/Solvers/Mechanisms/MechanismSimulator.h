@@ -59,6 +59,7 @@ private:
     void TellAccelerations() const;
 
     void MoveBodies(VEQDynMSSimuIsland& island, double h);
+    bool SwingsOnSprings() const;
     bool GlideDriven(VEQDynMSSimuIsland& island, double h, double part);
     void ForgetSlips(VEQDynMSSimuIsland& island, double h);
     void SetOut();
