@@ -311,9 +311,11 @@ ContactNormalLaw BoundedRows::GetTangent(const Touching& touching, double respon
 BoundedImpulses::Outcome BoundedRows::SolveWithForceLaws(double h, double& jamWorkLeft) {
     constexpr int mostRounds = 30;
     constexpr double exact = 1e-9;
+    constexpr std::size_t mostContacts = 256;  // large heaps make do with what is exact enough in the default mode
+    const MotionSettings::Exactness wanted = settings_.GetExactness(touching_.size() <= mostContacts);
     BoundedImpulses::Outcome outcome = BoundedImpulses::eSettled;
     for (int round = 0; round < mostRounds; ++round) {
-        outcome = impulses_.SolveWithoutGain(settings_.GetExactness(true), jamWorkLeft, 0.0);
+        outcome = impulses_.SolveWithoutGain(wanted, jamWorkLeft, 0.0);
         double largest = 0.0, change = 0.0;
         for (std::size_t i = 0; i < touching_.size(); ++i) {
             if (!touching_[i].law) continue;

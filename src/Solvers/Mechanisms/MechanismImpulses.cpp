@@ -349,9 +349,10 @@ void MechanismImpulses::AddBoundedRows(VEQDynMSSimuIsland& island, double h) {
         }
         pressure.part = 1.0;
         ForEachMoved(*contact, [&](int side, int index) {
-            for (int k = 0; k < 3; ++k)
-                touch.bend[k] += ComputePower(touching_.back().GetLoads(contact->GetDirections().along[k])[side],
-                                              ToTwist(index, bendsAhead_));
+            const VEQDynTwist ahead = ToTwist(index, bendsAhead_);
+            for (int k = 0; k < 3 && !(ahead == VEQDynTwist()); ++k)  // loose ones go straight on
+                touch.bend[k] +=
+                    ComputePower(touching_.back().GetLoads(contact->GetDirections().along[k])[side], ahead);
             const VEQDynPhysical& body = *bodies_[index].body;
             if (body.tautness.step > 0.0 && !body.constraints.empty() && !body.tree)
                 pressure.part = std::min(pressure.part, body.tautness.step / h);
