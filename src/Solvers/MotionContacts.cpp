@@ -188,14 +188,17 @@ void TurnWithHollow(VEQDynPhysical& body, std::span<const VEQDynRef<VEQDynCollis
     if (!((to.GetAlong(had) - along).Norm() < rounding * speed) || Dot(velocity.linear, to.normal) > rounding * speed)
         return;
     const double into = std::min(Dot(had, to.normal), 0.0);  // ground may have taken that from the body since
-    // Contacts ahead have turned it already, by pushes against its way.
+    // Contacts ahead have turned it already, by pushes against its way. Where it is squeezed, others have held against
+    // these: it has never been faster than when the last step began or ended.
+    const double atStart = body.GetPreviousState().velocity[0].Norm(),
+                 fastest = std::max(atStart + h * body.ComputeAcceleration(true).linear.Norm(), had.Norm());
     for (const VEQDynRef<VEQDynCollision>& contact : former) {
         const VEQDynContactData& info = contact->GetContactInfo();
         const VEQTYV3Vector normal = contact->GetCollidableA() == &body ? info.normal : -info.normal;
         if (info.isAhead && (normal - to.normal).SquareNorm() < (to.normal - from.normal).SquareNorm())
             had -= h * body.GetState().inverseMass * contact->GetRowMultipliers()[0] * normal;
     }
-    const double lost = from.GetAlong(had).SquareNorm() - speed * speed;
+    const double lost = std::min(from.GetAlong(had).SquareNorm(), fastest * fastest) - speed * speed;
     if (!(lost > 0.0)) return;
     const VEQTYV3Vector turned = std::sqrt(1.0 + smooth * lost / (speed * speed)) * along;
     body.SetVelocity(turned, velocity.angular);
