@@ -50,6 +50,7 @@ int main() {
         car->AddWheel(wheels[i]);
     }
     car->Initialize(solver);
+    car->SetMaterial(road);
     solver->AddVehicle(car);
 
     const auto drive = [&](const char* what, double seconds, double torque, double brake, double degrees) {

@@ -11,7 +11,8 @@ class VEQDynVehicle;
 ///
 /// Make bodies for the chassis and for each wheel and put them where they belong, but don't add them to the solver:
 /// they show where the parts of the vehicle are. Then make wheels and vehicle, describe the wheels and add them, call
-/// `Initialize`, and add the vehicle to the solver.
+/// `Initialize`, and add the vehicle to the solver. Give the vehicle a material, too: it does not take that of its
+/// chassis, and what has none rebounds with half its speed.
 ///
 /// The springs move the vehicle while four wheels touch the ground.
 class TYVDynVehicle final : public TYVDynPhysical {
