@@ -286,21 +286,24 @@ void VEQDynKeyframeConstraint::ChooseSpeeds(const double* responses, double time
                  chosen = std::max(ChooseRate(timeLeft), least),
                  rate = GoCautiously(std::min(chosen, Pursue(timeLeft)));
     Eigen::Map<Reach::Vector>(speeds, n) = rate * ways;
-    if (mayTurn) FollowBend(rate, straight, speeds);
+    if (mayTurn) FollowBend(rate, responses, straight, speeds);
     HitAsItCame(speeds);
 }
 
 /// The point goes round on an arc wherever the body turns otherwise than on the way to its target. Until it is known
 /// how far that takes it in this step, the present turn tells.
-void VEQDynKeyframeConstraint::FollowBend(double rate, double h, double* speeds) {
+void VEQDynKeyframeConstraint::FollowBend(double rate, const double* responses, double h, double* speeds) {
     const VEQTYV3Vector planned =
         ComputeSwerve(wayInMechanism ? h * rate * wayInMechanism->motion.angular : VEQTYV3Vector());
     const bool isTurned = wayInMechanism && wayInMechanism->isForced;
     if (!swerve_) swerve_ = isTurned ? planned : ComputeSwerve(h * GetBodyA().GetState().angularVelocity);
-    const VEQTYV3Vector faster = 1.0 / h * (planned - *swerve_);
-    for (int i = 0; i < nbDriven_; ++i) {
-        if (rows_[i].kind == DOF_TRANSLATE) speeds[i] += Dot(rows_[i].direction, faster);
-    }
+    const VEQTYV3Vector missing = 1.0 / h * (planned - *swerve_);
+    double faster[mostAims];
+    for (int i = 0; i < nbDriven_; ++i)
+        faster[i] = rows_[i].kind == DOF_TRANSLATE ? Dot(rows_[i].direction, missing) : 0.0;
+    if (responses) LeaveToJoints(responses, faster);
+    for (int i = 0; i < nbDriven_; ++i)
+        speeds[i] += faster[i];
 }
 
 /// How far the point leaves its tangent by a turn about the centre of mass.
@@ -498,6 +501,13 @@ double VEQDynKeyframeConstraint::Pursue(double timeLeft) {
     const double rate = pursuit.ChooseSpeed(GetSolver()->GetWholeStep(), timeLeft);
     memory_.along = share == 0.0 ? VEQDynTwist() : pursuit.pace / share * pace;
     return rate;
+}
+
+void VEQDynKeyframeConstraint::LeaveToJoints(const double* responses, double* missing) const {
+    if (nbDriven_ == 0) return;
+    Reach::Vector motion = Eigen::Map<const Reach::Vector>(missing, nbDriven_);
+    Reach(std::span<const Row>(rows_, nbDriven_), responses, nbRows_).Project(motion);
+    Eigen::Map<Reach::Vector>(missing, nbDriven_) = motion;
 }
 
 void VEQDynKeyframeConstraint::Calm(const double* responses, const Whirl& whirl, double* missing) const {

@@ -117,6 +117,9 @@ public:
     /// The body has gone its way as a trial: tells how far its point has got from where its speed leads, for when the
     /// speeds are chosen anew. Returns how much of that is news, as a multiple of what is too little to do so.
     double NoteSwerve(const VEQTYV3Vector& swerve, double h);
+    /// Takes away from the speeds that the rows still lack what joints do not allow: the hand would only pull at them
+    /// for that, and have no force left for the way.
+    void LeaveToJoints(const double* responses, double* missing) const;
     /// Lowers the speeds that the rows still lack to what joints let them get by calm motions.
     void Calm(const double* responses, const Whirl& whirl, double* missing) const;
 
@@ -142,7 +145,7 @@ private:
     double GetPaceOfHand() const;
     double GetStrongest() const;
     double Pursue(double timeLeft);
-    void FollowBend(double rate, double h, double* speeds);
+    void FollowBend(double rate, const double* responses, double h, double* speeds);
     VEQTYV3Vector ComputeSwerve(const VEQTYV3Vector& turn) const;
     void HitAsItCame(double* speeds) const;
 

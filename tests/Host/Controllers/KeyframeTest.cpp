@@ -1645,6 +1645,34 @@ TEST(Keyframe, OpensADoorByItsOrientationInAnyUnits) {
     }
 }
 
+/// However weak the hand is: it lost its hold twice in each turn, where it pulled at the hinge instead.
+TEST(Keyframe, TurnsACrankEvenlyByItsKnob) {
+    constexpr double radius = 0.1, friction = 1.5, speed = 10.0, force = 5.0 * friction / radius;
+    for (const double step : {0.005, 0.02}) {
+        Scene scene({.gravity = {}, .step = step});
+        TYVDynRigidBody *frame = scene.Rod(1.0, {}), *crank = scene.Rod(0.5, {0.5 * radius, 0, 0}),
+                        *knob = scene.Rod(0.05, {radius, 0, 0});
+        frame->SetFixed(true);
+        scene.Hinge(frame, crank, {}, {0, 0, 1})->SetMotor(0.0, friction);
+        scene.Hinge(crank, knob, {radius, 0, 0}, {0, 0, 1});
+        Keyframes keyframes(scene);
+        double slowest = speed, fastest = speed;
+        for (double time = step; time < 2.0; time += step) {
+            const double angle = time < 1.0 ? 0.5 * speed * time * time : speed * (time - 0.5);
+            keyframes.MovePoint(knob, scene.Position(knob), {radius * std::cos(angle), radius * std::sin(angle), 0},
+                                force);
+            scene.Run(step);
+            if (time < 1.2) continue;
+            Vector spin;
+            crank->GetAngularVelocity(spin.x, spin.y, spin.z);
+            slowest = std::min(slowest, spin.z);
+            fastest = std::max(fastest, spin.z);
+        }
+        EXPECT_GT(slowest, 0.98 * speed) << step;
+        EXPECT_LT(fastest, 1.02 * speed) << step;
+    }
+}
+
 /// What can only point at it does not follow it to and fro.
 TEST(Keyframe, HoldsADoorStillUnderAHandThatTrembles) {
     constexpr double step = 0.001;
