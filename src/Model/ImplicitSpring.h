@@ -16,13 +16,20 @@ constexpr double GetBraking(double a) {
     return a * a / (16.0 + a * a);
 }
 
+/// The same where steps are as long as the last one. There `a` is that of the spring's bodies alone, and what these
+/// carry may be far slower: so nothing is braked as long as steps can follow the bodies at all.
+constexpr double GetBrakingInEvenSteps(double a) {
+    const double third = a * a * a / 64.0;
+    return 1.0 - 1.0 / (1.0 + third * third);
+}
+
 /// With these a slow swing keeps its energy. For bodies that go by the speed at the end of the step its period is right
 /// up to the fourth order of the step, too (Numerov's method); for those that go by the mean speed, up to the second.
 /// What is too fast for the step comes to rest without ever getting farther than its speed can stretch the spring
 /// (implicit Euler method): there the change of the speed has to come at once (`GetSoftnessAtOnce`).
-inline SpeedShares GetSpeedShares(bool usesMeanSpeed, double a) {
+inline SpeedShares GetSpeedShares(bool usesMeanSpeed, double a, bool areStepsEven = false) {
     const SpeedShares slow = usesMeanSpeed ? SpeedShares{0.25, 0.25} : SpeedShares{-1.0 / 12.0, 1.0 / 12.0};
-    const double stiff = GetBraking(a);
+    const double stiff = areStepsEven ? GetBrakingInEvenSteps(a) : GetBraking(a);
     return {std::lerp(slow.before, 0.0, stiff), std::lerp(slow.after, 1.0, stiff)};
 }
 

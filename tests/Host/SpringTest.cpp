@@ -1505,6 +1505,31 @@ TEST(Spring, LeavesABoxOnIceItsMomentum) {
     }
 }
 
+/// The plate alone would swing too fast for the step, and the load with it lost a tenth of its height in 4 s.
+TEST(Spring, KeepsAHeavyLoadSwingingOnALightPlate) {
+    constexpr double light = 1.0, heavy = 50.0, period = 0.5, height = 1.0, half = 0.02;
+    const double rate = 2.0 * std::numbers::pi / period, stiffness = (light + heavy) * rate * rate,
+                 sag = 9.81 / (rate * rate), start = height + 0.5 * sag;
+    for (const double step : {0.005, 0.01}) {
+        Scene scene({.step = step});
+        TYVDynRigidBody *floor = scene.Floor(), *plate = scene.Box({0.2, 0.2, half}, light, {0, 0, start});
+        scene.Box({0.1, 0.1, 0.1}, heavy, {0, 0, start + half + 0.1});
+        TYVDynJoint* rail = scene.Join(scene.Factory()->CreateSliderJoint(floor, plate), {0, 0, start}, {0, 0, 1});
+        TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(rail, 0));
+        spring->SetStiffness(stiffness);
+        spring->SetRestDof(0.5 * sag);
+        scene.solver->AddSpring(spring);
+        scene.Run(4.0);
+        double highest = -HUGE_VAL, lowest = HUGE_VAL;
+        while (scene.solver->GetTime() < 4.0 + 1.1 * period) {
+            scene.solver->Simulate();
+            highest = std::max(highest, scene.Position(plate).z);
+            lowest = std::min(lowest, scene.Position(plate).z);
+        }
+        EXPECT_NEAR(highest - lowest, sag, 0.08 * sag) << step;
+    }
+}
+
 /// A flap strikes the floor by a spring that would turn it about several times in a step.
 TEST(Spring, TurnsAFlapToTheFloorWithoutGainingEnergy) {
     for (const double stiffness : {500.0, 2e3, 4e3}) {

@@ -139,6 +139,11 @@ bool VEQDynElasticJoint::GoesOn() const {
     return IsInWorld() && nbCalmSteps_ > nbStepsKnown && (IsBeam() || lastStep_ > 0.0);
 }
 
+/// Whether a step is as long as the last one. In joint coordinates it does not matter.
+bool VEQDynElasticJoint::IsEven(double h) const {
+    return isInJointCoordinates || std::abs(h - lastStep_) <= 1e-9 * h;
+}
+
 bool VEQDynElasticJoint::KnowsEnergy() const {
     return IsBeam() && IsInWorld() && lastStep_ > 0.0;
 }
@@ -451,7 +456,7 @@ void VEQDynElasticJoint::RememberLine(const JointPose& pose, double h) {
         }
         const double a = h * h * stiffness * ofAll;
         SpeedShares shares = i > 0 || GoesOn() ? GetLastingSpeedShares(isInJointCoordinates, a)
-                                               : GetSpeedShares(isInJointCoordinates, a);
+                                               : GetSpeedShares(isInJointCoordinates, a, IsEven(h));
         if (i > 0 && !hasPast) shares.before = shares.former = 0.0;  // what snaps taut has not whirled on it yet
         const double steady = i > 0 ? quivering * GetBraking(a) : 0.0;
         shares = {std::lerp(shares.before, 0.0, steady), std::lerp(shares.after, 1.0, steady),
@@ -523,9 +528,12 @@ void VEQDynElasticJoint::Remember(const JointPose& pose, double h) {
     double farTurn = 0.0;  // its square
     for (int i = 0; i < n; ++i)
         farTurn += isBesideJoint && directions_[i] >= 3 ? ways(i) * ways(i) : 0.0;
+    // Mechanisms that turn on springs may swing faster than these know.
+    const bool turns = std::ranges::any_of(std::span(directions_, n), [](int i) { return i >= 3; });
     const ImplicitDamping ofStiffness(0.5 * (stiffness + stiffness.transpose()), responses, h, [&](double a) {
         a += farTurn;
-        return goesOn ? GetLastingSpeedShares(isInJointCoordinates, a) : GetSpeedShares(isInJointCoordinates, a);
+        return goesOn ? GetLastingSpeedShares(isInJointCoordinates, a)
+                      : GetSpeedShares(isInJointCoordinates, a, !turns && IsEven(h));
     });
     std::fill_n(ofWay_, 36, 0.0);
     for (int i = 0; i < n && GoesOn(); ++i) {

@@ -64,6 +64,7 @@ private:
 
     bool IsBeam() const;
     bool IsInWorld() const;
+    bool IsEven(double h) const;
     bool IsAskew(const VEQDynElasticLaw& law, const JointPose& pose) const;
 
     ~VEQDynElasticJoint() override = default;
