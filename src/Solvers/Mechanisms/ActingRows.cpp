@@ -56,18 +56,28 @@ BoundedImpulses::Touch ActingRows::AddTouch(VEQDynCollision& contact, const VEQT
     }
     if (!isAnyWeak) return touch;
     // What answers little may have a lever, but be heavy: a pad with a ram or a stiff spring at its back. Then a push
-    // moves these more than the two bodies.
-    const std::array<double, 3> own = MeasureOwnEnergies(contact);
+    // moves these more than the two bodies. Or one on a fine thread, which neither
+    // slides beside the contact nor turns away from it.
+    const std::array<OwnAnswer, 3> own = MeasureOwnAnswers(contact, directions);
     for (int k = 0; k < 3; ++k) {
-        if (own[k] < answers[k]) touch.leastAnswer[k] *= own[k] / answers[k];
+        if (own[k].energy < answers[k]) touch.leastAnswer[k] *= own[k].energy / answers[k];
+        if (answers[k] > 0.0) touch.leastAnswer[k] *= own[k].across / (own[k].across + answers[k]);
     }
     return touch;
 }
 
-/// Twice the energy that the two bodies themselves have from an impulse of one along each row of the contact measured
-/// last.
-std::array<double, 3> ActingRows::MeasureOwnEnergies(const VEQDynCollision& contact) {
-    std::array<double, 3> energies{};
+/// What a body does at right angles to a direction of forces, or about it of torques, of one, as far as a block shows
+/// it.
+static double MeasureAcross(const ImpulseBlock& seen, const VEQTYV3Vector& direction) {
+    const auto& rows = seen.rows;
+    const auto along = direction.x * rows[0] + direction.y * rows[1] + direction.z * rows[2];
+    return Sum(rows[0] * rows[0] + rows[1] * rows[1] + rows[2] * rows[2] - along * along);
+}
+
+/// Of the contact measured last, for each of its rows.
+std::array<ActingRows::OwnAnswer, 3> ActingRows::MeasureOwnAnswers(const VEQDynCollision& contact,
+                                                                   const VEQDynCollision::Directions& directions) {
+    std::array<OwnAnswer, 3> answers{};
     std::swap(ofContact_, response_);
     for (const int side : {0, 1}) {
         const VEQDynPhysical* body = GetBody(contact, side);
@@ -83,6 +93,9 @@ std::array<double, 3> ActingRows::MeasureOwnEnergies(const VEQDynCollision& cont
             }
             Respond(contact, units, unused);
             for (const ImpulseBlock& seen : response_) {
+                const double lever = isTurn ? body->GetRadius() : 1.0;
+                for (int k = 0; k < 3; ++k)
+                    answers[k].across += lever * lever * MeasureAcross(seen, directions.along[k]);
                 for (const ImpulseBlock& changed : ofContact_) {
                     if (seen.index != changed.index) continue;
                     for (int k = 0; k < 3; ++k) {
@@ -93,9 +106,9 @@ std::array<double, 3> ActingRows::MeasureOwnEnergies(const VEQDynCollision& cont
             }
         }
         for (int k = 0; k < 3; ++k)
-            energies[k] += MeasureEnergy(*body, {changes[0][k], changes[1][k]});
+            answers[k].energy += MeasureEnergy(*body, {changes[0][k], changes[1][k]});
     }
-    return energies;
+    return answers;
 }
 
 ActingRows::Loads ActingRows::GetLoads(const VEQDynCollision& contact, const VEQTYV3Vector& onA,

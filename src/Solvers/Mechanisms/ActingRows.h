@@ -135,7 +135,13 @@ protected:
     std::vector<Stop> stops_;
 
 private:
-    std::array<double, 3> MeasureOwnEnergies(const VEQDynCollision& contact);
+    /// What two bodies that touch do of an impulse of one along a row.
+    struct OwnAnswer {
+        double energy = 0.0;  // twice that which they have themselves
+        double across = 0.0;  // how easily they slide or turn at right angles to the row
+    };
+    std::array<OwnAnswer, 3> MeasureOwnAnswers(const VEQDynCollision& contact,
+                                               const VEQDynCollision::Directions& directions);
 
     // ElasticStops.cpp
     /// How a row moves from blow to blow.

@@ -1025,6 +1025,41 @@ TEST(LoadedMechanisms, AWedgeHoldsFromTheFirstStepOn) {
     }
 }
 
+/// A fine thread turns a small torque on the spindle into a large force on the jaw, which answers pushes as if it
+/// weighed tons. It has a lever all the same: the contact must not give way as one beside a hinge does.
+TEST(LoadedMechanisms, AScrewPressDoesNotSinkIntoItsPlatter) {
+    constexpr double pitch = 0.005, torque = 10.0, inertia = 0.02, jawMass = 5.0, platterMass = 10.0;
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double step : {0.01, 0.0167, 0.02}) {
+            for (const double stiffness : {5e5, 1e6, 2e6}) {
+                LoadedScene scene({inJointCoordinates, step, 1.0});
+                scene.material->SetFriction(0.0);
+                const double heaviness = inertia * std::pow(2.0 * std::numbers::pi / pitch, 2);
+                TYVDynRigidBody *jaw = scene.Free(scene.Cylinder(0.05, 0.02, jawMass, {0, 0, 0.045})),
+                                *platter = scene.Free(scene.Box({0.1, 0.1, 0.02}, platterMass, {}));
+                TYVDynSliderJoint* guide =
+                    scene.Join(scene.Factory()->CreateSliderJoint(scene.post, platter), {}, {0, 0, 1});
+                TYVDynScrewJoint* screw = scene.Keep(scene.Factory()->CreateScrewJoint(scene.post, jaw));
+                screw->SetAxisPoint(0, 0, 0);
+                screw->SetAxisDirection(0, 0, 1);
+                screw->SetPitch(pitch);
+                scene.solver->AddJoint(screw);
+                TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(guide, 0));
+                spring->SetStiffness(stiffness);
+                spring->SetDamping(1.6 * std::sqrt(stiffness * heaviness));
+                scene.solver->AddSpring(spring);
+                TYVDynForce* drive = scene.Keep(scene.Factory()->CreateForce(jaw));
+                drive->SetTorque(0, 0, -torque);
+                scene.solver->AddForce(drive);
+                scene.Run(5.0);
+                const double force = 2.0 * std::numbers::pi * torque / pitch + (jawMass + platterMass) * g;
+                EXPECT_NEAR(-stiffness * scene.Position(platter).z, force, 0.01 * force) << step << " s";
+                EXPECT_NEAR(scene.Position(jaw).z - scene.Position(platter).z, 0.04, 2e-4) << step << " s";
+            }
+        }
+    }
+}
+
 /// Two links push a ram down as they stretch, and it presses a pad to the floor by a stiff spring. Five degrees beyond
 /// their dead centre they meet a stop, where the spring holds them once the hand has gone.
 TEST(LoadedMechanisms, AToggleClampStaysShutBeyondItsDeadCentre) {
