@@ -334,7 +334,8 @@ void JointedBodies::LetJointsYield() {
     yielding_->Factorize(joints_, static_cast<int>(bodies_.size()), hardRows_.data(), hardSoftness_.data(), caution);
 }
 
-/// The second round takes back by how much joints have given way that do not.
+/// The second round takes back by how much joints have given way that do not. Where light parts hold a heavy one, as a
+/// rope between posts does, that is most of its load, and more than one round finds: one of each carries the rest.
 void JointedBodies::SolveYielding(const Values& bias, Values& impulses, Values& changes) {
     constexpr int nbRounds = 2;
     for (int round = 0; round < nbRounds; ++round) {
@@ -345,4 +346,5 @@ void JointedBodies::SolveYielding(const Values& bias, Values& impulses, Values& 
         for (std::size_t k = 0; k < solution_.size(); ++k)
             impulses[k] += solution_[k];
     }
+    SolveHardRows(GetWhole(), bias, impulses, changes);
 }
