@@ -251,7 +251,8 @@ void VEQDynPhysical::StandStill() {
 VEQDynPhysical::Motion VEQDynPhysical::GetMotion() const {
     return {transformation_, state_, previous_,      {acceleration_[0], acceleration_[1]},
             appliedImpulse_, kick_,  appliedTorque_, rest_,
-            tautness,        lead,   delay,          turned_};
+            tautness,        lead,   delay,          turned_,
+            formerPush};
 }
 
 void VEQDynPhysical::SetMotion(const Motion& motion) {
@@ -268,6 +269,7 @@ void VEQDynPhysical::SetMotion(const Motion& motion) {
     lead = motion.lead;
     delay = motion.delay;
     turned_ = motion.turned;
+    formerPush = motion.formerPush;
     turnOnWay_ = {};
 }
 

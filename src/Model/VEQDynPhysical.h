@@ -148,6 +148,9 @@ public:
     };
     Delay delay;
 
+    /// By which the host has pushed the body in the last step of its mechanism.
+    VEQDynWrench formerPush;
+
     /// Everything that a step changes, to put it back when the step has to be done again.
     struct Motion {
         VEQTYVTransformation placement;
@@ -161,6 +164,7 @@ public:
         Lead lead;
         Delay delay;
         VEQTYV3Vector turned;
+        VEQDynWrench formerPush;
     };
     Motion GetMotion() const;
     void SetMotion(const Motion& motion);

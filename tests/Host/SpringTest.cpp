@@ -1801,6 +1801,25 @@ TEST(Spring, SwingsAsFarInStepsOfChangingLength) {
     }
 }
 
+/// A host that varies its steps kicks what is on a rail, by a force that lasts for one of them.
+TEST(Force, GivesItsWholeImpulseInAStepOfAnotherLength) {
+    for (const auto& [usual, ofKick] : {std::pair(0.01, 0.01), std::pair(0.012, 0.008), std::pair(0.001, 0.02)}) {
+        Scene scene({.gravity = {}, .step = usual});
+        TYVDynRigidBody *anchor = MakeAnchor(scene), *bob = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {});
+        scene.Join(scene.Factory()->CreateSliderJoint(anchor, bob), {}, {0, 0, 1});
+        TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(bob));
+        scene.solver->AddForce(push);
+        scene.Run(5 * usual);
+        push->SetForce(0, 0, 1.0 / ofKick);
+        scene.solver->SetTimeStep(ofKick);
+        scene.solver->Simulate();
+        push->SetForce(0, 0, 0);
+        scene.solver->SetTimeStep(usual);
+        scene.Run(3 * usual);
+        EXPECT_NEAR(scene.Velocity(bob).z, 1.0, 1e-3) << usual << " s, " << ofKick << " s";
+    }
+}
+
 /// A torque swings a man of table football against a ball within two or three steps. All of its work counts.
 TEST(Force, KicksABallAsHardAsItsWorkTells) {
     constexpr double mass = 0.3, moment = 1.5e-4, toCentre = 0.038, torque = 1.5, height = 0.08, restitution = 0.6,

@@ -1,9 +1,22 @@
 #include "Solvers/Mechanisms/MechanismBody.h"
 
 #include "Joint/JointRows.h"
+#include "Model/Forces/VEQDynForce.h"
+
+static VEQDynWrench MeasurePush(const VEQDynPhysical& body) {
+    VEQDynWrench push = body.GetAppliedForce(false);
+    for (const auto& element : body.GetForceElements()) {
+        if (!element->IsOfSpring()) continue;
+        const VEQTYV3Vector force = element->GetForce(),
+                            arm = element->GetApplicationPoint() - body.GetState().comPosition;
+        push = push - VEQDynWrench{force, element->GetTorque() + Cross(arm, force)};
+    }
+    return push;
+}
 
 void MechanismBody::Begin(VEQDynPhysical& moved, double h) {
     UnitMassBody::Begin(moved, h);
+    push = MeasurePush(moved);
     foreseenTurn = moved.GetState().angularVelocity;
     const VEQDynPhysical::Lead& lead = moved.lead;
     if (lead.time == 0.0) return;  // who does not swing freely has taken it back already
@@ -21,6 +34,14 @@ void MechanismBody::ForeseeWay(double h) {
     const VEQTYV3Vector &w = state.angularVelocity, ownSpin = body->ComputeSpin();
     energy = body->GetMass() * state.linearVelocity.SquareNorm() + Dot(w, ownSpin);
     if (!IsWide(h * w)) precession = 0.5 * h * (state.worldInverseInertia * Cross(ownSpin, w));
+}
+
+bool MechanismBody::IsPushedAsBefore(double h) const {
+    constexpr double rounding = 1e-6;
+    const double turn = h * startVelocity.angular.Norm() + rounding;
+    const VEQDynWrench &former = body->formerPush, change = push - former;
+    return change.force.Norm() <= turn * former.force.Norm() &&
+           change.torque.Norm() <= turn * (former.torque.Norm() + body->GetRadius() * former.force.Norm());
 }
 
 void MechanismBody::MeasureInertia() {

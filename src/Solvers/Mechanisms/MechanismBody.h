@@ -15,6 +15,7 @@ struct MechanismBody : UnitMassBody {
     bool isTaut = false;
     VEQTYV3x3Matrix softening;
     VEQTYV3Vector foreseenTurn;  // angular velocity by which its joints have foreseen its way
+    VEQDynWrench push;           // by the host
 
     /// Begins the body's step, with the speed that it had in the middle of the former one if it goes on from there.
     void Begin(VEQDynPhysical& moved, double h);
@@ -25,6 +26,8 @@ struct MechanismBody : UnitMassBody {
         const double former = body->tautness.step;
         return former > 0.0 ? 0.5 * (former + h) : BeginsToLag() ? 0.5 * h : h;
     }
+    /// Whether the host goes on to push it as in the former step, of length h. Loads may have turned with it.
+    bool IsPushedAsBefore(double h) const;
     /// Whether it goes its first step, in which loads act up to the middle. In joint coordinates speeds belong to
     /// places before and after each such step.
     bool BeginsToLag() const { return body->tautness.step == 0.0 && !body->tree; }

@@ -108,12 +108,14 @@ bool MechanismImpulses::CallFarStops(double h) {
 
 /// The speed of a step is that between two places, so loads act from the middle of the former step to that of this one.
 /// That matters where the two are not as long, as where something lands and goes on in parts of a step. Drives and
-/// contacts hold loads for the whole step, and so does whatever has not gone the former one with the others.
+/// contacts hold loads for the whole step, and so does whatever has not gone the former one with the others. What the
+/// host has just begun to push gets no more than he gives in this one.
 double MechanismImpulses::MeasureTimeOfLoads(const VEQDynMSSimuIsland& island, double h) const {
     if (swingsFreely_) return bodies_.front().GetTimeBetweenSpeeds(h);
     const double former = island.formerPart;
     const auto hasOther = [former](const Body& b) {
-        return b.body->tautness.step != former || b.body->tree || b.body->IsInertiaIgnored();
+        return b.body->tautness.step != former || b.body->tree || b.body->IsInertiaIgnored() ||
+               !b.IsPushedAsBefore(former);
     };
     const auto holds = [](const VEQDynCollision* contact) { return contact->GetRowMultipliers()[0] != 0.0; };
     const auto drives = [](const VEQDynConstraintRow& row) { return !row.IsTie() && !row.IsHardStop(); };

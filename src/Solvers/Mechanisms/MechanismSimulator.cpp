@@ -57,8 +57,10 @@ void MechanismSimulator::Advance(VEQDynMSSimuIsland& island, double h) {
     StoreReactions();
     FindLead(h, haveLeftStops ? 0.0 : lastPart_);
     tension_.Store();
-    for (const Body& body : bodies_)
+    for (const Body& body : bodies_) {
+        body.body->formerPush = body.push;
         body.body->EndStep(h);
+    }
     if (!swingsFreely_ && stepsOfLoads_ != 1.0) TellAccelerations();
 }
 

@@ -149,7 +149,6 @@ public:
         }
         if (bytes_.HasMore()) Field(m.aims);
         if (bytes_.HasMore()) Field(m.formerStep);
-        if (bytes_.HasMore()) Field(m.lastPart);
         if (bytes_.HasMore()) {
             for (VEQDynGraphDataModel::MoveMemory& move : m.moves)
                 Field(move.action.thrown);
@@ -218,6 +217,11 @@ public:
         if (bytes_.HasMore()) {
             for (VEQDynGraphDataModel::ContactMemory& contact : m.contacts)
                 Field(contact.sliding);
+        }
+        if (bytes_.HasMore()) {
+            Field(m.lastPart);
+            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
+                Fields(body.motion.formerPush.force, body.motion.formerPush.torque);
         }
     }
 
