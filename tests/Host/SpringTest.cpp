@@ -1820,6 +1820,25 @@ TEST(Force, GivesItsWholeImpulseInAStepOfAnotherLength) {
     }
 }
 
+/// A lamp that hangs beside a wall and touches it.
+TEST(Spring, JointsTellTheSameLoadWhenTheHostShortensItsSteps) {
+    constexpr double weight = 9.81, gentle = 0.01;
+    Scene scene({.step = 0.02});
+    TYVDynRigidBody *anchor = MakeAnchor(scene), *lamp = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, -0.3}),
+                    *wall = scene.Box({0.1, 1, 1}, 1.0, {0.2, 0, 0});
+    wall->SetFixed(true);
+    lamp->SetAutoSleep(false);
+    TYVDynJoint* hook = scene.Hinge(anchor, lamp, {}, {0, 1, 0});
+    hook->SetReactionForceComputed(true);
+    for (const double step : {0.02, 0.02, 0.001, 0.001, 0.0001, 0.02}) {
+        scene.solver->SetTimeStep(step);
+        scene.solver->Simulate();
+        double onAnchor[6], onLamp[6];
+        hook->GetReactionForces(onAnchor, onLamp);
+        EXPECT_NEAR(onLamp[2], weight, gentle * weight) << step << " s";
+    }
+}
+
 /// A torque swings a man of table football against a ball within two or three steps. All of its work counts.
 TEST(Force, KicksABallAsHardAsItsWorkTells) {
     constexpr double mass = 0.3, moment = 1.5e-4, toCentre = 0.038, torque = 1.5, height = 0.08, restitution = 0.6,

@@ -144,6 +144,7 @@ void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) 
                     (isAnyRow(isElasticStop) || !(std::ranges::any_of(bodies_, isPushed) || isAnyRow(drives)));
     const double time = MeasureTimeOfLoads(island, h);
     timeOfLoads_ = island.GetContacts().empty() ? time : h;  // who is hit hears of it by the length of the step
+    timeWithoutBlows_ = time;
     const auto isMotor = [](const VEQDynConstraintRow& row) { return row.role == VEQDynConstraintRow::Role::eDrives; };
     const bool hasSwung = !swingsFreely_ && !bodies_.empty() && bodies_.front().body->lead.time > 0.0;
     if (hasSwung && island.GetContacts().empty() && isAnyRow(isMotor)) return BeginToDrive(h);

@@ -54,13 +54,19 @@ protected:
     static constexpr double slightOverrun = 0.002;
     /// How far that has left a joint beyond an end stop: metres or radians.
     double MeasureOverrun() const;
+    /// For which the loads have acted that joints tell.
+    double GetTimeOfReactions() const {
+        const auto pushes = [](const Impulses::Contact& contact) { return contact.impulse[0] != 0.0; };
+        return std::ranges::any_of(impulses_.GetContacts(), pushes) ? timeOfLoads_ : timeWithoutBlows_;
+    }
 
     MotionSettings::Exactness wanted_;
     KeptMotion kept_;
     MechanismTension tension_;
     TurningBeams turningBeams_;
-    double timeLeft_ = 0.0;     // that motors have to get to their places
-    double timeOfLoads_ = 0.0;  // for which they act in the step
+    double timeLeft_ = 0.0;          // that motors have to get to their places
+    double timeOfLoads_ = 0.0;       // for which loads act in the step, where contacts may push
+    double timeWithoutBlows_ = 0.0;  // likewise, where none does
     std::vector<VEQDynTwist> speedsAfterBlows_;
 
 private:

@@ -27,11 +27,11 @@ void MechanismReactions::ShareLoads() {
 
 void MechanismReactions::CarryLoads() {
     ShareLoads();
+    const double time = GetTimeOfReactions();
     for (Link& link : links_) {
         if (!link.joint->AreReactionsWanted()) continue;
         Loads loads;
-        ForEachTie(link,
-                   [&](const auto& row, std::size_t k) { AddLoads(row, toldImpulses_[k] / timeOfLoads_, loads); });
+        ForEachTie(link, [&](const auto& row, std::size_t k) { AddLoads(row, toldImpulses_[k] / time, loads); });
         CarryLoads(link, loads, link.loads);
     }
     std::ranges::fill(hardImpulses_, 0.0);
@@ -120,7 +120,7 @@ void MechanismReactions::MeasureMobility(int body, double* columns) {
 
 void MechanismReactions::StoreReactions() {
     ShareLoads();
-    const double h = timeOfLoads_;
+    const double time = GetTimeOfReactions();
     const Impulses::Row* drive = impulses_.GetDrives().data();
     for (const Link& link : links_) {
         link.joint->NoteStops(GetRows(link));
@@ -130,14 +130,14 @@ void MechanismReactions::StoreReactions() {
             continue;
         }
         if (link.half.tied) {
-            StoreTieLoads(&link, h);
+            StoreTieLoads(&link, time);
             continue;
         }
         Loads loads, carried = link.loads;
         std::size_t hard = link.firstHard;
         for (const VEQDynConstraintRow& row : GetRows(link)) {
             const bool isTie = row.IsTie();
-            const double force = (isTie ? toldImpulses_[hard] : drive->impulse) / h;
+            const double force = (isTie ? toldImpulses_[hard] : drive->impulse) / time;
             AddLoads(row, force, loads);
             if (row.owner) row.owner->StoreForce(force);
             hard += isTie;
@@ -149,7 +149,7 @@ void MechanismReactions::StoreReactions() {
         link.joint->StoreReactions(carried[0], carried[1]);
     }
     for (std::size_t i = 0; i < touching_.size(); ++i)
-        touching_[i].contact->StoreForces(1.0 / h * impulses_.GetContacts()[i].impulse);
+        touching_[i].contact->StoreForces(1.0 / timeOfLoads_ * impulses_.GetContacts()[i].impulse);
 }
 
 /// What a coupling does to its own two bodies, by both halves together.
