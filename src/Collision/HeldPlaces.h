@@ -46,6 +46,15 @@ public:
     bool HaveParted(int a, int b) const;
     /// Lets the bodies go so far that this holds.
     void Push();
+    /// Calls `visit` with two of which one has pushed the other one out of itself.
+    template <class Visit>
+    void VisitPushes(Visit visit) const {
+        for (const Body& body : bodies_) {
+            for (const Held& place : body.places) {
+                if (place.push > 0.0) visit(place.bodies[0], place.bodies[1]);
+            }
+        }
+    }
     /// Bodies that have pushed each other, one by one.
     DisjointSets FindGroups() const;
     /// By their numbers: whether others that move hold them.

@@ -101,8 +101,8 @@ struct OwnFall : Fall {
 /// Puts a body back to where it was at that share of the last step, as fast as it was there. Who has been hit had his
 /// new speed at once, and what springs have given to one body they have taken from another. All other loads take time:
 /// whoever is stopped again and again would gain the speed of whole steps while he hardly falls. What gets higher
-/// against loads that contacts have taken up has that from its speed.
-void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double time, double h, bool isOnFixed) {
+/// against loads that contacts have taken up has that from its speed. Returns what it has lost by that.
+VEQDynTwist GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double time, double h, bool isOnFixed) {
     const VEQDynPhysical::PreviousState& former = body.GetPreviousState();
     const VEQDynWrench load = GetLoadOfFlight(body);
     const VEQTYV3Vector velocity = body.GetState().linearVelocity, spin = body.ComputeSpin(),
@@ -115,9 +115,10 @@ void GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double 
     body.SetVelocity(velocity - (1.0 - time) * later,
                      body.GetState().worldInverseInertia * (spin - (1.0 - time) * laterSpin));
     const OwnFall fall(body, {taken, {}}, body.GetVelocity(), isOnFixed);
-    const VEQDynTwist slower =
-        body.GetVelocity() - fall.FindTime(-Dot(taken, body.GetState().comPosition - end)) * fall.acceleration;
+    const VEQDynTwist against = fall.FindTime(-Dot(taken, body.GetState().comPosition - end)) * fall.acceleration,
+                      slower = body.GetVelocity() - against;
     body.SetVelocity(slower.linear, slower.angular);
+    return against + (1.0 - time) * VEQDynTwist{later, body.GetState().worldInverseInertia * laterSpin};
 }
 
 /// Who takes a body to a keyframe has to know why it has not got there.
@@ -610,29 +611,42 @@ void VEQDynCollisionDetection::Meetings::FindCarriers() {
     }
 }
 
+/// By which somebody has gone on since such a time.
+VEQTYV3Vector VEQDynCollisionDetection::Meetings::GetFurtherTurn(const Traveller& one, double since) const {
+    const double rest = one.isBack ? 0.0 : (1.0 - since) * step_;
+    return rest * one.collidable->AsPhysical()->GetTurnOfSurface();
+}
+
 /// Where a body gets to that another one takes along from such a time on.
 VEQTYVTransformation VEQDynCollisionDetection::Meetings::TakeAlong(const VEQTYVTransformation& placement,
                                                                    const Traveller& by, double since) const {
     const VEQDynPhysical& body = *by.collidable->AsPhysical();
     const VEQTYV3Point middle = body.GetState().comPosition,
                        former = by.way->GetPlacement(since) * (body.GetTransformationRef().Inverse() * middle);
-    const double rest = by.isBack ? 0.0 : (1.0 - since) * step_;
-    const VEQTYV3x3Matrix turn = MakeTurn(rest * body.GetTurnOfSurface()).GetMatrix();
+    const VEQTYV3x3Matrix turn = MakeTurn(GetFurtherTurn(by, since)).GetMatrix();
     return {middle + turn * (VEQTYV3Point(placement.GetVector()) - former), turn * placement.GetMatrix()};
 }
 
 void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
     const bool isCarried = one.carrier >= 0;
     const double end = one.way->GetEnd(), since = isCarried ? one.carried : end;
-    VEQTYVTransformation placement = one.way->GetPlacement(end);
+    const VEQTYVTransformation met = one.way->GetPlacement(end);
     const Traveller& other = travellers_[isCarried ? one.carrier : one.met];
     const bool hasGoneOn = other.isBack || (other.met < 0 && !GoesBack(*other.collidable));
     one.isCarried = hasGoneOn && other.collidable->IsActive();
-    if (one.isCarried) placement = TakeAlong(placement, other, since);
+    const VEQTYVTransformation placement = one.isCarried ? TakeAlong(met, other, since) : met;
     VEQDynPhysical& body = *one.collidable->AsPhysical();
     const VEQTYV3Vector from = body.GetState().comPosition;
-    GoBack(body, placement, end, one.left * step_, !other.collidable->IsActive() && !IsPressed(body));
-    if (!other.collidable->IsActive()) body.delay = {(1.0 - one.left * end) * step_, {}};
+    const VEQDynTwist taken =
+        GoBack(body, placement, end, one.left * step_, !other.collidable->IsActive() && !IsPressed(body));
+    const double late = (1.0 - one.left * end) * step_;
+    if (!other.collidable->IsActive() || !IsLedByJoints(*other.collidable->AsPhysical())) {
+        body.delay = {late, {}, taken, true};
+        if (one.isCarried && late > 0.0) {
+            const VEQTYV3Vector way = body.GetState().comPosition - one.way->GetCentre(end);
+            body.delay.gone = 1.0 / late * VEQDynTwist{way, GetFurtherTurn(other, since)};
+        }
+    }
     TellHand(body, body.GetState().comPosition - from);
     one.isBack = true;
 }
@@ -651,7 +665,10 @@ void VEQDynCollisionDetection::Meetings::StopCarried() {
         VEQTYVTransformation placement = carried.way->GetPlacement(time);
         if (travellers_[wall].collidable->IsActive()) placement = TakeAlong(placement, travellers_[wall], time);
         VEQDynPhysical& body = *carried.collidable->AsPhysical();
+        const VEQTYV3Vector from = body.GetState().comPosition;
         body.TakeOverMotion(placement, body.GetVelocity(), 0.0);
+        if (body.delay.time > 0.0)
+            body.delay.gone.linear += 1.0 / body.delay.time * (body.GetState().comPosition - from);
         carried.way.reset();
     });
 }
@@ -715,6 +732,7 @@ void VEQDynCollisionDetection::Meetings::LetGoBackInFlight() {
         const double share = Meet(pair.a, pair.b).FindShareBack(way, 1.0 - time);
         const int a = AddHeld(pair.a, pair.b), b = AddHeld(pair.b, pair.a);
         held_.GoBack(a, b, share * way);
+        travellers_[pair.a].late = travellers_[pair.b].late = (1.0 - time) * step_;
     }
     if (!met.empty()) FindPushed();  // who go back may do so into others
 }
@@ -757,6 +775,7 @@ void VEQDynCollisionDetection::Meetings::GoOut() {
     struct Group {
         double raised = 0.0;  // energy, against the loads
         Fall fall;
+        bool haveMet = false;  // somebody whom they have not touched before
     };
     for (const Traveller& one : travellers_) {
         if (one.held >= 0 && !(held_.GetWay(one.held) == VEQDynTwist())) one.collidable->WakeUp();
@@ -764,6 +783,13 @@ void VEQDynCollisionDetection::Meetings::GoOut() {
     DisjointSets groups = held_.FindGroups();
     const std::vector<char> areHeldByMoved = held_.FindHeldByMoved();
     std::vector<Group> sums(held_.GetNbBodies());
+    const auto getCollidable = [this](int held) -> const VEQDynCollidable& {
+        return *travellers_[areHeld_[held].traveller].collidable;
+    };
+    held_.VisitPushes([&](int a, int b) {
+        if (FindTouching(getCollidable(a), getCollidable(b))) return;
+        sums[groups.Find(a)].haveMet = sums[groups.Find(b)].haveMet = true;
+    });
     const auto visit = [&](const auto& go) {
         for (const Traveller& one : travellers_) {
             if (one.held < 0 || held_.GetWay(one.held) == VEQDynTwist()) continue;
@@ -783,8 +809,12 @@ void VEQDynCollisionDetection::Meetings::GoOut() {
         const double since = std::min({group.fall.FindTime(group.raised), fall.FindTime(HUGE_VAL), step_});
         const VEQDynTwist velocity = body.GetVelocity() - since * fall.acceleration;
         const AlongWay way(body, out);
-        if (way.speed < 0.0 && body.delay.time == 0.0)
-            body.delay = {std::min(-way.square / way.speed, step_), velocity - way.speed / way.square * out};
+        const double inFlight = travellers_[areHeld_[held].traveller].late,
+                     late = inFlight > 0.0 ? inFlight : -way.square / way.speed;
+        if (late > 0.0 && body.delay.time == 0.0) {
+            body.delay = {std::min(late, step_), body.GetVelocity() + 1.0 / late * out, since * fall.acceleration,
+                          inFlight > 0.0 || (group.haveMet && late < step_)};
+        }
         body.CountTurn(out.angular);
         body.TakeOverMotion(held_.GetPlacement(held), {}, 0.0);
         body.SetVelocity(velocity.linear, velocity.angular);

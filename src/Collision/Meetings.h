@@ -49,6 +49,7 @@ private:
         bool isCarried = false;        // from there, by whoever has gone on
         double left = 1.0;             // of the step, once he has been stopped
         int held = -1;                 // his number among the held ones, if he is one
+        double late = 0.0;             // for so long he has gone on after he has met another one in flight
         int rank = 0;                  // in the order of the sweep; others come later
 
         /// Whether he looks back, and nobody would press on into him if he stopped.
@@ -164,6 +165,7 @@ private:
     bool IsHeldAgainst(const VEQDynPhysical& body, const VEQDynPhysical& other) const;
     void StopAt(double time, int traveller, int met);
     void FindCarriers();
+    VEQTYV3Vector GetFurtherTurn(const Traveller& one, double since) const;
     VEQTYVTransformation TakeAlong(const VEQTYVTransformation& placement, const Traveller& by, double since) const;
     void PutBack(Traveller& one);
     void StopCarried();

@@ -87,6 +87,7 @@ void VEQDynPhysical::ConvertUnits(double factor, const VEQTYV3Vector& shift) {
     lead.speed.linear = factor * lead.speed.linear;
     lead.gravity = factor * lead.gravity;
     delay.gone.linear = factor * delay.gone.linear;
+    delay.taken.linear = factor * delay.taken.linear;
     ScaleAppliedImpulsesForDistance(factor);
     UpdateCenterOfMass();
     if (IsFixed()) BeginStep();  // it has not moved

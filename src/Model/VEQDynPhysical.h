@@ -144,7 +144,9 @@ public:
     /// that comes late.
     struct Delay {
         double time = 0.0;
-        VEQDynTwist gone;  // the speed with which the body has gone on all the same
+        VEQDynTwist gone;     // the speed with which the body has gone on all the same
+        VEQDynTwist taken;    // what loads had given it since, and it has lost by that
+        bool hasMet = false;  // somebody whom it has not touched before
     };
     Delay delay;
 

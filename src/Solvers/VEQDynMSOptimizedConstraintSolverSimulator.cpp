@@ -113,17 +113,20 @@ VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSim
       burdens_(allocator),
       fromTop_(allocator),
       impulses_(allocator),
-      displacements_(allocator) {}
+      displacements_(allocator),
+      lateBlows_(allocator) {}
 
 bool VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     if (!(step > 0.0)) return true;
     island_ = &island;
+    lateBlows_.Begin(island, step);
     const MotionSettings::Exactness usual = settings_.GetExactness(false);
     if (island.HasJoints()) {
         AdvanceMechanisms(step, IsSettling(island, step) ? settings_.GetExactnessOfSettling() : usual);
     } else if (!AdvanceLooseBodies(step)) {
         AdvanceMechanisms(step, MechanismSimulator::ReachThroughLoads(usual, island.GetBodies().size()));
     }
+    lateBlows_.MakeUp(island, step, usual);
     return true;
 }
 
@@ -406,26 +409,6 @@ double VEQDynMSOptimizedConstraintSolverSimulator::MeasureLateness() const {
     return braking_.MeasureLateness(ofLoads);
 }
 
-/// A blow comes late where the last step has taken somebody back to it. Who rebounds from what does not move goes on
-/// for as long as that, or he would lose time at each blow. Nobody knows when others would have come to him meanwhile:
-/// he has to be alone.
-void VEQDynMSOptimizedConstraintSolverSimulator::GoOnAfterLateBlow(double h, VEQDynTwist& meanVelocity) const {
-    VEQDynPhysical& body = *island_->GetBodies().front();
-    const auto& [late, gone] = body.delay;
-    const std::span<const Impulses::Contact> contacts = impulses_.GetContacts();
-    if (island_->GetBodies().size() > 1 || late == 0.0 || contacts.empty()) return;
-    const auto getPush = [](const Impulses::Contact& contact) { return contact.impulse[0]; };
-    const auto hardest = std::ranges::max_element(contacts, {}, getPush);
-    const VEQTYV3Vector normal = touches_[hardest - contacts.begin()].contact->GetDirections().along[0],
-                        acceleration = Dot(body.ComputeAcceleration(true).linear, normal) * normal;
-    const double fall = (h + late) * acceleration.Norm();
-    const auto parts = [&](const Impulses::Contact& contact) { return impulses_.MeasureNormalSpeed(contact) > fall; };
-    if (!std::ranges::all_of(contacts, parts)) return;
-    const VEQDynTwist velocity = body.GetVelocity();
-    meanVelocity = meanVelocity + late / h * (velocity - gone + VEQDynTwist{0.5 * late * acceleration, {}});
-    body.SetVelocity(velocity.linear + late * acceleration, velocity.angular);
-}
-
 void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {
     const double late = MeasureLateness();
     for (VEQDynPhysical* body : island_->GetBodies()) {
@@ -440,9 +423,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::MoveBodies(double h) {
         const VEQTYV3Vector w = b.angularVelocity + VEQTYV3Vector(turnBack(0), turnBack(1), turnBack(2));
         const VEQDynTwist lost = body->GetVelocity() - VEQDynTwist{v, w};
         body->SetVelocity(v * body->GetLinearDampingFactor(), w * body->GetAngularDampingFactor());
-        VEQDynTwist mean = VEQDynTwist{v, w} + late * lost;
-        GoOnAfterLateBlow(h, mean);
-        body->ApplyCenterOfMassPlacement(mean, h);
+        body->ApplyCenterOfMassPlacement(VEQDynTwist{v, w} + late * lost, h);
     }
 }
 

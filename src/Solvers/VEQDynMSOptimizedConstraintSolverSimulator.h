@@ -5,6 +5,7 @@
 #include "Frame/Memory/ModelArray.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/Impulses/Braking.h"
+#include "Solvers/LateBlows.h"
 #include "Solvers/Mechanisms/EnergyBalance.h"
 #include "Solvers/Mechanisms/MechanismSimulator.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
@@ -67,7 +68,6 @@ private:
     void SolveContacts(double h);
     void StoreImpulses(double h);
     double MeasureLateness() const;
-    void GoOnAfterLateBlow(double h, VEQDynTwist& meanVelocity) const;
     void MoveBodies(double h);
     void CorrectPositions(double h);
     /// Takes bodies apart by some way. They do not turn.
@@ -102,6 +102,7 @@ private:
     Impulses impulses_;
     Impulses displacements_;  // that put the positions right, measured like the impulses
 
+    LateBlows lateBlows_;
     MechanismSimulator mechanisms_;
     EnergyBalance balance_{0.5};
 };

@@ -379,22 +379,31 @@ TEST(Ground, LetsABallRollToAndFroInAHalfPipe) {
 /// The way presses it on the wall as it turns it: where only its weight did so, friction did not hold it on its way up.
 /// It went on spinning, got slower than it should, and fell off.
 TEST(Ground, LetsAMarbleRollThroughALoop) {
-    constexpr double radius = 0.02, way = 0.3, speed = 3.7;
+    constexpr double radius = 0.02, way = 0.3, tolerance = 0.05;
     std::vector<double> vertices;
     std::vector<int> triangles;
     AddPipe(way + radius, std::numbers::pi, 600, vertices, triangles);
-    const double atTop = std::sqrt(speed * speed - 10.0 / 7.0 * 9.81 * 2.0 * way);
     for (const double restitution : {0.0, 0.5}) {
+        double sum = 0.0;
+        int nbRuns = 0;
         for (const double step : {0.002, 0.005, 0.01}) {
-            Scene scene({.friction = 0.6, .restitution = restitution, .step = step});
-            scene.Surface(vertices, triangles);
-            TYVDynRigidBody* marble = scene.Ball(radius, 0.1, {0, 0, -way});
-            scene.SetVelocity(marble, {speed, 0, 0}, {0, speed / radius, 0});
-            while (scene.Position(marble).x >= 0.0 && scene.solver->GetTime() < 1.0)
-                scene.Run(step);
-            EXPECT_GT(scene.Position(marble).z, 0.95 * way) << step;
-            EXPECT_NEAR(scene.Velocity(marble).Norm(), atTop, 0.05 * atTop) << step;
+            for (const double speed : {3.7, 3.8, 3.9, 4.0}) {
+                Scene scene({.friction = 0.6, .restitution = restitution, .step = step});
+                scene.Surface(vertices, triangles);
+                TYVDynRigidBody* marble = scene.Ball(radius, 0.1, {0, 0, -way});
+                scene.SetVelocity(marble, {speed, 0, 0}, {0, speed / radius, 0});
+                while (scene.Position(marble).x >= 0.0 && scene.solver->GetTime() < 1.0)
+                    scene.Run(step);
+                EXPECT_GT(scene.Position(marble).z, 0.95 * way) << step << " s, " << speed << " m/s";
+                const double atTop = std::sqrt(speed * speed - 10.0 / 7.0 * 9.81 * 2.0 * way),
+                             share = scene.Velocity(marble).Norm() / atTop;
+                // Rounding decides whether a lively one takes off, and small bounces cost it some of its speed.
+                EXPECT_NEAR(share, 1.0, (restitution > 0.0 ? 2.0 : 1.0) * tolerance) << step << " s, " << speed;
+                sum += share;
+                ++nbRuns;
+            }
         }
+        EXPECT_NEAR(sum / nbRuns, 1.0, tolerance) << restitution;
     }
 }
 

@@ -223,6 +223,12 @@ public:
             for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
                 Fields(body.motion.formerPush.force, body.motion.formerPush.torque);
         }
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories) {
+                VEQDynPhysical::Delay& delay = body.motion.delay;
+                Fields(delay.taken.linear, delay.taken.angular, delay.hasMet);
+            }
+        }
     }
 
 private:
