@@ -18,7 +18,8 @@ class VEQDynTorsionSpring;
 ///
 /// Elements hold at any stiffness. One that is slow against the step swings as it should; in joint coordinates these
 /// forces follow the bodies throughout a step. What is too fast for it comes to rest: to see a mass m swing on a
-/// stiffness k, take steps below 0.2 √(m/k).
+/// stiffness k, take steps below 0.2 √(m/k). That goes for the lighter of its bodies alone, also where it carries heavy
+/// ones: in longer steps they lose some of their swing, as cars do on light sprung bumpers.
 class TYVDynSpringBase : public TYVDynObject {
 public:
     void ScaleMass(double factor) override;
