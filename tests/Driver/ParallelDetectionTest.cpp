@@ -66,6 +66,7 @@ TEST(ParallelDetection, FindsTheSameContactsInTheSameOrder) {
         Pile(scene, 200);
         VEQDynSolver& solver = scene.solver->GetTYVDynSolverImpl();
         for (int i = 0; i < 20; ++i) {
+            Detect(solver, 1);  // the first search also goes by who has touched in the last step
             const std::vector<Contact> expected = Detect(solver, 1);
             if (i == 10) {
                 EXPECT_GT(expected.size(), 200U);
