@@ -287,7 +287,7 @@ TEST(Collision, DominoesFallAsFastInLongSteps) {
     EXPECT_NEAR(inLongOnes, inShortSteps, 0.07 * inShortSteps);
 }
 
-/// Who is carried on by the one that he has met has a way of his own to make up for, wherever the world begins.
+/// Who is carried on by somebody whom he has met makes up for lost time, too, and gets no farther than the wall.
 TEST(Collision, NobodyIsThrownOutOfACrateFarFromTheOrigin) {
     constexpr double wall = 0.5, step = 0.02, radius = 0.07, thick = 0.1;
     const Vector middle{30, -20, 0};

@@ -1780,24 +1780,36 @@ TEST(Spring, LetsAPogoStickHopAsHighAsBefore) {
     }
 }
 
-/// Hosts may step by the time that a picture has taken.
+/// Hosts may step by the time that a picture has taken. Lines that are slow enough push by forces of their own.
 TEST(Spring, SwingsAsFarInStepsOfChangingLength) {
-    constexpr double mass = 1.0, stiffness = 200.0, weight = 9.81 * mass;
+    constexpr double mass = 1.0, stiffness = 200.0, weight = 9.81 * mass, height = 1.3;
     for (const unsigned seed : {1u, 2u, 3u, 4u}) {
-        std::mt19937 random(seed);
-        Scene scene;
-        TYVDynRigidBody *anchor = MakeAnchor(scene), *bob = scene.Body(nullptr, mass, {0.01, 0.01, 0.01}, {});
-        TYVDynJoint* rail = scene.Join(scene.Factory()->CreateSliderJoint(anchor, bob), {}, {0, 0, 1});
-        TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(rail, 0));
-        spring->SetStiffness(stiffness);
-        scene.solver->AddSpring(spring);
-        double lowest = 0.0;
-        while (scene.solver->GetTime() < 20.0) {
-            scene.solver->SetTimeStep(std::uniform_real_distribution(0.008, 0.012)(random));
-            scene.solver->Simulate();
-            if (scene.solver->GetTime() > 18.0) lowest = std::min(lowest, scene.Position(bob).z);
+        for (const bool isOnLines : {false, true}) {
+            std::mt19937 random(seed);
+            Scene scene;
+            TYVDynRigidBody *anchor = MakeAnchor(scene), *bob = scene.Body(nullptr, mass, {0.01, 0.01, 0.01}, {});
+            TYVDynJoint* rail = scene.Join(scene.Factory()->CreateSliderJoint(anchor, bob), {}, {0, 0, 1});
+            if (isOnLines) {
+                for (const double share : {0.137, 0.863}) {
+                    TYVDynSpring* line = scene.Keep(scene.Factory()->CreateSpring(anchor, bob));
+                    line->SetPointA(0, 0, height);
+                    line->SetRestLength(height);
+                    line->SetStiffness(share * stiffness);
+                    scene.solver->AddSpring(line);
+                }
+            } else {
+                TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(rail, 0));
+                spring->SetStiffness(stiffness);
+                scene.solver->AddSpring(spring);
+            }
+            double lowest = 0.0;
+            while (scene.solver->GetTime() < 20.0) {
+                scene.solver->SetTimeStep(std::uniform_real_distribution(0.008, 0.012)(random));
+                scene.solver->Simulate();
+                if (scene.solver->GetTime() > 18.0) lowest = std::min(lowest, scene.Position(bob).z);
+            }
+            EXPECT_NEAR(lowest, -2.0 * weight / stiffness, 0.02 * weight / stiffness) << seed << ", " << isOnLines;
         }
-        EXPECT_NEAR(lowest, -2.0 * weight / stiffness, 0.02 * weight / stiffness) << seed;
     }
 }
 

@@ -56,8 +56,8 @@ BoundedImpulses::Touch ActingRows::AddTouch(VEQDynCollision& contact, const VEQT
     }
     if (!isAnyWeak) return touch;
     // What answers little may have a lever, but be heavy: a pad with a ram or a stiff spring at its back. Then a push
-    // moves these more than the two bodies. Or one on a fine thread, which neither
-    // slides beside the contact nor turns away from it.
+    // moves these more than the two bodies. So is what stands on a fine thread: it neither slides beside the contact
+    // nor turns away from it.
     const std::array<OwnAnswer, 3> own = MeasureOwnAnswers(contact, directions);
     for (int k = 0; k < 3; ++k) {
         if (own[k].energy < answers[k]) touch.leastAnswer[k] *= own[k].energy / answers[k];
@@ -66,8 +66,7 @@ BoundedImpulses::Touch ActingRows::AddTouch(VEQDynCollision& contact, const VEQT
     return touch;
 }
 
-/// What a body does at right angles to a direction of forces, or about it of torques, of one, as far as a block shows
-/// it.
+/// How easily a body slides along axes at right angles to a direction, or turns about them, as far as a block shows it.
 static double MeasureAcross(const ImpulseBlock& seen, const VEQTYV3Vector& direction) {
     const auto& rows = seen.rows;
     const auto along = direction.x * rows[0] + direction.y * rows[1] + direction.z * rows[2];

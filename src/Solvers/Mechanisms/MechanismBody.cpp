@@ -39,9 +39,11 @@ void MechanismBody::ForeseeWay(double h) {
 bool MechanismBody::IsPushedAsBefore(double h) const {
     constexpr double rounding = 1e-6;
     const double turn = h * startVelocity.angular.Norm() + rounding;
-    const VEQDynWrench &former = body->formerPush, change = push - former;
-    return change.force.Norm() <= turn * former.force.Norm() &&
-           change.torque.Norm() <= turn * (former.torque.Norm() + body->GetRadius() * former.force.Norm());
+    const VEQDynWrench &former = body->formerPush, change = push - former,
+                       whole = body->GetAppliedForce(false);  // those of springs leave some rounding in the push
+    const double ofForce = turn * former.force.Norm() + rounding * whole.force.Norm(),
+                 ofTorque = turn * former.torque.Norm() + rounding * whole.torque.Norm() + body->GetRadius() * ofForce;
+    return change.force.Norm() <= ofForce && change.torque.Norm() <= ofTorque;
 }
 
 void MechanismBody::MeasureInertia() {
