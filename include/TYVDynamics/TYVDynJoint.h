@@ -37,8 +37,9 @@ public:
     virtual TYVDynRigidBody* GetRigidBodyB() const;
 
     /// The joint breaks, and leaves its solver, in the first step that asks a larger force or torque of it; it goes on
-    /// to tell that load. In that step it holds nothing any more: who breaks it by a blow goes on. Negative values, as
-    /// at first: it never breaks.
+    /// to tell that load. In that step it holds nothing any more: who breaks it by a blow goes on. Joints beside it
+    /// that have been asked for less hold for that step, whatever then comes on them. Negative values, as at first: it
+    /// never breaks.
     virtual bool IsBreakable() const;
     virtual bool IsBroken() const;
     virtual void SetBreakingForceAndTorque(double force, double torque);
