@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "Collision/FrictionLever.h"
-#include "Collision/Meetings.h"
 #include "Collision/SupportFaceClipper.h"
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
 #include "Collision/VEQDynCollisionReduction.h"
@@ -252,7 +251,7 @@ struct alignas(64) VEQDynCollisionDetection::Placed {
 
 VEQDynCollisionDetection::VEQDynCollisionDetection(VEQMemAllocator& allocator, Simulation& solver,
                                                    VEQDynBroadPhaseMethod method)
-    : allocator_(allocator), solver_(solver), method_(method), meetings_(std::make_unique<Meetings>(*this)) {
+    : allocator_(allocator), solver_(solver), method_(method) {
     if (method >= eBroadPhaseDefault && method < eBroadPhaseNoDetector) broadPhase_.emplace(method);
     SetNbThreads(Switches.nbCollisionThreads);
     SetWarmStart(VEQTYVGetEnv(Listed("VEQDynUseInitNarrowCD")).GetText()[0] == '1');
@@ -523,34 +522,14 @@ VEQDynNarrowPhase& VEQDynCollisionDetection::GetNarrowPhase(int thread) {
     return workers_[thread]->narrowPhase;
 }
 
-/// Whether nobody asks for contacts of the two. A rule about some parts says nothing about the others.
 bool VEQDynCollisionDetection::IsIgnored(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
     const bool isPerPart = (IsCompound(a) || IsCompound(b)) && VEQDynCollidable::HaveRulesForParts(a, b);
     return !isPerPart && IsIgnored(VEQDynCollidable::FilterPair(a, b));
 }
 
-double VEQDynCollisionDetection::FindMeeting(const FarGone& bodies, bool areSteady) {
-    return meetings_->FindFirst(bodies, areSteady);
-}
-
-void VEQDynCollisionDetection::StopThrown(std::span<VEQDynPhysical* const> moved) {
-    meetings_->StopThrown(moved);
-}
-
-const std::vector<WayBack>& VEQDynCollisionDetection::FindMet(std::span<VEQDynPhysical* const> moved) {
-    return meetings_->FindMet(moved);
-}
-
-const std::vector<SunkPlace>& VEQDynCollisionDetection::FindSunk(std::span<VEQDynPhysical* const> moved) {
-    return meetings_->FindSunk(moved);
-}
-
-void VEQDynCollisionDetection::StopAtSunk(std::span<VEQDynPhysical* const> moved) {
-    meetings_->StopAtSunk(moved);
-}
-
-void VEQDynCollisionDetection::MeasureSunk(int pair, std::vector<SunkPlace>& places) {
-    meetings_->MeasurePlaces(pair, places);
+std::span<const VEQTYV3Vector> VEQDynCollisionDetection::GetDirections() const {
+    return broadPhase_ ? std::span<const VEQTYV3Vector>(broadPhase_->GetDirections())
+                       : std::span<const VEQTYV3Vector>();
 }
 
 /// Changes nothing but the pair, what is kept of it, and the worker.
@@ -808,8 +787,6 @@ void VEQDynCollisionDetection::Search(const Pair& pair, PairMemory* memory, doub
     if (memory) gaps_[pair.number] = {worker.narrowPhase.GetGapDirection()};
 }
 
-/// Lets the next pass go on with what has been found since the last one of two that are not both convex. Placements are
-/// in the host's units.
 void VEQDynCollisionDetection::KeepSearch(const VEQDynCollidable& a, const VEQDynCollidable& b,
                                           const VEQTYVTransformation& placementOfA,
                                           const VEQTYVTransformation& placementOfB,

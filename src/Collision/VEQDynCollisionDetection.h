@@ -17,9 +17,6 @@
 
 class VEQDynNarrowPhase;
 class VEQDynPhysical;
-struct FarGone;
-struct SunkPlace;
-struct WayBack;
 
 /// Finds the contacts of a model: candidate pairs by the broad phase, their contacts by the narrow phase, and for each
 /// contact a response of the kind that the pair's collision model asks for.
@@ -70,25 +67,6 @@ public:
     /// That with the largest ratio.
     Penetration FindWorstPenetration(double configuredTolerance) const;
 
-    /// Looks back on the step that has just been taken, after its contacts were looked for: these bodies may have gone
-    /// through others. Returns after which share of the step the first two have met, and gone on; 1 for none. It is a
-    /// guess from where they stand now, by the speeds that loads or, for steady ways, blows would have given them.
-    double FindMeeting(const FarGone& bodies, bool areSteady);
-    /// Once that step holds: loose bodies may have gone on into others, or passed them without ever touching them. Puts
-    /// them back to where they have met; the next step begins with the blow.
-    void StopThrown(std::span<VEQDynPhysical* const> moved);
-    /// The same for mechanisms that have met each other, or loose bodies: finds out where they were then. Comes before
-    /// `StopThrown`, and holds until the next call.
-    const std::vector<WayBack>& FindMet(std::span<VEQDynPhysical* const> moved);
-    /// The same for bodies that joints hold: finds out where these have to get out of others. Holds until the next
-    /// call.
-    const std::vector<SunkPlace>& FindSunk(std::span<VEQDynPhysical* const> moved);
-    /// Measures the places of one of these pairs anew, once the bodies have moved.
-    void MeasureSunk(int pair, std::vector<SunkPlace>& places);
-
-    /// Once they have got out: stops loose bodies that have gone on into them, as `StopThrown` does.
-    void StopAtSunk(std::span<VEQDynPhysical* const> moved);
-
     /// Adds a contact that somebody else has found to those of the last pass.
     void AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
                     const VEQTYV3Point* triangle);
@@ -97,10 +75,27 @@ public:
     VEQDynRef<VEQDynCollision> MakeResponse(VEQDynCollidable& a, VEQDynCollidable& b,
                                             const VEQDynContactData& contact) const;
 
+    // For those who look for contacts elsewhere on the ways of bodies
+
+    Simulation& GetSimulation() const { return solver_; }
+    /// By their numbers; null where one has been removed since the last pass.
+    const std::vector<VEQDynPublicRef<VEQDynCollidable>>& GetCollidables() const { return collidables_; }
+    /// Along which the bounds of all are known; none without a broad phase.
+    std::span<const VEQTYV3Vector> GetDirections() const;
+    /// Whether nobody asks for contacts of the two. A rule about some parts says nothing about the others.
+    bool IsIgnored(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
+    bool IsIgnored(TYVDynCollisionRuleType rule) const;
+    /// That of one of the threads.
+    VEQDynNarrowPhase& GetNarrowPhase(int thread);
+    /// Writes the contact of two shapes as one of their bodies, in implementation units.
+    void Convert(const VEQDynCDContact& found, VEQDynContactData& contact) const;
+    /// Lets the next pass go on with what has been found since the last one of two that are not both convex. Placements
+    /// are in the host's units.
+    void KeepSearch(const VEQDynCollidable& a, const VEQDynCollidable& b, const VEQTYVTransformation& placementOfA,
+                    const VEQTYVTransformation& placementOfB, const std::vector<VEQDynCDContact>& contacts);
+
 private:
     class ResponsePool;
-    class Meetings;
-    friend class Encounter;  // of two bodies on their ways
     struct Worker;
     struct Placed;
     /// Two collidables that may touch. Their contacts are neighbours in the list of the worker who found them.
@@ -125,8 +120,6 @@ private:
     void FindContacts(Pair& pair, Worker& worker);
     double GetSlightWay(const Pair& pair) const;
     void Search(const Pair& pair, PairMemory* memory, double reachOfCorners, Worker& worker);
-    void KeepSearch(const VEQDynCollidable& a, const VEQDynCollidable& b, const VEQTYVTransformation& placementOfA,
-                    const VEQTYVTransformation& placementOfB, const std::vector<VEQDynCDContact>& contacts);
     bool TakeOverSearch(const Pair& pair, std::vector<VEQDynCDContact>& contacts);
     void KeepContacts(const Pair& pair, const std::vector<VEQDynCDContact>& contacts);
     bool CarryContactsAlong(const Pair& pair, std::vector<VEQDynCDContact>& contacts) const;
@@ -149,11 +142,6 @@ private:
                                            const VEQDynContactLaw& law, Worker& worker) const;
     void AddResponse(VEQDynRef<VEQDynCollision> response, bool areApart);
     static bool IsCompound(const VEQDynCollidable& collidable);
-    /// Writes the contact of two shapes as one of their bodies, in implementation units.
-    void Convert(const VEQDynCDContact& found, VEQDynContactData& contact) const;
-    bool IsIgnored(TYVDynCollisionRuleType rule) const;
-    bool IsIgnored(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
-    VEQDynNarrowPhase& GetNarrowPhase(int thread);
 
     VEQMemAllocator& allocator_;
     Simulation& solver_;
@@ -187,5 +175,4 @@ private:
     // apart.
     std::vector<Gap> gaps_;
     std::vector<PairMemory> memories_;
-    std::unique_ptr<Meetings> meetings_;
 };

@@ -32,6 +32,7 @@
 #include "Model/Forces/VEQDynForce.h"
 #include "Shapes/VEQDynShape.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
+#include "Solvers/Meetings/Meetings.h"
 #include "Solvers/Snapshots/GraphDataStream.h"
 #include "Solvers/Snapshots/ModelObjects.h"
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
@@ -43,6 +44,7 @@ VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)
       factory_(factory),
       motionSolver_(std::make_unique<VEQDynOptimizedMotionSolverImp>(*this)),
       detector_(allocator, *this, GetBroadPhaseMethod(std::getenv(Listed("VEQDYN_BROADPHASEMETHOD")))),
+      meetings_(std::make_unique<Meetings>(detector_)),
       stepping_{0.01, 0.01, 0.0, {1e-4f, 0.01f}} {
     stepping_.variableStep.successThreshold = 2;
     auto* events = factory.Publish<TYVDynEventManager>(new (allocator) VEQDynEventManager(allocator));

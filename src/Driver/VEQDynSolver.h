@@ -29,6 +29,7 @@ class TYVDynFactory;
 class TYVDynSolverWriter;
 class VEQDynController;
 class VEQDynKeyframedController;
+class Meetings;
 class TakenStep;
 class VEQDynMotionSolverImpSC;
 struct VEQDynGraphDataModel;
@@ -247,7 +248,7 @@ public:
     /// Hosts hear of what has been carried in all parts of a substep, and joints break by that.
     void TellLoads(LoadsOfParts& loads);
     void DetectCollisions();
-    /// See the detector; 1 for none.
+    /// After which share of the last step the first two have met, and gone on; see `Meetings`. 1 for none.
     double FindMeeting(const FarGone& bodies, bool areSteady);
     bool DetectsCollisions() const { return detectionEnabled_ || !rules_.empty(); }
     /// Whether collidables have come, gone or been restored since collisions were last looked for.
@@ -306,6 +307,7 @@ private:
     std::unique_ptr<VEQDynMotionSolverImp> motionSolver_;
     VEQDynMotionSolverImpSC* mechanisms_ = nullptr;  // the same one, when it works in joint coordinates
     VEQDynCollisionDetection detector_;
+    std::unique_ptr<Meetings> meetings_;
     HostDetectors hostDetectors_;
     VEQDynPublicRef<VEQDynEventManager> events_;
     LoadsOfParts loadsOfRun_;     // where it takes several substeps

@@ -16,6 +16,7 @@
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Forces/VEQDynForceField.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
+#include "Solvers/Meetings/Meetings.h"
 #include "Solvers/MotionStep.h"
 
 // How time advances, from the host's call down to one step of all bodies.
@@ -390,23 +391,14 @@ void VEQDynSolver::ResetSpecialModeVelocities() {
 double VEQDynSolver::FindMeeting(const FarGone& bodies, bool areSteady) {
     if (bodies.IsEmpty()) return 1.0;
     const Stopwatch watch(times_, &Times::collision);
-    return detector_.FindMeeting(bodies, areSteady);
+    return meetings_->FindFirst(bodies, areSteady);
 }
 
 void VEQDynSolver::Accept(TakenStep step) {
     std::move(step).Accept();
     if (DetectsCollisions()) {
         const Stopwatch watch(times_, &Times::collision);
-        const std::span<VEQDynPhysical* const> awake = motionSolver_->GetAwake();
-        const bool mayGoBack = !MeetsContacts();
-        const std::vector<WayBack>& met = detector_.FindMet(mayGoBack ? awake : std::span<VEQDynPhysical* const>());
-        detector_.StopThrown(awake);
-        if (mayGoBack) {
-            motionSolver_->GoBack(met);
-            motionSolver_->GetApart(detector_.FindSunk(awake),
-                                    [this](int pair, auto& places) { detector_.MeasureSunk(pair, places); });
-            detector_.StopAtSunk(awake);
-        }
+        meetings_->Settle(*motionSolver_, !MeetsContacts());
     }
     // What joints carry in a short part may be far more than in the whole.
     if (!motionSolver_->IsPartOfStep()) {

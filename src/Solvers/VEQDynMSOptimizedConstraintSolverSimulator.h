@@ -5,7 +5,7 @@
 #include "Frame/Memory/ModelArray.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/Impulses/Braking.h"
-#include "Solvers/LateBlows.h"
+#include "Solvers/Meetings/LateBlows.h"
 #include "Solvers/Mechanisms/EnergyBalance.h"
 #include "Solvers/Mechanisms/MechanismSimulator.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"

@@ -1,4 +1,4 @@
-#include "Collision/Encounter.h"
+#include "Solvers/Meetings/Encounter.h"
 
 #include <array>
 #include <cmath>
@@ -15,7 +15,7 @@
 Encounter::Encounter(VEQDynCollisionDetection& detector, VEQDynNarrowPhase& narrowPhase, const Traveller& a,
                      const Traveller& b, bool areThrown, Notes& notes)
     : detector_(detector),
-      factory_(detector.solver_.GetFactory()),
+      factory_(detector.GetSimulation().GetFactory()),
       narrowPhase_(narrowPhase),
       a_(*a.collidable.AsPhysical()),
       b_(b.collidable),
@@ -31,7 +31,7 @@ Encounter::Encounter(VEQDynCollisionDetection& detector, VEQDynNarrowPhase& narr
     size_ = a.size > 0.0 && b.size > 0.0 ? std::min(a.size, b.size) : std::max(a.size, b.size);
     thickness_ = FromImplDistance(factory_, GetThinner(a_, b_));
     narrowPhase_.BeginPair(nullptr, 0, 0, {}, nullptr);
-    narrowPhase_.SetBodies(a_, b_, detector.solver_.GetStep());
+    narrowPhase_.SetBodies(a_, b_, detector.GetSimulation().GetStep());
 }
 
 double Encounter::FindTime(double latest) {
@@ -183,7 +183,7 @@ void Encounter::FindHold(const HeldPlaces& places, int a, int b, bool arePushed,
 }
 
 double Encounter::GetDeepest() const {
-    return FromImplDistance(factory_, VEQDynCollision::MeasureDeepest(a_, b_, detector_.solver_.GetStep()));
+    return FromImplDistance(factory_, VEQDynCollision::MeasureDeepest(a_, b_, detector_.GetSimulation().GetStep()));
 }
 
 double Encounter::GetSlack() const {
@@ -444,7 +444,7 @@ double Encounter::GetShallow() const {
     };
     const VEQDynWorld* world = a_.GetWorld();
     if (!world || !(yields(&a_) || yields(b_.AsPhysical()))) return 0.0;
-    const double h = detector_.solver_.GetWholeStep(), deepest = 2.0 * h * h * world->GetGravity().Norm();
+    const double h = detector_.GetSimulation().GetWholeStep(), deepest = 2.0 * h * h * world->GetGravity().Norm();
     return std::min(FromImplDistance(factory_, deepest), 0.5 * thickness_);
 }
 

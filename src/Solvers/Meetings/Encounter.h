@@ -4,14 +4,14 @@
 #include <optional>
 #include <vector>
 
-#include "Collision/BodyWay.h"
-#include "Collision/HeldPlaces.h"
-#include "Collision/MeetingRules.h"
 #include "Collision/VEQDynCDContact.h"
 #include "Collision/VEQDynCollisionDetection.h"
 #include "Collision/VEQDynNarrowPhase.h"
 #include "Frame/UnitScaling.h"
 #include "Joint/PairJoints.h"
+#include "Solvers/Meetings/BodyWay.h"
+#include "Solvers/Meetings/HeldPlaces.h"
+#include "Solvers/Meetings/MeetingRules.h"
 
 /// Two bodies on their ways. Lengths are those of the host, times shares of the step.
 class Encounter {

@@ -1,4 +1,4 @@
-#include "Collision/BodyWay.h"
+#include "Solvers/Meetings/BodyWay.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Collision/MeetingRules.h"
-#include "Collision/Meetings.h"
 #include "Frame/UnitScaling.h"
 #include "Joint/PairJoints.h"
 #include "Joint/VEQDynJoint.h"
@@ -10,6 +8,8 @@
 #include "Model/Controllers/LedBody.h"
 #include "Model/LastWay.h"
 #include "Model/Simulation.h"
+#include "Solvers/Meetings/MeetingRules.h"
+#include "Solvers/Meetings/Meetings.h"
 
 namespace {
 
@@ -24,7 +24,7 @@ bool IsTakenAlong(const VEQDynPhysical& body) {
 }  // namespace
 
 /// False if none of them has gone far enough for anybody to see.
-bool VEQDynCollisionDetection::Meetings::GatherJointed(std::span<VEQDynPhysical* const> moved) {
+bool Meetings::GatherJointed(std::span<VEQDynPhysical* const> moved) {
     thrown_.clear();
     std::ranges::copy_if(moved, std::back_inserter(thrown_), [](const auto* body) {
         return body->IsActive() && body->GetInertia() && IsLedByJoints(*body);
@@ -33,12 +33,12 @@ bool VEQDynCollisionDetection::Meetings::GatherJointed(std::span<VEQDynPhysical*
     return std::ranges::any_of(thrown_, isFast);
 }
 
-const std::vector<WayBack>& VEQDynCollisionDetection::Meetings::FindMet(std::span<VEQDynPhysical* const> moved) {
+const std::vector<WayBack>& Meetings::FindMet(std::span<VEQDynPhysical* const> moved) {
     waysBack_.clear();
     runInto_.clear();
     metLoose_.clear();
     mechanisms_.clear();
-    leftOfStep_.assign(detector_.collidables_.size(), 1.0);
+    leftOfStep_.assign(detector_.GetCollidables().size(), 1.0);
     if (GatherJointed(moved)) FindWaysBack(moved);
     auto next = waysBack_.begin();
     for (VEQDynPhysical* body : moved) {
@@ -51,7 +51,7 @@ const std::vector<WayBack>& VEQDynCollisionDetection::Meetings::FindMet(std::spa
     return waysBack_;
 }
 
-void VEQDynCollisionDetection::Meetings::FindWaysBack(std::span<VEQDynPhysical* const> moved) {
+void Meetings::FindWaysBack(std::span<VEQDynPhysical* const> moved) {
     const auto lookBack = [this] {
         Begin(false, true);
         for (VEQDynPhysical* body : thrown_)
@@ -99,8 +99,8 @@ void VEQDynCollisionDetection::Meetings::FindWaysBack(std::span<VEQDynPhysical* 
     }
 }
 
-void VEQDynCollisionDetection::Meetings::FindMechanisms(std::span<VEQDynPhysical* const> moved) {
-    mechanisms_.assign(detector_.collidables_.size(), {});
+void Meetings::FindMechanisms(std::span<VEQDynPhysical* const> moved) {
+    mechanisms_.assign(detector_.GetCollidables().size(), {});
     for (std::size_t i = 0; i < mechanisms_.size(); ++i)
         mechanisms_[tied_.Find(i)].hasLinks |= tied_.Find(i) != static_cast<int>(i);
     const auto notePush = [this](const VEQDynCollidable& body, const VEQDynCollidable& other) {
@@ -132,7 +132,7 @@ void VEQDynCollisionDetection::Meetings::FindMechanisms(std::span<VEQDynPhysical
 }
 
 /// Loose ones who have rested where a mechanism goes on make way for it: they wake.
-void VEQDynCollisionDetection::Meetings::FindRunInto() {
+void Meetings::FindRunInto() {
     for (const auto& [a, b] : neighbours_) {
         const VEQDynPhysical& mechanism = *travellers_[a].collidable->AsPhysical();
         VEQDynPhysical& other = *travellers_[b].collidable->AsPhysical();
@@ -148,10 +148,10 @@ void VEQDynCollisionDetection::Meetings::FindRunInto() {
 
 /// Loose ones that a mechanism pushes go along with it, and so do those that they push: they go back together. Adds
 /// them to those who look back; false if none of them has moved.
-bool VEQDynCollisionDetection::Meetings::FindParties() {
+bool Meetings::FindParties() {
     together_ = tied_;
     const auto getMoving = [this](int index) {
-        VEQDynPhysical* const body = detector_.collidables_[index]->AsPhysical();
+        VEQDynPhysical* const body = detector_.GetCollidables()[index]->AsPhysical();
         return body && body->IsActive() ? body : nullptr;
     };
     std::vector<int> loose;
@@ -165,7 +165,7 @@ bool VEQDynCollisionDetection::Meetings::FindParties() {
         if (IsLoose(*other)) loose.push_back(b);
     }
     if (loose.empty()) return false;
-    std::vector<char> haveMechanism(detector_.collidables_.size());
+    std::vector<char> haveMechanism(detector_.GetCollidables().size());
     for (const VEQDynPhysical* body : thrown_) {
         if (body->detectorIndex >= 0) haveMechanism[together_.Find(body->detectorIndex)] = true;
     }
@@ -181,12 +181,13 @@ bool VEQDynCollisionDetection::Meetings::FindParties() {
 }
 
 /// Loose ones of a party that has met somebody.
-void VEQDynCollisionDetection::Meetings::FindLooseToGoBack() {
+void Meetings::FindLooseToGoBack() {
     for (const Touching& touching : touching_) {
         const auto& [a, b] = touching.pair;
         const double end = mechanisms_[together_.Find(a)].end;
         if (together_.Find(a) != together_.Find(b) || end == 1.0) continue;
-        VEQDynPhysical *one = detector_.collidables_[a]->AsPhysical(), *other = detector_.collidables_[b]->AsPhysical();
+        VEQDynPhysical *one = detector_.GetCollidables()[a]->AsPhysical(),
+                       *other = detector_.GetCollidables()[b]->AsPhysical();
         if (IsLoose(*one) && MayMeetOthers(*one)) metLoose_.push_back({one, other, end});
         if (IsLoose(*other) && MayMeetOthers(*other)) metLoose_.push_back({other, one, end});
     }
@@ -194,7 +195,7 @@ void VEQDynCollisionDetection::Meetings::FindLooseToGoBack() {
 
 /// What a motor or a hand leads would come late, and what lies in a large heap would come to rest late, as it meets
 /// others again and again. Nobody is kept for more than two steps on end.
-void VEQDynCollisionDetection::Meetings::FindWhoGoesOn() {
+void Meetings::FindWhoGoesOn() {
     pushing_.clear();
     const auto goesOn = [this](int body) { mechanisms_[together_.Find(body)].goesOn = true; };
     for (const VEQDynPhysical* body : thrown_) {
@@ -214,7 +215,7 @@ void VEQDynCollisionDetection::Meetings::FindWhoGoesOn() {
         const bool goAlong = tied_.Find(a) != tied_.Find(b) && together_.Find(a) == together_.Find(b);
         if (goAlong && heaps_[inHeap_.Find(a)].nbBodies > mostInHeap) goesOn(a);
     }
-    for (const VEQDynRef<VEQDynCollision>& contact : detector_.contactsAhead_) {  // who are a hair apart after a blow
+    for (const auto& contact : detector_.GetContactsAhead()) {  // who are a hair apart after a blow
         const VEQDynContactData& found = contact->GetContactInfo();
         if (found.isAhead || !(contact->GetRowMultipliers()[0] > 0.0)) continue;
         const bool goOnTogether = MeasureGapAfterBlow(*contact->GetCollidableA()->AsPhysical(),
@@ -227,10 +228,10 @@ void VEQDynCollisionDetection::Meetings::FindWhoGoesOn() {
 
 /// Who is pushed along by one that goes on does so, too: it would go back into that, as washing into the drum that
 /// spins it.
-void VEQDynCollisionDetection::Meetings::LetPushedGoOn() {
+void Meetings::LetPushedGoOn() {
     pushedAlong_ = together_;
     const auto hasMoved = [this](int index) {
-        const VEQDynPhysical* body = detector_.collidables_[index]->AsPhysical();
+        const VEQDynPhysical* body = detector_.GetCollidables()[index]->AsPhysical();
         return body && body->IsActive() && MeasureLastWay(*body) > farToSeeOfJointed;
     };
     for (const Touching& touching : touching_) {
@@ -244,7 +245,7 @@ void VEQDynCollisionDetection::Meetings::LetPushedGoOn() {
         mechanisms_[i].goesOn = goOn[pushedAlong_.Find(i)];
 }
 
-bool VEQDynCollisionDetection::Meetings::HaveMechanismsPushed(int a, int b) {
+bool Meetings::HaveMechanismsPushed(int a, int b) {
     const std::pair<int, int> pair(std::minmax(GetMechanism(a), GetMechanism(b)));
     return std::ranges::binary_search(pushing_, pair);
 }
@@ -257,7 +258,7 @@ static bool ComesToMeet(const VEQDynPhysical& body, const VEQDynPhysical& other)
 }
 
 /// Those who push each other already go on together, or apart, unless one of them has been stopped.
-void VEQDynCollisionDetection::Meetings::ExpectOfMechanisms(int a, int b) {
+void Meetings::ExpectOfMechanisms(int a, int b) {
     const bool isAnyStopped = Ask(a).way->GetEnd() < 1.0 || Ask(b).way->GetEnd() < 1.0;
     const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
                          &other = *travellers_[b].collidable->AsPhysical();
@@ -286,7 +287,7 @@ void VEQDynCollisionDetection::Meetings::ExpectOfMechanisms(int a, int b) {
 
 /// Whether a mechanism stops where it has met a loose one. A lighter one makes way, and `StopThrown` sees to that,
 /// unless others are behind it, or the mechanism goes back anyway. Whoever sleeps lies on something.
-bool VEQDynCollisionDetection::Meetings::MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) {
+bool Meetings::MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) {
     const auto hasMoved = [](const VEQDynPhysical& body) { return MeasureLastWay(body) > shallowOnSide; };
     const int party = together_.Find(mechanism.detectorIndex), ofLoose = together_.Find(loose.detectorIndex);
     if (!hasMoved(mechanism) || IsLed(loose) || (IsPressed(loose) && hasMoved(loose) && mechanisms_[ofLoose].goesOn))
@@ -299,7 +300,7 @@ bool VEQDynCollisionDetection::Meetings::MayStopAt(const VEQDynPhysical& mechani
 
 /// Whether a mechanism would press a lighter one against somebody within the step who does not make way, maybe by
 /// others who do.
-bool VEQDynCollisionDetection::Meetings::IsAnyBehind(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) {
+bool Meetings::IsAnyBehind(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) {
     constexpr double ahead = 0.5;          // cosine
     constexpr std::size_t mostInRow = 50;  // of a heap, nobody sees whether the last ones give way
     if (all_.IsEmpty()) SortAll();
@@ -307,7 +308,7 @@ bool VEQDynCollisionDetection::Meetings::IsAnyBehind(const VEQDynPhysical& mecha
     const auto makesWay = [heaviest](const VEQDynPhysical& body) {
         return !body.IsFixed() && !IsLedByJoints(body) && body.GetMass() <= heaviest;
     };
-    TYVDynFactory& factory = detector_.solver_.GetFactory();
+    TYVDynFactory& factory = detector_.GetSimulation().GetFactory();
     struct Reached {
         double time;  // when he is pressed
         int traveller;
@@ -336,15 +337,15 @@ bool VEQDynCollisionDetection::Meetings::IsAnyBehind(const VEQDynPhysical& mecha
     return isAny;
 }
 
-void VEQDynCollisionDetection::Meetings::SortAll() {
-    for (const auto& collidable : detector_.collidables_) {
+void Meetings::SortAll() {
+    for (const auto& collidable : detector_.GetCollidables()) {
         if (collidable && collidable->AsPhysical() && MayMeetOthers(*collidable))
             all_.Add({*collidable, step_, directions_});
     }
     all_.Sort(axis_);
 }
 
-void VEQDynCollisionDetection::Meetings::StopParty(int party, double time) {
+void Meetings::StopParty(int party, double time) {
     double& end = mechanisms_[party].end;
     if (end <= time || mechanisms_[party].goesOn) return;
     end = time;
@@ -358,7 +359,7 @@ void VEQDynCollisionDetection::Meetings::StopParty(int party, double time) {
         ExpectOfMechanisms(neighbours_[pair].first, neighbours_[pair].second);
 }
 
-const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::span<VEQDynPhysical* const> moved) {
+const std::vector<SunkPlace>& Meetings::FindSunk(std::span<VEQDynPhysical* const> moved) {
     waysBack_.clear();  // they have gone back
     sunk_.clear();
     sunkPairs_.clear();
@@ -388,7 +389,8 @@ const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::
     for (const auto& [a, b] : neighbours_) {
         if (!std::ranges::binary_search(islands, getIsland(a))) continue;
         Encounter encounter = Meet(a, b);
-        const auto [normal, depth] = encounter.FindSide(1.0, FromImplDistance(detector_.solver_.GetFactory(), deepest));
+        const auto [normal, depth] =
+            encounter.FindSide(1.0, FromImplDistance(detector_.GetSimulation().GetFactory(), deepest));
         if (normal != VEQTYV3Vector())
             sunkPairs_.push_back({a, b, normal, deepest, std::max(depth, encounter.GetKept()), true});
     }
@@ -399,14 +401,14 @@ const std::vector<SunkPlace>& VEQDynCollisionDetection::Meetings::FindSunk(std::
 
 /// Whether two touch no farther from a joint than one is thick: there parts are often drawn into each other, or have
 /// only bent about their pin.
-bool VEQDynCollisionDetection::Meetings::TouchAtJoint(VEQDynPhysical& a, VEQDynPhysical& b, const VEQTYV3Point& point,
-                                                      const VEQTYV3Vector& normal) {
+bool Meetings::TouchAtJoint(VEQDynPhysical& a, VEQDynPhysical& b, const VEQTYV3Point& point,
+                            const VEQTYV3Vector& normal) {
     const double thinner = b.IsActive() ? std::min(a.GetHalfThickness(), b.GetHalfThickness()) : a.GetHalfThickness();
     return PairJoints(a, b).MeasureLever(point, normal) <= 2.0 * thinner;
 }
 
 /// Notes a pair where a body has got in, and tells how deep. Who has been in the other one before may stay so.
-double VEQDynCollisionDetection::Meetings::NoteSunk(int a, int b) {
+double Meetings::NoteSunk(int a, int b) {
     VEQDynPhysical& body = *travellers_[a].collidable->AsPhysical();
     VEQDynCollidable& other = *travellers_[b].collidable;
     const double far = GetFarToSee(body, *other.AsPhysical(), farToSeeOfJointed);
@@ -419,7 +421,7 @@ double VEQDynCollisionDetection::Meetings::NoteSunk(int a, int b) {
         encounter.FindOverlap(isLoose ? !IsHeldOnGround(body) : other.IsActive() && AreTied(body, other));
     if (!overlap || TouchAtJoint(body, *other.AsPhysical(), overlap->point, overlap->normal)) return 0.0;
     if (isLoose && overlap->depth < far) return 0.0;
-    TYVDynFactory& factory = detector_.solver_.GetFactory();
+    TYVDynFactory& factory = detector_.GetSimulation().GetFactory();
     double kept = encounter.GetKept();
     const double depth = FromImplDistance(factory, overlap->depth) + kept;
     kept = std::max(kept, encounter.FindSide(0.0, kept).depth);
@@ -431,9 +433,9 @@ double VEQDynCollisionDetection::Meetings::NoteSunk(int a, int b) {
     return come;
 }
 
-void VEQDynCollisionDetection::Meetings::MeasurePlaces(int pair, std::vector<SunkPlace>& places) {
+void Meetings::MeasurePlaces(int pair, std::vector<SunkPlace>& places) {
     const auto& [a, b, normal, nearer, kept, yields] = sunkPairs_[pair];
-    TYVDynFactory& factory = detector_.solver_.GetFactory();
+    TYVDynFactory& factory = detector_.GetSimulation().GetFactory();
     travellers_[a].way.reset();
     if (travellers_[b].collidable->IsActive()) travellers_[b].way.reset();
     VEQDynPhysical* const body = travellers_[a].collidable->AsPhysical();
@@ -448,12 +450,12 @@ void VEQDynCollisionDetection::Meetings::MeasurePlaces(int pair, std::vector<Sun
 }
 
 /// Loose ones have stopped where the others were before these got out: what lies in a box would go on into its bottom.
-void VEQDynCollisionDetection::Meetings::StopAtSunk(std::span<VEQDynPhysical* const> moved) {
+void Meetings::StopAtSunk(std::span<VEQDynPhysical* const> moved) {
     const auto hasGotOut = [](const SunkPlace& place) { return place.way > 0.0; };
     const auto isLoose = [](const VEQDynPhysical* body) { return IsLoose(*body); };
     if (std::ranges::none_of(sunk_, hasGotOut) || std::ranges::none_of(moved, isLoose)) return;
     FindTied();
-    haveGotOut_.assign(detector_.collidables_.size(), false);
+    haveGotOut_.assign(detector_.GetCollidables().size(), false);
     for (const SunkPlace& place : sunk_)
         haveGotOut_[tied_.Find(place.body->detectorIndex)] |= hasGotOut(place);
     runInto_.clear();

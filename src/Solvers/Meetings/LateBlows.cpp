@@ -1,4 +1,4 @@
-#include "Solvers/LateBlows.h"
+#include "Solvers/Meetings/LateBlows.h"
 
 #include <algorithm>
 #include <cmath>

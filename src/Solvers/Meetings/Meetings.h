@@ -4,35 +4,55 @@
 #include <span>
 #include <vector>
 
-#include "Collision/BodyWay.h"
-#include "Collision/Encounter.h"
-#include "Collision/HeldPlaces.h"
 #include "Collision/VEQDynCDContact.h"
 #include "Collision/VEQDynCollisionDetection.h"
 #include "Collision/VEQDynNarrowPhase.h"
 #include "Model/LastWay.h"
+#include "Solvers/Meetings/BodyWay.h"
+#include "Solvers/Meetings/Encounter.h"
+#include "Solvers/Meetings/HeldPlaces.h"
 #include "Support/DisjointSets.h"
+
+class VEQDynMotionSolverImp;
 
 /// Looks back on the ways that bodies have gone in a step: contacts are only found where they touch when it begins.
 ///
 /// `FindFirst` tells when a step should have ended, because bodies have gone through each other in it. Once a step
-/// holds, `StopThrown` puts loose bodies back to where they have met others, in the order of time; slow ones then get
-/// out of each other by the least way (`HeldPlaces`). `FindMet` and `FindSunk` move nobody: they tell where bodies that
-/// joints hold have to get out, and their solver sees to that. `FindMet` comes first, so that loose ones stop where
-/// they have met a mechanism that will go back.
-class VEQDynCollisionDetection::Meetings {
+/// holds, `Settle` puts them to where the next one is to begin, in this order:
+/// - `FindMet` finds out which mechanisms will go back to where they have met others, so that loose ones stop there.
+/// - `StopThrown` puts loose bodies back to where they have met others, in the order of time; slow ones then get out of
+///   each other by the least way (`HeldPlaces`).
+/// - The mechanisms go back, and `FindSunk` tells where they still have to get out of others. Their solver sees to
+/// both.
+/// - `StopAtSunk` stops loose bodies that have gone on into them.
+class Meetings {
 public:
     explicit Meetings(VEQDynCollisionDetection& detector) : detector_(detector) {}
 
-    /// See `FindMeeting`, `StopThrown`, `FindMet`, `FindSunk`, `StopAtSunk` and `MeasureSunk` of the detector.
+    /// Looks back on the step that has just been taken, after its contacts were looked for: these bodies may have gone
+    /// through others. Returns after which share of the step the first two have met, and gone on; 1 for none. It is a
+    /// guess from where they stand now, by the speeds that loads or, for steady ways, blows would have given them.
     double FindFirst(const FarGone& bodies, bool areSteady);
-    void StopThrown(std::span<VEQDynPhysical* const> moved);
-    const std::vector<WayBack>& FindMet(std::span<VEQDynPhysical* const> moved);
-    const std::vector<SunkPlace>& FindSunk(std::span<VEQDynPhysical* const> moved);
-    void StopAtSunk(std::span<VEQDynPhysical* const> moved);
-    void MeasurePlaces(int pair, std::vector<SunkPlace>& places);
+
+    /// Once that step holds: puts all that have moved to where the next one is to begin. Mechanisms only go back where
+    /// nobody has met their contacts as events on the way.
+    void Settle(VEQDynMotionSolverImp& solver, bool mayMechanismsGoBack);
 
 private:
+    /// Loose bodies may have gone on into others, or passed them without ever touching them. Puts them back to where
+    /// they have met; the next step begins with the blow.
+    void StopThrown(std::span<VEQDynPhysical* const> moved);
+    /// The same for mechanisms that have met each other, or loose bodies: finds out where they were then. Comes before
+    /// `StopThrown`, and holds until the next call.
+    const std::vector<WayBack>& FindMet(std::span<VEQDynPhysical* const> moved);
+    /// The same for bodies that joints hold: finds out where these have to get out of others. Holds until the next
+    /// call.
+    const std::vector<SunkPlace>& FindSunk(std::span<VEQDynPhysical* const> moved);
+    /// Measures the places of one of these pairs anew, once the bodies have moved.
+    void MeasurePlaces(int pair, std::vector<SunkPlace>& places);
+    /// Once they have got out: stops loose bodies that have gone on into them, as `StopThrown` does.
+    void StopAtSunk(std::span<VEQDynPhysical* const> moved);
+
     struct Traveller {
         VEQDynCollidable* collidable;
         bool looksBack;

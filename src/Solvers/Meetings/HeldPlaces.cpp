@@ -1,4 +1,4 @@
-#include "Collision/HeldPlaces.h"
+#include "Solvers/Meetings/HeldPlaces.h"
 
 #include <algorithm>
 #include <cmath>

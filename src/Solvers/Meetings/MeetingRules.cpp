@@ -1,22 +1,13 @@
-#include "Collision/MeetingRules.h"
+#include "Solvers/Meetings/MeetingRules.h"
 
 #include <algorithm>
 
-#include "Model/Controllers/LedBody.h"
 #include "Model/LastWay.h"
 #include "Shapes/VEQDynCompound.h"
 
 bool MayMeetOthers(const VEQDynCollidable& collidable) {
     return collidable.detectorIndex >= 0 && collidable.GetObjectType() == eRigidBody && collidable.GetShape() &&
            !collidable.IsOutsideWorld() && collidable.GetShape()->GetMetaData().GetNbRays() == 0;
-}
-
-bool IsLedByJoints(const VEQDynPhysical& body) {
-    return body.tree || !std::ranges::all_of(body.constraints, IsHand);
-}
-
-bool IsLoose(const VEQDynPhysical& body) {
-    return body.IsActive() && body.GetInertia() && !IsLedByJoints(body);
 }
 
 double GetHalfWall(const VEQDynCollidable& body, const VEQDynCollidable& other) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Model/Controllers/LedBody.h"
 #include "Model/VEQDynPhysical.h"
 
 // Who may meet whom on the ways that they have gone in a step, and how far they may have got into each other, or past,
@@ -7,10 +8,6 @@
 
 /// Rays, those of wheels, reach beyond their shape.
 bool MayMeetOthers(const VEQDynCollidable& collidable);
-/// What joints hold goes where they lead it. The hand that takes a loose body to a keyframe waits where that is
-/// stopped.
-bool IsLedByJoints(const VEQDynPhysical& body);
-bool IsLoose(const VEQDynPhysical& body);
 
 /// Half thickness of a body that may pass another one. Nobody knows how thick the walls of a mesh are that is not
 /// convex: the other one may not pass them, either. What is fixed does not tell how thick it is.

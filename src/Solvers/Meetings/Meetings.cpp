@@ -1,10 +1,9 @@
-#include "Collision/Meetings.h"
+#include "Solvers/Meetings/Meetings.h"
 
 #include <algorithm>
 #include <cmath>
 #include <functional>
 
-#include "Collision/MeetingRules.h"
 #include "Frame/VEQDynDebugGlobals.h"
 #include "Joint/Controllers/VEQDynKeyframeConstraint.h"
 #include "Model/Contacts/ContactForceLaw.h"
@@ -15,6 +14,8 @@
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
 #include "Numerics/Integrators/FreeRotation.h"
+#include "Solvers/Meetings/MeetingRules.h"
+#include "Solvers/VEQDynMotionSolverImp.h"
 #include "Support/Fetch.h"
 
 namespace {
@@ -130,20 +131,19 @@ void TellHand(VEQDynPhysical& body, const VEQTYV3Vector& back) {
 
 }  // namespace
 
-void VEQDynCollisionDetection::Meetings::Begin(bool areThrown, bool areSteady) {
-    step_ = detector_.solver_.GetStep();
+void Meetings::Begin(bool areThrown, bool areSteady) {
+    step_ = detector_.GetSimulation().GetStep();
     areThrown_ = areThrown;
     areSteady_ = areSteady;
-    directions_ = {};
-    if (detector_.broadPhase_) directions_ = detector_.broadPhase_->GetDirections();
+    directions_ = detector_.GetDirections();
     travellers_.clear();
     sweep_.Clear();
     all_.Clear();
-    places_.assign(detector_.collidables_.size(), -1);
-    notes_.resize(detector_.threads_->GetNbThreads());
+    places_.assign(detector_.GetCollidables().size(), -1);
+    notes_.resize(detector_.GetThreads().GetNbThreads());
 }
 
-void VEQDynCollisionDetection::Meetings::LookBack(VEQDynPhysical& body, bool isStray, bool isDriven) {
+void Meetings::LookBack(VEQDynPhysical& body, bool isStray, bool isDriven) {
     if (!MayMeetOthers(body)) return;
     places_[body.detectorIndex] = travellers_.size();
     const bool isPressed = areThrown_ && IsPressed(body);
@@ -153,7 +153,7 @@ void VEQDynCollisionDetection::Meetings::LookBack(VEQDynPhysical& body, bool isS
 }
 
 /// Those who fly together, as rain does, only meet each other where one of them has been stopped.
-void VEQDynCollisionDetection::Meetings::LookBack(std::span<VEQDynPhysical* const> fast) {
+void Meetings::LookBack(std::span<VEQDynPhysical* const> fast) {
     VEQTYV3Vector common;
     for (const VEQDynPhysical* body : fast)
         common += GetLastWay(*body) / static_cast<double>(fast.size());
@@ -164,7 +164,7 @@ void VEQDynCollisionDetection::Meetings::LookBack(std::span<VEQDynPhysical* cons
 }
 
 /// Those who look back are put in order along the direction in which they are spread out most.
-void VEQDynCollisionDetection::Meetings::FindPairs() {
+void Meetings::FindPairs() {
     neighbours_.clear();
     if (sweep_.IsEmpty()) return;
     axis_ = sweep_.GetWhole().FindWidestAxis();
@@ -185,12 +185,12 @@ void VEQDynCollisionDetection::Meetings::FindPairs() {
 }
 
 /// Among themselves, and with others who count.
-void VEQDynCollisionDetection::Meetings::FindNeighbours(bool (*counts)(const VEQDynCollidable& other)) {
+void Meetings::FindNeighbours(bool (*counts)(const VEQDynCollidable& other)) {
     FindPairs();
     if (sweep_.IsEmpty()) return;
     const WayBounds all = sweep_.GetWhole();
     others_.clear();
-    for (const auto& collidable : detector_.collidables_) {
+    for (const auto& collidable : detector_.GetCollidables()) {
         if (!collidable || places_[collidable->detectorIndex] >= 0 || !MayMeetOthers(*collidable)) continue;
         if (!counts(*collidable)) continue;
         others_.emplace_back(*collidable, step_, directions_);
@@ -202,7 +202,7 @@ void VEQDynCollisionDetection::Meetings::FindNeighbours(bool (*counts)(const VEQ
 }
 
 /// Its place among the travellers; it becomes one.
-int VEQDynCollisionDetection::Meetings::FindPlace(VEQDynCollidable& collidable) {
+int Meetings::FindPlace(VEQDynCollidable& collidable) {
     int& place = places_[collidable.detectorIndex];
     if (place < 0) {
         place = travellers_.size();
@@ -214,7 +214,7 @@ int VEQDynCollisionDetection::Meetings::FindPlace(VEQDynCollidable& collidable) 
 
 /// Calls `visit` with those who look back, and may have been there.
 template <class Visit>
-void VEQDynCollisionDetection::Meetings::VisitNear(const WayBounds& bounds, Visit visit) {
+void Meetings::VisitNear(const WayBounds& bounds, Visit visit) {
     sweep_.VisitNear(bounds, [&](const WayBounds& one) {
         if (!detector_.IsIgnored(*one.collidable, *bounds.collidable)) visit(places_[one.collidable->detectorIndex]);
     });
@@ -222,7 +222,7 @@ void VEQDynCollisionDetection::Meetings::VisitNear(const WayBounds& bounds, Visi
 
 /// Calls `visit` with those who have been displaced, and those who do not look back near them.
 template <class Visit>
-void VEQDynCollisionDetection::Meetings::VisitOthersNearPushed(Visit visit) {
+void Meetings::VisitOthersNearPushed(Visit visit) {
     if (pushed_.IsEmpty()) return;
     pushed_.Sort(axis_);
     const WayBounds all = pushed_.GetWhole();
@@ -235,7 +235,7 @@ void VEQDynCollisionDetection::Meetings::VisitOthersNearPushed(Visit visit) {
     }
 }
 
-VEQDynCollisionDetection::Meetings::Traveller& VEQDynCollisionDetection::Meetings::Ask(int traveller) {
+Meetings::Traveller& Meetings::Ask(int traveller) {
     Traveller& one = travellers_[traveller];
     if (!one.way) {
         one.way.emplace(*one.collidable, one.left * step_, areSteady_);
@@ -246,20 +246,20 @@ VEQDynCollisionDetection::Meetings::Traveller& VEQDynCollisionDetection::Meeting
 }
 
 /// When a body stops that joints hold, as `FindMet` has found out; until the others have stopped, too.
-double VEQDynCollisionDetection::Meetings::GetEndOfMechanism(const VEQDynCollidable& collidable) {
+double Meetings::GetEndOfMechanism(const VEQDynCollidable& collidable) {
     const VEQDynPhysical* body = collidable.AsPhysical();
     const bool mayGoBack = !waysBack_.empty() && body && body->IsActive() && IsLedByJoints(*body);
     return mayGoBack ? mechanisms_[together_.Find(body->detectorIndex)].end : 1.0;
 }
 
-Encounter VEQDynCollisionDetection::Meetings::Meet(int a, int b, int thread) {
+Encounter Meetings::Meet(int a, int b, int thread) {
     const auto take = [](const Traveller& one) {
         return Encounter::Traveller{*one.collidable, *one.way, one.size, one.isDriven, one.IsFree()};
     };
     return {detector_, detector_.GetNarrowPhase(thread), take(Ask(a)), take(Ask(b)), areThrown_, notes_[thread]};
 }
 
-double VEQDynCollisionDetection::Meetings::FindFirst(const FarGone& bodies, bool areSteady) {
+double Meetings::FindFirst(const FarGone& bodies, bool areSteady) {
     Begin(false, areSteady);
     for (VEQDynPhysical* body : bodies.byLoads)
         LookBack(*body, true, true);
@@ -271,7 +271,17 @@ double VEQDynCollisionDetection::Meetings::FindFirst(const FarGone& bodies, bool
     return earliest;
 }
 
-void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* const> moved) {
+void Meetings::Settle(VEQDynMotionSolverImp& solver, bool mayMechanismsGoBack) {
+    const std::span<VEQDynPhysical* const> moved = solver.GetAwake();
+    const std::vector<WayBack>& met = FindMet(mayMechanismsGoBack ? moved : std::span<VEQDynPhysical* const>());
+    StopThrown(moved);
+    if (!mayMechanismsGoBack) return;
+    solver.GoBack(met);
+    solver.GetApart(FindSunk(moved), [this](int pair, auto& places) { MeasurePlaces(pair, places); });
+    StopAtSunk(moved);
+}
+
+void Meetings::StopThrown(std::span<VEQDynPhysical* const> moved) {
     thrown_.clear();
     std::ranges::copy_if(moved, std::back_inserter(thrown_), [](const auto* body) {
         const double way = GetLastWay(*body).Norm() + MeasureLastWayOfEnds(*body);
@@ -335,19 +345,19 @@ void VEQDynCollisionDetection::Meetings::StopThrown(std::span<VEQDynPhysical* co
 }
 
 /// In the step that has been taken.
-void VEQDynCollisionDetection::Meetings::FindTouching() {
+void Meetings::FindTouching() {
     touching_.clear();
     areHeldOnGround_.clear();
-    arePressed_.assign(detector_.collidables_.size(), false);
-    doGlide_.assign(detector_.collidables_.size(), false);
-    heaps_.assign(detector_.collidables_.size(), {});
-    inHeap_.Reset(detector_.collidables_.size());
+    arePressed_.assign(detector_.GetCollidables().size(), false);
+    doGlide_.assign(detector_.GetCollidables().size(), false);
+    heaps_.assign(detector_.GetCollidables().size(), {});
+    inHeap_.Reset(detector_.GetCollidables().size());
     loaded_.clear();
     // Places that the host only watches have no body.
     const auto isMoved = [](const VEQDynCollidable& collidable) {
         return collidable.AsPhysical() && collidable.IsActive();
     };
-    const std::vector<VEQDynRef<VEQDynCollision>>& contacts = detector_.collisions_;
+    const std::vector<VEQDynRef<VEQDynCollision>>& contacts = detector_.GetCollisions();
     for (std::size_t i = 0; i < contacts.size(); ++i) {
         constexpr std::size_t ahead = 4;
         if (i + ahead < contacts.size()) Fetch(contacts[i + ahead]->GetContactInfo());
@@ -367,7 +377,7 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
             touching_.back().hasPushed |= pushes;
             continue;
         }
-        const bool isSpring = detector_.solver_.IsInJointCoordinates() && FindContactForceLaw(*contact);
+        const bool isSpring = detector_.GetSimulation().IsInJointCoordinates() && FindContactForceLaw(*contact);
         touching_.push_back({pair, found.indexA == pair.first ? found.normal : -found.normal, found.point, found.depth,
                              isSpring, pushes});
         if (isSpring || canBothMove) arePressed_[pair.first] = arePressed_[pair.second] = true;
@@ -376,8 +386,8 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
     for (const int body : loaded_)
         heaps_[inHeap_.Find(body)].isPushedHard = true;
     for (std::size_t i = 0; i < arePressed_.size(); ++i) {
-        if (!detector_.collidables_[i] || !isMoved(*detector_.collidables_[i])) continue;
-        const VEQDynPhysical& body = *detector_.collidables_[i]->AsPhysical();
+        if (!detector_.GetCollidables()[i] || !isMoved(*detector_.GetCollidables()[i])) continue;
+        const VEQDynPhysical& body = *detector_.GetCollidables()[i]->AsPhysical();
         Heap& heap = heaps_[inHeap_.Find(i)];
         heap.isPushedHard |= body.IsPushedHard();
         if (!arePressed_[i]) continue;
@@ -388,11 +398,11 @@ void VEQDynCollisionDetection::Meetings::FindTouching() {
 }
 
 /// Bodies that joints tie together, and whether something fixed holds them, however they may move.
-void VEQDynCollisionDetection::Meetings::FindTied() {
-    tied_.Reset(detector_.collidables_.size());
-    areHeldOnGround_.assign(detector_.collidables_.size(), false);
+void Meetings::FindTied() {
+    tied_.Reset(detector_.GetCollidables().size());
+    areHeldOnGround_.assign(detector_.GetCollidables().size(), false);
     const auto visitJoints = [this](const auto& visit) {
-        for (const auto& collidable : detector_.collidables_) {
+        for (const auto& collidable : detector_.GetCollidables()) {
             if (!collidable || !collidable->AsPhysical() || collidable->IsFixed()) continue;
             for (const VEQDynConstraint* constraint : collidable->AsPhysical()->constraints) {
                 const VEQDynCollidable* other = constraint->GetCollidableA() == collidable.Get()
@@ -410,32 +420,30 @@ void VEQDynCollisionDetection::Meetings::FindTied() {
     });
 }
 
-bool VEQDynCollisionDetection::Meetings::IsHeldOnGround(const VEQDynCollidable& body) {
+bool Meetings::IsHeldOnGround(const VEQDynCollidable& body) {
     if (areHeldOnGround_.empty()) FindTied();  // nobody else asks
     return areHeldOnGround_[tied_.Find(body.detectorIndex)];
 }
 
 /// Null if the two have not touched.
-const VEQDynCollisionDetection::Meetings::Touching* VEQDynCollisionDetection::Meetings::FindTouching(
-    const VEQDynCollidable& a, const VEQDynCollidable& b) const {
+const Meetings::Touching* Meetings::FindTouching(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
     const std::pair<int, int> pair(std::minmax(a.detectorIndex, b.detectorIndex));
     const auto touching = std::ranges::lower_bound(touching_, pair, {}, &Touching::pair);
     return touching != touching_.end() && touching->pair == pair ? &*touching : nullptr;
 }
 
-const VEQDynCollisionDetection::Meetings::Heap& VEQDynCollisionDetection::Meetings::GetHeap(
-    const VEQDynCollidable& collidable) {
+const Meetings::Heap& Meetings::GetHeap(const VEQDynCollidable& collidable) {
     return heaps_[inHeap_.Find(collidable.detectorIndex)];
 }
 
 /// Whether loads have pressed two to each other that have touched, maybe by others.
-bool VEQDynCollisionDetection::Meetings::ArePressedTogether(const VEQDynCollidable& a, const VEQDynCollidable& b) {
+bool Meetings::ArePressedTogether(const VEQDynCollidable& a, const VEQDynCollidable& b) {
     return (GetHeap(a).isPushedHard || GetHeap(b).isPushedHard) && FindTouching(a, b);
 }
 
 /// Whether two are hardly deeper in each other now than they were, or not at all: that is soon known of what rolls,
 /// slides or lies on something, and of what flies beside each other. A room has walls besides the floor.
-bool VEQDynCollisionDetection::Meetings::HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const {
+bool Meetings::HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const {
     const Touching* touching = FindTouching(a, b);
     if (!a.GetShape()->IsConvex() || !(touching ? IsSolid(*b.GetShape()) : b.GetShape()->IsConvex())) return false;
     const auto findFarthest = [](const VEQDynCollidable& of, const VEQTYV3Vector& direction) {
@@ -458,19 +466,18 @@ bool VEQDynCollisionDetection::Meetings::HaveStayedOutside(const VEQDynPhysical&
 }
 
 /// Who stopped there would have others press on into him: he rather sinks in a little.
-bool VEQDynCollisionDetection::Meetings::IsPressed(const VEQDynPhysical& body) const {
+bool Meetings::IsPressed(const VEQDynPhysical& body) const {
     return !body.IsFixed() && body.detectorIndex >= 0 && arePressed_[body.detectorIndex];
 }
 
-bool VEQDynCollisionDetection::Meetings::AreTied(const VEQDynCollidable& a, const VEQDynCollidable& b) {
+bool Meetings::AreTied(const VEQDynCollidable& a, const VEQDynCollidable& b) {
     if (areHeldOnGround_.empty()) FindTied();  // nobody else asks
     return tied_.Find(a.detectorIndex) == tied_.Find(b.detectorIndex);
 }
 
 /// Whether others have touched the body on the side to which it would go. What a joint ties to it comes along. If
 /// somebody pushes it there, fixed ones count, too.
-bool VEQDynCollisionDetection::Meetings::HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way,
-                                                         const VEQDynPhysical* by) {
+bool Meetings::HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way, const VEQDynPhysical* by) {
     constexpr double ahead = 0.5;  // cosine
     const auto isBehind = [&](const VEQDynCollidable& other) {
         if (!other.AsPhysical()) return false;
@@ -480,7 +487,7 @@ bool VEQDynCollisionDetection::Meetings::HasOthersBehind(const VEQDynPhysical& b
         };
         return by ? !AreTied(*by, other) : std::ranges::none_of(body.constraints, tiesIt);
     };
-    return std::ranges::any_of(detector_.collisions_, [&](const auto& contact) {
+    return std::ranges::any_of(detector_.GetCollisions(), [&](const auto& contact) {
         const bool isA = contact->GetCollidableA() == &body, isB = contact->GetCollidableB() == &body;
         return (isA || isB) && contact->IsReaction() &&
                (isA ? -1.0 : 1.0) * Dot(contact->GetContactInfo().normal, way) > ahead &&
@@ -489,7 +496,7 @@ bool VEQDynCollisionDetection::Meetings::HasOthersBehind(const VEQDynPhysical& b
 }
 
 /// Whether the body would go into something that has touched it and does not move, not only along that.
-bool VEQDynCollisionDetection::Meetings::IsGroundBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const {
+bool Meetings::IsGroundBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const {
     constexpr double along = 0.01;  // cosine
     const auto holdsSleeper = [&](const VEQDynRef<VEQDynCollision>& contact) {
         const double side = contact->GetCollidableA() == &body ? 1.0 : -1.0;
@@ -504,12 +511,12 @@ bool VEQDynCollisionDetection::Meetings::IsGroundBehind(const VEQDynPhysical& bo
         const auto [first, second] = touching.pair;
         if (first != body.detectorIndex && second != body.detectorIndex) return false;
         const double away = (first == body.detectorIndex ? 1.0 : -1.0) * Dot(touching.normal, way);
-        const auto& other = detector_.collidables_[first == body.detectorIndex ? second : first];
+        const auto& other = detector_.GetCollidables()[first == body.detectorIndex ? second : first];
         return away < -along * way.Norm() && other && !other->IsActive();
     });
 }
 
-void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
+void Meetings::Expect(int a, int b) {
     const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
                          &other = *travellers_[b].collidable->AsPhysical();
     const auto letGetApart = [&] {
@@ -528,12 +535,12 @@ void VEQDynCollisionDetection::Meetings::Expect(int a, int b) {
     ExpectAt(time, a, b);
 }
 
-void VEQDynCollisionDetection::Meetings::ExpectAt(double time, int a, int b) {
+void Meetings::ExpectAt(double time, int a, int b) {
     expected_.push_back({time, a, b, {Ask(a).way->GetEnd(), Ask(b).way->GetEnd()}});
     std::ranges::push_heap(expected_, std::greater(), &Meeting::time);
 }
 
-VEQDynCollisionDetection::Meetings::Meeting VEQDynCollisionDetection::Meetings::TakeFirst() {
+Meetings::Meeting Meetings::TakeFirst() {
     std::ranges::pop_heap(expected_, std::greater(), &Meeting::time);
     const Meeting first = expected_.back();
     expected_.pop_back();
@@ -542,7 +549,7 @@ VEQDynCollisionDetection::Meetings::Meeting VEQDynCollisionDetection::Meetings::
 
 /// Once all have arrived. What touches already only gets in elsewhere by turning; in a hand it is left to its
 /// contacts.
-void VEQDynCollisionDetection::Meetings::LetGetApart(int a, int b) {
+void Meetings::LetGetApart(int a, int b) {
     const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
                          &other = *travellers_[b].collidable->AsPhysical();
     const Touching* touching = FindTouching(one, other);
@@ -562,7 +569,7 @@ void VEQDynCollisionDetection::Meetings::LetGetApart(int a, int b) {
 
 /// Whether the hand that leads a body is strong enough to hold it against the blow of one that flies freely. Then that
 /// makes way, and the body goes on as it is led, as a racket does.
-bool VEQDynCollisionDetection::Meetings::IsHeldAgainst(const VEQDynPhysical& body, const VEQDynPhysical& other) const {
+bool Meetings::IsHeldAgainst(const VEQDynPhysical& body, const VEQDynPhysical& other) const {
     if (!IsLed(body) || !IsLoose(body) || !IsLoose(other) || !other.constraints.empty()) return false;
     const auto touchesOther = [&](const Touching& touching) {
         return touching.pair.first == other.detectorIndex || touching.pair.second == other.detectorIndex;
@@ -577,7 +584,7 @@ bool VEQDynCollisionDetection::Meetings::IsHeldAgainst(const VEQDynPhysical& bod
 }
 
 /// From now on he is in the way of those who have flown with him.
-void VEQDynCollisionDetection::Meetings::StopAt(double time, int traveller, int met) {
+void Meetings::StopAt(double time, int traveller, int met) {
     if (!MayStop(traveller) || (travellers_[traveller].isPressed && travellers_[met].IsFree())) return;
     if (IsHeldAgainst(*travellers_[traveller].collidable->AsPhysical(), *travellers_[met].collidable->AsPhysical()))
         return;
@@ -591,7 +598,7 @@ void VEQDynCollisionDetection::Meetings::StopAt(double time, int traveller, int 
 
 /// Mechanisms go on: a wall that comes to whom somebody else has stopped takes him along from there, or it would go
 /// through him.
-void VEQDynCollisionDetection::Meetings::FindCarriers() {
+void Meetings::FindCarriers() {
     for (const WayBounds& bounds : others_) {
         const VEQDynPhysical* mechanism = bounds.collidable->AsPhysical();
         if (!mechanism || !mechanism->IsActive() || !IsLedByJoints(*mechanism) || GoesBack(*mechanism)) continue;
@@ -612,14 +619,14 @@ void VEQDynCollisionDetection::Meetings::FindCarriers() {
 }
 
 /// By which somebody has gone on since such a time.
-VEQTYV3Vector VEQDynCollisionDetection::Meetings::GetFurtherTurn(const Traveller& one, double since) const {
+VEQTYV3Vector Meetings::GetFurtherTurn(const Traveller& one, double since) const {
     const double rest = one.isBack ? 0.0 : (1.0 - since) * step_;
     return rest * one.collidable->AsPhysical()->GetTurnOfSurface();
 }
 
 /// Where a body gets to that another one takes along from such a time on.
-VEQTYVTransformation VEQDynCollisionDetection::Meetings::TakeAlong(const VEQTYVTransformation& placement,
-                                                                   const Traveller& by, double since) const {
+VEQTYVTransformation Meetings::TakeAlong(const VEQTYVTransformation& placement, const Traveller& by,
+                                         double since) const {
     const VEQDynPhysical& body = *by.collidable->AsPhysical();
     const VEQTYV3Point middle = body.GetState().comPosition,
                        former = by.way->GetPlacement(since) * (body.GetTransformationRef().Inverse() * middle);
@@ -627,7 +634,7 @@ VEQTYVTransformation VEQDynCollisionDetection::Meetings::TakeAlong(const VEQTYVT
     return {middle + turn * (VEQTYV3Point(placement.GetVector()) - former), turn * placement.GetMatrix()};
 }
 
-void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
+void Meetings::PutBack(Traveller& one) {
     const bool isCarried = one.carrier >= 0;
     const double end = one.way->GetEnd(), since = isCarried ? one.carried : end;
     const VEQTYVTransformation met = one.way->GetPlacement(end);
@@ -652,7 +659,7 @@ void VEQDynCollisionDetection::Meetings::PutBack(Traveller& one) {
 }
 
 /// Whoever presses on may sink into a wall, and would carry others through it: they stop there.
-void VEQDynCollisionDetection::Meetings::StopCarried() {
+void Meetings::StopCarried() {
     pushed_.Clear();
     for (const int traveller : stopped_) {
         if (travellers_[traveller].isCarried) pushed_.Add({*travellers_[traveller].collidable, step_, directions_});
@@ -676,7 +683,7 @@ void VEQDynCollisionDetection::Meetings::StopCarried() {
 /// Those who cannot have passed each other get out of each other where they have come in, and take along whoever is in
 /// their way. They lose no time by that, so nobody hangs in the air, and go on as fast as they have come: the next step
 /// begins with the blow.
-void VEQDynCollisionDetection::Meetings::GetApart() {
+void Meetings::GetApart() {
     // Who gets out of one may get into another one, and so on along a row. Large heaps would pay for that in each step.
     constexpr int mostRounds = 24, mostInLargeHeap = 8;
     int nbLooks = 0;
@@ -705,7 +712,7 @@ void VEQDynCollisionDetection::Meetings::GetApart() {
 
 /// Two that have met in flight go back to where they have done so, as seen by each other: whoever left on a shorter way
 /// would be hit from another side, and the two would turn about each other otherwise than before.
-void VEQDynCollisionDetection::Meetings::LetGoBackInFlight() {
+void Meetings::LetGoBackInFlight() {
     const auto isFree = [this](int traveller) {
         const VEQDynPhysical& body = *travellers_[traveller].collidable->AsPhysical();
         return travellers_[traveller].met < 0 && body.GetInertia() && !body.IsFixed() && body.constraints.empty() &&
@@ -739,7 +746,7 @@ void VEQDynCollisionDetection::Meetings::LetGoBackInFlight() {
 
 /// Several threads look for them, as nobody is displaced meanwhile. Whoever is in a hand is left to the caller: joints
 /// ask for contacts, which come from the host's memory.
-void VEQDynCollisionDetection::Meetings::FindHolds(bool arePushed) {
+void Meetings::FindHolds(bool arePushed) {
     constexpr int pairsPerHelper = 8;  // take longer than it takes to wake one
     const int nbPairs = inEachOther_.size();
     if (std::ssize(holds_) < nbPairs) holds_.resize(nbPairs);
@@ -766,12 +773,12 @@ void VEQDynCollisionDetection::Meetings::FindHolds(bool arePushed) {
     const auto findLoose = [&](int i, int thread) {
         if (!isInHand(i)) find(i, thread);
     };
-    detector_.threads_->Run(nbPairs, 1, findLoose, mostHelpers);
+    detector_.GetThreads().Run(nbPairs, 1, findLoose, mostHelpers);
 }
 
 /// Displaces them. Their loads have made them faster for as long as they have taken to come: so long that those who
 /// push each other out gain no energy.
-void VEQDynCollisionDetection::Meetings::GoOut() {
+void Meetings::GoOut() {
     struct Group {
         double raised = 0.0;  // energy, against the loads
         Fall fall;
@@ -824,7 +831,7 @@ void VEQDynCollisionDetection::Meetings::GoOut() {
 
 /// In an order that does not depend on who has been added first. Who looks back comes before others. A mechanism that
 /// is to go back is not there yet.
-void VEQDynCollisionDetection::Meetings::NoteInEachOther(int a, int b) {
+void Meetings::NoteInEachOther(int a, int b) {
     if (GoesBack(*travellers_[a].collidable) || GoesBack(*travellers_[b].collidable)) return;
     if (travellers_[b].rank < travellers_[a].rank) std::swap(a, b);
     inEachOther_.push_back({{travellers_[a].rank, travellers_[b].rank}, a, b});
@@ -833,7 +840,7 @@ void VEQDynCollisionDetection::Meetings::NoteInEachOther(int a, int b) {
 /// His number among the held ones. Who glides over the ground leaves a lighter one straight: to turn would lift him,
 /// and cost him speed, however light the other one is. So does who has just come down on something that yields, as a
 /// seesaw: turned, he would hit that with another edge. The first one into whom he has got tells.
-int VEQDynCollisionDetection::Meetings::AddHeld(int traveller, int met) {
+int Meetings::AddHeld(int traveller, int met) {
     Traveller& one = travellers_[traveller];
     if (one.held < 0) {
         const VEQDynPhysical &body = *one.collidable->AsPhysical(), &other = *travellers_[met].collidable->AsPhysical();
@@ -851,14 +858,14 @@ int VEQDynCollisionDetection::Meetings::AddHeld(int traveller, int met) {
 }
 
 /// Whom a mechanism that goes on makes move out of its way.
-double VEQDynCollisionDetection::Meetings::MeasureHeaviestToPress(const VEQDynPhysical& body) {
+double Meetings::MeasureHeaviestToPress(const VEQDynPhysical& body) {
     if (mechanisms_.empty() || !body.IsActive() || !IsLedByJoints(body) || GoesBack(body)) return 0.0;
     const Mechanism& party = mechanisms_[together_.Find(body.detectorIndex)];
     return party.isDriven ? HUGE_VAL : party.mass;
 }
 
 /// Whether balls around two of them touch where they have got to, as far as such balls are known.
-bool VEQDynCollisionDetection::Meetings::MayReach(int a, int b) const {
+bool Meetings::MayReach(int a, int b) const {
     const Traveller &one = travellers_[a], &other = travellers_[b];
     if (!one.way || !other.way || one.held < 0 || other.held < 0) return true;
     const double reachOfOne = one.way->GetReach(), reachOfOther = other.way->GetReach();
@@ -867,7 +874,7 @@ bool VEQDynCollisionDetection::Meetings::MayReach(int a, int b) const {
 }
 
 /// Whoever has moved since that was asked last may be in all who are near him.
-void VEQDynCollisionDetection::Meetings::FindPushed() {
+void Meetings::FindPushed() {
     pushed_.Clear();
     for (std::size_t held = 0; held < areHeld_.size(); ++held) {
         auto& [traveller, seen] = areHeld_[held];
