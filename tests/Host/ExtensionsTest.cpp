@@ -30,6 +30,29 @@ TEST(Extensions, DetectorsOfTheHostHoldBodies) {
     EXPECT_EQ(detector.nbReferences, 0);
 }
 
+/// A cart on a rail carries a box, and runs into a ball: only the host knows where the box stands on the cart.
+TEST(Extensions, WhatOnlyTheHostsDetectorSeesMayRunIntoOthers) {
+    for (const double speed : {1.0, 10.0}) {
+        GroundDetector detector;
+        Scene scene({.metre = 1000.0});
+        TYVDynRigidBody* rail = scene.Rod(1.0, {0, 0, -5});
+        rail->SetFixed(true);
+        detector.ground = scene.Rod(10.0, {});
+        detector.box = scene.Box({0.5, 0.5, 0.5}, 2.0, {0, 0, 0.5});
+        TYVDynRigidBody* bumper = scene.Ball(0.1, 1.0, {0.8, 0, 0});
+        scene.Join(scene.Factory()->CreateSliderJoint(rail, detector.ground), {}, {1, 0, 0});
+        scene.solver->AddJoint(scene.Keep(scene.Factory()->CreateRigidJoint(detector.ground, bumper)));
+        TYVDynRigidBody* ball = scene.Ball(0.1, 20.0, {1.2, 0, 0});
+        scene.Join(scene.Factory()->CreateSliderJoint(rail, ball), {}, {1, 0, 0});
+        for (TYVDynRigidBody* body : {detector.ground, detector.box, bumper})
+            scene.SetVelocity(body, {speed, 0, 0});
+        scene.solver->AddCollisionDetector(&detector);
+        scene.Run(0.3);
+        EXPECT_GT(scene.Velocity(ball).x, 0.0) << speed;
+        EXPECT_GT(scene.Position(detector.box).z, 0.49) << speed;
+    }
+}
+
 /// No step is so short that it would not be there.
 TEST(Extensions, ADepthThatChangesAtOnceDoesNotHoldUpACall) {
     GroundDetector detector;
