@@ -1,9 +1,11 @@
 #include "Model/Contacts/TouchedShape.h"
 
+#include "Model/Contacts/ContactMaterials.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
 #include "Shapes/Meshes/MeshWheel.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/RoundSolid.h"
 #include "Shapes/VEQDynCompound.h"
 
 namespace {
@@ -79,4 +81,33 @@ std::optional<VEQTYVTransformation> TouchedShape::FindAxis() const {
             return {};
     }
     return common;
+}
+
+TouchingPart::TouchingPart(const VEQDynCollidable& collidable, unsigned feature)
+    : TouchingPart(TouchedShape(collidable)) {
+    const int index = shape ? GetContactPart(collidable, feature) : -1;
+    if (index < 0) return;
+    isWhole = false;
+    const VEQDynCompound::Part* part = static_cast<const VEQDynCompound&>(*shape).GetPart(index);
+    shape = part ? part->shape.Get() : nullptr;
+    if (!shape) return;
+    const double unit = collidable.GetScaleDistance();
+    const VEQTYVTransformation own(unit * part->placement.GetVector(), part->placement.GetMatrix());
+    const TouchedShape::Part touched = TouchedShape::FindPart(collidable, *shape, placement * own, unit);
+    shape = touched.shape;
+    placement = touched.placement;
+}
+
+VEQTYV3Point FindPlaceOfRoundSide(const VEQDynPhysical& body, unsigned feature, const VEQTYV3Point& point,
+                                  const VEQTYV3Vector& normal) {
+    const auto [shape, placement, isWhole] = TouchingPart(body, feature);
+    const TYVDynShapeEnum kind = shape ? shape->GetKind() : eCompound;
+    const bool isRound = kind == eSphere || kind == eCapsule || (shape && IsRoller(*shape));
+    const VEQTYV3Point middle(placement.GetVector());
+    const VEQTYV3Vector axis = kind == eSphere ? VEQTYV3Vector() : placement.GetMatrix().GetColumn(2),
+                        arm = VEQTYV3Point(body.GetState().comPosition) - middle;
+    if (!isRound || std::abs(Dot(axis, normal)) > 0.5) return point;
+    constexpr double centred = 1e-6;  // of the radius
+    const bool isCentred = (arm - Dot(arm, axis) * axis).Norm() <= centred * body.GetRadius();
+    return isWhole && isCentred ? point : middle + Dot(point - middle, axis) * axis;
 }

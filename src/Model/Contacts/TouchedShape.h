@@ -6,6 +6,7 @@
 
 class MeshWheel;
 class VEQDynCollidable;
+class VEQDynPhysical;
 class VEQDynShape;
 
 /// What others touch of a body: its shape, or the round wheel for which that stands while it rolls on. A fine mesh
@@ -43,3 +44,21 @@ private:
     const VEQDynShape* shape_;
     const MeshWheel* wheel_ = nullptr;
 };
+
+/// What touches: a part of a compound, or the whole shape. None where the host has taken it away.
+struct TouchingPart {
+    TouchingPart(const VEQDynCollidable& collidable, unsigned feature);
+
+    const VEQDynShape* shape;
+    VEQTYVTransformation placement;
+    bool isWhole = true;
+
+private:
+    explicit TouchingPart(const TouchedShape& whole) : shape(whole.Get()), placement(whole.GetPlacement()) {}
+};
+
+/// Where a jointed body touches with the round side of a part, or of a disc or ball whose centre of mass is elsewhere,
+/// as cams do: the place of the body that the surface goes along with. It looks the same however that turns about its
+/// own middle. Otherwise the place where they touch.
+VEQTYV3Point FindPlaceOfRoundSide(const VEQDynPhysical& body, unsigned feature, const VEQTYV3Point& point,
+                                  const VEQTYV3Vector& normal);

@@ -44,6 +44,9 @@ struct VEQDynContactLaw {
 
 /// Contact as a constraint: one unilateral normal row and up to two friction rows. Base of the other responses to a
 /// contact, which share its record, frame and friction and give no rows.
+///
+/// `VEQDynCollisionLaw.cpp` holds how the surfaces answer each other, `VEQDynCollisionRolling.cpp` how the place where
+/// they touch goes on, and `VEQDynCollisionGaps.cpp` how bodies that are still apart meet.
 class VEQDynCollision : public VEQDynConstraint {
 public:
     VEQDynCollision(VEQMemAllocator& allocator, VEQDynCollidable& a, VEQDynCollidable& b,
@@ -249,6 +252,7 @@ protected:
 
 private:
     void StandOnCorners();
+    void FollowRoundSides();
     double MeasureBend(double h) const;
     CommonTurn TurnTogether(double h, const VEQTYV3Vector& bend) const;
     VEQTYV3Vector MeasureRolling(const Course& course) const;
