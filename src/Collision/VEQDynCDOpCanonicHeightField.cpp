@@ -132,7 +132,7 @@ void VEQDynCDOpRoundHeightField::TouchLifted(const VEQTYV3Point& point, const VE
                                              int elementA, int elementB) {
     const double deeper = Dot(lift_, normal);
     if (depth + deeper < -GetTolerance()) return;
-    Touch(point + deeper * normal - lift_, normal, depth + deeper, elementA, elementB);
+    Touch(point + deeper * normal - lift_, normal, depth + deeper, elementA, GetElement(point, elementB));
 }
 
 /// Of the whole shape an end comes nearest to a plane.
@@ -201,6 +201,40 @@ void VEQDynCDOpRoundHeightField::CollideCrest(int i, int j, Direction direction)
         if (getSlope(std::min(first + 1e-6, 1.0)) > level) return;
     }
     if (lastSlope > level) touch(FindPassage(getSlope, std::min(firstSlope, -level), lastSlope, level));
+}
+
+VEQDynCDOpSphereHeightField::VEQDynCDOpSphereHeightField(VEQMemAllocator& allocator, const VEQDynSphere& a,
+                                                         const VEQDynHeightField& b)
+    : VEQDynCDOpRoundHeightField(allocator, a, b) {}
+
+/// At the border a place may be found as the end of several edges.
+void VEQDynCDOpSphereHeightField::CollideGround() {
+    VEQDynCDOpRoundHeightField::CollideGround();
+    std::vector<unsigned> found;
+    std::erase_if(contacts_, [&](const VEQDynCDContact& contact) {
+        if (std::ranges::find(found, contact.elementB) != found.end()) return true;
+        found.push_back(contact.elementB);
+        return false;
+    });
+}
+
+int VEQDynCDOpSphereHeightField::GetElement(const VEQTYV3Point& point, int) const {
+    constexpr double rounding = 1e-6;  // of a cell
+    enum { eNode, eEdgeAlongX, eDiagonalEdge, eEdgeAlongY, eLowerTriangle, eUpperTriangle, eNbNames };
+    const VEQDynHeightField& field = Field();
+    const double x = (point.x + field.GetHalfSizeX()) / field.GetCellSizeX() + rounding,
+                 y = (point.y + field.GetHalfSizeY()) / field.GetCellSizeY() + rounding;
+    const int i = std::clamp(static_cast<int>(x), 0, field.GetNbNodesX() - 1),
+              j = std::clamp(static_cast<int>(y), 0, field.GetNbNodesY() - 1);
+    const bool isOnX = y - j <= 2.0 * rounding, isOnY = x - i <= 2.0 * rounding;
+    const double beyondDiagonal = (y - j) - (x - i);
+    const int name = isOnX && isOnY                         ? eNode
+                     : isOnX                                ? eEdgeAlongX
+                     : isOnY                                ? eEdgeAlongY
+                     : std::abs(beyondDiagonal) <= rounding ? eDiagonalEdge
+                     : beyondDiagonal < 0.0                 ? eLowerTriangle
+                                                            : eUpperTriangle;
+    return eNbNames * (j * field.GetNbNodesX() + i) + name;
 }
 
 // Cylinders

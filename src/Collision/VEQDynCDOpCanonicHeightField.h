@@ -7,6 +7,8 @@
 #include "Collision/VEQDynCDOpShapeHeightField.h"
 #include "Shapes/RoundSolid.h"
 
+class VEQDynSphere;
+
 /// A shape with curved sides on a height field: goes down to the cells that it may touch.
 class VEQDynCDOpCanonicHeightField : public VEQDynCDOpShapeHeightField {
 protected:
@@ -39,9 +41,14 @@ private:
 /// They touch where a place of the ground is nearer to the shape's core, its centre or axis, than all places around it.
 /// The nearest place of all is one of these, so whatever overlaps the ground touches it. A core that has sunk into the
 /// ground is lifted out before, and the contacts get deeper by as much.
-class VEQDynCDOpRoundHeightField final : public VEQDynCDOpCanonicHeightField {
+class VEQDynCDOpRoundHeightField : public VEQDynCDOpCanonicHeightField {
 public:
     using VEQDynCDOpCanonicHeightField::VEQDynCDOpCanonicHeightField;
+
+protected:
+    /// What a contact at a point of the ground calls the feature of the field that it has been found on.
+    virtual int GetElement(const VEQTYV3Point&, int feature) const { return feature; }
+    void CollideGround() override;
 
 private:
     struct Ball {
@@ -51,7 +58,6 @@ private:
     };
 
     bool IgnoresHoles() const override { return a_->GetKind() == eSphere; }
-    void CollideGround() override;
     void CollideTriangle(int i, int j, bool upper) override;
     void CollidePeak(int i, int j, const VEQTYV3Point& node) override;
     void CollideCrest(int i, int j, Direction direction) override;
@@ -64,6 +70,18 @@ private:
     Ball balls_[2];  // at both ends of a capsule
     int nbBalls_ = 0;
     VEQTYV3Vector lift_;
+};
+
+/// The same for a sphere alone, with names of its own for what it touches: 6·k for node k, which counts them row by
+/// row, and then its edges to (i + 1, j), (i + 1, j + 1) and (i, j + 1), and the lower and the upper triangle of its
+/// cell.
+class VEQDynCDOpSphereHeightField final : public VEQDynCDOpRoundHeightField {
+public:
+    VEQDynCDOpSphereHeightField(VEQMemAllocator& allocator, const VEQDynSphere& a, const VEQDynHeightField& b);
+
+private:
+    void CollideGround() override;
+    int GetElement(const VEQTYV3Point& point, int feature) const override;
 };
 
 /// A cylinder or another round solid on a height field. It has corners and edges like a box: the rims, and the lines

@@ -30,3 +30,8 @@ private:
     std::optional<VEQDynCDContact> deepest_;  // in the frame of A, where the former normal has led to it
     SupportFaceClipper clipper_;
 };
+
+// What clients call it for pairs of their own choice.
+using VEQDynCDOpConvexConvex = VEQDynCDOpGJK;  // two convex meshes
+using VEQDynCDOpPointConvex = VEQDynCDOpGJK;   // a point in a convex mesh
+using VEQDynCDOpSphereConvex = VEQDynCDOpGJK;  // a sphere and a convex mesh or another sphere

@@ -10,6 +10,7 @@
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/Queries/VEQDynBoxTree.h"
 #include "Shapes/RoundSolid.h"
+#include "Shapes/VEQDynSphere.h"
 
 namespace {
 
@@ -461,4 +462,14 @@ void VEQDynCDOpShapeMesh::AddMerged(const VEQDynCDContact& contact) {
     }
     if (contacts_.size() >= manyContacts) VEQDynCollisionReduction::Run(contacts_, 0);
     contacts_.push_back(contact);
+}
+
+VEQDynCDOpSphereMesh::VEQDynCDOpSphereMesh(VEQMemAllocator& allocator, const VEQDynSphere& a, const VEQDynMesh& b)
+    : VEQDynCDOpShapeMesh(allocator, a, b) {}
+
+TYVDynHRESULT VEQDynCDOpSphereMesh::ComputeContacts() {
+    const TYVDynHRESULT status = VEQDynCDOpShapeMesh::ComputeContacts();
+    for (VEQDynCDContact& contact : contacts_)
+        contact.elementA = 1;
+    return status;
 }

@@ -7,19 +7,23 @@
 #include "Shapes/Meshes/VEQDynTriangle.h"
 
 class VEQDynMesh;
+class VEQDynSphere;
 
 /// Convex shape against the surface of a mesh that is not convex, triangle by triangle.
 ///
 /// The mesh is solid below its triangles, and one surface: a shape that slides over it does not stumble over the edges
 /// between triangles of a flat or hollow place. The shortest way out of a triangle counts only if it does not run into
 /// its neighbours.
-class VEQDynCDOpShapeMesh final : public VEQDynCollisionDetectionOp {
+class VEQDynCDOpShapeMesh : public VEQDynCollisionDetectionOp {
 public:
     VEQDynCDOpShapeMesh(VEQMemAllocator& allocator, const VEQDynShape& a, const VEQDynShape& b);
 
     /// A has to be convex, B not.
     static bool CanTest(const VEQDynShape& a, const VEQDynShape& b);
     TYVDynHRESULT Reset(const VEQDynShape& a, const VEQDynShape& b) override;
+
+protected:
+    TYVDynHRESULT ComputeContacts() override;
 
 private:
     /// What becomes of the shortest way out of one triangle.
@@ -42,7 +46,6 @@ private:
     };
 
     void ComputeProximity() override;
-    TYVDynHRESULT ComputeContacts() override;
     bool TellsNearCorners() const override { return true; }
 
     BodyBox MeasureBox() const;
@@ -81,4 +84,13 @@ private:
     VEQDynSupportFace face_;
     std::vector<Hit> hits_;
     std::vector<VEQTYV3Vector> sides_;  // the way out by each side of the mesh, the farthest first
+};
+
+/// The same for a sphere alone, which calls its surface 1.
+class VEQDynCDOpSphereMesh final : public VEQDynCDOpShapeMesh {
+public:
+    VEQDynCDOpSphereMesh(VEQMemAllocator& allocator, const VEQDynSphere& a, const VEQDynMesh& b);
+
+private:
+    TYVDynHRESULT ComputeContacts() override;
 };

@@ -13,47 +13,60 @@
 namespace {
 
 using Operator = std::unique_ptr<VEQDynCollisionDetectionOp>;
-using Creator = Operator (*)(VEQMemAllocator&, const VEQDynShape&, const VEQDynShape&);
+
+/// Makes operators of one class, and knows them again.
+struct Creator {
+    Operator (*create)(VEQMemAllocator&, const VEQDynShape&, const VEQDynShape&);
+    bool (*fits)(const VEQDynCollisionDetectionOp&);
+};
 
 template <class Op>
 Operator Create(VEQMemAllocator& allocator, const VEQDynShape& a, const VEQDynShape& b) {
     return std::make_unique<Op>(allocator, a, b);
 }
 
+template <class Op>
+bool Fits(const VEQDynCollisionDetectionOp& op) {
+    return dynamic_cast<const Op*>(&op) != nullptr;
+}
+
+template <class Op>
+constexpr Creator creator{Create<Op>, Fits<Op>};
+
 class CreatorTable {
 public:
     constexpr CreatorTable() {
-        Set(eSphere, eSphere, Create<VEQDynCDOpSphereSphere>);
-        Set(eSphere, ePlane, Create<VEQDynCDOpSpherePlane>);
-        Set(eSphere, eBox, Create<VEQDynCDOpSphereBox>);
-        Set(eSphere, eCapsule, Create<VEQDynCDOpSphereCapsule>);
-        Set(eSphere, eCylinder, Create<VEQDynCDOpSphereCylinder>);
-        Set(eBox, eBox, Create<VEQDynCDOpBoxBox2>);
-        Set(eBox, ePlane, Create<VEQDynCDOpBoxPlane>);
-        Set(eCapsule, ePlane, Create<VEQDynCDOpCapsulePlane>);
-        Set(eCylinder, ePlane, Create<VEQDynCDOpCylinderPlane>);
-        Set(eSphereSet, ePlane, Create<VEQDynCDOpSpheresetPlane>);
-        Set(eMesh, ePlane, Create<VEQDynCDOpMeshPlane>);
-        Set(eCapsule, eCapsule, Create<VEQDynCDOpCapsuleCapsule>);
-        Set(eSphere, eHeightField, Create<VEQDynCDOpRoundHeightField>);
-        Set(eCapsule, eHeightField, Create<VEQDynCDOpRoundHeightField>);
-        Set(eBox, eHeightField, Create<VEQDynCDOpBoxHeightField>);
-        Set(eMesh, eHeightField, Create<VEQDynCDOpMeshHeightField>);
+        Set(eSphere, eSphere, &creator<VEQDynCDOpSphereSphere>);
+        Set(eSphere, ePlane, &creator<VEQDynCDOpSpherePlane>);
+        Set(eSphere, eBox, &creator<VEQDynCDOpSphereBox>);
+        Set(eSphere, eCapsule, &creator<VEQDynCDOpSphereCapsule>);
+        Set(eSphere, eCylinder, &creator<VEQDynCDOpSphereCylinder>);
+        Set(eBox, eBox, &creator<VEQDynCDOpBoxBox2>);
+        Set(eBox, ePlane, &creator<VEQDynCDOpBoxPlane>);
+        Set(eCapsule, ePlane, &creator<VEQDynCDOpCapsulePlane>);
+        Set(eCylinder, ePlane, &creator<VEQDynCDOpCylinderPlane>);
+        Set(eSphereSet, ePlane, &creator<VEQDynCDOpSpheresetPlane>);
+        Set(eMesh, ePlane, &creator<VEQDynCDOpMeshPlane>);
+        Set(eCapsule, eCapsule, &creator<VEQDynCDOpCapsuleCapsule>);
+        Set(eSphere, eHeightField, &creator<VEQDynCDOpRoundHeightField>);
+        Set(eCapsule, eHeightField, &creator<VEQDynCDOpRoundHeightField>);
+        Set(eBox, eHeightField, &creator<VEQDynCDOpBoxHeightField>);
+        Set(eMesh, eHeightField, &creator<VEQDynCDOpMeshHeightField>);
     }
-    Creator Get(const VEQDynShape& a, const VEQDynShape& b) const {
-        if (const Creator creator = creators_[a.GetKind()][b.GetKind()]) return creator;
-        if (b.GetKind() == eHeightField && IsRoller(a)) return Create<VEQDynCDOpRollerHeightField>;
-        if (VEQDynCDOpShapeMesh::CanTest(a, b)) return Create<VEQDynCDOpShapeMesh>;
+    const Creator* Get(const VEQDynShape& a, const VEQDynShape& b) const {
+        if (const Creator* special = creators_[a.GetKind()][b.GetKind()]) return special;
+        if (b.GetKind() == eHeightField && IsRoller(a)) return &creator<VEQDynCDOpRollerHeightField>;
+        if (VEQDynCDOpShapeMesh::CanTest(a, b)) return &creator<VEQDynCDOpShapeMesh>;
         if (creators_[b.GetKind()][a.GetKind()] || !a.IsConvex()) return nullptr;
-        if (b.GetKind() == ePlane) return Create<VEQDynCDOpConvexPlane>;
-        if (b.GetKind() == eHeightField) return a.GetWidestRadius() ? Create<VEQDynCDOpConvexHeightField> : nullptr;
-        return b.IsConvex() ? Create<VEQDynCDOpGJK> : nullptr;
+        if (b.GetKind() == ePlane) return &creator<VEQDynCDOpConvexPlane>;
+        if (b.GetKind() == eHeightField) return a.GetWidestRadius() ? &creator<VEQDynCDOpConvexHeightField> : nullptr;
+        return b.IsConvex() ? &creator<VEQDynCDOpGJK> : nullptr;
     }
 
 private:
-    constexpr void Set(TYVDynShapeEnum a, TYVDynShapeEnum b, Creator creator) { creators_[a][b] = creator; }
+    constexpr void Set(TYVDynShapeEnum a, TYVDynShapeEnum b, const Creator* special) { creators_[a][b] = special; }
 
-    std::array<std::array<Creator, eShapeThreshold>, eShapeThreshold> creators_{};
+    std::array<std::array<const Creator*, eShapeThreshold>, eShapeThreshold> creators_{};
 };
 
 constexpr CreatorTable creators;
@@ -65,12 +78,18 @@ bool VEQDynCollisionDetectionOpCreator::CanOperatorBeCreated(const VEQDynShape& 
 }
 
 bool VEQDynCollisionDetectionOpCreator::IsSearched(const VEQDynShape& a, const VEQDynShape& b) {
-    const Creator search = Create<VEQDynCDOpGJK>;
+    const Creator* search = &creator<VEQDynCDOpGJK>;
     return creators.Get(a, b) == search || creators.Get(b, a) == search;
 }
 
 Operator VEQDynCollisionDetectionOpCreator::CreateOperator(VEQMemAllocator& allocator, const VEQDynShape& a,
                                                            const VEQDynShape& b) {
-    const Creator creator = creators.Get(a, b);
-    return creator ? creator(allocator, a, b) : nullptr;
+    const Creator* suitable = creators.Get(a, b);
+    return suitable ? suitable->create(allocator, a, b) : nullptr;
+}
+
+TYVDynHRESULT VEQDynCollisionDetectionOpCreator::ResetOperator(VEQDynCollisionDetectionOp* op, const VEQDynShape& a,
+                                                               const VEQDynShape& b) {
+    const Creator* suitable = creators.Get(a, b);
+    return op && suitable && suitable->fits(*op) ? op->Reset(a, b) : TYVDynFailure;
 }

@@ -14,4 +14,7 @@ public:
     /// Null for a pair that nobody knows.
     static std::unique_ptr<VEQDynCollisionDetectionOp> CreateOperator(VEQMemAllocator& allocator, const VEQDynShape& a,
                                                                       const VEQDynShape& b);
+    /// Makes an operator ready for two other shapes. Fails, and leaves it as it is, unless it is the one for such a
+    /// pair.
+    static TYVDynHRESULT ResetOperator(VEQDynCollisionDetectionOp* op, const VEQDynShape& a, const VEQDynShape& b);
 };

@@ -5,8 +5,10 @@
 #include <limits>
 #include <tuple>
 
+#include "Collision/VEQDynCDOpCanonicHeightField.h"
 #include "Collision/VEQDynCDOpCompoundCompound.h"
 #include "Collision/VEQDynCDOpGJK.h"
+#include "Collision/VEQDynCDOpShapeMesh.h"
 #include "Collision/VEQDynCollisionDetectionOpCreator.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
 #include "Shapes/VEQDynCompound.h"
@@ -84,6 +86,59 @@ TEST_F(ClientOperators, FollowTheDirectionAsFarAsThePairAllows) {
         EXPECT_GT(Dot(op->GetContacts()[0].normal, normal), 1.0 - 1e-9) << a.GetKind() << " " << b.GetKind();
         EXPECT_NEAR(op->GetContacts()[0].depth, depth, 1e-5) << a.GetKind() << " " << b.GetKind();
     }
+}
+
+TEST_F(ClientOperators, NameWhatASphereTouches) {
+    // Ground that is level but for one peak
+    double heights[25] = {};
+    heights[3 * 5 + 1] = 0.3;  // at (−1, 1)
+    const auto ball = Make<VEQDynSphere>(0.25), field = Make<VEQDynHeightField>(5, 5, 2.0, 2.0, heights);
+    VEQDynCDOpSphereHeightField op(allocator, static_cast<const VEQDynSphere&>(*ball),
+                                   static_cast<const VEQDynHeightField&>(*field));
+    const int node = 6 * (1 * 5 + 2), peak = 6 * (3 * 5 + 1);
+    const struct {
+        double x, y, z, depth;
+        int element;
+    } places[] = {
+        {0, -1, 0.24, 0.01, node},       {0.5, -1, 0.24, 0.01, node + 1},   {0.5, -0.5, 0.24, 0.01, node + 2},
+        {0, -0.5, 0.24, 0.01, node + 3}, {0.7, -0.7, 0.24, 0.01, node + 4}, {0.3, -0.3, 0.24, 0.01, node + 5},
+        {0.3, -0.3, -1, 1.25, node + 5},  // sunk in
+        {2, 2, 0.24, 0.01, 6 * 24},      {-1, 1, 0.54, 0.01, peak},         {-1, 1, 0.2, 0.35, peak},
+    };
+    for (const auto& place : places) {
+        op.SetPlacements({{place.x, place.y, place.z}, {}}, {});
+        ASSERT_EQ(op.Run(), TYVDynSuccess);
+        ASSERT_EQ(op.GetContacts().size(), 1u) << place.x << " " << place.y << " " << place.z;
+        EXPECT_EQ(op.GetContacts()[0].elementB, static_cast<unsigned>(place.element));
+        EXPECT_NEAR(op.GetContacts()[0].depth, place.depth, 1e-9);
+    }
+
+    const auto surface = TestMesh::Box(1, 1, 1).Make(allocator);
+    VEQDynCDOpSphereMesh onMesh(allocator, static_cast<const VEQDynSphere&>(*ball), *surface);
+    onMesh.SetPlacements({{0.3, 0.2, 1.24}, {}}, {});
+    ASSERT_EQ(onMesh.Run(), TYVDynSuccess);
+    ASSERT_EQ(onMesh.GetContacts().size(), 1u);
+    EXPECT_EQ(onMesh.GetContacts()[0].elementA, 1u);
+}
+
+TEST_F(ClientOperators, TakeOtherShapesOfTheSameKindsOnly) {
+    const auto solid = MakeBody(hull, 1.0), box = Make<VEQDynBox>(1, 1, 1), large = Make<VEQDynBox>(2, 2, 2),
+               ball = Make<VEQDynSphere>(1.0);
+    const VEQDynRef<VEQDynShape> surface(TestMesh::Box(1, 1, 1).Make(allocator));
+    const auto reset = [](const auto& op, const VEQDynRef<VEQDynShape>& a, const VEQDynRef<VEQDynShape>& b) {
+        return VEQDynCollisionDetectionOpCreator::ResetOperator(op.get(), *a, *b);
+    };
+    const auto boxes = MakeOperator(*box, *box), meshes = MakeOperator(*solid, *surface);
+    EXPECT_EQ(reset(boxes, large, box), TYVDynSuccess);
+    boxes->SetPlacements({{0, 0, 2.9}, {}}, {});
+    boxes->Run();
+    EXPECT_TRUE(boxes->IsIntersecting());
+    EXPECT_EQ(reset(boxes, ball, box), TYVDynFailure);
+    EXPECT_EQ(reset(boxes, solid, solid), TYVDynFailure);
+    EXPECT_EQ(reset(meshes, box, surface), TYVDynSuccess);
+    EXPECT_EQ(reset(meshes, solid, solid), TYVDynFailure);
+    EXPECT_EQ(reset(meshes, surface, solid), TYVDynFailure) << "no operator tests these";
+    EXPECT_EQ(reset(std::unique_ptr<VEQDynCollisionDetectionOp>(), box, box), TYVDynFailure);
 }
 
 TEST_F(ClientOperators, BeginWhereTheyAreTold) {
