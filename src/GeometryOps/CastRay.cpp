@@ -343,7 +343,7 @@ double GetRayTolerance(const VEQDynShape& shape, const VEQTYV3Vector& origin) {
 namespace {
 
 TYVDynHRESULT CastRayAtParts(const VEQDynCompound& compound, const VEQDynUnitRay& ray, double tolerance,
-                             std::optional<VEQDynRayHit>& hit) {
+                             std::optional<VEQDynRayHit>& hit, double* coarsest) {
     for (int i = 0; i < compound.GetNbParts(); ++i) {
         const VEQDynCompound::Part& part = *compound.GetPart(i);
         if (!part.shape) continue;
@@ -352,7 +352,7 @@ TYVDynHRESULT CastRayAtParts(const VEQDynCompound& compound, const VEQDynUnitRay
                                     placement.GetMatrix().MultTranspose(ray.direction)};
         std::optional<VEQDynRayHit> partHit;
         const double partTolerance = std::max(tolerance, GetRayTolerance(*part.shape, partRay.origin));
-        if (CastRay(*part.shape, partRay, partTolerance, partHit) != TYVDynSuccess) return TYVDynFailure;
+        if (CastRay(*part.shape, partRay, partTolerance, partHit, coarsest) != TYVDynSuccess) return TYVDynFailure;
         if (!partHit || (hit && hit->distance <= partHit->distance)) continue;
         hit = {partHit->distance, placement * VEQTYV3Point(partHit->point), placement * partHit->normal,
                compound.GetFeatureOffset(i) + partHit->element};
@@ -426,9 +426,15 @@ std::optional<VEQDynRayHit> CastRayAtSolid(const VEQDynShape& solid, const VEQDy
 
 }  // namespace
 
+bool CanBeHit(const VEQDynShape& shape) {
+    const TYVDynShapeEnum kind = shape.GetKind();
+    return kind == eCompound || kind == eMesh || kind == ePlane || kind == eHeightField || shape.GetWidestRadius();
+}
+
 TYVDynHRESULT CastRay(const VEQDynShape& shape, const VEQDynUnitRay& ray, double tolerance,
-                      std::optional<VEQDynRayHit>& hit) {
+                      std::optional<VEQDynRayHit>& hit, double* coarsest) {
     hit.reset();
+    if (coarsest) *coarsest = std::max(*coarsest, tolerance);
     if (!(ray.direction.SquareNorm() > 0.5) || !std::isfinite(ray.origin.SquareNorm())) return TYVDynFailure;
     const auto cast = [&](const auto& known) {
         hit = CastRay(known, ray, tolerance);
@@ -436,7 +442,7 @@ TYVDynHRESULT CastRay(const VEQDynShape& shape, const VEQDynUnitRay& ray, double
     };
     switch (shape.GetKind()) {
         case eCompound:
-            return CastRayAtParts(static_cast<const VEQDynCompound&>(shape), ray, tolerance, hit);
+            return CastRayAtParts(static_cast<const VEQDynCompound&>(shape), ray, tolerance, hit, coarsest);
         case eSphere:
             return cast(static_cast<const VEQDynSphere&>(shape));
         case eBox:
@@ -452,7 +458,7 @@ TYVDynHRESULT CastRay(const VEQDynShape& shape, const VEQDynUnitRay& ray, double
         case eHeightField:
             return cast(static_cast<const VEQDynHeightField&>(shape));
         default:
-            if (!shape.GetWidestRadius()) return TYVDynFailure;
+            if (!CanBeHit(shape)) return TYVDynFailure;
             hit = CastRayAtSolid(shape, ray, tolerance);
             return TYVDynSuccess;
     }

@@ -53,8 +53,11 @@ std::optional<VEQDynRayHit> CastRay(const VEQDynHeightField& field, const VEQDyn
 /// Tolerance that suits a shape and the place from where a ray is cast at it.
 double GetRayTolerance(const VEQDynShape& shape, const VEQTYV3Vector& origin);
 
+/// Whether a shape is of one of these kinds, another convex solid or a compound.
+bool CanBeHit(const VEQDynShape& shape);
+
 /// The same for a shape of any of these kinds, for other convex solids and for compounds of them, where every part is
-/// tested with the tolerance that suits it when that is larger. Fails for other shapes and parts, and for a ray without
-/// direction.
+/// tested with the tolerance that suits it when that is larger: `coarsest`, if given, then rises to it. Fails for other
+/// shapes and parts, and for a ray without direction.
 TYVDynHRESULT CastRay(const VEQDynShape& shape, const VEQDynUnitRay& ray, double tolerance,
-                      std::optional<VEQDynRayHit>& hit);
+                      std::optional<VEQDynRayHit>& hit, double* coarsest = nullptr);

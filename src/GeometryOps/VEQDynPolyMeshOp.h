@@ -41,6 +41,9 @@ public:
     /// For the debug plug-in.
     virtual void RecordInputs(VEQDynOperatorRecordWriter&) const {}
     virtual void RecordOutputs(VEQDynOperatorRecordWriter&) const {}
+    /// Whether the plug-in may run the operator again from its record, and whether it has to break that off.
+    virtual bool RecordReplay() const { return true; }
+    virtual bool CancelReplay() const { return false; }
     /// Prints a line with statistics of the last run, where there are any.
     virtual void PrintInfo() const {}
 

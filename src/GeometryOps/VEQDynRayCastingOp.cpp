@@ -31,12 +31,25 @@ VEQDynRayCastingOp::VEQDynRayCastingOp(VEQMemAllocator& allocator, const VEQDynR
 void VEQDynRayCastingOp::Reset(const VEQDynRay& ray, const VEQDynShape& shape) {
     ray_ = &ray;
     shape_ = &shape;
-    tolerance_ = GetRayTolerance(shape, ray.origin);
+    tolerance_ = coarsest_ = GetRayTolerance(shape, ray.origin);
     hit_.reset();
 }
 
+std::unique_ptr<VEQDynRayCastingOp> VEQDynRayCastingOp::CreateOperator(VEQMemAllocator& allocator, const VEQDynRay& ray,
+                                                                       const VEQDynShape& shape) {
+    return CanBeHit(shape) ? std::make_unique<VEQDynRayCastingOp>(allocator, ray, shape) : nullptr;
+}
+
+TYVDynHRESULT VEQDynRayCastingOp::ResetOperator(VEQDynRayCastingOp* op, const VEQDynRay& ray,
+                                                const VEQDynShape& shape) {
+    if (!op || !CanBeHit(shape)) return TYVDynFailure;
+    op->Reset(ray, shape);
+    return TYVDynSuccess;
+}
+
 TYVDynHRESULT VEQDynRayCastingOp::Compute() {
-    return CastRay(*shape_, Normalize(*ray_), tolerance_, hit_);
+    coarsest_ = tolerance_;
+    return CastRay(*shape_, Normalize(*ray_), tolerance_, hit_, &coarsest_);
 }
 
 TYVDynHRESULT VEQDynRayCastingOp::GetHitPoint(VEQTYV3Vector& point) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 
 #include "GeometryOps/CastRay.h"
@@ -19,14 +20,20 @@ public:
     VEQDynRayCastingOp(VEQMemAllocator& allocator, const VEQDynRay& ray, const VEQDynShape& shape);
     /// Makes the operator ready for another ray and shape, as if it were new.
     void Reset(const VEQDynRay& ray, const VEQDynShape& shape);
+    /// Null for a shape that cannot be hit.
+    static std::unique_ptr<VEQDynRayCastingOp> CreateOperator(VEQMemAllocator& allocator, const VEQDynRay& ray,
+                                                              const VEQDynShape& shape);
+    /// `Reset`, which fails without an operator and for a shape that cannot be hit.
+    static TYVDynHRESULT ResetOperator(VEQDynRayCastingOp* op, const VEQDynRay& ray, const VEQDynShape& shape);
 
     int GetOperatorType() const override { return VEQDynPolyMeshOpType_RayCasting; }
 
     /// At first 1e-5 of the shape's diameter and of the distance between the ray's origin and the shape's; it can only
     /// be raised.
-    double GetTolerance() const { return tolerance_; }
     double GetRequestedTolerance() const { return tolerance_; }
-    void SetTolerance(double tolerance) { tolerance_ = std::max(tolerance_, tolerance); }
+    void SetTolerance(double tolerance) { tolerance_ = coarsest_ = std::max(tolerance_, tolerance); }
+    /// The same, and after a run the largest one that a part of a compound was tested with.
+    double GetTolerance() const { return coarsest_; }
 
     bool HasHit() const { return hit_.has_value(); }
     // These fail without a hit and leave their argument as it is.
@@ -42,9 +49,20 @@ private:
 
     const VEQDynRay* ray_;
     const VEQDynShape* shape_;
-    double tolerance_;
+    double tolerance_, coarsest_;
     std::optional<VEQDynRayHit> hit_;
 };
+
+// What clients call it for shapes of their own choice.
+using VEQDynRCOpSphere = VEQDynRayCastingOp;
+using VEQDynRCOpBox = VEQDynRayCastingOp;
+using VEQDynRCOpCylinder = VEQDynRayCastingOp;
+using VEQDynRCOpCapsule = VEQDynRayCastingOp;
+using VEQDynRCOpConvex = VEQDynRayCastingOp;
+using VEQDynRCOpMesh = VEQDynRayCastingOp;
+using VEQDynRCOpPlane = VEQDynRayCastingOp;
+using VEQDynRCOpHeightField = VEQDynRayCastingOp;
+using VEQDynRCOpCompound = VEQDynRayCastingOp;
 
 /// Finds the first hit of a ray with several placed shapes. Ray and placements are given in a common frame.
 class VEQDynRayCastingShapeSetOp final : public VEQDynPolyMeshOp {

@@ -10,14 +10,16 @@
 // With w(x, y) the height of the water, the vertical field z − w has the divergence 1 and is zero on the water's
 // surface. So its flux through the wet surface of the body is the submerged volume, and what closes that surface, the
 // waterline's section and the vertical ones where the water ends, is never built (divergence theorem). The fields
-// x (z − w), y (z − w) and (z² − w²)/2 give the first moments in the same way.
+// x (z − w), y (z − w) and (z² − w²)/2 give the first moments in the same way. In the same manner the section where the
+// field ends has an area that its outline on the body tells: there z − w is the height of a strip between that and the
+// water (Green's theorem).
 
 namespace {
 
 /// Adds up the fluxes through pieces of the surface. Moments are taken about a point near the body.
 class Fluxes {
 public:
-    explicit Fluxes(const VEQTYV3Vector& reference) : reference_(reference) {}
+    Fluxes(const VEQTYV3Vector& reference, const VEQDynHeightField& water) : reference_(reference), water_(water) {}
 
     /// For a piece under water of the height z = level + slope · p.
     void Add(const CutPolygon& piece, double level, const VEQTYV3Vector& slope) {
@@ -32,13 +34,30 @@ public:
                 moment += flux * VEQTYV3Vector(p.x, p.y, (p.z + w) / 2.0);
             }
         }
+        for (int i = 0; i < piece.size; ++i) {
+            const VEQTYV3Vector &from = piece.corners[i], &to = piece.corners[i + 1 < piece.size ? i + 1 : 0],
+                                middle = (from + to) / 2.0;
+            const double height = middle.z - level - Dot(slope, middle);
+            borderArea += height * (GetSide(from.x, to.x, water_.GetHalfSizeX()) * (to.y - from.y) -
+                                    GetSide(from.y, to.y, water_.GetHalfSizeY()) * (to.x - from.x));
+        }
     }
 
-    double area = 0.0, volume = 0.0;
+    double area = 0.0, volume = 0.0, borderArea = 0.0;
     VEQTYV3Vector moment;
 
 private:
+    /// Of the field, on whose border an edge lies: −1 or 1; 0 for an edge within.
+    static double GetSide(double from, double to, double border) {
+        constexpr double rounding = 1e-12;
+        const auto isOn = [&](double side) {
+            return std::abs(from - side) <= rounding * border && std::abs(to - side) <= rounding * border;
+        };
+        return isOn(border) ? 1.0 : isOn(-border) ? -1.0 : 0.0;
+    }
+
     VEQTYV3Vector reference_;
+    const VEQDynHeightField& water_;
 };
 
 /// Cuts a piece of surface, given in the frame of the field, along the cells and at the water.
@@ -93,7 +112,7 @@ TYVDynHRESULT VEQDynWetBodyCvxHflOp::Compute() {
 
     const VEQTYVTransformation toField = placement_.Inverse();
     const VEQTYV3Point reference = toField * VEQTYV3Point(mesh_.GetBoxCentre());
-    Fluxes fluxes(reference);
+    Fluxes fluxes(reference, water_);
     for (int t = mesh_.GetFirstTriangle(); t <= mesh_.GetLastTriangle(); ++t) {
         VEQTYV3Vector corners[3];
         if (mesh_.GetTriangleCorners(t, corners) != TYVDynSuccess) continue;
@@ -103,7 +122,7 @@ TYVDynHRESULT VEQDynWetBodyCvxHflOp::Compute() {
         AddWetParts(water_, triangle, fluxes);
     }
     if (!std::isfinite(fluxes.volume + fluxes.area)) return TYVDynFailure;
-    wettedArea_ = fluxes.area;
+    wettedArea_ = fluxes.area + (includesBorderWalls_ ? fluxes.borderArea : 0.0);
     if (std::abs(fluxes.volume) <= volumeRounding * std::pow(mesh_.GetDiameter(), 3)) return TYVDynSuccess;
     submergedVolume_ = fluxes.volume;
     centerOfBuoyancy_ = placement_ * VEQTYV3Point(reference + fluxes.moment / fluxes.volume);

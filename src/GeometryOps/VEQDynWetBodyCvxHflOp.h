@@ -17,11 +17,14 @@ public:
 
     /// Of the height field in the frame of the mesh.
     void SetFieldPlacement(const VEQTYVTransformation& placement) { placement_ = placement; }
+    /// Whether sections through the body count as wetted where the field ends. At first they do not.
+    void SetIncludeBorderWalls(bool include) { includesBorderWalls_ = include; }
 
     double GetSubmergedVolume() const { return submergedVolume_; }
     /// Centroid of the submerged volume in the frame of the mesh; the origin when there is none.
     const VEQTYV3Vector& GetCenterOfBuoyancy() const { return centerOfBuoyancy_; }
-    /// Surface of the body under water; sections through the body where the water ends do not count.
+    /// Surface of the body under water. Sections through it where the water ends do not count, but for those at the
+    /// border of the field if they are asked for.
     double GetWettedArea() const { return wettedArea_; }
 
     int GetOperatorType() const override { return VEQDynPolyMeshOpType_WetBody; }
@@ -34,6 +37,7 @@ private:
     const VEQDynMesh& mesh_;
     const VEQDynHeightField& water_;
     VEQTYVTransformation placement_;
+    bool includesBorderWalls_ = false;
 
     double submergedVolume_ = 0.0;
     VEQTYV3Vector centerOfBuoyancy_;

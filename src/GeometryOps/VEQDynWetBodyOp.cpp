@@ -76,6 +76,12 @@ void VEQDynWetBodyOp::SetPlaneParameters(const VEQTYV3Vector& point, const VEQTY
     planeNormal_.NormalizeRobustly();
 }
 
+void VEQDynWetBodyOp::ReleaseBuffers() {
+    nodes_ = {};
+    triangles_ = {};
+    SetWaterField(nullptr);
+}
+
 /// False for a mesh without triangles.
 bool VEQDynWetBodyOp::Prepare() {
     if (!nodes_.empty()) return true;
@@ -113,6 +119,7 @@ bool VEQDynWetBodyOp::Prepare() {
 TYVDynHRESULT VEQDynWetBodyOp::ComputeUnderWaves() {
     VEQDynWetBodyCvxHflOp op(allocator_, *mesh_, *waterField_);
     op.SetFieldPlacement(waterPlacement_);
+    op.SetIncludeBorderWalls(includesBorderWalls_);
     const TYVDynHRESULT status = op.Run();
     wettedArea_ = op.GetWettedArea();
     submergedVolume_ = op.GetSubmergedVolume();
@@ -157,10 +164,16 @@ TYVDynHRESULT VEQDynWetBodyOp::Compute() {
 }
 
 void VEQDynWetBodyOp::RecordInputs(VEQDynOperatorRecordWriter& writer) const {
+    writer.Write(static_cast<int>(includesBorderWalls_));
     writer.Write(mesh_.Get());
-    if (waterField_) writer.Write(waterField_);
-    writer.Write({&planePoint_.x, 3});
-    writer.Write({&planeNormal_.x, 3});
+    if (waterField_) {
+        writer.Write(waterField_);
+        writer.Write({&waterPlacement_.GetVector().x, 3});
+        writer.Write({waterPlacement_.GetMatrix().GetBuffer(), 9});
+    } else {
+        writer.Write({&planePoint_.x, 3});
+        writer.Write({&planeNormal_.x, 3});
+    }
 }
 
 void VEQDynWetBodyOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) const {

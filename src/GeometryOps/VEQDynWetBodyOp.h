@@ -31,6 +31,11 @@ public:
         waterField_ = water;
         waterPlacement_ = placement;
     }
+    /// Whether sections through the body count as wetted where the field ends. At first they do not.
+    void SetIncludeBorderWalls(bool include) { includesBorderWalls_ = include; }
+
+    /// Gives back what the first run has prepared, and forgets the water field. The next run begins anew.
+    void ReleaseBuffers();
 
     double GetSubmergedVolume() const { return submergedVolume_; }
     /// Centroid of the submerged volume; the origin when there is none.
@@ -86,6 +91,7 @@ private:
     VEQTYV3Vector planeNormal_;  // unit, or zero
     const VEQDynHeightField* waterField_ = nullptr;
     VEQTYVTransformation waterPlacement_;
+    bool includesBorderWalls_ = false;
 
     VEQTYV3Vector origin_;  // of the sums, in the middle of the mesh
     std::vector<Node> nodes_;

@@ -124,6 +124,25 @@ TEST_F(SkeletonFit, CapsuleComesBackFromItsMesh) {
     }
 }
 
+TEST_F(SkeletonFit, BoxesKeepTheAxesOfTheMesh) {
+    for (const VEQTYV3Vector& half : {VEQTYV3Vector(2, 0.3, 0.5), VEQTYV3Vector(0.3, 0.5, 2)}) {
+        skeleton.RemoveAll();
+        skeleton.AddEdge(-0.9 * half, -1);
+        skeleton.AddEdge(0.9 * half, 0);
+        Place(TestMesh::Box(half.x, half.y, half.z), {{1, 2, 3}, {}}, 1.0);
+        VEQDynCanonicSetDecompositionOp op(allocator, skeleton, *mesh);
+        op.SetBoxesList(std::array{1});
+        ASSERT_EQ(op.Run(), TYVDynSuccess);
+        const std::vector<Placed> shapes = GetShapes(*op.GetResult(), 1);
+        ASSERT_EQ(shapes.size(), 1U);
+        ASSERT_EQ(shapes[0].shape->GetKind(), eBox);
+        EXPECT_LT((static_cast<const VEQDynBox*>(shapes[0].shape)->GetHalfExtents() - half).Norm(), 1e-4);
+        EXPECT_LT((shapes[0].placement.GetVector() - VEQTYV3Vector(1, 2, 3)).Norm(), 1e-12);
+        for (int axis = 0; axis < 3; ++axis)
+            EXPECT_EQ(shapes[0].placement.GetMatrix()(axis, axis), 1.0);
+    }
+}
+
 /// Figure with a body, two arms and a foot at the end of each.
 class Figure : public SkeletonFit {
 protected:

@@ -454,6 +454,7 @@ TEST(SplitByPlane, ClosesWhatItCuts) {
         SCOPED_TRACE(c.what);
         const auto mesh = c.mesh.Make(allocator);
         VEQDynSplitByPlaneOp split(allocator, {allocator.Get()}, *mesh, c.point, c.normal);
+        split.SetClosed(true);
         EXPECT_EQ(split.Run(), TYVDynSuccess);
         EXPECT_EQ(split.GetNbPiecesBehind(), static_cast<int>(c.behind.size()));
         std::vector<double> expected = c.behind;
@@ -464,6 +465,100 @@ TEST(SplitByPlane, ClosesWhatItCuts) {
             EXPECT_NEAR(split.GetPieces()[i]->CalcVolume(), expected[i], 1e-3);
         }
     }
+}
+
+TEST(SplitByPlane, KnowsWhereEdgesAndTagsHaveGone) {
+    CountingAllocator allocator;
+    TestMesh cubes = TestMesh::Box(1, 1, 1), loose = cubes;
+    cubes.Append(TestMesh::Box(1, 1, 1), {2, 0, 0});  // stands against the first one
+    loose.Append(TestMesh::Box(1, 1, 1), {3, 0, 0});
+    loose.Unweld();
+    for (const bool isClosed : {false, true}) {
+        for (const TestMesh& source : {cubes, loose}) {
+            const auto mesh = source.Make(allocator);
+            VEQDynSplitByPlaneOp split(allocator, {allocator.Get()}, *mesh, {0, 0, 0.2}, {0, 0, 1});
+            std::vector<int> tags;
+            for (std::size_t v = 0; v < source.vertices.size(); ++v)
+                tags.push_back(source.vertices[v].x > 0 ? 2 : 4);
+            split.SetTags(tags, 1);
+            split.SetClosed(isClosed);
+            ASSERT_EQ(split.Run(), TYVDynSuccess);
+            ASSERT_EQ(split.GetPieces().size(), 4u);
+            EXPECT_EQ(split.GetNbPiecesBehind(), 2);
+
+            const auto getPosition = [&](int piece, int v) {
+                return split.GetPieces()[piece]->GetPolyMesh().GetPosition(v);
+            };
+            for (int t = 0; t < std::ssize(source.triangles); ++t) {
+                for (int k = 0; k < 3; ++k) {
+                    const int a = source.triangles[t][k], b = source.triangles[t][(k + 1) % 3];
+                    double length = 0.0;
+                    for (const int side : {0, 1}) {
+                        const auto edge = split.MapEdgeToPiece(side, a, b);
+                        if (!edge) continue;
+                        const VEQTYV3Vector from = getPosition(edge->piece, edge->a),
+                                            to = getPosition(edge->piece, edge->b);
+                        length += (to - from).Norm();
+                        EXPECT_EQ(edge->piece < split.GetNbPiecesBehind(), side == 0);
+                        EXPECT_TRUE(side == 0 ? std::max(from.z, to.z) < 0.2 + 1e-12
+                                              : std::min(from.z, to.z) > 0.2 - 1e-12);
+                        EXPECT_EQ(split.GetPieces()[edge->piece]->GetBoxCentre().x > 1, t >= 12) << "the other cube";
+                    }
+                    EXPECT_NEAR(length, (source.vertices[b] - source.vertices[a]).Norm(), 1e-12);
+                }
+            }
+            for (int piece = 0; piece < 4; ++piece) {
+                const std::vector<int> its = split.TakeTagArray(piece);
+                ASSERT_EQ(its.size(), 12u);
+                for (int v = 0; v < 12; ++v) {
+                    const VEQTYV3Point p = getPosition(piece, v);
+                    EXPECT_EQ(its[v], std::abs(p.z) < 0.5 ? 1 : p.x > 0 ? 2 : 4);
+                }
+                EXPECT_TRUE(split.TakeTagArray(piece).empty()) << "taken";
+                EXPECT_EQ(split.GetPieces()[piece]->GetTopology().IsClosed(), isClosed);
+                EXPECT_NEAR(split.GetPieces()[piece]->CalcVolume(), piece < 2 ? 4.8 : 3.2, 1e-12);
+            }
+            EXPECT_FALSE(split.MapEdgeToPiece(0, 0, 1000));
+        }
+    }
+}
+
+TEST(SplitByPlane, PutsTrianglesInAndAcrossThePlaneWhereItIsTold) {
+    CountingAllocator allocator;
+    const auto cube = TestMesh::Box(1, 1, 1).Make(allocator);
+    const struct {
+        const char* what;
+        double height;
+        OpenCut cut;
+        int behind, inFront;  // triangles
+    } cases[] = {
+        {"the top looks away from the cube", 1, {}, 12, 0},
+        {"the bottom, too", -1, {}, 0, 12},
+        {"the top on its own", 1, {OpenCut::InFront}, 10, 2},
+        {"the top twice", 1, {OpenCut::OnBothSides}, 12, 2},
+        {"no top", 1, {OpenCut::Nowhere}, 10, 0},
+        {"through the middle", 0, {}, 14, 14},
+        {"without what lies across", 0, {OpenCut::ByNormal, false}, 2, 2},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        VEQDynSplitByPlaneOp split(allocator, {allocator.Get()}, *cube, {0, 0, c.height}, {0, 0, 1});
+        split.SetCut(c.cut);
+        ASSERT_EQ(split.Run(), TYVDynSuccess);
+        int nbTriangles[2] = {};
+        for (int i = 0; i < std::ssize(split.GetPieces()); ++i)
+            nbTriangles[i >= split.GetNbPiecesBehind()] += split.GetPieces()[i]->GetNbTriangles();
+        EXPECT_EQ(nbTriangles[0], c.behind);
+        EXPECT_EQ(nbTriangles[1], c.inFront);
+    }
+
+    TestMesh two = TestMesh::Box(1, 1, 1);
+    two.Append(TestMesh::Box(1, 1, 1), {3, 0, 0});
+    const auto mesh = two.Make(allocator);
+    VEQDynSplitByPlaneOp split(allocator, {allocator.Get()}, *mesh, {}, {0, 0, 1});
+    split.SetSeparateComponents(false);
+    ASSERT_EQ(split.Run(), TYVDynSuccess);
+    EXPECT_EQ(split.GetPieces().size(), 2u);
 }
 
 TEST(FillContours, FillsAreasWithHolesAndIslands) {

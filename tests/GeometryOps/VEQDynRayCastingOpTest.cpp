@@ -242,7 +242,11 @@ TEST_F(RayCasting, CompoundsAreHitAtTheirNearestPart) {
     EXPECT_EQ(operation.GetHitElement(element), TYVDynSuccess);
     EXPECT_EQ(element, all->GetFeatureOffset(1) + pair->GetFeatureOffset(1) + 1);
 
-    operation.Reset(fromRight, *all);
+    const double requested = operation.GetRequestedTolerance();
+    EXPECT_GT(operation.GetTolerance(), requested) << "that of the farthest part";
+
+    EXPECT_EQ(operation.ResetOperator(&operation, fromRight, *all), TYVDynSuccess);
+    EXPECT_EQ(operation.GetTolerance(), operation.GetRequestedTolerance());
     EXPECT_FALSE(operation.HasHit());
     ASSERT_EQ(operation.Run(), TYVDynSuccess);
     operation.GetHitNormal(normal);
@@ -258,6 +262,11 @@ TEST_F(RayCasting, FailsForShapesThatCannotBeHitAndRaysWithoutDirection) {
     compound->AddPart(triangle.Get(), {}, nullptr);
     const VEQDynRay ray{{0, 0, 5}, {0, 0, -1}, 0}, noRay{{0, 0, 5}, {0, 0, 0}, 0};
     EXPECT_EQ(VEQDynRayCastingOp(allocator_, ray, *triangle).Run(), TYVDynFailure);
+    EXPECT_EQ(VEQDynRayCastingOp::CreateOperator(allocator_, ray, *triangle), nullptr);
+    const auto operation = VEQDynRayCastingOp::CreateOperator(allocator_, ray, *box);
+    ASSERT_NE(operation, nullptr);
+    EXPECT_EQ(VEQDynRayCastingOp::ResetOperator(operation.get(), ray, *triangle), TYVDynFailure);
+    EXPECT_EQ(operation->Run(), TYVDynSuccess) << "still at the box";
     EXPECT_EQ(VEQDynRayCastingOp(allocator_, ray, *compound).Run(), TYVDynFailure);
     EXPECT_EQ(VEQDynRayCastingOp(allocator_, noRay, *box).Run(), TYVDynFailure);
     EXPECT_EQ(VEQDynRayCastingOp(allocator_, ray, *box).Run(), TYVDynSuccess);

@@ -217,6 +217,25 @@ TEST_F(WetBody, FollowsWaves) {
     ExpectNear(Measure(op, {}, {}), expected, 1e-12);
 }
 
+TEST_F(WetBody, CountsTheWallsAtTheBorderOfTheWaterIfTold) {
+    // A pond of 2 by 4 within a block; its surface leans along x.
+    const double heights[] = {-0.1, 0.1, 0.3, -0.1, 0.1, 0.3, -0.1, 0.1, 0.3};
+    const VEQDynHeightField water(allocator, 3, 3, 1, 2, heights);
+    const VEQTYVTransformation placement({1, 2, 3}, VEQTYVQuaternion(0.5, 0.1, -0.7, 0.5).GetMatrix());
+    TestMesh block = TestMesh::Box(3, 3, 1);
+    for (VEQTYV3Vector& vertex : block.vertices)
+        vertex = placement * VEQTYV3Point(vertex);
+    VEQDynWetBodyOp op = Make(block);
+    op.SetWaterField(&water, placement);
+    EXPECT_NEAR(Measure(op, {}, {}).area, 8, 1e-12);
+    op.SetIncludeBorderWalls(true);
+    EXPECT_NEAR(Measure(op, {}, {}).area, 8 + 12 * 1.1, 1e-12);
+
+    op.ReleaseBuffers();
+    const VEQTYV3Vector up = placement * VEQTYV3Vector(0, 0, 1);
+    EXPECT_NEAR(Measure(op, placement.GetVector(), up).volume, 36, 1e-12) << "the plane again";
+}
+
 TEST_F(WetBody, FailsWithoutAPlaneOrABody) {
     VEQDynWetBodyOp op = Make(TestMesh::Box(1, 1, 1));
     op.SetPlaneParameters({}, {});

@@ -6,7 +6,7 @@
 class VEQDynMesh;
 class VEQDynSubMesh;
 
-/// Builds the bounding tree of a mesh and gives it to the mesh's meta data. Fails for a mesh without triangles; the
+/// Builds the bounding tree of a mesh and gives it to the mesh. Fails for a mesh without triangles; the
 /// mesh then keeps the tree it had.
 class VEQDynBoundingTreeOp final : public VEQDynPolyMeshOp {
 public:

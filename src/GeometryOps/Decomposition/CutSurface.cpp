@@ -45,8 +45,10 @@ std::vector<Triangle> FillCut(const CuttingPlane& plane, const std::vector<VEQTY
 
 }  // namespace
 
-std::array<SurfacePiece, 2> SurfacePiece::CutBy(const CuttingPlane& plane, double tolerance) const {
+std::array<SurfacePiece, 2> SurfacePiece::CutBy(const CuttingPlane& plane, double tolerance,
+                                                const OpenCut* open) const {
     std::vector<VEQTYV3Vector> vertices = vertices_;
+    std::vector<std::uint64_t> origins = origins_;
     std::vector<bool> isInPlane;
     std::vector<double> heights;
     std::vector<int> sides;
@@ -55,8 +57,8 @@ std::array<SurfacePiece, 2> SurfacePiece::CutBy(const CuttingPlane& plane, doubl
         sides.push_back(heights[v] > tolerance ? 1 : heights[v] < -tolerance ? -1 : 0);
         isInPlane.push_back(sides[v] == 0);
     }
-    if (std::find(sides.begin(), sides.end(), 1) == sides.end()) return {*this, SurfacePiece()};
-    if (std::find(sides.begin(), sides.end(), -1) == sides.end()) return {SurfacePiece(), *this};
+    if (!open && std::find(sides.begin(), sides.end(), 1) == sides.end()) return {*this, SurfacePiece()};
+    if (!open && std::find(sides.begin(), sides.end(), -1) == sides.end()) return {SurfacePiece(), *this};
 
     std::unordered_map<std::uint64_t, int> crossings;
     const auto cross = [&](int a, int b) {
@@ -65,14 +67,18 @@ std::array<SurfacePiece, 2> SurfacePiece::CutBy(const CuttingPlane& plane, doubl
             if (a > b) std::swap(a, b);
             vertices.push_back(vertices_[a] + (vertices_[b] - vertices_[a]) * (heights[a] / (heights[a] - heights[b])));
             isInPlane.push_back(true);
+            if (!origins.empty())
+                origins.push_back(GetEdgeKey(static_cast<int>(origins[a]), static_cast<int>(origins[b])));
         }
         return entry->second;
     };
-    const bool isClosed = IsClosed();
+    const bool isClosed = !open && IsClosed();
     bool hasFacesInPlane = false;
     std::vector<Triangle> parts[2];
     std::vector<int> polygons[2];
     for (const Triangle& triangle : triangles_) {
+        const auto [lowest, highest] = std::minmax({sides[triangle[0]], sides[triangle[1]], sides[triangle[2]]});
+        if (open && !open->cutsTriangles && lowest < 0 && highest > 0) continue;
         polygons[0].clear();
         polygons[1].clear();
         for (int k = 0; k < 3; ++k) {
@@ -84,19 +90,23 @@ std::array<SurfacePiece, 2> SurfacePiece::CutBy(const CuttingPlane& plane, doubl
             polygons[0].push_back(crossing);
             polygons[1].push_back(crossing);
         }
-        if (sides[triangle[0]] == 0 && sides[triangle[1]] == 0 && sides[triangle[2]] == 0) {
+        if (lowest == 0 && highest == 0) {
             hasFacesInPlane = true;
             if (isClosed) continue;  // the solids on both sides get new faces there
             const VEQTYV3Vector& p = vertices_[triangle[0]];
             const VEQTYV3Vector normal = Cross(vertices_[triangle[1]] - p, vertices_[triangle[2]] - p);
-            polygons[Dot(normal, plane.normal) >= 0.0 ? 1 : 0].clear();
+            OpenCut::InPlane place = open ? open->inPlane : OpenCut::ByNormal;
+            if (place == OpenCut::ByNormal)
+                place = Dot(normal, plane.normal) >= 0.0 ? OpenCut::Behind : OpenCut::InFront;
+            if (place == OpenCut::InFront || place == OpenCut::Nowhere) polygons[0].clear();
+            if (place == OpenCut::Behind || place == OpenCut::Nowhere) polygons[1].clear();
         }
         for (int side = 0; side < 2; ++side) {
             for (std::size_t k = 2; k < polygons[side].size(); ++k)
                 parts[side].push_back({polygons[side][0], polygons[side][k - 1], polygons[side][k]});
         }
     }
-    const std::vector<Triangle> lid = FillCut(plane, vertices, isInPlane, parts[0]);
+    const std::vector<Triangle> lid = open ? std::vector<Triangle>() : FillCut(plane, vertices, isInPlane, parts[0]);
     if (isClosed && hasFacesInPlane) {
         const std::vector<Triangle> base = FillCut({-plane.normal, -plane.offset}, vertices, isInPlane, parts[1]);
         parts[1].insert(parts[1].end(), base.begin(), base.end());
@@ -106,6 +116,6 @@ std::array<SurfacePiece, 2> SurfacePiece::CutBy(const CuttingPlane& plane, doubl
     }
     parts[0].insert(parts[0].end(), lid.begin(), lid.end());
     std::vector<int> newIndices;
-    return {SurfacePiece(vertices, std::move(parts[0]), newIndices),
-            SurfacePiece(vertices, std::move(parts[1]), newIndices)};
+    return {SurfacePiece(vertices, origins, std::move(parts[0]), newIndices),
+            SurfacePiece(vertices, origins, std::move(parts[1]), newIndices)};
 }

@@ -137,5 +137,5 @@ void FlatVertices::Move(int v, int target) {
 void SurfacePiece::DropFlatVertices() {
     FlatVertices(vertices_, triangles_).Drop();
     std::vector<int> newIndices;
-    *this = SurfacePiece(vertices_, std::move(triangles_), newIndices);
+    *this = SurfacePiece(vertices_, origins_, std::move(triangles_), newIndices);
 }

@@ -10,9 +10,11 @@ namespace {
 class Mender {
 public:
     Mender(const std::vector<VEQTYV3Vector>& vertices, std::vector<IndexTriangle>& triangles, double tolerance)
-        : vertices_(vertices), triangles_(triangles), tolerance_(tolerance) {}
+        : vertices_(vertices), triangles_(triangles), tolerance_(tolerance), substitutes_(vertices.size()) {
+        std::iota(substitutes_.begin(), substitutes_.end(), 0);
+    }
 
-    void Mend();
+    std::vector<int> Mend();
 
 private:
     std::vector<int> GetBorderVertices() const;
@@ -27,6 +29,7 @@ private:
     const std::vector<VEQTYV3Vector>& vertices_;
     std::vector<IndexTriangle>& triangles_;
     double tolerance_;
+    std::vector<int> substitutes_;  // by vertex
     std::vector<IndexTriangle> neighbours_;
 };
 
@@ -35,7 +38,7 @@ bool RunsAlong(const IndexTriangle& t, int a, int b) {
     return (t[0] == a && t[1] == b) || (t[1] == a && t[2] == b) || (t[2] == a && t[0] == b);
 }
 
-void Mender::Mend() {
+std::vector<int> Mender::Mend() {
     FindNeighbours();
     JoinSamePlaces();
     RemoveRepeatedTriangles();
@@ -49,6 +52,7 @@ void Mender::Mend() {
             FindNeighbours();
     }
     AlignTriangles();
+    return std::move(substitutes_);
 }
 
 /// Each as often as open edges end there.
@@ -97,6 +101,8 @@ void Mender::JoinNearPlaces() {
 }
 
 void Mender::Replace(const std::vector<int>& substitutes) {
+    for (int& v : substitutes_)
+        v = substitutes[v];
     for (IndexTriangle& triangle : triangles_) {
         for (int& v : triangle)
             v = substitutes[v];
@@ -192,6 +198,7 @@ void Mender::AlignTriangles() {
 
 }  // namespace
 
-void MendSurface(const std::vector<VEQTYV3Vector>& vertices, std::vector<IndexTriangle>& triangles, double tolerance) {
-    Mender(vertices, triangles, tolerance).Mend();
+std::vector<int> MendSurface(const std::vector<VEQTYV3Vector>& vertices, std::vector<IndexTriangle>& triangles,
+                             double tolerance) {
+    return Mender(vertices, triangles, tolerance).Mend();
 }

@@ -14,7 +14,7 @@ double GetRoundingTolerance(const VEQDynAABB& box) {
 
 }  // namespace
 
-SurfacePiece::SurfacePiece(const VEQDynMesh& mesh, double roughness) {
+SurfacePiece::SurfacePiece(const VEQDynMesh& mesh, double roughness, std::vector<int>* substitutes) {
     const VEQDynIPolyMesh& polyMesh = mesh.GetPolyMesh();
     vertices_.reserve(polyMesh.GetNbVertexSlots());
     for (int i = 0; i < polyMesh.GetNbVertexSlots(); ++i)
@@ -32,13 +32,19 @@ SurfacePiece::SurfacePiece(const VEQDynMesh& mesh, double roughness) {
             box.Add(corner);
     }
     if (triangles_.empty()) return;
-    MendSurface(vertices_, triangles_, std::max(roughness * (box.max - box.min).Norm(), ::GetRoundingTolerance(box)));
+    std::vector<int> mended = MendSurface(
+        vertices_, triangles_, std::max(roughness * (box.max - box.min).Norm(), ::GetRoundingTolerance(box)));
+    if (substitutes) {
+        for (int v = 0; v < std::ssize(vertices_); ++v)
+            origins_.push_back(GetEdgeKey(v, v));
+        *substitutes = std::move(mended);
+    }
     std::vector<int> newIndices;
-    *this = SurfacePiece(vertices_, triangles_, newIndices);
+    *this = SurfacePiece(vertices_, origins_, triangles_, newIndices);
 }
 
-SurfacePiece::SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vector<Triangle> triangles,
-                           std::vector<int>& newIndices)
+SurfacePiece::SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, const std::vector<std::uint64_t>& origins,
+                           std::vector<Triangle> triangles, std::vector<int>& newIndices)
     : triangles_(std::move(triangles)) {
     newIndices.resize(vertices.size(), -1);
     std::vector<int> used;
@@ -49,6 +55,7 @@ SurfacePiece::SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vect
                 index = used.size();
                 used.push_back(v);
                 vertices_.push_back(vertices[v]);
+                if (!origins.empty()) origins_.push_back(origins[v]);
             }
             v = index;
         }
@@ -81,7 +88,7 @@ SurfacePiece SurfacePiece::Select(const std::vector<int>& triangles, std::vector
     selected.reserve(triangles.size());
     for (const int t : triangles)
         selected.push_back(triangles_[t]);
-    return SurfacePiece(vertices_, std::move(selected), newIndices);
+    return SurfacePiece(vertices_, origins_, std::move(selected), newIndices);
 }
 
 bool SurfacePiece::IsClosed() const {
@@ -103,7 +110,7 @@ double SurfacePiece::GetVolume() const {
     return GetEnclosedVolume(vertices_, triangles_, nbBorders > 0 ? middle / nbBorders : vertices_[0]);
 }
 
-std::vector<SurfacePiece> SurfacePiece::SeparateComponents() const {
+std::vector<SurfacePiece> SurfacePiece::SeparateComponents(bool areSolids) const {
     struct Component {
         SurfacePiece piece;
         std::vector<int> triangles;
@@ -122,7 +129,7 @@ std::vector<SurfacePiece> SurfacePiece::SeparateComponents() const {
         component.box = component.piece.GetBox();
         const double size = (component.box.max - component.box.min).Norm();
         component.volume = component.piece.GetVolume();
-        if (component.volume < -1e-10 * size * size * size) cavities.push_back(components.size());
+        if (areSolids && component.volume < -1e-10 * size * size * size) cavities.push_back(components.size());
         components.push_back(std::move(component));
     });
 

@@ -16,6 +16,13 @@ struct CuttingPlane {
     VEQTYV3Vector Mirror(const VEQTYV3Vector& p) const { return p - 2.0 * GetHeight(p) * normal; }
 };
 
+/// Cut that leaves solids open.
+struct OpenCut {
+    enum InPlane : int { ByNormal, Behind, InFront, OnBothSides, Nowhere };
+    InPlane inPlane = ByNormal;  // where triangles in the plane go; by normal: to the side that they look away from
+    bool cutsTriangles = true;   // otherwise those that cross the plane are left out
+};
+
 /// Surface of a solid, or of a piece of it, in plain arrays: for operators that take meshes apart, on any thread.
 class SurfacePiece {
 public:
@@ -24,8 +31,9 @@ public:
     SurfacePiece() = default;
     /// Takes dirty meshes, too: triangles that are not finite or beyond measure or name a vertex twice are left out,
     /// and the others mended to one surface. The roughness is a fraction of the size of the mesh, within which places
-    /// are the same.
-    explicit SurfacePiece(const VEQDynMesh& mesh, double roughness = 0.0);
+    /// are the same. `substitutes`, if given, gets for each vertex of the mesh the one that stands for it now; only
+    /// then the piece, and what is taken from it, remember the origins of their vertices.
+    explicit SurfacePiece(const VEQDynMesh& mesh, double roughness = 0.0, std::vector<int>* substitutes = nullptr);
 
     bool IsEmpty() const { return triangles_.empty(); }
     bool IsClosed() const;
@@ -35,6 +43,8 @@ public:
     /// Distance from a plane that rounding explains.
     double GetRoundingTolerance() const;
     const std::vector<VEQTYV3Vector>& GetVertices() const { return vertices_; }
+    /// Keys of the edges of the mesh on which the vertices lie; a vertex of the mesh is an edge from itself to itself.
+    const std::vector<std::uint64_t>& GetOrigins() const { return origins_; }
     /// Counter-clockwise seen from outside.
     const std::vector<Triangle>& GetTriangles() const { return triangles_; }
     /// Triangle on the other side of the edge from corner k to the next one, −1 at a border.
@@ -44,12 +54,12 @@ public:
     void CloseHoles();
     /// Drops vertices that the surface looks the same without, such as those that cuts leave in flat faces.
     void DropFlatVertices();
-    /// What lies behind and in front of a plane. New triangles close a solid where it is cut; a sheet stays open.
-    /// Vertices within the tolerance of the plane count as lying in it.
-    std::array<SurfacePiece, 2> CutBy(const CuttingPlane& plane, double tolerance) const;
+    /// What lies behind and in front of a plane. New triangles close a solid where it is cut, unless the cut is an open
+    /// one; a sheet stays open. Vertices within the tolerance of the plane count as lying in it.
+    std::array<SurfacePiece, 2> CutBy(const CuttingPlane& plane, double tolerance, const OpenCut* open = nullptr) const;
     /// The solids, in the order of their first triangles. A cavity stays with the solid around it; a closed solid that
-    /// was inside out is turned.
-    std::vector<SurfacePiece> SeparateComponents() const;
+    /// was inside out is turned. Surfaces are just what hangs together.
+    std::vector<SurfacePiece> SeparateComponents(bool areSolids = true) const;
 
     /// Null without triangles and without memory.
     VEQDynRef<VEQDynMesh> MakeMesh(VEQMemAllocator& allocator, const VEQIPolyMeshCreator& creator) const {
@@ -59,8 +69,8 @@ public:
 private:
     /// Keeps the vertices that the triangles use. The list of new indices serves for one such piece after another, so
     /// that the work depends on the piece and not on all vertices; it is empty at first.
-    SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, std::vector<Triangle> triangles,
-                 std::vector<int>& newIndices);
+    SurfacePiece(const std::vector<VEQTYV3Vector>& vertices, const std::vector<std::uint64_t>& origins,
+                 std::vector<Triangle> triangles, std::vector<int>& newIndices);
 
     void TurnInsideOut();
     /// Outward, twice as long as the triangle's area.
@@ -71,6 +81,7 @@ private:
     SurfacePiece Select(const std::vector<int>& triangles, std::vector<int>& newIndices) const;
 
     std::vector<VEQTYV3Vector> vertices_;
+    std::vector<std::uint64_t> origins_;  // empty if nobody has asked for them
     std::vector<Triangle> triangles_;
     std::vector<Triangle> neighbours_;
 };

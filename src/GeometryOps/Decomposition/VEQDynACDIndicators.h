@@ -23,6 +23,9 @@ struct VEQDynACDIndicators {
                });
     }
 
+    /// For clients that print them; there is nothing to say.
+    void Write() const {}
+
     int nbErrors = 0;
     std::vector<Hull> hulls;
 };

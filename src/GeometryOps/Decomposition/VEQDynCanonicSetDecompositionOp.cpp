@@ -79,7 +79,7 @@ VEQDynCanonicSetDecompositionOp::Fitting VEQDynCanonicSetDecompositionOp::FitEdg
     const VEQTYV3x3Matrix axes = frame_ == EdgeAxes ? TurnZ(a - b) : VEQTYV3x3Matrix();
     const Limb limb(mesh_, triangles, isBox || frame_ == EdgeAxes ? &axes : nullptr);
     if (limb.IsEmpty()) return {};
-    if (isBox) return {{MakeBox(limb)}, {}};
+    if (isBox) return {{MakeBox(limb, axes)}, {}};
 
     const VEQTYVTransformation frame = limb.FindOwnFrame(a, b, FindBranches(skeleton_, edge));
     const int original = skeleton_.GetMainSymmetricEdge(edge);
@@ -116,9 +116,18 @@ std::vector<VEQDynCanonicSetDecompositionOp::PlacedShape> VEQDynCanonicSetDecomp
     return MakeSpheres(limb.FindBallsInside(mostSpheres_));
 }
 
-VEQDynCanonicSetDecompositionOp::PlacedShape VEQDynCanonicSetDecompositionOp::MakeBox(const Limb& limb) const {
-    const VEQTYV3Vector& h = limb.GetHalfExtents();
-    return {VEQDynRef<VEQDynShape>::Adopt(new (allocator_) VEQDynBox(allocator_, h.x, h.y, h.z)), limb.GetPlacement()};
+/// The limb has the same axes in another order.
+VEQDynCanonicSetDecompositionOp::PlacedShape VEQDynCanonicSetDecompositionOp::MakeBox(
+    const Limb& limb, const VEQTYV3x3Matrix& axes) const {
+    const VEQTYVTransformation& placement = limb.GetPlacement();
+    VEQTYV3Vector h;
+    for (int i = 0; i < 3; ++i) {
+        const VEQTYV3Vector share = placement.GetMatrix().MultTranspose(axes.GetColumn(i));
+        for (int k = 0; k < 3; ++k)
+            h[i] += std::abs(share[k]) * limb.GetHalfExtents()[k];
+    }
+    return {VEQDynRef<VEQDynShape>::Adopt(new (allocator_) VEQDynBox(allocator_, h.x, h.y, h.z)),
+            {placement.GetVector(), axes}};
 }
 
 VEQDynCanonicSetDecompositionOp::PlacedShape VEQDynCanonicSetDecompositionOp::MakeSphere(
@@ -174,6 +183,15 @@ TYVDynHRESULT VEQDynCanonicSetDecompositionOp::BuildTree(const std::vector<Fitti
     if (!result_) return TYVDynFailure;
     result_->SetRoot(std::move(root));
     return TYVDynSuccess;
+}
+
+double VEQDynCanonicSetDecompositionOp::CalcSphereRadius(const VEQDynMesh& mesh, const VEQTYV3Point& centre,
+                                                         VEQTYV3Vector& nearest) {
+    return Limb::CalcSphereRadius(mesh, centre, nearest);
+}
+
+BoundingBall VEQDynCanonicSetDecompositionOp::InflateSphere(const VEQDynMesh& mesh, const BoundingBall& bound) {
+    return Limb::InflateSphere(mesh, bound);
 }
 
 void VEQDynCanonicSetDecompositionOp::RecordInputs(VEQDynOperatorRecordWriter& writer) const {

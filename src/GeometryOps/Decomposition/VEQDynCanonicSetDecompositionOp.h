@@ -47,6 +47,10 @@ public:
     /// the first of several; the others are those of its children. Null until a run succeeds.
     VEQDynBoundingTree* GetResult() const { return result_.Get(); }
 
+    // Balls inside a mesh, as `Limb` finds them.
+    static double CalcSphereRadius(const VEQDynMesh& mesh, const VEQTYV3Point& centre, VEQTYV3Vector& nearest);
+    static BoundingBall InflateSphere(const VEQDynMesh& mesh, const BoundingBall& bound);
+
     int GetOperatorType() const override { return VEQDynPolyMeshOpType_CanonicSetDecomposition; }
     void RecordInputs(VEQDynOperatorRecordWriter& writer) const override;
     void RecordOutputs(VEQDynOperatorRecordWriter& writer) const override;
@@ -70,7 +74,7 @@ private:
                                        bool isCapsule) const;
     TYVDynHRESULT BuildTree(const std::vector<Fitting>& fittings);
 
-    PlacedShape MakeBox(const Limb& limb) const;
+    PlacedShape MakeBox(const Limb& limb, const VEQTYV3x3Matrix& axes) const;
     PlacedShape MakeSphere(const BoundingBall& ball) const;
     std::vector<PlacedShape> MakeSpheres(const std::vector<BoundingBall>& balls) const;
     PlacedShape MakeCapsule(const std::array<BoundingBall, 2>& ends) const;

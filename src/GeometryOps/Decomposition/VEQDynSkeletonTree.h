@@ -22,6 +22,7 @@ public:
     void ReplaceEdge(int i, const VEQTYV3Vector& position, int parent);
     void ReplaceNode(int i, const VEQTYV3Vector& position);
     void RemoveAll() { nodes_.clear(); }
+    void CopyTo(VEQDynSkeletonTree& target) const { target.nodes_ = nodes_; }
 
     int GetNbNodes() const { return nodes_.size(); }
     TYVDynHRESULT GetNodeVertex(int i, VEQTYV3Vector& position) const;

@@ -129,7 +129,7 @@ public:
     void ComputeAABB(VEQDynAABB& box, bool force);
     VEQDynInterval GetExtent(const VEQTYV3Vector& axis, double reach) const override;
 
-    /// Positive when the triangles, as they are stored, run counter-clockwise seen from outside.
+    /// Positive for triangles that run, as stored, counter-clockwise seen from outside. A fan closes open borders.
     double CalcVolume() const;
     double ComputeArea() const;
     double ComputeBorderLength() const;

@@ -15,6 +15,20 @@ double OrZero(double x) {
     return std::isfinite(x) ? x : 0.0;
 }
 
+/// Where the tetrahedra of the volume meet: close to the surface, so that they don't cancel, and in the middle of the
+/// open borders, which close towards there.
+VEQTYV3Vector FindApex(const VEQDynMesh& mesh) {
+    VEQTYV3Vector sum;
+    int nbBorders = 0;
+    for (const VEQDynMeshTopology::Edge& edge : mesh.GetTopology().GetEdges()) {
+        if (edge.t2 >= 0) continue;
+        sum += 0.5 * (mesh.GetPolyMesh().GetPosition(edge.a) + mesh.GetPolyMesh().GetPosition(edge.b));
+        ++nbBorders;
+    }
+    const VEQTYV3Vector middle = sum / std::max(nbBorders, 1);
+    return nbBorders > 0 && std::isfinite(middle.SquareNorm()) ? middle : mesh.GetBoxCentre();
+}
+
 }  // namespace
 
 // Positions and sizes
@@ -104,7 +118,7 @@ VEQDynInterval VEQDynMesh::GetExtent(const VEQTYV3Vector& axis, double) const {
 }
 
 double VEQDynMesh::CalcVolume() const {
-    const VEQTYV3Vector& centre = boxCentre_;  // close to the surface, so that the terms don't cancel
+    const VEQTYV3Vector centre = FindApex(*this);
     double volume = 0.0;
     for (int t = firstTriangle_; t <= lastTriangle_; ++t) {
         VEQTYV3Vector p[3];
