@@ -305,8 +305,12 @@ public:
     // has taken out and in again meanwhile gets its own state back; files know it by its name, if it has any. What
     // follows is the same but for rounding, and to the last digit where no chains of bodies land on anything. Saving
     // may itself change the last digits.
+    //
+    // The other model has the same bodies and joints, by their kinds and by the names that the host has given them. Its
+    // masses, gravity, places, step and integrator may differ; the last three become those of the snapshot.
 
-    /// Failures are messages; what cannot be loaded changes nothing. In the default mode the file is empty.
+    /// Failures are messages; what cannot be loaded changes nothing, and an older file stays until the new one is
+    /// whole. In the default mode the file is empty.
     virtual void SaveState(const VEQTYVString& fileName) const;
     virtual void LoadState(const VEQTYVString& fileName);
     /// The same in memory; null in the default mode. In host units it describes the joints for those who read it.

@@ -19,6 +19,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <numbers>
+#include <sstream>
 #include <string_view>
 #include <utility>
 
@@ -38,6 +39,7 @@
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 #include "Support/EnvironmentVariables.h"
+#include "Support/ReplaceFile.h"
 
 VEQDynSolver::VEQDynSolver(VEQMemAllocator& allocator, TYVDynFactory& factory)
     : MotionOwner(allocator, true),
@@ -486,15 +488,18 @@ void VEQDynSolver::VisitAims(const std::function<void(double&)>& visit) {
 bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) {
     const Controllers& stateControllers = controllers_[eStateControllers];
     const Controllers& motors = controllers_[ePhysicalControllers];
-    if (!mechanisms_ || !world_ || model.states.size() != stateControllers.size()) return false;
+    if (!mechanisms_ || !world_) return false;
+    if (model.bodyMemories.empty() && !model.nodes.empty()) return GoOnFromPlaces(model);
+    if (model.states.size() != stateControllers.size()) return false;
     const auto& springs = motionSolver_->GetSprings();
     const std::size_t nbTurns = model.turns.size();  // older files know none of springs, or none at all
     if (nbTurns != 0 && nbTurns != motors.size() && nbTurns != motors.size() + springs.size()) return false;
     TakeOverChanges();
     ModelObjects objects(*this, motionSolver_->GetJoints());
     if (!objects.ArrangeAs(model)) return false;
+    if (!DoPartsFit(objects, model)) return false;
     VEQDynKeyframedController* moves = model.moves.empty() ? keyframedController_.Get() : GetKeyframedController();
-    if (!DoPartsFit(objects, model) || (!moves && !model.moves.empty())) return false;
+    if (!moves && !model.moves.empty()) return false;
     if (!mechanisms_->RebuildFromGraphDataModel(model)) return false;
     if (moves && moves->GetNbActions() > 0) {  // letting go of bodies wakes them
         moves->ForgetActions();
@@ -531,12 +536,26 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
     return true;
 }
 
+/// As another program has written it, who knows no more: as if the host had put everything there.
+bool VEQDynSolver::GoOnFromPlaces(const VEQDynGraphDataModel& model) {
+    TakeOverChanges();
+    if (!mechanisms_->PlaceBodies(model)) return false;
+    SetTimeStep(model.timeStep);
+    mechanisms_->SetIntegratorType(model.integratorType);
+    stepping_.variableStep.SetNbSuccesses(model.stepSetting1);
+    stepping_.variableStep.successThreshold = model.stepSetting2;
+    stepping_.variableStep.growthFactor = model.stepFactor;
+    return true;
+}
+
 void VEQDynSolver::SaveState(const VEQTYVString& fileName) {
-    std::ofstream file(fileName.str(), std::ios::binary);
-    const auto model = file ? BuildGraphDataModel(false) : nullptr;
-    if (model) WriteGraphDataModel(file, *model);
-    file.flush();
-    if (!file) {
+    std::stringstream content;
+    const auto model = BuildGraphDataModel(false);
+    VEQDynGraphDataModel again;
+    if (model) WriteGraphDataModel(content, *model);
+    // What nobody could load, as numbers that are none, takes no older state away.
+    const bool isSound = !model || ReadGraphDataModel(content, again);
+    if (!isSound || !ReplaceFile(fileName.GetText(), content.str())) {
         SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
                     ("The state cannot be written to " + fileName.GetText()).c_str());
     }
@@ -545,9 +564,10 @@ void VEQDynSolver::SaveState(const VEQTYVString& fileName) {
 void VEQDynSolver::LoadState(const VEQTYVString& fileName) {
     std::ifstream file(fileName.str(), std::ios::binary);
     VEQDynGraphDataModel model;
-    const bool isSound = !mechanisms_ || (ReadGraphDataModel(file, model) && RebuildFromGraphDataModel(model));
-    if (!file.is_open() || !isSound) {
-        SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
-                    ("No state can be read from " + fileName.GetText()).c_str());
-    }
+    const auto isEmpty = [&] { return file.is_open() && file.peek() == EOF && !file.bad(); };
+    const bool isLoaded = mechanisms_ ? ReadGraphDataModel(file, model) && RebuildFromGraphDataModel(model) : isEmpty();
+    if (isLoaded) return;
+    std::string text = "No state can be read from " + fileName.GetText();
+    if (!mechanisms_) text += ": there are states in joint coordinates only";
+    SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE, text.c_str());
 }

@@ -276,6 +276,7 @@ private:
     static ControllerGroup GetGroup(const VEQDynController& controller);
     void ForgetContactsOfThoseWhoLeft();
     void PrepareControllers(double share);
+    bool GoOnFromPlaces(const VEQDynGraphDataModel& model);
     void VisitAims(const std::function<void(double&)>& visit);
     void TakeOverChanges();
     void LookForChanges();

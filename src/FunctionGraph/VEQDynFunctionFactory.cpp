@@ -256,6 +256,8 @@ VEQDynFunctionPtr<VEQDynFunction> VEQDynFunctionFactory::GetFunctionByIdx(int in
 }
 
 VEQDynFunctionFactory::Functions VEQDynFunctionFactory::GetFunctionByName(const VEQTYVString& pattern) const try {
+    constexpr std::size_t longest = 1000;  // reading it takes room on the stack for each character
+    if (pattern.GetText().size() > longest) return {};
     const std::regex expression(pattern.str());
     std::vector<VEQDynFunction*> found;
     for (VEQDynFunction* function : GetLivingFunctions()) {

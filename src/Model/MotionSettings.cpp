@@ -1,5 +1,6 @@
 #include "Model/MotionSettings.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "Support/EnvironmentVariables.h"
@@ -17,9 +18,9 @@ TYVDynIntegratorType GetFirstIntegrator() {
 }
 
 int ReadMaxIterations() {
-    constexpr int usual = 25;
+    constexpr long usual = 25, most = 1'000'000;
     const char* value = std::getenv(Listed("VEQDYN_OPTIMIZED_CONSTRAINT_SOLVER_ITER_MAX"));
-    return value && *value ? std::atoi(value) : usual;
+    return static_cast<int>(std::clamp(value && *value ? std::strtol(value, nullptr, 10) : usual, 0L, most));
 }
 
 }  // namespace

@@ -433,9 +433,11 @@ void VEQDynMotionSolverImp::FinishStep() {
     }
     RememberContacts();
     // Bodies remember for five steps of a hundredth of a second, and at least for two, whom they have touched.
-    static const int configured = VEQTYVGetEnvI(Listed("VEQDynFreezeLife"));
+    constexpr int longest = 1'000'000;
+    static const int configured = std::clamp(VEQTYVGetEnvI(Listed("VEQDynFreezeLife")), -longest, longest);
     const int memory =
-        configured != 0 ? configured : std::max(2, static_cast<int>(solver_.GetOutputTimeStep() * 5.0 / 0.01f));
+        configured != 0 ? configured
+                        : static_cast<int>(std::clamp(solver_.GetOutputTimeStep() * 5.0 / 0.01f, 2.0, 1.0 * longest));
     for (VEQDynPhysical* body : awake_) {
         if (body->IsActive()) body->AgeCollisionMap(-memory);
     }

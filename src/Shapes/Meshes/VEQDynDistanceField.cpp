@@ -8,10 +8,12 @@
 #include <filesystem>
 #include <fstream>
 #include <new>
+#include <string>
 
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Support/EnvironmentVariables.h"
 #include "Support/PrintOut.h"
+#include "Support/ReplaceFile.h"
 
 static_assert(std::endian::native == std::endian::little, "distance fields are stored in little-endian order");
 
@@ -129,9 +131,9 @@ VEQTYV3Vector VEQDynDistanceField::GetGradient(const VEQTYV3Vector& p) const {
 
 TYVDynHRESULT VEQDynDistanceField::Save(const char* path) const {
     PrintOut("\n\nSave in %s\n", path);
-    std::ofstream file(path, std::ios::binary);
+    std::string content;
     const auto write = [&](const auto* data, std::size_t count) {
-        file.write(reinterpret_cast<const char*>(data), static_cast<std::streamsize>(count * sizeof *data));
+        content.append(reinterpret_cast<const char*>(data), count * sizeof *data);
     };
     const std::uint8_t numberSize = sizeof(double);
     write(&numberSize, 1);
@@ -147,11 +149,39 @@ TYVDynHRESULT VEQDynDistanceField::Save(const char* path) const {
     for (const Axis& axis : axes_)
         write(axis.coordinates.data(), axis.coordinates.size());
     write(values_.data(), values_.size());
-    file.close();
-    return file ? TYVDynSuccess : TYVDynFailure;
+    return ReplaceFile(path, content) ? TYVDynSuccess : TYVDynFailure;
 }
 
-TYVDynHRESULT VEQDynDistanceField::Load(const char* path) {
+bool VEQDynDistanceField::IsRegular() const {
+    const double rounding = 1e-3 * cellSize_;
+    const auto isEven = [&](const Axis& axis) {
+        for (std::size_t i = 0; i < axis.coordinates.size(); ++i) {
+            const double place = axis.coordinates.front() + static_cast<double>(i) * cellSize_;
+            if (!(std::abs(axis.coordinates[i] - place) <= rounding)) return false;
+        }
+        return true;
+    };
+    return std::all_of(axes_, axes_ + 3, isEven) &&
+           std::ranges::all_of(values_, [](double value) { return std::isfinite(value); });
+}
+
+/// At some grid points: where the distance is the same to within a part of a cell, so is the surface.
+bool VEQDynDistanceField::BelongsTo(const VEQDynMesh& mesh) const {
+    constexpr std::size_t nbLooks = 5;  // along each axis
+    const auto& [x, y, z] = axes_;
+    const auto choose = [](const Axis& axis, std::size_t look) {
+        return look * (axis.coordinates.size() - 1) / (nbLooks - 1);
+    };
+    for (std::size_t look = 0; look < nbLooks * nbLooks * nbLooks; ++look) {
+        const std::size_t i = choose(x, look / (nbLooks * nbLooks)), j = choose(y, look / nbLooks % nbLooks),
+                          k = choose(z, look % nbLooks);
+        const double distance = mesh.ComputeClosestPoint({x.coordinates[i], y.coordinates[j], z.coordinates[k]});
+        if (!(std::abs(std::abs(distance) - std::abs(GetValue(i, j, k))) <= 0.5 * cellSize_)) return false;
+    }
+    return true;
+}
+
+TYVDynHRESULT VEQDynDistanceField::Load(const char* path, const VEQDynMesh& mesh) {
     PrintOut("\n\nLoad from %s\n", path);
     std::ifstream file(path, std::ios::binary | std::ios::ate);
     const auto fileSize = static_cast<double>(file.tellg());
@@ -184,11 +214,10 @@ TYVDynHRESULT VEQDynDistanceField::Load(const char* path) {
         std::vector<double>& coordinates = field.axes_[i].coordinates;
         coordinates.resize(counts[i]);
         read(coordinates.data(), coordinates.size());
-        if (!std::isfinite(coordinates.back() - coordinates.front())) return TYVDynFailure;
     }
     field.values_.resize(static_cast<std::size_t>(counts[0]) * counts[1] * counts[2]);
     read(field.values_.data(), field.values_.size());
-    if (!file) return TYVDynFailure;
+    if (!file || !field.IsRegular() || !field.BelongsTo(mesh)) return TYVDynFailure;
     *this = std::move(field);
     return TYVDynSuccess;
 }

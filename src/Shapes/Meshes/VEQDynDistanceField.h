@@ -26,8 +26,8 @@ public:
     VEQTYV3Vector GetGradient(const VEQTYV3Vector& p) const;
 
     TYVDynHRESULT Save(const char* path) const;
-    /// Fails, and leaves the field as it was, for a file that can't be read or is damaged.
-    TYVDynHRESULT Load(const char* path);
+    /// Fails, and leaves the field as it was, for a file that can't be read, is damaged or belongs to another mesh.
+    TYVDynHRESULT Load(const char* path, const VEQDynMesh& mesh);
 
 private:
     struct Axis {
@@ -39,6 +39,8 @@ private:
         std::size_t index[3];
         double fraction[3];
     };
+    bool IsRegular() const;
+    bool BelongsTo(const VEQDynMesh& mesh) const;
     bool FindCell(const VEQTYV3Vector& p, Cell& cell) const;
     double GetValue(std::size_t i, std::size_t j, std::size_t k) const {
         return values_[(i * axes_[1].coordinates.size() + j) * axes_[2].coordinates.size() + k];

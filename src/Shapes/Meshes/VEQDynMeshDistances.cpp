@@ -128,7 +128,7 @@ TYVDynHRESULT VEQDynMesh::ComputeDistanceField(double cellSize) {
 
 TYVDynHRESULT VEQDynMesh::LoadDistanceField(const char* path) {
     auto field = std::make_unique<VEQDynDistanceField>(GetMemAllocator());
-    if (DoOrGiveUp(TYVDynFailure, [&] { return field->Load(path); }) != TYVDynSuccess) return TYVDynFailure;
+    if (DoOrGiveUp(TYVDynFailure, [&] { return field->Load(path, *this); }) != TYVDynSuccess) return TYVDynFailure;
     distanceField_ = std::move(field);
     return TYVDynSuccess;
 }

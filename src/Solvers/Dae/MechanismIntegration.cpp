@@ -220,13 +220,19 @@ void MechanismIntegration::TakeDownDrives(double from) {
     drives_.TakeDown(end - from);
 }
 
-/// By what it has cost to come so far: a mechanism that hardly gets on must not keep the host waiting.
+/// By what it has cost to come so far: a mechanism that hardly gets on must not keep the host waiting, nor must a step
+/// of a day in which a pendulum swings.
 bool MechanismIntegration::HasEndInSight(double end) const {
     constexpr double mostWork = 2e7, usualStep = 0.01;  // functions, in a step of that length: a tenth of a second
+    constexpr double longest = 100.0;                   // steps of that length that may take as much work each
     const double most = std::max(mostWork / dynamics_.GetNbFunctions(), 1000.0),
                  nbEvaluations = nbResiduals_ + 2.0 * nbJacobians_ * static_cast<double>(at_.velocities.size()),
-                 length = std::max(end - begin_, usualStep);
-    return nbEvaluations <= most || nbEvaluations * usualStep * (end - begin_) <= most * length * (at_.time - begin_);
+                 length = std::clamp((end - begin_) / usualStep, 1.0, longest), done = at_.time - begin_,
+                 nbOfStep = nbEvaluations * (end - begin_) / done;
+    // After so many the errors that each step may make have added up to anything.
+    constexpr double fewest = 1e4, mostOfAll = 5e6;
+    if (done > usualStep && nbEvaluations > fewest && nbOfStep > mostOfAll) return false;
+    return nbEvaluations <= most || nbOfStep <= most * length;
 }
 
 /// Begins anew from where the solution has got to: at first as before, then with loops that are closed in a simpler

@@ -414,6 +414,7 @@ bool TreeStep::Advance() {
     if (!correction_.empty()) Displace(correction_);
     bool hasArrived = true;
     if (method_ == TYVDyn_DASSL) {
+        integrator_.Skip();
         const MechanismIntegration::Actions& actions = loads_.GetActions(drives_.GetFollowed());
         wasShown_ = false;
         hasArrived = exactIntegration_.Advance(step_, timeLeft_, actions, state_) >= 0;

@@ -39,6 +39,9 @@ public:
     std::shared_ptr<VEQDynGraphDataModel> BuildGraphDataModel(bool inHostUnits);
     /// Goes on from a snapshot. False when it is one of another model; nothing has changed then.
     bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& model);
+    /// Puts all bodies to where a snapshot has them that knows nothing else, and moves the first mechanism as it does.
+    /// False as above.
+    bool PlaceBodies(const VEQDynGraphDataModel& model);
 
     // Steps
 

@@ -1,13 +1,16 @@
 #include "Solvers/Snapshots/GraphDataStream.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <cstring>
 #include <istream>
-#include <iterator>
 #include <optional>
 #include <ostream>
+#include <sstream>
 #include <string>
 #include <type_traits>
+#include <utility>
 
 #include "Frame/Memory/Shortage.h"
 #include "Solvers/Snapshots/VEQDynGraphDataModel.h"
@@ -23,6 +26,7 @@ public:
         bytes.append(reinterpret_cast<const char*>(&value), sizeof(T));
     }
     void Require(bool) const {}
+    void EndLayout(bool) const {}
     bool HasMore() const { return true; }
     bool IsSound() const { return true; }
 
@@ -34,7 +38,8 @@ class ByteReader {
 public:
     static constexpr bool isReading = true;
 
-    ByteReader(const char* bytes, std::size_t size) : next_(bytes), end_(bytes + size) {}
+    ByteReader(const char* bytes, std::size_t size, bool isSealed)
+        : next_(bytes), end_(bytes + size), isSealed_(isSealed) {}
 
     template <class T>
     void Number(T& value) {
@@ -44,6 +49,8 @@ public:
         next_ += sizeof(T);
     }
     void Require(bool condition) { isSound_ &= condition; }
+    /// What follows the layout is ours, and ends with a seal.
+    void EndLayout(bool goesOn) { Require(isSealed_ || (!goesOn && next_ == end_)); }
     bool HasMore() const { return isSound_ && next_ != end_; }
     bool IsSound() const { return isSound_; }
     std::size_t GetNbBytesLeft() const { return end_ - next_; }
@@ -51,6 +58,7 @@ public:
 private:
     const char* next_;
     const char* end_;
+    const bool isSealed_;
     bool isSound_ = true;
 };
 
@@ -60,6 +68,24 @@ std::uint64_t ComputeSeal(const char* bytes, std::size_t size) {
     for (std::size_t i = 0; i < size; ++i)
         seal = (seal ^ static_cast<unsigned char>(bytes[i])) * 0x100000001b3;
     return seal;
+}
+
+/// A name that the layout has room for and nobody else gives. Files of other programs end with the layout; older ones
+/// of our own go on without it.
+constexpr char goesOn[] = "VEQDynGoesOn";
+
+/// The first and the last value of an enumeration.
+constexpr std::pair<int, int> GetRange(TYVDynIntegratorType) {
+    return {TYVDyn_Euler, TYVDyn_DASSL};
+}
+constexpr std::pair<int, int> GetRange(VEQDynMotionModeEnum) {
+    return {eFixed, eMS};
+}
+constexpr std::pair<int, int> GetRange(VEQDynKeyframedControlAction::Kind) {
+    return {VEQDynKeyframedControlAction::ePositionAndOrientation, VEQDynKeyframedControlAction::eOrientation};
+}
+constexpr std::pair<int, int> GetRange(FollowedDrives::Drive::Manner) {
+    return {FollowedDrives::Drive::eIdle, FollowedDrives::Drive::eYields};
 }
 
 /// What stands in a file, one after the other. Reader and writer both visit it, so they cannot differ.
@@ -72,9 +98,15 @@ public:
         int version = 0;
         Field(version);
         bytes_.Require(version == 0);
-        Fields(m.nodes, m.islandRoots, m.joints, m.parameters, m.timeStep, m.integratorType);
+        Fields(m.nodes, m.islandRoots);
+        FieldsWith(eAny, m.joints, m.parameters);
+        Fields(m.timeStep, m.integratorType);
         Fields(m.stepSetting1, m.stepSetting2, m.stepFactor);
+        VEQTYVString& name = m.islands[0].integrator.name;
+        if (!Bytes::isReading) name = goesOn;
         CommonFields(m.islands[0], m.integratorType);
+        bytes_.EndLayout(name.GetText() == goesOn);
+        if (!bytes_.HasMore()) return;
 
         // Readers that want no more than the first mechanism stop here.
         int nbFurther = static_cast<int>(m.islands.size()) - 1;
@@ -95,10 +127,10 @@ public:
         if (bytes_.HasMore()) Field(m.springs);
         if (bytes_.HasMore()) {
             for (VEQDynGraphDataModel::JointMemory& joint : m.jointMemories)
-                Field(joint.references);
+                FieldsWith(eBounds, joint.references);
             for (VEQDynIslandDataModel& island : m.islands) {
                 for (FollowedDrives::Drive& drive : island.exactSteps.drives)
-                    Field(drive.head);
+                    FieldsWith(eBounds, drive.head);
             }
         }
         if (bytes_.HasMore()) {
@@ -120,14 +152,14 @@ public:
             for (VEQDynGraphDataModel::VehicleMemory& vehicle : m.vehicles)
                 Field(vehicle.cargo);
         }
-        if (bytes_.HasMore()) Field(m.longestPart);
+        if (bytes_.HasMore()) FieldsWith(eBounds, m.longestPart);
         if (bytes_.HasMore()) {
             for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories) {
                 VEQDynPhysical::Tautness& tautness = body.motion.tautness;
                 Fields(tautness.stiffness, tautness.step, tautness.longestStep);
             }
         }
-        if (bytes_.HasMore()) Field(m.springReferences);
+        if (bytes_.HasMore()) FieldsWith(eBounds, m.springReferences);
         if (bytes_.HasMore()) {
             for (VEQDynGraphDataModel::ContactMemory& contact : m.contacts)
                 Field(contact.isDrawnSo);
@@ -147,14 +179,14 @@ public:
                 Fields(lead.speed.linear, lead.speed.angular, lead.time, lead.gravity);
             }
         }
-        if (bytes_.HasMore()) Field(m.aims);
+        if (bytes_.HasMore()) FieldsWith(eAny, m.aims);
         if (bytes_.HasMore()) Field(m.formerStep);
         if (bytes_.HasMore()) {
             for (VEQDynGraphDataModel::MoveMemory& move : m.moves)
                 Field(move.action.thrown);
             for (VEQDynIslandDataModel& island : m.islands) {
                 for (FollowedDrives::Drive& drive : island.exactSteps.drives)
-                    Fields(drive.growth, drive.end, drive.pressure);
+                    FieldsWith(eBounds, drive.growth, drive.end, drive.pressure);
             }
         }
         if (bytes_.HasMore()) {
@@ -229,6 +261,10 @@ public:
                 Fields(delay.taken.linear, delay.taken.angular, delay.hasMet);
             }
         }
+        if (bytes_.HasMore()) {
+            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
+                Field(body.shape);
+        }
     }
 
 private:
@@ -236,29 +272,47 @@ private:
     void Fields(T&... fields) {
         (Field(fields), ...);
     }
+    /// What real numbers may be: mostly finite. A bound may be infinite, and what is not known, or not used, anything.
+    enum Reals { eFinite, eBounds, eAny };
+    template <class... T>
+    void FieldsWith(Reals reals, T&... fields) {
+        const Reals former = std::exchange(reals_, reals);
+        Fields(fields...);
+        reals_ = former;
+    }
     /// What the layout has and this simulation does not.
     template <class... T>
     void Unused(T... values) {
-        (Field(values), ...);
+        FieldsWith(eAny, values...);
     }
 
-    // Numbers, texts and lists
+    // Numbers, texts and lists: whatever is read can be what it stands for.
 
-    template <class T>
-    void Field(T& number) requires std::is_arithmetic_v<T> {
+    void Field(double& number) {
         bytes_.Number(number);
+        bytes_.Require(reals_ == eAny || std::isfinite(number) || (reals_ == eBounds && !std::isnan(number)));
     }
+    /// Whoever counts on from there stays an `int`.
+    void Field(int& number) {
+        constexpr int most = 1 << 30;
+        bytes_.Number(number);
+        bytes_.Require(number >= -most && number <= most);
+    }
+    void Field(unsigned& number) { bytes_.Number(number); }
+    void Field(char& byte) { bytes_.Number(byte); }
     template <class T>
     void Field(T& enumeration) requires std::is_enum_v<T> {
         int number = enumeration;
         Field(number);
-        enumeration = static_cast<T>(number);
+        const auto [first, last] = GetRange(enumeration);
+        bytes_.Require(number >= first && number <= last);
+        if (bytes_.IsSound()) enumeration = static_cast<T>(number);
     }
     void Field(bool& value) {
         char byte = value;
         Field(byte);
-        bytes_.Require(byte == 0 || byte == 1);
-        value = byte == 1;
+        bytes_.Require(reals_ == eAny || byte == 0 || byte == 1);
+        value = byte != 0;
     }
     void Field(std::size_t& value) {
         auto number = static_cast<unsigned>(value);
@@ -348,8 +402,9 @@ private:
     // Mechanisms
 
     /// The part that every reader of this layout knows.
-    void CommonFields(VEQDynIslandDataModel& island, int integratorType) {
-        Fields(island.matrixProblem1, island.matrixProblem2, island.indexTables, island.integrator);
+    void CommonFields(VEQDynIslandDataModel& island, TYVDynIntegratorType integratorType) {
+        FieldsWith(eBounds, island.matrixProblem1, island.matrixProblem2);
+        Fields(island.indexTables, island.integrator);
         if (integratorType == TYVDyn_DASSL) Field(island.dae);
     }
     void Field(VEQDynPrecomputedMatrixProblem& problem) { Fields(problem.numbers, problem.matrix, problem.tables); }
@@ -385,7 +440,7 @@ private:
         Unused(/*counts of its work*/ 0, 0, 0, 0, 0, 0, 0.0, VEQDynDAEIntegratorData::maxOrder);
         Field(d.wantsMatrix);
         Unused(/*ranges of variables*/ false, 0, 0.0, 0.0, 0.0, 0.0, 0.0, 2, 0, 0, 1);
-        Field(d.rootValues);
+        FieldsWith(eBounds, d.rootValues);
         Unused(none, none, std::vector<char>(), std::vector<int>(), std::vector<int>());
         Fields(dae.relativeTolerances, dae.absoluteTolerances);
         Unused(none, none, none, none, none, none, none, none, none, none, none, none);
@@ -399,7 +454,8 @@ private:
         VEQDynTimeIntegrator::Memory& steps = island.steps;
         Fields(steps.former, steps.hasFormer, steps.probes, steps.nbChoices, steps.isTooFast, steps.nbFailures);
         MechanismIntegration::Memory& exact = island.exactSteps;
-        Fields(exact.actions.loads, exact.actions.carriedLoads, exact.actions.damping, exact.drives);
+        Fields(exact.actions.loads, exact.actions.carriedLoads, exact.actions.damping);
+        FieldsWith(eBounds, exact.drives);
         Fields(exact.left, exact.isStarted, exact.isStiff, exact.byVelocity, exact.byPosition, exact.matrix);
     }
     void Field(VEQDynRRDataForIntegrator& state) {
@@ -470,12 +526,13 @@ private:
         VEQTYV3Point position = target.position.value_or(VEQTYV3Point());
         Fields(target.point, hasPosition, position, target.rotation, target.freeDirection);
         if (hasPosition) target.position = position;
-        Fields(hold.maximumForce, hold.maximumTorque);
+        FieldsWith(eBounds, hold.maximumForce, hold.maximumTorque);
     }
     void Field(VEQDynGraphDataModel::MoveMemory& move) {
         VEQDynKeyframedControlAction& action = move.action;
-        Fields(move.body, action.kind, action.point, action.position, action.orientation, action.maximumForce);
-        Fields(action.maximumTorque, action.freeDirection, action.isFinished, move.hold);
+        Fields(move.body, action.kind, action.point, action.position, action.orientation);
+        FieldsWith(eBounds, action.maximumForce, action.maximumTorque);
+        Fields(action.freeDirection, action.isFinished, move.hold);
         if (Bytes::isReading) {  // older files do not tell how the target has moved: it has stood still
             action.course.position = action.position;
             action.course.orientation = action.orientation;
@@ -483,6 +540,7 @@ private:
     }
 
     Bytes& bytes_;
+    Reals reals_ = eFinite;
 };
 
 }  // namespace
@@ -497,13 +555,14 @@ void WriteGraphDataModel(std::ostream& stream, const VEQDynGraphDataModel& model
 
 bool ReadGraphDataModel(std::istream& stream, VEQDynGraphDataModel& model) {
     return DoOrGiveUp(false, [&] {
-        const std::string bytes{std::istreambuf_iterator<char>(stream), {}};
-        std::uint64_t seal;
-        if (bytes.size() < sizeof(seal)) return false;
-        const std::size_t size = bytes.size() - sizeof(seal);
-        std::memcpy(&seal, bytes.data() + size, sizeof(seal));
-        if (seal != ComputeSeal(bytes.data(), size)) return false;
-        ByteReader reader(bytes.data(), size);
+        std::ostringstream content;
+        content << stream.rdbuf();  // stops without an exception where nothing can be read, as from a folder
+        const std::string bytes = std::move(content).str();
+        std::uint64_t seal = 0;
+        const std::size_t size = bytes.size() - std::min(bytes.size(), sizeof(seal));
+        std::memcpy(&seal, bytes.data() + size, bytes.size() - size);
+        const bool isSealed = size > 0 && seal == ComputeSeal(bytes.data(), size);
+        ByteReader reader(bytes.data(), isSealed ? size : bytes.size(), isSealed);
         Layout(reader).Visit(model);
         return reader.IsSound() && reader.GetNbBytesLeft() == 0;
     });

@@ -9,5 +9,6 @@ struct VEQDynGraphDataModel;
 // definition of the layout.
 
 void WriteGraphDataModel(std::ostream& stream, const VEQDynGraphDataModel& model);
-/// False when the stream holds no sound snapshot; the model is then of no use.
+/// False when the stream holds no sound snapshot; the model is then of no use. What another program has written ends
+/// with the first mechanism: then there are no memories of bodies.
 bool ReadGraphDataModel(std::istream& stream, VEQDynGraphDataModel& model);

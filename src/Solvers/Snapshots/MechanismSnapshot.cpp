@@ -163,8 +163,10 @@ void RestoreJoint(VEQDynJoint& joint, const Model::JointMemory& memory) {
     const bool isSame = now.frameA == memory.frameA && now.frameB == memory.frameB;
     // As they were: a hinge would straighten them.
     if (!isSame) joint.VEQDynJoint::SetFramePlacements(memory.frameA, memory.frameB);
-    std::size_t number = 0;
-    ForEachOwnDof(joint, [&](int i) { joint.SetDofValues(i, memory.dofs[number++]); });
+    auto dof = memory.dofs.begin();
+    ForEachOwnDof(joint, [&](int i) {
+        if (dof != memory.dofs.end()) joint.SetDofValues(i, *dof++);
+    });
     joint.SetReactionWrenches(memory.reactionOnA, memory.reactionOnB);
     joint.constraintWrench = memory.constraintWrench;
     RestoreReferences(joint, memory.references);
@@ -177,10 +179,11 @@ Model::BodyMemory StoreBody(const VEQDynPhysical& body) {
             .isOutsideWorld = body.IsOutsideWorld(),
             .motion = body.GetMotion(),
             .pushAges = body.GetPushAges(),
-            .touches = {}};
+            .touches = {},
+            .shape = GetShapeKind(body)};
 }
 
-/// Wakes nobody.
+/// Wakes nobody. Who can move sleeps in a group, or not at all.
 void RestoreBody(VEQDynPhysical& body, const Model::BodyMemory& memory) {
     VEQDynPhysical::Motion motion = memory.motion;
     const RestTimer limits = body.GetMotion().rest;  // the host's
@@ -188,7 +191,8 @@ void RestoreBody(VEQDynPhysical& body, const Model::BodyMemory& memory) {
     motion.rest.sleepTime = limits.sleepTime;
     motion.rest.sleepVelocity = limits.sleepVelocity;
     motion.rest.isByRadius = limits.isByRadius;
-    body.SetMotionMode(memory.mode, memory.isAwake, memory.isOutsideWorld);
+    const bool isAwake = memory.mode == eFixed ? memory.isAwake : !body.proximityIsland;
+    body.SetMotionMode(memory.mode, isAwake, memory.isOutsideWorld);
     body.SetMotion(motion);
     body.SetPushAges(memory.pushAges);
 }
@@ -208,13 +212,11 @@ bool AreIn(const List& numbers, std::size_t size) {
 }
 
 bool AreObjectsThere(const Model& model, const ModelObjects& objects) {
-    if (model.integratorType < TYVDyn_Euler || model.integratorType > TYVDyn_DASSL) return false;
     const std::size_t nbBodies = objects.bodies.size(), nbContacts = model.contacts.size();
     if (model.nodes.size() != nbBodies || model.bodyMemories.size() != nbBodies) return false;
     std::vector<int> moving, sleepers;
     for (const Model::BodyMemory& body : model.bodyMemories) {
         if (body.motionIndex >= 0) moving.push_back(body.motionIndex);
-        if (body.mode < eFixed || body.mode > eMS) return false;
         for (const Model::TouchMemory& touch : body.touches) {
             const bool isRecent = touch.age <= 0 && touch.age > -10000;
             if (!isRecent || !AreIn(std::array{touch.other}, nbBodies) || !AreIn(touch.contacts, nbContacts))
@@ -239,13 +241,14 @@ bool AreObjectsThere(const Model& model, const ModelObjects& objects) {
            model.jointMemories.size() == objects.joints.size();
 }
 
-/// As the equations hold them.
+/// Whether they are of the same kinds, and tie the same bodies together.
 bool AreJointsAlike(const Model& model, const ModelObjects& objects) {
-    return std::ranges::equal(
-        model.jointMemories, objects.joints, [](const Model::JointMemory& memory, VEQDynJoint* joint) {
-            const Model::JointMemory now = StoreJoint(*joint);
-            return memory.dofs.size() == now.dofs.size() && memory.references.size() <= now.references.size();
-        });
+    return std::ranges::equal(model.joints, objects.ofHost,
+                              [&](const VEQDynJointDataModel& record, const VEQDynJoint* joint) {
+                                  const int a = objects.Find(&joint->GetBodyA()), b = objects.Find(&joint->GetBodyB());
+                                  return record.jointType == joint->GetJointType() &&
+                                         std::minmax(record.bodyA, record.bodyB) == std::minmax(a, b);
+                              });
 }
 
 }  // namespace
@@ -317,38 +320,49 @@ void VEQDynMotionSolverImpSC::StoreMotion(const ModelObjects& objects, Model& mo
         model.pressedSleepers.push_back({objects.Find(sleeper.body), sleeper.withheld});
 }
 
+/// Nothing changes before it is known that everything fits.
 bool VEQDynMotionSolverImpSC::RebuildFromGraphDataModel(const Model& model) {
     ModelObjects objects(solver_, joints_);
-    if (!objects.ArrangeAs(model)) return false;
-    if (model.units != GetUnits(solver_.GetFactory()) || !AreObjectsThere(model, objects)) return false;
+    if (!objects.ArrangeAs(model) || model.units != GetUnits(solver_.GetFactory())) return false;
+    if (!AreObjectsThere(model, objects) || !AreJointsAlike(model, objects)) return false;
     if (!model.springs.empty() && model.springs.size() != springs_.size()) return false;
-    const auto isSameKind = [](const VEQDynJointDataModel& record, const auto& joint) {
-        return record.jointType == joint->GetJointType();
-    };
-    if (!std::ranges::equal(model.joints, objects.ofHost, isSameKind)) return false;
-    const ModelObjects present(solver_, joints_);
-    const auto springs = springs_;
-    Model former;
-    for (const VEQDynPhysical* body : present.bodies)
-        former.bodyMemories.push_back(StoreBody(*body));
-    for (VEQDynJoint* joint : present.joints)
-        former.jointMemories.push_back(StoreJoint(*joint));
     Arrange(objects, model);
     ArrangeAs(model.springMarks, springs_, [](const auto& spring) { return GetMark(spring.Get()); });
     PrepareAsSwitched();  // which may put a mechanism together
-    bool fits = AreJointsAlike(model, objects) && model.islandRoots.size() == trees_.size() &&
-                model.islands.size() == std::max<std::size_t>(trees_.size(), 1);
-    for (std::size_t i = 0; i < trees_.size() && fits; ++i)
-        fits = trees_[i]->Fits(objects, model.islands[i]);
-    if (fits) {
-        RestoreMotion(objects, model);
-    } else {
-        Arrange(present, former);
-        springs_ = springs;
-        for (std::size_t i = 0; i < present.bodies.size(); ++i)
-            RestoreBody(*present.bodies[i], former.bodyMemories[i]);
+    RestoreMotion(objects, model);
+    return true;
+}
+
+bool VEQDynMotionSolverImpSC::PlaceBodies(const Model& model) {
+    ModelObjects objects(solver_, joints_);
+    if (model.nodes.size() != objects.bodies.size() || !objects.ArrangeAs(model) || !AreJointsAlike(model, objects))
+        return false;
+    const auto findTree = [&]() -> VEQDynRRTree* {
+        const bool hasRoot =
+            !model.islandRoots.empty() && AreIn(std::array{model.islandRoots[0]}, objects.bodies.size());
+        VEQDynRRTree* ofRoot = hasRoot ? objects.bodies[model.islandRoots[0]]->tree : nullptr;
+        return ofRoot || trees_.empty() ? ofRoot : trees_.front().get();
+    };
+    PrepareStep();
+    const VEQDynRRDataForIntegrator& told = model.islands[0].integrator.state;
+    const VEQDynRRTree* present = findTree();
+    if (told.positions.size() != (present ? present->GetState().positions.size() : 0) ||
+        told.velocities.size() != (present ? present->GetState().velocities.size() : 0))
+        return false;
+    for (std::size_t i = 0; i < objects.bodies.size(); ++i) {
+        VEQDynPhysical& body = *objects.bodies[i];
+        body.SetTransformation(model.nodes[i].placement);
+        body.SetVelocity({}, {});
+        body.WakeUp();
     }
-    return fits;
+    PrepareStep();
+    if (VEQDynRRTree* tree = findTree()) {
+        VEQDynRRDataForIntegrator state = tree->GetState();
+        state.positions = told.positions;
+        state.velocities = told.velocities;
+        tree->Place(state);
+    }
+    return true;
 }
 
 /// Fixes bodies that were fixed, and brings them all into their order, and joints as well: the order of the mechanisms
@@ -384,7 +398,7 @@ void VEQDynMotionSolverImpSC::Arrange(const ModelObjects& objects, const Model& 
 
 void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const Model& model) {
     step_ = model.timeStep;
-    settings_.integratorType = static_cast<TYVDynIntegratorType>(model.integratorType);
+    settings_.integratorType = model.integratorType;
     settings_.newmarkBeta = model.newmarkBeta;
     settings_.newmarkGamma = model.newmarkGamma;
     time_ = model.time;
@@ -428,8 +442,13 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
         pressed_.push_back({objects.bodies[sleeper.body], sleeper.withheld});
     for (std::size_t i = 0; i < objects.bodies.size(); ++i)
         RestoreBody(*objects.bodies[i], model.bodyMemories[i]);
+    for (VEQDynPhysical* body : objects.bodies) {
+        if (body->IsActive() || body->tree) AddPhysical(body, false);
+    }
     NoteJoints();
-    for (std::size_t i = 0; i < trees_.size(); ++i) {
+    // One whose host has changed it since goes on from where its bodies are.
+    for (std::size_t i = 0; i < std::min(trees_.size(), model.islands.size()); ++i) {
+        if (!trees_[i]->Fits(objects, model.islands[i])) continue;
         // Some mechanisms are followed exactly whatever the integrator, as flexible bodies that motors drive.
         if (model.islands[i].exactSteps.isStarted)
             trees_[i]->GetExactIntegration().Configure(solver_, GetSimulator().GetLongestStep());

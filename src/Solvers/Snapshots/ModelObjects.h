@@ -1,5 +1,7 @@
 #pragma once
 
+#include <TYVDynamics/TYVDynEnumerations.h>
+
 #include <map>
 #include <unordered_map>
 #include <utility>
@@ -53,6 +55,9 @@ bool ArrangeAs(const std::vector<Mark>& marks, std::vector<Object>& objects, Get
     return strangers.empty() || strangers.size() == objects.size();
 }
 
+/// `eShape`: it has none.
+TYVDynShapeEnum GetShapeKind(const VEQDynPhysical& body);
+
 /// Bodies and joints of a simulation by numbers: in the order in which the host has added them, or in that of a
 /// snapshot.
 struct ModelObjects {
@@ -60,7 +65,7 @@ struct ModelObjects {
 
     /// Brings them into the order in which a snapshot knows them: hosts take things out and in again. Where the
     /// snapshot is of the same objects, they are told by themselves, otherwise by the names that the host has given
-    /// them. False: some bodies have been exchanged.
+    /// them. False: some bodies have been exchanged, or it is another model.
     bool ArrangeAs(const VEQDynGraphDataModel& model);
 
     /// −1: a stranger.
@@ -71,6 +76,7 @@ struct ModelObjects {
     std::vector<VEQDynJoint*> joints;  // after each of these those that it is made of
 
 private:
+    bool ArrangeByNames(const VEQDynGraphDataModel& model);
     void NumberAll();
     void AddJoint(VEQDynJoint& joint);
 

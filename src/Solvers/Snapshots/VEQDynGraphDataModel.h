@@ -88,7 +88,7 @@ struct VEQDynGraphDataModel {
     std::vector<VEQDynJointDataModel> joints;
     std::vector<Parameter> parameters;
     double timeStep = 0.0;
-    int integratorType = TYVDyn_Symplectic_Euler;
+    TYVDynIntegratorType integratorType = TYVDyn_Symplectic_Euler;
     int stepSetting1 = 0;     // steps since the variable one has changed
     int stepSetting2 = 0;     // after which it may grow
     double stepFactor = 0.0;  // by this
@@ -121,6 +121,7 @@ struct VEQDynGraphDataModel {
         int age = 0;
         std::vector<int> contacts;
     };
+    static constexpr int unknown = -1;
     struct BodyMemory {
         int motionIndex = 0;
         VEQDynMotionModeEnum mode = eMS;
@@ -129,6 +130,7 @@ struct VEQDynGraphDataModel {
         VEQDynPhysical::Motion motion;
         VEQDynPhysical::PushAges pushAges;
         std::vector<TouchMemory> touches;
+        int shape = unknown;  // its kind
     };
     struct JointMemory {
         VEQTYVTransformation frameA, frameB;
