@@ -95,6 +95,7 @@ double Encounter::FindShareBack(const VEQTYV3Vector& way, double share) {
 }
 
 double Encounter::FindMeetingOfMechanisms(bool mayHavePassed, bool haveTouched, bool haveLinks, bool haveMissed) {
+    areThrown_ = false;
     fastest_ = FromImplDistance(factory_, BodyWay::GetFastest(wayOfA_, wayOfB_));
     if (!(size_ > 0.0) || !(fastest_ > 0.0) || !std::isfinite(fastest_) || AreOutOfReach()) return 1.0;
     constexpr double slight = 0.01;  // of what may stay, or those who come behind take them for pressed together

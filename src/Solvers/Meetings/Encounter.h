@@ -220,7 +220,8 @@ private:
     double slack_ = 0.0;
     VEQTYV3Vector wayOut_, wayOutFromA_, wayOutFromB_;  // of A, in the world's and either one's axes; 0: none is known
     bool areHeld_ = false;  // by contacts: they touched when the step began, and neither has been stopped since
-    const bool areThrown_, areDriven_, arePressed_;
+    bool areThrown_;
+    const bool areDriven_, arePressed_;
     std::optional<PairJoints> joints_;   // once somebody asks
     std::size_t deepestThatPushes_ = 0;  // of those found last
     std::vector<VEQDynCDContact>&found_, &onSide_;

@@ -1,3 +1,5 @@
+#include "Solvers/Meetings/MechanismMeetings.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -9,7 +11,6 @@
 #include "Model/LastWay.h"
 #include "Model/Simulation.h"
 #include "Solvers/Meetings/MeetingRules.h"
-#include "Solvers/Meetings/Meetings.h"
 
 namespace {
 
@@ -23,68 +24,58 @@ bool IsTakenAlong(const VEQDynPhysical& body) {
 
 }  // namespace
 
-/// False if none of them has gone far enough for anybody to see.
-bool Meetings::GatherJointed(std::span<VEQDynPhysical* const> moved) {
-    thrown_.clear();
-    std::ranges::copy_if(moved, std::back_inserter(thrown_), [](const auto* body) {
-        return body->IsActive() && body->GetInertia() && IsLedByJoints(*body);
-    });
-    const auto isFast = [](const VEQDynPhysical* body) { return MeasureLastWay(*body) > farToSeeOfJointed; };
-    return std::ranges::any_of(thrown_, isFast);
-}
-
-const std::vector<WayBack>& Meetings::FindMet(std::span<VEQDynPhysical* const> moved) {
-    waysBack_.clear();
-    runInto_.clear();
-    metLoose_.clear();
+void MechanismMeetings::Find(std::span<VEQDynPhysical* const> moved) {
+    Arrive();
     mechanisms_.clear();
-    leftOfStep_.assign(detector_.GetCollidables().size(), 1.0);
-    if (GatherJointed(moved)) FindWaysBack(moved);
+    bodies_ = FindJointed(moved);
+    if (!bodies_.empty()) FindWaysBack(moved);
     auto next = waysBack_.begin();
     for (VEQDynPhysical* body : moved) {
         if (next != waysBack_.end() && next->body == body) {
-            body->delay.time += (1.0 - next++->time) * step_;
+            body->delay.time += (1.0 - next++->time) * travellers_.GetStep();
         } else {
             body->delay = {};
         }
     }
-    return waysBack_;
 }
 
-void Meetings::FindWaysBack(std::span<VEQDynPhysical* const> moved) {
-    const auto lookBack = [this] {
-        Begin(false, true);
-        for (VEQDynPhysical* body : thrown_)
-            LookBack(*body, true, false);
-        FindNeighbours([](const VEQDynCollidable& other) { return !other.IsFixed() && other.AsPhysical(); });
-    };
-    lookBack();
-    if (neighbours_.empty()) return;
-    FindTouching();
-    FindTied();
-    if (FindParties()) lookBack();
-    std::erase_if(neighbours_, [this](const std::pair<int, int>& pair) {
+void MechanismMeetings::Arrive() {
+    waysBack_.clear();
+    ends_.clear();
+    metLoose_.clear();
+    runInto_.clear();
+}
+
+void MechanismMeetings::LookBack() {
+    travellers_.Begin(false, true);
+    for (VEQDynPhysical* body : bodies_)
+        travellers_.LookBack(*body, true, false);
+    travellers_.FindNeighbours([](const VEQDynCollidable& other) { return !other.IsFixed() && other.AsPhysical(); });
+}
+
+void MechanismMeetings::FindWaysBack(std::span<VEQDynPhysical* const> moved) {
+    LookBack();
+    std::vector<Travellers::Pair>& neighbours = travellers_.GetNeighbours();
+    if (neighbours.empty()) return;
+    contacts_.Read();
+    if (FindParties()) LookBack();
+    std::erase_if(neighbours, [this](const Travellers::Pair& pair) {
         const auto& [a, b] = pair;
-        const bool isAnyLoose =
-            IsLoose(*travellers_[a].collidable->AsPhysical()) || IsLoose(*travellers_[b].collidable->AsPhysical());
+        const bool isAnyLoose = IsLoose(travellers_[a].GetBody()) || IsLoose(travellers_[b].GetBody());
         return isAnyLoose ? GetParty(a) == GetParty(b) : GetMechanism(a) == GetMechanism(b);
     });
-    if (neighbours_.empty()) return;
-    for (auto& [a, b] : neighbours_) {
-        if (IsLedByJoints(*travellers_[b].collidable->AsPhysical()) &&
-            IsLoose(*travellers_[a].collidable->AsPhysical()))
-            std::swap(a, b);
+    if (neighbours.empty()) return;
+    for (auto& [a, b] : neighbours) {
+        if (IsLedByJoints(travellers_[b].GetBody()) && IsLoose(travellers_[a].GetBody())) std::swap(a, b);
     }
     FindMechanisms(moved);
     FindWhoGoesOn();
-    expected_.clear();
-    for (const auto& [a, b] : neighbours_)
-        ExpectOfMechanisms(a, b);
-    while (!expected_.empty()) {
-        const Meeting next = TakeFirst();
-        if (!IsStillExpected(next)) continue;
-        VEQDynPhysical &one = *travellers_[next.a].collidable->AsPhysical(),
-                       &other = *travellers_[next.b].collidable->AsPhysical();
+    for (const auto& [a, b] : neighbours)
+        Expect(a, b);
+    while (travellers_.IsAnyExpected()) {
+        const Travellers::Meeting next = travellers_.TakeFirst();
+        if (!travellers_.IsStillExpected(next)) continue;
+        VEQDynPhysical &one = travellers_[next.a].GetBody(), &other = travellers_[next.b].GetBody();
         if (other.IsActive() && !IsLedByJoints(other)) metLoose_.push_back({&other, &one, next.time});
         for (const int body : {next.a, next.b})
             StopParty(GetParty(body), next.time);
@@ -93,19 +84,21 @@ void Meetings::FindWaysBack(std::span<VEQDynPhysical* const> moved) {
     FindRunInto();
     for (VEQDynPhysical* body : moved) {
         if (!body->IsActive() || !IsLedByJoints(*body) || body->detectorIndex < 0) continue;
-        const double end = mechanisms_[together_.Find(body->detectorIndex)].end;
+        const double end = mechanisms_[FindParty(body->detectorIndex)].end;
         if (end == 1.0) continue;
-        waysBack_.push_back({body, BodyWay(*body, step_, true).GetWayBack(end), end});
+        waysBack_.push_back({body, BodyWay(*body, travellers_.GetStep(), true).GetWayBack(end), end});
+        ends_.resize(mechanisms_.size(), 1.0);
+        ends_[body->detectorIndex] = end;
     }
 }
 
-void Meetings::FindMechanisms(std::span<VEQDynPhysical* const> moved) {
+void MechanismMeetings::FindMechanisms(std::span<VEQDynPhysical* const> moved) {
     mechanisms_.assign(detector_.GetCollidables().size(), {});
     for (std::size_t i = 0; i < mechanisms_.size(); ++i)
-        mechanisms_[tied_.Find(i)].hasLinks |= tied_.Find(i) != static_cast<int>(i);
+        mechanisms_[FindMechanism(i)].hasLinks |= FindMechanism(i) != static_cast<int>(i);
     const auto notePush = [this](const VEQDynCollidable& body, const VEQDynCollidable& other) {
         if (body.detectorIndex < 0 || other.detectorIndex < 0) return;
-        const int own = tied_.Find(body.detectorIndex), by = tied_.Find(other.detectorIndex);
+        const int own = FindMechanism(body.detectorIndex), by = FindMechanism(other.detectorIndex);
         if (own == by) return;
         int& pushedBy = mechanisms_[own].pushedBy;
         pushedBy = pushedBy == Mechanism::nobody || pushedBy == by ? by : Mechanism::several;
@@ -118,13 +111,14 @@ void Meetings::FindMechanisms(std::span<VEQDynPhysical* const> moved) {
             notePush(*item.GetOther(), *body);
         }
     }
-    for (VEQDynPhysical* body : thrown_) {  // the blow for which it has waited has come
-        if (body->detectorIndex >= 0 && mechanisms_[tied_.Find(body->detectorIndex)].pushedBy != Mechanism::nobody)
+    for (VEQDynPhysical* body : bodies_) {  // the blow for which it has waited has come
+        if (body->detectorIndex >= 0 && mechanisms_[FindMechanism(body->detectorIndex)].pushedBy != Mechanism::nobody)
             body->delay = {};
     }
     pairsOfParties_.clear();
-    for (std::size_t i = 0; i < neighbours_.size(); ++i) {
-        const int a = GetParty(neighbours_[i].first), b = GetParty(neighbours_[i].second);
+    const std::vector<Travellers::Pair>& neighbours = travellers_.GetNeighbours();
+    for (std::size_t i = 0; i < neighbours.size(); ++i) {
+        const int a = GetParty(neighbours[i].first), b = GetParty(neighbours[i].second);
         pairsOfParties_.emplace_back(a, i);
         if (b != a) pairsOfParties_.emplace_back(b, i);
     }
@@ -132,30 +126,31 @@ void Meetings::FindMechanisms(std::span<VEQDynPhysical* const> moved) {
 }
 
 /// Loose ones who have rested where a mechanism goes on make way for it: they wake.
-void Meetings::FindRunInto() {
-    for (const auto& [a, b] : neighbours_) {
-        const VEQDynPhysical& mechanism = *travellers_[a].collidable->AsPhysical();
-        VEQDynPhysical& other = *travellers_[b].collidable->AsPhysical();
-        if (!other.GetInertia() || !other.constraints.empty() || Ask(a).way->GetEnd() < 1.0) continue;
+void MechanismMeetings::FindRunInto() {
+    for (const auto& [a, b] : travellers_.GetNeighbours()) {
+        const VEQDynPhysical& mechanism = travellers_[a].GetBody();
+        VEQDynPhysical& other = travellers_[b].GetBody();
+        if (!other.GetInertia() || !other.constraints.empty() || travellers_.Ask(a).way->GetEnd() < 1.0) continue;
         if (HaveStayedBeside(mechanism, other, GetFarToSee(mechanism, other, farToSee))) continue;
         const Mechanism& party = mechanisms_[GetParty(a)];
         if (!party.isDriven && other.GetMass() > party.mass) continue;
-        if (HaveStayedOutside(mechanism, other) || !Meet(a, b).FindOverlap()) continue;
+        if (contacts_.HaveStayedOutside(mechanism, other) || !travellers_.Meet(a, b).FindOverlap()) continue;
         other.WakeUp();
         runInto_.push_back(&other);
     }
+    if (!runInto_.empty()) contacts_.LookAgain();
 }
 
 /// Loose ones that a mechanism pushes go along with it, and so do those that they push: they go back together. Adds
 /// them to those who look back; false if none of them has moved.
-bool Meetings::FindParties() {
-    together_ = tied_;
+bool MechanismMeetings::FindParties() {
+    together_ = contacts_.GetTied();
     const auto getMoving = [this](int index) {
         VEQDynPhysical* const body = detector_.GetCollidables()[index]->AsPhysical();
         return body && body->IsActive() ? body : nullptr;
     };
     std::vector<int> loose;
-    for (const Touching& touching : touching_) {
+    for (const StepContacts::Touching& touching : contacts_.GetTouching()) {
         const auto& [a, b] = touching.pair;
         const VEQDynPhysical *one = getMoving(a), *other = getMoving(b);
         if (!one || !other || (!IsLoose(*one) && !IsLoose(*other))) continue;
@@ -166,26 +161,26 @@ bool Meetings::FindParties() {
     }
     if (loose.empty()) return false;
     std::vector<char> haveMechanism(detector_.GetCollidables().size());
-    for (const VEQDynPhysical* body : thrown_) {
-        if (body->detectorIndex >= 0) haveMechanism[together_.Find(body->detectorIndex)] = true;
+    for (const VEQDynPhysical* body : bodies_) {
+        if (body->detectorIndex >= 0) haveMechanism[FindParty(body->detectorIndex)] = true;
     }
     std::ranges::sort(loose);
     const auto again = std::ranges::unique(loose);
     loose.erase(again.begin(), again.end());
-    const std::size_t nbJointed = thrown_.size();
+    const std::size_t nbJointed = bodies_.size();
     for (const int index : loose) {
         VEQDynPhysical* const body = getMoving(index);
-        if (haveMechanism[together_.Find(index)] && MeasureLastWay(*body) > farToSee) thrown_.push_back(body);
+        if (haveMechanism[FindParty(index)] && MeasureLastWay(*body) > farToSee) bodies_.push_back(body);
     }
-    return thrown_.size() > nbJointed;
+    return bodies_.size() > nbJointed;
 }
 
 /// Loose ones of a party that has met somebody.
-void Meetings::FindLooseToGoBack() {
-    for (const Touching& touching : touching_) {
+void MechanismMeetings::FindLooseToGoBack() {
+    for (const StepContacts::Touching& touching : contacts_.GetTouching()) {
         const auto& [a, b] = touching.pair;
-        const double end = mechanisms_[together_.Find(a)].end;
-        if (together_.Find(a) != together_.Find(b) || end == 1.0) continue;
+        const double end = mechanisms_[FindParty(a)].end;
+        if (FindParty(a) != FindParty(b) || end == 1.0) continue;
         VEQDynPhysical *one = detector_.GetCollidables()[a]->AsPhysical(),
                        *other = detector_.GetCollidables()[b]->AsPhysical();
         if (IsLoose(*one) && MayMeetOthers(*one)) metLoose_.push_back({one, other, end});
@@ -195,32 +190,33 @@ void Meetings::FindLooseToGoBack() {
 
 /// What a motor or a hand leads would come late, and what lies in a large heap would come to rest late, as it meets
 /// others again and again. Nobody is kept for more than two steps on end.
-void Meetings::FindWhoGoesOn() {
+void MechanismMeetings::FindWhoGoesOn() {
     pushing_.clear();
-    const auto goesOn = [this](int body) { mechanisms_[together_.Find(body)].goesOn = true; };
-    for (const VEQDynPhysical* body : thrown_) {
+    const auto goesOn = [this](int body) { mechanisms_[FindParty(body)].goesOn = true; };
+    for (const VEQDynPhysical* body : bodies_) {
         if (body->detectorIndex < 0) continue;
-        Mechanism& party = mechanisms_[together_.Find(body->detectorIndex)];
+        Mechanism& party = mechanisms_[FindParty(body->detectorIndex)];
         party.heaviest = std::max(party.heaviest, body->GetMass());
         party.mass += body->GetMass();
-        if (body->delay.time > 2.0 * step_) goesOn(body->detectorIndex);  // it hangs in the air
+        if (body->delay.time > 2.0 * travellers_.GetStep()) goesOn(body->detectorIndex);  // it hangs in the air
         if (!IsTakenAlong(*body)) continue;
         goesOn(body->detectorIndex);
-        mechanisms_[together_.Find(body->detectorIndex)].isDriven = true;
+        mechanisms_[FindParty(body->detectorIndex)].isDriven = true;
     }
-    for (const Touching& touching : touching_) {
+    for (const StepContacts::Touching& touching : contacts_.GetTouching()) {
         const auto& [a, b] = touching.pair;
         if (!touching.hasPushed) continue;
-        pushing_.emplace_back(std::minmax(tied_.Find(a), tied_.Find(b)));
-        const bool goAlong = tied_.Find(a) != tied_.Find(b) && together_.Find(a) == together_.Find(b);
-        if (goAlong && heaps_[inHeap_.Find(a)].nbBodies > mostInHeap) goesOn(a);
+        pushing_.emplace_back(std::minmax(FindMechanism(a), FindMechanism(b)));
+        const bool goAlong = FindMechanism(a) != FindMechanism(b) && FindParty(a) == FindParty(b);
+        if (goAlong && contacts_.GetHeap(a).nbBodies > mostInHeap) goesOn(a);
     }
     for (const auto& contact : detector_.GetContactsAhead()) {  // who are a hair apart after a blow
         const VEQDynContactData& found = contact->GetContactInfo();
         if (found.isAhead || !(contact->GetRowMultipliers()[0] > 0.0)) continue;
-        const bool goOnTogether = MeasureGapAfterBlow(*contact->GetCollidableA()->AsPhysical(),
-                                                      *contact->GetCollidableB()->AsPhysical(), step_) > 0.0;
-        if (goOnTogether) pushing_.emplace_back(std::minmax(tied_.Find(found.indexA), tied_.Find(found.indexB)));
+        const bool goOnTogether =
+            MeasureGapAfterBlow(*contact->GetCollidableA()->AsPhysical(), *contact->GetCollidableB()->AsPhysical(),
+                                travellers_.GetStep()) > 0.0;
+        if (goOnTogether) pushing_.emplace_back(std::minmax(FindMechanism(found.indexA), FindMechanism(found.indexB)));
     }
     std::ranges::sort(pushing_);
     LetPushedGoOn();
@@ -228,13 +224,13 @@ void Meetings::FindWhoGoesOn() {
 
 /// Who is pushed along by one that goes on does so, too: it would go back into that, as washing into the drum that
 /// spins it.
-void Meetings::LetPushedGoOn() {
+void MechanismMeetings::LetPushedGoOn() {
     pushedAlong_ = together_;
     const auto hasMoved = [this](int index) {
         const VEQDynPhysical* body = detector_.GetCollidables()[index]->AsPhysical();
         return body && body->IsActive() && MeasureLastWay(*body) > farToSeeOfJointed;
     };
-    for (const Touching& touching : touching_) {
+    for (const StepContacts::Touching& touching : contacts_.GetTouching()) {
         const auto& [a, b] = touching.pair;
         if (touching.hasPushed && hasMoved(a) && hasMoved(b)) pushedAlong_.Join(a, b);
     }
@@ -245,7 +241,7 @@ void Meetings::LetPushedGoOn() {
         mechanisms_[i].goesOn = goOn[pushedAlong_.Find(i)];
 }
 
-bool Meetings::HaveMechanismsPushed(int a, int b) {
+bool MechanismMeetings::HavePushed(int a, int b) {
     const std::pair<int, int> pair(std::minmax(GetMechanism(a), GetMechanism(b)));
     return std::ranges::binary_search(pushing_, pair);
 }
@@ -258,15 +254,14 @@ static bool ComesToMeet(const VEQDynPhysical& body, const VEQDynPhysical& other)
 }
 
 /// Those who push each other already go on together, or apart, unless one of them has been stopped.
-void Meetings::ExpectOfMechanisms(int a, int b) {
-    const bool isAnyStopped = Ask(a).way->GetEnd() < 1.0 || Ask(b).way->GetEnd() < 1.0;
-    const VEQDynPhysical &one = *travellers_[a].collidable->AsPhysical(),
-                         &other = *travellers_[b].collidable->AsPhysical();
-    const Touching* touching = FindTouching(one, other);
+void MechanismMeetings::Expect(int a, int b) {
+    const bool isAnyStopped = travellers_.Ask(a).way->GetEnd() < 1.0 || travellers_.Ask(b).way->GetEnd() < 1.0;
+    const VEQDynPhysical &one = travellers_[a].GetBody(), &other = travellers_[b].GetBody();
+    const StepContacts::Touching* touching = contacts_.FindTouching(one, other);
     const bool mayHavePassed = !HaveStayedBeside(one, other, GetFarToPass(one, other));
     const bool havePushed =
-        IsLedByJoints(one) && IsLedByJoints(other) ? HaveMechanismsPushed(a, b) : touching && touching->hasPushed;
-    if (!isAnyStopped && (havePushed || (!mayHavePassed && HaveStayedOutside(one, other)))) return;
+        IsLedByJoints(one) && IsLedByJoints(other) ? HavePushed(a, b) : touching && touching->hasPushed;
+    if (!isAnyStopped && (havePushed || (!mayHavePassed && contacts_.HaveStayedOutside(one, other)))) return;
     // From where they touched when it began, without a push by others, the next step would be the same one again.
     const Mechanism &ofOne = mechanisms_[GetMechanism(a)], &ofOther = mechanisms_[GetMechanism(b)];
     const bool areAlone = !ofOne.IsPushedByOthers(GetMechanism(b)) && !ofOther.IsPushedByOthers(GetMechanism(a));
@@ -280,31 +275,31 @@ void Meetings::ExpectOfMechanisms(int a, int b) {
     if (goesOtherOn && !ComesToMeet(one, other)) return;
     if (!isOfMechanism && !MayStopAt(one, other)) return;
     const auto hasWaited = [](const VEQDynPhysical& body) { return IsLedByJoints(body) && body.delay.time > 0.0; };
-    const double time = Meet(a, b).FindMeetingOfMechanisms(mayHavePassed, touching, ofOne.hasLinks || ofOther.hasLinks,
-                                                           hasWaited(one) || hasWaited(other));
-    if (time < 1.0) ExpectAt(time, a, b);
+    const double time = travellers_.Meet(a, b).FindMeetingOfMechanisms(
+        mayHavePassed, touching, ofOne.hasLinks || ofOther.hasLinks, hasWaited(one) || hasWaited(other));
+    if (time < 1.0) travellers_.Expect(time, a, b);
 }
 
 /// Whether a mechanism stops where it has met a loose one. A lighter one makes way, and `StopThrown` sees to that,
 /// unless others are behind it, or the mechanism goes back anyway. Whoever sleeps lies on something.
-bool Meetings::MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) {
+bool MechanismMeetings::MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) {
     const auto hasMoved = [](const VEQDynPhysical& body) { return MeasureLastWay(body) > shallowOnSide; };
-    const int party = together_.Find(mechanism.detectorIndex), ofLoose = together_.Find(loose.detectorIndex);
-    if (!hasMoved(mechanism) || IsLed(loose) || (IsPressed(loose) && hasMoved(loose) && mechanisms_[ofLoose].goesOn))
+    const int party = FindParty(mechanism.detectorIndex), ofLoose = FindParty(loose.detectorIndex);
+    if (!hasMoved(mechanism) || IsLed(loose) ||
+        (contacts_.IsPressed(loose) && hasMoved(loose) && mechanisms_[ofLoose].goesOn))
         return false;
     // What is carried along may meet others without end: that must not hold up whoever carries it.
     if (IsLoose(mechanism)) return loose.GetMass() >= mechanisms_[party].heaviest;
     if (loose.GetMass() >= mechanism.GetMass() || party == ofLoose || mechanisms_[party].end < 1.0) return true;
-    return !IsHeldOnGround(mechanism) && (!loose.IsAwake() || IsAnyBehind(mechanism, loose));
+    return !contacts_.IsHeldOnGround(mechanism) && (!loose.IsAwake() || IsAnyBehind(mechanism, loose));
 }
 
 /// Whether a mechanism would press a lighter one against somebody within the step who does not make way, maybe by
 /// others who do.
-bool Meetings::IsAnyBehind(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) {
+bool MechanismMeetings::IsAnyBehind(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) {
     constexpr double ahead = 0.5;          // cosine
     constexpr std::size_t mostInRow = 50;  // of a heap, nobody sees whether the last ones give way
-    if (all_.IsEmpty()) SortAll();
-    const double heaviest = mechanisms_[together_.Find(mechanism.detectorIndex)].mass;
+    const double heaviest = mechanisms_[FindParty(mechanism.detectorIndex)].mass;
     const auto makesWay = [heaviest](const VEQDynPhysical& body) {
         return !body.IsFixed() && !IsLedByJoints(body) && body.GetMass() <= heaviest;
     };
@@ -313,21 +308,23 @@ bool Meetings::IsAnyBehind(const VEQDynPhysical& mechanism, const VEQDynPhysical
         double time;  // when he is pressed
         int traveller;
     };
-    std::vector<Reached> row{{0.0, places_[loose.detectorIndex]}};
+    std::vector<Reached> row{{0.0, travellers_.Find(loose)}};
     bool isAny = false;
     for (std::size_t i = 0; i < row.size() && row.size() <= mostInRow && !isAny; ++i) {
         std::swap(row[i], *std::ranges::min_element(row.begin() + i, row.end(), {}, &Reached::time));
         const auto [time, traveller] = row[i];
-        WayBounds bounds(*travellers_[traveller].collidable, step_, directions_);
-        bounds.Stretch(GetLastWay(mechanism), directions_);
-        all_.VisitNear(bounds, [&](const WayBounds& near) {
+        WayBounds bounds = travellers_.GetBounds(traveller);
+        bounds.Stretch(GetLastWay(mechanism), travellers_.GetDirections());
+        travellers_.GetAll().VisitNear(bounds, [&](const WayBounds& near) {
             const VEQDynPhysical& other = *near.collidable->AsPhysical();
-            const int next = FindPlace(*near.collidable);
-            if (isAny || std::ranges::count(row, next, &Reached::traveller) || AreTied(mechanism, other)) return;
+            const int next = travellers_.Add(*near.collidable);
+            if (isAny || std::ranges::count(row, next, &Reached::traveller) || contacts_.AreTied(mechanism, other))
+                return;
             if (detector_.IsIgnored(*bounds.collidable, other)) return;
             VEQTYV3Vector way = GetLastWay(mechanism);
             if (other.IsActive()) way = way - GetLastWay(other);
-            const auto [normal, depth] = Meet(traveller, next).FindSide(0.0, FromImplDistance(factory, way.Norm()));
+            const auto [normal, depth] =
+                travellers_.Meet(traveller, next).FindSide(0.0, FromImplDistance(factory, way.Norm()));
             const double nearer = -Dot(way, normal), gap = std::max(ToImplDistance(factory, -depth), 0.0);
             if (!(nearer > ahead * way.Norm()) || !((1.0 - time) * nearer > gap)) return;
             isAny = !makesWay(other);
@@ -337,129 +334,22 @@ bool Meetings::IsAnyBehind(const VEQDynPhysical& mechanism, const VEQDynPhysical
     return isAny;
 }
 
-void Meetings::SortAll() {
-    for (const auto& collidable : detector_.GetCollidables()) {
-        if (collidable && collidable->AsPhysical() && MayMeetOthers(*collidable))
-            all_.Add({*collidable, step_, directions_});
-    }
-    all_.Sort(axis_);
-}
-
-void Meetings::StopParty(int party, double time) {
+void MechanismMeetings::StopParty(int party, double time) {
     double& end = mechanisms_[party].end;
     if (end <= time || mechanisms_[party].goesOn) return;
     end = time;
     const auto pairs = std::ranges::equal_range(pairsOfParties_, party, {}, &std::pair<int, int>::first);
     for (const auto& [own, pair] : pairs) {
-        for (const int one : {neighbours_[pair].first, neighbours_[pair].second}) {
-            if (GetParty(one) == party) Ask(one).way->EndAt(time);
+        for (const int one : {travellers_.GetNeighbours()[pair].first, travellers_.GetNeighbours()[pair].second}) {
+            if (GetParty(one) == party) travellers_.Ask(one).way->EndAt(time);
         }
     }
     for (const auto& [own, pair] : pairs)
-        ExpectOfMechanisms(neighbours_[pair].first, neighbours_[pair].second);
+        Expect(travellers_.GetNeighbours()[pair].first, travellers_.GetNeighbours()[pair].second);
 }
 
-const std::vector<SunkPlace>& Meetings::FindSunk(std::span<VEQDynPhysical* const> moved) {
-    waysBack_.clear();  // they have gone back
-    sunk_.clear();
-    sunkPairs_.clear();
-    if (!GatherJointed(moved)) return sunk_;
-    FindTouching();
-    Begin(true, true);
-    for (VEQDynPhysical* body : thrown_)
-        LookBack(*body, true, false);
-    FindNeighbours([](const VEQDynCollidable& other) { return other.IsFixed() || other.IsActive(); });
-    const auto getIsland = [this](int traveller) {
-        return travellers_[traveller].collidable->AsPhysical()->GetMotionNotes().islandIndex;
-    };
-    double deepest = 0.0;
-    std::vector<int> islands;  // that have got into others
-    std::erase_if(neighbours_, [&](const std::pair<int, int>& pair) {
-        const auto& [a, b] = pair;
-        const bool canBothMove = travellers_[b].collidable->IsActive();
-        if (canBothMove && getIsland(a) != getIsland(b)) return true;
-        const double come = NoteSunk(a, b);
-        deepest = std::max(deepest, come);
-        if (come > 0.0) islands.push_back(getIsland(a));
-        return come > 0.0 || (canBothMove && !AreTied(*travellers_[a].collidable, *travellers_[b].collidable));
-    });
-    if (deepest == 0.0) return sunk_;
-    std::ranges::sort(islands);
-    // What gets one limb out must not lead the next one in.
-    for (const auto& [a, b] : neighbours_) {
-        if (!std::ranges::binary_search(islands, getIsland(a))) continue;
-        Encounter encounter = Meet(a, b);
-        const auto [normal, depth] =
-            encounter.FindSide(1.0, FromImplDistance(detector_.GetSimulation().GetFactory(), deepest));
-        if (normal != VEQTYV3Vector())
-            sunkPairs_.push_back({a, b, normal, deepest, std::max(depth, encounter.GetKept()), true});
-    }
-    for (std::size_t i = 0; i < sunkPairs_.size(); ++i)
-        MeasurePlaces(i, sunk_);
-    return sunk_;
-}
-
-/// Whether two touch no farther from a joint than one is thick: there parts are often drawn into each other, or have
-/// only bent about their pin.
-bool Meetings::TouchAtJoint(VEQDynPhysical& a, VEQDynPhysical& b, const VEQTYV3Point& point,
-                            const VEQTYV3Vector& normal) {
-    const double thinner = b.IsActive() ? std::min(a.GetHalfThickness(), b.GetHalfThickness()) : a.GetHalfThickness();
-    return PairJoints(a, b).MeasureLever(point, normal) <= 2.0 * thinner;
-}
-
-/// Notes a pair where a body has got in, and tells how deep. Who has been in the other one before may stay so.
-double Meetings::NoteSunk(int a, int b) {
-    VEQDynPhysical& body = *travellers_[a].collidable->AsPhysical();
-    VEQDynCollidable& other = *travellers_[b].collidable;
-    const double far = GetFarToSee(body, *other.AsPhysical(), farToSeeOfJointed);
-    if (HaveStayedBeside(body, *other.AsPhysical(), far) || HaveStayedOutside(body, other)) return 0.0;
-    // Loose ones are knocked away by the next step, or carry on what lies on them. Who has turned far into one by the
-    // blow gets out at once.
-    const bool isLoose = other.IsActive() && !travellers_[b].looksBack;
-    Encounter encounter = Meet(a, b);
-    const auto overlap =
-        encounter.FindOverlap(isLoose ? !IsHeldOnGround(body) : other.IsActive() && AreTied(body, other));
-    if (!overlap || TouchAtJoint(body, *other.AsPhysical(), overlap->point, overlap->normal)) return 0.0;
-    if (isLoose && overlap->depth < far) return 0.0;
-    TYVDynFactory& factory = detector_.GetSimulation().GetFactory();
-    double kept = encounter.GetKept();
-    const double depth = FromImplDistance(factory, overlap->depth) + kept;
-    kept = std::max(kept, encounter.FindSide(0.0, kept).depth);
-    const bool staysIn = IsPressed(body) && !MayHavePassed(body) && HasOthersBehind(body, overlap->normal, nullptr);
-    if (!(depth > kept) || staysIn) return 0.0;
-    const double come = ToImplDistance(factory, depth - kept);
-    const bool yields = isLoose && !HasOthersBehind(*other.AsPhysical(), -overlap->normal, &body);
-    sunkPairs_.push_back({a, b, overlap->normal, come, kept, yields || (other.IsActive() && !isLoose)});
-    return come;
-}
-
-void Meetings::MeasurePlaces(int pair, std::vector<SunkPlace>& places) {
-    const auto& [a, b, normal, nearer, kept, yields] = sunkPairs_[pair];
-    TYVDynFactory& factory = detector_.GetSimulation().GetFactory();
-    travellers_[a].way.reset();
-    if (travellers_[b].collidable->IsActive()) travellers_[b].way.reset();
-    VEQDynPhysical* const body = travellers_[a].collidable->AsPhysical();
-    VEQDynPhysical* const other = travellers_[b].collidable->AsPhysical();
-    Encounter encounter = Meet(a, b);
-    for (const VEQDynCDContact& contact : encounter.FindPlaces(normal, FromImplDistance(factory, nearer))) {
-        const VEQTYV3Point point = ToImplDistanceVector(factory, contact.point);
-        if (TouchAtJoint(*body, *other, point, contact.normal)) continue;
-        places.push_back({pair, body, other->IsActive() && yields ? other : nullptr, point, contact.normal,
-                          ToImplDistance(factory, contact.depth - kept), ToImplDistance(factory, kept)});
-    }
-}
-
-/// Loose ones have stopped where the others were before these got out: what lies in a box would go on into its bottom.
-void Meetings::StopAtSunk(std::span<VEQDynPhysical* const> moved) {
-    const auto hasGotOut = [](const SunkPlace& place) { return place.way > 0.0; };
-    const auto isLoose = [](const VEQDynPhysical* body) { return IsLoose(*body); };
-    if (std::ranges::none_of(sunk_, hasGotOut) || std::ranges::none_of(moved, isLoose)) return;
-    FindTied();
-    haveGotOut_.assign(detector_.GetCollidables().size(), false);
-    for (const SunkPlace& place : sunk_)
-        haveGotOut_[tied_.Find(place.body->detectorIndex)] |= hasGotOut(place);
-    runInto_.clear();
-    metLoose_.clear();
-    StopThrown(moved);
-    haveGotOut_.clear();
+double MechanismMeetings::MeasureHeaviestToPress(const VEQDynPhysical& body) {
+    if (mechanisms_.empty() || !body.IsActive() || !IsLedByJoints(body) || GoesBack(body)) return 0.0;
+    const Mechanism& party = mechanisms_[FindParty(body.detectorIndex)];
+    return party.isDriven ? HUGE_VAL : party.mass;
 }

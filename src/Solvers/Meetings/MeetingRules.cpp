@@ -1,13 +1,25 @@
 #include "Solvers/Meetings/MeetingRules.h"
 
 #include <algorithm>
+#include <iterator>
 
+#include "Joint/Controllers/VEQDynKeyframeConstraint.h"
 #include "Model/LastWay.h"
 #include "Shapes/VEQDynCompound.h"
 
 bool MayMeetOthers(const VEQDynCollidable& collidable) {
     return collidable.detectorIndex >= 0 && collidable.GetObjectType() == eRigidBody && collidable.GetShape() &&
            !collidable.IsOutsideWorld() && collidable.GetShape()->GetMetaData().GetNbRays() == 0;
+}
+
+std::vector<VEQDynPhysical*> FindJointed(std::span<VEQDynPhysical* const> moved) {
+    std::vector<VEQDynPhysical*> jointed;
+    std::ranges::copy_if(moved, std::back_inserter(jointed), [](const auto* body) {
+        return body->IsActive() && body->GetInertia() && IsLedByJoints(*body);
+    });
+    const auto isFast = [](const VEQDynPhysical* body) { return MeasureLastWay(*body) > farToSeeOfJointed; };
+    if (std::ranges::none_of(jointed, isFast)) jointed.clear();
+    return jointed;
 }
 
 double GetHalfWall(const VEQDynCollidable& body, const VEQDynCollidable& other) {
@@ -59,4 +71,10 @@ bool HasSolidParts(const VEQDynShape& shape) {
         if (part && !HasSolidParts(*part)) return false;
     }
     return true;
+}
+
+void TellHand(VEQDynPhysical& body, const VEQTYV3Vector& back) {
+    for (VEQDynConstraint* constraint : body.constraints) {
+        if (IsHand(constraint)) static_cast<VEQDynKeyframeConstraint&>(*constraint).WaitForBlow(back);
+    }
 }

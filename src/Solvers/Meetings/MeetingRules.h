@@ -1,5 +1,8 @@
 #pragma once
 
+#include <span>
+#include <vector>
+
 #include "Model/Controllers/LedBody.h"
 #include "Model/VEQDynPhysical.h"
 
@@ -8,6 +11,8 @@
 
 /// Rays, those of wheels, reach beyond their shape.
 bool MayMeetOthers(const VEQDynCollidable& collidable);
+/// Bodies that joints hold; none if nobody would see how far they have gone.
+std::vector<VEQDynPhysical*> FindJointed(std::span<VEQDynPhysical* const> moved);
 
 /// Half thickness of a body that may pass another one. Nobody knows how thick the walls of a mesh are that is not
 /// convex: the other one may not pass them, either. What is fixed does not tell how thick it is.
@@ -28,6 +33,9 @@ bool HaveStayedBeside(const VEQDynPhysical& a, const VEQDynPhysical& b, double f
 bool IsSolid(const VEQDynShape& shape);
 /// Likewise of all that a compound is made of.
 bool HasSolidParts(const VEQDynShape& shape);
+
+/// Who takes a body to a keyframe has to know why it has not got there, but has been taken such a way back.
+void TellHand(VEQDynPhysical& body, const VEQTYV3Vector& back);
 
 /// Half thicknesses that one may sink into another one before anybody sees it.
 inline constexpr double farToSee = 0.02;

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Model/VEQDynPhysical.h"
+#include "Model/VEQDynWrench.h"
+
+// How much faster loads have made bodies on the way that these are put back, and lose again: whoever were put back
+// again and again with his speed would gain energy from nothing.
+
+/// Of its own weight and other loads in the last step. What springs have given to one body they have taken from
+/// another.
+VEQDynWrench GetLoadOfFlight(const VEQDynPhysical& body);
+
+/// Also the power of a load at such a speed.
+double ComputeWork(const VEQDynWrench& load, const VEQDynTwist& way);
+
+/// Of a body on such a way, for small ones.
+struct AlongWay {
+    AlongWay(const VEQDynPhysical& body, const VEQDynTwist& way);
+    double square;  // of the way, times the mass
+    double speed;   // along it, likewise
+};
+
+/// How loads have made bodies faster. Whoever gets higher again, but not back in time, was slower by as much as that
+/// takes.
+struct Fall {
+    /// In which the loads have given such an energy; at most since the bodies have begun to fall.
+    double FindTime(double energy) const;
+    double power = 0.0, square = 0.0;
+};
+
+/// Of a single body. Ground that stands fast leaves it only the way that it goes, and takes the other momentum. What
+/// moves does not take any by itself: then only what loads have given the body is taken from it.
+struct OwnFall : Fall {
+    OwnFall(const VEQDynPhysical& body, const VEQDynWrench& load, const VEQDynTwist& way, bool isOnFixed);
+    VEQDynTwist acceleration;
+};
+
+/// Puts a body back to where it was at that share of the last step, as fast as it was there. Who has been hit had his
+/// new speed at once. All other loads take time: whoever is stopped again and again would gain the speed of whole steps
+/// while he hardly falls. What gets higher against loads that contacts have taken up has that from its speed. Returns
+/// what it has lost by that.
+VEQDynTwist GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double time, double h, bool isOnFixed);

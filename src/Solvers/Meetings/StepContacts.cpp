@@ -1,0 +1,224 @@
+#include "Solvers/Meetings/StepContacts.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Collision/VEQDynCollisionDetection.h"
+#include "Joint/Controllers/VEQDynKeyframeConstraint.h"
+#include "Model/Contacts/ContactForceLaw.h"
+#include "Model/Contacts/VEQDynCollision.h"
+#include "Model/Controllers/LedBody.h"
+#include "Model/LastWay.h"
+#include "Model/Simulation.h"
+#include "Model/VEQDynWorld.h"
+#include "Solvers/Meetings/MeetingRules.h"
+#include "Support/Fetch.h"
+
+namespace {
+
+/// Places that the host only watches have no body.
+bool IsMoved(const VEQDynCollidable& collidable) {
+    return collidable.AsPhysical() && collidable.IsActive();
+}
+
+/// Whether one of two bodies presses the other one, of a small part of its mass, far harder than that lies on it.
+bool PressesFarLighter(const VEQDynCollision& contact) {
+    constexpr double many = 10.0;
+    const VEQDynPhysical &a = *contact.GetCollidableA()->AsPhysical(), &b = *contact.GetCollidableB()->AsPhysical();
+    const auto [heavy, light] = std::minmax(a.GetState().inverseMass, b.GetState().inverseMass);
+    const double gravity = a.GetWorld() ? a.GetWorld()->GetGravity().Norm() : 0.0;
+    return light > many * heavy && light * contact.GetRowMultipliers()[0] > many * gravity;
+}
+
+/// Whether a body has gone straight on over a side of the ground, and not turned.
+bool GlidesAlong(const VEQDynPhysical& body, const VEQTYV3Vector& normal) {
+    constexpr double little = 0.01;  // of its way
+    const VEQTYV3Vector way = GetLastWay(body);
+    return std::abs(Dot(way, normal)) + MeasureLastWayOfEnds(body) < little * way.Norm();
+}
+
+}  // namespace
+
+void StepContacts::Read() {
+    if (isRead_) return;
+    isRead_ = true;
+    const std::size_t nbBodies = detector_.GetCollidables().size();
+    touching_.clear();
+    arePressed_.assign(nbBodies, false);
+    haveGlided_.assign(nbBodies, false);
+    inHeap_.Reset(static_cast<int>(nbBodies));
+    loaded_.clear();
+    const std::vector<VEQDynRef<VEQDynCollision>>& contacts = detector_.GetCollisions();
+    for (std::size_t i = 0; i < contacts.size(); ++i) {
+        constexpr std::size_t ahead = 4;
+        if (i + ahead < contacts.size()) Fetch(contacts[i + ahead]->GetContactInfo());
+        const VEQDynRef<VEQDynCollision>& contact = contacts[i];
+        if (!contact->IsReaction()) continue;  // hosts only hear of it
+        const VEQDynContactData& found = contact->GetContactInfo();
+        const std::pair<int, int> pair(std::minmax(found.indexA, found.indexB));  // hosts tell them in any order
+        const bool pushes = contact->GetRowMultipliers()[0] > 0.0;
+        const bool canBothMove = IsMoved(*contact->GetCollidableA()) && IsMoved(*contact->GetCollidableB());
+        if (canBothMove && PressesFarLighter(*contact)) loaded_.push_back(pair.first);
+        for (const VEQDynCollidable* one : {contact->GetCollidableA(), contact->GetCollidableB()}) {
+            if (!canBothMove && IsMoved(*one) && !haveGlided_[one->detectorIndex])
+                haveGlided_[one->detectorIndex] = GlidesAlong(*one->AsPhysical(), found.normal);
+        }
+        if (!touching_.empty() && touching_.back().pair == pair) {
+            touching_.back().depth = std::max(touching_.back().depth, found.depth);
+            touching_.back().hasPushed |= pushes;
+            continue;
+        }
+        const bool isSpring = detector_.GetSimulation().IsInJointCoordinates() && FindContactForceLaw(*contact);
+        touching_.push_back({pair, found.indexA == pair.first ? found.normal : -found.normal, found.point, found.depth,
+                             isSpring, pushes});
+        if (isSpring || canBothMove) arePressed_[pair.first] = arePressed_[pair.second] = true;
+        if (canBothMove) inHeap_.Join(pair.first, pair.second);
+    }
+    FindHeaps();
+    if (!std::ranges::is_sorted(touching_, {}, &Touching::pair)) std::ranges::sort(touching_, {}, &Touching::pair);
+}
+
+void StepContacts::FindHeaps() {
+    heaps_.assign(arePressed_.size(), {});
+    for (const int body : loaded_)
+        heaps_[inHeap_.Find(body)].isPushedHard = true;
+    for (std::size_t i = 0; i < arePressed_.size(); ++i) {
+        const auto& collidable = detector_.GetCollidables()[i];
+        if (!collidable || !IsMoved(*collidable)) continue;
+        const VEQDynPhysical& body = *collidable->AsPhysical();
+        Heap& heap = heaps_[inHeap_.Find(i)];
+        heap.isPushedHard |= body.IsPushedHard();
+        if (!arePressed_[i]) continue;
+        ++heap.nbBodies;
+        heap.hasMachine |= MeasureLastWay(body) > farToSee && IsLedByJoints(body) && !IsHeldOnGround(body);
+    }
+}
+
+const StepContacts::Touching* StepContacts::FindTouching(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
+    const std::pair<int, int> pair(std::minmax(a.detectorIndex, b.detectorIndex));
+    const auto touching = std::ranges::lower_bound(touching_, pair, {}, &Touching::pair);
+    return touching != touching_.end() && touching->pair == pair ? &*touching : nullptr;
+}
+
+bool StepContacts::IsPressed(const VEQDynPhysical& body) const {
+    return !body.IsFixed() && body.detectorIndex >= 0 && arePressed_[body.detectorIndex];
+}
+
+bool StepContacts::ArePressedTogether(const VEQDynCollidable& a, const VEQDynCollidable& b) {
+    return (GetHeap(a.detectorIndex).isPushedHard || GetHeap(b.detectorIndex).isPushedHard) && FindTouching(a, b);
+}
+
+/// A room has walls besides the floor.
+bool StepContacts::HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const {
+    const Touching* touching = FindTouching(a, b);
+    if (!a.GetShape()->IsConvex() || !(touching ? IsSolid(*b.GetShape()) : b.GetShape()->IsConvex())) return false;
+    const auto findFarthest = [](const VEQDynCollidable& of, const VEQTYV3Vector& direction) {
+        const VEQTYVTransformation& placement = of.GetTransformationRef();
+        VEQDynSupportMappingData farthest;
+        of.GetShape()->SupportMapping(placement.GetMatrix(), direction, farthest);
+        return placement.GetVector() + placement.GetMatrix() * (of.GetScaleDistance() * VEQTYV3Vector(farthest.point));
+    };
+    if (!touching) {
+        const VEQTYV3Vector line = a.GetTransformationRef().GetVector() - b.GetTransformationRef().GetVector();
+        const double length = line.Norm();
+        if (!(length > 0.0)) return false;
+        const VEQTYV3Vector towardsA = line / length;
+        return Dot(findFarthest(b, towardsA) - findFarthest(a, -towardsA), towardsA) < 0.0;
+    }
+    const VEQTYV3Vector normal = a.detectorIndex == touching->pair.first ? touching->normal : -touching->normal;
+    const VEQTYV3Vector onB = b.IsActive() ? findFarthest(b, normal) : VEQTYV3Vector(touching->place);
+    return Dot(onB - findFarthest(a, -normal), normal) <=
+           std::max(shallowOnSide * GetHalfSide(a), slightlyDeeper * touching->depth);
+}
+
+bool StepContacts::IsHeldAgainst(const VEQDynPhysical& body, const VEQDynPhysical& other) const {
+    if (!IsLed(body) || !IsLoose(body) || !IsLoose(other) || !other.constraints.empty()) return false;
+    const auto touchesOther = [&](const Touching& touching) {
+        return touching.pair.first == other.detectorIndex || touching.pair.second == other.detectorIndex;
+    };
+    if (std::ranges::any_of(touching_, touchesOther)) return false;
+    double strength = 0.0;
+    for (const VEQDynConstraint* hand : body.constraints)
+        strength += static_cast<const VEQDynKeyframeConstraint*>(hand)->maximumForce;
+    const double step = detector_.GetSimulation().GetStep(),
+                 blow = 2.0 * other.GetMass() / step *
+                        (GetLastWay(body) - GetLastWay(other)).Norm();  // at most, when it rebounds in full
+    return step * strength > blow;
+}
+
+bool StepContacts::HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way, const VEQDynPhysical* by) {
+    constexpr double ahead = 0.5;  // cosine
+    const auto isBehind = [&](const VEQDynCollidable& other) {
+        if (!other.AsPhysical()) return false;
+        if (!other.IsActive()) return by != nullptr;
+        const auto tiesIt = [&](const VEQDynConstraint* constraint) {
+            return constraint->GetCollidableA() == &other || constraint->GetCollidableB() == &other;
+        };
+        return by ? !AreTied(*by, other) : std::ranges::none_of(body.constraints, tiesIt);
+    };
+    return std::ranges::any_of(detector_.GetCollisions(), [&](const auto& contact) {
+        const bool isA = contact->GetCollidableA() == &body, isB = contact->GetCollidableB() == &body;
+        return (isA || isB) && contact->IsReaction() &&
+               (isA ? -1.0 : 1.0) * Dot(contact->GetContactInfo().normal, way) > ahead &&
+               isBehind(*(isA ? contact->GetCollidableB() : contact->GetCollidableA()));
+    });
+}
+
+bool StepContacts::IsGroundBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const {
+    constexpr double along = 0.01;  // cosine
+    const auto holdsSleeper = [&](const VEQDynRef<VEQDynCollision>& contact) {
+        const double side = contact->GetCollidableA() == &body ? 1.0 : -1.0;
+        return side * Dot(contact->GetContactInfo().normal, way) < -along * way.Norm();
+    };
+    if (!body.IsActive()) {  // those who touched it when it fell asleep
+        return std::ranges::any_of(body.GetCollisionMap(), [&](const VEQDynCollisionMapItem& item) {
+            return !item.GetOther()->IsActive() && std::ranges::any_of(item.GetCollisions(), holdsSleeper);
+        });
+    }
+    return std::ranges::any_of(touching_, [&](const Touching& touching) {
+        const auto [first, second] = touching.pair;
+        if (first != body.detectorIndex && second != body.detectorIndex) return false;
+        const double away = (first == body.detectorIndex ? 1.0 : -1.0) * Dot(touching.normal, way);
+        const auto& other = detector_.GetCollidables()[first == body.detectorIndex ? second : first];
+        return away < -along * way.Norm() && other && !other->IsActive();
+    });
+}
+
+void StepContacts::FindTied() {
+    if (areTiesKnown_) return;
+    areTiesKnown_ = true;
+    tied_.Reset(static_cast<int>(detector_.GetCollidables().size()));
+    areHeldOnGround_.assign(detector_.GetCollidables().size(), false);
+    const auto visitJoints = [this](const auto& visit) {
+        for (const auto& collidable : detector_.GetCollidables()) {
+            if (!collidable || !collidable->AsPhysical() || collidable->IsFixed()) continue;
+            for (const VEQDynConstraint* constraint : collidable->AsPhysical()->constraints) {
+                const VEQDynCollidable* other = constraint->GetCollidableA() == collidable.Get()
+                                                    ? constraint->GetCollidableB()
+                                                    : constraint->GetCollidableA();
+                if (constraint->IsJoint() && !IsHand(constraint) && other) visit(collidable->detectorIndex, *other);
+            }
+        }
+    };
+    visitJoints([this](int body, const VEQDynCollidable& other) {
+        if (!other.IsFixed() && other.detectorIndex >= 0) tied_.Join(body, other.detectorIndex);
+    });
+    visitJoints([this](int body, const VEQDynCollidable& other) {
+        if (other.IsFixed()) areHeldOnGround_[tied_.Find(body)] = true;
+    });
+}
+
+DisjointSets& StepContacts::GetTied() {
+    FindTied();
+    return tied_;
+}
+
+bool StepContacts::AreTied(const VEQDynCollidable& a, const VEQDynCollidable& b) {
+    FindTied();
+    return tied_.Find(a.detectorIndex) == tied_.Find(b.detectorIndex);
+}
+
+bool StepContacts::IsHeldOnGround(const VEQDynCollidable& body) {
+    FindTied();
+    return areHeldOnGround_[tied_.Find(body.detectorIndex)];
+}

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "Model/VEQDynPhysical.h"
+#include "Support/DisjointSets.h"
+
+class VEQDynCollisionDetection;
+
+/// Who has touched whom in the step that has been taken, who presses others together, and what joints tie to each
+/// other. Bodies go by their numbers in the detector.
+class StepContacts {
+public:
+    struct Touching {
+        std::pair<int, int> pair;
+        VEQTYV3Vector normal;  // of one of their contacts, towards the first one
+        VEQTYV3Point place;    // where that was
+        double depth;          // of the deepest one
+        bool isSpring;         // a force law lets them get into each other
+        bool hasPushed;        // in the step
+    };
+    /// Bodies that move and touch each other, maybe by others.
+    struct Heap {
+        int nbBodies = 0;
+        bool hasMachine = false;    // some of them go along joints, which do not hold them on the ground
+        bool isPushedHard = false;  // some of them are, and may press all others together
+    };
+
+    explicit StepContacts(VEQDynCollisionDetection& detector) : detector_(detector) {}
+
+    /// Another step holds.
+    void Forget() { isRead_ = areTiesKnown_ = false; }
+    /// Bodies have been put elsewhere, or woken, since.
+    void LookAgain() { isRead_ = false; }
+    /// Before anybody asks for contacts.
+    void Read();
+
+    /// In order.
+    const std::vector<Touching>& GetTouching() const { return touching_; }
+    /// Null if the two have not touched.
+    const Touching* FindTouching(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
+    const Heap& GetHeap(int body) { return heaps_[inHeap_.Find(body)]; }
+    /// Who stopped there would have others press on into him: he rather sinks in a little.
+    bool IsPressed(const VEQDynPhysical& body) const;
+    /// Whether loads have pressed two to each other that have touched, maybe by others.
+    bool ArePressedTogether(const VEQDynCollidable& a, const VEQDynCollidable& b);
+    /// Whether it has gone straight on over ground that does not move.
+    bool HasGlided(const VEQDynPhysical& body) const { return haveGlided_[body.detectorIndex]; }
+    /// Whether two are hardly deeper in each other now than they were, or not at all: that is soon known of what rolls,
+    /// slides or lies on something, and of what flies beside each other.
+    bool HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const;
+    /// Whether the hand that leads a body is strong enough to hold it against the blow of one that flies freely. Then
+    /// that makes way, and the body goes on as it is led, as a racket does.
+    bool IsHeldAgainst(const VEQDynPhysical& body, const VEQDynPhysical& other) const;
+    /// Whether others have touched the body on the side to which it would go. What a joint ties to it comes along. If
+    /// somebody pushes it there, fixed ones count, too.
+    bool HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way, const VEQDynPhysical* by);
+    /// Whether the body would go into something that has touched it and does not move, not only along that.
+    bool IsGroundBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const;
+
+    /// Bodies that joints tie together.
+    DisjointSets& GetTied();
+    bool AreTied(const VEQDynCollidable& a, const VEQDynCollidable& b);
+    /// Whether joints tie it to something fixed, however it may move.
+    bool IsHeldOnGround(const VEQDynCollidable& body);
+
+private:
+    void FindHeaps();
+    void FindTied();
+
+    VEQDynCollisionDetection& detector_;
+    bool isRead_ = false, areTiesKnown_ = false;
+    std::vector<Touching> touching_;
+    std::vector<char> arePressed_;  // others that move touch them, or a spring pushes them
+    std::vector<char> haveGlided_;
+    std::vector<int> loaded_;  // who presses a far lighter one, or is pressed so
+    DisjointSets inHeap_;
+    std::vector<Heap> heaps_;  // by the smallest number in it
+    DisjointSets tied_;
+    std::vector<char> areHeldOnGround_;  // likewise
+};
