@@ -150,7 +150,7 @@ Formula VEQKJFactory::CreateIntegral(Formula integrand, const VEQKJVariable* var
         return CreateProduct(integrand, CreateQuotient(power, CreateRealConstant(factorial)));
     }
     VEQKJVariable* own = ChooseIntegrationVariable(integrand, variable);
-    integrand = CloneExpression(integrand, {{variable, own}});
+    if (own != variable) integrand = CloneExpression(integrand, {{variable, own}});
     return storage_->Get({eKJIntegral, {limit, integrand, own}, static_cast<std::uint64_t>(times)},
                          [&] { return new VEQKJIntegral(*this, integrand, own, limit, times); });
 }

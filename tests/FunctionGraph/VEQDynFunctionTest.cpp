@@ -183,6 +183,7 @@ TEST_F(VEQDynFunctionTest, FindsFunctionsByName) {
     EXPECT_EQ(factory.GetFunctionByName("eig").Size(), 1);
     EXPECT_EQ(factory.GetFunctionByName("^Sin$").Size(), 1);
     EXPECT_EQ(factory.GetFunctionByName("(").Size(), 0) << "no regular expression";
+    EXPECT_EQ(factory.GetFunctionByName(std::string(100000, 'x')).Size(), 0) << "no name";
     EXPECT_EQ(factory.GetRealVariableFunctions().Size(), 1);
     EXPECT_TRUE(factory.GetFunctionByIdx(f->GetIdx()).Is(f));
     EXPECT_TRUE(factory.GetFunctionByIdx(1000).IsNull());

@@ -741,6 +741,14 @@ TEST_F(DistanceField, SurvivesAFileAndRefusesDamagedOnes) {
     damaged = bytes;
     damaged[75] = damaged[76] = '\xff';  // the first x is no number
     expectRefused(damaged);
+    damaged = bytes;
+    damaged[size - 1] = '\x7f';  // nor is the last distance
+    damaged[size - 2] = '\xf0';
+    expectRefused(damaged);
+    const auto other = Make(TestMesh::Box(5, 5, 3));
+    ASSERT_EQ(other->ComputeDistanceField(1), TYVDynSuccess);
+    ASSERT_EQ(other->SaveDistanceField(path_.c_str()), TYVDynSuccess);
+    EXPECT_EQ(copy->LoadDistanceField(path_.c_str()), TYVDynFailure);
     std::filesystem::remove(path_);
     EXPECT_EQ(copy->LoadDistanceField(path_.c_str()), TYVDynFailure);
 }

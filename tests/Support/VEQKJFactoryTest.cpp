@@ -173,6 +173,18 @@ TEST_F(Formulas, AQuadratureDoesNotDependOnWhatWasAskedBefore) {
     EXPECT_NEAR(At(outer, 3.0), 4.5 * area - 0.5 * moment, 1e-11);
 }
 
+/// What x + x²/2 gives each time: the root of 1 + 2 x + x² is 1 + x.
+TEST_F(Formulas, IntegralsOfIntegralsCostTheSumOfThem) {
+    Formula nested = f.CreateSum(x, f.CreateProduct(C(0.5), f.CreateProduct(x, x)));
+    for (int i = 0; i < 20; ++i)
+        nested = f.CreateIntegral(f.CreateSqrt(f.CreateSum(C(1), f.CreateProduct(C(2), nested))), x, x);
+    for (const double place : {0.7, 5.3, -0.6})
+        EXPECT_NEAR(At(nested, place), place + 0.5 * place * place, 1e-10);
+    // With a limit that goes ahead of the variable: ∫₀¹ (1 − cos 2s) ds.
+    const Formula ahead = f.CreateIntegral(f.CreateSin(x), x, f.CreateProduct(C(2), x))->Integrate(x);
+    EXPECT_NEAR(At(ahead, 1.0), 1.0 - 0.5 * std::sin(2.0), 1e-12);
+}
+
 TEST_F(Formulas, SharedPartsAreComputedOnceAndLongSumsNeedNoStack) {
     Formula doubled = x;
     for (int i = 0; i < 200; ++i)

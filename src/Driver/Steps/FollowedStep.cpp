@@ -21,11 +21,8 @@ constexpr double instant = 1e-14;
 /// Of what cannot be followed throughout a step, unless the host wants shorter ones: but no more than so many parts.
 constexpr double longestStep = 0.01;
 constexpr double mostParts = 1000.0;
-
-/// One of the equal parts of a time that are not longer than a step.
-double Divide(double time, double step) {
-    return time > step ? time / std::ceil(time / step) : time;
-}
+/// Nor do steps of days have more than so many.
+constexpr double mostOfLongSteps = 2000.0;
 
 bool IsLonger(const TakenStep& step, double longest) {
     constexpr double rounding = 1e-9;
@@ -213,9 +210,15 @@ void FollowedStep::ShowEnd(bool areNew) {
         contacts[i]->SetReactionWrenches(blows[i][0], blows[i][1]);
 }
 
+/// One of the equal parts of a time that are not longer than a step.
+double FollowedStep::Divide(double time, double step) const {
+    step = std::max(step, whole_ / mostOfLongSteps);
+    return time > step ? time / std::ceil(time / step) : time;
+}
+
 double FollowedStep::GetLongestStep() const {
     const double wanted = configuration_ ? configuration_->GetLongestStep() : longestStep;
-    return std::min(longestStep, std::max(wanted, whole_ / mostParts));
+    return std::max(std::min(longestStep, std::max(wanted, whole_ / mostParts)), whole_ / mostOfLongSteps);
 }
 
 /// Contacts are looked for at the end of a step only. No body may go so far that it could pass another one.

@@ -19,6 +19,7 @@ private:
     using Pair = std::pair<const VEQDynCollidable*, const VEQDynCollidable*>;
     TakenStep Show(TakenStep step, const Happening& met);
     void ShowEnd(bool areNew);
+    double Divide(double time, double step) const;
     double GetLongestStep() const;
     double GetLongestWay(double left) const;
     /// After a trial that is so long.

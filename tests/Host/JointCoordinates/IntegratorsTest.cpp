@@ -124,6 +124,20 @@ struct Swing : Scene {
 };
 
 /// The usual one is finer than what joints may gape by, so it only ever gets smaller.
+/// Steps of a day suit planets. A pendulum swings too often in them to be followed, and keeps nobody waiting.
+TEST(JointCoordinates, NoHostWaitsForAPendulumInStepsOfADay) {
+    Scene scene({.step = 86400.0});
+    scene.solver->EnableRRMode();
+    scene.solver->SetIntegratorType(TYVDyn_DASSL);
+    TYVDynRigidBody *ground = scene.Rod(1.0, {0.5, 0, 0}), *rod = scene.Rod(1.0, {0.5, 0, 0});
+    ground->SetFixed(true);
+    scene.Hinge(ground, rod, {0, 0, 0}, {0, 1, 0});
+    for (int day = 0; day < 3; ++day)
+        scene.solver->Simulate();
+    EXPECT_EQ(scene.solver->GetTime(), 3 * 86400.0);
+    EXPECT_NEAR(scene.Position(rod).Norm(), 0.5, 1e-6);
+}
+
 TEST(JointCoordinates, AHostMayAskForASmallerErrorThanUsual) {
     const auto swing = [](double tolerance) {
         Swing scene(TYVDyn_DOPRI45, tolerance);
