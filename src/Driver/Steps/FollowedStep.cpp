@@ -21,8 +21,6 @@ constexpr double instant = 1e-14;
 /// Of what cannot be followed throughout a step, unless the host wants shorter ones: but no more than so many parts.
 constexpr double longestStep = 0.01;
 constexpr double mostParts = 1000.0;
-/// Nor do steps of days have more than so many.
-constexpr double mostOfLongSteps = 2000.0;
 
 bool IsLonger(const TakenStep& step, double longest) {
     constexpr double rounding = 1e-9;
@@ -212,13 +210,13 @@ void FollowedStep::ShowEnd(bool areNew) {
 
 /// One of the equal parts of a time that are not longer than a step.
 double FollowedStep::Divide(double time, double step) const {
-    step = std::max(step, whole_ / mostOfLongSteps);
+    step = std::max(step, whole_ / mostParts);
     return time > step ? time / std::ceil(time / step) : time;
 }
 
 double FollowedStep::GetLongestStep() const {
     const double wanted = configuration_ ? configuration_->GetLongestStep() : longestStep;
-    return std::max(std::min(longestStep, std::max(wanted, whole_ / mostParts)), whole_ / mostOfLongSteps);
+    return std::max(std::min(longestStep, wanted), whole_ / mostParts);
 }
 
 /// Contacts are looked for at the end of a step only. No body may go so far that it could pass another one.

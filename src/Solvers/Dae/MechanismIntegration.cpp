@@ -107,6 +107,7 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, double timeLeft, const
     if (state.time < deadEnd_.until && end > deadEnd_.time) return flag_ = deadEnd_.flag;
     begin_ = state.time;
     end_ = end;
+    timeLeft_ = timeLeft;
     nbResiduals_ = nbJacobians_ = 0;
     nbFailures_ = 0;
     shown_ = begin_;
@@ -227,12 +228,11 @@ bool MechanismIntegration::HasEndInSight(double end) const {
     constexpr double longest = 100.0;                   // steps of that length that may take as much work each
     const double most = std::max(mostWork / dynamics_.GetNbFunctions(), 1000.0),
                  nbEvaluations = nbResiduals_ + 2.0 * nbJacobians_ * static_cast<double>(at_.velocities.size()),
-                 length = std::clamp((end - begin_) / usualStep, 1.0, longest), done = at_.time - begin_,
-                 nbOfStep = nbEvaluations * (end - begin_) / done;
-    // After so many the errors that each step may make have added up to anything.
-    constexpr double fewest = 1e4, mostOfAll = 5e6;
-    if (done > usualStep && nbEvaluations > fewest && nbOfStep > mostOfAll) return false;
-    return nbEvaluations <= most || nbOfStep <= most * length;
+                 length = std::clamp((end - begin_) / usualStep, 1.0, longest), done = at_.time - begin_;
+    // Of the host's step. After so many the errors that each one may make have added up to anything.
+    constexpr double fewest = 1e3, mostOfAll = 5e6;
+    if (done > usualStep && nbEvaluations > fewest && nbEvaluations * timeLeft_ > mostOfAll * done) return false;
+    return nbEvaluations <= most || nbEvaluations * (end - begin_) <= most * length * done;
 }
 
 /// Begins anew from where the solution has got to: at first as before, then with loops that are closed in a simpler

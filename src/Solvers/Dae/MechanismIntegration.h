@@ -155,6 +155,7 @@ private:
 
     // This step
     double begin_ = 0.0, end_ = 0.0;  // own time
+    double timeLeft_ = 0.0;           // of the step of the host, which may be longer
     TYVDynDAEFlagEnum flag_ = TYVDynDAEFlagSUCCESS;
     unsigned nbResiduals_ = 0, nbJacobians_ = 0;
     double shown_ = 0.0;  // when the last step has ended that somebody has seen
