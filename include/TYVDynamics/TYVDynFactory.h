@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <source_location>
 #include <vector>
 
 #include <TYVDynamics/VEQMemAllocator.h>
@@ -173,8 +174,8 @@ enum TYVDynCreateError : int {
 /// origin that turn the host's numbers into the library's. The host may set each of them once; what it leaves free is
 /// chosen from the bodies of the model just before the first simulation, and fixed from then on.
 ///
-/// Create operations return null when they fail. Where they have an error argument, which may be null, it receives a
-/// `TYVDynCreateError`.
+/// Create operations return null when they fail; the message receiver hears why. Where they have an error argument,
+/// which may be null, it receives a `TYVDynCreateError`.
 ///
 /// One thread at a time.
 class TYVDynFactory {
@@ -274,7 +275,7 @@ public:
     virtual TYVDynBuoyancy* CreateBuoyancy(double fluidDensity, double factor);
     virtual TYVDynForceField* CreateForceField();
 
-    // Joints; null when a body is missing
+    // Joints; null when a body is missing. What holds on to the world is joined with a fixed body
 
     virtual TYVDynHingeJoint* CreateHingeJoint(TYVDynPhysical* a, TYVDynPhysical* b);
     virtual TYVDynRigidJoint* CreateRigidJoint(TYVDynPhysical* a, TYVDynPhysical* b);
@@ -444,8 +445,9 @@ private:
     /// The common steps of all create operations; see src/Frame/PublishObject.h.
     template <class Public, class... Arguments>
     Public* Create(Arguments&&... arguments);
-    /// Writes the error and tells whether there is one.
-    static bool Refuse(int* error, TYVDynCreateError reason);
+    /// Writes the error, and answers whether there is one. The host also gets a message.
+    bool Refuse(int* error, TYVDynCreateError reason,
+                const std::source_location& operation = std::source_location::current()) const;
     /// `TYVDynCreateError_TooSmall` when one of them lies below the minimum dimension or is infinite.
     TYVDynCreateError CheckDimensions(std::initializer_list<double> dimensions) const;
 

@@ -138,7 +138,7 @@ public:
     /// Output and maximum step in one.
     virtual void SetTimeStep(double step);
 
-    /// Results of a step. After the last three, nothing has happened.
+    /// Results of a step. After the last three, nothing has happened: time stands still, and a message says why.
     static constexpr unsigned done = 0;
     static constexpr unsigned motionFailed = 4;
     static constexpr unsigned noWorld = 6;

@@ -122,6 +122,8 @@ public:
     bool PreSolve(bool settle, bool velocities);
     /// Why `Simulate` would do nothing; `eDone` when it would work.
     unsigned Validate() const;
+    /// Tells the host, once until it changes, that time stands still.
+    void TellWhyIdle(unsigned reason);
     /// Whether a duration would take so many steps that the host waits for ever.
     bool IsTooLong(double duration) const;
 
@@ -317,6 +319,7 @@ private:
     bool detectionEnabled_ = true;
     std::vector<VEQDynCollidable*> modified_;  // since the last substep
     bool hasToldOfBorder_ = false;
+    unsigned toldReason_ = eDone;  // why the last step was refused
     bool modelChanged_ = false;
 
     Controllers controllers_[4];  // by group

@@ -113,6 +113,15 @@ unsigned VEQDynSolver::Simulate() {
     return outcome;
 }
 
+void VEQDynSolver::TellWhyIdle(unsigned reason) {
+    if (std::exchange(toldReason_, reason) == reason || reason == eDone) return;
+    const char* why = reason == eNoWorld             ? "the solver has no world (`SetWorld`)"
+                      : reason == eNothingToSimulate ? "the solver has no bodies"
+                                                     : "a step is too short, or one call takes more than a million";
+    Complain(*this, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_FAILED,
+             std::string("TYVDynSolver::Simulate: ") + why + "; time stands still");
+}
+
 unsigned VEQDynSolver::SimulateOn() {
     if (const unsigned reason = Validate()) return reason;
     ++counters_.runs;

@@ -10,6 +10,8 @@
 
 #include "Frame/UnitScaling.h"
 
+class TYVDynPhysical;
+
 // Values as they cross the border between a host and the library: variables and arrays out there, vectors and
 // quaternions in here.
 
@@ -110,13 +112,22 @@ struct HostCall {
     std::source_location place;
 };
 
+/// An error message that begins with the operation.
+void Report(const HostCall& call, const char* what);
+/// Whether one of two bodies that are to be joined is null, which the host is told.
+bool IsBodyMissing(const HostCall& call, const TYVDynPhysical* a, const TYVDynPhysical* b);
 /// Tells the host that a number given to this operation is none.
 void ReportBadNumber(const HostCall& call);
+
+template <class... Numbers>
+bool AreSound(const Numbers&... numbers) {
+    return (IsSound(numbers) && ...);
+}
 
 /// Whether one of them is none, which the host is told.
 template <class... Numbers>
 bool RefuseBadNumbers(const HostCall& call, const Numbers&... numbers) {
-    const bool areSound = (IsSound(numbers) && ...);
+    const bool areSound = AreSound(numbers...);
     if (!areSound) ReportBadNumber(call);
     return !areSound;
 }

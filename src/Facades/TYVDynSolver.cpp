@@ -640,7 +640,9 @@ namespace {
 unsigned Run(TYVDynFactory& factory, VEQDynSolver& solver, unsigned (VEQDynSolver::*simulate)()) {
     return SpeakAfterwards([&] {
         return DoOrGiveUp(unsigned{TYVDynSolver::motionFailed}, [&]() -> unsigned {
-            if (const unsigned reason = solver.Validate()) return reason;
+            const unsigned reason = solver.Validate();
+            solver.TellWhyIdle(reason);
+            if (reason != TYVDynSolver::done) return reason;
             FixUnits(factory, solver);
             return (solver.*simulate)();
         });

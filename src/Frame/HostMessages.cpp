@@ -1,6 +1,9 @@
 #include "Frame/HostMessages.h"
 
+#include <TYVDynamics/TYVDynFactory.h>
 #include <TYVDynamics/TYVDynMessage.h>
+
+#include <string_view>
 
 #include "Frame/VEQDynImplClass.h"
 #include "Support/PrintOut.h"
@@ -28,7 +31,30 @@ void SendData(const VEQDynAddRefClass& object, TYVDynMessageLevel level, TYVDynM
     if (object.GetTYVDynMessageReceiver()) Tell(*object.GetTYVDynMessageReceiver(), level, id, text, data);
 }
 
+namespace {
+
+/// `Class::Operation` of a signature.
+std::string_view FindName(std::string_view signature) {
+    signature = signature.substr(0, signature.find('('));
+    return signature.substr(signature.rfind(' ') + 1);
+}
+
+}  // namespace
+
+void ReportCall(const TYVDynFactory& factory, const TYVDynObject* object, const std::source_location& operation,
+                const char* what) {
+    TYVDynMessageReceiverInterface* receiver = factory.GetTYVDynMessageReceiver();
+    if (!receiver || !receiver->IsMessageLevelActive(TYVDynMessageLevel_ERROR)) return;
+    const std::string text = std::string(FindName(operation.function_name())) + ": " + what;
+    Tell(*receiver, TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE, text, {std::shared_ptr<void>(), object});
+}
+
+std::string GetNameOr(const char* kind, const VEQDynImplClass& object) {
+    const std::string& name = object.GetUniqueStringId().GetText();
+    return name.empty() || name.starts_with(ownNamePrefix) ? kind : name;
+}
+
 std::string AddName(const std::string& text, const VEQDynImplClass& subject) {
-    const std::string& name = subject.GetUniqueStringId().GetText();
-    return name.empty() || name.starts_with(ownNamePrefix) ? text : text + " (" + name + ")";
+    const std::string name = GetNameOr("", subject);
+    return name.empty() ? text : text + " (" + name + ")";
 }

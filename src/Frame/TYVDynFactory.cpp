@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "Frame/EntryFunctions.h"
+#include "Frame/HostMessages.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "Frame/VEQDynMeasuredBody.h"
@@ -27,6 +28,24 @@ int FindAdjustingPower(double quantity, double lowest, double highest) {
     if (power < lowest) return -static_cast<int>(std::floor(power)) - 1;
     if (power > highest) return 2 - static_cast<int>(std::ceil(power));
     return 0;
+}
+
+const char* Explain(TYVDynCreateError reason) {
+    switch (reason) {
+        case TYVDynCreateError_None:
+            break;
+        case TYVDynCreateError_TooSmall:
+            return "a dimension is too small or infinite; nothing has been created";
+        case TYVDynCreateError_BadCount:
+            return "a count or size is not positive, or too large; nothing has been created";
+        case TYVDynCreateError_NotBuilt:
+            return "nothing can be built from these data";
+        case TYVDynCreateError_Missing:
+            return "an object or array is missing; nothing has been created";
+        case TYVDynCreateError_BadCoefficient:
+            return "a coefficient is negative, or a friction or restitution above 1; nothing has been created";
+    }
+    return "";
 }
 
 }  // namespace
@@ -133,9 +152,11 @@ TYVDynCreateError TYVDynFactory::CheckDimensions(std::initializer_list<double> d
     return std::ranges::all_of(dimensions, isSound) ? TYVDynCreateError_None : TYVDynCreateError_TooSmall;
 }
 
-bool TYVDynFactory::Refuse(int* error, TYVDynCreateError reason) {
+bool TYVDynFactory::Refuse(int* error, TYVDynCreateError reason, const std::source_location& operation) const {
     if (error) *error = reason;
-    return reason != TYVDynCreateError_None;
+    if (reason == TYVDynCreateError_None) return false;
+    ReportCall(*this, nullptr, operation, Explain(reason));
+    return true;
 }
 
 void TYVDynFactory::AddRef(TYVDynObject* object) {

@@ -1,7 +1,9 @@
 #include "Joint/VEQDynJoint.h"
 
 #include <cmath>
+#include <string>
 
+#include "Frame/HostMessages.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Frame/VEQDynInputForExpression.h"
@@ -129,7 +131,11 @@ VEQTYV3x3Matrix VEQDynJoint::MakeAxes(const VEQTYV3Vector& direction) {
 void VEQDynJoint::SetAxis(VEQTYV3Vector direction, const VEQDynPositionable* relativeTo) {
     constexpr double shortest = 1e-6;
     const double length = direction.Normalize();
-    if (!(length > shortest) || !std::isfinite(length)) return;
+    if (!(length > shortest) || !std::isfinite(length)) {
+        const std::string text =
+            std::string(GetClassName()) + "::SetAxis: an axis has no length; nothing has been changed";
+        return SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE, AddName(text, *this).c_str());
+    }
     SetFrameOrientation(MakeAxes(relativeTo ? relativeTo->GetTransformation() * direction : direction));
     UpdateDofValues(false);
 }
@@ -267,7 +273,7 @@ void VEQDynJoint::TellStops() {
 
 bool VEQDynJoint::ActsInMode() const {
     const Simulation* solver = GetSolver();
-    return !IsDecomposed() || ActsThroughParts() || (solver && solver->IsInJointCoordinates());
+    return ActsInBothModes() || ActsThroughParts() || (solver && solver->IsInJointCoordinates());
 }
 
 bool VEQDynJoint::HasActingJoints() const {

@@ -302,8 +302,10 @@ public:
     bool IsDecomposed() const { return !elementaryJoints_.empty(); }
     const std::vector<VEQDynPublicRef<VEQDynJoint>>& GetElementaryJoints() const { return elementaryJoints_; }
     const std::vector<VEQDynPublicRef<VEQDynPhysical>>& GetFakeBodies() const { return fakeBodies_; }
-    /// False for a joint that is made of others and acts in joint coordinates only, in the default mode.
+    /// False for a joint that acts in joint coordinates only, in the default mode.
     bool ActsInMode() const;
+    /// What is made of others, or goes along a curve or a surface, usually needs joint coordinates.
+    virtual bool ActsInBothModes() const { return !IsDecomposed() && !freedom_.IsGuided(); }
     /// Whether the elementary joints act by themselves in the default mode, since a body of the host stands between
     /// them.
     virtual bool ActsThroughParts() const { return false; }

@@ -142,10 +142,10 @@ void VEQDynMotionSolverImp::AddJoint(VEQDynJoint& joint) {
     if (joint.motionIndex >= 0) return;
     const auto isOutside = [&](const VEQDynPhysical* body) { return body && body->GetSolver() != &solver_; };
     if (isOutside(&joint.GetBodyA()) || isOutside(&joint.GetBodyB()) || isOutside(joint.GetReferenceBody())) {
-        const auto name = [](const VEQDynImplClass& object) { return object.GetUniqueStringId().GetText(); };
         return Complain(joint, TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
-                        "ERROR: TYVDynamics: Joint  " + name(joint) + " [" + name(joint.GetBodyA()) + "<->" +
-                            name(joint.GetBodyB()) + "] references an object outside the solver.");
+                        "ERROR: TYVDynamics: Joint  " + GetNameOr(joint.GetClassName(), joint) + " [" +
+                            GetNameOr("body", joint.GetBodyA()) + "<->" + GetNameOr("body", joint.GetBodyB()) +
+                            "] references an object outside the solver.");
     }
     joint.motionIndex = joints_.size();
     joints_.emplace_back(&joint);

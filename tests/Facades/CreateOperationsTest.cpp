@@ -193,4 +193,66 @@ TEST(CreateOperations, TakeLargeArraysFromTheHost) {
     expect("sphere set", 4 * n * sizeof(double), [&](auto& f) { return f.CreateSphereSet(n, x, x, x, x); });
 }
 
+TEST(Refusals, TellTheHostOnceWhatWasWrong) {
+    const struct {
+        const char* text;
+        void (*ask)(TYVDynFactory&, std::vector<TYVDynObject*>& made);
+    } requests[] = {
+        {"TYVDynFactory::CreateMaterial: a coefficient is negative, or a friction or restitution above 1",
+         [](auto& f, auto& made) { made.push_back(f.CreateMaterial(0.2, 1.2)); }},
+        {"TYVDynFactory::CreateBox: a dimension is too small",
+         [](auto& f, auto& made) { made.push_back(f.CreateBox(0.1, 0.1, 0.0)); }},
+        {"TYVDynFactory::CreateSoftBody: an object or array is missing",
+         [](auto& f, auto& made) { made.push_back(f.CreateSoftBody(nullptr, 1.0)); }},
+        {"TYVDynFactory::CreateClothProperties: a coefficient is negative",
+         [](auto& f, auto& made) { made.push_back(f.CreateClothProperties(-1, 1, 1, 1, 1, 1, 1)); }},
+        {"TYVDynFactory::CreateHingeJoint: a body is missing",
+         [](auto& f, auto& made) {
+             made.push_back(f.CreateRigidBody(nullptr));
+             EXPECT_EQ(f.CreateHingeJoint(nullptr, static_cast<TYVDynRigidBody*>(made.back())), nullptr);
+         }},
+        {"TYVDynMaterial::SetFriction: a coefficient is negative or above 1",
+         [](auto& f, auto& made) {
+             auto* material = f.CreateMaterial(0.2, 0.5);
+             made.push_back(material);
+             EXPECT_EQ(material->SetFriction(1.2), TYVDynMaterial::badCoefficient);
+         }},
+        {"TYVDynBeamSectionRectangular::SetDimensions: the section is wider than high: swap its sides",
+         [](auto& f, auto& made) {
+             auto* section = f.CreateBeamSectionRectangular();
+             made.push_back(section);
+             EXPECT_FALSE(section->SetDimensions(0.03, 0.005));
+             EXPECT_TRUE(section->SetDimensions(0.005, 0.03));
+         }},
+        {"VEQDynHingeJoint::SetAxis: an axis has no length",
+         [](auto& f, auto& made) {
+             TYVDynRigidBody* body = f.CreateRigidBody(nullptr);
+             auto* hinge = f.CreateHingeJoint(body, body);
+             made.insert(made.end(), {body, hinge});
+             hinge->SetAxis(0, 0, 0);
+         }},
+        {"TYVDynSolver::Simulate: the solver has no world",
+         [](auto& f, auto& made) {
+             TYVDynSolverConfig* configuration = f.CreateSolverConfig();
+             TYVDynSolver* solver = f.CreateSolver(configuration);
+             made.insert(made.end(), {configuration, solver});
+             for (int i = 0; i < 3; ++i)
+                 EXPECT_EQ(solver->Simulate(), TYVDynSolver::noWorld);
+         }},
+    };
+    for (const auto& [text, ask] : requests) {
+        SCOPED_TRACE(text);
+        TestFactory factory;
+        MessageLog messages;
+        factory->SetTYVDynMessageReceiver(&messages);
+        std::vector<TYVDynObject*> made;
+        ask(factory, made);
+        ASSERT_EQ(messages.entries.size(), 1u);
+        EXPECT_TRUE(messages.entries[0].text.starts_with(text)) << messages.entries[0].text;
+        EXPECT_EQ(messages.entries[0].level, TYVDynMessageLevel_ERROR);
+        for (TYVDynObject* object : made)
+            factory->Release(object);
+    }
+}
+
 }  // namespace

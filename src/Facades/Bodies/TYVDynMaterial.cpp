@@ -16,6 +16,11 @@ bool IsShare(double coefficient) {
     return coefficient >= 0.0 && coefficient <= 1.0;
 }
 
+TYVDynHRESULT RefuseCoefficient(const HostCall& call) {
+    Report(call, "a coefficient is negative or above 1; nothing has been changed");
+    return TYVDynMaterial::badCoefficient;
+}
+
 template <class Value>
 TYVDynHRESULT Change(VEQDynMaterial& material, Value& stored, Value value) {
     Change(material.revision, stored, value);
@@ -40,7 +45,7 @@ VEQDynMaterial& TYVDynMaterial::GetTYVDynMaterialImpl() const {
 }
 
 TYVDynHRESULT TYVDynMaterial::SetRestitution(double restitution, bool allowAboveOne) {
-    if (allowAboveOne ? !(restitution >= 0.0) : !IsShare(restitution)) return badCoefficient;
+    if (allowAboveOne ? !(restitution >= 0.0) : !IsShare(restitution)) return RefuseCoefficient(*this);
     return Change(GetTYVDynMaterialImpl(), GetTYVDynMaterialImpl().restitution, restitution);
 }
 
@@ -57,7 +62,7 @@ TYVDynMaterialOperator TYVDynMaterial::GetRestitutionOperator() const {
 }
 
 TYVDynHRESULT TYVDynMaterial::SetFriction(double friction) {
-    if (!IsShare(friction)) return badCoefficient;
+    if (!IsShare(friction)) return RefuseCoefficient(*this);
     return Change(GetTYVDynMaterialImpl(), GetTYVDynMaterialImpl().friction, friction);
 }
 

@@ -20,9 +20,9 @@ TYVDynClothProperties* TYVDynFactory::CreateClothProperties(double surfaceDensit
                                                             double shearDamping, double bendingStiffness,
                                                             double bendingDamping, int* error) {
     const bool isSound =
-        !RefuseBadNumbers(*this, NotNegative{surfaceDensity}, NotNegative{structuralStiffness},
-                          NotNegative{structuralDamping}, NotNegative{shearStiffness}, NotNegative{shearDamping},
-                          NotNegative{bendingStiffness}, NotNegative{bendingDamping});
+        AreSound(NotNegative{surfaceDensity}, NotNegative{structuralStiffness}, NotNegative{structuralDamping},
+                 NotNegative{shearStiffness}, NotNegative{shearDamping}, NotNegative{bendingStiffness},
+                 NotNegative{bendingDamping});
     if (Refuse(error, isSound ? TYVDynCreateError_None : TYVDynCreateError_BadCoefficient)) return nullptr;
     auto* properties = Create<TYVDynClothProperties>(allocator_);
     if (!properties) return nullptr;

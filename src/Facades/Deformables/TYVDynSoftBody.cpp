@@ -42,10 +42,7 @@ int CopyPairs(const std::vector<int>& vertices, int* count, int** pairs) {
 
 TYVDynSoftBody* TYVDynFactory::CreateSoftBody(TYVDynMesh* mesh, double density, int* error) {
     if (Refuse(error, mesh ? TYVDynCreateError_None : TYVDynCreateError_Missing)) return nullptr;
-    if (RefuseBadNumbers(*this, NotNegative{density})) {
-        Refuse(error, TYVDynCreateError_BadCoefficient);
-        return nullptr;
-    }
+    if (!AreSound(NotNegative{density}) && Refuse(error, TYVDynCreateError_BadCoefficient)) return nullptr;
     TYVDynSoftBody* body = Create<TYVDynSoftBody>(allocator_, mesh->GetTYVDynMeshImpl());
     if (!body) return nullptr;
     body->SetDensity(density);

@@ -8,7 +8,7 @@
 #include "Joint/Springs/VEQDynBeam.h"
 
 TYVDynBeam* TYVDynFactory::CreateBeam(TYVDynPhysical* a, TYVDynPhysical* b) {
-    if (!a || !b) return nullptr;
+    if (IsBodyMissing(*this, a, b)) return nullptr;
     return Create<TYVDynBeam>(allocator_, a->GetTYVDynPhysicalImpl(), b->GetTYVDynPhysicalImpl());
 }
 

@@ -1,7 +1,22 @@
 #include <TYVDynamics/TYVDynBeamSection.h>
 
+#include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
 #include "Joint/Springs/VEQDynBeamSection.h"
+
+namespace {
+
+/// Whether the section has taken its dimensions; the host hears of it when it has not.
+bool HasTaken(TYVDynHRESULT result, const HostCall& call, bool isWiderThanHigh = false) {
+    if (result == TYVDynSuccess) return true;
+    Report(call, isWiderThanHigh
+                     ? "the section is wider than high: swap its sides, and turn both frames of the beam by "
+                       "a right angle about x"
+                     : "no section has these dimensions; nothing has been changed");
+    return false;
+}
+
+}  // namespace
 
 TYVDynBeamSection::TYVDynBeamSection(VEQDynBeamSection& implementation, TYVDynFactory& factory)
     : TYVDynObject(factory, implementation) {}
@@ -59,7 +74,7 @@ VEQDynBeamSectionElliptical& TYVDynBeamSectionElliptical::GetTYVDynBeamSectionEl
 }
 
 bool TYVDynBeamSectionElliptical::SetSemiAxes(double major, double minor) {
-    return GetTYVDynBeamSectionEllipticalImpl().SetSemiAxes(major, minor) == TYVDynSuccess;
+    return HasTaken(GetTYVDynBeamSectionEllipticalImpl().SetSemiAxes(major, minor), *this, minor > major);
 }
 
 double TYVDynBeamSectionElliptical::GetSemiMinorAxis() const {
@@ -85,7 +100,7 @@ VEQDynBeamSectionRectangular& TYVDynBeamSectionRectangular::GetTYVDynBeamSection
 }
 
 bool TYVDynBeamSectionRectangular::SetDimensions(double width, double height) {
-    return GetTYVDynBeamSectionRectangularImpl().SetDimensions(width, height) == TYVDynSuccess;
+    return HasTaken(GetTYVDynBeamSectionRectangularImpl().SetDimensions(width, height), *this, width > height);
 }
 
 double TYVDynBeamSectionRectangular::GetDimension1() const {
@@ -112,7 +127,8 @@ VEQDynBeamSectionHollowRectangular& TYVDynBeamSectionHollowRectangular::GetTYVDy
 }
 
 bool TYVDynBeamSectionHollowRectangular::SetDimensions(double width, double sideWall, double height, double topWall) {
-    return GetTYVDynBeamSectionHollowRectangularImpl().SetDimensions(width, sideWall, height, topWall) == TYVDynSuccess;
+    return HasTaken(GetTYVDynBeamSectionHollowRectangularImpl().SetDimensions(width, sideWall, height, topWall), *this,
+                    width > height);
 }
 
 double TYVDynBeamSectionHollowRectangular::GetDimension1() const {
@@ -146,8 +162,9 @@ VEQDynBeamSectionIBeam& TYVDynBeamSectionIBeam::GetTYVDynBeamSectionIBeamImpl() 
 
 bool TYVDynBeamSectionIBeam::SetDimensions(double height, double flangeWidth, double flangeThickness,
                                            double webThickness, double filletRadius) {
-    return GetTYVDynBeamSectionIBeamImpl().SetDimensions(height, flangeWidth, flangeThickness, webThickness,
-                                                         filletRadius) == TYVDynSuccess;
+    return HasTaken(
+        GetTYVDynBeamSectionIBeamImpl().SetDimensions(height, flangeWidth, flangeThickness, webThickness, filletRadius),
+        *this);
 }
 
 double TYVDynBeamSectionIBeam::GetDimension1() const {
@@ -185,8 +202,9 @@ VEQDynBeamSectionTBeam& TYVDynBeamSectionTBeam::GetTYVDynBeamSectionTBeamImpl() 
 
 bool TYVDynBeamSectionTBeam::SetDimensions(double height, double flangeWidth, double flangeThickness,
                                            double webThickness, double filletRadius) {
-    return GetTYVDynBeamSectionTBeamImpl().SetDimensions(height, flangeWidth, flangeThickness, webThickness,
-                                                         filletRadius) == TYVDynSuccess;
+    return HasTaken(
+        GetTYVDynBeamSectionTBeamImpl().SetDimensions(height, flangeWidth, flangeThickness, webThickness, filletRadius),
+        *this);
 }
 
 double TYVDynBeamSectionTBeam::GetDimension1() const {
@@ -224,7 +242,7 @@ VEQDynBeamSectionThickWallTube& TYVDynBeamSectionThickWallTube::GetTYVDynBeamSec
 }
 
 bool TYVDynBeamSectionThickWallTube::SetRadii(double outer, double inner) {
-    return GetTYVDynBeamSectionThickWallTubeImpl().SetRadii(outer, inner) == TYVDynSuccess;
+    return HasTaken(GetTYVDynBeamSectionThickWallTubeImpl().SetRadii(outer, inner), *this);
 }
 
 double TYVDynBeamSectionThickWallTube::GetOuterRadius() const {
@@ -250,7 +268,7 @@ VEQDynBeamSectionThinWallTube& TYVDynBeamSectionThinWallTube::GetTYVDynBeamSecti
 }
 
 bool TYVDynBeamSectionThinWallTube::SetRadiusAndThickness(double radius, double thickness) {
-    return GetTYVDynBeamSectionThinWallTubeImpl().SetRadiusAndThickness(radius, thickness) == TYVDynSuccess;
+    return HasTaken(GetTYVDynBeamSectionThinWallTubeImpl().SetRadiusAndThickness(radius, thickness), *this);
 }
 
 double TYVDynBeamSectionThinWallTube::GetRadius() const {

@@ -17,17 +17,17 @@ const VEQDynPositionable* GetBody(const TYVDynRigidBody* body) {
 }  // namespace
 
 TYVDynSpring* TYVDynFactory::CreateSpring(TYVDynPhysical* a, TYVDynPhysical* b) {
-    if (!a || !b) return nullptr;
+    if (IsBodyMissing(*this, a, b)) return nullptr;
     return Create<TYVDynSpring>(allocator_, a->GetTYVDynPhysicalImpl(), b->GetTYVDynPhysicalImpl());
 }
 
 TYVDynTorsionSpring* TYVDynFactory::CreateTorsionSpring(TYVDynPhysical* a, TYVDynPhysical* b) {
-    if (!a || !b) return nullptr;
+    if (IsBodyMissing(*this, a, b)) return nullptr;
     return Create<TYVDynTorsionSpring>(allocator_, a->GetTYVDynPhysicalImpl(), b->GetTYVDynPhysicalImpl());
 }
 
 TYVDynBushing* TYVDynFactory::CreateBushing(TYVDynPhysical* a, TYVDynPhysical* b) {
-    if (!a || !b) return nullptr;
+    if (IsBodyMissing(*this, a, b)) return nullptr;
     return Create<TYVDynBushing>(allocator_, a->GetTYVDynPhysicalImpl(), b->GetTYVDynPhysicalImpl());
 }
 

@@ -21,6 +21,14 @@ inline VEQDynJoint* GetJoint(const TYVDynJoint* joint) {
     return joint ? &joint->GetTYVDynJointImpl() : nullptr;
 }
 
+/// Implementation of a host's joint; null when a body is missing or memory runs out.
+template <class Joint, class... Arguments>
+Joint* MakeJoint(const HostCall& call, const TYVDynPhysical* a, const TYVDynPhysical* b, Arguments&&... arguments) {
+    if (IsBodyMissing(call, a, b)) return nullptr;
+    return MakeJoint<Joint>(*call.factory.GetMemAllocator(), GetBody(a), GetBody(b),
+                            std::forward<Arguments>(arguments)...);
+}
+
 /// A host's point, in the frame of a body or in the world, for a setter that takes both.
 inline VEQTYV3Point ToImplPoint(TYVDynFactory& factory, const VEQTYV3Vector& point, const TYVDynPhysical* relativeTo) {
     return relativeTo ? VEQTYV3Point(ToImplDistanceVector(factory, point)) : ToImplPosition(factory, point);

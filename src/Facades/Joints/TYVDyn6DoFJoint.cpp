@@ -4,7 +4,7 @@
 #include "Joint/VEQDyn6DoFJoint.h"
 
 TYVDyn6DoFJoint* TYVDynFactory::Create6DoFJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDyn6DoFJoint>(MakeJoint<VEQDyn6DoFJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDyn6DoFJoint>(MakeJoint<VEQDyn6DoFJoint>(*this, a, b));
 }
 
 TYVDyn6DoFJoint::TYVDyn6DoFJoint(VEQDyn6DoFJoint& implementation, TYVDynFactory& factory)

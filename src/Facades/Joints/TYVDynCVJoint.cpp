@@ -4,7 +4,7 @@
 #include "Joint/Couplings/VEQDynCVJoint.h"
 
 TYVDynCVJoint* TYVDynFactory::CreateCVJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynCVJoint>(MakeJoint<VEQDynCVJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynCVJoint>(MakeJoint<VEQDynCVJoint>(*this, a, b));
 }
 
 TYVDynCVJoint::TYVDynCVJoint(VEQDynCVJoint& implementation, TYVDynFactory& factory)

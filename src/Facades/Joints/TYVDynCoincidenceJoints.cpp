@@ -4,37 +4,30 @@
 #include "Joint/Geometric/CoincidenceJoints.h"
 
 TYVDynPointLineCoincidenceJoint* TYVDynFactory::CreatePointLineCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynPointLineCoincidenceJoint>(
-        MakeJoint<VEQDynPointLineCoincidenceJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointLineCoincidenceJoint>(MakeJoint<VEQDynPointLineCoincidenceJoint>(*this, a, b));
 }
 TYVDynPointPlaneCoincidenceJoint* TYVDynFactory::CreatePointPlaneCoincidenceJoint(TYVDynPhysical* a,
                                                                                   TYVDynPhysical* b) {
-    return Publish<TYVDynPointPlaneCoincidenceJoint>(
-        MakeJoint<VEQDynPointPlaneCoincidenceJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointPlaneCoincidenceJoint>(MakeJoint<VEQDynPointPlaneCoincidenceJoint>(*this, a, b));
 }
 TYVDynPointCircleCoincidenceJoint* TYVDynFactory::CreatePointCircleCoincidenceJoint(TYVDynPhysical* a,
                                                                                     TYVDynPhysical* b) {
-    return Publish<TYVDynPointCircleCoincidenceJoint>(
-        MakeJoint<VEQDynPointCircleCoincidenceJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointCircleCoincidenceJoint>(MakeJoint<VEQDynPointCircleCoincidenceJoint>(*this, a, b));
 }
 TYVDynPointSphereCoincidenceJoint* TYVDynFactory::CreatePointSphereCoincidenceJoint(TYVDynPhysical* a,
                                                                                     TYVDynPhysical* b) {
-    return Publish<TYVDynPointSphereCoincidenceJoint>(
-        MakeJoint<VEQDynPointSphereCoincidenceJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointSphereCoincidenceJoint>(MakeJoint<VEQDynPointSphereCoincidenceJoint>(*this, a, b));
 }
 TYVDynPointConeCoincidenceJoint* TYVDynFactory::CreatePointConeCoincidenceJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynPointConeCoincidenceJoint>(
-        MakeJoint<VEQDynPointConeCoincidenceJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointConeCoincidenceJoint>(MakeJoint<VEQDynPointConeCoincidenceJoint>(*this, a, b));
 }
 TYVDynPointLineCoincidenceJoint2D* TYVDynFactory::CreatePointLineCoincidenceJoint2D(TYVDynPhysical* a,
                                                                                     TYVDynPhysical* b) {
-    return Publish<TYVDynPointLineCoincidenceJoint2D>(
-        MakeJoint<VEQDynPointLineCoincidenceJoint2D>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointLineCoincidenceJoint2D>(MakeJoint<VEQDynPointLineCoincidenceJoint2D>(*this, a, b));
 }
 TYVDynPointCircleCoincidenceJoint2D* TYVDynFactory::CreatePointCircleCoincidenceJoint2D(TYVDynPhysical* a,
                                                                                         TYVDynPhysical* b) {
-    return Publish<TYVDynPointCircleCoincidenceJoint2D>(
-        MakeJoint<VEQDynPointCircleCoincidenceJoint2D>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointCircleCoincidenceJoint2D>(MakeJoint<VEQDynPointCircleCoincidenceJoint2D>(*this, a, b));
 }
 
 TYVDynPointLineCoincidenceJoint2D::TYVDynPointLineCoincidenceJoint2D(VEQDynPointLineCoincidenceJoint2D& implementation,

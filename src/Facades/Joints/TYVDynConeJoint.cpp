@@ -4,7 +4,7 @@
 #include "Joint/Couplings/VEQDynConeJoint.h"
 
 TYVDynConeJoint* TYVDynFactory::CreateConeJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynConeJoint>(MakeJoint<VEQDynConeJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynConeJoint>(MakeJoint<VEQDynConeJoint>(*this, a, b));
 }
 
 TYVDynConeJoint::TYVDynConeJoint(VEQDynConeJoint& implementation, TYVDynFactory& factory)

@@ -4,15 +4,15 @@
 #include "Joint/Couplings/VEQDynGearJoint.h"
 
 TYVDynGearJoint* TYVDynFactory::CreateGearJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynGearJoint>(MakeJoint<VEQDynGearJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynGearJoint>(MakeJoint<VEQDynGearJoint>(*this, a, b));
 }
 
 TYVDynRackJoint* TYVDynFactory::CreateRackJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynRackJoint>(MakeJoint<VEQDynRackJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynRackJoint>(MakeJoint<VEQDynRackJoint>(*this, a, b));
 }
 
 TYVDynCableJoint* TYVDynFactory::CreateCableJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynCableJoint>(MakeJoint<VEQDynCableJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynCableJoint>(MakeJoint<VEQDynCableJoint>(*this, a, b));
 }
 
 TYVDynGearJoint::TYVDynGearJoint(VEQDynGearJoint& implementation, TYVDynFactory& factory)

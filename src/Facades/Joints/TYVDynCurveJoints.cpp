@@ -48,7 +48,7 @@ TYVDynUserCurve* TYVDynCurveJoint::GetCurve() const {
 // A point on a curve
 
 TYVDynPointCurveJoint* TYVDynFactory::CreatePointCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynPointCurveJoint>(MakeJoint<VEQDynPointCurveJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointCurveJoint>(MakeJoint<VEQDynPointCurveJoint>(*this, a, b));
 }
 
 TYVDynPointCurveJoint::TYVDynPointCurveJoint(VEQDynPointCurveJoint& implementation, TYVDynFactory& factory)
@@ -85,7 +85,7 @@ void TYVDynPointCurveJoint::GetSecondCurvePoint(double& x, double& y, double& z)
 }
 
 TYVDynPointCurveJoint2D* TYVDynFactory::CreatePointCurveJoint2D(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynPointCurveJoint2D>(MakeJoint<VEQDynPointCurveJoint2D>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointCurveJoint2D>(MakeJoint<VEQDynPointCurveJoint2D>(*this, a, b));
 }
 
 TYVDynPointCurveJoint2D::TYVDynPointCurveJoint2D(VEQDynPointCurveJoint2D& implementation, TYVDynFactory& factory)
@@ -119,7 +119,7 @@ void TYVDynSlideJoint::GetCurveDirection(double& x, double& y, double& z) const 
 }
 
 TYVDynSlideCurveJoint* TYVDynFactory::CreateSlideCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynSlideCurveJoint>(MakeJoint<VEQDynSlideCurveJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynSlideCurveJoint>(MakeJoint<VEQDynSlideCurveJoint>(*this, a, b));
 }
 
 TYVDynSlideCurveJoint::TYVDynSlideCurveJoint(VEQDynSlideCurveJoint& implementation, TYVDynFactory& factory)
@@ -130,7 +130,7 @@ VEQDynSlideCurveJoint& TYVDynSlideCurveJoint::GetTYVDynSlideCurveJointImpl() con
 }
 
 TYVDynSlideCurveJoint2D* TYVDynFactory::CreateSlideCurveJoint2D(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynSlideCurveJoint2D>(MakeJoint<VEQDynSlideCurveJoint2D>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynSlideCurveJoint2D>(MakeJoint<VEQDynSlideCurveJoint2D>(*this, a, b));
 }
 
 TYVDynSlideCurveJoint2D::TYVDynSlideCurveJoint2D(VEQDynSlideCurveJoint2D& implementation, TYVDynFactory& factory)
@@ -143,8 +143,7 @@ VEQDynSlideCurveJoint2D& TYVDynSlideCurveJoint2D::GetTYVDynSlideCurveJoint2DImpl
 // A curve on a curve
 
 TYVDynSlideCurveOnCurveJoint* TYVDynFactory::CreateSlideCurveOnCurveJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynSlideCurveOnCurveJoint>(
-        MakeJoint<VEQDynSlideCurveOnCurveJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynSlideCurveOnCurveJoint>(MakeJoint<VEQDynSlideCurveOnCurveJoint>(*this, a, b));
 }
 
 TYVDynSlideCurveOnCurveJoint::TYVDynSlideCurveOnCurveJoint(VEQDynSlideCurveOnCurveJoint& implementation,

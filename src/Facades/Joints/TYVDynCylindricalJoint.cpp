@@ -5,7 +5,7 @@
 #include "Joint/VEQDynCylindricalJoint.h"
 
 TYVDynCylindricalJoint* TYVDynFactory::CreateCylindricalJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynCylindricalJoint>(MakeJoint<VEQDynCylindricalJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynCylindricalJoint>(MakeJoint<VEQDynCylindricalJoint>(*this, a, b));
 }
 
 TYVDynCylindricalJoint::TYVDynCylindricalJoint(VEQDynCylindricalJoint& implementation, TYVDynFactory& factory)

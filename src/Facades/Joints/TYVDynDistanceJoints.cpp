@@ -5,30 +5,25 @@
 
 TYVDynPointPointDistanceJoint* TYVDynFactory::CreatePointPointDistanceJoint(TYVDynPhysical* a, TYVDynPhysical* b,
                                                                             bool /*useCurrentDistance*/) {
-    return Publish<TYVDynPointPointDistanceJoint>(
-        MakeJoint<VEQDynPointPointDistanceJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointPointDistanceJoint>(MakeJoint<VEQDynPointPointDistanceJoint>(*this, a, b));
 }
 TYVDynPointLineDistanceJoint* TYVDynFactory::CreatePointLineDistanceJoint(TYVDynPhysical* a, TYVDynPhysical* b,
                                                                           bool /*useCurrentDistance*/) {
-    return Publish<TYVDynPointLineDistanceJoint>(
-        MakeJoint<VEQDynPointLineDistanceJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointLineDistanceJoint>(MakeJoint<VEQDynPointLineDistanceJoint>(*this, a, b));
 }
 TYVDynPlaneLineDistanceJoint* TYVDynFactory::CreatePlaneLineDistanceJoint(TYVDynPhysical* a, TYVDynPhysical* b,
                                                                           bool /*useCurrentDistance*/) {
-    return Publish<TYVDynPlaneLineDistanceJoint>(
-        MakeJoint<VEQDynPlaneLineDistanceJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPlaneLineDistanceJoint>(MakeJoint<VEQDynPlaneLineDistanceJoint>(*this, a, b));
 }
 TYVDynLineLineDistanceJoint* TYVDynFactory::CreateLineLineDistanceJoint(TYVDynPhysical* a, TYVDynPhysical* b,
                                                                         bool /*useCurrentDistance*/) {
-    return Publish<TYVDynLineLineDistanceJoint>(
-        MakeJoint<VEQDynLineLineDistanceJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynLineLineDistanceJoint>(MakeJoint<VEQDynLineLineDistanceJoint>(*this, a, b));
 }
 TYVDynLineLineAngleJoint* TYVDynFactory::CreateLineLineAngleJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynLineLineAngleJoint>(MakeJoint<VEQDynLineLineAngleJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynLineLineAngleJoint>(MakeJoint<VEQDynLineLineAngleJoint>(*this, a, b));
 }
 TYVDynLineLineAngleJoint2D* TYVDynFactory::CreateLineLineAngleJoint2D(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynLineLineAngleJoint2D>(
-        MakeJoint<VEQDynLineLineAngleJoint2D>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynLineLineAngleJoint2D>(MakeJoint<VEQDynLineLineAngleJoint2D>(*this, a, b));
 }
 
 TYVDynPointPointDistanceJoint::TYVDynPointPointDistanceJoint(VEQDynPointPointDistanceJoint& implementation,

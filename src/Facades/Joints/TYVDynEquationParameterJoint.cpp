@@ -4,8 +4,7 @@
 #include "Joint/Couplings/VEQDynEquationParameterJoint.h"
 
 TYVDynEquationParameterJoint* TYVDynFactory::CreateEquationParameterJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynEquationParameterJoint>(
-        MakeJoint<VEQDynEquationParameterJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynEquationParameterJoint>(MakeJoint<VEQDynEquationParameterJoint>(*this, a, b));
 }
 
 TYVDynEquationParameterJoint::TYVDynEquationParameterJoint(VEQDynEquationParameterJoint& implementation,

@@ -4,7 +4,7 @@
 #include "Joint/Controllers/JointFriction.h"
 
 TYVDynHingeJoint* TYVDynFactory::CreateHingeJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynHingeJoint>(MakeJoint<VEQDynHingeJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynHingeJoint>(MakeJoint<VEQDynHingeJoint>(*this, a, b));
 }
 
 TYVDynHingeJoint::TYVDynHingeJoint(VEQDynHingeJoint& implementation, TYVDynFactory& factory)

@@ -4,7 +4,7 @@
 #include "Joint/VEQDynPlanarJoint.h"
 
 TYVDynPlanarJoint* TYVDynFactory::CreatePlanarJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynPlanarJoint>(MakeJoint<VEQDynPlanarJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPlanarJoint>(MakeJoint<VEQDynPlanarJoint>(*this, a, b));
 }
 
 TYVDynPlanarJoint::TYVDynPlanarJoint(VEQDynPlanarJoint& implementation, TYVDynFactory& factory)

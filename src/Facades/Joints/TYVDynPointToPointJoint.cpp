@@ -5,7 +5,7 @@
 #include "Joint/VEQDynPointToPointJoint.h"
 
 TYVDynPointToPointJoint* TYVDynFactory::CreatePointToPointJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynPointToPointJoint>(MakeJoint<VEQDynPointToPointJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointToPointJoint>(MakeJoint<VEQDynPointToPointJoint>(*this, a, b));
 }
 
 TYVDynPointToPointJoint::TYVDynPointToPointJoint(VEQDynPointToPointJoint& implementation, TYVDynFactory& factory)

@@ -4,7 +4,7 @@
 #include "Joint/VEQDynRigidJoint.h"
 
 TYVDynRigidJoint* TYVDynFactory::CreateRigidJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynRigidJoint>(MakeJoint<VEQDynRigidJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynRigidJoint>(MakeJoint<VEQDynRigidJoint>(*this, a, b));
 }
 
 TYVDynRigidJoint::TYVDynRigidJoint(VEQDynRigidJoint& implementation, TYVDynFactory& factory)

@@ -7,7 +7,7 @@
 #include "Joint/Couplings/VEQDynScrewJoint.h"
 
 TYVDynScrewJoint* TYVDynFactory::CreateScrewJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynScrewJoint>(MakeJoint<VEQDynScrewJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynScrewJoint>(MakeJoint<VEQDynScrewJoint>(*this, a, b));
 }
 
 TYVDynScrewJoint::TYVDynScrewJoint(VEQDynScrewJoint& implementation, TYVDynFactory& factory)

@@ -29,7 +29,7 @@ TYVDynSkinParam* TYVDynSkinJoint::GetSkinParameter() const {
 // A point on a surface
 
 TYVDynPointSkinJoint* TYVDynFactory::CreatePointSkinJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynPointSkinJoint>(MakeJoint<VEQDynPointSkinJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointSkinJoint>(MakeJoint<VEQDynPointSkinJoint>(*this, a, b));
 }
 
 TYVDynPointSkinJoint::TYVDynPointSkinJoint(VEQDynPointSkinJoint& implementation, TYVDynFactory& factory)
@@ -51,8 +51,7 @@ void TYVDynPointSkinJoint::GetAnchorPoint(double& x, double& y, double& z) const
 // A plane on a surface
 
 TYVDynPlaneSkinTangencyJoint* TYVDynFactory::CreatePlaneSkinTangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynPlaneSkinTangencyJoint>(
-        MakeJoint<VEQDynPlaneSkinTangencyJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPlaneSkinTangencyJoint>(MakeJoint<VEQDynPlaneSkinTangencyJoint>(*this, a, b));
 }
 
 TYVDynPlaneSkinTangencyJoint::TYVDynPlaneSkinTangencyJoint(VEQDynPlaneSkinTangencyJoint& implementation,
@@ -84,8 +83,7 @@ void TYVDynPlaneSkinTangencyJoint::GetNormal(double& x, double& y, double& z) co
 // A line on a surface
 
 TYVDynLineSkinAntitangencyJoint* TYVDynFactory::CreateLineSkinAntitangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynLineSkinAntitangencyJoint>(
-        MakeJoint<VEQDynLineSkinAntitangencyJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynLineSkinAntitangencyJoint>(MakeJoint<VEQDynLineSkinAntitangencyJoint>(*this, a, b));
 }
 
 TYVDynLineSkinAntitangencyJoint::TYVDynLineSkinAntitangencyJoint(VEQDynLineSkinAntitangencyJoint& implementation,

@@ -5,7 +5,7 @@
 #include "Joint/VEQDynSliderJoint.h"
 
 TYVDynSliderJoint* TYVDynFactory::CreateSliderJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynSliderJoint>(MakeJoint<VEQDynSliderJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynSliderJoint>(MakeJoint<VEQDynSliderJoint>(*this, a, b));
 }
 
 TYVDynSliderJoint::TYVDynSliderJoint(VEQDynSliderJoint& implementation, TYVDynFactory& factory)

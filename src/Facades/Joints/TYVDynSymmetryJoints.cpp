@@ -4,29 +4,23 @@
 #include "Joint/Geometric/SymmetryJoints.h"
 
 TYVDynPointPointSymmetryJoint* TYVDynFactory::CreatePointPointSymmetryJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynPointPointSymmetryJoint>(
-        MakeJoint<VEQDynPointPointSymmetryJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointPointSymmetryJoint>(MakeJoint<VEQDynPointPointSymmetryJoint>(*this, a, b));
 }
 TYVDynLineLineSymmetryJoint* TYVDynFactory::CreateLineLineSymmetryJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynLineLineSymmetryJoint>(
-        MakeJoint<VEQDynLineLineSymmetryJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynLineLineSymmetryJoint>(MakeJoint<VEQDynLineLineSymmetryJoint>(*this, a, b));
 }
 TYVDynAxisAxisSymmetryJoint* TYVDynFactory::CreateAxisAxisSymmetryJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynAxisAxisSymmetryJoint>(
-        MakeJoint<VEQDynAxisAxisSymmetryJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynAxisAxisSymmetryJoint>(MakeJoint<VEQDynAxisAxisSymmetryJoint>(*this, a, b));
 }
 TYVDynLineLineSymmetryJoint2D* TYVDynFactory::CreateLineLineSymmetryJoint2D(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynLineLineSymmetryJoint2D>(
-        MakeJoint<VEQDynLineLineSymmetryJoint2D>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynLineLineSymmetryJoint2D>(MakeJoint<VEQDynLineLineSymmetryJoint2D>(*this, a, b));
 }
 TYVDynCircleCircleSymmetryJoint2D* TYVDynFactory::CreateCircleCircleSymmetryJoint2D(TYVDynPhysical* a,
                                                                                     TYVDynPhysical* b) {
-    return Publish<TYVDynCircleCircleSymmetryJoint2D>(
-        MakeJoint<VEQDynCircleCircleSymmetryJoint2D>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynCircleCircleSymmetryJoint2D>(MakeJoint<VEQDynCircleCircleSymmetryJoint2D>(*this, a, b));
 }
 TYVDynPointPointSymmetryJoint2D* TYVDynFactory::CreatePointPointSymmetryJoint2D(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynPointPointSymmetryJoint2D>(
-        MakeJoint<VEQDynPointPointSymmetryJoint2D>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPointPointSymmetryJoint2D>(MakeJoint<VEQDynPointPointSymmetryJoint2D>(*this, a, b));
 }
 
 TYVDynPointPointSymmetryJoint::TYVDynPointPointSymmetryJoint(VEQDynPointPointSymmetryJoint& implementation,

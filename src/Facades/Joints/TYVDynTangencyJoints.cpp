@@ -5,21 +5,17 @@
 
 TYVDynPlaneCylinderTangencyJoint* TYVDynFactory::CreatePlaneCylinderTangencyJoint(TYVDynPhysical* a,
                                                                                   TYVDynPhysical* b) {
-    return Publish<TYVDynPlaneCylinderTangencyJoint>(
-        MakeJoint<VEQDynPlaneCylinderTangencyJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynPlaneCylinderTangencyJoint>(MakeJoint<VEQDynPlaneCylinderTangencyJoint>(*this, a, b));
 }
 TYVDynConeCircleTangencyJoint* TYVDynFactory::CreateConeCircleTangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynConeCircleTangencyJoint>(
-        MakeJoint<VEQDynConeCircleTangencyJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynConeCircleTangencyJoint>(MakeJoint<VEQDynConeCircleTangencyJoint>(*this, a, b));
 }
 TYVDynCylinderCylinderTangencyJoint* TYVDynFactory::CreateCylinderCylinderTangencyJoint(TYVDynPhysical* a,
                                                                                         TYVDynPhysical* b) {
-    return Publish<TYVDynCylinderCylinderTangencyJoint>(
-        MakeJoint<VEQDynCylinderCylinderTangencyJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynCylinderCylinderTangencyJoint>(MakeJoint<VEQDynCylinderCylinderTangencyJoint>(*this, a, b));
 }
 TYVDynConeConeTangencyJoint* TYVDynFactory::CreateConeConeTangencyJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynConeConeTangencyJoint>(
-        MakeJoint<VEQDynConeConeTangencyJoint>(allocator_, GetBody(a), GetBody(b)));
+    return Publish<TYVDynConeConeTangencyJoint>(MakeJoint<VEQDynConeConeTangencyJoint>(*this, a, b));
 }
 
 TYVDynPlaneCylinderTangencyJoint::TYVDynPlaneCylinderTangencyJoint(VEQDynPlaneCylinderTangencyJoint& implementation,

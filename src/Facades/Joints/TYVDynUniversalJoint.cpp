@@ -17,8 +17,7 @@ VEQTYV3Vector GetShaft(const VEQTYV3Vector& arm) {
 }  // namespace
 
 TYVDynUniversalJoint* TYVDynFactory::CreateUniversalJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynUniversalJoint>(
-        MakeJoint<VEQDynUniversalJoint>(allocator_, GetBody(a), GetBody(b), eUniversal));
+    return Publish<TYVDynUniversalJoint>(MakeJoint<VEQDynUniversalJoint>(*this, a, b, eUniversal));
 }
 
 TYVDynUniversalJoint::TYVDynUniversalJoint(VEQDynUniversalJoint& implementation, TYVDynFactory& factory)
@@ -87,8 +86,7 @@ double* TYVDynUniversalJoint::GetSpringParameters(double values[8]) const {
 // Constant velocity
 
 TYVDynConstantVelocityJoint* TYVDynFactory::CreateConstantVelocityJoint(TYVDynPhysical* a, TYVDynPhysical* b) {
-    return Publish<TYVDynConstantVelocityJoint>(
-        MakeJoint<VEQDynUniversalJoint>(allocator_, GetBody(a), GetBody(b), eConstantVelocity));
+    return Publish<TYVDynConstantVelocityJoint>(MakeJoint<VEQDynUniversalJoint>(*this, a, b, eConstantVelocity));
 }
 
 TYVDynConstantVelocityJoint::TYVDynConstantVelocityJoint(VEQDynUniversalJoint& implementation, TYVDynFactory& factory)

@@ -46,9 +46,10 @@ void VEQDynDofController::WakeBodies() {
 bool VEQDynDofController::CheckMembers(const Simulation& solver) const {
     const bool isMember = joint_ && joint_->motionIndex >= 0 && joint_->GetSolver() == &solver;
     if (!isMember) {
-        const std::string joint = joint_ ? joint_->GetUniqueStringId().GetText() : "nullptr";
+        const std::string joint = joint_ ? GetNameOr(joint_->GetClassName(), *joint_) : "nullptr";
+        const char* kind = GetControllerType() == eTYVDynDofMotorController ? "motor" : "limit";
         Complain(*this, TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE,
-                 "ERROR: TYVDynamics: Dof Controller  " + GetUniqueStringId().GetText() + " [" + joint +
+                 "ERROR: TYVDynamics: Dof Controller  " + GetNameOr(kind, *this) + " [" + joint +
                      "] references a joint outside the solver.");
     }
     return isMember;

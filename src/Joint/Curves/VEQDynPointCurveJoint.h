@@ -11,6 +11,7 @@ public:
 
     /// Its target is the rate of the curve's parameter. Whoever changes it wakes the bodies.
     VEQDynDofMotor& GetMotor() { return motor_; }
+    bool ActsInBothModes() const override { return true; }
     bool IsDriving() const override { return motor_.isOn && motor_.target != 0.0; }
 
     void ConvertUnits(const UnitChange& units) override;

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "tests/Host/HostCurve.h"
 #include "tests/Host/Scene.h"
 
 // What the host hears of mechanisms that are singular, contradictory or too much, and that they go on when it has
@@ -254,6 +255,43 @@ TEST(Joint, OfABodyThatIsNotThereIsRefused) {
     EXPECT_EQ(scene.messages.entries[0].text,
               "ERROR: TYVDynamics: Joint  elbow [ground<->rod] references an object outside the solver.");
     EXPECT_EQ(scene.solver->GetNbJoints(), 0);
+}
+
+/// In the default mode most joints along curves and surfaces let go of their bodies, and say so.
+TEST(Joint, ThatNeedsJointCoordinatesSaysSo) {
+    HostCurve curve;
+    curve.along = {0, 1, 0};
+    const auto slide = [&](auto* joint) {
+        joint->SetCurve(&curve);
+        return joint;
+    };
+    using Make = std::function<TYVDynJoint*(TYVDynFactory&, TYVDynRigidBody*, TYVDynRigidBody*)>;
+    const std::pair<Make, bool> joints[] = {
+        {[&](auto& f, auto* a, auto* b) { return slide(f.CreatePointCurveJoint(a, b)); }, true},
+        {[&](auto& f, auto* a, auto* b) { return slide(f.CreatePointCurveJoint2D(a, b)); }, false},
+        {[&](auto& f, auto* a, auto* b) { return slide(f.CreateSlideCurveJoint(a, b)); }, false},
+        {[&](auto& f, auto* a, auto* b) { return slide(f.CreateSlideCurveJoint2D(a, b)); }, false},
+        {[&](auto& f, auto* a, auto* b) { return f.CreateSlideCurveOnCurveJoint(a, b); }, false},
+        {[&](auto& f, auto* a, auto* b) { return f.CreatePointSkinJoint(a, b); }, false},
+        {[&](auto& f, auto* a, auto* b) { return f.CreatePlaneSkinTangencyJoint(a, b); }, false},
+    };
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const auto& [make, actsInBothModes] : joints) {
+            Scene scene;
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            TYVDynRigidBody *ground = scene.Floor(), *rod = scene.Rod(1.0, {0, 0, 1});
+            TYVDynJoint* joint = scene.Keep(make(scene.Factory(), rod, ground));
+            SCOPED_TRACE(testing::Message() << "type " << joint->GetJointType() << " in joint coordinates "
+                                            << scene.solver->IsRRModeEnabled());
+            scene.solver->AddJoint(joint);
+            scene.solver->Simulate();
+            scene.solver->Simulate();
+            const bool isTold = std::ranges::any_of(scene.messages.entries, [](const auto& message) {
+                return message.text.starts_with("This joint acts in joint coordinates only");
+            });
+            EXPECT_EQ(isTold, !actsInBothModes && !scene.solver->IsRRModeEnabled());
+        }
+    }
 }
 
 /// What cannot move because a force on it knows no bounds is met by others where it stands.
