@@ -92,7 +92,8 @@ public:
     virtual void SetTimeStepControl(bool, double);
     virtual void SetSolverValue(double);
     virtual void SetSolverConvergence(int, double);
-    /// The solution ends at the limit, or when what is left is this share of what was there at first.
+    /// Ends a search for the velocities after so many iterations, or when what is left is this share of what was there
+    /// at first. A step takes up to six searches, as vertices begin to slide: `GetNbSolverIterations` tells their sum.
     virtual void SetConjugateGradientControl(int limit, double tolerance, int);
     virtual void SetIntegerOption(int);
     virtual void SetFriction(double friction);

@@ -12,8 +12,14 @@ class VEQDynRackJoint;
 /// The bodies usually hang on joints of their own, such as the hinges of two wheels; name these by `SetCoupledJoints`.
 /// Without them the coupling also holds its bodies together, apart from the one motion that it allows.
 ///
-/// What is tied are the degrees of freedom of the coupled joints, so that a gearbox may move as a whole; without these
-/// joints it is the speeds in the world.
+/// What is tied are the degrees of freedom of the coupled joints, so that a gearbox may move as a whole. Without these
+/// joints it is how the bodies move as the world sees them: the wheels turn when the gearbox does.
+///
+/// Loads. A coupling pushes its bodies along or about their axes alone. 50 kg on a drum of 0.1 m pull at the rope with
+/// 490 N, which `GetReactionForces` tells on B, and at the drum with 49 N m. The drum's bearing feels that torque and
+/// the drum's weight, but not the 490 N. These rest on whatever the load's own joint stands on: the foot of a crane
+/// that carries drum and load bears them. Without coupled joints the world takes them, and the foot feels nothing of
+/// the load.
 class TYVDynCouplingJoint : public TYVDynJoint {
 public:
     virtual void SetFirstAxisDirection(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);

@@ -45,8 +45,8 @@ public:
 
     virtual VEQDynPointCurveJoint& GetTYVDynPointCurveJointImpl() const;
 
-    /// Moves the point along the curve with this rate of its parameter, as long as the force suffices. The joint has to
-    /// be in a solver.
+    /// Moves the point along the curve with this rate of its parameter, as long as the force suffices. It may be set
+    /// before the joint is in a solver.
     virtual void SetMotor(double targetRate, double maxForce);
     virtual void GetMotor(double& targetRate, double& maxForce) const;
     virtual void RemoveMotor();

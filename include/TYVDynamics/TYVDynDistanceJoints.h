@@ -66,7 +66,7 @@ public:
 
 /// A line of A and a line of B keep their distance. They turn and slide along the first, turn about what is common to
 /// both, and turn and slide along the second; while they are nearly parallel, the last slide goes across the first
-/// line. Lines that are parallel when they are set stay so.
+/// line. Lines that are parallel when they are set do without that slide: they turn about their common normal, too.
 class TYVDynLineLineDistanceJoint final : public TYVDynTwoLineJoint<TYVDynDistanceJoint> {
 public:
     using Implementation = VEQDynLineLineDistanceJoint;

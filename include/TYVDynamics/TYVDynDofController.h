@@ -49,7 +49,8 @@ public:
     virtual VEQDynDofLimitController& GetTYVDynDofLimitControllerImpl() const;
 };
 
-/// Drives a degree of freedom to a speed, or to a value: there a motor that is strong enough is when each call ends.
+/// Drives a degree of freedom to a speed, as at first, or to a value (`TYVDyn_PositionMotor`): there a motor that is
+/// strong enough is when each call ends.
 class TYVDynDofMotorController final : public TYVDynDofController {
 public:
     using Implementation = VEQDynDofMotorController;

@@ -37,7 +37,9 @@ public:
                                        double highSpeed, double bearingDistance, double bearingRadius,
                                        double axialRadius);
 
-    /// Of the bearing: arm of the axial load, radius and length of the pin, torque of preload. 2, 1, 1 and 0 at first.
+    /// Shape of the bearing: arm of the axial load, radius and length of the pin, torque of preload. At first the sizes
+    /// are 2, 1 and 1 of the host's units, and there is no preload: friction rubs as on a pin of a metre, and means
+    /// nothing until they are set.
     virtual void SetSpringParameters(const double values[4]);
     virtual double* GetSpringParameters(double values[4]) const;
     virtual void ComputeAngle(double& angle) const;

@@ -16,7 +16,8 @@ class VEQDynRigidJoint;
 /// optional body, in whose frame the values are; without it they are in the world. Getters answer in the world.
 ///
 /// A joint leaves its bodies some degrees of freedom. They are numbered from 0; their values are those of B relative to
-/// A, and positive forces push B forward along them and A backward.
+/// A, and positive forces push B forward along them and A backward. Where a point of A stays on a plane or a sphere of
+/// B, it is the other way round.
 ///
 /// Forces and torques stand in arrays of six: force x, y, z, then torque x, y, z. Where several joints hold the same
 /// motion, as two hinges of a door do, no equation says how they share the load: their reactions are one way among
@@ -117,7 +118,7 @@ protected:
 /// Joint with a main axis through an anchor point.
 class TYVDynAxisJoint : public TYVDynJoint {
 public:
-    /// A direction without length makes the joint invalid.
+    /// An axis without length changes nothing, and the host gets a message.
     virtual void SetAxis(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
     virtual void GetAxis(double& x, double& y, double& z) const;
     virtual void SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
@@ -127,7 +128,7 @@ protected:
     using TYVDynJoint::TYVDynJoint;
 };
 
-/// Welds two bodies together as they stand when it is made, by frames midway between their origins.
+/// Welds two bodies together as they stand when it is made, by frames midway between their centres of mass.
 class TYVDynRigidJoint final : public TYVDynJoint {
 public:
     using Implementation = VEQDynRigidJoint;

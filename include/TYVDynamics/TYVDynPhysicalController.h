@@ -37,8 +37,9 @@ protected:
     using TYVDynController::TYVDynController;
 };
 
-/// Drives a body to a speed relative to the reference body, or to a place: the way or the angle from where it was when
-/// it was given to the controller. A motor without strength, as at first, does nothing.
+/// Drives a body to a speed relative to the reference body, as at first, or to a place (`TYVDyn_PositionMotor`): the
+/// way or the angle from where it was when it was given to the controller. A motor without strength, as at first, does
+/// nothing.
 class TYVDynPhysicalMotorController final : public TYVDynPhysicalController {
 public:
     using Implementation = VEQDynPhysicalMotorController;

@@ -24,9 +24,10 @@ public:
     virtual void SetAngularTolerance(double tolerance);
     virtual void SetLinearTolerance(double tolerance);
 
-    // Of the variables of the DAE integrator: degrees of freedom and their velocities, loop constraints, and the
-    // multipliers that stand for the forces in the joints. An error of a millionth, of a value or of the mechanism's
-    // size, is the largest that it makes in a step, however much it may: vibrations would grow otherwise.
+    // Of the variables of the DAE integrator. `TYVDyn_DASSL` goes by those of positions and velocities, which are the
+    // degrees of freedom and their rates. An error of a millionth, of a value or of the mechanism's size, is the
+    // largest that it makes in a step, however much it may: vibrations would grow otherwise. Those of constraints and
+    // multipliers are kept for the host: loops close to the last digits, and forces follow from the motion.
 
     virtual void SetTranslationPositionTolerances(double absolute, double relative);
     virtual void GetTranslationPositionTolerances(double& absolute, double& relative) const;
@@ -51,6 +52,7 @@ public:
     /// Highest order of the integrator, from 1 to 5; values outside are moved to the next one inside.
     virtual void SetDAEMaxOrder(int order);
     virtual int GetDAEMaxOrder() const;
+    /// Kept for the host, too.
     virtual void SetSamplingMode(int mode);
     virtual int GetSamplingMode() const;
     /// Seconds. In joint coordinates one call of `Simulate` goes on for a sampling step, in as many steps as it takes,
@@ -59,6 +61,8 @@ public:
     virtual void SetDurationAndSampling(double duration, double samplingStep);
     /// False, with the outputs left alone, when there is no sampling step.
     virtual bool GetDurationAndSampling(double& duration, double& samplingStep) const;
+    /// Whether loops are closed by their speeds, their places or both, as at first; where the integrator gets stuck, it
+    /// goes on with less. Mechanisms without loops know no difference.
     virtual void SetDAEFormulation(TYVDynDAEFormulationEnum formulation);
     virtual TYVDynDAEFormulationEnum GetDAEFormulation() const;
     /// Upper bound of the steps of `TYVDyn_DASSL` where no sampling step is set, in seconds (0.01); 0 or less: none.

@@ -2,6 +2,10 @@
 
 // All that a host program needs.
 
+#if __cplusplus < 202002L
+#error "TYVDynamics needs C++20: compile with -std=c++20"
+#endif
+
 #include <TYVDynamics/ExternalCollisionDetector.h>
 #include <TYVDynamics/TYVDyn6DoFJoint.h>
 #include <TYVDynamics/TYVDynARAP.h>
