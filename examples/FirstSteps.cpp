@@ -7,11 +7,19 @@
 #include <cstdio>
 #include <vector>
 
+/// Hears why something does not move, or not as it should.
+class Listener : public TYVDynMessageReceiverInterface {
+    bool IsMessageLevelActive(TYVDynMessageLevel level) override { return level <= TYVDynMessageLevel_WARNING; }
+    void ReceiveMessage(const TYVDynMessage* message) override { std::fprintf(stderr, "%s\n", message->text); }
+};
+
 int main() {
     VEQMemAllocator* allocator = TYVDynCreateMemAllocator(TYVDynMemAllocatorType_Heap, nullptr);
     int error = 0;
     TYVDynFactory* factory = TYVDynCreateFactory(allocator, GetTYVDynInterfaceLevel(), &error);
     if (!factory) return 1;
+    Listener listener;
+    factory->SetTYVDynMessageReceiver(&listener);
 
     // A simulation is a solver with a world. Everything here is in metres, kilograms and seconds.
     TYVDynSolverConfig* configuration = factory->CreateSolverConfig();
