@@ -259,14 +259,6 @@ void WayBounds::Widen(double margin) {
     }
 }
 
-void WayBounds::Stretch(const VEQTYV3Vector& way, std::span<const VEQTYV3Vector> directions) {
-    const double scale = 1.0 / collidable->GetScaleDistance();
-    for (int i = 0; i < std::min(nbAxes, static_cast<int>(directions.size())); ++i) {
-        const double along = scale * Dot(way, directions[i]);
-        (along < 0.0 ? lower : upper)[i] += along;
-    }
-}
-
 int WayBounds::FindWidestAxis() const {
     int widest = 0;
     double most = 0.0;

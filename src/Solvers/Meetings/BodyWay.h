@@ -94,8 +94,6 @@ struct WayBounds {
     void Include(const WayBounds& other);
     /// By so much to all sides.
     void Widen(double margin);
-    /// As if it went on by such a way.
-    void Stretch(const VEQTYV3Vector& way, std::span<const VEQTYV3Vector> directions);
     int FindWidestAxis() const;
     bool Overlap(const WayBounds& other) const {
         bool areApart = false;  // without branches: on which axis they are apart nobody can foretell

@@ -11,8 +11,8 @@ void HeldPlaces::Clear() {
     nbHeld_ = 0;
 }
 
-int HeldPlaces::Add(const VEQDynPhysical& body, Role role, bool canTurn, double heaviestToPress) {
-    bodies_.push_back({&body, role, canTurn, heaviestToPress});
+int HeldPlaces::Add(const VEQDynPhysical& body, Role role, double heaviestToPress) {
+    bodies_.push_back({&body, role, heaviestToPress});
     return GetNbBodies() - 1;
 }
 
@@ -212,7 +212,6 @@ HeldPlaces::Row HeldPlaces::MakeRow(const Held& place) const {
         row.loads[side] = {push, Cross(arm, push)};
         if (!body.CanMove()) continue;
         row.answers[side] = body.body->ComputeResponse(row.loads[side]);
-        if (!body.canTurn) row.answers[side].angular = {};
         row.answer += Dot(row.answers[side].linear, push) + Dot(row.answers[side].angular, row.loads[side].torque);
     }
     return row;

@@ -21,9 +21,9 @@ public:
         eMoves
     };
     void Clear();
-    /// Returns the number by which it is known here. What cannot turn goes straight. One that goes on presses all
+    /// Returns the number by which it is known here. One that goes on presses all
     /// others out of its way that are no heavier than that, also by those between them.
-    int Add(const VEQDynPhysical& body, Role role, bool canTurn, double heaviestToPress = 0.0);
+    int Add(const VEQDynPhysical& body, Role role, double heaviestToPress = 0.0);
     int GetNbBodies() const { return static_cast<int>(bodies_.size()); }
 
     /// Where a body gets to.
@@ -72,7 +72,6 @@ private:
     struct Body {
         const VEQDynPhysical* body;
         Role role;
-        bool canTurn;
         double heaviestToPress;
         VEQDynTwist way{};
         VEQTYV3x3Matrix turn{};      // of that way

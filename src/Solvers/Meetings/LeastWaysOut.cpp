@@ -109,10 +109,6 @@ void LeastWaysOut::FindHolds(bool arePushed) {
 int LeastWaysOut::Add(int traveller, int met) {
     if (const int number = GetNumber(traveller); number >= 0) return number;
     const VEQDynPhysical &body = travellers_[traveller].GetBody(), &other = travellers_[met].GetBody();
-    // To turn would lift him, and cost him speed, however light the other one is.
-    const bool glides = contacts_.HasGlided(body) && !other.IsFixed() && other.GetMass() < body.GetMass();
-    // Turned, he would hit it with another edge.
-    const bool hasLanded = other.IsActive() && IsLedByJoints(other) && !contacts_.FindTouching(body, other);
     const bool mayRest = !body.IsFixed() && body.GetInertia() && body.constraints.empty();
     using Role = HeldPlaces::Role;
     const Role role = travellers_[traveller].looksBack && !contacts_.IsHeldAgainst(body, other) ? Role::eMoves
@@ -120,8 +116,7 @@ int LeastWaysOut::Add(int traveller, int met) {
                                                                                                 : Role::eStands;
     numbers_.resize(travellers_.GetNb(), -1);
     held_.push_back({traveller});
-    return numbers_[traveller] =
-               places_.Add(body, role, !glides && !hasLanded, mechanisms_.MeasureHeaviestToPress(body));
+    return numbers_[traveller] = places_.Add(body, role, mechanisms_.MeasureHeaviestToPress(body));
 }
 
 /// Whether balls around two of them touch where they have got to, as far as such balls are known.

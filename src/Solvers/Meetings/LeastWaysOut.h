@@ -15,7 +15,6 @@
 ///
 /// - Two that have met in flight go back to that place instead.
 /// - Whom loads press together, as a row of books between two hands, stay as deep in each other as that takes them.
-/// - Who glides over the ground, or has just landed on something that yields, as a seesaw, gets out without a turn.
 class LeastWaysOut {
 public:
     LeastWaysOut(VEQDynCollisionDetection& detector, StepContacts& contacts, MechanismMeetings& mechanisms,

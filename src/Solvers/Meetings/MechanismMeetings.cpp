@@ -189,7 +189,7 @@ void MechanismMeetings::FindLooseToGoBack() {
 }
 
 /// What a motor or a hand leads would come late, and what lies in a large heap would come to rest late, as it meets
-/// others again and again. Nobody is kept for more than two steps on end.
+/// others again and again.
 void MechanismMeetings::FindWhoGoesOn() {
     pushing_.clear();
     const auto goesOn = [this](int body) { mechanisms_[FindParty(body)].goesOn = true; };
@@ -198,7 +198,6 @@ void MechanismMeetings::FindWhoGoesOn() {
         Mechanism& party = mechanisms_[FindParty(body->detectorIndex)];
         party.heaviest = std::max(party.heaviest, body->GetMass());
         party.mass += body->GetMass();
-        if (body->delay.time > 2.0 * travellers_.GetStep()) goesOn(body->detectorIndex);  // it hangs in the air
         if (!IsTakenAlong(*body)) continue;
         goesOn(body->detectorIndex);
         mechanisms_[FindParty(body->detectorIndex)].isDriven = true;
@@ -280,8 +279,8 @@ void MechanismMeetings::Expect(int a, int b) {
     if (time < 1.0) travellers_.Expect(time, a, b);
 }
 
-/// Whether a mechanism stops where it has met a loose one. A lighter one makes way, and `StopThrown` sees to that,
-/// unless others are behind it, or the mechanism goes back anyway. Whoever sleeps lies on something.
+/// Whether a mechanism stops where it has met a loose one. A lighter one makes way, and `ThrownBodies` see to that,
+/// unless the mechanism goes back anyway.
 bool MechanismMeetings::MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) {
     const auto hasMoved = [](const VEQDynPhysical& body) { return MeasureLastWay(body) > shallowOnSide; };
     const int party = FindParty(mechanism.detectorIndex), ofLoose = FindParty(loose.detectorIndex);
@@ -290,48 +289,7 @@ bool MechanismMeetings::MayStopAt(const VEQDynPhysical& mechanism, const VEQDynP
         return false;
     // What is carried along may meet others without end: that must not hold up whoever carries it.
     if (IsLoose(mechanism)) return loose.GetMass() >= mechanisms_[party].heaviest;
-    if (loose.GetMass() >= mechanism.GetMass() || party == ofLoose || mechanisms_[party].end < 1.0) return true;
-    return !contacts_.IsHeldOnGround(mechanism) && (!loose.IsAwake() || IsAnyBehind(mechanism, loose));
-}
-
-/// Whether a mechanism would press a lighter one against somebody within the step who does not make way, maybe by
-/// others who do.
-bool MechanismMeetings::IsAnyBehind(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose) {
-    constexpr double ahead = 0.5;          // cosine
-    constexpr std::size_t mostInRow = 50;  // of a heap, nobody sees whether the last ones give way
-    const double heaviest = mechanisms_[FindParty(mechanism.detectorIndex)].mass;
-    const auto makesWay = [heaviest](const VEQDynPhysical& body) {
-        return !body.IsFixed() && !IsLedByJoints(body) && body.GetMass() <= heaviest;
-    };
-    TYVDynFactory& factory = detector_.GetSimulation().GetFactory();
-    struct Reached {
-        double time;  // when he is pressed
-        int traveller;
-    };
-    std::vector<Reached> row{{0.0, travellers_.Find(loose)}};
-    bool isAny = false;
-    for (std::size_t i = 0; i < row.size() && row.size() <= mostInRow && !isAny; ++i) {
-        std::swap(row[i], *std::ranges::min_element(row.begin() + i, row.end(), {}, &Reached::time));
-        const auto [time, traveller] = row[i];
-        WayBounds bounds = travellers_.GetBounds(traveller);
-        bounds.Stretch(GetLastWay(mechanism), travellers_.GetDirections());
-        travellers_.GetAll().VisitNear(bounds, [&](const WayBounds& near) {
-            const VEQDynPhysical& other = *near.collidable->AsPhysical();
-            const int next = travellers_.Add(*near.collidable);
-            if (isAny || std::ranges::count(row, next, &Reached::traveller) || contacts_.AreTied(mechanism, other))
-                return;
-            if (detector_.IsIgnored(*bounds.collidable, other)) return;
-            VEQTYV3Vector way = GetLastWay(mechanism);
-            if (other.IsActive()) way = way - GetLastWay(other);
-            const auto [normal, depth] =
-                travellers_.Meet(traveller, next).FindSide(0.0, FromImplDistance(factory, way.Norm()));
-            const double nearer = -Dot(way, normal), gap = std::max(ToImplDistance(factory, -depth), 0.0);
-            if (!(nearer > ahead * way.Norm()) || !((1.0 - time) * nearer > gap)) return;
-            isAny = !makesWay(other);
-            row.push_back({time + gap / nearer, next});
-        });
-    }
-    return isAny;
+    return loose.GetMass() >= mechanism.GetMass() || party == ofLoose || mechanisms_[party].end < 1.0;
 }
 
 void MechanismMeetings::StopParty(int party, double time) {

@@ -13,13 +13,11 @@
 /// solver sees to that.
 ///
 /// Two that meet in flight, as the balls of a cradle do, are both taken back to that moment, and so is one that meets a
-/// loose body which is no lighter. A lighter one makes way for it, and so do those behind it, unless somebody stands
-/// there who does not (`IsAnyBehind`). Loose bodies that a mechanism pushes are of its party, and go back with it, or
-/// it would go on into whatever they meet.
+/// loose body which is no lighter; a lighter one makes way for it. Loose bodies that a mechanism pushes are of its
+/// party, and go back with it, or it would go on into whatever they meet.
 ///
 /// What a motor or a hand leads goes on, and so does what it pushes along, as washing in a drum: back in time, that
-/// would be in it. Only who comes from the front to it, and faster than that, stops there all the same. Nobody is kept
-/// for more than two steps on end, or figures would hang in the air.
+/// would be in it. Only who comes from the front to it, and faster than that, stops there all the same.
 class MechanismMeetings {
 public:
     /// A loose one that stops where it has met a mechanism, as that does.
@@ -68,7 +66,6 @@ private:
     void Expect(int a, int b);
     bool HavePushed(int a, int b);
     bool MayStopAt(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose);
-    bool IsAnyBehind(const VEQDynPhysical& mechanism, const VEQDynPhysical& loose);
     void StopParty(int party, double time);
     void FindLooseToGoBack();
     void FindRunInto();

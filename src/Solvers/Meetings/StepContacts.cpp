@@ -30,13 +30,6 @@ bool PressesFarLighter(const VEQDynCollision& contact) {
     return light > many * heavy && light * contact.GetRowMultipliers()[0] > many * gravity;
 }
 
-/// Whether a body has gone straight on over a side of the ground, and not turned.
-bool GlidesAlong(const VEQDynPhysical& body, const VEQTYV3Vector& normal) {
-    constexpr double little = 0.01;  // of its way
-    const VEQTYV3Vector way = GetLastWay(body);
-    return std::abs(Dot(way, normal)) + MeasureLastWayOfEnds(body) < little * way.Norm();
-}
-
 }  // namespace
 
 void StepContacts::Read() {
@@ -45,7 +38,6 @@ void StepContacts::Read() {
     const std::size_t nbBodies = detector_.GetCollidables().size();
     touching_.clear();
     arePressed_.assign(nbBodies, false);
-    haveGlided_.assign(nbBodies, false);
     inHeap_.Reset(static_cast<int>(nbBodies));
     loaded_.clear();
     const std::vector<VEQDynRef<VEQDynCollision>>& contacts = detector_.GetCollisions();
@@ -59,10 +51,6 @@ void StepContacts::Read() {
         const bool pushes = contact->GetRowMultipliers()[0] > 0.0;
         const bool canBothMove = IsMoved(*contact->GetCollidableA()) && IsMoved(*contact->GetCollidableB());
         if (canBothMove && PressesFarLighter(*contact)) loaded_.push_back(pair.first);
-        for (const VEQDynCollidable* one : {contact->GetCollidableA(), contact->GetCollidableB()}) {
-            if (!canBothMove && IsMoved(*one) && !haveGlided_[one->detectorIndex])
-                haveGlided_[one->detectorIndex] = GlidesAlong(*one->AsPhysical(), found.normal);
-        }
         if (!touching_.empty() && touching_.back().pair == pair) {
             touching_.back().depth = std::max(touching_.back().depth, found.depth);
             touching_.back().hasPushed |= pushes;
@@ -146,15 +134,10 @@ bool StepContacts::IsHeldAgainst(const VEQDynPhysical& body, const VEQDynPhysica
     return step * strength > blow;
 }
 
-bool StepContacts::HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way, const VEQDynPhysical* by) {
+bool StepContacts::HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way, const VEQDynPhysical& by) {
     constexpr double ahead = 0.5;  // cosine
     const auto isBehind = [&](const VEQDynCollidable& other) {
-        if (!other.AsPhysical()) return false;
-        if (!other.IsActive()) return by != nullptr;
-        const auto tiesIt = [&](const VEQDynConstraint* constraint) {
-            return constraint->GetCollidableA() == &other || constraint->GetCollidableB() == &other;
-        };
-        return by ? !AreTied(*by, other) : std::ranges::none_of(body.constraints, tiesIt);
+        return other.AsPhysical() && (!other.IsActive() || !AreTied(by, other));
     };
     return std::ranges::any_of(detector_.GetCollisions(), [&](const auto& contact) {
         const bool isA = contact->GetCollidableA() == &body, isB = contact->GetCollidableB() == &body;

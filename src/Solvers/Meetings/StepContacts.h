@@ -45,17 +45,15 @@ public:
     bool IsPressed(const VEQDynPhysical& body) const;
     /// Whether loads have pressed two to each other that have touched, maybe by others.
     bool ArePressedTogether(const VEQDynCollidable& a, const VEQDynCollidable& b);
-    /// Whether it has gone straight on over ground that does not move.
-    bool HasGlided(const VEQDynPhysical& body) const { return haveGlided_[body.detectorIndex]; }
     /// Whether two are hardly deeper in each other now than they were, or not at all: that is soon known of what rolls,
     /// slides or lies on something, and of what flies beside each other.
     bool HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollidable& b) const;
     /// Whether the hand that leads a body is strong enough to hold it against the blow of one that flies freely. Then
     /// that makes way, and the body goes on as it is led, as a racket does.
     bool IsHeldAgainst(const VEQDynPhysical& body, const VEQDynPhysical& other) const;
-    /// Whether others have touched the body on the side to which it would go. What a joint ties to it comes along. If
-    /// somebody pushes it there, fixed ones count, too.
-    bool HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way, const VEQDynPhysical* by);
+    /// Whether others have touched the body on the side to which somebody pushes it, besides those who come along with
+    /// that one.
+    bool HasOthersBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way, const VEQDynPhysical& by);
     /// Whether the body would go into something that has touched it and does not move, not only along that.
     bool IsGroundBehind(const VEQDynPhysical& body, const VEQTYV3Vector& way) const;
 
@@ -73,8 +71,7 @@ private:
     bool isRead_ = false, areTiesKnown_ = false;
     std::vector<Touching> touching_;
     std::vector<char> arePressed_;  // others that move touch them, or a spring pushes them
-    std::vector<char> haveGlided_;
-    std::vector<int> loaded_;  // who presses a far lighter one, or is pressed so
+    std::vector<int> loaded_;       // who presses a far lighter one, or is pressed so
     DisjointSets inHeap_;
     std::vector<Heap> heaps_;  // by the smallest number in it
     DisjointSets tied_;

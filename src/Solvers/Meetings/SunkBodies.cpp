@@ -27,70 +27,47 @@ const std::vector<SunkPlace>& SunkBodies::Find(std::span<VEQDynPhysical* const> 
     const auto getIsland = [this](int traveller) {
         return travellers_[traveller].GetBody().GetMotionNotes().islandIndex;
     };
-    double deepest = 0.0;
-    std::vector<int> islands;  // that have got into others
-    std::erase_if(travellers_.GetNeighbours(), [&](const Travellers::Pair& pair) {
-        const auto& [a, b] = pair;
-        const bool canBothMove = travellers_[b].collidable->IsActive();
-        if (canBothMove && getIsland(a) != getIsland(b)) return true;
-        const double come = Note(a, b);
-        deepest = std::max(deepest, come);
-        if (come > 0.0) islands.push_back(getIsland(a));
-        return come > 0.0 ||
-               (canBothMove && !contacts_.AreTied(*travellers_[a].collidable, *travellers_[b].collidable));
-    });
-    if (deepest == 0.0) return places_;
-    std::ranges::sort(islands);
-    // What gets one limb out must not lead the next one in.
     for (const auto& [a, b] : travellers_.GetNeighbours()) {
-        if (!std::ranges::binary_search(islands, getIsland(a))) continue;
-        Encounter encounter = travellers_.Meet(a, b);
-        const auto [normal, depth] =
-            encounter.FindSide(1.0, FromImplDistance(detector_.GetSimulation().GetFactory(), deepest));
-        if (normal != VEQTYV3Vector())
-            pairs_.push_back({a, b, normal, deepest, std::max(depth, encounter.GetKept()), true});
+        if (!travellers_[b].collidable->IsActive() || getIsland(a) == getIsland(b)) Note(a, b);
     }
     for (std::size_t i = 0; i < pairs_.size(); ++i)
         MeasurePlaces(i, places_);
     return places_;
 }
 
-/// Notes a pair where a body has got in, and tells how deep. Who has been in the other one before may stay so.
-double SunkBodies::Note(int a, int b) {
+/// Who has been in the other one before may stay so.
+void SunkBodies::Note(int a, int b) {
     VEQDynPhysical& body = travellers_[a].GetBody();
     VEQDynCollidable& other = *travellers_[b].collidable;
     const double far = GetFarToSee(body, *other.AsPhysical(), farToSeeOfJointed);
-    if (HaveStayedBeside(body, *other.AsPhysical(), far) || contacts_.HaveStayedOutside(body, other)) return 0.0;
+    if (HaveStayedBeside(body, *other.AsPhysical(), far) || contacts_.HaveStayedOutside(body, other)) return;
     // Loose ones are knocked away by the next step, or carry on what lies on them. Who has turned far into one by the
     // blow gets out at once.
     const bool isLoose = other.IsActive() && !travellers_[b].looksBack;
     Encounter encounter = travellers_.Meet(a, b);
     const auto overlap = encounter.FindOverlap(isLoose ? !contacts_.IsHeldOnGround(body)
                                                        : other.IsActive() && contacts_.AreTied(body, other));
-    if (!overlap || TouchAtJoint(body, *other.AsPhysical(), overlap->point, overlap->normal)) return 0.0;
-    if (isLoose && overlap->depth < far) return 0.0;
+    if (!overlap || TouchAtJoint(body, *other.AsPhysical(), overlap->point, overlap->normal)) return;
+    if (isLoose && overlap->depth < far) return;
     TYVDynFactory& factory = detector_.GetSimulation().GetFactory();
     double kept = encounter.GetKept();
     const double depth = FromImplDistance(factory, overlap->depth) + kept;
     kept = std::max(kept, encounter.FindSide(0.0, kept).depth);
-    const bool staysIn =
-        contacts_.IsPressed(body) && !MayHavePassed(body) && contacts_.HasOthersBehind(body, overlap->normal, nullptr);
-    if (!(depth > kept) || staysIn) return 0.0;
-    const double come = ToImplDistance(factory, depth - kept);
-    const bool yields = isLoose && !contacts_.HasOthersBehind(*other.AsPhysical(), -overlap->normal, &body);
-    pairs_.push_back({a, b, overlap->normal, come, kept, yields || (other.IsActive() && !isLoose)});
-    return come;
+    if (!(depth > kept)) return;
+    const bool yields =
+        other.IsActive() && !(isLoose && contacts_.HasOthersBehind(*other.AsPhysical(), -overlap->normal, body));
+    pairs_.push_back({a, b, overlap->normal, depth - kept, kept, yields});
 }
 
 void SunkBodies::MeasurePlaces(int pair, std::vector<SunkPlace>& places) {
-    const auto& [a, b, normal, nearer, kept, yields] = pairs_[pair];
+    const auto& [a, b, normal, come, kept, yields] = pairs_[pair];
     TYVDynFactory& factory = detector_.GetSimulation().GetFactory();
     travellers_[a].way.reset();
     if (travellers_[b].collidable->IsActive()) travellers_[b].way.reset();
     VEQDynPhysical* const body = &travellers_[a].GetBody();
     VEQDynPhysical* const other = &travellers_[b].GetBody();
     Encounter encounter = travellers_.Meet(a, b);
-    for (const VEQDynCDContact& contact : encounter.FindPlaces(normal, FromImplDistance(factory, nearer))) {
+    for (const VEQDynCDContact& contact : encounter.FindPlaces(normal, come)) {
         const VEQTYV3Point point = ToImplDistanceVector(factory, contact.point);
         if (TouchAtJoint(*body, *other, point, contact.normal)) continue;
         places.push_back({pair, body, other->IsActive() && yields ? other : nullptr, point, contact.normal,

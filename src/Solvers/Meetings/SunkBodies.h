@@ -12,8 +12,8 @@
 ///
 /// They get out of what does not move and of what hangs on the same joints or touches them, as a lid does that falls
 /// onto its chest or the links of a chain out of their load. Loose bodies are knocked away by the next step, or carry
-/// on what lies on them: out of these gets only who has been turned far into them by a blow. Whom loads press into
-/// others stays there, and so do parts that are drawn into each other at their joint.
+/// on what lies on them: out of these gets only who has been turned far into them by a blow. Parts that
+/// are drawn into each other at their joint stay so.
 class SunkBodies {
 public:
     SunkBodies(VEQDynCollisionDetection& detector, StepContacts& contacts)
@@ -27,15 +27,15 @@ public:
     std::vector<char> FindWhoGotOut();
 
 private:
-    /// Of a traveller whom joints hold, and one that does not move or is of the same island. In implementation units.
+    /// Of a traveller whom joints hold, and one that does not move or is of the same island. In the host's units.
     struct Pair {
         int a, b;
         VEQTYV3Vector normal;  // towards A
-        double nearer;         // so far away they may have to look out for each other
-        double kept;           // so deep they may stay; in the host's units
+        double come;           // so much deeper they have got than they may stay
+        double kept;           // which is that deep
         bool yields;           // B
     };
-    double Note(int a, int b);
+    void Note(int a, int b);
 
     VEQDynCollisionDetection& detector_;
     StepContacts& contacts_;

@@ -86,12 +86,9 @@ void ThrownBodies::Expect(int a, int b) {
     const auto letGetApart = [&] {
         if (!HaveStayedBeside(one, other, GetFarToSee(one, other, farToSee))) LetGetApart(a, b);
     };
-    // The step has ended where fast mechanisms meet others, but not for what a hand leads.
-    const bool isFastMechanism = other.IsActive() && IsLedByJoints(other) && HasGoneFar(other) && !IsLed(other) &&
-                                 !mechanisms_.GoesBack(other) && !HasGotOut(other);
-    if (isFastMechanism) return letGetApart();
-    const bool areBeside =
-        travellers_[a].met < 0 && travellers_[b].met < 0 && HaveStayedBeside(one, other, GetFarToPass(one, other));
+    // What a hand leads hits others as fast as it goes only if it does so where they have met.
+    const bool areBeside = travellers_[a].met < 0 && travellers_[b].met < 0 && !IsLed(one) && !IsLed(other) &&
+                           HaveStayedBeside(one, other, GetFarToPass(one, other));
     const bool mayStop = MayStop(a) || MayStop(b);
     const double time = areBeside || !mayStop ? 1.0 : travellers_.Meet(a, b).FindTime(1.0);
     if (!(time < 1.0)) return letGetApart();
@@ -211,11 +208,10 @@ void ThrownBodies::LetGetApart() {
     waysOut_.Go();
 }
 
-/// What touches already only gets in elsewhere by turning; in a hand it is left to its contacts.
 void ThrownBodies::LetGetApart(int a, int b) {
     const VEQDynPhysical &one = travellers_[a].GetBody(), &other = travellers_[b].GetBody();
     const StepContacts::Touching* touching = contacts_.FindTouching(one, other);
-    if ((touching && (touching->isSpring || IsLed(one))) || contacts_.HaveStayedOutside(one, other)) return;
+    if ((touching && touching->isSpring) || contacts_.HaveStayedOutside(one, other)) return;
     // What hangs on nothing but loose bodies goes on, and its contacts hold what it takes along, unless somebody else
     // has stopped that before it, or it has got out of others since. What joints hold on the ground is as good a floor
     // as that.

@@ -26,7 +26,6 @@ void Travellers::Begin(bool areThrown, bool areSteady, std::span<const double> e
     directions_ = detector_.GetDirections();
     travellers_.clear();
     sweep_.Clear();
-    all_.Clear();
     neighbours_.clear();
     expected_.clear();
     numbers_.assign(detector_.GetCollidables().size(), -1);
@@ -94,16 +93,6 @@ int Travellers::Add(VEQDynCollidable& collidable) {
         travellers_.back().rank = number;
     }
     return number;
-}
-
-const SortedWays& Travellers::GetAll() {
-    if (!all_.IsEmpty()) return all_;
-    for (const auto& collidable : detector_.GetCollidables()) {
-        if (collidable && collidable->AsPhysical() && MayMeetOthers(*collidable))
-            all_.Add({*collidable, step_, directions_});
-    }
-    all_.Sort(axis_);
-    return all_;
 }
 
 Travellers::Traveller& Travellers::Ask(int traveller) {

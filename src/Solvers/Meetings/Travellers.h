@@ -74,11 +74,8 @@ public:
     WayBounds GetBounds(int traveller, bool withWay = true) const {
         return {*travellers_[traveller].collidable, step_, directions_, withWay};
     }
-    std::span<const VEQTYV3Vector> GetDirections() const { return directions_; }
     /// Of those near them who do not look back.
     std::span<const WayBounds> GetOthers() const { return others_; }
-    /// Of everybody who may meet others, in order.
-    const SortedWays& GetAll();
     /// Calls `visit` with those who look back, and may have been there.
     template <class Visit>
     void VisitNear(const WayBounds& bounds, const Visit& visit) {
@@ -114,7 +111,6 @@ private:
     std::vector<int> numbers_;  // of the collidables among them; −1: none
     SortedWays sweep_;          // of those who look back, along the axis on which they are spread out most
     int axis_ = 0;              // this one
-    SortedWays all_;            // along it, once somebody asks
     std::vector<WayBounds> others_;
     std::vector<Pair> neighbours_;
     std::vector<Meeting> expected_;        // as `std::push_heap` puts them: the first one is on top

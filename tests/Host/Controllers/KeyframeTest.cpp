@@ -1718,7 +1718,7 @@ TEST(Keyframe, HitsABallAsFastAsABat) {
 /// And wherever in a step they meet: a puck that has fallen asleep rebounds like any other.
 TEST(Keyframe, HitsAPuckAtRestAsFastAsAMallet) {
     constexpr double speed = 2.0, restitution = 0.8;
-    for (const double step : {0.02, 0.01, 0.001}) {
+    for (const double step : {0.02, 0.01, 0.008, 0.005, 0.003, 0.001}) {
         for (const double part : {0.1, 0.4, 0.7, 0.95}) {
             Scene scene({.friction = 0.0, .restitution = restitution, .step = step});
             scene.Floor();
