@@ -8,7 +8,6 @@
 #include "Collision/FrictionLever.h"
 #include "Collision/VEQDynCollisionReduction.h"
 #include "Frame/UnitScaling.h"
-#include "Model/Contacts/RollingOnCorners.h"
 #include "Model/Contacts/TouchedShape.h"
 #include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/Controllers/LedBody.h"
@@ -109,18 +108,6 @@ bool HaveTouchedOnSide(const VEQDynPhysical& a, const VEQDynPhysical& b, const V
     };
     return std::ranges::any_of(std::array{a.FindCollisionMapItem(b), b.FindCollisionMapItem(a)}, [&](const auto* item) {
         return item && item->GetAge() == -1 && std::ranges::any_of(item->GetCollisions(), isOnSide);
-    });
-}
-
-/// Whether one of two bodies that have touched in the last step rolls on its corners on the other one.
-bool RollOnCorners(const VEQDynPhysical& a, const VEQDynPhysical& b) {
-    const auto rolls = [](const VEQDynRef<VEQDynCollision>& contact) {
-        const VEQDynContactData& info = contact->GetContactInfo();
-        return FindRollingOnCorners(*contact->GetCollidableA(), -info.normal, info.point) ||
-               FindRollingOnCorners(*contact->GetCollidableB(), info.normal, info.point + info.depth * info.normal);
-    };
-    return std::ranges::any_of(std::array{a.FindCollisionMapItem(b), b.FindCollisionMapItem(a)}, [&](const auto* item) {
-        return item && std::ranges::any_of(item->GetCollisions(), rolls);
     });
 }
 
@@ -232,7 +219,6 @@ void VEQDynCollisionDetection::KeepTouch(Pair& pair, bool keepCorners, Worker& w
     const double afterBlow = FromImplDistance(solver_.GetFactory(), MeasureGapAfterBlow(a, b, solver_.GetStep())),
                  reach = std::max(GetWayOfPressed(pair), afterBlow);
     if (!(reach > 0.0)) return;
-    if (RollOnCorners(a, b)) return;  // they are apart until the next one comes down
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
     worker.narrowPhase.LookAhead({}, reach);

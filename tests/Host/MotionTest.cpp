@@ -406,7 +406,7 @@ TEST(Rolling, WideWheelsTurnAsTheirMiddlesRoll) {
 /// side that came down took a part of its speed. Alone, and as the wheels of a cart.
 TEST(Rolling, AWheelThatIsAMeshRollsOn) {
     constexpr double radius = 0.1, speed = 2.0;
-    for (const int nbSides : {32, 46, 96, 128}) {
+    for (const int nbSides : {12, 32, 46, 96, 128}) {
         for (const double step : {0.001, 0.005, 0.01, 1.0 / 60.0, 0.02}) {
             for (const int nbWheels : {1, 4}) {
                 Scene scene({.friction = 0.6, .step = step});

@@ -92,7 +92,6 @@ void VEQDynCollision::ForgetForces() {
 }
 
 void VEQDynCollision::ComputeContactFrame() {
-    StandOnCorners();
     const VEQTYV3Vector& n = contact_.normal;
     meetingPoint_ = FindMeetingPoint(*a_, *b_, contact_);
     FollowRoundSides();

@@ -251,7 +251,6 @@ protected:
     VEQDynContactData contact_;
 
 private:
-    void StandOnCorners();
     void FollowRoundSides();
     double MeasureBend(double h) const;
     CommonTurn TurnTogether(double h, const VEQTYV3Vector& bend) const;
@@ -275,10 +274,9 @@ private:
     VEQTYV3Vector sliding_;
     VEQTYV3Point meetingPoint_;
     VEQTYV3Vector wayToFriction_;
-    VEQTYV3Vector travel_;         // velocity of the point itself
-    double rolling_ = 0.0;         // share of it that bodies roll; 0: nothing is known of the point
-    bool isOnRim_ = false;         // their shapes tell how it goes on
-    bool rollsOnCorners_[2] = {};  // A and B, as if they were round
+    VEQTYV3Vector travel_;  // velocity of the point itself
+    double rolling_ = 0.0;  // share of it that bodies roll; 0: nothing is known of the point
+    bool isOnRim_ = false;  // their shapes tell how it goes on
     double multipliers_[3] = {};
     VEQDynRef<VEQDynCollisionRule> rule_;  // keeps the law's rule alive
     std::unique_ptr<Extras> extras_;       // null: none

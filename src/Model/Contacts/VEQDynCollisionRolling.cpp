@@ -2,7 +2,6 @@
 #include <cmath>
 
 #include "Model/Contacts/ContactMeasures.h"
-#include "Model/Contacts/RollingOnCorners.h"
 #include "Model/Contacts/TouchedShape.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Simulation.h"
@@ -40,27 +39,6 @@ VEQTYV3Vector FindWayRoundRim(const VEQDynCollidable& collidable, const VEQDynCo
 }
 
 }  // namespace
-
-/// Where corners take turns within a step, the one that touches first would throw the body up or let it fall, and those
-/// that come later would slow it down: a wheel would soon stop rolling. So it stands on their mean place.
-void VEQDynCollision::StandOnCorners() {
-    for (const int side : {0, 1}) {
-        const VEQDynCollidable& collidable = side == 0 ? *a_ : *b_;
-        rollsOnCorners_[side] = false;
-        if (!collidable.GetShape() || collidable.GetShape()->GetKind() != eMesh) continue;
-        const double sign = side == 0 ? -1.0 : 1.0;
-        const VEQTYV3Vector down = sign * contact_.normal,
-                            touched = contact_.point + (side == 0 ? 0.0 : contact_.depth) * contact_.normal;
-        const auto rolling = FindRollingOnCorners(collidable, down, touched);
-        rollsOnCorners_[side] = rolling.has_value();
-        if (!rolling) continue;
-        const VEQTYV3Vector arm = touched - collidable.AsPhysical()->GetState().comPosition;
-        const double deeper = rolling->reach - Dot(arm, down);
-        contact_.point += (rolling->place - Dot(arm, rolling->forward)) * rolling->forward;
-        if (side == 0) contact_.point += deeper * down;
-        contact_.depth += deeper;
-    }
-}
 
 /// Finds where round sides will touch that are still apart, and how the place goes on where the shapes tell.
 void VEQDynCollision::FollowRoundSides() {
@@ -194,7 +172,7 @@ double VEQDynCollision::MeasureBend(double h) const {
     double bend = 0.0;
     for (const double side : {-1.0, 1.0}) {
         const VEQDynPhysical* body = MovableBody(side < 0.0 ? b_ : a_);
-        if (!body || rollsOnCorners_[side < 0.0 ? 1 : 0]) continue;
+        if (!body) continue;
         const VEQDynBodyState& state = body->GetState();
         const VEQTYV3Vector fromA = (side < 0.0 ? contact_.depth : 0.0) * contact_.normal,
                             arm = FindPlaceOfRoundSide(*body, side < 0.0 ? contact_.featureB : contact_.featureA,
