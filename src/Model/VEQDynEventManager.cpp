@@ -22,14 +22,13 @@ void VEQDynEventManager::ResetEvents() {
 }
 
 void VEQDynEventManager::AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCollision>>& contacts) {
-    const auto nbKnown = static_cast<std::ptrdiff_t>(events_.size());  // of blows within the step
-    const auto isKnown = [&](const VEQDynRef<VEQDynCollision>& contact) {
-        return std::any_of(events_.begin(), events_.begin() + nbKnown,
-                           [&](const VEQDynCollisionEvent& event) { return event.contact == contact; });
-    };
+    std::vector<const VEQDynCollision*> known;  // of blows within the step
+    for (const VEQDynCollisionEvent& event : events_)
+        known.push_back(event.contact.Get());
+    std::ranges::sort(known);
     for (const VEQDynRef<VEQDynCollision>& contact : contacts) {
         VEQDynCollidable &a = *contact->GetCollidableA(), &b = *contact->GetCollidableB();
-        if (contact->StandsForPair() || !IsWanted(a, b) || isKnown(contact)) continue;
+        if (contact->StandsForPair() || !IsWanted(a, b) || std::ranges::binary_search(known, contact.Get())) continue;
         for (VEQDynCollidable* collidable : {&a, &b}) {
             if (collidable->memberIndex < 0) KeepAlive(*collidable);  // a detector of the host knows strangers, too
         }

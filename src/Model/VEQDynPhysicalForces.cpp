@@ -122,9 +122,10 @@ VEQTYV3Vector VEQDynPhysical::GetTurnOfSurface() const {
 }
 
 bool VEQDynPhysical::FallsFar(double step) const {
-    // Of the radius; less does not set a loose body rocking that comes to rest.
-    const double share = constraints.empty() && !tree && IsSlowerThanFall(step) ? 0.004 : 0.01;
-    return GetWorld() && step * step * GetWorld()->GetGravity().Norm() > share * GetRadius();
+    if (!GetWorld()) return false;
+    const double fall = step * step * GetWorld()->GetGravity().Norm(), size = GetRadius();
+    // Less does not set a loose body rocking that comes to rest.
+    return fall > 0.01 * size || (fall > 0.004 * size && constraints.empty() && !tree && IsSlowerThanFall(step));
 }
 
 bool VEQDynPhysical::IsSlowerThanFall(double step) const {

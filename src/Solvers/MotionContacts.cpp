@@ -2,6 +2,7 @@
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <optional>
 
 #include "Model/Contacts/TouchedShape.h"
 #include "Model/LastWay.h"
@@ -205,6 +206,15 @@ void TurnWithHollow(VEQDynPhysical& body, std::span<const VEQDynRef<VEQDynCollis
     for (const VEQDynRef<VEQDynCollision>& contact : now)
         contact->MeasureSliding();
     body.SetVelocity(turned + into * to.normal, velocity.angular);
+}
+
+/// Whether ground that has been flat is still so.
+bool IsFlat(std::span<const VEQDynRef<VEQDynCollision>> former, std::span<const VEQDynRef<VEQDynCollision>> now) {
+    const VEQTYV3Vector& normal = now.front()->GetContactInfo().normal;
+    const auto isFlat = [&](const VEQDynRef<VEQDynCollision>& contact) {
+        return contact->GetContactInfo().normal == normal && contact->curvature == 0.0 && contact->descent == 0.0;
+    };
+    return std::ranges::all_of(now, isFlat) && std::ranges::all_of(former, isFlat);
 }
 
 /// A loose body goes along a fixed surface. As far as that has gone on to bend as before, it is smooth, and the body
@@ -436,7 +446,7 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
         if (IsJointed(a) != IsJointed(b) || RubsOnGround(a, normal) || RubsOnGround(b, normal)) return true;
         return IsJointed(a) && (isBraked(a) || isBraked(b));
     };
-    const RollersOnGround rollers = contactsAhead_.empty() ? RollersOnGround() : FindRollersOnGround(currentContacts_);
+    std::optional<RollersOnGround> rollers;  // until somebody asks
     // Who rolls does so over one slope until he gets to the next, or that would slow him down for a step too long. So
     // he does in a hollow that bends on about as it has done.
     const auto comesToNextSlope = [&](const VEQDynCollision& contact) {
@@ -446,7 +456,8 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
                                &ground = isA ? *contact.GetCollidableB() : *contact.GetCollidableA();
         if (!ground.IsFixed()) return false;
         const VEQTYV3Vector normal = (isA ? 1.0 : -1.0) * contact.GetContactInfo().normal;
-        const auto on = std::ranges::equal_range(rollers, &roller, {}, &RollersOnGround::value_type::first);
+        if (!rollers) rollers = FindRollersOnGround(currentContacts_);
+        const auto on = std::ranges::equal_range(*rollers, &roller, {}, &RollersOnGround::value_type::first);
         if (on.empty()) return false;
         // An arc that leaves the tangent by a gap has turned by an angle whose cosine is 1 − curvature · gap.
         const double gap = -contact.GetContactInfo().depth,
@@ -567,9 +578,10 @@ void VEQDynMotionSolverImp::FollowBends() {
         if ((pair.a->IsFixed() || pair.b->IsFixed()) && !IsJointed(body))
             onFixed_.emplace_back(&body, GetContacts(pair));
     }
-    std::ranges::sort(onFixed_, {}, [](const auto& touching) {
+    const auto getPlace = [](const auto& touching) {
         return std::pair(touching.first->motionIndex, touching.second.data());
-    });
+    };
+    if (!std::ranges::is_sorted(onFixed_, {}, getPlace)) std::ranges::sort(onFixed_, {}, getPlace);
     const auto join = [](Contacts& all, Contacts more, VEQDynCollisionList& list) {
         if (all.empty()) {
             all = more;
@@ -588,7 +600,7 @@ void VEQDynMotionSolverImp::FollowBends() {
             if (item.GetAge() == -1 && item.GetOther()->IsFixed()) join(former, item.GetCollisions(), joined_[1]);
         }
         const auto pushesByForce = [this](const auto& contact) { return PushesByForce(*contact); };
-        if (!former.empty() && std::ranges::none_of(now, pushesByForce))
+        if (!former.empty() && !IsFlat(former, now) && std::ranges::none_of(now, pushesByForce))
             FollowBend(body, former, now, formerStep_, step_);
     }
     for (VEQDynCollisionList& list : joined_)

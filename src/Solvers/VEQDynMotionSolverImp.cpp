@@ -397,7 +397,8 @@ bool VEQDynMotionSolverImp::StepIslands() {
     }
     team_.Advance(islandsLeft_, step_, solver_.GetThreads(), *simulator_);
     // Those of one size one after the other: of mechanisms that are built alike, the simulator knows the tree already.
-    std::ranges::sort(islandsLeft_, {}, [](const auto* island) {
+    const auto loose = std::ranges::partition(islandsLeft_, &VEQDynMSSimuIsland::HasJoints);
+    std::ranges::sort(islandsLeft_.begin(), loose.begin(), {}, [](const auto* island) {
         return std::pair(island->GetBodies().size(), island->GetBodies().front()->motionIndex);
     });
     for (std::size_t i = 0; i < islandsLeft_.size(); ++i) {

@@ -100,6 +100,14 @@ TouchingPart::TouchingPart(const VEQDynCollidable& collidable, unsigned feature)
 
 VEQTYV3Point FindPlaceOfRoundSide(const VEQDynPhysical& body, unsigned feature, const VEQTYV3Point& point,
                                   const VEQTYV3Vector& normal) {
+    constexpr double centred = 1e-6;  // of the radius
+    const TYVDynShapeEnum whole = body.GetShape() ? body.GetShape()->GetKind() : eBox;
+    if (whole == eBox) return point;
+    const double leastArm = centred * body.GetRadius();
+    if (whole != eCompound && whole != eMesh) {  // most others are round about their centre of mass, or not at all
+        const VEQTYV3Vector arm = body.GetState().comPosition - body.GetTransformationRef().GetVector();
+        if (arm.SquareNorm() <= leastArm * leastArm) return point;
+    }
     const auto [shape, placement, isWhole] = TouchingPart(body, feature);
     const TYVDynShapeEnum kind = shape ? shape->GetKind() : eCompound;
     const bool isRound = kind == eSphere || kind == eCapsule || (shape && IsRoller(*shape));
@@ -107,7 +115,6 @@ VEQTYV3Point FindPlaceOfRoundSide(const VEQDynPhysical& body, unsigned feature, 
     const VEQTYV3Vector axis = kind == eSphere ? VEQTYV3Vector() : placement.GetMatrix().GetColumn(2),
                         arm = VEQTYV3Point(body.GetState().comPosition) - middle;
     if (!isRound || std::abs(Dot(axis, normal)) > 0.5) return point;
-    constexpr double centred = 1e-6;  // of the radius
-    const bool isCentred = (arm - Dot(arm, axis) * axis).Norm() <= centred * body.GetRadius();
+    const bool isCentred = (arm - Dot(arm, axis) * axis).Norm() <= leastArm;
     return isWhole && isCentred ? point : middle + Dot(point - middle, axis) * axis;
 }
