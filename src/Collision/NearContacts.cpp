@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <tuple>
 #include <utility>
@@ -93,9 +92,7 @@ bool WerePressed(const VEQDynPhysical& a, const VEQDynPhysical& b, double speedB
         return !info.isAhead && contact->GetRowMultipliers()[0] > 0.0 &&
                -Dot(contact->GetSliding(), info.normal) <= speedByLoads;
     };
-    return std::ranges::any_of(std::array{a.FindCollisionMapItem(b), b.FindCollisionMapItem(a)}, [&](const auto* item) {
-        return item && item->GetAge() == -1 && std::ranges::any_of(item->GetCollisions(), hasPushed);
-    });
+    return std::ranges::any_of(GetLastContacts(a, b), hasPushed);
 }
 
 /// Whether two bodies have touched in the last step on a side that looks this way, from B towards A. What hooks into
@@ -106,9 +103,7 @@ bool HaveTouchedOnSide(const VEQDynPhysical& a, const VEQDynPhysical& b, const V
         const VEQDynContactData& info = contact->GetContactInfo();
         return !info.isAhead && (contact->GetCollidableA() == &a ? 1.0 : -1.0) * Dot(info.normal, normal) > sameSide;
     };
-    return std::ranges::any_of(std::array{a.FindCollisionMapItem(b), b.FindCollisionMapItem(a)}, [&](const auto* item) {
-        return item && item->GetAge() == -1 && std::ranges::any_of(item->GetCollisions(), isOnSide);
-    });
+    return std::ranges::any_of(GetLastContacts(a, b), isOnSide);
 }
 
 bool IsWheel(const VEQDynCollidable& one) {
@@ -147,7 +142,7 @@ void VEQDynCollisionDetection::FindContacts(Pair& pair, Worker& worker) {
                          placedA.reach + placedB.reach == 0.0 &&
                          (placedA.stride - placedB.stride).Norm() < GetSlightWay(pair);
     if (mayLast && CarryContactsAlong(pair, contacts)) return;
-    if (memory && memory->found.isKept) memory->found.isKept = false;
+    if (memory && memory->HasKept()) memory->found->isKept = false;
     worker.narrowPhase.SetBodies(a, b, solver_.GetStep());
     if (areConvex || !TakeOverSearch(pair, contacts) || wayOfCorners > 0.0) {
         contacts.clear();
@@ -216,6 +211,7 @@ double VEQDynCollisionDetection::GetWayOfPressed(const Pair& pair) const {
 void VEQDynCollisionDetection::KeepTouch(Pair& pair, bool keepCorners, Worker& worker) {
     if (!collidables_[pair.i]->AsPhysical() || !collidables_[pair.j]->AsPhysical()) return;
     const VEQDynPhysical &a = *collidables_[pair.i]->AsPhysical(), &b = *collidables_[pair.j]->AsPhysical();
+    if (GetLastContacts(a, b).empty()) return;
     const double afterBlow = FromImplDistance(solver_.GetFactory(), MeasureGapAfterBlow(a, b, solver_.GetStep())),
                  reach = std::max(GetWayOfPressed(pair), afterBlow);
     if (!(reach > 0.0)) return;
@@ -264,10 +260,9 @@ bool VEQDynCollisionDetection::HaveTouchedMore(const Pair& pair, std::size_t nbT
     const VEQDynPhysical *a = collidables_[pair.i]->AsPhysical(), *b = collidables_[pair.j]->AsPhysical();
     if (!a || !b) return false;
     const auto touched = [](const auto& contact) { return !contact->GetContactInfo().isAhead; };
-    return std::ranges::any_of(std::array{a->FindCollisionMapItem(*b), b->FindCollisionMapItem(*a)}, [&](auto* item) {
-        return item && item->GetAge() == -1 &&
-               std::ranges::count_if(item->GetCollisions(), touched) > static_cast<std::ptrdiff_t>(nbTouching);
-    });
+    const std::span former = GetLastContacts(*a, *b);
+    return former.size() > nbTouching &&
+           std::ranges::count_if(former, touched) > static_cast<std::ptrdiff_t>(nbTouching);
 }
 
 /// What is pressed to a face lies on all corners there, though some have lifted by a hair, as those of a tin do on a

@@ -10,6 +10,7 @@
 #include "GeometryOps/CastRay.h"
 #include "Model/Contacts/TouchedShape.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/LastWay.h"
 #include "Model/VEQDynPhysical.h"
 #include "Shapes/VEQDynSphereSet.h"
 
@@ -384,12 +385,9 @@ VEQTYV3Vector VEQDynNarrowPhase::GetFormerNormal(const VEQDynCollidable& a, cons
     const VEQDynPhysical *bodyA = a.AsPhysical(), *bodyB = b.AsPhysical();
     if (!bodyA || !bodyB) return {};
     const VEQDynCollision* deepest = nullptr;
-    for (const VEQDynCollisionMapItem* item : {bodyA->FindCollisionMapItem(b), bodyB->FindCollisionMapItem(a)}) {
-        if (!item || item->GetAge() != -1) continue;
-        for (const VEQDynRef<VEQDynCollision>& contact : item->GetCollisions()) {
-            if (contact->GetContactInfo().isAhead) continue;
-            if (!deepest || contact->GetContactInfo().depth > deepest->GetContactInfo().depth) deepest = contact.Get();
-        }
+    for (const VEQDynRef<VEQDynCollision>& contact : GetLastContacts(*bodyA, *bodyB)) {
+        if (contact->GetContactInfo().isAhead) continue;
+        if (!deepest || contact->GetContactInfo().depth > deepest->GetContactInfo().depth) deepest = contact.Get();
     }
     if (!deepest || deepest->StandsForPair()) return {};
     const VEQTYV3Vector& normal = deepest->GetContactInfo().normal;

@@ -29,16 +29,20 @@ bool MayHavePassed(const VEQDynPhysical& body) {
     return MeasureLastWay(body) > farToMeet;
 }
 
+std::span<const VEQDynRef<VEQDynCollision>> GetLastContacts(const VEQDynPhysical& a, const VEQDynPhysical& b) {
+    const auto* known = a.FindCollisionMapItem(b);
+    if (!known || known->GetCollisions().empty()) known = b.FindCollisionMapItem(a);  // one knows them for both
+    if (!known || known->GetAge() != -1) return {};
+    return known->GetCollisions();
+}
+
 double MeasureGapAfterBlow(const VEQDynPhysical& a, const VEQDynPhysical& b, double h) {
     constexpr double slight = 0.01;  // share of the speed that the blow has taken, with which they may part
     if (a.IsFixed() || b.IsFixed()) return 0.0;
     double force = 0.0;
-    for (const VEQDynCollisionMapItem* item : {a.FindCollisionMapItem(b), b.FindCollisionMapItem(a)}) {
-        if (!item || item->GetAge() != -1) continue;
-        for (const VEQDynRef<VEQDynCollision>& contact : item->GetCollisions()) {
-            const bool mayRebound = contact->GetRestitution() > 0.0;
-            force += mayRebound || contact->GetContactInfo().isAhead ? 0.0 : contact->GetRowMultipliers()[0];
-        }
+    for (const VEQDynRef<VEQDynCollision>& contact : GetLastContacts(a, b)) {
+        const bool mayRebound = contact->GetRestitution() > 0.0;
+        force += mayRebound || contact->GetContactInfo().isAhead ? 0.0 : contact->GetRowMultipliers()[0];
     }
     return slight * h * h * force * (a.GetState().inverseMass + b.GetState().inverseMass);
 }

@@ -1,11 +1,14 @@
 #pragma once
 
 #include <functional>
+#include <span>
 #include <vector>
 
+#include "Frame/VEQDynRef.h"
 #include "Model/VEQDynWrench.h"
 #include "Support/VEQTYV3Vector.h"
 
+class VEQDynCollision;
 class VEQDynPhysical;
 
 // The way that a body has gone in the last step, in implementation units.
@@ -22,6 +25,9 @@ bool HasGoneFar(const VEQDynPhysical& body);
 bool MayHavePassed(const VEQDynPhysical& body);
 /// Half thicknesses that two have to come at least, each, to pass each other.
 inline constexpr double farToMeet = 0.5;
+
+/// Those that two bodies had in the last step.
+std::span<const VEQDynRef<VEQDynCollision>> GetLastContacts(const VEQDynPhysical& a, const VEQDynPhysical& b);
 
 /// Two bodies that have hit each other in the last step, and have not rebounded, go on together: a brake may hold one
 /// of them back, and the other one would run into it again. So far they may be apart after a step of length h; 0: there

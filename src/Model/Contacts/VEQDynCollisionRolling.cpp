@@ -112,8 +112,9 @@ VEQDynCollision::CommonTurn VEQDynCollision::TurnTogether(double h, const VEQTYV
         const bool isBall = body.GetShape() && body.GetShape()->GetKind() == eSphere;
         if (isBall && body.GetTurnOfSurface() == VEQTYV3Vector())
             return turn - (apart - Dot(apart, contact_.normal) * contact_.normal);
-        VEQTYV3Vector axis = turn - body.GetTurnOfSurface();
-        if (!(axis.Normalize() > 0.0) || std::abs(Dot(axis, contact_.normal)) > 0.5) return turn;
+        VEQTYV3Vector axis = TouchedShape::MayHaveAxis(body) ? turn - body.GetTurnOfSurface() : VEQTYV3Vector();
+        if (axis == VEQTYV3Vector() || !(axis.Normalize() > 0.0) || std::abs(Dot(axis, contact_.normal)) > 0.5)
+            return turn;
         return turn - Dot(apart, axis) * axis;
     };
     const VEQTYV3Vector turnOfA = getTurn(*a, *b), turnOfB = getTurn(*b, *a), mean = 0.5 * (turnOfA + turnOfB),
