@@ -163,6 +163,7 @@ protected:
     /// 0.6 of any other shape's box diagonal; 0.04 for fixed objects.
     double ComputeBoundingRadius();
     void MeasureSides();
+    const void* GetBeginOfHotMembers() const { return &layer_; }
 
 private:
     void LeaveWorld();

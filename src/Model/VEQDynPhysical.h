@@ -10,6 +10,7 @@
 #include "Model/VEQDynConstraint.h"
 #include "Model/VEQDynInertia.h"
 #include "Shapes/VEQDynMaterial.h"
+#include "Support/Fetch.h"
 
 class VEQDynFlexibleDescriptor;
 class VEQDynForce;
@@ -116,8 +117,12 @@ public:
     void CountTurn(const VEQTYV3Vector& turn) { turned_ += turn; }
     /// Linear, then angular.
     const VEQTYV3Vector (&GetAcceleration() const)[2] { return acceleration_; }
+    /// Lets the processor fetch what each step reads of the body.
+    void FetchForStep() const { FetchRange(GetBeginOfHotMembers(), &appliedImpulse_); }
     /// Brings the body to a standstill. When nothing moves it, it may fall asleep after its first step.
     void StandStill();
+
+    // The members of these types stand at the end, apart from what each step reads.
 
     /// How joints have held the body against turns in its last step, for the next one.
     struct Tautness {
@@ -129,7 +134,6 @@ public:
         /// What it adds to the moments of inertia, as a share of them.
         double GetWeight() const { return longestStep * longestStep * stiffness; }
     };
-    Tautness tautness;
 
     /// Mechanisms go each step by their speeds in its middle. Where they stand at the end, those that swing freely have
     /// besides what loads change in the other half; those that motors lead (for a time of 0), how these turn them on.
@@ -138,7 +142,6 @@ public:
         double time = 0.0;
         VEQTYV3Vector gravity;  // in this step
     };
-    Lead lead;
 
     /// Whoever has met somebody in a step has been taken back to that place, and the next step begins with the blow. So
     /// that comes late.
@@ -148,10 +151,6 @@ public:
         VEQDynTwist taken;    // what loads had given it since, and it has lost by that
         bool hasMet = false;  // somebody whom it has not touched before
     };
-    Delay delay;
-
-    /// By which the host has pushed the body in the last step of its mechanism.
-    VEQDynWrench formerPush;
 
     /// Everything that a step changes, to put it back when the step has to be done again.
     struct Motion {
@@ -390,6 +389,12 @@ private:
     Revision framesRevision_;
     std::unique_ptr<VEQDynWetBodyOp> wetBody_;
     std::vector<VEQDynForce*> forces_;  // all that have been made for the body
+
+public:
+    Tautness tautness;
+    Lead lead;
+    Delay delay;
+    VEQDynWrench formerPush;  // by the host, in the last step of its mechanism
 };
 
 /// Plain rigid body; the motion solvers move it.

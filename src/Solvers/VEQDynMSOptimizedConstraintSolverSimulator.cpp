@@ -176,7 +176,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
     bodies_.assign(bodies.size(), Body());
     isHitHard_ = wasHitHard_ = isPressedHard_ = false;
     for (std::size_t i = 0; i < bodies.size(); ++i) {
-        if (i + nbBodiesAhead < bodies.size()) Fetch(*bodies[i + nbBodiesAhead]);
+        if (i + nbBodiesAhead < bodies.size()) bodies[i + nbBodiesAhead]->FetchForStep();
         VEQDynPhysical& body = *bodies[i];
         const VEQDynBodyState& state = body.GetState();
         body.solverIndex = i;

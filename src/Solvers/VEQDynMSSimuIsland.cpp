@@ -69,12 +69,10 @@ YieldingJoints& VEQDynMSSimuIsland::GetYieldingJoints() {
 
 void VEQDynMSSimuIsland::FetchFirst() const {
     constexpr std::size_t few = 4;
-    const auto fetch = [&](const auto& objects) {
-        for (const auto* object : std::span(objects).first(std::min(few, objects.size())))
-            Fetch(*object);
-    };
-    fetch(bodies_);
-    fetch(contacts_);
+    for (const VEQDynPhysical* body : std::span(bodies_).first(std::min(few, bodies_.size())))
+        body->FetchForStep();
+    for (const VEQDynCollision* contact : std::span(contacts_).first(std::min(few, contacts_.size())))
+        Fetch(*contact);
 }
 
 void VEQDynMSSimuIsland::Advance(VEQDynConstraintSolverSimulator& simulator, double step) {

@@ -2,10 +2,14 @@
 
 #include <cstddef>
 
-/// Lets the processor fetch an object that is needed soon. A large heap does not stay at hand from pass to pass.
+/// Lets the processor fetch memory that is needed soon. A large heap does not stay at hand from pass to pass.
+inline void FetchRange(const void* begin, const void* end) {
+    constexpr std::size_t line = 64;
+    for (const char* at = static_cast<const char*>(begin); at < end; at += line)
+        __builtin_prefetch(at);
+}
+
 template <class Object>
 void Fetch(const Object& object) {
-    constexpr std::size_t line = 64;
-    for (std::size_t i = 0; i < sizeof(Object); i += line)
-        __builtin_prefetch(reinterpret_cast<const char*>(&object) + i);
+    FetchRange(&object, &object + 1);
 }
