@@ -8,8 +8,10 @@
 #include "Solvers/Mechanisms/MechanismSimulator.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
-// Where a mechanism lands. Its bodies are in others before a contact stops them, so they go back to where they have
-// met, and the next step begins with the blow.
+// Where a mechanism lands. Its bodies are in others before a contact stops them, so they get out again. One that has
+// flown or swung freely until then goes back in time as a whole. Where it has touched something before, its bodies get
+// out as their joints let them, and what a motor leads stays where it is, as long as others can make way. They keep
+// their speeds: the next step begins with the blow.
 
 /// The places of an island where it has got into others. Whoever is pushed out of one has to stay in touch there, or
 /// the next step would not find the contact.
