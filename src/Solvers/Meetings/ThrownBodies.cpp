@@ -86,6 +86,10 @@ void ThrownBodies::Expect(int a, int b) {
     const auto letGetApart = [&] {
         if (!HaveStayedBeside(one, other, GetFarToSee(one, other, farToSee))) LetGetApart(a, b);
     };
+    // The step has ended where fast mechanisms meet others, but not for what a hand leads.
+    const bool isFastMechanism = other.IsActive() && IsLedByJoints(other) && HasGoneFar(other) && !IsLed(other) &&
+                                 !mechanisms_.GoesBack(other) && !HasGotOut(other);
+    if (isFastMechanism) return letGetApart();
     // What a hand leads hits others as fast as it goes only if it does so where they have met.
     const bool areBeside = travellers_[a].met < 0 && travellers_[b].met < 0 && !IsLed(one) && !IsLed(other) &&
                            HaveStayedBeside(one, other, GetFarToPass(one, other));

@@ -14,6 +14,7 @@
 /// - Whom others press on does not stop, or they would get into him; nor does a racket that a strong hand leads, when
 /// it
 ///   meets a ball.
+/// - Fast mechanisms go on: who stopped at one would change the angular momentum of both.
 /// - What has gone on takes along whoever has stopped at it, as the back wall of a drawer does with a marble that the
 ///   next one has stopped, until he comes to something else.
 ///
