@@ -467,6 +467,24 @@ TEST(SplitByPlane, ClosesWhatItCuts) {
     }
 }
 
+/// Cuts leave corners that lie almost in line, whose hull has slivers.
+TEST(SplitByPlane, LeavesCavitiesInTheirSolids) {
+    CountingAllocator allocator;
+    TestMesh hollow = TestMesh::Box(2, 2, 2);
+    hollow.Append(InsideOut(TestMesh::Box(1, 1, 1)));
+    const auto mesh = hollow.Make(allocator);
+    for (int i = 1; i <= 300; ++i) {
+        const VEQTYV3Vector normal(std::sin(i), std::sin(2.3 * i), std::sin(3.7 * i));
+        VEQDynSplitByPlaneOp split(allocator, {allocator.Get()}, *mesh, 1.2 * normal, normal);
+        split.SetClosed(true);
+        ASSERT_EQ(split.Run(), TYVDynSuccess);
+        double volume = 0.0;
+        for (const auto& piece : split.GetPieces())
+            volume += piece->CalcVolume();
+        EXPECT_NEAR(volume, 64 - 8, 1e-9);
+    }
+}
+
 TEST(SplitByPlane, KnowsWhereEdgesAndTagsHaveGone) {
     CountingAllocator allocator;
     TestMesh cubes = TestMesh::Box(1, 1, 1), loose = cubes;

@@ -140,8 +140,9 @@ std::vector<SurfacePiece> SurfacePiece::SeparateComponents(bool areSolids) const
         }
         if (component.hull.triangles.empty()) component.hull = SolidHull::Around(component.piece.vertices_);
         const std::vector<VEQTYV3Vector>& v = component.hull.vertices;
+        const double rounding = 1e-12 * std::pow((box.max - box.min).Norm(), 3);  // slivers may look anywhere
         return std::all_of(component.hull.triangles.begin(), component.hull.triangles.end(), [&](const Triangle& t) {
-            return Dot(Cross(v[t[1]] - v[t[0]], v[t[2]] - v[t[0]]), p - v[t[0]]) < 0.0;
+            return Dot(Cross(v[t[1]] - v[t[0]], v[t[2]] - v[t[0]]), p - v[t[0]]) < rounding;
         });
     };
     for (const std::size_t i : cavities) {
