@@ -78,6 +78,9 @@ private:
 class VEQDynCDOpSphereHeightField final : public VEQDynCDOpRoundHeightField {
 public:
     VEQDynCDOpSphereHeightField(VEQMemAllocator& allocator, const VEQDynSphere& a, const VEQDynHeightField& b);
+    TYVDynHRESULT Reset(const VEQDynShape& a, const VEQDynShape& b) override {
+        return a.GetKind() == eSphere ? VEQDynCDOpRoundHeightField::Reset(a, b) : TYVDynFailure;
+    }
 
 private:
     void CollideGround() override;

@@ -389,6 +389,11 @@ void VEQDynCDOpShapeMesh::LeaveSideBySide() {
     }
     std::ranges::sort(hits_, std::greater(), [](const Hit& hit) { return hit.deepest.depth; });
     FindSides();
+    for (const Hit& hit : hits_) {  // at a slant the way out of a triangle is longer
+        VEQTYV3Vector& side = sides_[hit.side];
+        const VEQTYV3Vector way = GetWayOut(hit);
+        side *= std::max(way.SquareNorm() / Dot(way, side), 1.0);
+    }
     double way = 0.0;
     int nbSides = 0;
     for (int side = sides_.size(); side-- > 0;) {

@@ -90,6 +90,9 @@ private:
 class VEQDynCDOpSphereMesh final : public VEQDynCDOpShapeMesh {
 public:
     VEQDynCDOpSphereMesh(VEQMemAllocator& allocator, const VEQDynSphere& a, const VEQDynMesh& b);
+    TYVDynHRESULT Reset(const VEQDynShape& a, const VEQDynShape& b) override {
+        return a.GetKind() == eSphere ? VEQDynCDOpShapeMesh::Reset(a, b) : TYVDynFailure;
+    }
 
 private:
     TYVDynHRESULT ComputeContacts() override;

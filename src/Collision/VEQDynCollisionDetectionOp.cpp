@@ -26,7 +26,15 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::Reset(const VEQDynShape& a, const VEQD
     memory_ = nullptr;
     operandData_[0].reset();
     operandData_[1].reset();
+    ClearResults();
     return TYVDynSuccess;
+}
+
+void VEQDynCollisionDetectionOp::ClearResults() {
+    intersecting_ = inProximity_ = false;
+    distance_ = -1.0;
+    separationNormal_ = {};
+    contacts_.clear();
 }
 
 TYVDynHRESULT VEQDynCollisionDetectionOp::SetCustomDirection(const VEQTYV3Vector& direction) {
@@ -121,10 +129,7 @@ TYVDynHRESULT VEQDynCollisionDetectionOp::Compute() {
 TYVDynHRESULT VEQDynCollisionDetectionOp::RunStage(int stage) {
     TYVDynHRESULT status = TYVDynSuccess;
     if (stage == 0) {
-        intersecting_ = inProximity_ = false;
-        distance_ = -1.0;
-        separationNormal_ = {};
-        contacts_.clear();
+        ClearResults();
         tolerance_ = ComputeTolerance();
         ComputeProximity();
         if (operandData_[0] || operandData_[1]) RenewOperandData();

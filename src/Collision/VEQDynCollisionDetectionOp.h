@@ -11,7 +11,7 @@
 /// Tests one pair of shapes in given placements: do they touch, how far apart are they, where do they touch.
 ///
 /// Make it once for a pair of kinds; for every pair, `Reset` it to the shapes, place them, and `Run` it. Results last
-/// until the next run. It does not hold the shapes. One thread at a time.
+/// until then. It does not hold the shapes. One thread at a time.
 class VEQDynCollisionDetectionOp : public VEQDynPolyMeshOp {
 public:
     enum CollisionMode {
@@ -134,6 +134,7 @@ protected:
     VEQTYV3Vector separationNormal_;
 
 private:
+    void ClearResults();
     double ComputeTolerance() const;
     void RenewOperandData();
 

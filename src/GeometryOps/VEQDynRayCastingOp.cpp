@@ -87,26 +87,31 @@ void VEQDynRayCastingOp::RecordOutputs(VEQDynOperatorRecordWriter& writer) const
 VEQDynRayCastingShapeSetOp::VEQDynRayCastingShapeSetOp(VEQMemAllocator& allocator, const VEQDynRay& ray,
                                                        const VEQTYVArray<VEQDynShape*>& shapes,
                                                        const VEQTYVArray<VEQTYVTransformation*>& placements)
-    : VEQDynPolyMeshOp(allocator), ray_(ray), shapes_(shapes), placements_(placements) {}
+    : VEQDynPolyMeshOp(allocator), ray_(ray), shapes_(shapes), placements_(placements) {
+    PlaceRays();
+}
+
+TYVDynHRESULT VEQDynRayCastingShapeSetOp::PlaceRays() {
+    rays_.clear();
+    tolerance_ = 0.0;
+    if (shapes_.Size() != placements_.Size()) return TYVDynFailure;
+    for (int i = 0; i < shapes_.Size(); ++i) {
+        if (!shapes_[i] || !placements_[i]) return TYVDynFailure;
+        rays_.push_back(Normalize(ray_.InverseTransform(*placements_[i])));
+        tolerance_ = std::max(tolerance_, GetRayTolerance(*shapes_[i], rays_.back().origin));
+    }
+    return TYVDynSuccess;
+}
 
 TYVDynHRESULT VEQDynRayCastingShapeSetOp::Compute() {
     hitShape_ = -1;
     hitPoint_ = hitNormal_ = {};
-    tolerance_ = 0.0;
-    if (shapes_.Size() != placements_.Size()) return TYVDynFailure;
-    std::vector<VEQDynUnitRay> rays;  // in the frames of the shapes
-    for (int i = 0; i < shapes_.Size(); ++i) {
-        if (!shapes_[i] || !placements_[i]) return TYVDynFailure;
-        rays.push_back(Normalize(ray_.InverseTransform(*placements_[i])));
-        tolerance_ = std::max(tolerance_, GetRayTolerance(*shapes_[i], rays.back().origin));
-    }
+    if (PlaceRays() != TYVDynSuccess) return TYVDynFailure;
     double nearest = std::numeric_limits<double>::infinity();
     int hitShape = -1;
     for (int i = 0; i < shapes_.Size(); ++i) {
         std::optional<VEQDynRayHit> hit;
-        if (CastRay(*shapes_[i], rays[i], tolerance_, hit) != TYVDynSuccess) {
-            return TYVDynFailure;
-        }
+        if (CastRay(*shapes_[i], rays_[i], tolerance_, hit) != TYVDynSuccess) return TYVDynFailure;
         if (!hit || hit->distance >= nearest) continue;
         nearest = hit->distance;
         hitShape = i;

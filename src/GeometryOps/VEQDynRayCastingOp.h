@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "GeometryOps/CastRay.h"
 #include "GeometryOps/VEQDynPolyMeshOp.h"
@@ -78,7 +79,7 @@ public:
     int GetHitShape() const { return hitShape_; }
     const VEQTYV3Vector& GetHitPoint() const { return hitPoint_; }
     const VEQTYV3Vector& GetHitNormal() const { return hitNormal_; }
-    /// The largest tolerance that a shape was tested with.
+    /// Suits the shape that is largest and farthest from the ray's origin; all are tested with it.
     double GetTolerance() const { return tolerance_; }
 
     void RecordInputs(VEQDynOperatorRecordWriter& writer) const override;
@@ -86,10 +87,13 @@ public:
 
 private:
     TYVDynHRESULT Compute() override;
+    /// Fails for lists that do not fit each other.
+    TYVDynHRESULT PlaceRays();
 
     const VEQDynRay& ray_;
     const VEQTYVArray<VEQDynShape*>& shapes_;
     const VEQTYVArray<VEQTYVTransformation*>& placements_;
+    std::vector<VEQDynUnitRay> rays_;  // in the frames of the shapes
     double tolerance_ = 0.0;
     int hitShape_ = -1;
     VEQTYV3Vector hitPoint_;

@@ -134,11 +134,19 @@ TEST_F(ClientOperators, TakeOtherShapesOfTheSameKindsOnly) {
     boxes->Run();
     EXPECT_TRUE(boxes->IsIntersecting());
     EXPECT_EQ(reset(boxes, ball, box), TYVDynFailure);
+    EXPECT_TRUE(boxes->IsIntersecting()) << "it stays as it is";
+    EXPECT_EQ(reset(boxes, box, box), TYVDynSuccess);
+    EXPECT_FALSE(boxes->IsIntersecting() || boxes->GetNbContacts() > 0) << "nobody has run it";
     EXPECT_EQ(reset(boxes, solid, solid), TYVDynFailure);
     EXPECT_EQ(reset(meshes, box, surface), TYVDynSuccess);
     EXPECT_EQ(reset(meshes, solid, solid), TYVDynFailure);
     EXPECT_EQ(reset(meshes, surface, solid), TYVDynFailure) << "no operator tests these";
     EXPECT_EQ(reset(std::unique_ptr<VEQDynCollisionDetectionOp>(), box, box), TYVDynFailure);
+
+    const std::unique_ptr<VEQDynCollisionDetectionOp> onSurface = std::make_unique<VEQDynCDOpSphereMesh>(
+        allocator, static_cast<const VEQDynSphere&>(*ball), static_cast<const VEQDynMesh&>(*surface));
+    EXPECT_EQ(reset(onSurface, ball, surface), TYVDynSuccess);
+    EXPECT_EQ(reset(onSurface, box, surface), TYVDynFailure) << "it names what a sphere touches";
 }
 
 TEST_F(ClientOperators, BeginWhereTheyAreTold) {

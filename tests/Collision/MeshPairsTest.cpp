@@ -140,3 +140,26 @@ TEST_F(MeshPairs, BodiesDeepInASolidLeaveItByItsNearestSide) {
         }
     }
 }
+
+/// Next to a corner of the mesh its neighbours touch the ball, too, nearly as deep.
+TEST_F(MeshPairs, BallsLeaveRoundSurfacesTheShortestWay) {
+    constexpr double radius = 0.4, depth = 0.02;
+    const auto ball = Make<VEQDynSphere>(radius);
+    for (const TestMesh& ground : {TestMesh::Sphere(2, 300), TestMesh::Torus(2, 0.7, 300)}) {
+        const auto mesh = ground.Make(allocator);
+        const auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *ball, *mesh);
+        for (const auto& [a, b, c] : ground.triangles) {
+            const VEQTYV3Vector corners[] = {ground.vertices[a], ground.vertices[b], ground.vertices[c]};
+            VEQTYV3Vector normal = Cross(corners[1] - corners[0], corners[2] - corners[0]);
+            normal.Normalize();
+            for (const VEQTYV3Vector& corner : corners) {
+                const VEQTYV3Vector foot = 0.98 * corner + 0.02 * (corners[0] + corners[1] + corners[2]) / 3.0;
+                const VEQTYV3Vector centre = foot + (radius - depth) * normal;
+                if (mesh->ComputeClosestPoint(centre) < radius - 1.01 * depth) continue;  // deeper in another wall
+                op->SetPlacements({centre, {}}, {});
+                ASSERT_EQ(op->Run(), TYVDynSuccess);
+                EXPECT_GT(Dot(GetDeepest(*op).normal, normal), 0.97) << foot.x << " " << foot.y << " " << foot.z;
+            }
+        }
+    }
+}

@@ -279,6 +279,7 @@ TEST_F(RayCasting, ShapeSetsGiveTheNearestShapeInTheCommonFrame) {
     VEQTYVArray<VEQDynShape*> shapes{ball.Get(), ball.Get(), ball.Get()};
     const VEQTYVArray<VEQTYVTransformation*> placements{&far, &near, &near};
     VEQDynRayCastingShapeSetOp operation(allocator_, ray, shapes, placements);
+    EXPECT_NEAR(operation.GetTolerance(), 1e-5 * (9 + 2 * std::sqrt(3.0)), 2e-5) << "recorded before the run";
     ASSERT_EQ(operation.Run(), TYVDynSuccess);
     EXPECT_EQ(operation.GetHitShape(), 1);
     EXPECT_LT((operation.GetHitPoint() - VEQTYV3Vector(0, 2, 0)).Norm(), 1e-12);
