@@ -195,14 +195,14 @@ BoundingBall VEQDynCanonicSetDecompositionOp::InflateSphere(const VEQDynMesh& me
 }
 
 void VEQDynCanonicSetDecompositionOp::RecordInputs(VEQDynOperatorRecordWriter& writer) const {
-    writer.Write(static_cast<int>(fit_));
-    writer.Write(static_cast<int>(frame_));
     writer.Write(mostSpheres_);
     for (const std::vector<int>* edges : {&boxes_, &capsules_}) {
         writer.Write(static_cast<int>(edges->size()));
         for (const int edge : *edges)
             writer.Write(edge);
     }
+    writer.Write(static_cast<int>(fit_));
+    writer.Write(static_cast<int>(frame_));
     writer.Write(&mesh_);
     skeleton_.Record(writer);
     if (mapping_) mapping_->Record(writer);
