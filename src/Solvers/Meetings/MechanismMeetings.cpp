@@ -27,7 +27,7 @@ bool IsTakenAlong(const VEQDynPhysical& body) {
 void MechanismMeetings::Find(std::span<VEQDynPhysical* const> moved) {
     Arrive();
     mechanisms_.clear();
-    bodies_ = FindJointed(moved);
+    FindJointed(moved, bodies_);
     if (!bodies_.empty()) FindWaysBack(moved);
     auto next = waysBack_.begin();
     for (VEQDynPhysical* body : moved) {

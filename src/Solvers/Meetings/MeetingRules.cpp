@@ -12,14 +12,13 @@ bool MayMeetOthers(const VEQDynCollidable& collidable) {
            !collidable.IsOutsideWorld() && collidable.GetShape()->GetMetaData().GetNbRays() == 0;
 }
 
-std::vector<VEQDynPhysical*> FindJointed(std::span<VEQDynPhysical* const> moved) {
-    std::vector<VEQDynPhysical*> jointed;
+void FindJointed(std::span<VEQDynPhysical* const> moved, std::vector<VEQDynPhysical*>& jointed) {
+    jointed.clear();
     std::ranges::copy_if(moved, std::back_inserter(jointed), [](const auto* body) {
         return body->IsActive() && body->GetInertia() && IsLedByJoints(*body);
     });
     const auto isFast = [](const VEQDynPhysical* body) { return MeasureLastWay(*body) > farToSeeOfJointed; };
     if (std::ranges::none_of(jointed, isFast)) jointed.clear();
-    return jointed;
 }
 
 double GetHalfWall(const VEQDynCollidable& body, const VEQDynCollidable& other) {

@@ -11,8 +11,8 @@
 
 /// Rays, those of wheels, reach beyond their shape.
 bool MayMeetOthers(const VEQDynCollidable& collidable);
-/// Bodies that joints hold; none if nobody would see how far they have gone.
-std::vector<VEQDynPhysical*> FindJointed(std::span<VEQDynPhysical* const> moved);
+/// Lists the bodies that joints hold; none if nobody would see how far they have gone.
+void FindJointed(std::span<VEQDynPhysical* const> moved, std::vector<VEQDynPhysical*>& jointed);
 
 /// Half thickness of a body that may pass another one. Nobody knows how thick the walls of a mesh are that is not
 /// convex: the other one may not pass them, either. What is fixed does not tell how thick it is.

@@ -17,11 +17,11 @@ static bool TouchAtJoint(VEQDynPhysical& a, VEQDynPhysical& b, const VEQTYV3Poin
 const std::vector<SunkPlace>& SunkBodies::Find(std::span<VEQDynPhysical* const> moved) {
     places_.clear();
     pairs_.clear();
-    const std::vector<VEQDynPhysical*> jointed = FindJointed(moved);
-    if (jointed.empty()) return places_;
+    FindJointed(moved, jointed_);
+    if (jointed_.empty()) return places_;
     contacts_.Read();
     travellers_.Begin(true, true);
-    for (VEQDynPhysical* body : jointed)
+    for (VEQDynPhysical* body : jointed_)
         travellers_.LookBack(*body, true, false);
     travellers_.FindNeighbours([](const VEQDynCollidable& other) { return other.IsFixed() || other.IsActive(); });
     const auto getIsland = [this](int traveller) {

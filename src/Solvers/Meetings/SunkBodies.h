@@ -40,6 +40,7 @@ private:
     VEQDynCollisionDetection& detector_;
     StepContacts& contacts_;
     Travellers travellers_;
+    std::vector<VEQDynPhysical*> jointed_;
     std::vector<Pair> pairs_;
     std::vector<SunkPlace> places_;
 };
