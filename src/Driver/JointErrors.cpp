@@ -19,8 +19,7 @@ namespace {
 
 /// Whether it belongs to a mechanism that cannot be put together, in steps of any length.
 bool HasGivenUp(const VEQDynJoint& joint) {
-    const auto hasGivenUp = [](const VEQDynPhysical& body) { return body.tree && body.tree->HasGivenUp(); };
-    return hasGivenUp(joint.GetBodyA()) || hasGivenUp(joint.GetBodyB());
+    return joint.GetTree() && joint.GetTree()->HasGivenUp();
 }
 
 /// How far and how much a joint's frames are apart that its mechanism has to hold together.

@@ -93,10 +93,10 @@ AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynForce& force) {
     return GetHold(*force.GetPhysical(), *force.GetApplicationNode());
 }
 
-AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynPhysical& body, const VEQDynPositionableNode& node) {
+AppliedLoads::Hold AppliedLoads::GetHold(const VEQDynPhysical& body, VEQDynPositionableNode& node) {
     const int number = FindLink(body);
     Hold hold{number, GetFrame(body, node, number), {}, {}, {}, {}, {}, {}};
-    holds_.push_back({&body, &node, number, hold.frame});
+    holds_.push_back({&body, VEQDynPublicRef<VEQDynPositionableNode>(&node), number, hold.frame});
     hold.axes = Constant(factory_, hold.frame.GetMatrix());
     const Vector arm = Constant(factory_, VEQTYV3Vector(hold.frame.GetVector()));
     if (number == TreeParts::ground) {
@@ -376,16 +376,20 @@ std::optional<AppliedLoads::Motion> AppliedLoads::FindMotion(const VEQDynJoint& 
     if (part == parts_.links.end()) return {};
     const std::size_t number = part - parts_.links.begin();
     const TreeEquations::Link& link = links_[number];
-    if (HasOwnAxis(joint, link.kind, dof)) {
+    const JointFreedom& freedom = joint.GetFreedom();
+    const bool isCarried = freedom.IsCarried(dof) && !joint.MixesDofs();
+    if (isCarried || HasOwnAxis(joint, link.kind, dof)) {
         const JointKind::DofIndices indices = link.kind.FindDof(dof);
-        const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(joint.GetDofInfo(dof).axis);
-        const Vector inWorld = a.axes * Constant(factory_, axis);
+        const VEQTYV3Vector axis =
+            isCarried ? VEQTYV3x3Matrix().GetColumn(freedom.GetAxis(dof))
+                      : joint.GetFrameAPlacement().GetMatrix().MultTranspose(joint.GetDofInfo(dof).axis);
+        const Vector inWorld = (isCarried ? b : a).axes * Constant(factory_, axis);
         const int position = link.firstPosition + indices.position, velocity = link.firstVelocity + indices.velocity;
         return Motion{RealPtr(equations_.positions[position]) - rest, RealPtr(equations_.velocities[velocity]), inWorld,
                       position, velocity};
     }
     if (!IsOfGimbal(joint, dof)) return {};
-    const int axis = joint.GetFreedom().GetAxis(dof);
+    const int axis = freedom.GetAxis(dof);
     const TurningGimbal& turning = FindGimbal(joint, a, b);
     const auto stretch = turning.GetStretch(axis, rest);
     return Motion{stretch.value, stretch.slope * (b.spin - a.spin), stretch.slope};
@@ -401,12 +405,14 @@ const TurningGimbal& AppliedLoads::FindGimbal(const VEQDynJoint& joint, const Ho
     return gimbals_.emplace_back(factory_, joint, getAxes(a), getAxes(b));
 }
 
+/// Between the bodies of the joint that owns the degree of freedom, which may be massless ones.
 bool AppliedLoads::AddDofSpring(VEQDynDofSpring& spring) {
-    const VEQDynJoint& joint = spring.GetJoint();
-    const Hold a = GetHold(spring.GetForceA()), b = GetHold(spring.GetForceB());
+    int dof = spring.GetDofIndex();
+    const VEQDynJoint& joint = spring.GetJoint().GetElementaryJointOfDof(dof);
+    const Hold a = GetHold(joint.GetBodyA(), *joint.GetFrameA()), b = GetHold(joint.GetBodyB(), *joint.GetFrameB());
     const std::span<VEQDynElementParameter> parameters = spring.GetParameters();
     const RealPtr rest = GetParameter(spring, parameters[2]);
-    const std::optional<Motion> motion = FindMotion(joint, spring.GetDofIndex(), rest, a, b);
+    const std::optional<Motion> motion = FindMotion(joint, dof, rest, a, b);
     if (!motion) return false;
     const RealPtr share = GetElasticShare(spring), stiffness = GetParameter(spring, parameters[0]),
                   damping = GetParameter(spring, parameters[1]), actuator = GetParameter(spring, parameters[3]);
@@ -420,7 +426,7 @@ bool AppliedLoads::AddDofSpring(VEQDynDofSpring& spring) {
     }
     const Vector load = pull * motion->axis, none = Constant(factory_, VEQTYV3Vector());
     load->SetName("forces.dof." + spring.GetUniqueStringId());
-    const bool turns = joint.GetDofKind(spring.GetDofIndex()) == DOF_ROTATE;
+    const bool turns = joint.GetDofKind(dof) == DOF_ROTATE;
     AddLoad(a, turns ? none : load, turns ? load : (b.position - a.position) ^ load,
             "F.OnA." + spring.GetUniqueStringId());
     AddLoad(b, turns ? none : -load, turns ? -load : none, "F.OnB." + spring.GetUniqueStringId());
@@ -475,22 +481,23 @@ void AppliedLoads::AddActiveForces(const VEQDynJoint& joint) {
            onGimbal = Constant(factory_, VEQTYV3Vector());
     unsigned innerDofs = 0;
     const std::optional<JointKind> kind = joint.Describe();
-    for (int i = 0; i < std::min(joint.GetNbDof(), 6); ++i) {
-        const auto id = static_cast<TYVDynOutputParamEnum>(P_ActiveForce_Dof0 + i);
-        const VEQDynExpression* formula = FindFormula(joint, id);
-        const VEQDynDofInfo info = joint.GetDofInfo(i);
+    const VEQDynJoint& whole = joint.GetOriginalJoint(false);
+    joint.ForEachDofOfHost([&](int ofHost, int i) {
+        const auto id = static_cast<TYVDynOutputParamEnum>(P_ActiveForce_Dof0 + ofHost);
+        const VEQDynExpression* formula = FindFormula(whole, id);
         const bool isOfGimbal = IsOfGimbal(joint, i);
-        if (!formula || !kind || !(isOfGimbal || HasOwnAxis(joint, *kind, i))) continue;
+        if (!formula || !kind || !(isOfGimbal || HasOwnAxis(joint, *kind, i))) return;
         innerDofs |= 1u << i;
+        const VEQDynDofInfo info = joint.GetDofInfo(i);
         const bool turns = info.kind == DOF_ROTATE;
-        const RealPtr size = formulas_.Write(joint, id, turns ? 2 : 1, 1);
+        const RealPtr size = formulas_.Write(whole, id, turns ? 2 : 1, 1);
         if (isOfGimbal) {
             onGimbal += size * FindGimbal(joint, a, b).GetHinges().GetAxis(joint.GetFreedom().GetAxis(i));
-            continue;
+            return;
         }
         const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
         (turns ? torque : force) += size * Constant(factory_, axis);
-    }
+    });
     activeForces_.push_back({load, &joint, innerDofs});
     force = a.axes * force;
     torque = a.axes * torque + onGimbal;

@@ -72,7 +72,7 @@ private:
         std::vector<SpatialPtr> modes;  // velocity of the frame for each mode of the body, in its axes
     };
 
-    Hold GetHold(const VEQDynPhysical& body, const VEQDynPositionableNode& node);
+    Hold GetHold(const VEQDynPhysical& body, VEQDynPositionableNode& node);
     Hold GetHold(const VEQDynForce& force);
     /// Of a vector that the body carries along, given in its axes.
     Vector GetDirection(const VEQDynPhysical& body, const VEQTYV3Vector& direction) const;
@@ -105,7 +105,8 @@ private:
         Vector axis;
         int position = -1, velocity = -1;  // of its coordinate, if it has one of its own
     };
-    /// Nothing for those that are no coordinates with a steady axis, nor turns of a joint that turns in all directions.
+    /// Nothing for those that are no coordinates with an axis of frame A or B, nor turns of a joint that turns in all
+    /// directions.
     std::optional<Motion> FindMotion(const VEQDynJoint& joint, int dof, const RealPtr& rest, const Hold& a,
                                      const Hold& b);
     const TurningGimbal& FindGimbal(const VEQDynJoint& joint, const Hold& a, const Hold& b);
@@ -135,7 +136,7 @@ private:
     std::vector<ActiveForces> activeForces_;
     struct Known {
         const VEQDynPhysical* body;
-        const VEQDynPositionableNode* node;
+        VEQDynPublicRef<VEQDynPositionableNode> node;
         int link;
         VEQTYVTransformation frame;
     };

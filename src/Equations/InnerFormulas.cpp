@@ -69,8 +69,7 @@ void Measure(VEQDynInputForExpression& input) {
 /// That an object holds on to, or is.
 void AddBodies(VEQDynImplClass& object, std::vector<VEQDynPhysical*>& bodies) {
     if (object.IsJoint()) {
-        auto& joint = static_cast<VEQDynJoint&>(object);
-        bodies.insert(bodies.end(), {&joint.GetBodyA(), &joint.GetBodyB()});
+        static_cast<VEQDynJoint&>(object).ForEachBody([&](VEQDynPhysical& body) { bodies.push_back(&body); });
     } else if (object.IsSpring()) {
         auto& spring = static_cast<VEQDynSpringBase&>(object);
         bodies.insert(bodies.end(), {&spring.GetBodyA(), &spring.GetBodyB()});

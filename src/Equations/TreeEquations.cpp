@@ -80,6 +80,11 @@ void TreeEquations::ForEachJoint(Visit visit) const {
     }
 }
 
+TreeEquations::KnownJoint::KnownJoint(const VEQDynJoint& joint)
+    : locks(joint.GetFreedom().GetLocks()),
+      isActive(joint.HasActiveForces()),
+      frames{joint.GetFrameA(), joint.GetFrameB()} {}
+
 TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& parts)
     : factory_(factory), parts_(parts) {
     for (VariablePtr& component : gravityVariables_)
@@ -97,10 +102,7 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
     for (const DrivenForce& driven : drivenForces_)
         loads_->AddForce(*driven.force);
     ForEachJoint([&](const VEQDynJoint& joint) {
-        locks_.push_back(joint.GetFreedom().GetLocks());
-        if (!joint.HasActiveForces()) return;
-        loads_->AddActiveForces(joint);
-        ++nbActiveJoints_;
+        if (joints_.emplace_back(joint).isActive) loads_->AddActiveForces(joint);
     });
     BuildForces(true, forces);
     BuildForces(false, biasForces);
@@ -175,7 +177,8 @@ const std::vector<LinkSpring>& TreeEquations::GetLinkSprings() const {
 }
 
 bool TreeEquations::HasOtherLoads() const {
-    return HasFormulas() || nbActiveJoints_ > 0 || GetLinkSprings().size() < springs_.size();
+    return HasFormulas() || std::ranges::any_of(joints_, &KnownJoint::isActive) ||
+           GetLinkSprings().size() < springs_.size();
 }
 
 int TreeEquations::GetNbRefreshes() const {
@@ -239,15 +242,10 @@ bool TreeEquations::IsUpToDate() const {
             if (condition.guide && condition.guide->GetVersion() != condition.b) return false;
         }
     }
-    int nbActiveJoints = 0;
     std::size_t number = 0;
-    bool hasNewLocks = false;
-    ForEachJoint([&](const VEQDynJoint& joint) {
-        nbActiveJoints += joint.HasActiveForces();
-        hasNewLocks |= joint.GetFreedom().GetLocks() != locks_[number++];
-    });
-    return !hasNewLocks && nbActiveJoints == nbActiveJoints_ && drivenForces_ == FindDrivenForces() &&
-           loads_->IsUpToDate();
+    bool areKnown = true;
+    ForEachJoint([&](const VEQDynJoint& joint) { areKnown &= joints_[number++] == KnownJoint(joint); });
+    return areKnown && drivenForces_ == FindDrivenForces() && loads_->IsUpToDate();
 }
 
 void TreeEquations::AddLink(const TreeParts::Link& part) {
@@ -549,7 +547,7 @@ void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
         for (const int end : {0, 1}) {
             const int dof = relation.dofs[end];
             if (!joint || relation.joints[end] != joint) continue;
-            if (joint->GetFreedom().IsPartOfTurn(dof)) {
+            if (joint->GetFreedom().IsOfGimbal(dof)) {
                 const RelativeTurn turn{motion.placement->GetRotation(), motion.velocity->GetW(),
                                         motion.acceleration->GetW(), motion.bias->GetW()};
                 tiedDofs_.push_back({joint, dof, FindTurn(*joint, dof, turn)});

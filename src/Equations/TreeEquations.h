@@ -203,8 +203,17 @@ private:
     std::unique_ptr<AppliedLoads> loads_;
     std::vector<VEQDynSpringBase*> springs_;
     std::vector<DrivenForce> drivenForces_;
-    std::vector<int> locks_;  // of the joints
-    int nbActiveJoints_ = 0;  // on which the host applies forces
+    /// What the equations know of a joint besides where it is.
+    struct KnownJoint {
+        explicit KnownJoint(const VEQDynJoint& joint);
+
+        int locks;
+        bool isActive;                                        // the host applies forces along it
+        std::array<const VEQDynPositionableNode*, 2> frames;  // only told apart
+
+        friend bool operator==(const KnownJoint&, const KnownJoint&) = default;
+    };
+    std::vector<KnownJoint> joints_;
     std::vector<Row> rows_;
     std::vector<std::vector<JointCondition>> conditions_;  // of each loop
     std::vector<LoopFrames> loopFrames_;

@@ -56,6 +56,7 @@ struct VEQDynDofLimits {
         units.Length(lower.value);
         units.Length(upper.value);
     }
+    friend bool operator==(const VEQDynDofLimits&, const VEQDynDofLimits&) = default;
 };
 
 /// Drives a degree of freedom towards a speed, with limited strength.

@@ -101,6 +101,10 @@ public:
     std::span<const int> GetTurns() const { return {turns_.data(), nbTurns_}; }
     /// Whether it is a part of a turn in any direction.
     bool IsPartOfTurn(int dof) const { return nbTurns_ == 3 && GetKind(dof) == DOF_ROTATE; }
+    /// Whether a gimbal tells how far it has gone: also a single turn does, unless that is about its middle hinge.
+    bool IsOfGimbal(int dof) const {
+        return IsPartOfTurn(dof) || (nbTurns_ == 1 && GetKind(dof) == DOF_ROTATE && GetAxis(dof) != gimbalOrder.second);
+    }
     /// Whether a turn is the second one of two.
     bool IsCarried(int dof) const { return nbTurns_ == 2 && GetKind(dof) == DOF_ROTATE && GetAxis(dof) == turns_[1]; }
 

@@ -23,6 +23,15 @@ void VEQDynHingeJoint::Bearing::ConvertUnits(const UnitChange& units) {
     units.Torque(preload);
 }
 
+void VEQDynHingeJoint::Debug_SetHingeJointData(double* const data, unsigned char* const flags) {
+    const auto read = [data](int first) { return VEQTYV3Vector(data[first], data[first + 1], data[first + 2]); };
+    const VEQTYV3Vector axis = read(12), across = read(6);
+    TurnFrames(VEQTYV3x3Matrix::FromColumns(read(9), read(0), -read(3)),
+               VEQTYV3x3Matrix::FromColumns(axis, across, Cross(axis, across)));
+    SetLaw({{flags[0] != 0, data[18], data[16]}, {flags[1] != 0, data[17], data[15]}},
+           {flags[2] != 0, data[19], data[20]});
+}
+
 void VEQDynHingeJoint::SetFramePlacements(const VEQTYVTransformation& a, const VEQTYVTransformation& b) {
     VEQDynJoint::SetFramePlacements(a, b);
     SetAnchorPoint(a.GetVector(), &GetBodyA());

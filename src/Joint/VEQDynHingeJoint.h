@@ -30,6 +30,11 @@ public:
     void SetFrictionGeometry(const Bearing& bearing);
     const Bearing& GetFrictionGeometry() const { return bearing_; }
 
+    /// Sets axes, end stops and motor at once, in the solver's units. `data`: y and reversed z axis of frame A, y axis
+    /// of frame B, x axes of A and B, each in its body's axes; restitutions of the upper and the lower stop, which stay
+    /// as they are, and their angles; speed and greatest torque of the motor. `flags`: lower stop, upper stop, motor.
+    void Debug_SetHingeJointData(double* const data, unsigned char* const flags);
+
     /// The hinge takes the origin and the x axis of frame A; its angle starts from 0.
     void SetFramePlacements(const VEQTYVTransformation& a, const VEQTYVTransformation& b) override;
     void ConvertUnits(const UnitChange& units) override;

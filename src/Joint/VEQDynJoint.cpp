@@ -59,8 +59,15 @@ VEQDynJoint::~VEQDynJoint() {
 }
 
 void VEQDynJoint::WakeBodies() const {
-    bodyA_->WakeUp();
-    bodyB_->WakeUp();
+    ForEachBody([](VEQDynPhysical& body) { body.WakeUp(); });
+}
+
+VEQDynRRTree* VEQDynJoint::GetTree() const {
+    VEQDynRRTree* tree = nullptr;
+    ForEachBody([&](const VEQDynPhysical& body) {
+        if (body.tree) tree = body.tree;
+    });
+    return tree;
 }
 
 // Where it is
@@ -112,6 +119,17 @@ VEQTYV3Point VEQDynJoint::GetAnchorPoint() const {
 void VEQDynJoint::SetFrameOrientation(const VEQTYV3x3Matrix& world) {
     for (const auto& frame : frames_)
         frame->SetWorldTransformation({frame->GetTransformation().GetVector(), world});
+}
+
+void VEQDynJoint::TurnFrames(const VEQTYV3x3Matrix& a, const VEQTYV3x3Matrix& b) {
+    frames_[0]->SetTransformation({frames_[0]->GetRelativeTransformation().GetVector(), a});
+    frames_[1]->SetTransformation({frames_[1]->GetRelativeTransformation().GetVector(), b});
+    UpdateDofValues(true);
+}
+
+void VEQDynJoint::SetLaw(const VEQDynDofLimits& limits, const VEQDynDofMotor& motor) {
+    Change(*this, GetLaw().limits, limits);
+    Change(*this, GetLaw().motor, motor);
 }
 
 void VEQDynJoint::ComputeOrthonormalBasis(VEQTYV3Vector direction, VEQTYV3Vector& u, VEQTYV3Vector& w) {
@@ -293,11 +311,9 @@ bool VEQDynJoint::IsDriving() const {
 }
 
 bool VEQDynJoint::IsDriven() const {
-    if (hasActiveForces_ && GetSolver() && GetSolver()->IsInJointCoordinates()) {
-        const VEQDynWrench load = GetActiveForces();
-        if (load.force != VEQTYV3Vector() || load.torque != VEQTYV3Vector()) return true;
-    }
-    return IsDriving() || std::ranges::any_of(dofControllers, &VEQDynDofController::IsDriving);
+    const Simulation* solver = GetSolver();
+    return (solver && solver->IsInJointCoordinates() && IsPushedAlong()) || IsDriving() ||
+           std::ranges::any_of(dofControllers, &VEQDynDofController::IsDriving);
 }
 
 template <class Visit>
@@ -480,8 +496,7 @@ void VEQDynJoint::UpdateInnerParameter(VEQDynParameterForExpression* parameter, 
         if (enabled_.SetExpressionParameter(parameter, expression)) WakeBodies();
     } else if (IsBetween(id, P_ActiveForce_Dof0, P_ActiveForce_Dof5)) {
         const unsigned bit = 1u << (id - P_ActiveForce_Dof0);
-        hasActiveForces_ = true;
-        drivenDofs_ = expression ? drivenDofs_ | bit : drivenDofs_ & ~bit;
+        formulas_ = expression ? formulas_ | bit : formulas_ & ~bit;
         drive(activeForces_, id - P_ActiveForce_Dof0);
     } else if (IsBetween(id, P_FrictionForce_Dof0, P_FrictionForce_Dof5)) {
         hasFrictionForces_ = true;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <optional>
@@ -96,6 +97,17 @@ public:
 
     VEQDynPhysical& GetBodyA() const { return *bodyA_; }
     VEQDynPhysical& GetBodyB() const { return *bodyB_; }
+    /// A third body that the joint holds on to; null: none.
+    virtual VEQDynPhysical* GetReferenceBody() const { return nullptr; }
+    /// Visits all bodies that the joint holds on to.
+    template <class Visit>
+    void ForEachBody(Visit visit) const {
+        visit(GetBodyA());
+        visit(GetBodyB());
+        if (VEQDynPhysical* third = GetReferenceBody()) visit(*third);
+    }
+    /// The mechanism in joint coordinates that moves them; null: none.
+    VEQDynRRTree* GetTree() const;
     /// Every change of a joint wakes its bodies.
     void WakeBodies() const;
 
@@ -143,6 +155,8 @@ public:
     virtual VEQDynDofMotion GetOwnDofMotion(int i) const;
     virtual VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const;
     virtual VEQDynDofTwist GetOwnDofTwist(const JointPose& pose, int i) const;
+    /// How rows push it alone: the kind that they go by and, where that does not tell the motion, that as well.
+    VEQDynDofKind FindKindOfRows(int i, VEQDynDofMotion& motion) const;
     /// Along or about which axis it goes, as that stands now; in the world.
     VEQTYV3Vector GetOwnDofAxis(const JointPose& pose, int i) const;
     /// Of the joint's own turns, if it leaves three free.
@@ -165,6 +179,19 @@ public:
     /// How one of them moves this joint's own bodies now; they may be joined by a chain of others. Who measures a turn
     /// in a way of his own tells its slope.
     VEQDynDofMotion GetDofMotion(int i, const VEQTYV3Vector* slope = nullptr) const;
+    /// Whether what acts on a degree of freedom pushes others than the joint's own two bodies, as where a third one
+    /// stands between them. Only equations know whom.
+    bool PushesOthers(int i) const;
+    /// Calls `visit` with each of the first six degrees of freedom of the host's joint that this very one owns: their
+    /// numbers there, by which formulas know them, and here.
+    template <class Visit>
+    void ForEachDofOfHost(Visit visit) const {
+        const VEQDynJoint& whole = GetOriginalJoint(false);
+        for (int i = 0; i < std::min(whole.GetNbDof(), 6); ++i) {
+            int own = i;
+            if (&whole.GetElementaryJointOfDof(own) == this) visit(i, own);
+        }
+    }
     /// The joint that owns a degree of freedom, and its number there; the joint itself when there is none.
     const VEQDynJoint& GetElementaryJointOfDof(int& i) const;
     VEQDynJoint& GetElementaryJointOfDof(int& i) {
@@ -189,10 +216,13 @@ public:
     /// act in joint coordinates only.
     void SetActiveForces(const VEQDynWrench& load);
     /// As they act: a formula of the host, which tells the force or torque of one degree of freedom, takes the place of
-    /// what the host applies along that one. The bits say whose formulas to leave out.
+    /// what the host applies along that one. The bits say whose formulas to leave out. Where a joint is made of others,
+    /// formulas act on these.
     VEQDynWrench GetActiveForces(unsigned withoutFormulas = 0) const;
     void EnableActiveForces() { hasActiveForces_ = true; }
-    bool HasActiveForces() const { return hasActiveForces_; }
+    bool HasActiveForces() const { return hasActiveForces_ || GetDrivenDofs() != 0; }
+    /// Whether they push, also along the joints that this one is made of.
+    bool IsPushedAlong() const;
     /// Whether they act where frame A is, as for what goes along a curve or a surface of B; all others act at frame B.
     bool AppliesForcesAtA() const { return freedom_.IsGuided() && !MixesDofs(); }
     /// Lets the bodies know of these forces, which the equations of a mechanism hold, for their outputs.
@@ -269,13 +299,9 @@ public:
     /// Visits all bodies that move together because of this joint: its own, and those of joints that it is coupled to.
     template <class Visit>
     void ForEachTiedBody(Visit visit) const {
-        const auto visitBodies = [&](const VEQDynJoint& joint) {
-            visit(joint.GetBodyA());
-            visit(joint.GetBodyB());
-        };
-        visitBodies(*this);
+        ForEachBody(visit);
         for (const auto& coupled : GetCoupledJoints()) {
-            if (coupled->motionIndex >= 0 && !coupled->isOff) visitBodies(*coupled);
+            if (coupled->motionIndex >= 0 && !coupled->isOff) coupled->ForEachBody(visit);
         }
     }
     /// Which degrees of freedom it ties together in joint coordinates; false: none.
@@ -287,8 +313,6 @@ public:
     /// any.
     using ReferenceVisitor = std::function<void(double&)>;
     virtual void VisitReferences(const ReferenceVisitor& /*visit*/) {}
-    /// A third body that the joint holds on to; null: none.
-    virtual VEQDynPhysical* GetReferenceBody() const { return nullptr; }
 
     // Units
 
@@ -363,6 +387,8 @@ protected:
 
     /// Gives each degree of freedom a law.
     void MakeLaws() { laws_.resize(nbDof_); }
+    /// End stops and motor of the first one; what friction it has stays.
+    void SetLaw(const VEQDynDofLimits& limits, const VEQDynDofMotor& motor);
     /// What friction can hold against along one of them: a force or a torque.
     virtual double ComputeFriction(const JointPose& /*pose*/, int /*i*/) const { return 0.0; }
     void LockDof(int i, bool isLocked);
@@ -389,10 +415,13 @@ protected:
     /// The motion on which a load of B does work, that is a force at a world point and a torque; A gets the opposite.
     VEQDynDofMotion WriteDofMotion(const VEQTYV3Point& at, const VEQTYV3Vector& force, const VEQTYV3Vector& torque,
                                    double unit) const;
+    VEQDynDofMotion WriteDofMotion(const VEQDynDofPath& path, VEQDynDofKind kind) const;
     /// Moves frame B to frame A, so that the joint holds its bodies where they are.
     void HoldAsTheyStand() { SetAnchorPoint(GetAnchorPoint()); }
     /// Gives both frames this orientation in the world.
     void SetFrameOrientation(const VEQTYV3x3Matrix& world);
+    /// Gives each frame an orientation in its body; their origins stay.
+    void TurnFrames(const VEQTYV3x3Matrix& a, const VEQTYV3x3Matrix& b);
     /// Orientation whose x axis follows a unit direction.
     static VEQTYV3x3Matrix MakeAxes(const VEQTYV3Vector& direction);
 
@@ -420,11 +449,14 @@ private:
     /// Those that act on the degrees of freedom which this very joint owns.
     template <class Visit>
     void ForEachController(Visit visit) const;
+    bool HasBodiesOf(const VEQDynJoint& other) const { return bodyA_ == other.bodyA_ && bodyB_ == other.bodyB_; }
     VEQTYV3Vector GetTurned() const { return bodyB_->GetTurned() - bodyA_->GetTurned(); }
     double CountTurn(const JointPose& pose, int dof) const;
     int BuildRows(const JointPose& pose, double h, VEQDynConstraintRow* buffer, bool withTies) const;
     void DetachFrame(int side);
     VEQDynWrench GetHostLoad() const;
+    /// Bits of the joint's own degrees of freedom whose active force a formula tells.
+    unsigned GetDrivenDofs() const;
     VEQDynWrench GetLoadAlong(const JointPose& pose, int i, bool isOfHost) const;
     VEQDynWrench GetLoadAlong(const VEQTYV3x3Matrix& axes, int i) const;
     void AddFriction(JointRows& rows) const;
@@ -469,7 +501,7 @@ private:
 
         friend bool operator==(const DofLoad&, const DofLoad&) = default;
     } dofForce_, dofTorque_;
-    unsigned drivenDofs_ = 0;         // bits of those whose active force a formula tells
+    unsigned formulas_ = 0;           // bits of the active forces that have one
     bool hasFrictionForces_ = false;  // likewise; those of the degrees of freedom
     bool isReactionRead_ = false;     // by formulas
     bool hasMissedReactions_ = false;

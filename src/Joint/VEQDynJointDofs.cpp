@@ -126,6 +126,12 @@ VEQDynDofMotion VEQDynJoint::WriteDofMotion(const VEQTYV3Point& at, const VEQTYV
     return motion;
 }
 
+VEQDynDofMotion VEQDynJoint::WriteDofMotion(const VEQDynDofPath& path, VEQDynDofKind kind) const {
+    const VEQTYV3Vector none;
+    const bool turns = kind == DOF_ROTATE;
+    return WriteDofMotion(path.point, turns ? none : path.direction, turns ? path.direction : none, path.unit);
+}
+
 void VEQDynJoint::UpdateDofValues(bool withPositions) {
     for (const auto& joint : elementaryJoints_)
         joint->UpdateDofValues(withPositions);
@@ -150,18 +156,31 @@ VEQDynDofValues VEQDynJoint::MeasureDofValues(const JointPose& pose, int i) cons
 }
 
 VEQDynDofMotion VEQDynJoint::GetOwnDofMotion(int i) const {
-    const VEQDynDofPath path = GetOwnDofPath(JointPose(*this), i);
-    const bool turns = freedom_.GetKind(i) == DOF_ROTATE;
-    return WriteDofMotion(path.point, turns ? VEQTYV3Vector() : path.direction,
-                          turns ? path.direction : VEQTYV3Vector(), path.unit);
+    return WriteDofMotion(GetOwnDofPath(JointPose(*this), i), freedom_.GetKind(i));
+}
+
+VEQDynDofKind VEQDynJoint::FindKindOfRows(int i, VEQDynDofMotion& motion) const {
+    const VEQDynDofKind kind = MixesDofs() ? DOF_UNKNOW : GetDofKind(i);
+    motion.unit = 1.0;
+    if (kind == DOF_UNKNOW) motion = GetOwnDofMotion(i);
+    return kind;
 }
 
 VEQDynDofMotion VEQDynJoint::GetDofMotion(int i, const VEQTYV3Vector* slope) const {
     int own = i;
     const VEQDynJoint& owner = GetElementaryJointOfDof(own);
     if (i < 0 || own >= owner.nbDof_ || owner.IsDecomposed()) return {};
-    if (&owner != this) return FindLoneMotion(i, slope);
-    return slope ? WriteDofMotion(JointPose(*this).anchorB, {}, *slope, 1.0) : GetOwnDofMotion(i);
+    const bool isTold = PushesOthers(i);  // to these two, as if they felt it all
+    if (!HasBodiesOf(owner) && !isTold) return FindLoneMotion(i, slope);
+    const JointPose pose(owner);
+    if (slope) return WriteDofMotion(pose.anchorB, {}, *slope, 1.0);
+    return isTold ? WriteDofMotion(owner.GetOwnDofPath(pose, own), owner.freedom_.GetKind(own))
+                  : owner.GetOwnDofMotion(own);
+}
+
+bool VEQDynJoint::PushesOthers(int i) const {
+    const Simulation* solver = GetSolver();
+    return GetReferenceBody() && solver && solver->IsInJointCoordinates() && !HasBodiesOf(GetElementaryJointOfDof(i));
 }
 
 /// With s the motions of all degrees of freedom, w · s is given for each. Lengths count in units of the joint's size.

@@ -43,25 +43,39 @@ VEQDynWrench VEQDynJoint::GetLoadAlong(const VEQTYV3x3Matrix& axes, int i) const
     return freedom_.GetKind(i) == DOF_ROTATE ? VEQDynWrench{{}, direction} : VEQDynWrench{direction, {}};
 }
 
+unsigned VEQDynJoint::GetDrivenDofs() const {
+    const unsigned formulas = GetOriginalJoint(false).formulas_;
+    unsigned driven = 0;
+    if (formulas == 0) return driven;
+    ForEachDofOfHost([&](int ofHost, int own) { driven |= (formulas >> ofHost & 1u) << own; });
+    return driven;
+}
+
+bool VEQDynJoint::IsPushedAlong() const {
+    if (HasActiveForces()) {
+        const VEQDynWrench load = GetActiveForces();
+        if (load.force != VEQTYV3Vector() || load.torque != VEQTYV3Vector()) return true;
+    }
+    return std::ranges::any_of(elementaryJoints_, [](const auto& part) { return part->IsPushedAlong(); });
+}
+
 VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
     const JointPose pose(*this);
     const auto toFrameA = [&](const VEQTYV3Vector& v) { return pose.axesA.MultTranspose(v); };
     VEQDynWrench ofHost = GetHostLoad(), load;
     if (dofForce_.dof >= 0) ofHost.force = {};
     if (dofTorque_.dof >= 0) ofHost.torque = {};
+    const unsigned driven = GetDrivenDofs();
     for (const DofLoad& own : {dofForce_, dofTorque_}) {
-        if (own.dof < 0 || (drivenDofs_ & 1u << own.dof) != 0) continue;
+        if (own.dof < 0 || (driven & 1u << own.dof) != 0) continue;
         const VEQDynWrench along = GetLoadAlong(pose, own.dof, true);
         load += {own.size * toFrameA(along.force), own.size * toFrameA(along.torque)};
     }
     std::vector<VEQTYV3Vector> taken[2];  // directions in which formulas push, at right angles to each other
-    for (int i = 0; i < std::min(GetNbDof(), 6); ++i) {
-        if ((drivenDofs_ & 1u << i) == 0) continue;
-        const VEQDynDofInfo info = GetDofInfo(i);
-        // Joints that are made of others have no path of their own.
-        const VEQTYV3Vector axis = IsDecomposed() ? GetFrameAPlacement().GetMatrix().MultTranspose(info.axis)
-                                                  : toFrameA(GetOwnDofAxis(pose, i));
-        const bool turns = info.kind == DOF_ROTATE;
+    const auto addFormula = [&](int number, int i) {
+        if ((driven & 1u << i) == 0) return;
+        const VEQTYV3Vector axis = toFrameA(GetOwnDofAxis(pose, i));
+        const bool turns = freedom_.GetKind(i) == DOF_ROTATE;
         constexpr double same = 1e-6;
         VEQTYV3Vector across = axis;
         for (const VEQTYV3Vector& other : taken[turns])
@@ -71,15 +85,16 @@ VEQDynWrench VEQDynJoint::GetActiveForces(unsigned withoutFormulas) const {
             part -= Dot(part, across) * across;
             taken[turns].push_back(across);
         }
-        if ((withoutFormulas & 1u << i) != 0) continue;
-        const double size = activeForces_[i].holder.GetValue();
+        if ((withoutFormulas & 1u << i) != 0) return;
+        const double size = GetOriginalJoint(false).activeForces_[number].holder.GetValue();
         if (MixesDofs()) {
             const VEQDynWrench along = GetLoadAlong(pose, i, true);
             load += {size * toFrameA(along.force), size * toFrameA(along.torque)};
         } else {
             (turns ? load.torque : load.force) += size * axis;
         }
-    }
+    };
+    if (driven != 0) ForEachDofOfHost(addFormula);
     load += ofHost;
     return load;
 }
@@ -96,7 +111,7 @@ VEQDynWrench VEQDynJoint::GetHostLoad() const {
 void VEQDynJoint::ReportActiveForces() const {
     for (const auto& joint : elementaryJoints_)
         joint->ReportActiveForces();
-    if (!hasActiveForces_) return;
+    if (!HasActiveForces()) return;
     const JointPose pose(*this);
     const VEQTYV3Point point = AppliesForcesAtA() ? pose.anchorA : pose.anchorB;
     const VEQDynWrench onB = RotateForce(pose.axesA, GetActiveForces());
@@ -118,7 +133,7 @@ double VEQDynJoint::GetDofActiveForce(int i) const {
     if (i >= 6) return 0.0;
     const bool turns = GetDofKind(i) == DOF_ROTATE;
     const DofLoad& load = turns ? dofTorque_ : dofForce_;
-    if (i == load.dof && (drivenDofs_ & 1u << i) == 0) return load.size;
+    if (i == load.dof && (GetDrivenDofs() & 1u << i) == 0) return load.size;
     const JointPose pose(*this);
     const VEQDynWrench all = GetActiveForces();
     return Dot(pose.axesA.MultTranspose(GetOwnDofAxis(pose, i)), turns ? all.torque : all.force);
@@ -131,21 +146,23 @@ void VEQDynJoint::AddFriction(JointRows& rows) const {
     if (!whole.hasFrictionForces_ || !isHeldByTree) return;
     constexpr int mostRows = 3;
     const int first = rows.GetNbRows();
-    for (int i = 0; i < 6 && rows.GetNbRows() + mostRows <= maxRows; ++i) {
-        int dof = i;
-        const auto id = static_cast<TYVDynOutputParamEnum>(P_FrictionForce_Dof0 + i);
+    ForEachDofOfHost([&](int ofHost, int dof) {
+        const auto id = static_cast<TYVDynOutputParamEnum>(P_FrictionForce_Dof0 + ofHost);
         const VEQDynParameterForExpression* parameter = whole.FindParameterForExpression(id);
-        if (!parameter || &whole.GetElementaryJointOfDof(dof) != this || dof >= GetNbDof()) continue;
+        if (!parameter || rows.GetNbRows() + mostRows > maxRows) return;
         const auto* controller = static_cast<const VEQDynParamController*>(parameter->GetController());
-        if (!controller || controller->GetSolver() != whole.GetSolver()) continue;
-        const VEQDynDofKind kind = freedom_.GetKind(dof);
+        if (!controller || controller->GetSolver() != whole.GetSolver()) return;
+        VEQDynDofMotion motion;
+        const VEQDynDofKind kind = FindKindOfRows(dof, motion);
+        if (!(motion.unit > 0.0)) return;
+        if (kind == DOF_UNKNOW) rows.SetOtherMotion(motion.jacobian);
         const VEQTYV3Vector axis = GetOwnDofPath(rows.GetPose(), dof).direction;
         if (const auto* friction = dynamic_cast<const VEQDynFrictionController*>(controller)) {
             friction->AddRows(rows, kind, axis);
         } else {
-            rows.Drive(kind, axis, {}, std::abs(whole.frictionForces_[i].holder.GetValue()));
+            rows.Drive(kind, axis, {}, std::abs(whole.frictionForces_[ofHost].holder.GetValue()));
         }
-    }
+    });
     for (VEQDynConstraintRow& row : rows.GetRowsFrom(first))
         row.isOfFormula = true;
 }

@@ -23,11 +23,18 @@ public:
     void SetFrictionGeometry(const Guide& guide);
     const Guide& GetFrictionGeometry() const { return guide_; }
 
+    /// Sets axes, end stops and motor at once, in the host's units. `data`: x axes of frames A and B, y and z axes of
+    /// A, then of B, each in its body's axes; restitutions of the upper and the lower stop, which stay as they are, and
+    /// their places; where B's centre of mass is from that of A, in A's axes, when the way is 0; speed and greatest
+    /// force of the motor. `flags`: lower stop, upper stop, motor.
+    void Debug_SetSliderJointData(double* const data, unsigned char* const flags);
+
     void ConvertUnits(const UnitChange& units) override;
 
 private:
     ~VEQDynSliderJoint() override = default;
     double ComputeFriction(const JointPose& pose, int i) const override;
+    void CountFrom(const VEQTYV3Vector& offset);
 
     Guide guide_;
 };

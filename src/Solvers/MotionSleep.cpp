@@ -209,8 +209,11 @@ void VEQDynMotionSolverImp::VisitTies(Visit visit) const {
     }
     for (const auto& spring : springs_)
         visitMoved(spring->GetBodyA(), spring->GetBodyB(), !spring->IsCreeping(), false);
-    for (const VEQDynJoint* joint : actingJoints_)
+    for (const VEQDynJoint* joint : actingJoints_) {
         visitMoved(joint->GetBodyA(), joint->GetBodyB(), !joint->IsDriven(), true);
+        VEQDynPhysical* third = joint->GetReferenceBody();
+        if (third) visitMoved(*third, joint->GetBodyA(), !joint->IsDriven(), true);
+    }
 }
 
 /// Groups the awake bodies that push each other, and puts each group to sleep that rests on something fixed and whose
@@ -232,9 +235,9 @@ void VEQDynMotionSolverImp::PutRestingGroupsToSleep() {
     for (const VEQDynJoint* joint : actingJoints_)
         JoinTied(*joint, groups);
     for (const VEQDynJoint* joint : actingJoints_) {
-        for (const VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()}) {
-            if (IsMoved(*body)) getState(*body).isWatched |= joint->AreReactionsWanted();
-        }
+        joint->ForEachBody([&](const VEQDynPhysical& body) {
+            if (IsMoved(body)) getState(body).isWatched |= joint->AreReactionsWanted();
+        });
     }
     for (const VEQDynPhysical* body : awake_) {
         if (!body->IsActive()) continue;

@@ -199,8 +199,7 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
     if (areAnyFar()) LeadByJoints(fall);
     for (const auto& joint : joints_) {
         if (joint->isOff) continue;
-        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()})
-            Note(*body).isDriven |= joint->IsDriven();
+        joint->ForEachBody([&](VEQDynPhysical& body) { Note(body).isDriven |= joint->IsDriven(); });
     }
     if (areAnyFar()) SetReaches(fall);
     // Loose bodies that are only fast are stopped afterwards.

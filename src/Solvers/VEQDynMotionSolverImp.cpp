@@ -32,15 +32,6 @@ bool IsLively(const VEQDynPhysical& body) {
            (body.GetShape() && body.GetShape()->GetMetaData().GetNbRays() > 0);
 }
 
-/// By the host.
-bool IsPushedAlong(const VEQDynJoint& joint) {
-    if (joint.HasActiveForces()) {
-        const VEQDynWrench load = joint.GetActiveForces();
-        if (load.force != VEQTYV3Vector() || load.torque != VEQTYV3Vector()) return true;
-    }
-    return std::ranges::any_of(joint.GetElementaryJoints(), [](const auto& part) { return IsPushedAlong(*part); });
-}
-
 }  // namespace
 
 VEQDynMotionSolverImp::VEQDynMotionSolverImp(MotionOwner& solver,
@@ -333,7 +324,7 @@ void VEQDynMotionSolverImp::TellWhatIsIdle() {
     unseen_.clear();
     if (solver_.IsInJointCoordinates()) return;
     for (const auto& joint : joints_) {
-        if (IsPushedAlong(*joint) && toldIdle_.insert(joint->GetTag()).second)
+        if (joint->IsPushedAlong() && toldIdle_.insert(joint->GetTag()).second)
             tell(*joint, "Forces along this joint act in joint coordinates only, and do nothing before `EnableRRMode`");
     }
     for (const VEQDynPhysical* body : awake_) {
@@ -617,8 +608,7 @@ void VEQDynMotionSolverImp::TieJoints() {
         NoteJoint(*joint);
         if (!FindMovedBody(*joint)) return;
         actingJoints_.push_back(joint);
-        for (VEQDynPhysical* body : {&joint->GetBodyA(), &joint->GetBodyB()})
-            ++Note(*body).nbContacts;
+        joint->ForEachBody([this](VEQDynPhysical& body) { ++Note(body).nbContacts; });
         JoinTied(*joint, groups_);
     };
     for (const auto& joint : joints_) {

@@ -113,19 +113,12 @@ void VEQDynDofController::BeginStep() {
     action_ = {0.0, body * info.origin, body * info.axis, info.kind};
 }
 
-VEQDynDofKind VEQDynDofController::MeasureMotion(const VEQDynJoint& owner, int dof, VEQDynDofMotion& motion) {
-    const VEQDynDofKind kind = owner.MixesDofs() ? DOF_UNKNOW : owner.GetDofKind(dof);
-    motion.unit = 1.0;
-    if (kind == DOF_UNKNOW) motion = owner.GetOwnDofMotion(dof);
-    return kind;
-}
-
 void VEQDynDofController::AddRows(const VEQDynJoint& owner, int dof, JointRows& rows) const {
     if (!IsEnabled()) return;
     constexpr int mostRows = 1;
     if (rows.GetNbRows() + mostRows > VEQDynJoint::maxRows) return;
     VEQDynDofMotion motion;
-    const VEQDynDofKind kind = MeasureMotion(owner, dof, motion);
+    const VEQDynDofKind kind = owner.FindKindOfRows(dof, motion);
     if (!(motion.unit > 0.0)) return;
     if (kind == DOF_UNKNOW) rows.SetOtherMotion(motion.jacobian);
     const double value = AsksForValue() ? owner.MeasureDofValues(rows.GetPoseOfJoint(), dof).value : 0.0;
@@ -211,7 +204,7 @@ double VEQDynDofMotorController::MeasureUnit() const {
     int dof = GetDofIndex();
     const VEQDynJoint& owner = GetJoint()->GetElementaryJointOfDof(dof);
     VEQDynDofMotion motion;
-    MeasureMotion(owner, dof, motion);
+    owner.FindKindOfRows(dof, motion);
     return motion.unit;
 }
 

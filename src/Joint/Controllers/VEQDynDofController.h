@@ -68,8 +68,6 @@ protected:
     virtual void AddRows(const Dof& dof, JointRows& rows) const = 0;
     virtual bool AsksForValue() const { return true; }
     std::optional<Output> ComputeOutput(TYVDynOutputParamEnum id) const override;
-    /// How a joint's own degree of freedom moves its bodies, as far as its kind does not tell.
-    static VEQDynDofKind MeasureMotion(const VEQDynJoint& owner, int dof, VEQDynDofMotion& motion);
     bool HasDof() const { return joint_ && dof_ >= 0 && dof_ < joint_->GetNbDof(); }
     VEQDynDofValues GetValues() const;
     bool IsTurning() const { return GetDofKind() == DOF_ROTATE; }

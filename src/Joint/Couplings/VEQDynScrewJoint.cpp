@@ -3,6 +3,13 @@
 #include <cmath>
 #include <numbers>
 
+#include "Model/Simulation.h"
+
+int VEQDynScrewJoint::GetNbDof(bool /*freeOnly*/) const {
+    const Simulation* solver = motionIndex >= 0 ? GetSolver() : nullptr;
+    return solver && solver->IsInJointCoordinates() ? 2 : 1;
+}
+
 double VEQDynScrewJoint::GetLead() const {
     return pitch_ / (2.0 * std::numbers::pi);
 }

@@ -22,7 +22,7 @@ public:
     void SetValuePairMode1(double target, double maximum) { SetMotor(0, target, maximum); }
     int ResetValuePair();
 
-    int GetNbDof(bool /*freeOnly*/ = false) const override { return isHeldByTree ? 2 : 1; }
+    int GetNbDof(bool freeOnly = false) const override;
     bool GetRelation(DofRelation& relation) override;
     void ConvertUnits(const UnitChange& units) override;
 

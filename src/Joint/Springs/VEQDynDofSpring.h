@@ -18,6 +18,9 @@ public:
     void Hold(TurnHold& hold) const;
 
     TYVDynSpringTypeEnum GetSpringType() const override { return eDofSpring; }
+    VEQDynPhysical* GetReferenceBody() const override { return joint_->GetReferenceBody(); }
+    bool PushesOthers() const override { return joint_->PushesOthers(dof_); }
+    void WakeBodies() override { joint_->WakeBodies(); }
     void ComputeForces() override;
     VEQDynElasticLaw ComputeLaw() const override;
     void SetActing(bool acts) override;

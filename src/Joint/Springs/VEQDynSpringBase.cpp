@@ -199,7 +199,8 @@ VEQDynWrench VEQDynSpringBase::ComputeLoad(const VEQDynElasticLaw& law, const do
 }
 
 void VEQDynSpringBase::SetElastic(bool elastic) {
-    isElastic_ = elastic && !((GetSpringType() == eSpring || GetSpringType() == eTorsionSpring) && HoldsSoftBody());
+    isElastic_ = elastic && !PushesOthers() &&
+                 !((GetSpringType() == eSpring || GetSpringType() == eTorsionSpring) && HoldsSoftBody());
 }
 
 VEQDynSpringBase::ElasticMemory VEQDynSpringBase::GetElasticMemory() const {

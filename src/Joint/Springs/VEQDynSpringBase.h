@@ -39,6 +39,8 @@ public:
 
     VEQDynPhysical& GetBodyA() const { return *bodyA_; }
     VEQDynPhysical& GetBodyB() const { return *bodyB_; }
+    /// A third body that may feel it; null: none.
+    virtual VEQDynPhysical* GetReferenceBody() const { return nullptr; }
     VEQDynForce& GetForceA() const { return *forceA_; }
     VEQDynForce& GetForceB() const { return *forceB_; }
     void WakeBodies() override;
@@ -81,6 +83,8 @@ public:
     bool IsElastic() const { return isElastic_; }
     bool IsAlwaysElastic() const { return isAlwaysElastic_; }
     void SetElastic(bool elastic);
+    /// Whether others than its two bodies feel it. Then it stands in the equations of motion, or nowhere.
+    virtual bool PushesOthers() const { return false; }
     /// What a step leaves for the next one.
     struct ElasticMemory {
         bool isElastic = false;

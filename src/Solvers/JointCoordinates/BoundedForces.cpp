@@ -38,12 +38,12 @@ bool BoundedForces::Follow(VEQDynJoint& joint) {
     VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows] = {};
     const int nbRows = joint.BuildRows(0.0, rows);
     if (nbRows == 0) return true;
-    const VEQDynPhysical& body = joint.GetBodyB().tree ? joint.GetBodyB() : joint.GetBodyA();
-    if (nbRows >= VEQDynJoint::maxRows || !body.tree) return false;  // it may have had no room for all
+    VEQDynRRTree* const tree = joint.GetTree();
+    if (nbRows >= VEQDynJoint::maxRows || !tree) return false;  // it may have had no room for all
     for (int i = 0; i < nbRows; ++i) {
         if (joint.isHeldByTree && rows[i].role == Role::eHolds) continue;
         if (rows[i].strength == 0.0) continue;  // it would begin and end to push without end
-        if (!body.tree->GetStep().GetDrives().Follow(joint, i, rows[i])) return false;
+        if (!tree->GetStep().GetDrives().Follow(joint, i, rows[i])) return false;
     }
     return true;
 }
@@ -212,8 +212,8 @@ void BoundedForces::ApplyJoints(double h) {
             for (std::size_t k = 0; k < lasting_.size(); ++k)
                 lasting_[k] += (found.impulse - acting.blow) / h * forces[k];
         }
-        // The trees do not know the joints of springs.
-        if (joint.motionIndex < 0) joint.StoreReactions(loads[0], loads[1]);
+        // The trees do not know what its rows alone hold: the joints of springs, and couplings between bodies.
+        if (!joint.isHeldByTree) joint.StoreReactions(loads[0], loads[1]);
         if (!isSpring) Push(joint, loads, blows, lasting_);
         for (const int side : {0, 1}) {
             TreeStep* ofSpring = isSpring ? GetTree(GetBody(joint, side)) : nullptr;

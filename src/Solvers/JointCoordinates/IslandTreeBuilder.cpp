@@ -200,7 +200,7 @@ private:
                 return kind->FindDof(dof).velocity >= 0;
             const bool closes = std::ranges::find(tree.loops, joint, &TreeParts::Loop::joint) != tree.loops.end();
             const JointFreedom& freedom = joint->GetFreedom();
-            return closes && (freedom.IsPartOfTurn(dof) || kind->FindPlaceNumber(freedom, dof) >= 0);
+            return closes && (freedom.IsOfGimbal(dof) || kind->FindPlaceNumber(freedom, dof) >= 0);
         };
         for (const DofRelation& relation : relations_) {
             if (!hasNumber(relation.joints[0], relation.dofs[0])) continue;

@@ -125,8 +125,7 @@ std::vector<SpeedWishes> AskMotors(const Trees& trees, const Joints& joints, boo
         wishes.emplace_back(*tree);
         for (const auto& joint : joints) {
             if (joint->isOff || (!withControllers && !joint->dofControllers.empty())) continue;
-            if (joint->GetBodyA().tree == tree.get() || joint->GetBodyB().tree == tree.get())
-                wishes.back().AddMotors(*joint, !withControllers);
+            if (joint->GetTree() == tree.get()) wishes.back().AddMotors(*joint, !withControllers);
         }
     }
     return wishes;

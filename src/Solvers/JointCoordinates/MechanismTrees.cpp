@@ -64,8 +64,9 @@ void MechanismTrees::ForEachTie(Visit visit) const {
     // Soft bodies move by themselves.
     const auto isSoft = [](const VEQDynPhysical& body) { return body.GetObjectType() == eSoft; };
     for (const auto& spring : springs_) {
-        if (!isSoft(spring->GetBodyA()) && !isSoft(spring->GetBodyB()))
-            visit(spring.Get(), spring->GetBodyA(), spring->GetBodyB());
+        if (isSoft(spring->GetBodyA()) || isSoft(spring->GetBodyB())) continue;
+        visit(spring.Get(), spring->GetBodyA(), spring->GetBodyB());
+        if (spring->GetReferenceBody()) visit(spring.Get(), spring->GetBodyA(), *spring->GetReferenceBody());
     }
 }
 
@@ -328,7 +329,7 @@ void MechanismTrees::ReadBodies() {
         if (!tree->TakeFailureToClose()) continue;
         bool isBroken = false;
         for (const auto& joint : joints_) {
-            if (joint->GetBodyA().tree != tree.get() && joint->GetBodyB().tree != tree.get()) continue;
+            if (joint->GetTree() != tree.get()) continue;
             solver_.ReportTolerances(*joint);
             isBroken |= solver_.IsBroken(*joint, tree->MeasureSize());
         }

@@ -27,7 +27,7 @@ public:
         tree.GetStep().GetDrives().ForgetFollowed();
         std::vector<VEQDynJoint*> unfollowed;
         for (const auto& joint : joints) {
-            if (joint->isOff || (joint->GetBodyA().tree != &tree && joint->GetBodyB().tree != &tree)) continue;
+            if (joint->isOff || joint->GetTree() != &tree) continue;
             ReadStates(*joint, search);
             if (!BoundedForces::Follow(*joint)) unfollowed.push_back(joint.Get());
         }

@@ -123,7 +123,7 @@ bool IsTouched(const VEQDynRRTree& tree, const StepChoice::Surroundings& surroun
 /// Whether all that acts on a mechanism can be followed exactly.
 bool CanFollowAll(VEQDynRRTree& tree, const StepChoice::Surroundings& surroundings) {
     const auto isUnfollowed = [&](VEQDynJoint* joint) {
-        return (joint->GetBodyA().tree == &tree || joint->GetBodyB().tree == &tree) && !BoundedForces::Follow(*joint);
+        return joint->GetTree() == &tree && !BoundedForces::Follow(*joint);
     };
     const bool canFollow = !IsTouched(tree, surroundings) && std::ranges::none_of(surroundings.joints, isUnfollowed);
     tree.GetStep().GetDrives().ForgetFollowed();
@@ -131,14 +131,12 @@ bool CanFollowAll(VEQDynRRTree& tree, const StepChoice::Surroundings& surroundin
 }
 
 bool HasBoundedForces(const VEQDynRRTree& tree, const StepChoice::Surroundings& surroundings) {
-    const auto belongs = [&](const auto& relation) {
-        return relation.GetBodyA().tree == &tree || relation.GetBodyB().tree == &tree;
-    };
     const auto hasRows = [&](VEQDynJoint* joint) {
-        return belongs(*joint) && BoundedForces::HasRows(*joint, surroundings.h);
+        return joint->GetTree() == &tree && BoundedForces::HasRows(*joint, surroundings.h);
     };
     const auto isRow = [&](const auto& spring) {
-        return spring->IsAlwaysElastic() && !tree.StandsInEquations(*spring) && belongs(*spring);
+        return spring->IsAlwaysElastic() && !tree.StandsInEquations(*spring) &&
+               (spring->GetBodyA().tree == &tree || spring->GetBodyB().tree == &tree);
     };
     return IsTouched(tree, surroundings) || std::ranges::any_of(surroundings.joints, hasRows) ||
            std::ranges::any_of(surroundings.springs, isRow);

@@ -353,10 +353,10 @@ bool VEQDynRRTree::IsAnyUpsideDown() {
     constexpr double far = 1.0;  // radians
     WriteBodies(0.0);
     return std::ranges::any_of(equations_.GetParts().loops, [this](const TreeParts::Loop& loop) {
-        if (!loop.joint) {
-            const VEQTYVTransformation a = equations_.GetBodyMotion(loop.a).placement,
-                                       b = equations_.GetBodyMotion(loop.b).placement;
-            return ComputeWay(a.Inverse() * b).GetW().Norm() > far;
+        if (!loop.joint) {  // the far end of the joint is a part of the body, which may stand fast
+            const VEQTYVTransformation body = equations_.GetParts().links[loop.b].body->GetTransformationRef(),
+                                       part = equations_.GetBodyMotion(loop.b).placement;
+            return ComputeWay(body.Inverse() * part).GetW().Norm() > far;
         }
         if (!loop.joint->HoldsPlaces()) return false;
         double position[6];

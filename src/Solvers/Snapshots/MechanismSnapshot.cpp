@@ -20,7 +20,7 @@ namespace {
 
 /// Whether the tree comes to the joint from its body B.
 bool IsReversed(VEQDynJoint& joint) {
-    const VEQDynRRTree* tree = joint.GetBodyA().tree ? joint.GetBodyA().tree : joint.GetBodyB().tree;
+    const VEQDynRRTree* tree = joint.GetTree();
     if (!tree) return false;
     return std::ranges::any_of(tree->GetEquations().GetParts().links, [&](const TreeParts::Link& link) {
         return link.joint && link.body == &joint.GetBodyA() && &link.joint->GetOriginalJoint(false) == &joint;

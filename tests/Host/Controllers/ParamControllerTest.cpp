@@ -607,6 +607,52 @@ TEST(ParamController, SwitchesJointsOnWhereTheirBodiesAre) {
     }
 }
 
+/// On joints that are made of others, too: one formula does what a load of the host does, and several add up.
+TEST(ParamController, PushesSingleDegreesOfFreedom) {
+    constexpr double load = 1.0;
+    const auto getRates = [](const std::vector<int>& dofs, bool byFormula) {
+        Host host({.gravity = {}, .step = 1e-4});
+        Scene& scene = host.scene;
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {}),
+                        *body = scene.Body(nullptr, 1.0, {0.1, 0.1, 0.1}, {0.5, 0.2, 0.1});
+        ground->SetFixed(true);
+        auto* joint = scene.Keep(scene.Factory()->CreateLineLineAngleJoint(ground, body));
+        joint->SetFirstPoint(0.3, 0.2, 0.1);
+        joint->SetFirstDirection(0.6, 0, 0.8);
+        joint->SetSecondPoint(-0.4, 0.5, -0.3);
+        joint->SetSecondDirection(2, -1, 2);
+        scene.solver->AddJoint(joint);
+        for (const int dof : dofs) {
+            const auto parameter = static_cast<TYVDynOutputParamEnum>(P_ActiveForce_Dof0 + dof);
+            if (byFormula) {
+                host.Drive(joint, parameter, host.Number(load));
+            } else {
+                joint->SetDofActiveForce(dof, load);
+            }
+        }
+        scene.Run(1e-3);
+        std::vector<double> rates;
+        for (int dof = 0; dof < joint->GetNbDof(); ++dof) {
+            double value, acceleration;
+            joint->GetDofValues(dof, value, rates.emplace_back(), acceleration);
+        }
+        return rates;
+    };
+    std::vector<double> sum(5);
+    for (int dof = 0; dof < 5; ++dof) {
+        const std::vector<double> byHost = getRates({dof}, false), byFormula = getRates({dof}, true);
+        EXPECT_GT(byHost[dof], 0.0);
+        for (int i = 0; i < 5; ++i) {
+            EXPECT_NEAR(byFormula[i], byHost[i], 0.01 * byHost[dof]) << dof << i;
+            sum[i] += byFormula[i];
+        }
+    }
+    const std::vector<double> together = getRates({0, 1, 2, 3, 4}, true);
+    for (int i = 0; i < 5; ++i)
+        EXPECT_NEAR(together[i], sum[i], 1e-4) << i;
+}
+
 /// Two wheels on one shaft line: they keep how far they are turned, whether the gear between them or the bearing of one
 /// has let go meanwhile.
 TEST(ParamController, LetsGearsGripWhereWheelsStand) {

@@ -75,6 +75,31 @@ TEST(Couplings, WeightsOnACableBalance) {
     }
 }
 
+/// Also one that has to hold its bodies by itself: it breaks under more than it can bear.
+TEST(Couplings, ACableTellsWhatItCarries) {
+    constexpr double pull = 2.0 * 3.0 * 5.0 / 8.0 * 9.81;
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << c);
+        Machine m(c, {0, 0, -9.81});
+        TYVDynRigidBody *left = m.Part(3.0, {0, 0, 0}), *right = m.Part(5.0, {0, 0, 0});
+        TYVDynCableJoint* cable = m.Couple(m.Factory()->CreateCableJoint(left, right), -1.0, {0, 0, 1}, {0, 0, 1},
+                                           m.Guide(left, {0, 0, 1}), m.Guide(right, {0, 0, 1}));
+        cable->SetReactionForceComputed(true);
+        m.Run(0.1);
+        const double newton = c.metre * c.kilogram;
+        double onA[6], onB[6];
+        cable->GetReactionForces(onA, onB);
+        EXPECT_NEAR(onA[2] / newton, pull, 0.01 * pull);
+        EXPECT_NEAR(onB[2] / newton, pull, 0.01 * pull);
+        cable->SetBreakingForceAndTorque(1.1 * pull * newton, -1.0);
+        m.Run(0.1);
+        EXPECT_FALSE(cable->IsBroken());
+        cable->SetBreakingForceAndTorque(0.9 * pull * newton, -1.0);
+        m.Run(0.1);
+        EXPECT_TRUE(cable->IsBroken());
+    }
+}
+
 /// A lift's cabin leaves its load, and goes on by what it weighs from then on.
 TEST(Couplings, AWeightOnACableMayChange) {
     for (const Case& c : cases) {
@@ -116,6 +141,29 @@ TEST(Couplings, AScrewAdvancesByItsPitchInATurn) {
             EXPECT_NEAR(lead * (c.groundFirst ? turn : -turn), m.Position(nut).z, 1e-6);
             EXPECT_LT(m.Position(nut).z, -0.5);
         }
+    }
+}
+
+/// What a host asks of the slide before the first step counts in its units, too.
+TEST(Couplings, AScrewHasBothFreedomsAsSoonAsItIsAdded) {
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << c);
+        Machine m(c);
+        m.solver->EnableRRMode();
+        TYVDynScrewJoint* screw = m.Keep(m.Factory()->CreateScrewJoint(m.ground, m.Part(2.0, {0, 0, 0})));
+        screw->SetAxisDirection(0, 0, 1);
+        screw->SetAxisPoint(0, 0, 0);
+        screw->SetPitch(0.5 * c.metre);
+        m.solver->AddJoint(screw);
+        EXPECT_EQ(screw->GetNbDof(), 2);
+        TYVDynDofMotorController* motor = m.Keep(m.Factory()->CreateDofMotorController());
+        motor->SetJoint(screw, 1);
+        motor->SetTargetAndMaxForce(0.2 * c.metre, 1e4 * c.metre * c.kilogram);
+        m.solver->AddDofController(motor);
+        m.Run(0.1);
+        double way, speed, acceleration;
+        screw->GetDofValues(1, way, speed, acceleration);
+        EXPECT_NEAR(speed / c.metre, 0.2, 1e-6);
     }
 }
 

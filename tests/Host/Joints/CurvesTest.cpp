@@ -280,6 +280,36 @@ TEST(PointCurve, ControllersKnowTheParameter) {
     }
 }
 
+/// By the size of a formula, as along a slide.
+TEST(PointCurve, FrictionBrakesTheBead) {
+    for (const Scene::Setup& setup : setups) {
+        HostCurve line;
+        line.along = {0.8, 0.0, 0.0};
+        line.end = 10.0;
+        line.metre = setup.metre;
+        VEQKJFactory formulas;
+        Scene scene({.gravity = {}, .step = setup.step, .metre = setup.metre, .kilogram = setup.kilogram});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Floor(), *bead = scene.Body(nullptr, 2.0, {1, 1, 1}, line.At(1.0));
+        TYVDynPointCurveJoint* joint = scene.Keep(scene.Factory()->CreatePointCurveJoint(bead, ground));
+        const Vector p = setup.metre * line.At(1.0);
+        joint->SetAnchorPoint(p.x, p.y, p.z);
+        joint->SetCurve(&line);
+        scene.solver->AddJoint(joint);
+        joint->MapOuputParamValue(P_FrictionForce_Dof0, nullptr);
+        TYVDynParamController* controller = scene.Keep(scene.Factory()->CreateParamController());
+        controller->SetParameter(joint->GetParamVarForExpression(P_FrictionForce_Dof0));
+        controller->SetExpression(scene.Keep(
+            scene.Factory()->CreateExpression(formulas.CreateRealConstant(4.0 * setup.metre * setup.kilogram))));
+        scene.solver->AddParamController(controller);
+        scene.SetVelocity(bead, {3, 0, 0});
+        scene.Run(1.0);
+        EXPECT_NEAR(scene.Velocity(bead).x, 1.0, 1e-3) << setup.step;
+        scene.Run(1.0);
+        EXPECT_NEAR(scene.Velocity(bead).x, 0.0, 1e-6) << setup.step;
+    }
+}
+
 /// A curve that ends in nothing lets the bead go; all others go on.
 TEST(PointCurve, WhatIsNotFiniteHoldsNothing) {
     struct BrokenCurve : HostCurve {

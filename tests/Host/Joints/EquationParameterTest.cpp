@@ -63,6 +63,12 @@ TEST(EquationParameterJoint, TiesWhatHasANumber) {
         joint->SetCurve(&wire);
         return joint;
     };
+    const Make makeFlatBead = [&](Scene& scene, auto* ground, auto* body) {
+        auto* joint = scene.Factory()->CreatePointCurveJoint2D(body, ground);
+        joint->SetAnchorPoint(0, 0, 2);
+        joint->SetCurve(&wire);
+        return joint;
+    };
     HostCylinder pipe(0.5);
     HostSphere globe(2.5);
     const auto makeMagnet = [](HostSkin& skin, double x) -> Make {
@@ -81,6 +87,7 @@ TEST(EquationParameterJoint, TiesWhatHasANumber) {
                  {"6-DoF joint", makeFree, {0, 3, 4, 5}},
                  {"constant-velocity joint", makeShaft, {0, 1}},
                  {"point on a curve", makeBead, {0, 2}},
+                 {"point on a curve in the plane", makeFlatBead, {0, 1}},
                  {"point on a cylinder", makeMagnet(pipe, 0.5), {0, 3, 4}},
                  {"point on a sphere", makeMagnet(globe, 1.5), {1, 3, 4}}};
     for (const TYVDynIntegratorType integrator : {TYVDyn_RK4, TYVDyn_DASSL}) {

@@ -800,6 +800,80 @@ TEST(SymmetryJoint, KeepsMirrorImages) {
     }
 }
 
+/// A slide midway between two posts: it follows them wherever the host places them, and feels what acts on its joint.
+struct Midway : Scene {
+    Midway() : Scene({.gravity = {}}) {
+        solver->EnableRRMode();
+        for (TYVDynRigidBody* post : {left, right})
+            post->SetFixed(true);
+        joint->SetReferenceBody(slide);
+        joint->SetFirstVector(1, 0, 0);
+        solver->AddJoint(joint);
+        Run(0.02);
+    }
+    double GetWay() const { return (Position(slide) - Vector{1, 0, 0}).Norm(); }
+
+    TYVDynRigidBody *left = Rod(1.0, {}), *right = Rod(1.0, {2, 0, 0}), *slide = Rod(1.0, {1, 0, 0});
+    TYVDynPointPointSymmetryJoint* joint = Keep(Factory()->CreatePointPointSymmetryJoint(left, right));
+};
+
+TEST(SymmetryJoint, LeadsItsThirdBodyBetweenTwoThatStandFast) {
+    for (const double place : {2.01, 5.0, -3.0}) {
+        Midway s;
+        s.Join(s.Factory()->CreateSliderJoint(s.left, s.slide), {}, {1, 0, 0});
+        s.Run(0.02);
+        s.right->SetPosition(place, 0, 0);
+        s.Run(0.02);
+        EXPECT_NEAR(s.Position(s.slide).x, 0.5 * place, 1e-6);
+    }
+    Midway driven;
+    auto* motor = driven.Keep(driven.Factory()->CreateDofMotorController());
+    motor->SetJoint(driven.joint, 0);
+    motor->SetTargetAndMaxForce(0.5, 1000.0);
+    driven.solver->AddDofController(motor);
+    driven.Run(0.5);
+    EXPECT_NEAR(driven.GetWay(), 0.25, 0.01);
+    Midway torn;
+    torn.Hinge(torn.left, torn.slide, {1, 1, 0}, {0, 0, 1});
+    torn.right->SetPosition(3, 0, 0);
+    EXPECT_EQ(torn.solver->Simulate(), TYVDynSolver::motionFailed);
+}
+
+/// Whomever a spring on one of the degrees of freedom moves, it draws that to its rest, and gives what it has stored.
+TEST(SymmetryJoint, SpringsKeepTheirEnergy) {
+    constexpr double stiffness = 50.0, stretch = 0.05, stored = 0.5 * stiffness * stretch * stretch;
+    for (const Symmetry& symmetry : symmetries) {
+        for (int dof = 0; dof < symmetry.nbDof; ++dof) {
+            SCOPED_TRACE(symmetry.name + ", " + std::to_string(dof));
+            Scene scene({.gravity = {}, .step = 1e-3});
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(TYVDyn_RK4);
+            TYVDynRigidBody *a = scene.Body(nullptr, 1.0, {0.1, 0.1, 0.1}, startA),
+                            *b = scene.Body(nullptr, 1.0, {0.1, 0.1, 0.1}, startB), *ground = scene.Floor();
+            const Bodies bodies(scene, a, b);
+            TYVDynJoint* joint = scene.Keep(symmetry.make(scene.Factory(), bodies, ground));
+            scene.solver->AddJoint(joint);
+            scene.Run(1e-3);
+            const auto measure = [&] {
+                double value, rate, acceleration;
+                joint->GetDofValues(dof, value, rate, acceleration);
+                return value;
+            };
+            const double begin = measure();
+            TYVDynDofSpring* spring = scene.Keep(scene.Factory()->CreateDofSpring(joint, dof));
+            spring->SetStiffness(stiffness);
+            spring->SetRestDof(begin + stretch);
+            scene.solver->AddSpring(spring);
+            for (int i = 0; i < 5; ++i) {
+                scene.Run(0.05);
+                const double left = begin + stretch - measure();
+                EXPECT_LT(left, stretch);
+                EXPECT_NEAR(scene.Energy(a) + scene.Energy(b) + 0.5 * stiffness * left * left, stored, 0.02 * stored);
+            }
+        }
+    }
+}
+
 /// Two weights on arms lean towards each other, as their feet are tied: each arm bears its weight, and nothing turns
 /// it.
 TEST(DistanceJoint, LeavesTheOtherJointsOfItsLoopWhatTheyHaveToCarry) {
