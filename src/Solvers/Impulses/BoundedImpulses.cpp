@@ -412,7 +412,8 @@ double BoundedImpulses::MeasureWorkOnBends() const {
 
 /// Whether drives that know no bounds want different things, so that only their softness has brought them together.
 bool BoundedImpulses::Contradict() const {
-    const double scale = MeasureScale();
+    constexpr double still = 1e-6;  // what hardly moves, or turns: the difference may be no more than rounding
+    const double scale = std::max(MeasureScale(), still);
     return std::ranges::any_of(drives_, [&](const Row& row) {
         const bool isFree = row.impulse > row.lower && row.impulse < row.upper;
         return isFree && row.mass > 0.0 &&

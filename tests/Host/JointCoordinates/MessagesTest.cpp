@@ -431,4 +431,34 @@ TEST(ManyContacts, HoldWithoutAWord) {
     EXPECT_TRUE(log.entries.empty());
 }
 
+/// What is left of the speeds there is rounding, over which nothing can disagree.
+TEST(Mechanism, ThatAMotorPressesAgainstItsStopTellsNothing) {
+    for (const double step : {0.001, 0.005}) {
+        for (const double strength : {5.0, 50.0}) {
+            Scene scene({.gravity = {}, .step = step});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *ground = scene.Rod(1.0, {}),
+                            *body = scene.Body(nullptr, 1.0, {0.1, 0.1, 0.1}, {0.5, 0, 0});
+            ground->SetFixed(true);
+            auto* joint = scene.Keep(scene.Factory()->CreateLineLineAngleJoint(ground, body));
+            joint->SetFirstPoint(0.3, 0.2, 0.1);
+            joint->SetFirstDirection(0.6, 0, 0.8);
+            joint->SetSecondPoint(-0.4, 0.5, -0.3);
+            joint->SetSecondDirection(2, -1, 2);
+            scene.solver->AddJoint(joint);
+            auto* stop = scene.Keep(scene.Factory()->CreateDofLimitController());
+            stop->SetJoint(joint, 0);
+            stop->SetLimit(0.05, 0.0, false);
+            scene.solver->AddDofController(stop);
+            auto* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+            motor->SetJoint(joint, 0);
+            motor->SetTargetAndMaxForce(0.5, strength);
+            scene.solver->AddDofController(motor);
+            scene.Run(0.6);
+            for (const MessageLog::Entry& message : scene.messages.entries)
+                EXPECT_NE(message.id, TYVDynMessageID_SOLVER_LCP_CANNOT_FIND_A_SOLUTION) << step << " " << strength;
+        }
+    }
+}
+
 }  // namespace
