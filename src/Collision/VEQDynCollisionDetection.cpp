@@ -114,6 +114,14 @@ void VEQDynCollisionDetection::RemoveCollidable(VEQDynCollidable& collidable) {
     collidablesChanged_ = true;
 }
 
+void VEQDynCollisionDetection::ForgetContactsOfThoseWhoLeft() {
+    const auto isGone = [](const VEQDynRef<VEQDynCollision>& contact) {
+        return contact->GetCollidableA()->detectorIndex < 0 || contact->GetCollidableB()->detectorIndex < 0;
+    };
+    std::erase_if(collisions_, isGone);
+    std::erase_if(contactsAhead_, isGone);
+}
+
 void VEQDynCollisionDetection::TakeOverCollidables() {
     std::vector<int> newNumbers;  // of the former collidables; −1 for those that have left
     newNumbers.reserve(collidables_.size());

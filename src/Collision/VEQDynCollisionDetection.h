@@ -52,6 +52,8 @@ public:
     }
     /// Likewise those of bodies that are still apart, which loads may bring together in the step.
     const std::vector<VEQDynRef<VEQDynCollision>>& GetContactsAhead() const { return contactsAhead_; }
+    /// Who has left since the last pass touches nobody any more.
+    void ForgetContactsOfThoseWhoLeft();
     /// Lets the next pass search for contacts anew, as after a snapshot, which does not hold where it would begin, or
     /// after steps without a pass, in which shapes may have changed.
     void ForgetPairs();

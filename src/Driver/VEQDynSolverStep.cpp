@@ -387,6 +387,7 @@ void VEQDynSolver::DetectCollisions() {
         detector_.ComputeCollisions(false);
         modelChanged_ = false;
         counters_.passesWithContacts += hostDetectors_.AddContacts(*this);
+        if (!left_.empty()) detector_.ForgetContactsOfThoseWhoLeft();  // in one of these
     }
     if (!hasToldOfBorder_) TellOfBorder();
 }

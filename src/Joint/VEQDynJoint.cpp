@@ -62,14 +62,6 @@ void VEQDynJoint::WakeBodies() const {
     ForEachBody([](VEQDynPhysical& body) { body.WakeUp(); });
 }
 
-VEQDynRRTree* VEQDynJoint::GetTree() const {
-    VEQDynRRTree* tree = nullptr;
-    ForEachBody([&](const VEQDynPhysical& body) {
-        if (body.tree) tree = body.tree;
-    });
-    return tree;
-}
-
 // Where it is
 
 /// The body lets go of a frame that the joint gives up.

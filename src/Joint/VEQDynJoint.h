@@ -107,7 +107,11 @@ public:
         if (VEQDynPhysical* third = GetReferenceBody()) visit(*third);
     }
     /// The mechanism in joint coordinates that moves them; null: none.
-    VEQDynRRTree* GetTree() const;
+    VEQDynRRTree* GetTree() const {
+        if (bodyB_->tree || bodyA_->tree) return bodyB_->tree ? bodyB_->tree : bodyA_->tree;
+        const VEQDynPhysical* third = GetReferenceBody();
+        return third ? third->tree : nullptr;
+    }
     /// Every change of a joint wakes its bodies.
     void WakeBodies() const;
 

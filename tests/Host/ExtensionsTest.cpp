@@ -53,6 +53,29 @@ TEST(Extensions, WhatOnlyTheHostsDetectorSeesMayRunIntoOthers) {
     }
 }
 
+/// The middle one of a stack, which the two others touch: the upper one falls on.
+TEST(Extensions, DetectorsMayRemoveBodies) {
+    GroundDetector detector;
+    Scene scene;
+    scene.Floor();
+    TYVDynRigidBody* boxes[3];
+    for (int i = 0; i < 3; ++i)
+        boxes[i] = scene.Box({0.5, 0.5, 0.5}, 1.0, {0, 0, 0.5 + i});
+    detector.ground = boxes[0];
+    detector.box = scene.Ball(0.1, 1.0, {5, 0, 600});
+    scene.solver->AddCollisionDetector(&detector);
+    scene.Run(0.1);
+    EXPECT_NEAR(scene.ContactForce(boxes[2]).z, 9.81, 0.1);
+    detector.whileLooking = [&, isThere = true]() mutable {
+        if (std::exchange(isThere, false)) scene.solver->RemovePhysical(boxes[1]);
+    };
+    scene.solver->Simulate();
+    EXPECT_EQ(scene.ContactForce(boxes[2]).Norm(), 0.0);
+    scene.Run(1.0);
+    EXPECT_NEAR(scene.Position(boxes[0]).z, 0.5, 0.01);
+    EXPECT_NEAR(scene.Position(boxes[2]).z, 1.5, 0.01);
+}
+
 /// No step is so short that it would not be there.
 TEST(Extensions, ADepthThatChangesAtOnceDoesNotHoldUpACall) {
     GroundDetector detector;

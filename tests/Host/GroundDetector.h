@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <vector>
 
 #include "tests/Host/Scene.h"
@@ -14,6 +15,7 @@ public:
     void AddCollidableObject(TYVDynCollidable* collidable) override { joined.push_back(collidable); }
     bool ComputeCollisions(double) override {
         ++nbRuns;
+        if (whileLooking) whileLooking();
         return refusesByStatus || !IsTooDeep();
     }
     int GetNbCollisionData() const override { return GetHeight() < 0.0 ? 4 : 0; }
@@ -33,6 +35,7 @@ public:
     void Refresh() override { ++nbRefreshes; }
     void SetSolverObject(TYVDynSolver* theSolver) override { solver = theSolver; }
 
+    std::function<void()> whileLooking;
     int nbReferences = 0, nbRuns = 0, nbRefreshes = 0;
     std::vector<TYVDynCollidable*> joined;
     TYVDynSolver* solver = nullptr;
