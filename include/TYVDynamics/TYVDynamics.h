@@ -109,5 +109,6 @@
 #include <TYVDynamics/VEQMathSparseMLCPSolver.h>
 #include <TYVDynamics/VEQMemAllocator.h>
 #include <TYVDynamics/VEQTYVCollisionData.h>
+#include <TYVDynamics/VEQMemoryResource.h>
 #include <TYVDynamics/VEQTYVExternalObject.h>
 #include <TYVDynamics/VEQTYVString.h>

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <TYVDynamics/VEQMemoryResource.h>
+
 #include <vector>
 
 /// Square sparse matrix, as the projected Gauss-Seidel sweep needs it: diagonal apart, the part below it row by row,
-/// the part above it as a whole. `Resize` comes before anything else.
+/// the part above it as a whole. All of it lives in the memory of the allocator.
 class VEQMathGeneralSparseMatrix {
 public:
     virtual ~VEQMathGeneralSparseMatrix() = default;
@@ -40,6 +42,8 @@ protected:
     /// Entries in compressed rows.
     class Store {
     public:
+        explicit Store(std::pmr::memory_resource* memory) : values_(memory), columns_(memory), rowEnd_(memory) {}
+
         void Resize(int n, int capacity);
         void Add(int i, int j, double value);
         int GetNbEntries() const { return static_cast<int>(values_.size()); }
@@ -50,22 +54,23 @@ protected:
     private:
         int GetRowEnd(int i) const { return i < lastRow_ ? rowEnd_[i] : GetNbEntries(); }
 
-        std::vector<double> values_;
-        std::vector<int> columns_;
-        std::vector<int> rowEnd_;  // of the rows before the last one that has an entry
+        std::pmr::vector<double> values_;
+        std::pmr::vector<int> columns_;
+        std::pmr::vector<int> rowEnd_;  // of the rows before the last one that has an entry
         int lastRow_ = 0;
     };
 
-    VEQMathGeneralSparseMatrix() = default;
+    explicit VEQMathGeneralSparseMatrix(VEQMemAllocator* allocator) : memory_(allocator) {}
     /// 1 / d, and whether that makes sense.
     virtual bool Invert(double d, double& inverse) const = 0;
 
+    VEQMemoryResource memory_;
     int n_ = 0;
-    std::vector<double> diagonal_;
-    Store lower_;
+    std::pmr::vector<double> diagonal_{&memory_};
+    Store lower_{&memory_};
 
 private:
-    std::vector<double> inverseDiagonal_;
+    std::pmr::vector<double> inverseDiagonal_{&memory_};
     double factor_ = 0.0;
     int cursor_ = 0;
 };
@@ -73,7 +78,9 @@ private:
 /// Any square matrix.
 class VEQMathCRSMatrix final : public VEQMathGeneralSparseMatrix {
 public:
-    VEQMathCRSMatrix() = default;
+    VEQMathCRSMatrix(VEQMemAllocator& allocator, int n) : VEQMathGeneralSparseMatrix(&allocator) { Resize(n, 0); }
+    /// In the memory of the process.
+    VEQMathCRSMatrix() : VEQMathGeneralSparseMatrix(nullptr) {}
 
     const char* GetTypeName() const override { return "CRS"; }
     void Resize(int n, int capacity) override;
@@ -86,13 +93,17 @@ protected:
     bool Invert(double d, double& inverse) const override;
 
 private:
-    Store upper_;
+    Store upper_{&memory_};
 };
 
 /// Symmetric matrix, filled and kept by its lower triangle; entries above the diagonal are ignored.
 class VEQMathSymmetricCRSMatrix final : public VEQMathGeneralSparseMatrix {
 public:
-    VEQMathSymmetricCRSMatrix() = default;
+    VEQMathSymmetricCRSMatrix(VEQMemAllocator& allocator, int n) : VEQMathGeneralSparseMatrix(&allocator) {
+        Resize(n, 0);
+    }
+    /// In the memory of the process.
+    VEQMathSymmetricCRSMatrix() : VEQMathGeneralSparseMatrix(nullptr) {}
 
     const char* GetTypeName() const override { return "CRSSym"; }
     void AddValue(int i, int j, double value) override;

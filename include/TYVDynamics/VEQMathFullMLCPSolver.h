@@ -3,7 +3,6 @@
 #include <memory>
 
 #include <TYVDynamics/VEQMathMLCPSolver.h>
-#include <TYVDynamics/VEQMemAllocator.h>
 
 class LemkePivoting;
 
@@ -30,7 +29,6 @@ private:
     int SolveLemke(const double* q, double* x);
     int SolveIterativeThenLemke(MLCPSolverInfo::StopTest stopTest, const double* q, double* x);
 
-    VEQMemAllocator& allocator_;
     double* matrix_;
     std::unique_ptr<LemkePivoting> lemke_;
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <TYVDynamics/VEQMemoryResource.h>
+
 #include <vector>
 
 struct MLCPSolverInfo {
@@ -27,8 +29,8 @@ struct MLCPSolverInfo {
 /// Solver of mixed linear complementarity problems: finds x with w = M x + q such that every row has
 /// lo < x < hi and w = 0, or x = lo and w ≥ 0, or x = hi and w ≤ 0.
 ///
-/// The arrays that it is given stay the caller's and must live until the next solve is over. A solver that is used
-/// again allocates only when a problem is larger than all before.
+/// The arrays that it is given stay the caller's and must live until the next solve is over. Those that it works in
+/// come from its allocator. A solver that is used again allocates only when a problem is larger than all before.
 class VEQMathMLCPSolver {
 public:
     virtual ~VEQMathMLCPSolver() = default;
@@ -58,8 +60,8 @@ public:
     virtual void ReleaseMatrix() = 0;
 
 protected:
-    VEQMathMLCPSolver(int n, const double* lo, const double* hi, const int* frictionIndex)
-        : n_(n), lo_(lo), hi_(hi), frictionIndex_(frictionIndex) {}
+    VEQMathMLCPSolver(VEQMemAllocator& allocator, int n, const double* lo, const double* hi, const int* frictionIndex)
+        : allocator_(allocator), n_(n), lo_(lo), hi_(hi), frictionIndex_(frictionIndex) {}
 
     virtual bool HasMatrix() const = 0;
     virtual int DoSolve(MLCPSolverInfo::SolveMethod method, MLCPSolverInfo::StopTest stopTest, const double* q,
@@ -73,6 +75,7 @@ protected:
     /// Projected Gauss-Seidel iteration.
     int SolveIterative(MLCPSolverInfo::StopTest stopTest, const double* q, double* x);
 
+    VEQMemAllocator& allocator_;
     int n_;
     const double* lo_;
     const double* hi_;
@@ -93,6 +96,8 @@ private:
     bool HasSettled(MLCPSolverInfo::StopTest stopTest, const double* x) const;
     bool CheckSolution(const double* q, const double* x, double& violationOfFirstRow);
 
-    // Work arrays of n entries.
-    std::vector<double> guess_, next_, lowerSums_, diagonal_, inverseDiagonal_;
+    // Work arrays of n entries
+    VEQMemoryResource memory_{&allocator_};
+    std::pmr::vector<double> guess_{&memory_}, next_{&memory_}, lowerSums_{&memory_}, diagonal_{&memory_},
+        inverseDiagonal_{&memory_};
 };

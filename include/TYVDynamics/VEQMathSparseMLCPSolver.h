@@ -2,7 +2,6 @@
 
 #include <TYVDynamics/VEQMathCRSMatrix.h>
 #include <TYVDynamics/VEQMathMLCPSolver.h>
-#include <TYVDynamics/VEQMemAllocator.h>
 
 /// Solver for a sparse matrix; offers the iteration only.
 class VEQMathSparseMLCPSolver final : public VEQMathMLCPSolver {
@@ -22,6 +21,5 @@ protected:
     double MultiplyLowerRow(int i, const double* x) override;
 
 private:
-    VEQMemAllocator& allocator_;
     VEQMathGeneralSparseMatrix* matrix_;
 };

@@ -8,8 +8,7 @@
 
 VEQMathFullMLCPSolver::VEQMathFullMLCPSolver(VEQMemAllocator& allocator, int n, double* matrix, const double* lo,
                                              const double* hi, const int* frictionIndex)
-    : VEQMathMLCPSolver(n, lo, hi, frictionIndex),
-      allocator_(allocator),
+    : VEQMathMLCPSolver(allocator, n, lo, hi, frictionIndex),
       matrix_(matrix),
       lemke_(std::make_unique<LemkePivoting>()) {}
 

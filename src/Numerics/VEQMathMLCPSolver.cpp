@@ -31,7 +31,7 @@ int VEQMathMLCPSolver::SolveIterative(MLCPSolverInfo::StopTest stopTest, const d
         std::fill_n(x, n_, 0.0);
         return MLCPSolverInfo::eSolved;
     }
-    for (std::vector<double>* array : {&guess_, &next_, &lowerSums_, &diagonal_, &inverseDiagonal_})
+    for (std::pmr::vector<double>* array : {&guess_, &next_, &lowerSums_, &diagonal_, &inverseDiagonal_})
         array->resize(n_);
     GetDiagonal(diagonal_.data(), inverseDiagonal_.data());
     if (!IsFinite(inverseDiagonal_.data(), n_)) return MLCPSolverInfo::eZeroDiagonal;

@@ -5,7 +5,7 @@
 
 VEQMathSparseMLCPSolver::VEQMathSparseMLCPSolver(VEQMemAllocator& allocator, int n, VEQMathGeneralSparseMatrix* matrix,
                                                  const double* lo, const double* hi, const int* frictionIndex)
-    : VEQMathMLCPSolver(n, lo, hi, frictionIndex), allocator_(allocator), matrix_(matrix) {}
+    : VEQMathMLCPSolver(allocator, n, lo, hi, frictionIndex), matrix_(matrix) {}
 
 void VEQMathSparseMLCPSolver::ReleaseMatrix() {
     VEQMemAllocator::DeleteObject(allocator_, std::exchange(matrix_, nullptr));

@@ -92,7 +92,8 @@ TEST_F(SpatialFunctionsTest, DerivativesAgreeWithDifferences) {
         {"of a body", turned * (frame * ArticulatedInertia(body))},
     });
     ExpectDerivatives<VEQDynMatrix3x3Function>({{"H", moved->GetH()}, {"I", moved->GetI()}, {"M", moved->GetM()}});
-    ExpectDerivatives<VEQDynMatrixFunction>({{"matrix", moved->AsMatrix()}, {"matrix of blocks", a->AsMatrix()}});
+    ExpectDerivatives<VEQDynMatrixFunction>(
+        {{"matrix", moved->AsMatrix()}, {"matrix of blocks", a->AsMatrix()}, {"matrix of a body", body->AsMatrix()}});
     const Vector none = Constant(factory, VEQTYV3Vector()), weight = Constant(factory, VEQTYV3Vector(0, 0, -9));
     ExpectDerivatives<VEQDynForceFunction>({
         {"force", CreateForce(frame, Curve(x), Curve(-x), nullptr)},

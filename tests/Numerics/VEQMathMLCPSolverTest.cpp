@@ -271,7 +271,7 @@ TEST_F(MLCP, SolvingAgainAllocatesNothing) {
     CountingAllocator allocator;
     VEQMathFullMLCPSolver solver(allocator, 0, nullptr, nullptr, nullptr, nullptr);
     solver.SetTolerance(0);
-    int nbNewsOfFirstRound = 0;
+    int nbNewsOfFirstRound = 0, nbBlocksOfFirstRound = 0;
     for (int round = 0; round < 3; ++round) {
         for (Problem* p : {&large, &small}) {
             solver.SetMatrix(p->n, p->m.data());
@@ -279,9 +279,13 @@ TEST_F(MLCP, SolvingAgainAllocatesNothing) {
             EXPECT_EQ(solver.Solve(Info::eProjectedGaussSeidelThenLemke, Info::eAbsoluteChange, p->q.data(), x.data()),
                       Info::eSolved);
         }
-        if (round == 0) nbNewsOfFirstRound = nbNews;
+        if (round > 0) continue;
+        nbNewsOfFirstRound = nbNews;
+        nbBlocksOfFirstRound = allocator.GetNbAllocations();
     }
     EXPECT_EQ(nbNews, nbNewsOfFirstRound);
+    EXPECT_EQ(allocator.GetNbAllocations(), nbBlocksOfFirstRound);
+    EXPECT_GT(nbBlocksOfFirstRound, 0);
 }
 
 TEST_F(MLCP, SparseMatricesGiveWhatTheDenseOneGives) {
@@ -298,9 +302,9 @@ TEST_F(MLCP, SparseMatricesGiveWhatTheDenseOneGives) {
 
         CountingAllocator allocator;
         VEQMathGeneralSparseMatrix* matrix =
-            trial % 2
-                ? static_cast<VEQMathGeneralSparseMatrix*>(VEQMemAllocator::NewObject<VEQMathCRSMatrix>(allocator))
-                : VEQMemAllocator::NewObject<VEQMathSymmetricCRSMatrix>(allocator);
+            trial % 2 ? static_cast<VEQMathGeneralSparseMatrix*>(
+                            VEQMemAllocator::NewObject<VEQMathCRSMatrix>(allocator, allocator, n))
+                      : VEQMemAllocator::NewObject<VEQMathSymmetricCRSMatrix>(allocator, allocator, n);
         matrix->Resize(n, 4);
         for (int k = 0; k < n; ++k) {
             const int i = trial % 4 < 2 ? k : n - 1 - k;  // rows in any order
@@ -323,8 +327,9 @@ TEST(CRSMatrix, MultipliesByItsParts) {
     double y[2];
     int status;
 
-    VEQMathSymmetricCRSMatrix symmetric;
-    symmetric.Resize(2, 0);
+    CountingAllocator allocator;
+
+    VEQMathSymmetricCRSMatrix symmetric(allocator, 2);
     symmetric.AddValue(0, 0, 4);
     symmetric.AddValue(1, 1, 3);
     symmetric.AddValue(1, 0, 1);
@@ -335,8 +340,7 @@ TEST(CRSMatrix, MultipliesByItsParts) {
     symmetric.MultiplyUpper(x, y);
     EXPECT_THAT(y, testing::ElementsAre(2, 0));
 
-    VEQMathCRSMatrix general;
-    general.Resize(2, 0);
+    VEQMathCRSMatrix general(allocator, 2);
     general.AddValue(0, 0, 4);
     general.AddValue(0, 1, 9);
     general.AddValue(1, 0, 1);
@@ -352,6 +356,7 @@ TEST(CRSMatrix, MultipliesByItsParts) {
     EXPECT_EQ(general.GetInverseDiagonal(0, &status)[0], 0.25);
     EXPECT_EQ(status, 0);
 
+    EXPECT_GT(allocator.GetNbBlocksOut(), 0);
     general.Resize(3, 0);  // nothing of the old filling stays; a row can be empty
     general.AddValue(2, 0, 5);
     const double z[] = {1, 1, 1};

@@ -1,6 +1,7 @@
 #include "FunctionGraph/Values/VEQDynInertiaFunction.h"
 
 #include "FunctionGraph/VEQDynBasicOperations.h"
+#include "FunctionGraph/Values/VEQDynArticulatedInertiaFunction.h"
 #include "FunctionGraph/Values/VEQDynMatrixFunction.h"
 
 template class VEQDynTypedFunction<VEQDynInertiaFunction, VEQDynRRInertia, eInertia>;
@@ -39,8 +40,13 @@ struct InertiaI : Rule<eInertiaI, Matrix3x3, Inertia> {
 
 struct InertiaAsMatrix : Rule<eAsMatrix, Matrix, Inertia> {
     static VEQDynRRMatrixmxn Value(const VEQDynRRInertia& j) { return j.AsMatrix(); }
-    static Ptr<Matrix> Derivative(const Ptr<Matrix>&, const Ptr<Inertia>&, const Ptr<Inertia>& dj) {
-        return dj->AsMatrix();
+    /// Of [[I − h c~, h], [hᵀ, m 1]] with h = m c~.
+    static Ptr<Matrix> Derivative(const Ptr<Matrix>&, const Ptr<Inertia>& j, const Ptr<Inertia>& dj) {
+        const Ptr<Real> m = j->GetM(), dm = dj->GetM(), zero = Constant(j->GetFactory(), 0.0);
+        const Ptr<Matrix3x3> c = S(j->GetCoG()), dc = S(dj->GetCoG()), dh = dm * c + m * dc;
+        return ::ArticulatedInertia(dh, dj->GetI() - dh * c - m * c * dc,
+                                    ::Matrix(dm, zero, zero, zero, dm, zero, zero, zero, dm))
+            ->AsMatrix();
     }
 };
 

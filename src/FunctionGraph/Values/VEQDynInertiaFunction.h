@@ -12,7 +12,8 @@ inline std::uint64_t HashValue(const VEQDynRRInertia& j) {
 }
 
 /// Function whose value is the inertia of a rigid body in the body's frame. Its derivative carries dm, dc and dI and is
-/// no inertia: the spatial matrix of the derivative is not the derivative of the spatial matrix.
+/// no inertia: the spatial matrix of the derivative is not the derivative of the spatial matrix, which `AsMatrix`
+/// knows.
 class VEQDynInertiaFunction : public VEQDynTypedFunction<VEQDynInertiaFunction, VEQDynRRInertia, eInertia> {
 public:
     // Those of an inertia made from parts are the ones it was made from.
