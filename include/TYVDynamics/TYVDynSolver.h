@@ -313,7 +313,8 @@ public:
     /// whole. In the default mode the file is empty.
     virtual void SaveState(const VEQTYVString& fileName) const;
     virtual void LoadState(const VEQTYVString& fileName);
-    /// The same in memory; null in the default mode. In host units it describes the joints for those who read it.
+    /// The same in memory; null in the default mode. `VEQDynGraphDataModel.h` tells what can be read in it, in host
+    /// units or in those of the model.
     virtual std::shared_ptr<VEQDynGraphDataModel> BuildGraphDataModel(bool inHostUnits = false);
     /// False for the snapshot of another model, which changes nothing.
     virtual bool RebuildFromGraphDataModel(const std::shared_ptr<VEQDynGraphDataModel>& model);

@@ -96,6 +96,7 @@
 #include <TYVDynamics/TYVDynWheel.h>
 #include <TYVDynamics/TYVDynWorld.h>
 #include <TYVDynamics/VEQDynAssert.h>
+#include <TYVDynamics/VEQDynGraphDataModel.h>
 #include <TYVDynamics/VEQDynMutex.h>
 #include <TYVDynamics/VEQDynTracer.h>
 #include <TYVDynamics/VEQDynXYZWAutoSwap.h>
@@ -108,7 +109,7 @@
 #include <TYVDynamics/VEQMathMLCPSolver.h>
 #include <TYVDynamics/VEQMathSparseMLCPSolver.h>
 #include <TYVDynamics/VEQMemAllocator.h>
-#include <TYVDynamics/VEQTYVCollisionData.h>
 #include <TYVDynamics/VEQMemoryResource.h>
+#include <TYVDynamics/VEQTYVCollisionData.h>
 #include <TYVDynamics/VEQTYVExternalObject.h>
 #include <TYVDynamics/VEQTYVString.h>

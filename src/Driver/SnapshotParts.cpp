@@ -4,9 +4,9 @@
 
 #include "Driver/VEQDynVehicle.h"
 #include "Solvers/Snapshots/ModelObjects.h"
-#include "Solvers/Snapshots/VEQDynGraphDataModel.h"
+#include "Solvers/Snapshots/SimulationSnapshot.h"
 
-using Model = VEQDynGraphDataModel;
+using Model = SimulationSnapshot;
 
 namespace {
 

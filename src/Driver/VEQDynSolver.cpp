@@ -36,7 +36,7 @@
 #include "Solvers/Meetings/Meetings.h"
 #include "Solvers/Snapshots/GraphDataStream.h"
 #include "Solvers/Snapshots/ModelObjects.h"
-#include "Solvers/Snapshots/VEQDynGraphDataModel.h"
+#include "Solvers/Snapshots/SimulationSnapshot.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
 #include "Support/EnvironmentVariables.h"
 #include "Support/ReplaceFile.h"
@@ -456,10 +456,10 @@ bool CountsTurns(const VEQDynSpringBase& spring) {
 
 }  // namespace
 
-std::shared_ptr<VEQDynGraphDataModel> VEQDynSolver::BuildGraphDataModel(bool inHostUnits) {
+std::shared_ptr<SimulationSnapshot> VEQDynSolver::BuildGraphDataModel(bool inHostUnits) {
     if (!mechanisms_) return nullptr;
     if (!inHostUnits) detector_.ForgetPairs();  // so that whoever goes on from it does so to the last digit as this one
-    std::shared_ptr<VEQDynGraphDataModel> model = mechanisms_->BuildGraphDataModel(inHostUnits);
+    std::shared_ptr<SimulationSnapshot> model = mechanisms_->BuildGraphDataModel(inHostUnits);
     model->stepping = stepping_;
     model->stepSetting1 = stepping_.variableStep.GetNbSuccesses();
     model->stepSetting2 = stepping_.variableStep.successThreshold;
@@ -485,7 +485,7 @@ void VEQDynSolver::VisitAims(const std::function<void(double&)>& visit) {
     }
 }
 
-bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) {
+bool VEQDynSolver::RebuildFromGraphDataModel(const SimulationSnapshot& model) {
     const Controllers& stateControllers = controllers_[eStateControllers];
     const Controllers& motors = controllers_[ePhysicalControllers];
     if (!mechanisms_ || !world_) return false;
@@ -537,7 +537,7 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const VEQDynGraphDataModel& model) 
 }
 
 /// As another program has written it, who knows no more: as if the host had put everything there.
-bool VEQDynSolver::GoOnFromPlaces(const VEQDynGraphDataModel& model) {
+bool VEQDynSolver::GoOnFromPlaces(const SimulationSnapshot& model) {
     TakeOverChanges();
     if (!mechanisms_->PlaceBodies(model)) return false;
     SetTimeStep(model.timeStep);
@@ -551,7 +551,7 @@ bool VEQDynSolver::GoOnFromPlaces(const VEQDynGraphDataModel& model) {
 void VEQDynSolver::SaveState(const VEQTYVString& fileName) {
     std::stringstream content;
     const auto model = BuildGraphDataModel(false);
-    VEQDynGraphDataModel again;
+    SimulationSnapshot again;
     if (model) WriteGraphDataModel(content, *model);
     // What nobody could load, as numbers that are none, takes no older state away.
     const bool isSound = !model || ReadGraphDataModel(content, again);
@@ -563,7 +563,7 @@ void VEQDynSolver::SaveState(const VEQTYVString& fileName) {
 
 void VEQDynSolver::LoadState(const VEQTYVString& fileName) {
     std::ifstream file(fileName.str(), std::ios::binary);
-    VEQDynGraphDataModel model;
+    SimulationSnapshot model;
     const auto isEmpty = [&] { return file.is_open() && file.peek() == EOF && !file.bad(); };
     const bool isLoaded = mechanisms_ ? ReadGraphDataModel(file, model) && RebuildFromGraphDataModel(model) : isEmpty();
     if (isLoaded) return;

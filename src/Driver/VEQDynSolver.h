@@ -32,7 +32,7 @@ class VEQDynKeyframedController;
 class Meetings;
 class TakenStep;
 class VEQDynMotionSolverImpSC;
-struct VEQDynGraphDataModel;
+struct SimulationSnapshot;
 
 /// One simulation: the objects that take part, how they collide, and the step that moves them. Times are in seconds,
 /// everything else in implementation units.
@@ -225,8 +225,8 @@ public:
     /// Shows everything that takes part to the host's writer.
     void WriteInput(TYVDynSolverWriter& writer) const;
     /// Snapshots exist in joint coordinates only; see `VEQDynMotionSolverImp`.
-    std::shared_ptr<VEQDynGraphDataModel> BuildGraphDataModel(bool inHostUnits);
-    bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& model);
+    std::shared_ptr<SimulationSnapshot> BuildGraphDataModel(bool inHostUnits);
+    bool RebuildFromGraphDataModel(const SimulationSnapshot& model);
     /// The file of the default mode is empty. One that cannot be written or read is reported to the host.
     void SaveState(const VEQTYVString& fileName);
     void LoadState(const VEQTYVString& fileName);
@@ -278,7 +278,7 @@ private:
     static ControllerGroup GetGroup(const VEQDynController& controller);
     void ForgetContactsOfThoseWhoLeft();
     void PrepareControllers(double share);
-    bool GoOnFromPlaces(const VEQDynGraphDataModel& model);
+    bool GoOnFromPlaces(const SimulationSnapshot& model);
     void VisitAims(const std::function<void(double&)>& visit);
     void TakeOverChanges();
     void LookForChanges();

@@ -40,6 +40,7 @@
 #include "Joint/VEQDynJoint.h"
 #include "Model/Contacts/ContactMaterials.h"
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
+#include "Solvers/Snapshots/SimulationSnapshot.h"
 
 static_assert(TYVDynSolver::done == VEQDynSolver::eDone && TYVDynSolver::motionFailed == VEQDynSolver::eMotionFailed &&
               TYVDynSolver::noWorld == VEQDynSolver::eNoWorld &&
@@ -742,12 +743,13 @@ void TYVDynSolver::LoadState(const VEQTYVString& fileName) {
 }
 
 std::shared_ptr<VEQDynGraphDataModel> TYVDynSolver::BuildGraphDataModel(bool inHostUnits) {
-    return WithinMemory(*this, std::shared_ptr<VEQDynGraphDataModel>(),
+    return WithinMemory(*this, std::shared_ptr<SimulationSnapshot>(),
                         [&] { return GetForSnapshot(*this).BuildGraphDataModel(inHostUnits); });
 }
 
 bool TYVDynSolver::RebuildFromGraphDataModel(const std::shared_ptr<VEQDynGraphDataModel>& model) {
-    return model && SpeakAfterwards([&] { return GetForSnapshot(*this).RebuildFromGraphDataModel(*model); });
+    const auto* snapshot = dynamic_cast<const SimulationSnapshot*>(model.get());
+    return snapshot && SpeakAfterwards([&] { return GetForSnapshot(*this).RebuildFromGraphDataModel(*snapshot); });
 }
 
 void TYVDynSolver::WriteInput(TYVDynSolverWriter& writer) const {

@@ -6,18 +6,18 @@
 #include <sstream>
 #include <string>
 
-#include "Solvers/Snapshots/VEQDynGraphDataModel.h"
+#include "Solvers/Snapshots/SimulationSnapshot.h"
 #include "tests/Host/Scene.h"
 
 namespace {
 
-std::string Write(const VEQDynGraphDataModel& model) {
+std::string Write(const SimulationSnapshot& model) {
     std::ostringstream stream;
     WriteGraphDataModel(stream, model);
     return stream.str();
 }
 
-bool Read(const std::string& bytes, VEQDynGraphDataModel& model) {
+bool Read(const std::string& bytes, SimulationSnapshot& model) {
     std::istringstream stream(bytes);
     return ReadGraphDataModel(stream, model);
 }
@@ -32,27 +32,27 @@ std::string MakeSnapshot(TYVDynIntegratorType integrator) {
         scene.Hinge(floor, scene.Box({0.5, 0.1, 0.1}, 1.0, {0.5, y, 0.2}), {0, y, 0.2}, {0, 1, 0});
     scene.Box({0.1, 0.1, 0.1}, 1.0, {0.5, 0, 0.5});
     scene.Run(0.5);
-    return Write(*scene.solver->BuildGraphDataModel());
+    return Write(dynamic_cast<const SimulationSnapshot&>(*scene.solver->BuildGraphDataModel()));
 }
 
 TEST(GraphDataStream, ReadsWhatWasWritten) {
     for (const TYVDynIntegratorType integrator : {TYVDyn_BDF2Gear, TYVDyn_DASSL}) {
         const std::string bytes = MakeSnapshot(integrator);
-        VEQDynGraphDataModel model;
+        SimulationSnapshot model;
         ASSERT_TRUE(Read(bytes, model));
         EXPECT_EQ(model.nodes.size(), 4u);
         EXPECT_EQ(model.islands.size(), 2u);
         EXPECT_FALSE(model.contacts.empty());
         EXPECT_EQ(Write(model), bytes);
     }
-    VEQDynGraphDataModel empty;
+    SimulationSnapshot empty;
     EXPECT_TRUE(Read(Write(empty), empty));
 }
 
 TEST(GraphDataStream, RefusesWhatIsIncompleteOrDamaged) {
     const std::string whole = MakeSnapshot(TYVDyn_DASSL);
     for (std::size_t size = 0; size < whole.size(); ++size) {
-        VEQDynGraphDataModel model;
+        SimulationSnapshot model;
         ASSERT_FALSE(Read(whole.substr(0, size), model)) << size;
     }
     std::mt19937 random(1);
@@ -60,7 +60,7 @@ TEST(GraphDataStream, RefusesWhatIsIncompleteOrDamaged) {
         std::string damaged = whole;
         for (unsigned k = random() % 4 + 1; k > 0; --k)
             damaged[random() % damaged.size()] ^= static_cast<char>(random() % 255 + 1);
-        VEQDynGraphDataModel model;
+        SimulationSnapshot model;
         ASSERT_TRUE(damaged == whole || !Read(damaged, model)) << i;
     }
 }
@@ -82,7 +82,7 @@ TEST(GraphDataStream, HoldsWhatOlderFilesHaveWelded) {
     const TYVDynRigidBody *end = build(first, 0.5), *other = build(second, 0.0);
     first.Run(0.01);
     const auto model = first.solver->BuildGraphDataModel();
-    for (VEQDynGraphDataModel::JointMemory& joint : model->jointMemories)
+    for (SimulationSnapshot::JointMemory& joint : dynamic_cast<SimulationSnapshot&>(*model).jointMemories)
         joint.references.clear();
     ASSERT_TRUE(second.solver->RebuildFromGraphDataModel(model));
     for (Scene* scene : {&first, &second})

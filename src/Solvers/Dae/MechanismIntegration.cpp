@@ -14,7 +14,7 @@
 #include "Solvers/Dae/IntegrationTrace.h"
 #include "Solvers/JointCoordinates/TreeDynamics.h"
 #include "Solvers/MotionOwner.h"
-#include "Solvers/Snapshots/VEQDynGraphDataModel.h"
+#include "Solvers/Snapshots/SimulationSnapshot.h"
 #include "Solvers/VEQDynSolverConfig.h"
 #include "Solvers/VEQDynVTSEngine.h"
 #include "Support/EnvironmentVariables.h"

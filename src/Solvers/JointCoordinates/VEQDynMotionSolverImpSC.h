@@ -8,7 +8,7 @@ class VEQDynDofLimitController;
 class VEQDynInitialConditions;
 struct EquilibriumSearch;
 struct ModelObjects;
-struct VEQDynGraphDataModel;
+struct SimulationSnapshot;
 
 /// Motion solver of mechanisms in joint coordinates. Bodies that neither joints nor springs tie to others move as in
 /// the default mode.
@@ -36,12 +36,12 @@ public:
     void MoveBack() { TakeBackStep(); }
 
     /// Where the simulation stands. Host units are for readers: only what describes joints is in them.
-    std::shared_ptr<VEQDynGraphDataModel> BuildGraphDataModel(bool inHostUnits);
+    std::shared_ptr<SimulationSnapshot> BuildGraphDataModel(bool inHostUnits);
     /// Goes on from a snapshot. False when it is one of another model; nothing has changed then.
-    bool RebuildFromGraphDataModel(const VEQDynGraphDataModel& model);
+    bool RebuildFromGraphDataModel(const SimulationSnapshot& model);
     /// Puts all bodies to where a snapshot has them that knows nothing else, and moves the first mechanism as it does.
     /// False as above.
-    bool PlaceBodies(const VEQDynGraphDataModel& model);
+    bool PlaceBodies(const SimulationSnapshot& model);
 
     // Steps
 
@@ -79,10 +79,10 @@ private:
     int Presolve(const VEQDynInitialConditions* conditions);
 
     // Snapshots (MechanismSnapshot.cpp)
-    void StoreMotion(const ModelObjects& objects, VEQDynGraphDataModel& model) const;
-    void Arrange(const ModelObjects& objects, const VEQDynGraphDataModel& model);
-    void RestoreMotion(const ModelObjects& objects, const VEQDynGraphDataModel& model);
-    void RestoreContacts(const ModelObjects& objects, const VEQDynGraphDataModel& model);
+    void StoreMotion(const ModelObjects& objects, SimulationSnapshot& model) const;
+    void Arrange(const ModelObjects& objects, const SimulationSnapshot& model);
+    void RestoreMotion(const ModelObjects& objects, const SimulationSnapshot& model);
+    void RestoreContacts(const ModelObjects& objects, const SimulationSnapshot& model);
 
     const StepChoice choice_;
     bool hasFollowedAll_ = true;

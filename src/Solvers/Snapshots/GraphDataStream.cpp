@@ -13,7 +13,7 @@
 #include <utility>
 
 #include "Frame/Memory/Shortage.h"
-#include "Solvers/Snapshots/VEQDynGraphDataModel.h"
+#include "Solvers/Snapshots/SimulationSnapshot.h"
 
 namespace {
 
@@ -94,7 +94,7 @@ class Layout {
 public:
     explicit Layout(Bytes& bytes) : bytes_(bytes) {}
 
-    void Visit(VEQDynGraphDataModel& m) {
+    void Visit(SimulationSnapshot& m) {
         int version = 0;
         Field(version);
         bytes_.Require(version == 0);
@@ -126,7 +126,7 @@ public:
         if (bytes_.HasMore()) Fields(m.vehicles, m.moves);
         if (bytes_.HasMore()) Field(m.springs);
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::JointMemory& joint : m.jointMemories)
+            for (SimulationSnapshot::JointMemory& joint : m.jointMemories)
                 FieldsWith(eBounds, joint.references);
             for (VEQDynIslandDataModel& island : m.islands) {
                 for (FollowedDrives::Drive& drive : island.exactSteps.drives)
@@ -140,32 +140,32 @@ public:
                 Unused(VEQTYV3x3Matrix(0.0));
         }
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
+            for (SimulationSnapshot::BodyMemory& body : m.bodyMemories)
                 body.motion.rest.VisitMeasurements([&](auto&... fields) { Fields(fields...); });
         }
         if (bytes_.HasMore()) Field(m.turns);
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::JointMemory& joint : m.jointMemories)
+            for (SimulationSnapshot::JointMemory& joint : m.jointMemories)
                 Field(joint.isOff);
         }
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::VehicleMemory& vehicle : m.vehicles)
+            for (SimulationSnapshot::VehicleMemory& vehicle : m.vehicles)
                 Field(vehicle.cargo);
         }
         if (bytes_.HasMore()) FieldsWith(eBounds, m.longestPart);
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories) {
+            for (SimulationSnapshot::BodyMemory& body : m.bodyMemories) {
                 VEQDynPhysical::Tautness& tautness = body.motion.tautness;
                 Fields(tautness.stiffness, tautness.step, tautness.longestStep);
             }
         }
         if (bytes_.HasMore()) FieldsWith(eBounds, m.springReferences);
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::ContactMemory& contact : m.contacts)
+            for (SimulationSnapshot::ContactMemory& contact : m.contacts)
                 Field(contact.isDrawnSo);
         }
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
+            for (SimulationSnapshot::BodyMemory& body : m.bodyMemories)
                 Fields(body.pushAges.first, body.pushAges.latest);
         }
         if (bytes_.HasMore()) {  // what is followed exactly whatever the integrator
@@ -174,7 +174,7 @@ public:
             }
         }
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories) {
+            for (SimulationSnapshot::BodyMemory& body : m.bodyMemories) {
                 VEQDynPhysical::Lead& lead = body.motion.lead;
                 Fields(lead.speed.linear, lead.speed.angular, lead.time, lead.gravity);
             }
@@ -182,7 +182,7 @@ public:
         if (bytes_.HasMore()) FieldsWith(eAny, m.aims);
         if (bytes_.HasMore()) Field(m.formerStep);
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::MoveMemory& move : m.moves)
+            for (SimulationSnapshot::MoveMemory& move : m.moves)
                 Field(move.action.thrown);
             for (VEQDynIslandDataModel& island : m.islands) {
                 for (FollowedDrives::Drive& drive : island.exactSteps.drives)
@@ -194,18 +194,18 @@ public:
                 Field(island.lag);
         }
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::ContactMemory& contact : m.contacts)
+            for (SimulationSnapshot::ContactMemory& contact : m.contacts)
                 Field(contact.lastingPush);
         }
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::MoveMemory& move : m.moves) {
+            for (SimulationSnapshot::MoveMemory& move : m.moves) {
                 VEQDynKeyframedControlAction::Course& course = move.action.course;
                 Fields(course.position, course.orientation, course.way, course.turn, course.leap, course.time);
                 if (move.hold) Field(move.hold->memory.along);
             }
         }
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::MoveMemory& move : m.moves) {
+            for (SimulationSnapshot::MoveMemory& move : m.moves) {
                 if (!move.hold) continue;
                 VEQDynKeyframeConstraint::Memory& memory = move.hold->memory;
                 Fields(memory.led, memory.missed);
@@ -218,7 +218,7 @@ public:
                 Field(island.holds);
         }
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::MoveMemory& move : m.moves) {
+            for (SimulationSnapshot::MoveMemory& move : m.moves) {
                 if (!move.hold) continue;
                 VEQDynKeyframeConstraint::Memory& memory = move.hold->memory;
                 VEQDynKeyframeConstraint::Memory::Leap& leap = memory.leap;
@@ -227,17 +227,17 @@ public:
             }
         }
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::ContactMemory& contact : m.contacts)
+            for (SimulationSnapshot::ContactMemory& contact : m.contacts)
                 Fields(contact.contact.isAhead, contact.curvature, contact.forces[1], contact.forces[2],
                        contact.frictionDirection);
         }
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
+            for (SimulationSnapshot::BodyMemory& body : m.bodyMemories)
                 Fields(body.motion.turned, body.motion.previous.turned);
         }
         if (bytes_.HasMore()) Field(m.pressedSleepers);
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories) {
+            for (SimulationSnapshot::BodyMemory& body : m.bodyMemories) {
                 VEQDynPhysical::Delay& delay = body.motion.delay;
                 Fields(delay.time, delay.gone.linear, delay.gone.angular);
             }
@@ -247,22 +247,22 @@ public:
                 Fields(island.steps.nbLongSteps, island.isOpen);
         }
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::ContactMemory& contact : m.contacts)
+            for (SimulationSnapshot::ContactMemory& contact : m.contacts)
                 Field(contact.sliding);
         }
         if (bytes_.HasMore()) {
             Field(m.lastPart);
-            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
+            for (SimulationSnapshot::BodyMemory& body : m.bodyMemories)
                 Fields(body.motion.formerPush.force, body.motion.formerPush.torque);
         }
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories) {
+            for (SimulationSnapshot::BodyMemory& body : m.bodyMemories) {
                 VEQDynPhysical::Delay& delay = body.motion.delay;
                 Fields(delay.taken.linear, delay.taken.angular, delay.hasMet);
             }
         }
         if (bytes_.HasMore()) {
-            for (VEQDynGraphDataModel::BodyMemory& body : m.bodyMemories)
+            for (SimulationSnapshot::BodyMemory& body : m.bodyMemories)
                 Field(body.shape);
         }
     }
@@ -389,12 +389,12 @@ private:
 
     // The model, for readers
 
-    void Field(VEQDynGraphDataModel::Node& node) { Fields(node.name, node.fixed, node.placement); }
+    void Field(SimulationSnapshot::Node& node) { Fields(node.name, node.fixed, node.rotation, node.position); }
     void Field(VEQDynJointDataModel& joint) {
         Fields(joint.name, joint.jointType, joint.bodyA, joint.bodyB, joint.reversed, joint.jointFlag);
         Fields(joint.frameA, joint.frameB, joint.nbDof, joint.dofValues0, joint.dofValues1, joint.dofValues2);
     }
-    void Field(VEQDynGraphDataModel::Parameter& parameter) {
+    void Field(SimulationSnapshot::Parameter& parameter) {
         Fields(parameter.name, parameter.coefficient);
         Fields(parameter.jointA, parameter.dofA, parameter.jointB, parameter.dofB);
     }
@@ -482,7 +482,7 @@ private:
         Fields(contact.indexA, contact.indexB, contact.featureA, contact.featureB);
         Fields(contact.point, contact.normal, contact.depth, contact.area);
     }
-    void Field(VEQDynGraphDataModel::ContactMemory& contact) {
+    void Field(SimulationSnapshot::ContactMemory& contact) {
         VEQTYV3Vector& t = contact.frictionDirection;
         VEQTYV3Vector friction = contact.forces[1] * t + contact.forces[2] * Cross(t, contact.contact.normal);
         Fields(contact.a, contact.b, contact.contact, contact.forces[0], friction);
@@ -491,7 +491,7 @@ private:
             t = friction;
         }
     }
-    void Field(VEQDynGraphDataModel::TouchMemory& touch) { Fields(touch.other, touch.age, touch.contacts); }
+    void Field(SimulationSnapshot::TouchMemory& touch) { Fields(touch.other, touch.age, touch.contacts); }
     void Field(VEQDynPhysical::Motion& motion) {
         VEQDynBodyState& state = motion.state;
         Fields(motion.placement, state.comPosition, state.comOrientation, state.linearVelocity, state.angularVelocity);
@@ -501,15 +501,15 @@ private:
         Fields(motion.acceleration, motion.appliedImpulse, motion.kick, motion.appliedTorque);
         motion.rest.VisitMemory([&](auto&... fields) { Fields(fields...); });
     }
-    void Field(VEQDynGraphDataModel::BodyMemory& body) {
+    void Field(SimulationSnapshot::BodyMemory& body) {
         Fields(body.motionIndex, body.mode, body.isAwake, body.isOutsideWorld, body.motion, body.touches);
     }
     void Field(VEQDynDofValues& dof) { Fields(dof.value, dof.rate, dof.acceleration); }
-    void Field(VEQDynGraphDataModel::JointMemory& joint) {
+    void Field(SimulationSnapshot::JointMemory& joint) {
         Fields(joint.frameA, joint.frameB, joint.dofs, joint.reactionOnA, joint.reactionOnB, joint.constraintWrench);
     }
-    void Field(VEQDynGraphDataModel::SleepMemory& sleepers) { Fields(sleepers.bodies, sleepers.supports); }
-    void Field(VEQDynGraphDataModel::PressedMemory& sleeper) { Fields(sleeper.body, sleeper.withheld); }
+    void Field(SimulationSnapshot::SleepMemory& sleepers) { Fields(sleepers.bodies, sleepers.supports); }
+    void Field(SimulationSnapshot::PressedMemory& sleeper) { Fields(sleeper.body, sleeper.withheld); }
     void Field(VEQDynSpringBase::ElasticMemory& spring) {
         Fields(spring.isElastic, spring.onA, spring.onB, spring.formerRates, spring.hasFormerRates);
     }
@@ -517,9 +517,7 @@ private:
         Fields(wheel.suspensionPosition, wheel.suspensionVelocity, wheel.angularSpeed, wheel.spinAngle);
         Fields(wheel.isInContact, wheel.isSliding, wheel.isForceLimited, wheel.worldSuspensionDirection);
     }
-    void Field(VEQDynGraphDataModel::VehicleMemory& vehicle) {
-        Fields(vehicle.body, vehicle.stepForce, vehicle.wheels);
-    }
+    void Field(SimulationSnapshot::VehicleMemory& vehicle) { Fields(vehicle.body, vehicle.stepForce, vehicle.wheels); }
     void Field(VEQDynKeyframedController::Hold& hold) {
         VEQDynKeyframeConstraint::Target& target = hold.target;
         bool hasPosition = target.position.has_value();
@@ -528,7 +526,7 @@ private:
         if (hasPosition) target.position = position;
         FieldsWith(eBounds, hold.maximumForce, hold.maximumTorque);
     }
-    void Field(VEQDynGraphDataModel::MoveMemory& move) {
+    void Field(SimulationSnapshot::MoveMemory& move) {
         VEQDynKeyframedControlAction& action = move.action;
         Fields(move.body, action.kind, action.point, action.position, action.orientation);
         FieldsWith(eBounds, action.maximumForce, action.maximumTorque);
@@ -545,15 +543,15 @@ private:
 
 }  // namespace
 
-void WriteGraphDataModel(std::ostream& stream, const VEQDynGraphDataModel& model) {
-    VEQDynGraphDataModel copy = model;  // the layout also serves the reader, who changes what it visits
+void WriteGraphDataModel(std::ostream& stream, const SimulationSnapshot& model) {
+    SimulationSnapshot copy = model;  // the layout also serves the reader, who changes what it visits
     ByteWriter writer;
     Layout(writer).Visit(copy);
     writer.Number(ComputeSeal(writer.bytes.data(), writer.bytes.size()));
     stream.write(writer.bytes.data(), static_cast<std::streamsize>(writer.bytes.size()));
 }
 
-bool ReadGraphDataModel(std::istream& stream, VEQDynGraphDataModel& model) {
+bool ReadGraphDataModel(std::istream& stream, SimulationSnapshot& model) {
     return DoOrGiveUp(false, [&] {
         std::ostringstream content;
         content << stream.rdbuf();  // stops without an exception where nothing can be read, as from a folder

@@ -8,11 +8,11 @@
 #include "Solvers/JointCoordinates/VEQDynMotionSolverImpSC.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/Snapshots/ModelObjects.h"
-#include "Solvers/Snapshots/VEQDynGraphDataModel.h"
+#include "Solvers/Snapshots/SimulationSnapshot.h"
 
 // Snapshots of simulations in joint coordinates.
 
-using Model = VEQDynGraphDataModel;
+using Model = SimulationSnapshot;
 
 namespace {
 
@@ -34,7 +34,26 @@ VEQDynJointDataModel::Frame WriteFrame(const VEQTYVTransformation& placement) {
     return {t.x, t.y, t.z, q.w, q.x, q.y, q.z};
 }
 
-/// A factory: in the units of its host.
+VEQTYVTransformation ReadPlacement(const Model::Node& record) {
+    const auto& [x, y, z] = record.position;
+    VEQTYV3x3Matrix rotation;
+    std::copy_n(record.rotation.begin(), 9, rotation.GetBuffer());
+    return {{x, y, z}, rotation};
+}
+
+// With a factory, in the units of its host
+
+Model::Node DescribeBody(const VEQDynPhysical& body, TYVDynFactory* factory) {
+    Model::Node record;
+    record.name = body.GetUniqueStringId();
+    record.fixed = body.IsFixed();
+    const VEQTYVTransformation& placement = body.GetTransformationRef();
+    const VEQTYV3Vector position = factory ? FromImplPosition(*factory, placement.GetVector()) : placement.GetVector();
+    std::copy_n(placement.GetMatrix().GetBuffer(), 9, record.rotation.begin());
+    std::copy_n(&position.x, 3, record.position.begin());
+    return record;
+}
+
 VEQDynJointDataModel DescribeJoint(VEQDynJoint& joint, const ModelObjects& objects, TYVDynFactory* factory) {
     VEQDynJointDataModel record;
     record.name = joint.GetUniqueStringId();
@@ -259,7 +278,7 @@ std::shared_ptr<Model> VEQDynMotionSolverImpSC::BuildGraphDataModel(bool inHostU
     TYVDynFactory* factory = inHostUnits ? &solver_.GetFactory() : nullptr;
     auto model = std::make_shared<Model>();
     for (const VEQDynPhysical* body : objects.bodies)
-        model->nodes.push_back({body->GetUniqueStringId(), body->IsFixed(), body->GetTransformationRef()});
+        model->nodes.push_back(DescribeBody(*body, factory));
     for (const auto& joint : joints_) {
         model->joints.push_back(DescribeJoint(*joint, objects, factory));
         if (joint->GetJointType() != eEquationParameter) continue;
@@ -351,7 +370,7 @@ bool VEQDynMotionSolverImpSC::PlaceBodies(const Model& model) {
         return false;
     for (std::size_t i = 0; i < objects.bodies.size(); ++i) {
         VEQDynPhysical& body = *objects.bodies[i];
-        body.SetTransformation(model.nodes[i].placement);
+        body.SetTransformation(ReadPlacement(model.nodes[i]));
         body.SetVelocity({}, {});
         body.WakeUp();
     }

@@ -7,7 +7,7 @@
 #include "Joint/VEQDynJoint.h"
 #include "Shapes/VEQDynShape.h"
 #include "Solvers/MotionOwner.h"
-#include "Solvers/Snapshots/VEQDynGraphDataModel.h"
+#include "Solvers/Snapshots/SimulationSnapshot.h"
 
 TYVDynShapeEnum GetShapeKind(const VEQDynPhysical& body) {
     return body.GetShape() ? body.GetShape()->GetKind() : eShape;
@@ -22,7 +22,7 @@ ModelObjects::ModelObjects(const MotionOwner& solver, const std::vector<VEQDynPu
     NumberAll();
 }
 
-bool ModelObjects::ArrangeAs(const VEQDynGraphDataModel& model) {
+bool ModelObjects::ArrangeAs(const SimulationSnapshot& model) {
     const auto isKnown = [&](const VEQDynPhysical* body) {
         return std::ranges::find(model.bodyMarks, GetMark(body)) != model.bodyMarks.end();
     };
@@ -38,7 +38,7 @@ bool ModelObjects::ArrangeAs(const VEQDynGraphDataModel& model) {
 }
 
 /// Who has another name is somebody else, and so is a body that has none and another shape.
-bool ModelObjects::ArrangeByNames(const VEQDynGraphDataModel& model) {
+bool ModelObjects::ArrangeByNames(const SimulationSnapshot& model) {
     // Objects without a name of the host's are called by their address.
     const auto tell = [](const std::string& name) { return name.starts_with(ownNamePrefix) ? std::string() : name; };
     const auto getName = [&](const VEQDynImplClass* object) { return tell(object->GetUniqueStringId().GetText()); };
@@ -55,8 +55,8 @@ bool ModelObjects::ArrangeByNames(const VEQDynGraphDataModel& model) {
         return true;
     };
     const auto hasSameShape = [&](std::size_t i) {
-        const int shape = i < model.bodyMemories.size() ? model.bodyMemories[i].shape : VEQDynGraphDataModel::unknown;
-        return shape == VEQDynGraphDataModel::unknown || shape == GetShapeKind(*bodies[i]);
+        const int shape = i < model.bodyMemories.size() ? model.bodyMemories[i].shape : SimulationSnapshot::unknown;
+        return shape == SimulationSnapshot::unknown || shape == GetShapeKind(*bodies[i]);
     };
     return arrange(model.nodes, bodies, hasSameShape) &&
            arrange(model.joints, ofHost, [](std::size_t) { return true; });

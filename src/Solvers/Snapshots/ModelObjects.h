@@ -14,7 +14,7 @@ class VEQDynCollidable;
 class VEQDynJoint;
 class VEQDynPhysical;
 class MotionOwner;
-struct VEQDynGraphDataModel;
+struct SimulationSnapshot;
 
 /// Tells an object of a snapshot by itself.
 inline std::pair<const void*, int> GetMark(const VEQDynImplClass* object) {
@@ -66,7 +66,7 @@ struct ModelObjects {
     /// Brings them into the order in which a snapshot knows them: hosts take things out and in again. Where the
     /// snapshot is of the same objects, they are told by themselves, otherwise by the names that the host has given
     /// them. False: some bodies have been exchanged, or it is another model.
-    bool ArrangeAs(const VEQDynGraphDataModel& model);
+    bool ArrangeAs(const SimulationSnapshot& model);
 
     /// −1: a stranger.
     int Find(const VEQDynImplClass* object) const;
@@ -76,7 +76,7 @@ struct ModelObjects {
     std::vector<VEQDynJoint*> joints;  // after each of these those that it is made of
 
 private:
-    bool ArrangeByNames(const VEQDynGraphDataModel& model);
+    bool ArrangeByNames(const SimulationSnapshot& model);
     void NumberAll();
     void AddJoint(VEQDynJoint& joint);
 

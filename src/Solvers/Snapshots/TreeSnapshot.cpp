@@ -2,7 +2,7 @@
 
 #include "Solvers/JointCoordinates/TreeStep.h"
 #include "Solvers/Snapshots/ModelObjects.h"
-#include "Solvers/Snapshots/VEQDynGraphDataModel.h"
+#include "Solvers/Snapshots/SimulationSnapshot.h"
 
 // What a mechanism remembers from step to step.
 

@@ -842,6 +842,33 @@ TEST(Snapshots, KnowJointsSpringsAndMotorsThatHaveBeenAway) {
     ExpectSameMotion(first, second, 1e-12);
 }
 
+/// In millimetres, which the library scales by ten.
+TEST(Snapshots, CanBeReadInTheUnitsOfTheHost) {
+    Scene scene({.gravity = {}, .metre = 1000.0, .scaleDistance = 10.0});
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *rail = scene.Rod(1.0, {0, 0, 1}), *sledge = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 3});
+    rail->SetFixed(true);
+    sledge->SetUniqueStringId("sledge");
+    scene.Join(scene.Factory()->CreateSliderJoint(rail, sledge), {0, 0, 3}, {1, 0, 0});
+    scene.SetVelocity(sledge, {0.5, 0, 0}, {});
+    scene.Run(0.1);
+    const std::shared_ptr<VEQDynGraphDataModel> model = scene.solver->BuildGraphDataModel(/*inHostUnits*/ true);
+    ASSERT_EQ(model->nodes.size(), 2u);
+    ASSERT_EQ(model->joints.size(), 1u);
+    const VEQDynJointDataModel& record = model->joints[0];
+    EXPECT_EQ(record.jointType, eSlider);
+    EXPECT_NEAR(record.dofValues0[0], 50.0, 1e-6);
+    EXPECT_NEAR(record.dofValues1[0], 500.0, 1e-6);
+    EXPECT_NEAR(record.frameA[2], 2000.0, 1e-6);
+    const VEQDynGraphDataModel::Node& node = model->nodes[static_cast<std::size_t>(record.bodyB)];
+    EXPECT_STREQ(node.name.str(), "sledge");
+    EXPECT_NEAR(node.position[0], 50.0, 1e-6);
+    EXPECT_NEAR(node.position[2], 3000.0, 1e-6);
+    EXPECT_NEAR(node.rotation[0], 1.0, 1e-12);
+    EXPECT_FALSE(scene.solver->RebuildFromGraphDataModel(std::make_shared<VEQDynGraphDataModel>(*model)));
+    EXPECT_TRUE(scene.solver->RebuildFromGraphDataModel(model));
+}
+
 TEST(Snapshots, RefuseWhatDoesNotFit) {
     const File file;
     Scene source, target, larger, other({.scaleDistance = 10.0});
