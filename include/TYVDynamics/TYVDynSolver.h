@@ -183,7 +183,8 @@ public:
     /// Moves free bodies; bodies that touch are always moved by the symplectic Euler method, which is also the default.
     /// In joint coordinates `TYVDyn_DASSL` follows mechanisms, and what flies freely, to the tolerances of the
     /// configuration, however long a step is: end stops, motors and blows begin and end where they do in between. What
-    /// stays in touch is moved in short steps. A number that is no integrator is a message and changes nothing.
+    /// stays in touch is moved in short steps. The warnings "CheckOnLimits", "CheckOnCollisions" and "CheckOnJoints"
+    /// tell why one of them ends sooner. A number that is no integrator is a message and changes nothing.
     virtual void SetIntegratorType(TYVDynIntegratorType type);
     virtual TYVDynIntegratorType GetIntegratorType() const;
     virtual void SetNewmarkParameters(double beta, double gamma);

@@ -474,8 +474,10 @@ void AppliedLoads::AddBeam(VEQDynBeam& beam) {
 
 void AppliedLoads::AddActiveForces(const VEQDynJoint& joint) {
     std::array<VariablePtr, 6> load;
-    for (VariablePtr& variable : load)
-        variable = CreateVariable(factory_, 0.0, TYVDynDim_Unknown);
+    for (int i = 0; i < 6; ++i) {
+        load[i] = CreateVariable(factory_, 0.0, TYVDynDim_Unknown);
+        load[i]->SetName(joint.GetUniqueStringId() + ("_F" + std::to_string(i + 1)).c_str());
+    }
     const Hold a = GetHold(joint.GetBodyA(), *joint.GetFrameA()), b = GetHold(joint.GetBodyB(), *joint.GetFrameB());
     Vector force = Vector3(load[0], load[1], load[2]), torque = Vector3(load[3], load[4], load[5]),
            onGimbal = Constant(factory_, VEQTYV3Vector());

@@ -74,6 +74,19 @@ TEST(FlexibleData, HaveTheFrequenciesOfBeamTheory) {
 }
 
 /// What a load of its own weight does to a beam shows whether the mass that moves with the held node counts.
+TEST(FlexibleData, WarnWhereNoModeLiesWithinTheBounds) {
+    BeamModel beam;
+    beam.Build();
+    VEQDynKAV2SID reduction;
+    reduction.SetKav(MakeModel(beam));
+    reduction.lowerCutOff = 1e9;
+    VEQDynSID sid;
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(reduction.BuildSID(0, {}, {}, 0, sid), 0);
+    EXPECT_NE(testing::internal::GetCapturedStdout().find("No eigen value are generated"), std::string::npos);
+    EXPECT_TRUE(sid.frequencies.empty());
+}
+
 TEST(FlexibleData, CarryTheWeightOfTheWholeBeam) {
     for (const int nbElements : {1, 6}) {
         BeamModel beam{.nbElements = nbElements};

@@ -84,7 +84,7 @@ TEST(IslandTeam, MovesEverythingTheSameWithAnyNumberOfThreads) {
         }
         EXPECT_GT(nbEvents, 30U);
         EXPECT_EQ(together.GetMessages(), alone.GetMessages());
-        EXPECT_EQ(alone.GetMessages().size() > 10, mode == eInJointCoordinates);
+        EXPECT_EQ(alone.GetMessages().size() > 10, mode != eDefault);
     }
 }
 

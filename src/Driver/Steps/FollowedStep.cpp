@@ -165,6 +165,14 @@ bool FollowedStep::Take() {
             std::move(step).TakeBack();
             step = solver_.TryStep(Divide(left, ofBlows), true);
         }
+        if (isExact_ && solver_.CanShorten(step.GetLength()) && solver_.GetJointErrors().AreTooLarge()) {
+            constexpr double share = 0.6;  // once: loops that do not quite fit stay as they are in any step
+            Warn("CheckOnJoints");
+            const double part = share * step.GetLength();
+            std::move(step).TakeBack();
+            solver_.CountRejectedStep();
+            step = solver_.TryStep(part, true);
+        }
         if (!isExact_) step = EndWhereBodiesMeet(std::move(step), solver_.GetTime() - begin);
         const Happening met = FindEvent(step);
         const bool isWatched = isExact_ && solver_.GetInnerSteps().AreWatched();
@@ -183,6 +191,11 @@ bool FollowedStep::Take() {
     if (!ofDrives_.IsEmpty()) ofDrives_.Tell(solver_.GetMotionSolver().ListJointsAndGrips());
     solver_.CompleteSubstep(solver_.GetTime() - begin);
     return isSolved;
+}
+
+/// Tells why a part is taken back.
+void FollowedStep::Warn(const char* reason) const {
+    solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_INTEGRATOR, reason);
 }
 
 /// Now that it holds, bodies take it again before the eyes of the host.
@@ -304,6 +317,7 @@ FollowedStep::Happening FollowedStep::FindEvent(TakenStep& step) {
         }
         double next = isClose ? after : found.time;
         if (!isClose && (!(next > before) || !(next < after) || round % 4 == 3)) next = 0.5 * (before + after);
+        if (round == 0 && isExact_ && found.isContact) Warn("CheckOnCollisions");
         std::move(step).TakeBack();
         solver_.CountRejectedStep();
         step = solver_.TryStep(next, true);

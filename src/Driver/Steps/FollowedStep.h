@@ -17,6 +17,7 @@ public:
 private:
     struct Happening;
     using Pair = std::pair<const VEQDynCollidable*, const VEQDynCollidable*>;
+    void Warn(const char* reason) const;
     TakenStep Show(TakenStep step, const Happening& met);
     void ShowEnd(bool areNew);
     double Divide(double time, double step) const;

@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "Numerics/ModalAlgebra.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -129,6 +130,7 @@ int VEQDynKAV2SID::FindModes(const VEQTYVMatrix& freedom, VEQDynSID& sid) {
         }
         ++index;
     }
+    if (index == 0) PrintOut("\n *** WARNING: No eigen value are generated check min and max cutting frequency!!!\n");
     transposedModes_ = selected.empty() ? VEQTYVMatrix(0, freedom.GetNbRows()) : shapes.GetRows(selected) * transposed;
     modes_ = transposedModes_.Transpose();
     return 0;

@@ -345,6 +345,13 @@ void FollowedDrives::Measure(const State& state, Values& conditions) const {
     }
 }
 
+bool FollowedDrives::HaveMetStop(const std::vector<int>& fallen) const {
+    for (std::size_t i = 0; i < drives_.size(); ++i) {
+        if (drives_[i].IsStop() && drives_[i].manner == Drive::eIdle && fallen[2 * i] != 0) return true;
+    }
+    return false;
+}
+
 bool FollowedDrives::TakeNote(const std::vector<int>& fallen) {
     bool hasChanged = false, isAnyAtSpeed = false;
     for (std::size_t i = 0; i < drives_.size(); ++i) {

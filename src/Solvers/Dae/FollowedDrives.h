@@ -114,6 +114,8 @@ public:
     /// Conditions that have to stay positive, two for each drive, with the forces of the last `Act`.
     void Measure(const State& state, Values& conditions) const;
     std::size_t GetNbConditions() const { return 2 * drives_.size(); }
+    /// Whether one of the conditions that have fallen to 0 is that of a stop which has been met.
+    bool HaveMetStop(const std::vector<int>& fallen) const;
     /// Takes note of the conditions that have fallen to 0 (others are 0 in the list). False when nothing changes.
     bool TakeNote(const std::vector<int>& fallen);
 

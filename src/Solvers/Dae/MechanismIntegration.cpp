@@ -194,6 +194,7 @@ TYVDynDAEFlagEnum MechanismIntegration::FollowTo(double end) {
         if (isEvent && !drives_.TakeNote(integrator_.GetRoots())) continue;
         if (isEvent) {
             Tell("Event", flag);
+            if (drives_.HaveMetStop(integrator_.GetRoots())) Warn("CheckOnLimits");
         } else if (flag == TYVDynDAEFlagTOO_MUCH_WORK) {
             continue;
         } else if (!Recover(flag)) {
@@ -319,18 +320,19 @@ void MechanismIntegration::Tell(const char* what, TYVDynDAEFlagEnum flag) const 
              GetSolverTime(at_.time), solver_->GetNbRuns());
 }
 
+void MechanismIntegration::Warn(const char* text) const {
+    solver_->SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_INTEGRATOR, text, nullptr);
+}
+
 void MechanismIntegration::Report(TYVDynDAEFlagEnum flag) const {
-    const auto send = [this](const std::string& text) {
-        solver_->SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_INTEGRATOR, text.c_str(), nullptr);
-    };
     const double h = integrator_.GetData().h;
     if (h <= integrator_.minStep) {
         char text[128];
         std::snprintf(text, sizeof text, "DASSL [ ERROR]  MinTSReached  h=%g < hmin=%g  ", 0.25 * h,
                       integrator_.minStep);
-        send(text);
+        Warn(text);
     }
-    send(std::string("DASSL [ ERROR]  Solve ") + VEQDynDAEIntegrator::GetText(flag));
+    Warn((std::string("DASSL [ ERROR]  Solve ") + VEQDynDAEIntegrator::GetText(flag)).c_str());
 }
 
 // Between steps

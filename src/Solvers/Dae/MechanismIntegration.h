@@ -134,6 +134,7 @@ private:
     bool HasEndInSight(double end) const;
     bool Recover(TYVDynDAEFlagEnum flag);
     void Report(TYVDynDAEFlagEnum flag) const;
+    void Warn(const char* text) const;
     void Tell(const char* what, TYVDynDAEFlagEnum flag) const;
     double GetSolverTime(double t) const;
     void ShowStep();

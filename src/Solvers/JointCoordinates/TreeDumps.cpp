@@ -1,11 +1,16 @@
 #include "Solvers/JointCoordinates/TreeDumps.h"
 
 #include <TYVDynamics/TYVDynEnumerationTexts.h>
+#include <TYVDynamics/TYVDynObject.h>
 #include <TYVDynamics/VEQKJExpression.h>
 
+#include <algorithm>
+#include <array>
+#include <cctype>
 #include <cstdio>
 #include <cstdlib>
-#include <set>
+#include <string_view>
+#include <vector>
 
 #include "Frame/VEQDynExpression.h"
 #include "Frame/VEQDynInputForExpression.h"
@@ -27,7 +32,7 @@ std::string ToText(double number) {
     return text;
 }
 
-/// As Graphviz wants names that may hold anything.
+/// As Graphviz wants texts that may hold anything.
 std::string Quote(const std::string& text) {
     std::string quoted = "\"";
     for (const char c : text) {
@@ -37,43 +42,88 @@ std::string Quote(const std::string& text) {
     return quoted + '"';
 }
 
+/// Whether Graphviz takes it for a name as it stands.
+bool IsPlainName(const std::string& text) {
+    const auto isLetter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; };
+    const auto fits = [&](char c) { return isLetter(c) || (c >= '0' && c <= '9'); };
+    if (text.empty() || !isLetter(text.front()) || !std::ranges::all_of(text, fits)) return false;
+    const auto isSame = [&](std::string_view keyword) {
+        return std::ranges::equal(text, keyword, {}, [](char c) { return std::tolower(c); });
+    };
+    return std::ranges::none_of(std::array{"node", "edge", "graph", "digraph", "subgraph", "strict"}, isSame);
+}
+
+/// The name of an object as that of a node.
+std::string GetNode(const VEQDynImplClass& object) {
+    const std::string name = GetName(object);
+    return IsPlainName(name) ? name : Quote(name);
+}
+
 class TreeDrawing {
 public:
-    explicit TreeDrawing(const VEQDynRRTree& tree) : parts_(tree.GetEquations().GetParts()) {
-        text_ = "    subgraph cluster_" + std::to_string(parts_.links.front().body->GetTag()) + "{\n";
-        int nbDof = 0;
-        for (std::size_t i = 0; i < parts_.links.size(); ++i) {
-            const TreeParts::Link& link = parts_.links[i];
-            text_ += "// Node " + std::to_string(i + 1) + "\n";
-            if (!link.isPart) AddBody(*link.body);
-            text_ += "// Physical Parent is  " + std::to_string(link.parent + 1) + "\n";
-            nbDof += tree.GetEquations().GetLinks()[i].nbVelocities;
-            if (link.joint) AddJoint(*link.joint, " NBDof:" + std::to_string(nbDof), !link.isReversed);
+    explicit TreeDrawing(const VEQDynRRTree& tree)
+        : links_(tree.GetEquations().GetParts().links), equations_(tree.GetEquations()) {
+        text_ = "    subgraph cluster_" + std::to_string(links_.front().body->GetTag()) + "{\n";
+        std::vector<const VEQDynPhysical*> grounds;
+        for (const Link& link : links_) {
+            const VEQDynPhysical* ground = GetParentBody(link);
+            if (link.parent != TreeParts::ground || std::ranges::find(grounds, ground) != grounds.end()) continue;
+            grounds.push_back(ground);
+            AddBody(TreeParts::ground, ground);
+            AddChildren(TreeParts::ground, ground, 0);
         }
-        for (const TreeParts::Loop& loop : parts_.loops) {
-            if (loop.joint) AddJoint(*loop.joint, " (loop)", true);
-        }
+        for (VEQDynJoint* joint : joints_)
+            AddControllers(*joint);
+        for (const VEQDynParameterForExpression* parameter : driven_)
+            AddParamController(*parameter);
         text_ += "    }\n";
     }
 
     std::string TakeText() { return std::move(text_); }
 
 private:
-    static std::string GetNode(const VEQDynPhysical& body) { return "O_Rec_" + std::to_string(body.GetTag()) + "__"; }
+    using Link = TreeParts::Link;
 
-    void AddBody(const VEQDynPhysical& body) {
-        if (!known_.insert(&body).second) return;
-        text_ += "      " + GetNode(body) + " [label=" + Quote(GetName(body)) +
-                 (body.IsFixed() ? ",shape=trapezium, color=\"blue\"" : "") + ",pad=0,margin=0]\n";
-        AddVariables(body, GetNode(body));
+    /// Null: nothing holds the link.
+    static const VEQDynPhysical* GetParentBody(const Link& link) {
+        if (!link.joint) return nullptr;
+        return link.isReversed ? &link.joint->GetBodyB() : &link.joint->GetBodyA();
+    }
+    static std::string GetNodeOf(const VEQDynPhysical* body) {
+        return "      O_Rec_" + std::to_string(body ? body->GetTag() : 0) + "__";
+    }
+
+    /// The ground comes first and is no link.
+    void AddBody(int link, const VEQDynPhysical* body) {
+        const TYVDynObject* record = body ? body->GetPublicObject() : nullptr;
+        const int tag = record ? record->GetTag() : 0;
+        text_ += "// Node " + std::to_string(link + 1) + ",IdRecord " + std::to_string(tag) + "\n" +
+                 (tag >= 1 ? std::to_string(tag) : "") + "\n";
+        text_ += GetNodeOf(body) + " [label=" + Quote(body ? GetName(*body) : "Ground") +
+                 (!body || body->IsFixed() ? ",shape=trapezium, color=\"blue\"" : "") + ",pad=0,margin=0]\n";
+        if (body) AddVariables(*body, GetNodeOf(body));
+    }
+
+    /// With what hangs on them. `nbDof`: of all joints that lead to the parent.
+    void AddChildren(int parent, const VEQDynPhysical* ground, int nbDof) {
+        for (int i = 0; i < std::ssize(links_); ++i) {
+            const Link& link = links_[i];
+            if (link.parent != parent || (parent == TreeParts::ground && GetParentBody(link) != ground)) continue;
+            const int nbOwn = nbDof + equations_.GetLinks()[i].nbVelocities;
+            if (!link.isPart) AddBody(i, link.body);
+            text_ += "// Physical Parent is  " + std::to_string(parent + 1) + "\n";
+            if (link.joint) AddJoint(*link.joint, nbOwn, !link.isReversed);
+            AddChildren(i, nullptr, nbOwn);
+        }
     }
 
     /// From A to B; the tree grows forward, or the other way.
-    void AddJoint(VEQDynJoint& joint, const std::string& remark, bool isForward) {
-        const VEQDynJoint& whole = joint.GetOriginalJoint(false);
+    void AddJoint(VEQDynJoint& joint, int nbDof, bool isForward) {
+        VEQDynJoint& whole = joint.GetOriginalJoint(false);
+        if (std::ranges::find(joints_, &whole) == joints_.end()) joints_.push_back(&whole);
         std::string label = GetName(whole) + "\n " + TYVDynGetStringTYVDynJointTypeEnum(joint.GetJointType());
         if (&whole != &joint) label += std::string("<-") + TYVDynGetStringTYVDynJointTypeEnum(whole.GetJointType());
-        label += remark;
+        label += " NBDof:" + std::to_string(nbDof);
         const char* const names[] = {"\n dof[", "\n ddof[", "\n dddof["};
         for (int k = 0; k < 3; ++k) {
             label += names[k];
@@ -93,18 +143,23 @@ private:
             label += "\nDofINFO[" + std::to_string(i) + "] :" + TYVDynGetStringVEQDynDofKind(info.kind) + "\norigin" +
                      tell(info.origin) + "\ndirection" + tell(info.axis);
         }
-        const std::string node = Quote(GetName(joint));
-        AddBody(joint.GetBodyA());
-        AddBody(joint.GetBodyB());
-        text_ += node + "[ xlabel=\"\",label=" + Quote(label) + ", shape=plaintext, pad=0,margin=0]\n";
+        const std::string node = GetNode(joint);
+        text_ += node + "[ xlabel=\"\",label=" + Quote(label) +
+                 (isForward ? ", shape=plaintext, pad=0,margin=0]\n" : ", shape=plaintext,pad=0,margin=0]\n");
         const char *from = isForward ? "tee" : "normal", *to = isForward ? "normal" : "tee";
-        text_ += "      " + GetNode(joint.GetBodyA()) + " -> " + node + " [dir=both,arrowtail=\"" + from +
+        text_ += GetNodeOf(&joint.GetBodyA()) + " -> " + node + " [dir=both,arrowtail=\"" + from +
                  "\",arrowhead=\"none\"]\n";
-        text_ += node + " ->" + "      " + GetNode(joint.GetBodyB()) + " [dir=both,arrowtail=\"none\",arrowhead=\"" +
-                 to + "\"]\n";
+        text_ +=
+            node + " ->" + GetNodeOf(&joint.GetBodyB()) + " [dir=both,arrowtail=\"none\",arrowhead=\"" + to + "\"]\n";
         AddVariables(joint, node);
+    }
+
+    void AddControllers(VEQDynJoint& joint) {
+        int first = 0;
+        const std::string node = GetNode(joint.GetElementaryJointOfDof(first));
         for (const VEQDynDofController* controller : joint.dofControllers) {
-            const std::string name = Quote(GetName(*controller));
+            if (!controller->GetSolver()) continue;
+            const std::string name = GetNode(*controller);
             text_ += "      " + name + " [fontsize=8,margin=0,pad=0,margin=0,shape=doubleoctagon]\n";
             text_ += "      " + name + " -> " + node + " [style=dotted]\n";
             AddVariables(*controller, name);
@@ -114,40 +169,39 @@ private:
     /// What formulas of the host read of an object, and what they drive.
     void AddVariables(const VEQDynImplClass& object, const std::string& source) {
         const auto add = [&](const VEQDynInputForExpression& entry, const char* arrow) {
-            const std::string node = "Variable_" + std::to_string(entry.GetTag());
             const VEQKJVariable* variable = entry.GetVariable();
-            text_ += "      " + node + " [xlabel=\"\",fontsize=8,margin=0,pad=0,margin=0,label=" +
+            text_ += "      " + GetNode(entry) + " [xlabel=\"\",fontsize=8,margin=0,pad=0,margin=0,label=" +
                      Quote(std::string(TYVDynGetStringTYVDynOutputParamEnum(entry.GetOutputParam())) + "\n" +
                            (variable ? variable->GetName().GetText() : "null")) +
-                     ",shape=box]\n" + source + "->" + node + arrow + "\n";
-            return node;
+                     ",shape=box]\n" + source + "->" + GetNode(entry) + arrow + "\n";
         };
         for (int i = 0; i < object.GetNbParametersForExpression(); ++i) {
             const VEQDynParameterForExpression* parameter = object.GetParameterForExpression(i);
             if (!parameter) continue;
-            const std::string node = add(*parameter, " [arrowhead=\"ediamond\"] ");
-            if (const auto* controller = static_cast<const VEQDynParamController*>(parameter->GetController()))
-                AddParamController(*controller, node);
+            add(*parameter, " [arrowhead=\"ediamond\"] ");
+            if (parameter->GetController()) driven_.push_back(parameter);
         }
         for (int i = 0; i < object.GetNbInputsForExpression(); ++i) {
             if (const VEQDynInputForExpression* input = object.GetInputForExpression(i)) add(*input, "");
         }
     }
-
-    void AddParamController(const VEQDynParamController& controller, const std::string& parameter) {
+    void AddParamController(const VEQDynParameterForExpression& parameter) {
+        const auto& controller = static_cast<const VEQDynParamController&>(*parameter.GetController());
         std::string label = GetName(controller) + "\nuse:";
         if (const VEQDynExpression* expression = controller.GetExpression()) {
             for (const VEQKJVariable* variable : expression->GetKJExpression()->GetPresentVariables())
-                label += " " + variable->GetName().GetText();
+                label += variable->GetName().GetText();
         }
-        const std::string node = Quote(GetName(controller));
-        text_ += "      " + node + " -> " + parameter + " [style=dotted]\n";
+        const std::string node = GetNode(controller);
+        text_ += "      " + node + " -> " + GetNode(parameter) + " [style=dotted]\n";
         text_ += "      " + node + " [fontsize=8,margin=0,pad=0,margin=0,shape=octagon,label=" + Quote(label) + "]\n";
     }
 
-    const TreeParts& parts_;
+    const std::vector<Link>& links_;
+    const TreeEquations& equations_;
     std::string text_;
-    std::set<const VEQDynPhysical*> known_;
+    std::vector<VEQDynJoint*> joints_;                         // as the host knows them
+    std::vector<const VEQDynParameterForExpression*> driven_;  // by formulas
 };
 
 /// −1 for a variable that is not set.
@@ -187,13 +241,17 @@ void DumpFunctions(const TreeEquations& equations) {
                        file = VEQTYVGetEnv(Listed("TYVDynFunctionGraphStream"));
     VEQDynFunctionFactory& factory = equations.GetFactory();
     if (!pattern.GetText().empty()) {
-        PrintOut("<hr> After Rewrite Looking for function named : '%s' ...\n", pattern.str());
-        std::fflush(stdout);
         constexpr auto formulation = TYVDynDAEFormulation_AccelerationCst;
         const VEQDynEquationSwitches none{
             CreateDAEFormulationVariable(factory, formulation), CreateVariableBool(factory, true), {}};
-        for (const auto& function : factory.GetFunctionByName(pattern))
-            DumpAndGraph(none, formulation, function, "AFTER");
+        const auto functions = factory.GetFunctionByName(pattern);
+        // Functions are simplified while they are made, so both times they are the same.
+        for (const auto& [moment, label] : {std::pair("Before", ""), {"After", "AFTER"}}) {
+            PrintOut("<hr> %s Rewrite Looking for function named : '%s' ...\n", moment, pattern.str());
+            std::fflush(stdout);
+            for (const auto& function : functions)
+                DumpAndGraph(none, formulation, function, label);
+        }
     }
     if (file.GetText().empty()) return;
     VEQDynFunctionFactory::Functions roots;

@@ -24,7 +24,11 @@ std::string SwingTwoRods() {
                     *lower = scene.Rod(1.0, {1.5, 0, 0});
     ground->SetFixed(true);
     upper->SetUniqueStringId("upper \"arm\"");
-    scene.Hinge(ground, upper, {0, 0, 0}, {0, 1, 0});
+    upper->SetTag(71);
+    TYVDynHingeJoint* shoulder = scene.Hinge(ground, upper, {0, 0, 0}, {0, 1, 0});
+    shoulder->SetUniqueStringId("Shoulder");
+    const double torque[] = {0, 0, 0, 1, 0, 0};
+    shoulder->SetActiveForces(torque);
     scene.Hinge(lower, upper, {1, 0, 0}, {0, 1, 0});
     scene.Run(0.02);
     return testing::internal::GetCapturedStdout();
@@ -45,6 +49,20 @@ TEST(Dumps, DrawAMechanismInOneStep) {
     EXPECT_EQ(Count(drawing, "shape=trapezium"), 1) << "the ground";
     EXPECT_EQ(Count(drawing, "eHinge NBDof:"), 2);
     EXPECT_EQ(Count(drawing, "->"), 4);
+    EXPECT_EQ(Count(drawing, "// Node 1,IdRecord 71\n71\n"), 1);
+    EXPECT_EQ(Count(drawing, "\nShoulder[ xlabel=\"\",label=\"Shoulder\\n eHinge NBDof:1\\n dof["), 1);
+    EXPECT_EQ(Count(drawing, "eHinge NBDof:2\\n dof["), 1) << "of both together";
+}
+
+TEST(Dumps, PrintFunctionsByTheirNames) {
+    const EnvironmentVariable variable("TYVDynFunctionNameStream", "Shoulder_F4");
+    const std::string dump = SwingTwoRods();
+    const std::size_t before = dump.find("<hr> Before Rewrite Looking for function named : 'Shoulder_F4' ...\n"),
+                      after = dump.find("<hr> After Rewrite Looking for function named : 'Shoulder_F4' ...\n");
+    EXPECT_LT(before, after);
+    EXPECT_NE(after, std::string::npos);
+    EXPECT_EQ(Count(dump, "<hr> "), 2);
+    EXPECT_EQ(Count(dump, "StartDumpAndGraph"), 2);
 }
 
 TEST(Dumps, PrintTheMatrixOfEveryStep) {

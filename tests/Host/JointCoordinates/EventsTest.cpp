@@ -502,7 +502,8 @@ TEST(Events, StopsThatThrowEachOthersLinksOffComeToRest) {
             double angles[2];
             for (const int i : {0, 1})
                 hinges[i]->ComputeAngle(angles[i]);
-            EXPECT_TRUE(scene.messages.entries.empty()) << angle << ", " << side;  // that it takes too much work
+            for (const MessageLog::Entry& message : scene.messages.entries)  // none that it takes too much work
+                EXPECT_EQ(message.text, "CheckOnLimits") << angle << ", " << side;
             EXPECT_NEAR(angles[0], 1.0, 1e-6) << angle << ", " << side;
             EXPECT_NEAR(angles[1], side, 1e-6) << angle << ", " << side;
         }

@@ -5,6 +5,7 @@
 #include <limits>
 #include <ostream>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -204,6 +205,53 @@ TEST(Mechanism, ThatCannotGoOnIsGivenUp) {
         EXPECT_EQ(said.back().level, TYVDynMessageLevel_FATAL);
         m.solver->RemoveSpring(spring);
         EXPECT_EQ(m.solver->Simulate(), done);
+    }
+}
+
+/// A box on a guide falls onto a stop, onto the floor, or for ever.
+TEST(Mechanism, TellsWhatEndsItsStepsWhereTheyAreFollowed) {
+    for (const char* reason : {"", "CheckOnLimits", "CheckOnCollisions"}) {
+        Scene scene;
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(TYVDyn_DASSL);
+        TYVDynRigidBody *post = scene.Rod(0.1, {5, 0, 5}), *box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.5});
+        post->SetFixed(true);
+        TYVDynJoint* guide = scene.Join(scene.Factory()->CreateSliderJoint(post, box), {0, 0, 0.5}, {0, 0, 1});
+        const std::string_view wanted = reason;
+        if (wanted == "CheckOnLimits") {
+            auto* stop = scene.Keep(scene.Factory()->CreateDofLimitController());
+            stop->SetJoint(guide, 0);
+            stop->SetLimit(-0.2, 0.0, true);
+            scene.solver->AddDofController(stop);
+        }
+        if (wanted == "CheckOnCollisions") scene.Floor();
+        scene.Run(0.5);
+        int nbOthers = 0, nbSuch = 0;
+        for (const MessageLog::Entry& message : scene.messages.entries)
+            ++(message.text == wanted && message.id == TYVDynMessageID_INTEGRATOR ? nbSuch : nbOthers);
+        EXPECT_EQ(nbSuch > 0, !wanted.empty()) << reason;
+        EXPECT_EQ(nbOthers, 0) << reason;
+    }
+}
+
+/// A linkage whose host wants no gap at all, which rounding does not allow.
+TEST(Mechanism, TellsThatJointsEndItsStepsWhereTheyAreChecked) {
+    for (const double tolerance : {1e-6, 0.0}) {
+        Mechanism m({});
+        m.solver->SetIntegratorType(TYVDyn_DASSL);
+        m.solver->SetMinVariableTimeStep(1e-4);
+        m.solver->GetConfiguration()->SetDAEOptionFlag(true);
+        m.solver->GetConfiguration()->SetLinearTolerance(tolerance);
+        m.solver->GetConfiguration()->SetAngularTolerance(1e-6);
+        TYVDynRigidBody *second = m.Rod(1.0, {1.5, 0, 0.3}), *third = m.Rod(1.0, {2.5, 0, 0.3});
+        m.Hinge(m.rod, second, {1, 0, 0}, m.across);
+        m.Hinge(second, third, {2, 0, 0.7}, m.across);
+        m.Hinge(third, m.ground, {3, 0, 0.1}, m.across);
+        m.Run(0.1);
+        const bool isTold = std::ranges::any_of(m.messages.entries, [](const MessageLog::Entry& message) {
+            return message.text == "CheckOnJoints" && message.id == TYVDynMessageID_INTEGRATOR;
+        });
+        EXPECT_EQ(isTold, tolerance == 0.0);
     }
 }
 
