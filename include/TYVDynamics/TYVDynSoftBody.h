@@ -40,11 +40,9 @@ public:
     /// It keeps the mesh that it was made of, and its masses are those of its vertices: these have no effect.
     void SetShape(TYVDynShape* shape) override;
     void SetInertia(TYVDynInertia* inertia) override;
-    /// Of the body as a whole. Setting them adds the same motion to all vertices.
+    /// Of the body as a whole: they add the same motion to all vertices.
     TYVDynHRESULT SetLinearVelocity(double vx, double vy, double vz) override;
-    void GetLinearVelocity(double& vx, double& vy, double& vz) const override;
     TYVDynHRESULT SetAngularVelocity(double wx, double wy, double wz) override;
-    void GetAngularVelocity(double& wx, double& wy, double& wz) const override;
 
     virtual int GetNbVertices() const;
 

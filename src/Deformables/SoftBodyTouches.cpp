@@ -79,7 +79,7 @@ void SoftBodyTouches::Look(Body& seen) const {
         seen.now[i] = seen.origin + axes * body.x_[i];
         body.forces_[i] = body.x_[i] - body.start_[i];
     }
-    const VEQDynSoftBody::WholeMotion whole = body.ComputeWholeMotion(body.forces_);
+    const VEQDynSoftBody::WholeMotion whole = body.ComputeWholeMotion(&body.forces_);
     seen.centre = seen.origin + axes * whole.centre;
     seen.way = axes * whole.velocity;
     seen.turn = MakeTurn(axes * whole.spin).GetMatrix();

@@ -6,15 +6,12 @@
 #include <cstdlib>
 #include <limits>
 
-#include <TYVDynamics/TYVDynObject.h>
-
 #include "Deformables/VEQDynClothSolverFSM.h"
 #include "Deformables/VEQDynClothSolverImplicit.h"
 #include "Deformables/VEQDynSoftBody.h"
 #include "Deformables/VEQDynSoftBodyServices.h"
 #include "Driver/VEQDynSolver.h"
 #include "Frame/HostMessages.h"
-#include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/Meshes/VEQDynQuadMesh.h"
@@ -23,7 +20,7 @@
 
 VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynShape& mesh, VEQDynClothProperties& properties,
                          int nbVertices)
-    : VEQDynPhysical(allocator, &mesh, nullptr),
+    : DeformableBody(allocator, &mesh, nullptr),
       properties_(&properties),
       positions_(nbVertices, allocator),
       holds_(positions_.size(), allocator),
@@ -66,6 +63,10 @@ VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynQuadMesh& mesh, VEQDy
 
 VEQDynCloth::~VEQDynCloth() = default;
 
+DeformableBody::Vertices VEQDynCloth::GetVertices() const {
+    return {positions_, masses_, solver_ ? &solver_->GetVelocities() : nullptr, gravity_};
+}
+
 void VEQDynCloth::AddTriangleArea(int a, int b, int c) {
     const VEQTYV3Vector corners[] = {GetPosition(a), GetPosition(b), GetPosition(c)};
     double parts[3];
@@ -107,6 +108,7 @@ void VEQDynCloth::TellSize(const char* kind) const {
 void VEQDynCloth::SetTotalMass(double mass) {
     for (std::size_t i = 0; i < masses_.size(); ++i)
         masses_[i] = area_ > 0.0 ? std::abs(mass * areas_[i] / area_) : 0.0;
+    if (solver_) solver_->MassesChanged();
 }
 
 void VEQDynCloth::SetGravity(const VEQTYV3Vector& acceleration) {
@@ -208,9 +210,11 @@ void VEQDynCloth::RemoveSolver() {
 
 void VEQDynCloth::Advance(double step) {
     if (!solver_ || !(step > 0.0)) return;
+    NoteStart();
     if (IsFixed()) {
         neighbours_.clear();
-        return solver_->StandStill();
+        solver_->StandStill();
+        return NoteEnd(step);
     }
     if (!std::exchange(areInnerKnown_, true)) FindInnerVertices();
     if (std::exchange(mayBeFlat_, false)) BendIfFlat();
@@ -225,6 +229,7 @@ void VEQDynCloth::Advance(double step) {
     for (int i = 0; i < GetNbVertices(); ++i)
         square = std::max(square, solver_->GetVelocity(i).SquareNorm());
     reach_ = step * std::sqrt(square);
+    NoteEnd(step);
     UpdateMeshVertices();
 }
 
@@ -326,11 +331,10 @@ void VEQDynCloth::ReportSlowMesh(const VEQDynCollidable& other) {
     if (std::ranges::find(slowMeshes_, shape) != slowMeshes_.end()) return;
     slowMeshes_.push_back(shape);
     char text[160];
-    std::snprintf(
-        text, sizeof(text),
-        "Collision Mesh/Cloth : Mesh 0x%p doesn't have optimisation structure (Distance field or Spatial Hash "
-        "Table)",
-        static_cast<const void*>(shape));
+    std::snprintf(text, sizeof(text),
+                  "Collision Mesh/Cloth : Mesh %p doesn't have optimisation structure (Distance field or Spatial Hash "
+                  "Table)",
+                  static_cast<const void*>(shape));
     Complain(*this, TYVDynMessageLevel_INFO, TYVDynMessageID_UNDEFINE, AddName(text, other));
 }
 
@@ -554,20 +558,12 @@ VEQTYV3Vector VEQDynCloth::FindVelocity(const VEQTYV3Vector& point) const {
     return solver_->GetVelocity(nearest);
 }
 
-double VEQDynCloth::ComputeKineticEnergy() const {
-    double energy = 0.0;
-    for (int i = 0; solver_ && i < GetNbVertices(); ++i)
-        energy += 0.5 * GetMass(i) * solver_->GetVelocity(i).SquareNorm();
-    const TYVDynObject* object = GetPublicObject();
-    return object ? ToImplTorque(*object->GetTYVDynFactory(), energy) : energy;
-}
-
 void VEQDynCloth::MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) {
     if (!GetExpressionManager()) return;
     if (id == O_ClothIterations || id == O_ClothActiveSprings || id == O_ClothSelfCollisions) {
         MapInputForExpression(id, variable);
     } else {
-        VEQDynPhysical::MapOuputParamValue(id, variable);
+        DeformableBody::MapOuputParamValue(id, variable);
     }
 }
 
@@ -585,6 +581,6 @@ void VEQDynCloth::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpre
         case O_ClothSelfCollisions:
             return SetOutputValue(entry, static_cast<double>(springs_.selfCollision.size()));
         default:
-            VEQDynImplClass::UpdateOutputParamValue(tree, entry);
+            DeformableBody::UpdateOutputParamValue(tree, entry);
     }
 }

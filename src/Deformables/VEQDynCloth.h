@@ -7,9 +7,9 @@
 
 #include "Deformables/ClothSprings.h"
 #include "Deformables/CollidableHold.h"
+#include "Deformables/DeformableBody.h"
 #include "Deformables/DeformableView.h"
 #include "Deformables/VEQDynClothProperties.h"
-#include "Model/VEQDynPhysical.h"
 #include "Support/VEQTYVArray.h"
 
 class VEQDynClothSolver;
@@ -18,7 +18,7 @@ class VEQDynSpatialHashTable;
 /// Cloth: the vertices of a mesh as small masses with springs between them. It touches others vertex by vertex.
 ///
 /// Vertices are in the cloth's frame and the host's units, like its mesh, which shows where they are.
-class VEQDynCloth final : public VEQDynPhysical {
+class VEQDynCloth final : public DeformableBody {
 public:
     VEQDynCloth(VEQMemAllocator& allocator, VEQDynMesh& mesh, VEQDynClothProperties& properties);
     VEQDynCloth(VEQMemAllocator& allocator, VEQDynQuadMesh& mesh, VEQDynClothProperties& properties);
@@ -32,7 +32,6 @@ public:
     double GetVertexRadius() const override;
     bool AcceptContact(const VEQDynCollision& contact) override;
     bool IsContactReductionAllowed() const override { return false; }
-    double ComputeKineticEnergy() const override;
     void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable) override;
     void UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForExpression* entry) override;
 
@@ -113,6 +112,7 @@ private:
 
     VEQDynCloth(VEQMemAllocator& allocator, VEQDynShape& mesh, VEQDynClothProperties& properties, int nbVertices);
     ~VEQDynCloth() override;
+    Vertices GetVertices() const override;
     Hold& At(int i) { return holds_[i]; }
     const Hold& At(int i) const { return holds_[i]; }
     void AddTriangleArea(int a, int b, int c);

@@ -17,10 +17,12 @@ public:
     virtual int Step(double h) = 0;
     virtual void FixVertex(int i) { velocities_[i] = {}; }
     virtual void ReleaseVertex(int /*i*/) {}
+    virtual void MassesChanged() {}
     /// Of all bodies that it would move.
     virtual void LetGo() {}
     virtual void StandStill() { std::fill(velocities_.begin(), velocities_.end(), VEQTYV3Vector()); }
     const VEQTYV3Vector& GetVelocity(int i) const { return velocities_[i]; }
+    const VertexVectors& GetVelocities() const { return velocities_; }
 
 protected:
     /// Gives a fixed vertex the speed that takes it to where it is held by now, and returns the way.

@@ -18,6 +18,7 @@ public:
     int Step(double h) override;
     void FixVertex(int i) override;
     void ReleaseVertex(int /*i*/) override { step_ = 0.0; }
+    void MassesChanged() override { step_ = 0.0; }
 
 private:
     void BuildSystem(double h);

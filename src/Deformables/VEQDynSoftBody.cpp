@@ -10,7 +10,7 @@
 #include "Shapes/Meshes/VEQDynMesh.h"
 
 VEQDynSoftBody::VEQDynSoftBody(VEQMemAllocator& allocator, VEQDynMesh& mesh)
-    : VEQDynPhysical(allocator, &mesh, nullptr),
+    : DeformableBody(allocator, &mesh, nullptr),
       mesh_(mesh),
       atRest_(allocator),
       x_(allocator),

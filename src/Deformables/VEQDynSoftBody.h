@@ -7,13 +7,13 @@
 #include <vector>
 
 #include "Deformables/CollidableHold.h"
+#include "Deformables/DeformableBody.h"
 #include "Deformables/ElementConstraints.h"
 #include "Deformables/GroupConstraints.h"
 #include "Deformables/SelfCollisions.h"
 #include "Deformables/SoftBodySupports.h"
 #include "Deformables/SoftBodyTouches.h"
 #include "Deformables/SoftBodyWholes.h"
-#include "Model/VEQDynPhysical.h"
 
 class SoftBodyGroup;
 class VEQDynMesh;
@@ -42,7 +42,7 @@ enum VEQDynSoftBodyIntegrationScheme : int { eBackwardEuler = 1, eSecondOrder = 
 ///
 /// Everything that concerns the body alone is in its own frame and in the host's units, like its mesh. Vertices, with
 /// numbers from 0, that do not exist are ignored.
-class VEQDynSoftBody final : public VEQDynPhysical {
+class VEQDynSoftBody final : public DeformableBody {
 public:
     VEQDynSoftBody(VEQMemAllocator& allocator, VEQDynMesh& mesh);
 
@@ -53,7 +53,6 @@ public:
     void UpdateForces(double step) override;
     std::optional<Whole> FindWhole() const override;
     VEQTYV3x3Matrix GetAxes() const override;
-    double ComputeKineticEnergy() const override;
     int GetNbVertices() const { return x_.size(); }
 
     // Constraints. They take effect, and their form at rest from where the vertices are at the moment.
@@ -113,9 +112,8 @@ public:
     void SetPositionsAndVelocities(const double* positions, const double* velocities);
     void SetVertexState(int vertex, const double* position, const double* velocity);
     void GetVertexState(int vertex, double* position, double* velocity) const;
-    /// Of the body as a whole, in world axes and implementation units: that of its centre of mass, and its spin.
-    VEQDynTwist ComputeMeanVelocity() const;
-    /// Adds the same motion to all vertices, so that this is the mean.
+    /// Adds the same motion to all vertices, so that the centre of mass has this velocity and the body this spin. World
+    /// axes, implementation units.
     void SetMeanVelocity(const VEQDynTwist& velocity);
     /// Moves the point at which a vertex is fixed; in the world.
     void SetConstraintTarget(int vertex, const VEQTYV3Point& point);
@@ -201,14 +199,7 @@ private:
     template <class Weight>
     void AddTrianglesByWeight(Weight weight);
 
-    /// How the body moves as if it were rigid.
-    struct WholeMotion {
-        double mass = 0.0;
-        VEQTYV3Vector centre, velocity, spin;
-        VEQTYV3x3Matrix inverseInertia{0.0};  // zero for a line, which nothing turns about itself
-    };
-    WholeMotion ComputeWholeMotion() const { return ComputeWholeMotion(velocities_); }
-    WholeMotion ComputeWholeMotion(const VertexVectors& velocities) const;
+    Vertices GetVertices() const override { return {x_, masses_, &velocities_, acceleration_}; }
     void AddLoads(double h);
     void FeelCarriers(double h);
     void CarryFrames(double h);

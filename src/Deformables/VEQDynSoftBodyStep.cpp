@@ -1,4 +1,3 @@
-#include <TYVDynamics/TYVDynObject.h>
 #include <TYVDynamics/TYVDynTimeMeasure.h>
 
 #include <Eigen/LU>
@@ -13,7 +12,6 @@
 
 #include "Deformables/SoftBodyGroup.h"
 #include "Frame/HostMessages.h"
-#include "Frame/UnitScaling.h"
 #include "Joint/JointFrame.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Numerics/Integrators/FreeRotation.h"
@@ -41,11 +39,13 @@ private:
 void VEQDynSoftBody::Advance(double step) {
     if (!(step > 0.0) || std::exchange(hasAdvanced_, false)) return;
     if (!IsFixed()) return SoftBodyGroup::Advance(*this, step);
+    NoteStart();
     supports_.Forget();
     velocities_.assign(x_.size(), {});
     hasFormerState_ = false;
     loads_.clear();
     NotePlacements();
+    NoteEnd(step);
     UpdateMesh();
 }
 
@@ -57,31 +57,6 @@ void VEQDynSoftBody::NotePlacements() {
 
 void VEQDynSoftBody::UpdateForces(double) {
     impulse_ = GetMotion().appliedImpulse;
-}
-
-VEQDynSoftBody::WholeMotion VEQDynSoftBody::ComputeWholeMotion(const VertexVectors& velocities) const {
-    WholeMotion whole;
-    for (std::size_t i = 0; i < x_.size(); ++i) {
-        whole.mass += masses_[i];
-        whole.centre += masses_[i] * x_[i];
-        whole.velocity += masses_[i] * velocities[i];
-    }
-    if (!(whole.mass > 0.0)) return {};
-    whole.centre /= whole.mass;
-    whole.velocity /= whole.mass;
-    VEQTYV3Vector momentum;
-    VEQTYV3x3Matrix inertia(0.0);
-    for (std::size_t i = 0; i < x_.size(); ++i) {
-        const VEQTYV3Vector arm = x_[i] - whole.centre;
-        const double square = arm.SquareNorm();
-        momentum += masses_[i] * Cross(arm, velocities[i]);
-        inertia += VEQTYV3x3Matrix::Diagonal(masses_[i] * square, masses_[i] * square, masses_[i] * square);
-        inertia -= VEQTYV3x3Matrix::OuterProduct(masses_[i] * arm, arm);
-    }
-    const double size = inertia(0, 0) + inertia(1, 1) + inertia(2, 2);
-    if (inertia.Determinant() > 1e-12 * size * size * size) whole.inverseInertia = inertia.Inverse();
-    whole.spin = whole.inverseInertia * momentum;
-    return whole;
 }
 
 std::optional<VEQDynPhysical::Whole> VEQDynSoftBody::FindWhole() const {
@@ -170,15 +145,10 @@ void VEQDynSoftBody::CarryFrames(double h) {
         GetChild(i)->SetTransformation({centre + turn * (frame.GetVector() - before), turn * frame.GetMatrix()});
     }
     // Springs and cloths ask how fast places on the body move, by the velocity of the origin.
-    const VEQDynTwist mean = ComputeMeanVelocity();
-    const VEQTYV3Vector arm = VEQTYV3Point(GetState().comPosition) - view.ToWorld(whole.centre);
-    SetVelocity(mean.linear + Cross(mean.angular, arm), mean.angular);
-}
-
-VEQDynTwist VEQDynSoftBody::ComputeMeanVelocity() const {
-    const DeformableView view = GetView();
-    const WholeMotion whole = ComputeWholeMotion();
-    return {view.scale * (view.placement.GetMatrix() * whole.velocity), view.placement.GetMatrix() * whole.spin};
+    const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
+    const VEQTYV3Vector arm = VEQTYV3Point(GetState().comPosition) - view.ToWorld(whole.centre),
+                        spin = axes * whole.spin;
+    SetVelocity(view.scale * (axes * whole.velocity) + Cross(spin, arm), spin);
 }
 
 void VEQDynSoftBody::SetMeanVelocity(const VEQDynTwist& velocity) {
@@ -192,6 +162,7 @@ void VEQDynSoftBody::SetMeanVelocity(const VEQDynTwist& velocity) {
 }
 
 void VEQDynSoftBody::BeginStep(double h) {
+    NoteStart();
     if (!isDynamic_) supports_.Forget();
     if (h != step_) ChangeStep(h);
     {
@@ -304,6 +275,7 @@ void VEQDynSoftBody::EndStep(double h) {
         if (selfCollisions_.IsOn()) ResolveSelfCollisions();
     }
     if (isDynamic_) UpdateVelocities(h);
+    NoteEnd(h);
     CarryFrames(h);
     UpdateMesh();
 }
@@ -705,12 +677,4 @@ void VEQDynSoftBody::UpdateMesh() {
     for (std::size_t i = 0; i < x_.size(); ++i)
         forces_[i] = isFixed_[i] ? fixes_.GetPoint(view, fixOfVertex_[i]) : x_[i];
     mesh_.SetVertexPositions(forces_);
-}
-
-double VEQDynSoftBody::ComputeKineticEnergy() const {
-    double energy = 0.0;
-    for (std::size_t i = 0; i < x_.size(); ++i)
-        energy += 0.5 * masses_[i] * velocities_[i].SquareNorm();
-    const TYVDynObject* object = GetPublicObject();
-    return object ? ToImplTorque(*object->GetTYVDynFactory(), energy) : energy;
 }

@@ -297,6 +297,24 @@ VEQDynWrench VEQDynPhysical::ComputeDampingForce(double step) const {
             (angularDampingFactor_ - 1.0) / step * ComputeSpin()};
 }
 
+VEQDynPhysical::MassMotion VEQDynPhysical::FindMassMotion() const {
+    return {GetMass(),
+            state_.comPosition,
+            state_.comOrientation,
+            GetVelocity(),
+            {acceleration_[0], acceleration_[1]},
+            GetWorld() ? GetWorld()->GetGravity() : VEQTYV3Vector()};
+}
+
+VEQDynPhysical::MassMotion VEQDynPhysical::FindFormerMassMotion() const {
+    MassMotion former;
+    former.mass = GetMass();
+    former.position = previous_.comPosition;
+    former.orientation = previous_.comOrientation;
+    former.velocity = {previous_.velocity[0], previous_.velocity[1]};
+    return former;
+}
+
 double VEQDynPhysical::ComputeKineticEnergy() const {
     if (!inertia_) return 0.0;
     const VEQTYV3Vector w = state_.principalAxes.MultTranspose(state_.angularVelocity);
@@ -306,10 +324,11 @@ double VEQDynPhysical::ComputeKineticEnergy() const {
 }
 
 double VEQDynPhysical::ComputeGravityPotentialEnergy() const {
-    if (!inertia_ || !GetWorld()) return 0.0;
+    const MassMotion whole = FindMassMotion();
+    if (whole.gravity == VEQTYV3Vector()) return 0.0;
     VEQTYV3Vector origin;
     if (TYVDynObject* object = GetPublicObject()) origin = GetTranslateOriginVector(*object->GetTYVDynFactory());
-    return -inertia_->GetMass() * Dot(GetWorld()->GetGravity(), state_.comPosition - origin);
+    return -whole.mass * Dot(whole.gravity, whole.position - origin);
 }
 
 // Sleep
@@ -478,23 +497,24 @@ void VEQDynPhysical::UpdateOutputParamValue(VEQDynRRTree* tree, VEQDynInputForEx
     TYVDynFactory* factory = FindFactory();
     if (id < O_Gx || id > O_GTz || !factory) return VEQDynCollidable::UpdateOutputParamValue(tree, entry);
     const auto length = [&](const VEQTYV3Vector& v) { return FromImplDistanceVector(*factory, v); };
+    const MassMotion whole = FindMassMotion();
     const VEQTYV3Vector values = [&]() -> VEQTYV3Vector {
         switch ((id - O_Gx) / 3) {
             case 0:
-                return FromImplPosition(*factory, state_.comPosition);
+                return FromImplPosition(*factory, whole.position);
             case 1: {
                 double angles[3];
-                state_.comOrientation.ExportAngles(angles);
+                whole.orientation.ExportAngles(angles);
                 return {angles[0], angles[1], angles[2]};
             }
             case 2:
-                return length(state_.linearVelocity);
+                return length(whole.velocity.linear);
             case 3:
-                return state_.angularVelocity;
+                return whole.velocity.angular;
             case 4:
-                return length(acceleration_[0]);
+                return length(whole.acceleration.linear);
             case 5:
-                return acceleration_[1];
+                return whole.acceleration.angular;
             case 6:
                 return FromImplForce(*factory, stepForce_.force);
             default:

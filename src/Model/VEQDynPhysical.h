@@ -272,6 +272,19 @@ public:
     /// What slows the body down in a step as much as its damping.
     VEQDynWrench ComputeDampingForce(double step) const;
 
+    /// What hosts and formulas read of the body as a whole. That of one that deforms is in its vertices: its own state
+    /// is that of its frame.
+    struct MassMotion {
+        double mass = 0.0;
+        VEQTYV3Vector position;        // of the centre of mass
+        VEQTYVQuaternion orientation;  // of the principal axes
+        VEQDynTwist velocity;
+        VEQDynTwist acceleration;  // over the last step
+        VEQTYV3Vector gravity;
+    };
+    virtual MassMotion FindMassMotion() const;
+    /// When the last step began; without acceleration and gravity.
+    virtual MassMotion FindFormerMassMotion() const;
     virtual double ComputeKineticEnergy() const;
     /// Zero at the origin of the host's coordinates.
     double ComputeGravityPotentialEnergy() const;

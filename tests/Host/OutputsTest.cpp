@@ -41,6 +41,52 @@ TEST_F(Outputs, TellWhereABodyIsAndHowItMoves) {
     EXPECT_NEAR(time.GetValue(), 0.5, 1e-12);
 }
 
+/// Squares that fall through the air, while their own frames stay behind. The soft one spins.
+TEST_F(Outputs, TellWhereClothAndSoftBodiesAre) {
+    const double corners[] = {0, 0, 0, 200, 0, 0, 200, 200, 0, 0, 200, 0};
+    const int triangles[] = {0, 1, 2, 0, 2, 3};
+    for (const bool isSoft : {true, false}) {
+        SCOPED_TRACE(isSoft ? "soft body" : "cloth");
+        TYVDynMesh* mesh = scene.Keep(scene.Factory()->CreateMesh(4, 2, corners, triangles));
+        TYVDynPhysical* body = nullptr;
+        if (isSoft) {
+            TYVDynSoftBody* soft = scene.Keep(scene.Factory()->CreateSoftBody(mesh, 1e-3));
+            soft->AddShapeMatchingConstraint(1e7, 1.0);
+            soft->SetGravityFromWorld(scene.world);
+            soft->SetAngularVelocity(0, 0, 2);
+            scene.solver->AddSoftBody(soft);
+            body = soft;
+        } else {
+            TYVDynCloth* cloth = scene.Keep(scene.Factory()->CreateCloth(
+                mesh, scene.Keep(scene.Factory()->CreateClothProperties(1e-3, 1e6, 0, 1e6, 0, 1e3, 0))));
+            cloth->SetGravityFromWorld(scene.world);
+            scene.solver->AddCloth(cloth);
+            body = cloth;
+        }
+        body->SetPosition(1000, 0, 5000);
+        const VEQKJVariable &frame = Map(*body, O_Oz), &x = Map(*body, O_Gx), &z = Map(*body, O_Gz),
+                            &speed = Map(*body, O_dGz), &gain = Map(*body, O_ddGz);
+        const double before = body->GetKineticEnergy() + body->GetGravityPotentialEnergy();
+        scene.Run(0.5);
+        const double way = 0.5 * 9810 * 0.25, step = 0.01;
+        EXPECT_EQ(frame.GetValue(), 5000.0);
+        EXPECT_NEAR(x.GetValue(), 1100.0, 1e-3);
+        EXPECT_NEAR(z.GetValue(), 5000.0 - way, 9810 * 0.5 * step);
+        EXPECT_NEAR(speed.GetValue(), -9810 * 0.5, 1.0);
+        EXPECT_NEAR(gain.GetValue(), -9810, 1.0);
+        double place[7], former[7], velocity[6], acceleration[6], position[3];
+        body->GetCenterOfMassPlacement(place);
+        EXPECT_NEAR(place[2], z.GetValue(), 1e-9);
+        EXPECT_NEAR(2.0 * std::asin(place[6]), isSoft ? 1.0 : 0.0, 0.02);
+        body->GetCenterOfMassPosition(position[0], position[1], position[2]);
+        EXPECT_NEAR(position[2], z.GetValue(), 1e-9);
+        body->GetPreviousState(former, velocity, acceleration);
+        EXPECT_NEAR((place[2] - former[2]) / step, speed.GetValue(), 100.0);
+        const double after = body->GetKineticEnergy() + body->GetGravityPotentialEnergy();
+        EXPECT_NEAR(after / before, 1.0, 0.01);
+    }
+}
+
 TEST_F(Outputs, TellThePlaceOfAFrameOnItsBodyAndInTheWorld) {
     TYVDynRigidBody* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {1, 0, 0});
     box->RotateAroundAxis(1000, 0, 0, Degrees(90), 0, 0, 1);

@@ -12,6 +12,17 @@ namespace {
 /// Thresholds of a body that never sleeps.
 constexpr double neverSleepTime = 1e6;
 
+void WritePlacement(TYVDynFactory& factory, const VEQDynPhysical::MassMotion& whole, double placement[7]) {
+    WriteVector(FromImplPosition(factory, whole.position), placement);
+    std::copy_n(&whole.orientation.w, 4, placement + 3);
+}
+
+/// Linear, then angular.
+void WriteMotion(TYVDynFactory& factory, const VEQDynTwist& motion, double values[6]) {
+    WriteVector(FromImplDistanceVector(factory, motion.linear), values);
+    WriteVector(motion.angular, values + 3);
+}
+
 }  // namespace
 
 TYVDynPhysical::TYVDynPhysical(VEQDynPhysical& implementation, TYVDynFactory& factory)
@@ -55,8 +66,8 @@ TYVDynHRESULT TYVDynPhysical::SetLinearVelocity(double vx, double vy, double vz)
 }
 
 void TYVDynPhysical::GetLinearVelocity(double& vx, double& vy, double& vz) const {
-    WriteVector(FromImplDistanceVector(*GetTYVDynFactory(), GetTYVDynPhysicalImpl().GetState().linearVelocity), vx, vy,
-                vz);
+    const VEQTYV3Vector velocity = GetTYVDynPhysicalImpl().FindMassMotion().velocity.linear;
+    WriteVector(FromImplDistanceVector(*GetTYVDynFactory(), velocity), vx, vy, vz);
 }
 
 TYVDynHRESULT TYVDynPhysical::SetAngularVelocity(double wx, double wy, double wz) {
@@ -69,35 +80,21 @@ TYVDynHRESULT TYVDynPhysical::SetAngularVelocity(double wx, double wy, double wz
 }
 
 void TYVDynPhysical::GetAngularVelocity(double& wx, double& wy, double& wz) const {
-    WriteVector(GetTYVDynPhysicalImpl().GetState().angularVelocity, wx, wy, wz);
+    WriteVector(GetTYVDynPhysicalImpl().FindMassMotion().velocity.angular, wx, wy, wz);
 }
 
 void TYVDynPhysical::GetAcceleration(double acceleration[6]) const {
-    const auto& [linear, angular] = GetTYVDynPhysicalImpl().GetAcceleration();
-    WriteVector(FromImplDistanceVector(*GetTYVDynFactory(), linear), acceleration);
-    WriteVector(angular, acceleration + 3);
+    WriteMotion(*GetTYVDynFactory(), GetTYVDynPhysicalImpl().FindMassMotion().acceleration, acceleration);
 }
-
-namespace {
-
-void WritePlacement(TYVDynFactory& factory, const VEQTYV3Vector& position, const VEQTYVQuaternion& q,
-                    double placement[7]) {
-    WriteVector(FromImplPosition(factory, position), placement);
-    std::copy_n(&q.w, 4, placement + 3);
-}
-
-}  // namespace
 
 void TYVDynPhysical::GetCenterOfMassPlacement(double placement[7]) const {
-    const VEQDynBodyState& state = GetTYVDynPhysicalImpl().GetState();
-    WritePlacement(*GetTYVDynFactory(), state.comPosition, state.comOrientation, placement);
+    WritePlacement(*GetTYVDynFactory(), GetTYVDynPhysicalImpl().FindMassMotion(), placement);
 }
 
 void TYVDynPhysical::GetPreviousState(double placement[7], double velocity[6], double acceleration[6]) const {
-    const VEQDynPhysical::PreviousState& previous = GetTYVDynPhysicalImpl().GetPreviousState();
-    WritePlacement(*GetTYVDynFactory(), previous.comPosition, previous.comOrientation, placement);
-    WriteVector(FromImplDistanceVector(*GetTYVDynFactory(), previous.velocity[0]), velocity);
-    WriteVector(previous.velocity[1], velocity + 3);
+    const VEQDynPhysical::MassMotion former = GetTYVDynPhysicalImpl().FindFormerMassMotion();
+    WritePlacement(*GetTYVDynFactory(), former, placement);
+    WriteMotion(*GetTYVDynFactory(), former.velocity, velocity);
     GetAcceleration(acceleration);
 }
 
@@ -107,6 +104,8 @@ void TYVDynPhysical::GetCenterOfMassPosition(double& x, double& y, double& z) co
     if (const VEQDynInertia* inertia = body.GetInertia()) {
         const VEQTYV3Point p = body.GetTransformationRef() * VEQTYV3Point(inertia->GetCenterOfGravity());
         center = FromImplPosition(*GetTYVDynFactory(), p);
+    } else if (const VEQDynPhysical::MassMotion whole = body.FindMassMotion(); whole.mass > 0.0) {
+        center = FromImplPosition(*GetTYVDynFactory(), whole.position);
     }
     WriteVector(center, x, y, z);
 }

@@ -66,25 +66,17 @@ TYVDynHRESULT TYVDynSoftBody::SetLinearVelocity(double vx, double vy, double vz)
     if (RefuseBadNumbers(*this, vx, vy, vz)) return TYVDynBadValue;
     VEQDynSoftBody& body = *GetTYVDynSoftBodyImpl();
     if (body.IsFixed()) return bodyIsFixed;
-    body.SetMeanVelocity({ToImplDistanceVector(*GetTYVDynFactory(), {vx, vy, vz}), body.ComputeMeanVelocity().angular});
+    body.SetMeanVelocity(
+        {ToImplDistanceVector(*GetTYVDynFactory(), {vx, vy, vz}), body.FindMassMotion().velocity.angular});
     return TYVDynSuccess;
-}
-
-void TYVDynSoftBody::GetLinearVelocity(double& vx, double& vy, double& vz) const {
-    const VEQTYV3Vector velocity = GetTYVDynSoftBodyImpl()->ComputeMeanVelocity().linear;
-    WriteVector(FromImplDistanceVector(*GetTYVDynFactory(), velocity), vx, vy, vz);
 }
 
 TYVDynHRESULT TYVDynSoftBody::SetAngularVelocity(double wx, double wy, double wz) {
     if (RefuseBadNumbers(*this, wx, wy, wz)) return TYVDynBadValue;
     VEQDynSoftBody& body = *GetTYVDynSoftBodyImpl();
     if (body.IsFixed()) return bodyIsFixed;
-    body.SetMeanVelocity({body.ComputeMeanVelocity().linear, {wx, wy, wz}});
+    body.SetMeanVelocity({body.FindMassMotion().velocity.linear, {wx, wy, wz}});
     return TYVDynSuccess;
-}
-
-void TYVDynSoftBody::GetAngularVelocity(double& wx, double& wy, double& wz) const {
-    WriteVector(GetTYVDynSoftBodyImpl()->ComputeMeanVelocity().angular, wx, wy, wz);
 }
 
 int TYVDynSoftBody::GetNbVertices() const {

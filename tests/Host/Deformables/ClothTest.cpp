@@ -732,6 +732,24 @@ TEST(Cloth, PassesThroughWhatARuleTellsItToAndIsAddedLikeAnyBody) {
     EXPECT_EQ(x[2], 0.1);  // its vertices fall, not its frame
 }
 
+/// It hangs as far down as it is long, also by the scheme that the environment may ask for.
+TEST(Cloth, HangsAlikeWhateverItWeighsFromNowOn) {
+    for (const bool isProjective : {false, true}) {
+        if (isProjective) setenv("VEQDynClothFSM", "", 1);
+        for (const double density : {0.25, 5.0}) {
+            Scene scene;
+            Sheet sheet(scene, 4, 0.0, /*stiffness*/ 5000.0);
+            for (const int corner : {0, 1})
+                sheet.cloth->FixVertex(sheet.GetCorner(corner));
+            scene.Run(1.0);
+            sheet.cloth->SetSurfaceDensity(density);
+            scene.Run(10.0);
+            EXPECT_NEAR(sheet.GetVertex(sheet.GetCorner(3)).z, -1.0, 0.1) << isProjective << ", " << density;
+        }
+    }
+    unsetenv("VEQDynClothFSM");
+}
+
 TEST(Cloth, NeedsNoMemoryInASteadyStep) {
     Scene scene;
     scene.Floor();
