@@ -38,6 +38,7 @@
 #include "Solvers/Snapshots/ModelObjects.h"
 #include "Solvers/Snapshots/SimulationSnapshot.h"
 #include "Solvers/VEQDynOptimizedMotionSolverImp.h"
+#include "Support/DisjointSets.h"
 #include "Support/EnvironmentVariables.h"
 #include "Support/ReplaceFile.h"
 
@@ -148,14 +149,30 @@ void VEQDynSolver::AddModifiedCollidable(VEQDynCollidable& collidable) {
     modified_.push_back(&collidable);
 }
 
+/// Whether it makes one body of two.
+static bool IsRigid(const VEQDynJoint& joint) {
+    const TYVDynJointTypeEnum type = joint.GetJointType();
+    return (type == eRigid || type == e6DoF || type == e1DoF) && joint.GetNbDof(/*freeOnly*/ true) == 0;
+}
+
 std::vector<VEQDynMeasuredBody> VEQDynSolver::MeasureBodies() const {
+    DisjointSets groups(static_cast<int>(collidables_.size()));
+    for (const auto& joint : motionSolver_->GetJoints()) {
+        const int a = joint->GetBodyA().memberIndex, b = joint->GetBodyB().memberIndex;
+        if (a >= 0 && b >= 0 && IsRigid(*joint)) groups.Join(a, b);
+    }
+    std::vector<char> standsFast(collidables_.size());
+    for (const auto& collidable : collidables_)
+        standsFast[groups.Find(collidable->memberIndex)] |= collidable->IsFixed() ? 1 : 0;
+
     std::vector<VEQDynMeasuredBody> bodies;
     for (const auto& collidable : collidables_) {
         const VEQDynPhysical* body = collidable->AsPhysical();
         if (!body || body->GetObjectType() != eRigidBody || !body->GetInertia()) continue;
         const VEQDynInertia& inertia = *body->GetInertia();
         bodies.push_back({inertia.GetMass(), inertia.GetPrincipalMoments(),
-                          body->GetTransformationRef() * VEQTYV3Point(inertia.GetCenterOfGravity()), body->IsFixed()});
+                          body->GetTransformationRef() * VEQTYV3Point(inertia.GetCenterOfGravity()),
+                          standsFast[groups.Find(body->memberIndex)] != 0});
     }
     return bodies;
 }

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <string_view>
+
 #include "tests/Host/Scene.h"
 
 // A model behaves the same in whatever units the host writes it, and whatever scales the library works in.
@@ -99,6 +101,35 @@ TEST(Units, ChosenByTheLibraryLeaveTheHostsValuesAlone) {
               TYVDynSuccess);
     for (int i = 0; i < 7; ++i)
         EXPECT_NEAR(pair[i], 0.1 * (i + 1), 1e-12);
+}
+
+/// A ball of 2 g beside a frame of 3 t that stands fast, itself or by what holds it.
+TEST(Units, AreChosenByWhatCanMove) {
+    for (const char* how : {"fixed", "welded", "locked", "through another one"}) {
+        Scene scene;
+        const std::string_view way = how;
+        TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 5}), *between = scene.Rod(1.0, {0, 0, 4}),
+                        *frame = scene.Body(nullptr, 3000.0, {1000, 1000, 1000}, {5, 0, 0});
+        ground->SetFixed(true);
+        TYVDynFactory& factory = scene.Factory();
+        const auto weld = [&](TYVDynRigidBody* a, TYVDynRigidBody* b) {
+            scene.solver->AddJoint(scene.Keep(factory.CreateRigidJoint(a, b)));
+        };
+        weld(ground, between);
+        if (way == "fixed") frame->SetFixed(true);
+        if (way == "welded") weld(frame, ground);
+        if (way == "locked") {
+            TYVDyn6DoFJoint* joint = scene.Keep(factory.Create6DoFJoint(ground, frame));
+            for (int i = 0; i < 6; ++i)
+                joint->ConstrainDof(i);
+            scene.solver->AddJoint(joint);
+        }
+        if (way == "through another one") weld(between, frame);
+        scene.Ball(0.01, 0.002, {1, 0, 0});
+        scene.Run(0.01);
+        EXPECT_EQ(factory.GetScaleMass(), 100.0) << how;
+        EXPECT_EQ(factory.GetScaleDistance(), 100.0) << how;
+    }
 }
 
 /// Friction goes by these sizes, so it must not depend on the library's units either.

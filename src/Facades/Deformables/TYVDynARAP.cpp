@@ -38,7 +38,11 @@ TYVDynARAP* TYVDynFactory::CreateARAP(TYVDynMesh* mesh, TYVDynMesh* flatMesh, do
     TYVDynARAP* unfolding = Create<TYVDynARAP>(allocator_, mesh->GetTYVDynMeshImpl(), flatMesh->GetTYVDynMeshImpl(),
                                                result->GetTYVDynMeshImpl(), flatnessTolerance);
     Release(result);
-    if (unfolding) unfolding->GetTYVDynARAPImpl()->CheckPlan();
+    if (!unfolding) return nullptr;
+    unfolding->GetTYVDynARAPImpl()->CheckPlan();
+    SetTranslateOrigin(0.0, 0.0, 0.0);
+    SetScaleDistance(1.0);
+    SetScaleMass(1.0);
     return unfolding;
 }
 
