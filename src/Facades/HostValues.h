@@ -68,6 +68,10 @@ struct HostArray {
     const double* values;
     int count;
 };
+/// A quaternion.
+struct HostTurn {
+    const double* values;
+};
 struct OrInfinite {
     double value;
 };
@@ -98,6 +102,11 @@ inline bool IsSound(Positive number) {
 inline bool IsSound(HostArray array) {
     return !array.values || std::all_of(array.values, array.values + std::max(array.count, 0),
                                         [](double value) { return std::isfinite(value); });
+}
+
+inline bool IsSound(HostTurn turn) {
+    VEQTYVQuaternion q;
+    return !turn.values || ReadQuaternion(turn.values, q);
 }
 
 /// The operation that a host is calling.

@@ -13,7 +13,8 @@ constexpr double standardSize = 200.0;
 }  // namespace
 
 TYVDynWorld* TYVDynFactory::CreateWorld(int* error, double lengthUnit) {
-    if (Refuse(error, lengthUnit > 0.0 ? TYVDynCreateError_None : TYVDynCreateError_BadCount)) return nullptr;
+    const bool isLength = lengthUnit > 0.0 && std::isfinite(lengthUnit);
+    if (Refuse(error, isLength ? TYVDynCreateError_None : TYVDynCreateError_BadCount)) return nullptr;
     return Create<TYVDynWorld>(allocator_, lengthUnit);
 }
 

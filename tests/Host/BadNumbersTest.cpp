@@ -20,6 +20,13 @@ TEST(BadNumbers, AreRefusedWhereTheHostGivesThem) {
         TYVDynSoftBody* soft =
             scene.Keep(factory.CreateSoftBody(scene.Keep(factory.CreateMesh(3, 1, corners, triangle)), 1.0));
         scene.solver->AddSpring(spring);
+        TYVDynBushing* bushing = scene.Keep(factory.CreateBushing(scene.Rod(1.0, {0, 0, 8}), box));
+        TYVDynBeam* beam = scene.Keep(factory.CreateBeam(scene.Rod(1.0, {0, 0, 7}), box));
+        const double zero = 0.0, one = 1.0, turn[] = {0, 0, bad, 1}, holed[] = {0, 0, 0, 1, 0, 0, 0, bad, 0};
+        TYVDynSphereSet* balls = scene.Keep(factory.CreateSphereSet(1, &zero, &zero, &zero, &one));
+        TYVDynMesh* mesh = scene.Keep(factory.CreateMesh(3, 1, corners, triangle));
+        const int square[] = {0, 1, 2, 0};
+        int error = 0;
         const struct {
             const char* operation;
             std::function<void()> call;
@@ -40,6 +47,18 @@ TEST(BadNumbers, AreRefusedWhereTheHostGivesThem) {
              }},
             {"TYVDynSoftBody::AddEdgeConstraints", [&] { soft->AddEdgeConstraints(bad); }},
             {"TYVDynSoftBody::SetDensity", [&] { soft->SetDensity(bad); }},
+            {"TYVDynBushing::SetFramesOrientation", [&] { bushing->SetFramesOrientation(turn); }},
+            {"TYVDynBushing::SetFrames", [&] { bushing->SetFrames(0, 0, 0, nullptr, 0, 0, 0, turn); }},
+            {"TYVDynBeam::SetFrameAOrientation", [&] { beam->SetFrameAOrientation(turn); }},
+            {"TYVDynSphereSet::AddSphere", [&] { EXPECT_NE(balls->AddSphere(0, bad, 0, 1), TYVDynSuccess); }},
+            {"TYVDynSphereSet::SetSphere", [&] { EXPECT_NE(balls->SetSphere(0, 0, bad, 0, 1), TYVDynSuccess); }},
+            {"TYVDynMesh::SetVertexPosition", [&] { EXPECT_NE(mesh->SetVertexPosition(0, turn), TYVDynSuccess); }},
+            {"TYVDynFactory::CreateMesh", [&] { EXPECT_EQ(factory.CreateMesh(3, 1, holed, triangle), nullptr); }},
+            {"TYVDynFactory::CreateQuadMesh", [&] { EXPECT_EQ(factory.CreateQuadMesh(3, 1, holed, square), nullptr); }},
+            {"TYVDynFactory::CreateSphereSet",
+             [&] { EXPECT_EQ(factory.CreateSphereSet(1, &zero, &bad, &zero, &one, &error), nullptr); }},
+            {"TYVDynFactory::CreateHeightField",
+             [&] { EXPECT_EQ(factory.CreateHeightField(2, 2, 1, 1, turn), nullptr); }},
             {"TYVDynFactory::CreateBuoyancy", [&] { EXPECT_EQ(factory.CreateBuoyancy(bad, 1.0), nullptr); }},
         };
         for (const auto& [operation, call] : cases) {
@@ -51,6 +70,27 @@ TEST(BadNumbers, AreRefusedWhereTheHostGivesThem) {
         scene.Run(0.5);
         EXPECT_NEAR(scene.Velocity(box).z, -9.81 * 0.5, 1e-6);
     }
+}
+
+/// What turns nothing, and what has no size.
+TEST(BadNumbers, ZerosAreNoQuaternionAndNoRadius) {
+    Scene scene;
+    TYVDynFactory& factory = scene.Factory();
+    TYVDynBushing* bushing = scene.Keep(factory.CreateBushing(scene.Rod(1.0, {0, 0, 8}), scene.Rod(1.0, {0, 0, 7})));
+    const double quarter[] = {std::sqrt(0.5), 0, 0, std::sqrt(0.5)}, none[4] = {}, zero = 0.0, one = 1.0;
+    bushing->SetFramesOrientation(quarter);
+    bushing->SetFramesOrientation(none);
+    double told[4];
+    bushing->GetFrameAOrientation(told);
+    EXPECT_NEAR(told[0], quarter[0], 1e-12);
+    TYVDynSphereSet* balls = scene.Keep(factory.CreateSphereSet(1, &zero, &zero, &zero, &one));
+    for (const double radius : {0.0, -0.1}) {
+        EXPECT_EQ(balls->AddSphere(0, 0, 0, radius), TYVDynShape::tooSmall);
+        EXPECT_EQ(balls->SetSphere(0, 0, 0, 0, radius), TYVDynShape::tooSmall);
+    }
+    EXPECT_EQ(balls->GetNbSpheres(), 1);
+    EXPECT_EQ(scene.material->SetRestitution(HUGE_VAL, true), TYVDynMaterial::badCoefficient);
+    EXPECT_EQ(scene.material->SetSecondFriction(std::nan("")), TYVDynMaterial::badCoefficient);
 }
 
 /// Forces that no number can hold leave them where they were, and the host hears of it.

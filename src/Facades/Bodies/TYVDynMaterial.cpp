@@ -21,6 +21,11 @@ TYVDynHRESULT RefuseCoefficient(const HostCall& call) {
     return TYVDynMaterial::badCoefficient;
 }
 
+/// Somebody who is thrown back by it may get faster.
+bool IsRestitution(double coefficient, bool mayBeAboveOne) {
+    return IsShare(coefficient) || (mayBeAboveOne && coefficient > 1.0 && std::isfinite(coefficient));
+}
+
 template <class Value>
 TYVDynHRESULT Change(VEQDynMaterial& material, Value& stored, Value value) {
     Change(material.revision, stored, value);
@@ -31,8 +36,7 @@ TYVDynHRESULT Change(VEQDynMaterial& material, Value& stored, Value value) {
 
 TYVDynMaterial* TYVDynFactory::CreateMaterial(double restitution, double friction, int* error,
                                               bool allowRestitutionAboveOne) {
-    const bool isRestitution = allowRestitutionAboveOne ? restitution >= 0.0 : IsShare(restitution);
-    const bool isGood = isRestitution && IsShare(friction);
+    const bool isGood = IsRestitution(restitution, allowRestitutionAboveOne) && IsShare(friction);
     if (Refuse(error, isGood ? TYVDynCreateError_None : TYVDynCreateError_BadCoefficient)) return nullptr;
     return Create<TYVDynMaterial>(allocator_, restitution, friction);
 }
@@ -45,7 +49,7 @@ VEQDynMaterial& TYVDynMaterial::GetTYVDynMaterialImpl() const {
 }
 
 TYVDynHRESULT TYVDynMaterial::SetRestitution(double restitution, bool allowAboveOne) {
-    if (allowAboveOne ? !(restitution >= 0.0) : !IsShare(restitution)) return RefuseCoefficient(*this);
+    if (!IsRestitution(restitution, allowAboveOne)) return RefuseCoefficient(*this);
     return Change(GetTYVDynMaterialImpl(), GetTYVDynMaterialImpl().restitution, restitution);
 }
 
@@ -71,6 +75,7 @@ double TYVDynMaterial::GetFriction() const {
 }
 
 TYVDynHRESULT TYVDynMaterial::SetDynamicFriction(double friction) {
+    if (RefuseBadNumbers(*this, OrInfinite{friction})) return badCoefficient;
     return Change(GetTYVDynMaterialImpl(), GetTYVDynMaterialImpl().dynamicFriction, friction);
 }
 
@@ -87,6 +92,7 @@ bool TYVDynMaterial::IsDynamicFrictionEnabled() const {
 }
 
 TYVDynHRESULT TYVDynMaterial::SetSecondFriction(double friction) {
+    if (RefuseBadNumbers(*this, OrInfinite{friction})) return badCoefficient;
     return Change(GetTYVDynMaterialImpl(), GetTYVDynMaterialImpl().secondFriction, friction);
 }
 

@@ -48,11 +48,13 @@ VEQKJVariable* TYVDynStateMachine::GetStateVariable() const {
 
 void TYVDynStateMachine::AddThresholdTransition(int from, int to, VEQKJExpression* expression, double threshold,
                                                 double scale, bool above) {
-    if (expression) GetTYVDynStateMachineImpl().AddThresholdTransition(from, to, expression, threshold, scale, above);
+    if (!expression || RefuseBadNumbers(*this, OrInfinite{threshold}, scale)) return;
+    GetTYVDynStateMachineImpl().AddThresholdTransition(from, to, expression, threshold, scale, above);
 }
 
 void TYVDynStateMachine::AddTransition(int from, int to, VEQKJExpression* expression, double scale) {
-    if (expression) GetTYVDynStateMachineImpl().AddTransition(from, to, expression, scale);
+    if (!expression || RefuseBadNumbers(*this, scale)) return;
+    GetTYVDynStateMachineImpl().AddTransition(from, to, expression, scale);
 }
 
 void TYVDynStateMachine::AddStateParameter(int state, TYVDynObject* object, TYVDynOutputParamEnum parameter,

@@ -32,6 +32,7 @@ TYVDynARAP* TYVDynFactory::CreateARAP(TYVDynMesh* mesh, TYVDynMesh* flatMesh, do
     if (reason == TYVDynCreateError_None && mesh->GetNbVertices() != flatMesh->GetNbVertices()) {
         reason = TYVDynCreateError_NotBuilt;
     }
+    if (!AreSound(flatnessTolerance)) reason = TYVDynCreateError_BadCoefficient;
     if (Refuse(error, reason)) return nullptr;
     TYVDynMesh* result = NullWithoutMemory([&] { return CopyMesh(*this, *mesh); });
     if (!result) return nullptr;

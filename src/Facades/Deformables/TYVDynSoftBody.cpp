@@ -390,6 +390,7 @@ void TYVDynSoftBody::SetConstraintTarget(int vertex, double x, double y, double 
 }
 
 void TYVDynSoftBody::SetConstraintTargets(const double* points) {
+    if (RefuseBadNumbers(*this, HostArray{points, 3 * GetNbVertices()})) return;
     for (int i = 0; points && i < GetNbVertices(); ++i)
         SetConstraintTarget(i, points[3 * i], points[3 * i + 1], points[3 * i + 2]);
 }

@@ -87,10 +87,12 @@ void TYVDynBeam::SetPointB(double x, double y, double z, TYVDynPhysical* relativ
 }
 
 void TYVDynBeam::SetFrameAOrientation(const double quaternion[4], TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, HostTurn{quaternion})) return;
     SetOrientation(GetTYVDynBeamImpl().GetForceA(), quaternion, relativeTo);
 }
 
 void TYVDynBeam::SetFrameBOrientation(const double quaternion[4], TYVDynPhysical* relativeTo) {
+    if (RefuseBadNumbers(*this, HostTurn{quaternion})) return;
     SetOrientation(GetTYVDynBeamImpl().GetForceB(), quaternion, relativeTo);
 }
 

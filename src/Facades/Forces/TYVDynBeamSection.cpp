@@ -52,6 +52,7 @@ VEQDynBeamSectionCircular& TYVDynBeamSectionCircular::GetTYVDynBeamSectionCircul
 }
 
 void TYVDynBeamSectionCircular::SetRadius(double radius) {
+    if (RefuseBadNumbers(*this, radius)) return;
     GetTYVDynBeamSectionCircularImpl().SetRadius(radius);
 }
 
@@ -74,6 +75,7 @@ VEQDynBeamSectionElliptical& TYVDynBeamSectionElliptical::GetTYVDynBeamSectionEl
 }
 
 bool TYVDynBeamSectionElliptical::SetSemiAxes(double major, double minor) {
+    if (RefuseBadNumbers(*this, major, minor)) return false;
     return HasTaken(GetTYVDynBeamSectionEllipticalImpl().SetSemiAxes(major, minor), *this, minor > major);
 }
 
@@ -100,6 +102,7 @@ VEQDynBeamSectionRectangular& TYVDynBeamSectionRectangular::GetTYVDynBeamSection
 }
 
 bool TYVDynBeamSectionRectangular::SetDimensions(double width, double height) {
+    if (RefuseBadNumbers(*this, width, height)) return false;
     return HasTaken(GetTYVDynBeamSectionRectangularImpl().SetDimensions(width, height), *this, width > height);
 }
 
@@ -127,6 +130,7 @@ VEQDynBeamSectionHollowRectangular& TYVDynBeamSectionHollowRectangular::GetTYVDy
 }
 
 bool TYVDynBeamSectionHollowRectangular::SetDimensions(double width, double sideWall, double height, double topWall) {
+    if (RefuseBadNumbers(*this, width, sideWall, height, topWall)) return false;
     return HasTaken(GetTYVDynBeamSectionHollowRectangularImpl().SetDimensions(width, sideWall, height, topWall), *this,
                     width > height);
 }
@@ -162,6 +166,7 @@ VEQDynBeamSectionIBeam& TYVDynBeamSectionIBeam::GetTYVDynBeamSectionIBeamImpl() 
 
 bool TYVDynBeamSectionIBeam::SetDimensions(double height, double flangeWidth, double flangeThickness,
                                            double webThickness, double filletRadius) {
+    if (RefuseBadNumbers(*this, height, flangeWidth, flangeThickness, webThickness, filletRadius)) return false;
     return HasTaken(
         GetTYVDynBeamSectionIBeamImpl().SetDimensions(height, flangeWidth, flangeThickness, webThickness, filletRadius),
         *this);
@@ -202,6 +207,7 @@ VEQDynBeamSectionTBeam& TYVDynBeamSectionTBeam::GetTYVDynBeamSectionTBeamImpl() 
 
 bool TYVDynBeamSectionTBeam::SetDimensions(double height, double flangeWidth, double flangeThickness,
                                            double webThickness, double filletRadius) {
+    if (RefuseBadNumbers(*this, height, flangeWidth, flangeThickness, webThickness, filletRadius)) return false;
     return HasTaken(
         GetTYVDynBeamSectionTBeamImpl().SetDimensions(height, flangeWidth, flangeThickness, webThickness, filletRadius),
         *this);
@@ -242,6 +248,7 @@ VEQDynBeamSectionThickWallTube& TYVDynBeamSectionThickWallTube::GetTYVDynBeamSec
 }
 
 bool TYVDynBeamSectionThickWallTube::SetRadii(double outer, double inner) {
+    if (RefuseBadNumbers(*this, outer, inner)) return false;
     return HasTaken(GetTYVDynBeamSectionThickWallTubeImpl().SetRadii(outer, inner), *this);
 }
 
@@ -268,6 +275,7 @@ VEQDynBeamSectionThinWallTube& TYVDynBeamSectionThinWallTube::GetTYVDynBeamSecti
 }
 
 bool TYVDynBeamSectionThinWallTube::SetRadiusAndThickness(double radius, double thickness) {
+    if (RefuseBadNumbers(*this, radius, thickness)) return false;
     return HasTaken(GetTYVDynBeamSectionThinWallTubeImpl().SetRadiusAndThickness(radius, thickness), *this);
 }
 

@@ -361,6 +361,7 @@ void TYVDynBushing::SetFramesPosition(double x, double y, double z, TYVDynRigidB
 }
 
 void TYVDynBushing::SetFramesOrientation(const double quaternion[4], TYVDynRigidBody* relativeTo) {
+    if (RefuseBadNumbers(*this, HostTurn{quaternion})) return;
     VEQDynBushing& bushing = GetTYVDynBushingImpl();
     const VEQTYV3x3Matrix rotation = ReadPlacement(*GetTYVDynFactory(), {}, quaternion, relativeTo).GetMatrix();
     for (const VEQDynForce* force : {&bushing.GetForceA(), &bushing.GetForceB()}) {
@@ -372,7 +373,7 @@ void TYVDynBushing::SetFramesOrientation(const double quaternion[4], TYVDynRigid
 void TYVDynBushing::SetFrames(double xA, double yA, double zA, const double quaternionA[4], double xB, double yB,
                               double zB, const double quaternionB[4], TYVDynRigidBody* relativeToA,
                               TYVDynRigidBody* relativeToB) {
-    if (RefuseBadNumbers(*this, xA, yA, zA, xB, yB, zB)) return;
+    if (RefuseBadNumbers(*this, xA, yA, zA, HostTurn{quaternionA}, xB, yB, zB, HostTurn{quaternionB})) return;
     VEQDynBushing& bushing = GetTYVDynBushingImpl();
     TYVDynFactory& factory = *GetTYVDynFactory();
     bushing.GetForceA().GetApplicationNode()->SetWorldTransformation(

@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
 #include "Shapes/VEQDynHeightField.h"
 
@@ -10,6 +11,7 @@ TYVDynHeightField* TYVDynFactory::CreateHeightField(int nx, int ny, double hx, d
     // Every node has up to three edges and two triangles, and all of them are numbered.
     const bool isCountable = nx > 0 && ny > 0 && nx <= std::numeric_limits<int>::max() / 6 / ny;
     if (Refuse(error, isCountable ? CheckDimensions({hx, hy}) : TYVDynCreateError_BadCount)) return nullptr;
+    if (!AreSound(HostArray{heights, nx * ny}) && Refuse(error, TYVDynCreateError_NotBuilt)) return nullptr;
     return Create<TYVDynHeightField>(allocator_, nx, ny, hx, hy, heights);
 }
 
@@ -18,6 +20,7 @@ TYVDynHeightField::TYVDynHeightField(VEQDynHeightField& implementation, TYVDynFa
 
 TYVDynHRESULT TYVDynHeightField::SetHeight(int i, int j, double height) {
     if (!GetTYVDynHeightFieldImpl()->HasNode(i, j)) return outOfRange;
+    if (RefuseBadNumbers(*this, height)) return TYVDynBadValue;
     GetTYVDynHeightFieldImpl()->SetHeight(i, j, height);
     return TYVDynSuccess;
 }

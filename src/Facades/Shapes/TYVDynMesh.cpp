@@ -43,7 +43,8 @@ TYVDynMesh* TYVDynFactory::CreateMesh(int nbVertices, int nbTriangles, const dou
         reason = TYVDynCreateError_BadCount;
     } else if (!vertices || (!triangles && nbTriangles > 0)) {
         reason = TYVDynCreateError_Missing;
-    } else if (!std::all_of(triangles, triangles + 3 * nbTriangles, isVertex)) {
+    } else if (!std::all_of(triangles, triangles + 3 * nbTriangles, isVertex) ||
+               !AreSound(HostArray{vertices, 3 * nbVertices})) {
         reason = TYVDynCreateError_NotBuilt;
     }
     if (Refuse(error, reason)) return nullptr;
@@ -158,16 +159,19 @@ TYVDynHRESULT TYVDynMesh::LoadDistanceField(const char* path) {
 }
 
 void TYVDynMesh::BuildTriangleSpatialHash(double margin, int count, const int* triangles) {
+    if (RefuseBadNumbers(*this, margin)) return;
     WithinMemory(*this, [&] { GetTYVDynMeshImpl().BuildTriangleSpatialHash(margin, count, triangles); });
 }
 
 void TYVDynMesh::BuildVertexSpatialHash(double margin, int stamp, int count, const int* vertices) {
+    if (RefuseBadNumbers(*this, margin)) return;
     WithinMemory(*this, [&] { GetTYVDynMeshImpl().BuildVertexSpatialHash(margin, stamp, count, vertices); });
 }
 
 TYVDynHRESULT TYVDynMesh::SetVertexPosition(int i, const double position[3]) {
     VEQDynMesh& mesh = GetTYVDynMeshImpl();
     const VEQTYV3Vector place = ReadVector(position);
+    if (RefuseBadNumbers(*this, place)) return TYVDynBadValue;
     VEQTYV3Vector former;
     if (mesh.GetVertexPosition(i, former) == TYVDynSuccess && former == place) return TYVDynSuccess;
     const TYVDynHRESULT result = mesh.SetVertexPosition(i, place);

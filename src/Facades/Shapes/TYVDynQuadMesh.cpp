@@ -1,18 +1,23 @@
 #include <TYVDynamics/TYVDynQuadMesh.h>
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <vector>
 
+#include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
 #include "Shapes/Meshes/VEQDynQuadMesh.h"
 
 TYVDynQuadMesh* TYVDynFactory::CreateQuadMesh(int nbVertices, int nbQuads, const double* vertices, const int* quads,
                                               int* error) {
     TYVDynCreateError reason = TYVDynCreateError_None;
-    if (nbVertices <= 0 || nbQuads <= 0) {
+    if (nbVertices <= 0 || nbQuads <= 0 || nbVertices > std::numeric_limits<int>::max() / 3) {
         reason = TYVDynCreateError_BadCount;
     } else if (!vertices || !quads) {
         reason = TYVDynCreateError_Missing;
+    } else if (!AreSound(HostArray{vertices, 3 * nbVertices})) {
+        reason = TYVDynCreateError_NotBuilt;
     }
     if (Refuse(error, reason)) return nullptr;
     TYVDynQuadMesh* mesh = Create<TYVDynQuadMesh>(allocator_, nbVertices, nbQuads, vertices, quads);
@@ -47,7 +52,7 @@ TYVDynQuadMesh* MakeSquare(TYVDynFactory& factory, double size, int nbHalvings, 
 
 TYVDynQuadMesh* TYVDynFactory::CreateSquareQuadMesh(double size, int nbHalvings, int* error) {
     constexpr int mostHalvings = 14;  // or the vertex coordinates are too many to count
-    const bool isBuildable = size > 0.0 && nbHalvings >= 0 && nbHalvings <= mostHalvings;
+    const bool isBuildable = size > 0.0 && std::isfinite(size) && nbHalvings >= 0 && nbHalvings <= mostHalvings;
     if (Refuse(error, isBuildable ? TYVDynCreateError_None : TYVDynCreateError_BadCount)) return nullptr;
     return NullWithoutMemory([&] { return MakeSquare(*this, size, nbHalvings, error); });
 }

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Facades/HostValues.h"
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynSphere.h"
@@ -28,10 +29,13 @@ void TYVDynShape::SetBoundingShape(TYVDynShape* shape) {
 }
 
 void TYVDynShape::SetBoundingShapeOrigin(double x, double y, double z) {
+    if (RefuseBadNumbers(*this, x, y, z)) return;
     GetTYVDynShapeImpl()->GetMetaData().SetBoundingShapeOrigin(x, y, z);
 }
 
 void TYVDynShape::SetBoundingShapeOrientation(double w, double x, double y, double z) {
+    const double quaternion[] = {w, x, y, z};
+    if (RefuseBadNumbers(*this, HostTurn{quaternion})) return;
     GetTYVDynShapeImpl()->GetMetaData().SetBoundingShapeOrientation(w, x, y, z);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Facades/HostValues.h"
 #include "Frame/PublishObject.h"
 #include "Shapes/VEQDynSphereSet.h"
 
@@ -14,6 +15,8 @@ TYVDynSphereSet* TYVDynFactory::CreateSphereSet(int n, const double* x, const do
         reason = TYVDynCreateError_Missing;
     } else if (!std::all_of(radii, radii + n, [&](double radius) { return radius > GetMinimumDimension(); })) {
         reason = TYVDynCreateError_TooSmall;
+    } else if (!AreSound(HostArray{x, n}, HostArray{y, n}, HostArray{z, n}, HostArray{radii, n})) {
+        reason = TYVDynCreateError_NotBuilt;
     }
     if (Refuse(error, reason)) return nullptr;
     return Create<TYVDynSphereSet>(allocator_, n, x, y, z, radii);
@@ -23,6 +26,8 @@ TYVDynSphereSet::TYVDynSphereSet(VEQDynSphereSet& implementation, TYVDynFactory&
     : TYVDynShape(implementation, factory) {}
 
 TYVDynHRESULT TYVDynSphereSet::AddSphere(double x, double y, double z, double radius) {
+    if (!IsLargeEnough(radius)) return tooSmall;
+    if (RefuseBadNumbers(*this, x, y, z)) return TYVDynBadValue;
     GetTYVDynSphereSetImpl()->AddSphere({x, y, z}, radius);
     return TYVDynSuccess;
 }
@@ -32,6 +37,8 @@ TYVDynHRESULT TYVDynSphereSet::RemoveSphere(int i) {
 }
 
 TYVDynHRESULT TYVDynSphereSet::SetSphere(int i, double x, double y, double z, double radius) {
+    if (!IsLargeEnough(radius)) return tooSmall;
+    if (RefuseBadNumbers(*this, x, y, z)) return TYVDynBadValue;
     return GetTYVDynSphereSetImpl()->SetSphere(i, {x, y, z}, radius) ? TYVDynSuccess : outOfRange;
 }
 

@@ -2,6 +2,7 @@
 
 #include <TYVDynamics/TYVDynMesh.h>
 
+#include "Facades/HostValues.h"
 #include "Facades/Shapes/CopyShape.h"
 #include "Facades/Tools/ToolMemory.h"
 #include "GeometryOps/Decomposition/VEQDynConvexDecompositionOp.h"
@@ -24,11 +25,11 @@ TYVDynApproxConvexDecompOp::TYVDynApproxConvexDecompOp(VEQMemAllocator& allocato
 TYVDynApproxConvexDecompOp::~TYVDynApproxConvexDecompOp() = default;
 
 void TYVDynApproxConvexDecompOp::SetThreshold(double threshold) {
-    work_->op.SetThreshold(threshold);
+    if (!RefuseBadNumbers(factory_, threshold)) work_->op.SetThreshold(threshold);
 }
 
 void TYVDynApproxConvexDecompOp::SetMinimumSize(double size) {
-    work_->op.SetConcavityTolerance(size);
+    if (!RefuseBadNumbers(factory_, OrInfinite{size})) work_->op.SetConcavityTolerance(size);
 }
 
 void TYVDynApproxConvexDecompOp::SetMode(int mode) {

@@ -91,10 +91,24 @@ TEST(Unfolding, SpreadsTheStretchOfADome) {
     EXPECT_NEAR(change, 0.0, 0.02);
 }
 
-TEST(Unfolding, FailsWhereThePlanHasNoNumbers) {
-    const auto place = [](double u, double v) { return Vector{u, v, 0.1 * u * v}; };
-    Pattern pattern(2, place, [](double u, double v) { return Vector{u + v > 0.0 ? u : std::nan(""), v, 0}; });
-    EXPECT_EQ(pattern.unfolding->Compute(50), 1);
+TEST(Unfolding, TakesNoPlanWithoutNumbers) {
+    Scene scene;
+    const double corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0}, nowhere[] = {0, 0, 0, 1, std::nan(""), 0, 0, 1, 0};
+    const int triangle[] = {0, 1, 2};
+    TYVDynMesh* mesh = scene.Keep(scene.Factory()->CreateMesh(3, 1, corners, triangle));
+    TYVDynMesh* plan = scene.Factory()->CreateMesh(3, 1, nowhere, triangle);
+    EXPECT_EQ(scene.Factory()->CreateARAP(mesh, plan, 1.0, 1e-6), nullptr);
+}
+
+/// Its mesh has the host's units from then on.
+TEST(Unfolding, FixesTheUnits) {
+    Scene scene;
+    const double corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
+    const int triangle[] = {0, 1, 2};
+    const auto makeMesh = [&] { return scene.Keep(scene.Factory()->CreateMesh(3, 1, corners, triangle)); };
+    scene.Keep(scene.Factory()->CreateARAP(makeMesh(), makeMesh(), 1.0, 1e-6));
+    EXPECT_TRUE(scene.Factory()->IsScalingFixed());
+    EXPECT_EQ(scene.Factory()->GetScaleDistance(), 1.0);
 }
 
 /// Two strips of a cylinder, cut apart: each keeps its shape, and the place that the plan gives it.
