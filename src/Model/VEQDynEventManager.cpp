@@ -22,7 +22,9 @@ void VEQDynEventManager::ResetEvents() {
 }
 
 void VEQDynEventManager::AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCollision>>& contacts) {
+    if (contacts.empty()) return;
     std::vector<const VEQDynCollision*> known;  // of blows within the step
+    known.reserve(events_.size());
     for (const VEQDynCollisionEvent& event : events_)
         known.push_back(event.contact.Get());
     std::ranges::sort(known);
