@@ -147,13 +147,15 @@ void Encounter::FindHold(const HeldPlaces& places, int a, int b, bool arePushed,
     if (push != VEQTYV3Vector()) {  // round ones may have gone too far, since their sides turn on the way
         const VEQDynNarrowPhase::Gap gap = narrowPhase_.MeasureGap(now[0], now[1], size_);
         if (gap.normal != VEQTYV3Vector()) push = gap.normal, nearer += gap.distance;
-    } else if (MayBeClearlyApart() && AreApartAlong(places.GetCentre(a) - places.GetCentre(b), now[0], now[1], 0.0)) {
+    } else if (MayBeClearlyApart() && (AreApartAlong(detector_.GetFormerGap(a_, b_), now[0], now[1], 0.0) ||
+                                       AreApartAlong(places.GetCentre(a) - places.GetCentre(b), now[0], now[1], 0.0))) {
         return;
     }
     const double kept = hold.areLoaded ? std::max(GetKept(), GetDeepest()) : GetKept();
     now[0].placement = {now[0].placement.GetVector() - nearer * push, now[0].placement.GetMatrix()};
     FindContacts(now[0], now[1]);
     if (push == VEQTYV3Vector()) detector_.KeepSearch(a_, b_, now[0].placement, now[1].placement, found_);
+    if (found_.empty() && wayOut_ != VEQTYV3Vector()) detector_.KeepGap(a_, b_, wayOut_);
     now[0].placement = {now[0].placement.GetVector() + nearer * push, now[0].placement.GetMatrix()};
     for (VEQDynCDContact& contact : found_)
         contact.depth -= nearer * Dot(contact.normal, push);
@@ -162,10 +164,11 @@ void Encounter::FindHold(const HeldPlaces& places, int a, int b, bool arePushed,
     };
     std::erase_if(found_, isWrong);
     FindFormerDepths(now[0], now[1]);
+    const double shallow = FromImplDistance(factory_, hold.shallow);
     bool areDeep = false, areApart = push != VEQTYV3Vector();
     for (std::size_t i = 0; i < found_.size(); ++i) {
         formerDepths_[i] = std::max(kept, formerDepths_[i]);
-        areDeep |= found_[i].depth > slightlyDeeper * formerDepths_[i];
+        areDeep |= found_[i].depth > std::max(slightlyDeeper * formerDepths_[i], shallow);
         areApart &= !(found_[i].depth > 0.0);
     }
     if (!areDeep && !arePushed) return;

@@ -75,8 +75,9 @@ public:
     /// What holds two that may be in each other.
     struct Hold {
         bool areLoaded = false;
-        bool isNew = false;   // in place of what has held them before
-        bool goesOn = false;  // they have to get out of each other
+        double shallow = 0.0;  // so deep they may stay in any case; in implementation units
+        bool isNew = false;    // in place of what has held them before
+        bool goesOn = false;   // they have to get out of each other
         std::vector<HeldPlaces::Place> places{};
     };
     /// Finds the places where they touch, as they stand now. If they have come in nowhere deeper than the next step may

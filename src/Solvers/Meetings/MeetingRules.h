@@ -43,9 +43,10 @@ inline constexpr double farToSee = 0.02;
 inline constexpr double farToSeeOfJointed = 0.05;
 /// The same for whoever lies on one of his sides.
 inline constexpr double shallowOnSide = 0.01;
-/// So many bodies that touch each other get apart in less than a millisecond. Of larger heaps hosts see less, and pay
-/// for every step: there only those do who have gone so many half thicknesses, and others are left to their contacts.
-inline constexpr int mostInHeap = 250;
-inline constexpr double farInLargeHeap = 0.1;
+/// Of a heap of more bodies that touch each other hosts see less, and pay for every step. There only those look back
+/// who have gone so many half thicknesses, and only those get out of each other who are so many half sides deep: others
+/// are left to their contacts.
+inline constexpr int mostInHeap = 20;
+inline constexpr double farInLargeHeap = 0.1, shallowInLargeHeap = 0.05;
 /// Times as deep as before: too little to do anything about it.
 inline constexpr double slightlyDeeper = 1.5;

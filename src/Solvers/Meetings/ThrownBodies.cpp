@@ -29,8 +29,7 @@ bool ThrownBodies::LookBack(std::span<VEQDynPhysical* const> moved) {
     if (thrown.empty() && mechanisms_.GetRunInto().empty() && mechanisms_.GetMetLoose().empty()) return false;
     contacts_.Read();
     std::erase_if(thrown, [this](const auto* body) {
-        return contacts_.IsPressed(*body) && contacts_.GetHeap(body->detectorIndex).nbBodies > mostInHeap &&
-               MeasureLastWay(*body) <= farInLargeHeap;
+        return contacts_.IsPressed(*body) && contacts_.IsInLargeHeap(*body) && MeasureLastWay(*body) <= farInLargeHeap;
     });
     travellers_.Begin(true, true, mechanisms_.GetEnds());
     travellers_.LookBack(thrown);
