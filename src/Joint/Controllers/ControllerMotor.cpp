@@ -87,7 +87,8 @@ double ControllerMotor::ChooseSpeed(const VEQDynConstraintRow& drive, double res
                     .pace = unit * pace_,
                     .formerPace = unit * formerSurePace_,
                     .strongest = drive.strength * response,
-                    .mostGain = IsTurn(drive) ? widestTurn / step_ : HUGE_VAL};
+                    .mostGain = IsTurn(drive) ? widestTurn / step_ : HUGE_VAL,
+                    .interval = 0.0};
     const double speed = pursuit.ChooseSpeed(step_, timeLeft);
     surePace_ = pursuit.pace / unit;
     return speed;

@@ -42,6 +42,8 @@ double MeasureTurning(const VEQDynBodyState& state) {
 void VEQDynKeyframeConstraint::SetTarget(const Target& target) {
     const bool isFirst = !target_.position && !target_.rotation;
     const double missed = MeasureWay(MeasureLag());
+    const unsigned run = GetSolver()->GetNbRuns();
+    if (std::exchange(run_, run) != run) interval_ = GetSolver()->GetTimeLeftInCall();
     if (!isFirst) {
         memory_.led = {};
         if (target.position) memory_.led.linear = *target.position - *target_.position;
@@ -497,7 +499,8 @@ double VEQDynKeyframeConstraint::Pursue(double timeLeft) {
                     .pace = share,
                     .formerPace = MeasureShare(formerAlong_),
                     .strongest = GetStrongest(),
-                    .mostGain = HUGE_VAL};
+                    .mostGain = HUGE_VAL,
+                    .interval = interval_};
     const double rate = pursuit.ChooseSpeed(GetSolver()->GetWholeStep(), timeLeft);
     memory_.along = share == 0.0 ? VEQDynTwist() : pursuit.pace / share * pace;
     return rate;

@@ -152,6 +152,8 @@ private:
     Target target_;
     Memory memory_;
     VEQDynTwist formerAlong_;  // before this target
+    unsigned run_ = 0;         // call of the host in which it has come
+    double interval_ = 0.0;    // that this takes, maybe by several steps with a target each
     Memory::Caution caution_;  // likewise
     VEQTYV3Vector hit_;        // unit direction of a blow with which the step begins; 0: there is none
     Memory::Leap leap_;        // when the step begins

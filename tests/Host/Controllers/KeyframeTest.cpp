@@ -1134,11 +1134,17 @@ TEST(Keyframe, TakesADrawerAlongByItsLightHandle) {
     EXPECT_NEAR(scene.Position(drawer).x, 0.4, 1e-3);
 }
 
-/// It takes 29 N at most. What the hand would have of a drawer that leaves its guide does not count.
+/// It takes 29 N at most, also where each target has to do for several steps. What the hand would have of a drawer that
+/// leaves its guide does not count.
 TEST(Keyframe, KeepsADrawerUnderTheMouseWithAllTheForceThatItTakes) {
-    for (const auto& [force, beside] :
-         {std::pair(32.0, 0.0), {100.0, 0.0}, {whateverItTakes, 0.0}, {40.0, 0.1}, {whateverItTakes, 0.1}}) {
+    struct Case {
+        double force, beside, longestStep = 0.01;
+    };
+    for (const auto& [force, beside, longestStep] :
+         {Case{32.0, 0.0}, Case{32.0, 0.0, 0.005}, Case{32.0, 0.0, 0.001}, Case{100.0, 0.0}, Case{whateverItTakes, 0.0},
+          Case{40.0, 0.1}, Case{whateverItTakes, 0.1}}) {
         Scene scene({.gravity = {}, .step = 0.01});
+        scene.solver->SetMaxTimeStep(longestStep);
         TYVDynRigidBody* drawer = scene.Box({0.1, 0.1, 0.05}, 10.0, {});
         TYVDynSliderJoint* slider = scene.Keep(scene.Factory()->CreateSliderJoint(scene.Floor(), drawer));
         slider->SetAxis(1, 0, 0);
@@ -1151,7 +1157,7 @@ TEST(Keyframe, KeepsADrawerUnderTheMouseWithAllTheForceThatItTakes) {
             scene.Run(0.01);
             farthest = std::max(farthest, std::abs(scene.Position(drawer).x - x));
         }
-        EXPECT_LT(farthest, 1e-3) << force << " N, " << beside;
+        EXPECT_LT(farthest, 1e-3) << force << " N, " << beside << ", " << longestStep << " s";
     }
 }
 
