@@ -15,7 +15,7 @@ class VEQDynRestitutionCollisionModel;
 /// In joint coordinates the impact and the area model are forces, as soon as they have a stiffness or a damping; an
 /// area comes from a detector of the host. Everything else is answered as a constraint, with the restitution and
 /// friction of the rule's model, whatever its kind; penalty models have no restitution. Contacts without a rule take
-/// both from the materials.
+/// both from the materials. The speeds of a restitution or an impact model count in both modes.
 class TYVDynCollisionModel : public TYVDynObject {
 public:
     virtual TYVDynCollisionModelType GetType() const;
@@ -51,7 +51,8 @@ class TYVDynSlidingModel : public TYVDynFrictionModel<Model> {
 public:
     void ScaleDistance(double factor) override;
 
-    /// Sliding speeds between which the coefficient at rest gives way to that of sliding; 0 at first.
+    /// Sliding speeds between which the coefficient at rest gives way to that of sliding; 0 at first. With an impact
+    /// model, friction also rises smoothly from nothing at rest up to the first one, so that what it holds creeps.
     virtual double GetDynamicFrictionSpeed() const;
     virtual void SetDynamicFrictionSpeed(double speed);
     virtual double GetFrictionSpeed() const;
@@ -96,7 +97,7 @@ public:
     virtual void SetRestitution(double restitution);
 };
 
-/// Contact as an impulse.
+/// Contact as an impulse, of which collision events tell.
 class TYVDynRestitutionCollisionModel final : public TYVDynSlidingModel<VEQDynRestitutionCollisionModel> {
 public:
     TYVDynRestitutionCollisionModel(VEQDynRestitutionCollisionModel& implementation, TYVDynFactory& factory);

@@ -14,7 +14,7 @@ struct TYVDynCollisionEventData {
     int hasParted = 0;                // 1 for a watched pair that no longer touches
     double point[3] = {};             // on A
     double normal[3] = {};            // unit
-    double impulseDirection[3] = {};  // unit; of contacts that answer by an impulse, else zero
+    double impulseDirection[3] = {};  // unit; what a restitution model has given A in the step, else zero
     double impulseMagnitude = 0.0;
     double depth = 0.0;          // the point on B is point + depth · normal
     double area = 0.0;           // of contacts that have one

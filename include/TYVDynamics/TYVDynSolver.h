@@ -235,7 +235,8 @@ public:
     /// Null outside the list.
     virtual TYVDynCollisionRule* GetCollisionRule(int i) const;
 
-    /// What two different materials do in contact, instead of their combination.
+    /// What two different materials do in contact, instead of their combination. The speeds count where a restitution
+    /// model is the default one, as they do there.
     virtual void SetMaterialPairProperties(TYVDynMaterial* a, TYVDynMaterial* b, double restitution, double friction,
                                            double dynamicFriction, double secondFriction, double frictionSpeed,
                                            double dynamicFrictionSpeed, double hostValue);

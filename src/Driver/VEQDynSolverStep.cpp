@@ -139,6 +139,7 @@ unsigned VEQDynSolver::SimulateOn() {
     events_->ResetEvents();
     stateEvents_.BeginRun();
 
+    const double begin = GetTime();
     bool isSolved = true;
     if (SamplesMotion()) {
         isSolved = SimulateSample();
@@ -154,9 +155,10 @@ unsigned VEQDynSolver::SimulateOn() {
     if (!loadsOfRun_.IsEmpty()) parted_ = loadsOfRun_.Tell(motionSolver_->ListJointsAndGrips());
     if (!drivesOfRun_.IsEmpty()) drivesOfRun_.Tell(motionSolver_->ListJointsAndGrips());
 
-    events_->AddCollisionEvents(parted_);
-    events_->AddCollisionEvents(detector_.GetCollisions());
-    events_->AddCollisionEvents(motionSolver_->GetContactsAcrossGaps());
+    const double duration = GetTime() - begin;
+    events_->AddCollisionEvents(parted_, duration);
+    events_->AddCollisionEvents(detector_.GetCollisions(), duration);
+    events_->AddCollisionEvents(motionSolver_->GetContactsAcrossGaps(), duration);
     events_->MergePendingEvents();
     return isSolved ? eDone : eMotionFailed;
 }

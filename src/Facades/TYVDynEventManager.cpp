@@ -21,13 +21,14 @@ void WriteWrench(TYVDynFactory& factory, const VEQDynWrench& wrench, double valu
     WriteVector(FromImplTorque(factory, wrench.torque), values + 3);
 }
 
-void WriteContact(TYVDynFactory& factory, const VEQDynCollision& contact, TYVDynCollisionEventData& event) {
+void WriteContact(TYVDynFactory& factory, const VEQDynCollisionEvent& found, TYVDynCollisionEventData& event) {
+    const VEQDynCollision& contact = *found.contact;
     const VEQDynContactData& data = contact.GetContactInfo();
     WriteVector(FromImplPosition(factory, data.point), event.point);
     WriteVector(data.normal, event.normal);
     event.depth = FromImplDistance(factory, data.depth);
     event.area = FromImplDistance(factory, FromImplDistance(factory, data.area));
-    VEQTYV3Vector impulse = FromImplForce(factory, contact.GetImpulse());
+    VEQTYV3Vector impulse = FromImplForce(factory, found.GetImpulse());
     event.impulseMagnitude = impulse.Normalize();
     WriteVector(impulse, event.impulseDirection);
     if (const VEQTYV3Point* triangle = contact.GetTriangle()) {
@@ -49,7 +50,7 @@ TYVDynHRESULT WriteEvent(TYVDynFactory& factory, const std::vector<VEQDynCollisi
     data->collidableA = static_cast<TYVDynCollidable*>(event.a->GetPublicObject());
     data->collidableB = static_cast<TYVDynCollidable*>(event.b->GetPublicObject());
     data->hasParted = event.HasParted();
-    if (!event.HasParted()) WriteContact(factory, *event.contact, *data);
+    if (!event.HasParted()) WriteContact(factory, event, *data);
     return TYVDynSuccess;
 }
 

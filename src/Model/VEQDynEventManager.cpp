@@ -3,6 +3,13 @@
 #include <algorithm>
 #include <unordered_set>
 
+VEQTYV3Vector VEQDynCollisionEvent::GetImpulse() const {
+    if (HasParted() || contact->GetCollisionModelType() != CollisionModelRestitution) return {};
+    VEQDynWrench onA, onB;
+    contact->GetReactionWrenches(onA, onB);
+    return duration * onA.force;
+}
+
 void VEQDynEventManager::ResetEvents() {
     previousEvents_.swap(events_);
     events_.clear();
@@ -21,7 +28,7 @@ void VEQDynEventManager::ResetEvents() {
         events.clear();
 }
 
-void VEQDynEventManager::AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCollision>>& contacts) {
+void VEQDynEventManager::AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double duration) {
     if (contacts.empty()) return;
     std::vector<const VEQDynCollision*> known;  // of blows within the step
     known.reserve(events_.size());
@@ -34,14 +41,14 @@ void VEQDynEventManager::AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCo
         for (VEQDynCollidable* collidable : {&a, &b}) {
             if (collidable->memberIndex < 0) KeepAlive(*collidable);  // a detector of the host knows strangers, too
         }
-        events_.push_back({&a, &b, contact});
+        events_.push_back({&a, &b, contact, duration});
     }
 }
 
-void VEQDynEventManager::ShowMoment(const std::vector<VEQDynRef<VEQDynCollision>>& contacts,
+void VEQDynEventManager::ShowMoment(const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double duration,
                                     const std::function<void()>& look) {
     std::vector<VEQDynCollisionEvent> ofStep = std::exchange(events_, {});
-    AddCollisionEvents(contacts);
+    AddCollisionEvents(contacts, duration);
     look();
     events_ = std::move(ofStep);
 }
@@ -82,14 +89,6 @@ bool VEQDynEventManager::WatchCollisionEvent(int i) {
     });
     if (!isWatched) watched_.push_back({Collidable(event.a), Collidable(event.b)});
     return true;
-}
-
-void VEQDynEventManager::ComputeImpulseForces(double step) {
-    for (const VEQDynCollisionEvent& event : previousEvents_) {
-        if (event.contact && event.contact->GetCollisionModelType() == CollisionModelRestitution) {
-            event.contact->ReportImpulse(step);
-        }
-    }
 }
 
 bool VEQDynEventManager::AddLimitEvent(VEQDynImplClass& joint, bool upper) {

@@ -17,8 +17,11 @@ struct VEQDynCollisionEvent {
     VEQDynCollidable* a;  // not owned: the manager keeps alive who leaves
     VEQDynCollidable* b;
     VEQDynRef<VEQDynCollision> contact;  // null when the pair has parted
+    double duration = 0.0;               // of the forces that it tells
 
     bool HasParted() const { return !contact; }
+    /// Which A has got meanwhile, where the collision model answers by impulses; else zero.
+    VEQTYV3Vector GetImpulse() const;
     bool IsBetween(const VEQDynCollidable* c, const VEQDynCollidable* d) const {
         return (a == c && b == d) || (a == d && b == c);
     }
@@ -33,22 +36,22 @@ public:
 
     /// A new step begins: the present collision events become the previous ones, all others go.
     void ResetEvents();
-    /// Contacts without a feature on A stand for pairs that nobody has looked at, and make no event.
-    void AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCollision>>& contacts);
+    /// They tell what has pushed for so long. Those without a feature on A stand for pairs that nobody has looked at,
+    /// and make no event.
+    void AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double duration);
     /// Keeps a collidable alive that its solver lets go, for as long as events name it.
     void KeepAlive(VEQDynCollidable& collidable) { left_.emplace_back(&collidable); }
     /// Reports the watched pairs that no longer touch, and stops watching them.
     void MergePendingEvents();
 
     /// Shows these contacts alone, as those of a moment within the step, while somebody looks.
-    void ShowMoment(const std::vector<VEQDynRef<VEQDynCollision>>& contacts, const std::function<void()>& look);
+    void ShowMoment(const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double duration,
+                    const std::function<void()>& look);
 
     const std::vector<VEQDynCollisionEvent>& GetCollisionEvents() const { return events_; }
     const std::vector<VEQDynCollisionEvent>& GetPreviousCollisionEvents() const { return previousEvents_; }
     /// Watches the pair of a present event. False when there is no such event or its pair has parted.
     bool WatchCollisionEvent(int i);
-    /// Turns the impulses of impulse contacts into the reactions that the previous events show.
-    void ComputeImpulseForces(double step);
 
     /// A joint has reached its upper or its lower limit. False when it has already said so in this step.
     bool AddLimitEvent(VEQDynImplClass& joint, bool upper);

@@ -87,18 +87,20 @@ bool ValidateFrictionLaw(FrictionLaw& law) {
     return wasValid;
 }
 
+double FrictionLaw::GetCoefficient(double speed) const {
+    constexpr double margin = 1e-5;
+    if (highSpeed == speedIndependent || speed < lowSpeed + margin) return staticCoefficient;
+    if (speed + margin > highSpeed) return dynamicCoefficient;
+    return std::lerp(staticCoefficient, dynamicCoefficient, (speed - lowSpeed) / (highSpeed - lowSpeed));
+}
+
 double ComputeSpeedDependentFriction(const VEQDynPhysical& a, const VEQDynPhysical& b, const FrictionLaw& law,
                                      const VEQTYV3Point& p, VEQDynSlidingKind kind, const VEQTYV3Vector* normal) {
-    constexpr double margin = 1e-5;
     if (law.highSpeed == FrictionLaw::speedIndependent) return law.staticCoefficient;
     const VEQDynTwist relative = ComputeRelativeContactVelocity(a, b, p, false);
     VEQTYV3Vector v = kind == eTurning ? relative.angular : relative.linear;
     if (normal) v -= Dot(*normal, v) * *normal;
-    const double speed = v.Norm();
-    if (speed < law.lowSpeed + margin) return law.staticCoefficient;
-    if (speed + margin > law.highSpeed) return law.dynamicCoefficient;
-    return std::lerp(law.staticCoefficient, law.dynamicCoefficient,
-                     (speed - law.lowSpeed) / (law.highSpeed - law.lowSpeed));
+    return law.GetCoefficient(v.Norm());
 }
 
 double ComputeTangentialMomentBound(const VEQDynPhysical& a, const VEQDynPhysical& b, double step,

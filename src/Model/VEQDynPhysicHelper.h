@@ -40,6 +40,7 @@ struct FrictionLaw {
     double lowSpeed = 0.0;
     double highSpeed = speedIndependent;
 
+    double GetCoefficient(double speed) const;
     friend bool operator==(const FrictionLaw&, const FrictionLaw&) = default;
 };
 /// Makes negative values zero and the low speed no larger than the high one; false when anything had to be changed.

@@ -21,7 +21,7 @@ protected:
     /// A whole step in which these contacts were found.
     void Step(const std::vector<VEQDynRef<VEQDynCollision>>& contacts) {
         events_->ResetEvents();
-        events_->AddCollisionEvents(contacts);
+        events_->AddCollisionEvents(contacts, 0.01);
         events_->MergePendingEvents();
     }
 

@@ -425,7 +425,7 @@ bool FollowedStep::HaveMet(const VEQDynCollision& contact, double speed) const {
 /// Lets bodies that have just met rebound.
 void FollowedStep::Rebound() {
     mechanisms_.Rebound(detector_.GetCollisions(), GetLeastReboundSpeed());
-    solver_.GetEventManager().AddCollisionEvents(detector_.GetCollisions());
+    solver_.GetEventManager().AddCollisionEvents(detector_.GetCollisions(), solver_.GetOutputTimeStep());
 }
 
 /// Contacts have been looked for again since the step was solved: the host wants to know what they have carried.

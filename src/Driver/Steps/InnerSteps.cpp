@@ -50,7 +50,8 @@ void InnerSteps::BeginOwn(double time) const {
 void InnerSteps::Show(double time, const Contacts& contacts) const {
     const double former = solver_.GetTime();
     solver_.SetTime(time);
-    solver_.GetEventManager().ShowMoment(
-        contacts, [&] { GetObserver().EndInternalFrame(time, static_cast<TYVDynSolver*>(solver_.GetPublicObject())); });
+    solver_.GetEventManager().ShowMoment(contacts, solver_.GetOutputTimeStep(), [&] {
+        GetObserver().EndInternalFrame(time, static_cast<TYVDynSolver*>(solver_.GetPublicObject()));
+    });
     solver_.SetTime(former);
 }

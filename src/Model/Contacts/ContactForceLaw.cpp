@@ -11,19 +11,6 @@
 
 namespace {
 
-double Smooth(double x, double end) {
-    const double t = x < end ? x / end : 1.0;
-    return t * t * (3.0 - 2.0 * t);
-}
-
-/// Above the speed from which on it is full, it goes over to another coefficient.
-GrowingFriction GetFriction(const VEQDynImpactParameters& model, double speed) {
-    const double low = model.dynamicFrictionSpeed, high = model.frictionSpeed;
-    if (speed < low) return {model.dynamicFriction, low, true};
-    const double share = speed < high ? Smooth(speed - low, high - low) : 1.0;
-    return {std::lerp(model.dynamicFriction, model.friction, share), low, true};
-}
-
 /// That of the materials, unless the rule wants its model's.
 GrowingFriction GetFriction(const VEQDynAreaParameters& model, const VEQDynCollisionRule& rule,
                             const VEQDynCollision& contact) {
@@ -52,22 +39,6 @@ double GetDamping(const Parameters& model) {
 }
 
 }  // namespace
-
-double GrowingFriction::GetCoefficient(double speed) const {
-    if (speed >= fullSpeed) return coefficient;
-    const double t = speed / fullSpeed;
-    return coefficient * (beginsGently ? Smooth(t, 1.0) : t * (2.0 - t));
-}
-
-double GrowingFriction::Brake(double speed, double braking) const {
-    double low = 0.0, high = speed;  // the faster, the more is taken away
-    constexpr int nbHalvings = 40;
-    for (int i = 0; i < nbHalvings; ++i) {
-        const double middle = 0.5 * (low + high);
-        (middle + braking * GetCoefficient(middle) > speed ? high : low) = middle;
-    }
-    return high;
-}
 
 double ContactForceLaw::GetForce(double depth) const {
     return depth > 0.0 ? stiffness * (exponent == 1.0 ? depth : std::pow(depth, exponent)) : 0.0;
@@ -111,10 +82,10 @@ std::optional<ContactForceLaw> FindContactForceLaw(const VEQDynCollision& contac
         // The depth counts in the host's units: its power has no others.
         law.stiffness = model.stiffness * std::pow(solver->GetFactory().GetScaleDistance(), 1.0 - model.forceExponent);
         law.exponent = model.forceExponent;
-        law.damping = GetDamping(model) * Smooth(depth, model.contactDistance);
+        law.damping = GetDamping(model) * RiseSmoothly(depth, model.contactDistance);
         law.pulls = true;
         ChooseParts(model, partingSpeed, law);
-        law.friction = GetFriction(model, speed);
+        law.friction = FindFrictionBySpeed(contact, speed);
         return law;
     }
     const auto& model = static_cast<const VEQDynAreaCollisionModel&>(*any);

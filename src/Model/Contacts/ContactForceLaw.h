@@ -2,18 +2,9 @@
 
 #include <optional>
 
+#include "Model/Contacts/ContactFriction.h"
+
 class VEQDynCollision;
-
-/// Friction coefficient that grows with the sliding speed up to a speed from which on it is full.
-struct GrowingFriction {
-    double coefficient = 0.0;  // the full one
-    double fullSpeed = 0.0;    // 0: friction holds what rests
-    bool beginsGently = false;
-
-    double GetCoefficient(double speed) const;
-    /// What is left of a sliding speed under a pressure that would take away `braking` at a coefficient of one.
-    double Brake(double speed, double braking) const;
-};
 
 /// How two bodies push each other when the host's model of their rule is a force: as a spring and damper do, and with a
 /// friction that may grow with the sliding. At the present depth and speed; implementation units.

@@ -6,6 +6,7 @@
 
 #include "Model/Contacts/ContactMeasures.h"
 #include "Model/Contacts/VEQDynCollisionRule.h"
+#include "Model/Simulation.h"
 
 namespace {
 
@@ -52,6 +53,13 @@ void VEQDynCollision::Renew(VEQDynCollidable& a, VEQDynCollidable& b, const VEQD
     isAtJoint = isDrawnSo = false;
     curvature = descent = 0.0;
     UpdateContact();
+}
+
+TYVDynCollisionModelType VEQDynCollision::GetCollisionModelType() const {
+    const VEQDynCollisionModel* model = law_.rule     ? law_.rule->GetCollisionModel()
+                                        : GetSolver() ? GetSolver()->GetDefaultCollisionModel()
+                                                      : nullptr;
+    return model ? model->GetType() : CollisionModelConstraint;
 }
 
 void VEQDynCollision::SetTriangle(const VEQTYV3Point* vertices) {

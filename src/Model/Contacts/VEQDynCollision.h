@@ -33,21 +33,21 @@ struct VEQDynContactLaw {
     VEQDynCollisionRule* rule = nullptr;  // the strongest one that both collidables share, or null
     TYVDynCollisionRuleType type = DefaultCollision;
     double restitution = 0.0;
-    double friction = 0.0;         // of surfaces that slide
-    double dynamicFriction = 0.0;  // of surfaces at rest to each other
-    bool hasMotors = false;        // one of the surfaces moves although its body does not
+    double friction = 0.0;           // of surfaces that slide
+    double dynamicFriction = 0.0;    // of surfaces at rest to each other
+    bool hasMotors = false;          // one of the surfaces moves although its body does not
+    bool hasFrictionSpeeds = false;  // see `FindFrictionBySpeed`
 
     /// From the collision model of the rule, else from the materials at the two features.
     static VEQDynContactLaw Find(const VEQDynCollidable& a, unsigned featureA, const VEQDynCollidable& b,
                                  unsigned featureB);
 };
 
-/// Contact as a constraint: one unilateral normal row and up to two friction rows. Base of the other responses to a
-/// contact, which share its record, frame and friction and give no rows.
+/// Contact of two bodies: how they touch, and how that answers by the collision model of their rule.
 ///
 /// `VEQDynCollisionLaw.cpp` holds how the surfaces answer each other, `VEQDynCollisionRolling.cpp` how the place where
 /// they touch goes on, and `VEQDynCollisionGaps.cpp` how bodies that are still apart meet.
-class VEQDynCollision : public VEQDynConstraint {
+class VEQDynCollision final : public VEQDynConstraint {
 public:
     VEQDynCollision(VEQMemAllocator& allocator, VEQDynCollidable& a, VEQDynCollidable& b,
                     const VEQDynContactData& contact, const VEQDynContactLaw& law);
@@ -73,7 +73,8 @@ public:
     bool IsCollision() const override { return true; }
     VEQDynCollision* AsCollision() override { return this; }
     Kind GetConstraintKind() const override { return eContactKind; }
-    virtual TYVDynCollisionModelType GetCollisionModelType() const { return CollisionModelConstraint; }
+    /// Of the rule, else the solver's default one.
+    TYVDynCollisionModelType GetCollisionModelType() const;
 
     /// Forces that the last solve found along the normal and both tangents: the next solve starts from them.
     double* GetRowMultipliers() { return multipliers_; }
@@ -97,15 +98,7 @@ public:
     }
 
     /// Renews frame, friction direction and rows after the bodies have moved.
-    virtual void UpdateContact();
-    /// Brings point, normal and depth up to the bodies' placements; only responses that follow the bodies do.
-    virtual void ComputeContactForce() {}
-    /// Computes the response's own force, when it has one, as reaction wrenches.
-    virtual void DistributeContactForces() {}
-    /// Impulse that a response by impulses has given to A; zero for all others.
-    virtual VEQTYV3Vector GetImpulse() const { return {}; }
-    /// Stores that impulse, spread over a step, as the reaction on the bodies.
-    virtual void ReportImpulse(double /*step*/) {}
+    void UpdateContact();
 
     const VEQDynContactData& GetContactInfo() const { return contact_; }
     /// As a snapshot has kept it of a former step: its bodies have gone on since, and stand on other corners.
@@ -199,8 +192,9 @@ public:
     ContactNormalLaw ComputeNormalLaw(double h, double response, const Pressure& pressure) const;
     /// As deep as a load may press two bodies into each other in a step.
     static double MeasureDeepest(const VEQDynCollidable& a, const VEQDynCollidable& b, double h);
-    /// Depends on the sliding speed.
-    double ComputeFrictionCoefficient() const;
+    /// Of surfaces that slide as fast as now.
+    GrowingFriction FindFriction() const;
+    double ComputeFrictionCoefficient() const { return FindFriction().coefficient; }
     /// Velocity of the first (0) or second (1) body at the contact point; zero when it does not move.
     VEQTYV3Vector GetBodyPointVelocity(int body) const;
     /// By which motors move A's surface less that of B's, besides the bodies.
@@ -235,22 +229,15 @@ public:
     /// Friction with a direction and force bounds of its own (tyres); call `UpdateContact` afterwards.
     /// Across the direction the surfaces may creep: by the softness times their friction force.
     void SetAnisotropicFriction(const VEQTYV3Vector& direction, double bound1, double bound2, double softness2 = 0.0);
-    void SetMotorsIgnored(bool ignored) { motorsIgnored_ = ignored; }
 
     /// Order by index of A, index of B, feature on A, feature on B: negative, 0 or positive.
     static int Compare(const VEQDynCollision& a, const VEQDynCollision& b);
 
-protected:
+private:
     ~VEQDynCollision() override;
 
     /// Settles friction direction and flags.
     void ComputeContactFrame();
-
-    bool pushesApart_ = false;
-    VEQDynContactLaw law_;
-    VEQDynContactData contact_;
-
-private:
     void FollowRoundSides();
     double MeasureBend(double h) const;
     CommonTurn TurnTogether(double h, const VEQTYV3Vector& bend) const;
@@ -270,6 +257,9 @@ private:
     Extras& GetExtras();
     bool IsAnisotropic() const { return extras_ && extras_->isAnisotropic; }
 
+    bool pushesApart_ = false;
+    VEQDynContactLaw law_;
+    VEQDynContactData contact_;
     VEQTYV3Vector friction1_;  // t1; t2 = t1 × n
     VEQTYV3Vector sliding_;
     VEQTYV3Point meetingPoint_;

@@ -79,6 +79,7 @@ VEQDynContactLaw VEQDynContactLaw::Find(const VEQDynCollidable& a, unsigned feat
                     !IsImpactForce(law.rule, a.GetSolver());
     if (const VEQDynCollisionModel* model = law.rule ? law.rule->GetCollisionModel() : nullptr) {
         const VEQDynConstraintParameters parameters = GetRestitutionAndFriction(*model);
+        law.hasFrictionSpeeds = HasFrictionSpeeds(*model);
         std::tie(law.restitution, law.friction, law.dynamicFriction) =
             std::tie(parameters.restitution, parameters.friction, parameters.dynamicFriction);
     } else {
@@ -87,6 +88,8 @@ VEQDynContactLaw VEQDynContactLaw::Find(const VEQDynCollidable& a, unsigned feat
             CombineMaterials(solver ? &solver->GetMaterialPairs() : nullptr, materialA, materialB);
         std::tie(law.restitution, law.friction, law.dynamicFriction) =
             std::tie(combined.restitution, combined.friction, combined.dynamicFriction);
+        const bool hasSpeeds = combined.frictionSpeed > 0.0 || combined.dynamicFrictionSpeed > 0.0;
+        law.hasFrictionSpeeds = hasSpeeds && solver->GetDefaultCollisionModel()->GetType() == CollisionModelRestitution;
     }
     return law;
 }
@@ -287,12 +290,26 @@ double VEQDynCollision::GetFrictionForceBound(int direction, double friction) co
     return ToImplMass(solver->GetFactory(), ToImplDistance(solver->GetFactory(), bound));
 }
 
-double VEQDynCollision::ComputeFrictionCoefficient() const {
+/// By which the surfaces slide in the middle of the step, if they go on as in the last one. After a blow nobody knows.
+static double ForeseeSliding(const VEQDynCollision& contact, VEQTYV3Vector sliding) {
+    const VEQTYV3Vector& n = contact.GetContactInfo().normal;
+    const double speed = sliding.Norm(), h = contact.GetSolver() ? contact.GetSolver()->GetStep() : 0.0;
+    for (const VEQDynPhysical* body : {MovableBody(contact.GetCollidableA()), MovableBody(contact.GetCollidableB())}) {
+        if (!body) continue;
+        const VEQTYV3Vector change = 0.5 * h * body->GetAcceleration()[0];
+        sliding += (body == contact.GetCollidableA() ? 1.0 : -1.0) * (change - Dot(change, n) * n);
+    }
+    return std::abs(sliding.Norm() - speed) < 0.5 * speed ? sliding.Norm() : speed;
+}
+
+GrowingFriction VEQDynCollision::FindFriction() const {
     const double sliding = law_.friction, resting = law_.dynamicFriction;
-    if (std::abs(sliding - resting) <= 1e-3) return sliding;
-    const VEQTYV3Vector v = GetBodyPointVelocity(1) - GetBodyPointVelocity(0);
-    const double speed = (v - Dot(v, contact_.normal) * contact_.normal).Norm();
+    if (!law_.hasFrictionSpeeds && std::abs(sliding - resting) <= 1e-3) return {sliding};
+    const VEQTYV3Vector v = GetBodyPointVelocity(0) - GetBodyPointVelocity(1),
+                        along = v - Dot(v, contact_.normal) * contact_.normal;
+    if (law_.hasFrictionSpeeds) return FindFrictionBySpeed(*this, ForeseeSliding(*this, along));
     constexpr double restingSpeed = 1e-4, slidingSpeed = 1e-2;  // metres a second
-    const double s = std::clamp((speed / GetMetre(*a_) - restingSpeed) / (slidingSpeed - restingSpeed), 0.0, 1.0);
-    return resting - (3 - 2 * s) * s * s * (resting - sliding);
+    const double share =
+        RiseSmoothly(std::max(along.Norm() / GetMetre(*a_) - restingSpeed, 0.0), slidingSpeed - restingSpeed);
+    return {resting - share * (resting - sliding)};
 }

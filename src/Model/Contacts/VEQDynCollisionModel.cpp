@@ -51,3 +51,9 @@ VEQDynConstraintParameters GetRestitutionAndFriction(const VEQDynCollisionModel&
             return static_cast<const VEQDynConstraintCollisionModel&>(model);
     }
 }
+
+bool HasFrictionSpeeds(const VEQDynCollisionModel& model) {
+    if (model.GetType() != CollisionModelRestitution) return model.GetType() == CollisionModelImpact;
+    const auto& parameters = static_cast<const VEQDynRestitutionCollisionModel&>(model);
+    return parameters.frictionSpeed > 0.0 || parameters.dynamicFrictionSpeed > 0.0;
+}

@@ -107,3 +107,5 @@ class VEQDynAreaCollisionModel final : public VEQDynCollisionModelOf<CollisionMo
 
 /// Restitution and frictions that contacts read from a model of any kind; penalty models have no restitution.
 VEQDynConstraintParameters GetRestitutionAndFriction(const VEQDynCollisionModel& model);
+/// Whether friction may change with the sliding as it says.
+bool HasFrictionSpeeds(const VEQDynCollisionModel& model);

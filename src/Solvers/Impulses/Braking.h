@@ -22,7 +22,7 @@ public:
         isHeld_ |= isOnGround;
         const Four &impulse = contact.impulse, start = contact.start - Four{0.0, drift.y, drift.z};
         if (impulse[0] > 0.0) calm_ = std::min(calm_, 1.0 + start[0] / fall_);
-        if (contact.law.HasOwnFriction()) return;
+        if (contact.law.hasBounds) return;
         const double most = contact.law.friction * impulse[0];
         Add(-(impulse[1] * start[1] + impulse[2] * start[2]), most * std::hypot(start[1], start[2]), 0.0);
     }

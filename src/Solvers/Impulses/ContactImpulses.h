@@ -28,9 +28,10 @@ inline Impulses::Contact& AddContact(Impulses& impulses, const VEQDynCollision& 
         impulses.Soften(2, own->softness / h);
         response.t22 += own->softness / h;
     }
+    const GrowingFriction friction = contact.FindFriction();
     Impulses::Contact& added = impulses.AddContact(
-        {contact.ComputeNormalLaw(h, response.normal, pressure), contact.ComputeFrictionCoefficient(), response},
-        response);
+        {contact.ComputeNormalLaw(h, response.normal, pressure), friction.coefficient, response}, response);
+    if (friction.fullSpeed > 0.0) added.law.creeping = friction;
     const VEQDynCollision::Directions directions = contact.GetDirections();
     const VEQTYV3Vector sliding = contact.ComputeSlidingOfFriction();
     added.start = Four{Dot(contact.GetSliding(), directions.along[0]), Dot(sliding, directions.along[1]),

@@ -405,9 +405,7 @@ void EnergyBalance::AddWork(const VEQDynConstraint& joint, const VEQDynConstrain
 /// large an impulse.
 void EnergyBalance::AddWorkOfContacts(double h) {
     for (const VEQDynCollision* contact : island_->GetContacts()) {
-        const bool mayPush = contact->HasReaction() || contact->GetRestitution() > 1.0 ||
-                             FindContactForceLaw(*contact) ||
-                             contact->GetCollisionModelType() != CollisionModelConstraint;
+        const bool mayPush = contact->HasReaction() || contact->GetRestitution() > 1.0 || FindContactForceLaw(*contact);
         if (!mayPush) continue;
         VEQDynWrench onA, onB;
         contact->GetReactionWrenches(onA, onB);

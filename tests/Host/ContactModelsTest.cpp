@@ -1,0 +1,120 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <string>
+
+#include "tests/Host/Scene.h"
+
+// Contacts rub as the host's collision model says, and tell what it promises.
+
+namespace {
+
+constexpr double g = 9.81;
+
+/// Coefficient of friction by the sliding speed.
+struct FrictionBySpeed {
+    double resting, restingSpeed, sliding, slidingSpeed;
+
+    double GetCoefficient(double speed) const {
+        if (speed <= restingSpeed) return resting;
+        return speed >= slidingSpeed
+                   ? sliding
+                   : std::lerp(resting, sliding, (speed - restingSpeed) / (slidingSpeed - restingSpeed));
+    }
+    /// Of a body that slides to a halt.
+    double FindWay(double speed) const {
+        constexpr double step = 1e-4;
+        double way = 0.0;
+        while (speed > 0.0) {
+            const double mean = speed - 0.5 * step * g * GetCoefficient(speed);
+            way += step * mean;
+            speed -= step * g * GetCoefficient(mean);
+        }
+        return way;
+    }
+};
+
+/// By a restitution model, or for a pair of materials where that is the default one.
+TEST(ContactModels, LetFrictionChangeWithTheSpeed) {
+    for (const FrictionBySpeed& friction :
+         {FrictionBySpeed{0.8, 5.0, 0.1, 10.0}, {0.2, 0.0, 0.6, 2.0}, {0.6, 0.0, 0.2, 0.5}}) {
+        for (const bool isOfPair : {false, true}) {
+            for (const Scene::Setup& setup :
+                 {Scene::Setup{.step = 0.001}, {.step = 0.02}, {.step = 0.01, .metre = 1000.0, .kilogram = 1000.0}}) {
+                Scene scene(setup);
+                TYVDynRigidBody *floor = scene.Floor(), *box = scene.Box({0.2, 0.2, 0.05}, 1.0, {0, 0, 0.05});
+                auto* model = scene.Keep(scene.Factory()->CreateRestitutionCollisionModel());
+                const double restingSpeed = friction.restingSpeed * setup.metre,
+                             slidingSpeed = friction.slidingSpeed * setup.metre;
+                if (isOfPair) {
+                    scene.solver->SetDefaultCollisionModel(model);
+                    floor->SetMaterial(scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5)));
+                    scene.solver->SetMaterialPairProperties(floor->GetMaterial(), scene.material, 0.0, friction.sliding,
+                                                            friction.resting, 0.0, slidingSpeed, restingSpeed, 0.0);
+                } else {
+                    model->SetRestitution(0.0);
+                    model->SetDynamicFriction(friction.resting);
+                    model->SetDynamicFrictionSpeed(restingSpeed);
+                    model->SetFriction(friction.sliding);
+                    model->SetFrictionSpeed(slidingSpeed);
+                    scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, floor, box))
+                        ->SetCollisionModel(model);
+                }
+                const double speed = 1.2 * friction.slidingSpeed, way = friction.FindWay(speed);
+                scene.SetVelocity(box, {speed, 0, 0});
+                scene.Run(5.0);
+                EXPECT_NEAR(scene.Position(box).x / way, 1.0, 0.01)
+                    << friction.resting << " up to " << friction.restingSpeed << " m/s, step " << setup.step
+                    << (isOfPair ? ", pair" : ", model");
+            }
+        }
+    }
+}
+
+/// The friction of an impact model grows from nothing, so a box creeps down a slope as fast as it takes to hold it.
+TEST(ContactModels, LetBoxesCreepWhereFrictionBeginsGently) {
+    constexpr double slope = 0.2, friction = 0.5, fullSpeed = 0.1;
+    double share = 0.5;  // of that speed, where the friction balances the weight
+    for (int i = 0; i < 50; ++i)
+        share = std::sqrt(std::tan(slope) / friction / (3.0 - 2.0 * share));
+    for (const Scene::Setup& setup :
+         {Scene::Setup{.step = 0.001}, {.step = 0.02}, {.step = 0.01, .metre = 1000.0, .kilogram = 1000.0}}) {
+        Scene scene(setup);
+        TYVDynRigidBody *floor = scene.Floor(slope), *box = scene.Box({0.2, 0.2, 0.1}, 2.0, {0, 0, 0.1});
+        box->RotateAroundAxis(0, 0, 0, slope, 0, 1, 0);
+        auto* model = scene.Keep(scene.Factory()->CreateImpactCollisionModel());
+        model->SetDynamicFriction(friction);
+        model->SetDynamicFrictionSpeed(fullSpeed * setup.metre);
+        model->SetFriction(friction);
+        scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, floor, box))->SetCollisionModel(model);
+        scene.Run(1.0);
+        const Vector start = scene.Position(box);
+        scene.Run(1.0);
+        EXPECT_NEAR((scene.Position(box) - start).Norm(), share * fullSpeed, 1e-4) << "step " << setup.step;
+    }
+}
+
+/// A ball that falls by 0.2 m, and comes back with half its speed.
+TEST(ContactModels, TellTheImpulseOfABlow) {
+    for (const double step : {0.001, 0.02}) {
+        for (const bool isImpulse : {true, false}) {
+            Scene scene({.restitution = 0.5, .step = step, .metre = 1000.0});
+            scene.Floor();
+            TYVDynRigidBody* ball = scene.Ball(0.1, 2.0, {0, 0, 0.3});
+            TYVDynCollisionModel* model =
+                isImpulse ? static_cast<TYVDynCollisionModel*>(scene.Factory()->CreateRestitutionCollisionModel())
+                          : scene.Factory()->CreateConstraintCollisionModel();
+            scene.solver->SetDefaultCollisionModel(scene.Keep(model));
+            TYVDynEventManager* events = scene.Keep(scene.solver->GetEventManager());
+            while (scene.Velocity(ball).z <= 0.0 && scene.solver->GetTime() < 1.0)
+                scene.Run(step);
+            TYVDynCollisionEventData event;
+            ASSERT_EQ(events->GetCollisionEvent(0, &event), TYVDynSuccess);
+            const double impulse = 2.0 * 1.5 * std::sqrt(2.0 * g * 0.2);
+            EXPECT_NEAR(event.impulseMagnitude, isImpulse ? 1000.0 * impulse : 0.0, 10.0 * impulse) << "step " << step;
+            EXPECT_NEAR(event.impulseDirection[2], !isImpulse ? 0.0 : event.collidableA == ball ? 1.0 : -1.0, 1e-9);
+        }
+    }
+}
+
+}  // namespace
