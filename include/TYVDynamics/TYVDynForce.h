@@ -48,7 +48,8 @@ public:
     virtual void GetForce(double* fx, double* fy, double* fz, TYVDynPositionable* frame = nullptr) const;
     virtual void GetTorque(double* tx, double* ty, double* tz, TYVDynPositionable* frame = nullptr) const;
 
-    /// Two positionables that belong together with the body through this force. The host keeps them alive.
+    /// Two positionables that belong together with the body through this force: what they hang on sleeps and wakes with
+    /// it. The force does not keep them alive, and gives null once they are gone.
     virtual void SetRelatedPositionableA(TYVDynPositionable* positionable);
     virtual TYVDynPositionable* GetRelatedPositionableA() const;
     virtual void SetRelatedPositionableB(TYVDynPositionable* positionable);

@@ -1,17 +1,33 @@
 #include "Model/VEQDynPositionable.h"
 
 #include <algorithm>
+#include <utility>
 
 #include <TYVDynamics/TYVDynObject.h>
 
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynInputForExpression.h"
 #include "Model/Simulation.h"
+#include "Model/VEQDynCollidable.h"
 #include "Model/VEQDynWorld.h"
 
 VEQDynPositionable::VEQDynPositionable(VEQMemAllocator& allocator) : VEQDynImplClass(allocator, true) {}
 
-VEQDynPositionable::~VEQDynPositionable() = default;
+VEQDynPositionable::~VEQDynPositionable() {
+    for (PositionableWatcher* watcher = watchers_; watcher; watcher = watcher->next_)
+        watcher->watched_ = nullptr;
+}
+
+void PositionableWatcher::Watch(VEQDynPositionable* positionable) {
+    if (watched_) {
+        PositionableWatcher** link = &watched_->watchers_;
+        while (*link != this)
+            link = &(*link)->next_;
+        *link = next_;
+    }
+    watched_ = positionable;
+    if (positionable) next_ = std::exchange(positionable->watchers_, this);
+}
 
 void VEQDynPositionable::Place(const VEQTYVTransformation& placement) {
     if (StandsStill() && IsThere(placement)) return;
@@ -111,6 +127,13 @@ VEQDynParentPositionableNode::~VEQDynParentPositionableNode() {
     for (Child& child : children_) {
         if (child.node->parent_ == this) child.node->parent_ = nullptr;
     }
+}
+
+VEQDynPhysical* VEQDynParentPositionableNode::FindCarrier() {
+    VEQDynParentPositionableNode* top = this;
+    while (top->GetParent())
+        top = top->GetParent();
+    return top->IsCollidable() ? static_cast<VEQDynCollidable*>(top)->AsPhysical() : nullptr;
 }
 
 void VEQDynParentPositionableNode::AddChild(VEQDynPositionableNode* node) {

@@ -7,7 +7,10 @@
 class TYVDynFactory;
 class VEQDynPositionableNode;
 class Simulation;
+class VEQDynPhysical;
 class VEQDynWorld;
+
+class PositionableWatcher;
 
 /// Everything that has a placement: bodies, fixed obstacles, frames attached to them. Lengths are in implementation
 /// units, angles in radians.
@@ -62,10 +65,32 @@ private:
     void Place(const VEQTYVTransformation& placement);
     bool IsThere(const VEQTYVTransformation& placement) const;
 
+    friend class PositionableWatcher;
+
     bool wakeable_ = true;
     VEQDynPublicRef<VEQDynWorld> world_;
     Simulation* solver_ = nullptr;
     VEQDynPublicRef<VEQDynPositionable> leader_;
+    PositionableWatcher* watchers_ = nullptr;  // the first one
+};
+
+/// Knows a positionable for as long as that lives, without keeping it alive.
+class PositionableWatcher {
+public:
+    PositionableWatcher() = default;
+    PositionableWatcher(const PositionableWatcher&) = delete;
+    PositionableWatcher& operator=(const PositionableWatcher&) = delete;
+    ~PositionableWatcher() { Watch(nullptr); }
+
+    void Watch(VEQDynPositionable* positionable);
+    /// Null once it has been destroyed.
+    VEQDynPositionable* Get() const { return watched_; }
+
+private:
+    friend class VEQDynPositionable;
+
+    VEQDynPositionable* watched_ = nullptr;
+    PositionableWatcher* next_ = nullptr;  // of the same positionable
 };
 
 /// Positionable that frames can be attached to.
@@ -79,6 +104,8 @@ public:
     /// Null outside the list. Children are numbered in the order in which they were first added.
     VEQDynPositionableNode* GetChild(int i) const;
     virtual VEQDynParentPositionableNode* GetParent() const { return nullptr; }
+    /// Whose motion takes it along: the body itself, or the one on which a frame hangs. Null: none does.
+    VEQDynPhysical* FindCarrier();
     /// Told by a frame that now stands elsewhere on the object, with all that holds on to it.
     virtual void FrameMoved() {}
 

@@ -183,8 +183,8 @@ void VEQDynMotionSolverImp::AddSleepers(std::vector<VEQDynPhysical*> bodies, std
 }
 
 /// Visits all pairs of a body that is awake and somebody who pushes it: what has touched it within the last steps,
-/// holds it by a joint or a spring, or bears the frame at which a load acts (null: none does). Says whether the body
-/// may rest there, and whether that carries it.
+/// holds it by a joint or a spring, belongs to it through a load, or bears the frame at which one acts (null: none
+/// does). Says whether the body may rest there, and whether that carries it.
 template <class Visit>
 void VEQDynMotionSolverImp::VisitTies(Visit visit) const {
     const auto visitMoved = [&](VEQDynPhysical& a, VEQDynPhysical& b, bool mayRest, bool carries) {
@@ -205,6 +205,10 @@ void VEQDynMotionSolverImp::VisitTies(Visit visit) const {
             VEQDynPhysical* carrier = force->GetCarrier();
             const bool isWatched = carrier && carrier->GetSolver() == &solver_;  // when it moves, the load changes
             if (carrier != body) visit(*body, carrier, isWatched, false);
+            for (const int i : {0, 1}) {
+                VEQDynPhysical* related = force->GetRelatedBody(i);
+                if (related && related != body && related->GetSolver() == &solver_) visit(*body, related, true, false);
+            }
         }
     }
     for (const auto& spring : springs_)
@@ -288,7 +292,10 @@ void VEQDynMotionSolverImp::JoinSleepers() {
     for (VEQDynPhysical* body : awake_) {
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap())
             join(*body, item.GetOther()->AsPhysical());
-        for (const auto& force : body->GetForceElements())
+        for (const auto& force : body->GetForceElements()) {
             join(*body, force->GetCarrier());
+            join(*body, force->GetRelatedBody(0));
+            join(*body, force->GetRelatedBody(1));
+        }
     }
 }

@@ -590,6 +590,29 @@ TEST(Resting, EndsWhenALoadMovesWithWhatCarriesItsFrame) {
     }
 }
 
+/// Two boxes far from each other belong together by a load.
+TEST(Resting, EndsForAllWhomALoadRelates) {
+    for (const int related : {0, 1, 2}) {
+        Scene scene;
+        scene.Floor();
+        TYVDynRigidBody* boxes[] = {scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.1}),
+                                    scene.Box({0.1, 0.1, 0.1}, 1.0, {5, 0, 0.1})};
+        TYVDynForce* load = scene.Keep(scene.Factory()->CreateForce(boxes[0]));
+        scene.solver->AddForce(load);
+        TYVDynPositionableNode* ring = scene.Keep(scene.Factory()->CreatePositionableNode());
+        boxes[1]->AddChild(ring);
+        scene.Run(2.0);
+        ASSERT_FALSE(boxes[0]->IsAwakeDynamic());
+        if (related == 1) load->SetRelatedPositionableA(boxes[1]);
+        if (related == 2) load->SetRelatedPositionableB(ring);
+        scene.Run(2.0);
+        EXPECT_FALSE(boxes[0]->IsAwakeDynamic() || boxes[1]->IsAwakeDynamic());
+        scene.SetVelocity(boxes[1], {0, 1, 0});
+        scene.Run(0.02);
+        EXPECT_EQ(boxes[0]->IsAwakeDynamic(), related != 0);
+    }
+}
+
 TEST(Resting, BodiesArePushedByAWallThatTheHostMoves) {
     Scene scene;
     scene.Floor();

@@ -128,11 +128,11 @@ void TYVDynForce::GetTorque(double* tx, double* ty, double* tz, TYVDynPositionab
 namespace {
 
 void SetRelated(VEQDynForce& force, int i, const TYVDynPositionable* positionable) {
-    force.relatedPositionables[i] = positionable ? &positionable->GetTYVDynPositionableImpl() : nullptr;
+    force.SetRelatedPositionable(i, positionable ? &positionable->GetTYVDynPositionableImpl() : nullptr);
 }
 
 TYVDynPositionable* GetRelated(const VEQDynForce& force, int i) {
-    const VEQDynPositionable* related = force.relatedPositionables[i];
+    const VEQDynPositionable* related = force.GetRelatedPositionable(i);
     return related ? static_cast<TYVDynPositionable*>(related->GetPublicObject()) : nullptr;
 }
 

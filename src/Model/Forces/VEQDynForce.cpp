@@ -25,6 +25,17 @@ void VEQDynForce::WakeBodies() {
     if (body_) body_->WakeUp();
 }
 
+void VEQDynForce::SetRelatedPositionable(int i, VEQDynPositionable* positionable) {
+    related_[i].Watch(positionable);
+    WakeBodies();
+    if (VEQDynPhysical* body = GetRelatedBody(i)) body->WakeUp();
+}
+
+VEQDynPhysical* VEQDynForce::GetRelatedBody(int i) const {
+    VEQDynPositionable* related = related_[i].Get();
+    return related ? static_cast<VEQDynParentPositionableNode*>(related)->FindCarrier() : nullptr;
+}
+
 // Where it applies
 
 /// The body needs the frame that was made for the load no longer.
@@ -50,13 +61,6 @@ void VEQDynForce::SetApplicationPoint(const VEQTYV3Point& point, const VEQDynPos
 VEQTYV3Point VEQDynForce::GetApplicationPoint() const {
     if (!body_ || node_->GetParent() != body_) return node_->GetTransformation().GetVector();
     return body_->GetTransformationRef() * VEQTYV3Point(node_->GetRelativeTransformation().GetVector());
-}
-
-VEQDynPhysical* VEQDynForce::GetCarrier() const {
-    VEQDynParentPositionableNode* top = node_.Get();
-    while (top->GetParent())
-        top = top->GetParent();
-    return top->IsCollidable() ? static_cast<VEQDynCollidable*>(top)->AsPhysical() : nullptr;
 }
 
 VEQTYV3Point VEQDynForce::GetApplicationPointInBody() const {

@@ -30,7 +30,7 @@ public:
     void SetApplicationPoint(const VEQTYV3Point& point, const VEQDynPositionable* relativeTo);
     VEQTYV3Point GetApplicationPoint() const;
     /// Whose motion takes that frame along; null when it hangs on no body.
-    VEQDynPhysical* GetCarrier() const;
+    VEQDynPhysical* GetCarrier() const { return node_->FindCarrier(); }
     VEQTYV3Point GetApplicationPointInBody() const;
 
     /// A load in body axes turns with the body. Changing this does not convert the present load.
@@ -55,8 +55,11 @@ public:
     /// part in it.
     VEQDynWrench found;
 
-    /// Positionables that belong together with the body through this load; the host keeps them alive.
-    VEQDynPositionable* relatedPositionables[2] = {};
+    /// Two positionables that belong together with the body through this load. Null once they have been destroyed.
+    void SetRelatedPositionable(int i, VEQDynPositionable* positionable);
+    VEQDynPositionable* GetRelatedPositionable(int i) const { return related_[i].Get(); }
+    /// Which takes that along; null when none does.
+    VEQDynPhysical* GetRelatedBody(int i) const;
 
     std::span<VEQDynElementParameter> GetParameters() override { return load_; }
     void WakeBodies() override;
@@ -74,7 +77,8 @@ private:
     VEQDynPhysical* body_ = nullptr;  // clears this when it is destroyed
     bool isOfSpring_;
     VEQDynPublicRef<VEQDynPositionableNode> node_;
-    bool hasOwnNode_ = true;       // made by the constructor
+    bool hasOwnNode_ = true;  // made by the constructor
+    PositionableWatcher related_[2];
     VEQTYV3x3Matrix axesOfWorld_;  // in those of the body, when the load was made
     std::array<VEQDynElementParameter, 6> load_{
         {{P_Fx, 1, 1}, {P_Fy, 1, 1}, {P_Fz, 1, 1}, {P_Tx, 2, 1}, {P_Ty, 2, 1}, {P_Tz, 2, 1}}};
