@@ -284,6 +284,7 @@ private:
     void LookForChanges();
     void WakeWhereItWas(const VEQDynCollidable& field);
     void TellOfBorder();
+    void TellOfInertias();
 
     bool SamplesMotion() const;
     bool SimulateSample();

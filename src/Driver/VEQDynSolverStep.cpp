@@ -10,6 +10,7 @@
 #include "Driver/Steps/LoadsOfParts.h"
 #include "Driver/Steps/ShortenedStep.h"
 #include "Driver/VEQDynSolver.h"
+#include "Equations/FlexibleBody.h"
 #include "Frame/HostMessages.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Joint/Controllers/VEQDynKeyframedController.h"
@@ -261,6 +262,20 @@ void VEQDynSolver::LookForChanges() {
     worldRevision_ = world_->GetRevision();
     for (const auto& collidable : collidables_)
         collidable->TakeOverChanges();
+    if (!IsInertiaIgnored()) TellOfInertias();
+}
+
+/// Says once what is wrong with a body's mass or moments: it moves as nobody expects.
+void VEQDynSolver::TellOfInertias() {
+    for (const auto& collidable : collidables_) {
+        VEQDynPhysical* body = collidable->AsPhysical();
+        if (!body || body->IsFixed() || !std::exchange(body->isInertiaNew, false)) continue;
+        if (body->GetObjectType() != eRigidBody || FlexibleBody::IsFlexible(*body)) continue;
+        const char* fault = body->GetInertia() ? body->GetInertia()->FindFault() : "Inertia null or less than 0";
+        if (fault)
+            SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_INERTIA, AddName(fault, *body).c_str(),
+                        nullptr);
+    }
 }
 
 void VEQDynSolver::PrepareModel() {

@@ -18,9 +18,11 @@ public:
     const VEQTYVQuaternion& GetPrincipalAxes() const { return axes_; }
     void SetPrincipalInertia(const VEQTYV3Vector& moments, const VEQTYVQuaternion& axes);
 
-    /// Inverses of mass and moments. One too small to be inverted keeps the inverse it had (1 at first).
+    /// Null when a body may have such mass and moments.
+    const char* FindFault() const;
+
+    /// A mass too small to be inverted keeps the inverse it had (1 at first).
     double GetInverseMass() const { return inverseMass_; }
-    const VEQTYV3Vector& GetInversePrincipalMoments() const { return inverseMoments_; }
 
     const Revision& GetRevision() const { return revision_; }
 
@@ -31,7 +33,6 @@ private:
     double inverseMass_ = 1.0;
     VEQTYV3Vector centerOfGravity_;
     VEQTYV3Vector moments_{1, 1, 1};
-    VEQTYV3Vector inverseMoments_{1, 1, 1};
     VEQTYVQuaternion axes_;
     Revision revision_;
 };

@@ -49,6 +49,8 @@ void VEQDynPhysical::SetInertia(VEQDynInertia* inertia) {
     if (inertia_ == inertia) return;
     inertia_ = VEQDynPublicRef<VEQDynInertia>(inertia);
     inertiaRevision_ = {};
+    isInertiaNew = true;
+    InvertMoments();
     rest_.FollowRadius(MeasureSize());
     UpdateCenterOfMass();
     ContactsChanged();
@@ -90,6 +92,7 @@ void VEQDynPhysical::ConvertUnits(double factor, const VEQTYV3Vector& shift) {
     delay.taken.linear = factor * delay.taken.linear;
     ScaleAppliedImpulsesForDistance(factor);
     UpdateCenterOfMass();
+    inertiaRevision_ = {};       // the world may not have been converted yet
     if (IsFixed()) BeginStep();  // it has not moved
 }
 
@@ -107,6 +110,34 @@ void VEQDynPhysical::TakeOverChanges() {
     if (isNew) ContactsChanged();
 }
 
+/// Squares of the distances from its principal axes at which the mass of a body counts that has no moments. What
+/// touches others needs some: a box without any would turn away under its own corners.
+static VEQTYV3Vector FindLeastMoments(const VEQDynPhysical& body) {
+    constexpr double point = 1e-10, share = 0.01;  // square metres; of the squares of its own distances
+    const double metre = body.GetWorld() ? body.GetWorld()->GetMetre() : 1.0, ofPoint = point * metre * metre;
+    VEQTYV3Vector squares;
+    const VEQTYV3x3Matrix axes = body.GetInertia()->GetPrincipalAxes().GetMatrix();
+    for (int i = 0; i < 3 && body.GetShape(); ++i) {
+        const VEQDynInterval extent = body.GetShape()->GetExtent(axes.GetColumn(i), 0.0);
+        const double half = 0.5 * body.GetScaleDistance() * (extent.upper - extent.lower);
+        if (std::isfinite(half)) squares[i] = share * half * half;
+    }
+    return {std::max(squares.y + squares.z, ofPoint), std::max(squares.x + squares.z, ofPoint),
+            std::max(squares.x + squares.y, ofPoint)};
+}
+
+void VEQDynPhysical::InvertMoments() {
+    inverseMoments_ = {1, 1, 1};
+    if (!inertia_) return;
+    constexpr double least = 1e-20;  // that can be inverted
+    const VEQTYV3Vector& moments = inertia_->GetPrincipalMoments();
+    const bool areThere = std::min({moments.x, moments.y, moments.z}) > least;
+    const VEQTYV3Vector others = areThere ? VEQTYV3Vector() : FindLeastMoments(*this);
+    for (int i = 0; i < 3; ++i)
+        inverseMoments_[i] = moments[i] > least ? 1.0 / moments[i] : inertia_->GetInverseMass() / others[i];
+    UpdateWorldInertia();
+}
+
 void VEQDynPhysical::RefreshInertia() {
     if (!inertia_ || inertia_->GetRevision() == inertiaRevision_) return;
     UpdateCenterOfMass();
@@ -116,6 +147,8 @@ void VEQDynPhysical::RefreshInertia() {
 void VEQDynPhysical::UpdateCenterOfMass() {
     if (inertia_ && inertia_->GetRevision() != inertiaRevision_) {
         inertiaRevision_ = inertia_->GetRevision();
+        isInertiaNew = true;
+        InvertMoments();
         rest_.FollowRadius(MeasureSize());
     }
     VEQTYVQuaternion orientation;
@@ -127,7 +160,7 @@ void VEQDynPhysical::UpdateCenterOfMass() {
 
 void VEQDynPhysical::UpdateWorldInertia() {
     if (!inertia_) return;
-    const VEQTYV3Vector& inverse = inertia_->GetInversePrincipalMoments();
+    const VEQTYV3Vector& inverse = inverseMoments_;
     state_.inverseMass = inertia_->GetInverseMass();
     const VEQTYV3x3Matrix& r = state_.principalAxes;
     for (int i = 0; i < 3; ++i) {
@@ -152,8 +185,7 @@ void VEQDynPhysical::ApplyCenterOfMassPlacement(const VEQDynTwist& meanVelocity,
 
 void VEQDynPhysical::GoFrom(const VEQTYV3Vector& position, const VEQTYVQuaternion& orientation,
                             const VEQDynTwist& meanVelocity, double step) {
-    const VEQTYV3Vector inverse = inertia_ ? inertia_->GetInversePrincipalMoments() : VEQTYV3Vector(1, 1, 1);
-    SetComOrientation(TurnFreely(orientation, inverse, meanVelocity.angular, step));
+    SetComOrientation(TurnFreely(orientation, inverseMoments_, meanVelocity.angular, step));
     state_.comPosition = position + step * meanVelocity.linear;
     turnOnWay_ = step * meanVelocity.angular;
     FollowCenterOfMass();
@@ -209,7 +241,7 @@ void VEQDynPhysical::TakeOverMotion(const VEQTYVTransformation& placement, const
 VEQTYV3Vector VEQDynPhysical::ComputeSpin(const VEQTYV3Vector& angularVelocity, const VEQTYV3x3Matrix& r) const {
     if (!inertia_) return angularVelocity;
     const VEQTYV3Vector w = r.MultTranspose(angularVelocity);
-    const VEQTYV3Vector& inverse = inertia_->GetInversePrincipalMoments();
+    const VEQTYV3Vector& inverse = inverseMoments_;
     return r * VEQTYV3Vector(w.x / inverse.x, w.y / inverse.y, w.z / inverse.z);
 }
 
@@ -423,12 +455,14 @@ void VEQDynPhysical::SetDefaultSleepParameters() {
 void VEQDynPhysical::UpdateBoundingData() {
     wetBody_.reset();  // the shape may be another one
     VEQDynCollidable::UpdateBoundingData();
+    InvertMoments();
     rest_.SetDefaultVelocity(MeasureSize());
 }
 
 /// Only there it is known how long a metre is.
 void VEQDynPhysical::SetSolver(Simulation* solver) {
     VEQDynCollidable::SetSolver(solver);
+    InvertMoments();
     if (!GetShape()) rest_.FollowRadius(MeasureSize());
 }
 

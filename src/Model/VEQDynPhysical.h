@@ -57,6 +57,8 @@ public:
     /// None for a body without inertia.
     double GetMass() const { return inertia_ ? inertia_->GetMass() : 0.0; }
     void SetInertia(VEQDynInertia* inertia);
+    /// About the principal axes.
+    const VEQTYV3Vector& GetInverseMoments() const { return inverseMoments_; }
     /// What makes the body flexible in joint coordinates; null: it is rigid. The body carries the descriptor's nodes.
     VEQDynFlexibleDescriptor* GetFlexibleDescriptor() const { return flexibleDescriptor_.Get(); }
     void SetFlexibleDescriptor(VEQDynFlexibleDescriptor* descriptor);
@@ -334,7 +336,8 @@ public:
 
     // Kept by the motion solvers
 
-    int nbSleepingOn = 0;  // groups of sleepers that rest on the body
+    int nbSleepingOn = 0;      // groups of sleepers that rest on the body
+    bool isInertiaNew = true;  // nobody has looked yet whether any body may have it
     VEQDynMSProximityIsland* proximityIsland = nullptr;
     std::vector<VEQDynConstraint*> constraints;  // that act on the body in this step, contacts apart
     int motionIndex = -1;                        // in the motion solver's list
@@ -354,6 +357,7 @@ private:
 
     /// Takes over an inertia that has been changed in place.
     void RefreshInertia();
+    void InvertMoments();
     int CountRuns() const;
     void UpdateCenterOfMass();
     /// The other way round: the body follows its centre of mass.
@@ -377,6 +381,7 @@ private:
     std::vector<VEQDynCollisionMapItem> collisionMap_;
     VEQDynPublicRef<VEQDynInertia> inertia_;
     VEQDynBodyState state_;
+    VEQTYV3Vector inverseMoments_{1, 1, 1};
     VEQDynWrench resultant_;
     double linearDampingFactor_ = 1.0;
     double angularDampingFactor_ = 1.0;

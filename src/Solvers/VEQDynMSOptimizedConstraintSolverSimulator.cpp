@@ -189,10 +189,9 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
         b.comPosition = state.comPosition;
         b.linearVelocity = velocity.linear + h * acceleration.linear;
         b.angularVelocity = velocity.angular + h * acceleration.angular;
-        const VEQDynInertia* inertia = body.GetInertia();
-        if (!inertia) continue;
+        if (!body.GetInertia()) continue;
         const bool isIgnored = body.IsInertiaIgnored();
-        const VEQTYV3Vector inverse = isIgnored ? VEQTYV3Vector(1, 1, 1) : inertia->GetInversePrincipalMoments();
+        const VEQTYV3Vector inverse = isIgnored ? VEQTYV3Vector(1, 1, 1) : body.GetInverseMoments();
         b.rootInverseMass = isIgnored ? 1.0 : std::sqrt(state.inverseMass);
         const Four root{std::sqrt(inverse.x), std::sqrt(inverse.y), std::sqrt(inverse.z), 0.0};
         const VEQTYV3x3Matrix& axes = state.principalAxes;

@@ -54,7 +54,7 @@ void VEQDynMSSingleBodySimulator::AdvanceExactly(double h) {
                            turn.mean * v.angular + h * turn.gain * a.angular};
     const VEQDynBodyState& state = body_.GetState();
     const VEQTYV3Vector spin = body_.ComputeSpin(), meanSpin = body_.ComputeSpin(mean.angular, state.principalAxes),
-                        &inverse = body_.GetInertia()->GetInversePrincipalMoments();
+                        &inverse = body_.GetInverseMoments();
     if (!(inverse.x > 0.0 && inverse.y > 0.0 && inverse.z > 0.0)) return body_.ApplyCenterOfMassPlacement(mean, h);
     constexpr double shortTurn = 0.05, mostParts = 1000.0;  // radians; who turns farther has no place to tell
     const double nbParts = std::clamp(std::ceil(h * mean.angular.Norm() / shortTurn), 1.0, mostParts),

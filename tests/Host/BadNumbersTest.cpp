@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <functional>
 
 #include "tests/Host/Scene.h"
@@ -140,6 +141,72 @@ TEST(BadNumbers, NegativeMassesKeepNobodyWaiting) {
     scene.Box({0.1, 0.1, 0.1}, -10.0, {5, 0, 5});
     scene.Run(0.1);
     EXPECT_NEAR(scene.Position(box).z, 0.1, 0.01);
+}
+
+/// The angle by which a pendulum of a metre has fallen after a second that was let go on a level with its pivot.
+double FallOfPendulum(double moment) {
+    constexpr double step = 1e-5;
+    double angle = 0.0, rate = 0.0;
+    for (int i = 0; i < 100000; ++i) {
+        rate += step * 9.81 * std::cos(angle) / (1.0 + moment);
+        angle += step * rate;
+    }
+    return angle;
+}
+
+/// A body without moments of inertia turns as a point does, and the host is told.
+TEST(BadNumbers, BodiesWithoutMomentsSwingAsPoints) {
+    for (const double moment : {0.0, 0.1}) {
+        for (const double metre : {1.0, 1000.0}) {
+            for (const double step : {0.001, 0.02}) {
+                Scene scene({.step = step, .metre = metre});
+                TYVDynRigidBody *post = scene.Rod(1.0, {0, 0, 0}),
+                                *bob = scene.Body(nullptr, 1.0, {moment, moment, moment}, {1, 0, 0});
+                post->SetFixed(true);
+                bob->SetAngularDamping(0.0);
+                scene.Hinge(post, bob, {}, {0, 1, 0});
+                scene.Run(1.0);
+                const Vector at = scene.Position(bob);
+                EXPECT_NEAR(std::atan2(-at.z, at.x), FallOfPendulum(moment), 0.002) << metre << " units a metre";
+                EXPECT_EQ(scene.messages.entries.empty(), moment > 0.0);
+            }
+        }
+    }
+}
+
+TEST(BadNumbers, AreToldWhereNoBodyCanHaveSuchAnInertia) {
+    struct Case {
+        double mass;
+        Vector moments;
+        std::size_t nbMessages;
+    };
+    for (const auto& [mass, moments, nbMessages] : {Case{1.0, {0.1, 0.1, 0.2}, 0},
+                                                    {0.0, {0.1, 0.1, 0.1}, 1},
+                                                    {-1.0, {0.1, 0.1, 0.1}, 1},
+                                                    {1.0, {0.01, 0.01, 5.0}, 1}}) {
+        Scene scene;
+        TYVDynRigidBody* body = scene.Body(nullptr, mass, moments, {});
+        scene.Run(0.1);
+        EXPECT_EQ(scene.messages.entries.size(), nbMessages) << mass << " kg, " << moments.z << " kg m²";
+        body->GetInertia()->SetMass(2.0);
+        scene.Run(0.1);
+        EXPECT_EQ(scene.messages.entries.size(), nbMessages + (moments.z > 1.0)) << "once for each change";
+    }
+}
+
+/// Boxes whose host has left out their moments lie on each other all the same.
+TEST(BadNumbers, BoxesWithoutMomentsStand) {
+    for (const double step : {0.001, 0.02}) {
+        Scene scene({.step = step});
+        scene.Floor();
+        TYVDynRigidBody* boxes[2];
+        for (int i = 0; i < 2; ++i)
+            boxes[i] =
+                scene.Body(scene.Factory()->CreateBox(0.1, 0.1, 0.1), 1.0, {0, 0, 0}, {0.02 * i, 0, 0.2 + 0.3 * i});
+        scene.Run(3.0);
+        EXPECT_NEAR(scene.Position(boxes[0]).z, 0.1, 0.005) << "step " << step;
+        EXPECT_NEAR(scene.Position(boxes[1]).z, 0.3, 0.01) << "step " << step;
+    }
 }
 
 /// The joints of a mechanism cannot bring a body back that is out of this world, and do not try for ever.

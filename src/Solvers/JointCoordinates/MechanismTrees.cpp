@@ -299,21 +299,14 @@ void MechanismTrees::CheckInertias() const {
     };
     for (const auto& tree : trees_) {
         const auto& links = tree->GetEquations().GetParts().links;
-        const VEQDynPhysical* wrong = nullptr;
-        bool isSafe = true;
+        const auto isEnd = [&](std::size_t i) {
+            return std::ranges::none_of(links, [&](const auto& link) { return link.parent == static_cast<int>(i); });
+        };
         for (std::size_t i = 0; i < links.size(); ++i) {
-            if (links[i].isPart || hasInertia(*links[i].body)) continue;
-            if (!wrong) wrong = links[i].body;
-            isSafe &= std::any_of(links.begin(), links.end(),
-                                  [&](const auto& link) { return link.parent == static_cast<int>(i); });
-        }
-        if (wrong) {
-            solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_INERTIA,
-                                AddName("Inertia null or less than 0", *wrong).c_str(), nullptr);
-        }
-        if (!isSafe) {
+            if (links[i].isPart || hasInertia(*links[i].body) || !isEnd(i)) continue;
             solver_.SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_INVALID_INERTIA,
-                                AddName("Invalid inertia, solve is not safe", *wrong).c_str(), nullptr);
+                                AddName("Invalid inertia, solve is not safe", *links[i].body).c_str(), nullptr);
+            break;
         }
     }
 }

@@ -325,7 +325,7 @@ int EnergyBalance::CountParts(double h) const {
         double energy = spring->MeasureElasticEnergy(), response = 0.0;
         for (const VEQDynPhysical* body : {&a, &b}) {
             if (!IsMoved(*body) || !body->GetInertia()) continue;
-            const VEQTYV3Vector inverse = body->GetInertia()->GetInversePrincipalMoments();
+            const VEQTYV3Vector inverse = body->GetInverseMoments();
             energy += 0.5 * Dot(body->GetVelocity().angular, body->ComputeSpin());
             response += (inverse.x + inverse.y + inverse.z) / 3.0;
         }

@@ -473,7 +473,7 @@ double MechanismSimulator::CountWantedParts(double h) const {
                 potential += most - Dot(force, arm);
             }
             if (pull == 0.0) continue;
-            const VEQTYV3Vector& inverse = body.GetInertia()->GetInversePrincipalMoments();
+            const VEQTYV3Vector& inverse = body.GetInverseMoments();
             const double inertia = 1.0 / std::max({inverse.x, inverse.y, inverse.z}) +
                                    body.GetMass() * (anchor - VEQTYV3Point(body.GetState().comPosition)).SquareNorm(),
                          fastest = body.GetState().angularVelocity.SquareNorm() + 2.0 * potential / inertia;

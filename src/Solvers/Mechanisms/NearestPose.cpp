@@ -44,7 +44,7 @@ private:
 
 /// By which share of each principal moment of inertia the largest one exceeds it.
 VEQTYV3x3Matrix MeasureSlenderness(const VEQDynPhysical& body) {
-    const VEQTYV3Vector inverse = body.GetInertia() ? body.GetInertia()->GetInversePrincipalMoments() : VEQTYV3Vector();
+    const VEQTYV3Vector inverse = body.GetInertia() ? body.GetInverseMoments() : VEQTYV3Vector();
     const double least = std::min({inverse.x, inverse.y, inverse.z});
     if (!(least > 0.0)) return VEQTYV3x3Matrix(0.0);
     return VEQTYV3x3Matrix::Diagonal(inverse.x / least - 1.0, inverse.y / least - 1.0, inverse.z / least - 1.0);

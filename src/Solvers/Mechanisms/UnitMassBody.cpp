@@ -17,10 +17,9 @@ void UnitMassBody::Begin(VEQDynPhysical& moved, double h) {
 }
 
 void UnitMassBody::MeasureInertia() {
-    const VEQDynInertia* inertia = body->GetInertia();
-    if (!inertia) return;
+    if (!body->GetInertia()) return;
     const bool isIgnored = body->IsInertiaIgnored();
-    const VEQTYV3Vector inverse = isIgnored ? VEQTYV3Vector(1, 1, 1) : inertia->GetInversePrincipalMoments();
+    const VEQTYV3Vector inverse = isIgnored ? VEQTYV3Vector(1, 1, 1) : body->GetInverseMoments();
     rootInverseMass = isIgnored ? 1.0 : std::sqrt(body->GetState().inverseMass);
     const VEQTYV3x3Matrix& axes = body->GetState().principalAxes;
     for (int i = 0; i < 3; ++i) {

@@ -91,7 +91,7 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
     mostTurn_ = angle;
     turnOfSurface_ = MeasureTurnOfSurface(*body, turn_, finish_.GetMatrix());
     const VEQTYV3Vector inverse =
-        body->GetInertia() ? body->GetInertia()->GetInversePrincipalMoments() : VEQTYV3Vector();
+        body->GetInertia() ? body->GetInverseMoments() : VEQTYV3Vector();
     if (isSteady && !isLed && !(inverse.x == inverse.y && inverse.y == inverse.z)) {
         const VEQTYV3x3Matrix axes = former.comOrientation.GetMatrix();
         const VEQTYV3Vector spin = axes.MultTranspose(body->ComputeSpin());

@@ -37,9 +37,8 @@ VEQDynWrench GetPush(const VEQDynCollision& contact, const VEQDynPhysical& body,
 struct RootOfInverseMass {
     explicit RootOfInverseMass(const VEQDynPhysical& body)
         : axes(body.GetState().principalAxes), linear(std::sqrt(body.GetState().inverseMass)) {
-        const VEQDynInertia* inertia = body.GetInertia();
         for (int i = 0; i < 3; ++i)
-            angular[i] = inertia ? std::sqrt(inertia->GetInversePrincipalMoments()[i]) : 0.0;
+            angular[i] = body.GetInertia() ? std::sqrt(body.GetInverseMoments()[i]) : 0.0;
     }
     VEQTYV3Vector Scale(const VEQTYV3Vector& v) const { return {angular.x * v.x, angular.y * v.y, angular.z * v.z}; }
     const VEQTYV3x3Matrix& axes;
