@@ -71,6 +71,70 @@ TEST(ContactModels, LetFrictionChangeWithTheSpeed) {
     }
 }
 
+/// A ball that is thrown without spin slides until it rolls. Where it touches, it gets slower 3.5 times as fast.
+TEST(ContactModels, SeeHowFastBallsSlideWhereTheyTouch) {
+    constexpr FrictionBySpeed friction{0.1, 0.5, 0.5, 2.0};
+    constexpr double fine = 1e-5;
+    double speed = 2.5, sliding = speed;
+    for (double time = 0.0; time < 0.3; time += fine) {
+        const double change = fine * g * friction.GetCoefficient(sliding);
+        speed -= change;
+        sliding -= 3.5 * change;
+    }
+    for (const double step : {0.001, 0.02}) {
+        Scene scene({.step = step});
+        TYVDynRigidBody *floor = scene.Floor(), *ball = scene.Ball(0.1, 1.0, {0, 0, 0.1});
+        auto* model = scene.Keep(scene.Factory()->CreateRestitutionCollisionModel());
+        model->SetDynamicFriction(friction.resting);
+        model->SetDynamicFrictionSpeed(friction.restingSpeed);
+        model->SetFriction(friction.sliding);
+        model->SetFrictionSpeed(friction.slidingSpeed);
+        scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, floor, ball))->SetCollisionModel(model);
+        scene.SetVelocity(ball, {2.5, 0, 0});
+        scene.Run(0.3);
+        EXPECT_NEAR(scene.Velocity(ball).x, speed, 0.004) << "step " << step;
+    }
+}
+
+/// A box that is put on a belt slides until that carries it. Then it lies at rest on the belt, and half its weight does
+/// not push it back.
+TEST(ContactModels, KnowWhatRestsOnABelt) {
+    constexpr double beltSpeed = 2.0, resting = 0.8, sliding = 0.2;
+    for (const bool hasSpeeds : {false, true}) {
+        for (const Scene::Setup& setup :
+             {Scene::Setup{.step = 0.001}, {.step = 0.02}, {.step = 0.01, .metre = 1000.0, .kilogram = 1000.0}}) {
+            Scene scene(setup);
+            TYVDynRigidBody *floor = scene.Floor(), *box = scene.Box({0.2, 0.2, 0.05}, 1.0, {0, 0, 0.05});
+            const double unit = setup.metre * setup.kilogram, velocity[] = {beltSpeed * setup.metre, 0, 0};
+            TYVDynMaterial* belt = scene.Keep(scene.Factory()->CreateMaterial(0.0, 0.5));
+            belt->SetMotor(velocity, nullptr, nullptr, unit * g / 4.0, nullptr, true);  // for each corner
+            floor->SetMaterial(belt);
+            const auto rub = [&](auto* model) {
+                scene.Keep(model)->SetRestitution(0.0);
+                model->SetDynamicFriction(resting);
+                model->SetFriction(sliding);
+                scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, floor, box))->SetCollisionModel(model);
+                return model;
+            };
+            if (hasSpeeds) {
+                auto* model = rub(scene.Factory()->CreateRestitutionCollisionModel());
+                model->SetDynamicFrictionSpeed(0.1 * setup.metre);
+                model->SetFrictionSpeed(0.5 * setup.metre);
+            } else {
+                rub(scene.Factory()->CreateConstraintCollisionModel());
+            }
+            scene.Run(0.5);
+            EXPECT_NEAR(scene.Velocity(box).x, sliding * g * 0.5, 0.01) << "step " << setup.step;
+            scene.Run(2.0);
+            TYVDynForce* push = scene.Keep(scene.Factory()->CreateForce(box));
+            push->SetForce(-0.5 * unit * g, 0, 0, nullptr);
+            scene.solver->AddForce(push);
+            scene.Run(0.5);
+            EXPECT_NEAR(scene.Velocity(box).x, beltSpeed, 1e-3) << "step " << setup.step;
+        }
+    }
+}
+
 /// The friction of an impact model grows from nothing, so a box creeps down a slope as fast as it takes to hold it.
 TEST(ContactModels, LetBoxesCreepWhereFrictionBeginsGently) {
     constexpr double slope = 0.2, friction = 0.5, fullSpeed = 0.1;

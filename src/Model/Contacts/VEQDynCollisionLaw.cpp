@@ -292,12 +292,14 @@ double VEQDynCollision::GetFrictionForceBound(int direction, double friction) co
 
 /// By which the surfaces slide in the middle of the step, if they go on as in the last one. After a blow nobody knows.
 static double ForeseeSliding(const VEQDynCollision& contact, VEQTYV3Vector sliding) {
-    const VEQTYV3Vector& n = contact.GetContactInfo().normal;
+    const VEQDynContactData& data = contact.GetContactInfo();
     const double speed = sliding.Norm(), h = contact.GetSolver() ? contact.GetSolver()->GetStep() : 0.0;
-    for (const VEQDynPhysical* body : {MovableBody(contact.GetCollidableA()), MovableBody(contact.GetCollidableB())}) {
+    for (const int i : {0, 1}) {
+        const VEQDynPhysical* body = MovableBody(i == 0 ? contact.GetCollidableA() : contact.GetCollidableB());
         if (!body) continue;
-        const VEQTYV3Vector change = 0.5 * h * body->GetAcceleration()[0];
-        sliding += (body == contact.GetCollidableA() ? 1.0 : -1.0) * (change - Dot(change, n) * n);
+        const auto& [linear, angular] = body->GetAcceleration();
+        const VEQTYV3Vector change = 0.5 * h * (linear + Cross(angular, data.point - contact.GetBodyCenter(i)));
+        sliding += (i == 0 ? 1.0 : -1.0) * (change - Dot(change, data.normal) * data.normal);
     }
     return std::abs(sliding.Norm() - speed) < 0.5 * speed ? sliding.Norm() : speed;
 }
@@ -305,8 +307,9 @@ static double ForeseeSliding(const VEQDynCollision& contact, VEQTYV3Vector slidi
 GrowingFriction VEQDynCollision::FindFriction() const {
     const double sliding = law_.friction, resting = law_.dynamicFriction;
     if (!law_.hasFrictionSpeeds && std::abs(sliding - resting) <= 1e-3) return {sliding};
-    const VEQTYV3Vector v = GetBodyPointVelocity(0) - GetBodyPointVelocity(1),
-                        along = v - Dot(v, contact_.normal) * contact_.normal;
+    VEQTYV3Vector v = GetBodyPointVelocity(0) - GetBodyPointVelocity(1);
+    if (IsDriven()) v += GetSurfaceVelocity();  // what a belt carries rests on it
+    const VEQTYV3Vector along = v - Dot(v, contact_.normal) * contact_.normal;
     if (law_.hasFrictionSpeeds) return FindFrictionBySpeed(*this, ForeseeSliding(*this, along));
     constexpr double restingSpeed = 1e-4, slidingSpeed = 1e-2;  // metres a second
     const double share =
