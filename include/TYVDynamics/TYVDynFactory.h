@@ -366,7 +366,7 @@ public:
     virtual TYVDynImpactCollisionModel* CreateImpactCollisionModel();
 
     // Units: model value = scale · host value. Each is set once; later calls change nothing, nor do scales that are not
-    // positive and finite, or an infinite origin.
+    // positive and finite, or an infinite origin. They count for what is made from then on: a host begins with them.
 
     virtual void GetTranslateOrigin(double* x, double* y, double* z) const;
     /// Shift in the host's units. Fixes the distance scale too.

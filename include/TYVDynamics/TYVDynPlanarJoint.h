@@ -14,7 +14,7 @@ public:
     virtual void SetAnchorPoint(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
     virtual void GetAnchorPoint(double& x, double& y, double& z) const;
 
-    /// A normal without length is ignored. Always 0.
+    /// A normal without length is ignored. 0, or −1 for numbers that are none.
     virtual int SetNormal(double x, double y, double z, TYVDynPhysical* relativeTo = nullptr);
     virtual void GetNormal(double& x, double& y, double& z) const;
     virtual VEQDynPlanarJoint& GetTYVDynPlanarJointImpl() const;

@@ -127,7 +127,7 @@ public:
     virtual void SetPressure(bool isRatio, double value);
     /// Moves the point that a vertex is fixed to; in the world.
     virtual void SetConstraintTarget(int vertex, double x, double y, double z);
-    /// For every vertex.
+    /// For every vertex; what stands there for those that are not fixed does not matter.
     virtual void SetConstraintTargets(const double* points);
 
     // Results

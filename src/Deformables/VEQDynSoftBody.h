@@ -117,6 +117,7 @@ public:
     void SetMeanVelocity(const VEQDynTwist& velocity);
     /// Moves the point at which a vertex is fixed; in the world.
     void SetConstraintTarget(int vertex, const VEQTYV3Point& point);
+    bool HasConstraintTarget(int vertex) const { return fixOfVertex_[vertex] >= 0; }
 
     // How steps are taken
 

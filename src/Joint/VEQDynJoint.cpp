@@ -1,9 +1,7 @@
 #include "Joint/VEQDynJoint.h"
 
 #include <cmath>
-#include <string>
 
-#include "Frame/HostMessages.h"
 #include "Frame/UnitScaling.h"
 #include "Frame/VEQDynExpressionManager.h"
 #include "Frame/VEQDynInputForExpression.h"
@@ -141,11 +139,7 @@ VEQTYV3x3Matrix VEQDynJoint::MakeAxes(const VEQTYV3Vector& direction) {
 void VEQDynJoint::SetAxis(VEQTYV3Vector direction, const VEQDynPositionable* relativeTo) {
     constexpr double shortest = 1e-6;
     const double length = direction.Normalize();
-    if (!(length > shortest) || !std::isfinite(length)) {
-        const std::string text =
-            std::string(GetClassName()) + "::SetAxis: an axis has no length; nothing has been changed";
-        return SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE, AddName(text, *this).c_str());
-    }
+    if (!(length > shortest) || !std::isfinite(length)) return;
     SetFrameOrientation(MakeAxes(relativeTo ? relativeTo->GetTransformation() * direction : direction));
     UpdateDofValues(false);
 }

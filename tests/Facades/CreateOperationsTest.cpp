@@ -224,7 +224,7 @@ TEST(Refusals, TellTheHostOnceWhatWasWrong) {
              EXPECT_FALSE(section->SetDimensions(0.03, 0.005));
              EXPECT_TRUE(section->SetDimensions(0.005, 0.03));
          }},
-        {"VEQDynHingeJoint::SetAxis: an axis has no length",
+        {"TYVDynAxisJoint::SetAxis: an axis has no length",
          [](auto& f, auto& made) {
              TYVDynRigidBody* body = f.CreateRigidBody(nullptr);
              auto* hinge = f.CreateHingeJoint(body, body);

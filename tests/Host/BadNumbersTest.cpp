@@ -84,6 +84,16 @@ TEST(BadNumbers, ZerosAreNoQuaternionAndNoRadius) {
     double told[4];
     bushing->GetFrameAOrientation(told);
     EXPECT_NEAR(told[0], quarter[0], 1e-12);
+    bushing->SetFrames(1, 2, 3, none, 4, 5, 6, none);  // their places are sound
+    double x, y, z;
+    bushing->GetFrameAPosition(&x, &y, &z);
+    EXPECT_EQ(x, 1.0);
+    TYVDynShape *ball = scene.Keep(factory.CreateSphere(1.0)), *bounding = scene.Keep(factory.CreateBox(1, 1, 1));
+    ball->SetBoundingShape(bounding);
+    ball->SetBoundingShapeOrientation(1e-4, 0, 0, 1e-4);  // of any length but none
+    double origin[3];
+    ball->GetBoundingShape(bounding, origin, told);
+    EXPECT_NEAR(told[3], quarter[0], 1e-12);
     TYVDynSphereSet* balls = scene.Keep(factory.CreateSphereSet(1, &zero, &zero, &zero, &one));
     for (const double radius : {0.0, -0.1}) {
         EXPECT_EQ(balls->AddSphere(0, 0, 0, radius), TYVDynShape::tooSmall);
@@ -92,6 +102,25 @@ TEST(BadNumbers, ZerosAreNoQuaternionAndNoRadius) {
     EXPECT_EQ(balls->GetNbSpheres(), 1);
     EXPECT_EQ(scene.material->SetRestitution(HUGE_VAL, true), TYVDynMaterial::badCoefficient);
     EXPECT_EQ(scene.material->SetSecondFriction(std::nan("")), TYVDynMaterial::badCoefficient);
+}
+
+/// Whoever leads some vertices of a soft body has nothing to say of the others.
+TEST(BadNumbers, MayStandWhereNothingIsHeld) {
+    Scene scene;
+    const double corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0}, none = std::nan("");
+    const int triangle[] = {0, 1, 2};
+    TYVDynMesh* mesh = scene.Keep(scene.Factory()->CreateMesh(3, 1, corners, triangle));
+    TYVDynSoftBody* soft = scene.Keep(scene.Factory()->CreateSoftBody(mesh, 1.0));
+    soft->AddEdgeConstraints(1e3);
+    soft->AddFixConstraint(1e3, 0, nullptr, 1.0);
+    scene.solver->AddSoftBody(soft);
+    const double targets[] = {0, 0, 0.5, none, none, none, none, none, none};
+    soft->SetConstraintTargets(targets);
+    scene.Run(0.1);
+    double place[3];
+    mesh->GetVertex(0, place);
+    EXPECT_NEAR(place[2], 0.5, 1e-3);
+    EXPECT_TRUE(scene.messages.entries.empty());
 }
 
 /// Forces that no number can hold leave them where they were, and the host hears of it.

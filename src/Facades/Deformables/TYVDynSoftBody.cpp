@@ -390,9 +390,11 @@ void TYVDynSoftBody::SetConstraintTarget(int vertex, double x, double y, double 
 }
 
 void TYVDynSoftBody::SetConstraintTargets(const double* points) {
-    if (RefuseBadNumbers(*this, HostArray{points, 3 * GetNbVertices()})) return;
-    for (int i = 0; points && i < GetNbVertices(); ++i)
-        SetConstraintTarget(i, points[3 * i], points[3 * i + 1], points[3 * i + 2]);
+    const auto isHeld = [&](int i) { return points && GetTYVDynSoftBodyImpl()->HasConstraintTarget(i); };
+    for (int i = 0; i < GetNbVertices(); ++i)
+        if (isHeld(i) && RefuseBadNumbers(*this, ReadVector(points + 3 * i))) return;
+    for (int i = 0; i < GetNbVertices(); ++i)
+        if (isHeld(i)) SetConstraintTarget(i, points[3 * i], points[3 * i + 1], points[3 * i + 2]);
 }
 
 void TYVDynSoftBody::SetPositionsAndVelocities(const double* positions, const double* velocities) {

@@ -332,11 +332,11 @@ VEQDynBushing& TYVDynBushing::GetTYVDynBushingImpl() const {
 
 namespace {
 
-/// Placement that a host gives relative to a body or in the world; the world one.
+/// Placement that a host gives relative to a body or in the world; the world one. Zeros turn nothing, as null does.
 VEQTYVTransformation ReadPlacement(TYVDynFactory& factory, const VEQTYV3Vector& position, const double* quaternion,
                                    const TYVDynRigidBody* relativeTo) {
     VEQTYVQuaternion orientation;
-    ReadQuaternion(quaternion, orientation);
+    if (!ReadQuaternion(quaternion, orientation)) orientation = {};
     const VEQTYVTransformation placement(position, orientation.GetMatrix());
     if (!relativeTo) return ToImplPlacement(factory, placement);
     return relativeTo->GetTYVDynPhysicalImpl().GetTransformationRef() * ToImplTransformation(factory, placement);
@@ -373,7 +373,7 @@ void TYVDynBushing::SetFramesOrientation(const double quaternion[4], TYVDynRigid
 void TYVDynBushing::SetFrames(double xA, double yA, double zA, const double quaternionA[4], double xB, double yB,
                               double zB, const double quaternionB[4], TYVDynRigidBody* relativeToA,
                               TYVDynRigidBody* relativeToB) {
-    if (RefuseBadNumbers(*this, xA, yA, zA, HostTurn{quaternionA}, xB, yB, zB, HostTurn{quaternionB})) return;
+    if (RefuseBadNumbers(*this, xA, yA, zA, HostArray{quaternionA, 4}, xB, yB, zB, HostArray{quaternionB, 4})) return;
     VEQDynBushing& bushing = GetTYVDynBushingImpl();
     TYVDynFactory& factory = *GetTYVDynFactory();
     bushing.GetForceA().GetApplicationNode()->SetWorldTransformation(

@@ -29,6 +29,15 @@ Joint* MakeJoint(const HostCall& call, const TYVDynPhysical* a, const TYVDynPhys
                             std::forward<Arguments>(arguments)...);
 }
 
+/// Whether a host's axis has no direction, which it is told.
+inline bool RefuseAxis(const HostCall& call, const VEQTYV3Vector& axis) {
+    if (RefuseBadNumbers(call, axis)) return true;
+    constexpr double shortest = 1e-6;  // that joints take
+    if (axis.Norm() > shortest) return false;
+    Report(call, "an axis has no length; nothing has been changed");
+    return true;
+}
+
 /// A host's point, in the frame of a body or in the world, for a setter that takes both.
 inline VEQTYV3Point ToImplPoint(TYVDynFactory& factory, const VEQTYV3Vector& point, const TYVDynPhysical* relativeTo) {
     return relativeTo ? VEQTYV3Point(ToImplDistanceVector(factory, point)) : ToImplPosition(factory, point);

@@ -261,7 +261,7 @@ TYVDynSolver* TYVDynJoint::GetOwnerSolver(int i) const {
 // Joints with an axis
 
 void TYVDynAxisJoint::SetAxis(double x, double y, double z, TYVDynPhysical* relativeTo) {
-    if (RefuseBadNumbers(*this, x, y, z)) return;
+    if (RefuseAxis(*this, {x, y, z})) return;
     GetTYVDynJointImpl().SetAxis({x, y, z}, GetBody(relativeTo));
 }
 

@@ -26,8 +26,7 @@ void TYVDynPlanarJoint::GetAnchorPoint(double& x, double& y, double& z) const {
 
 int TYVDynPlanarJoint::SetNormal(double x, double y, double z, TYVDynPhysical* relativeTo) {
     if (RefuseBadNumbers(*this, x, y, z)) return -1;
-    constexpr double shortest = 1e-6;
-    if (VEQTYV3Vector(x, y, z).Norm() > shortest) GetTYVDynPlanarJointImpl().SetNormal({x, y, z}, GetBody(relativeTo));
+    if (!RefuseAxis(*this, {x, y, z})) GetTYVDynPlanarJointImpl().SetNormal({x, y, z}, GetBody(relativeTo));
     return 0;
 }
 

@@ -20,7 +20,7 @@ VEQDynScrewJoint& TYVDynScrewJoint::GetTYVDynScrewJointImpl() const {
 }
 
 void TYVDynScrewJoint::SetAxisDirection(double x, double y, double z, TYVDynPhysical* relativeTo) {
-    if (RefuseBadNumbers(*this, x, y, z)) return;
+    if (RefuseAxis(*this, {x, y, z})) return;
     GetTYVDynScrewJointImpl().SetAxis({x, y, z}, GetBody(relativeTo));
 }
 

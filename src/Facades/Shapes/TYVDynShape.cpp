@@ -34,8 +34,7 @@ void TYVDynShape::SetBoundingShapeOrigin(double x, double y, double z) {
 }
 
 void TYVDynShape::SetBoundingShapeOrientation(double w, double x, double y, double z) {
-    const double quaternion[] = {w, x, y, z};
-    if (RefuseBadNumbers(*this, HostTurn{quaternion})) return;
+    if (RefuseBadNumbers(*this, w, x, y, z)) return;
     GetTYVDynShapeImpl()->GetMetaData().SetBoundingShapeOrientation(w, x, y, z);
 }
 
