@@ -303,9 +303,11 @@ bool VEQDynNarrowPhase::DispatchSpheres(const Operand& set, const Operand& other
 bool VEQDynNarrowPhase::OnlyGraze(const VEQDynCollisionDetectionOp& op, const Operand& a, const Operand& b) const {
     const auto hasEdges = [](const VEQDynShape& shape) { return shape.IsConvex() && shape.GetRounding() == 0.0; };
     const std::vector<VEQDynCDContact>& contacts = op.GetContacts();
-    if (contacts.empty() || !hasEdges(*a.shape) || !hasEdges(*b.shape)) return false;
     constexpr double slight = 0.1;  // of what bodies at rest sink in
     const double shallow = slight * op.GetRestingDepth();
+    // Those deeper in each other overlap by more in all directions.
+    if (contacts.empty() || contacts.front().depth > shallow || !hasEdges(*a.shape) || !hasEdges(*b.shape))
+        return false;
 
     const VEQTYV3Vector first = contacts.front().point;
     const auto measureWay = [&](const VEQDynCDContact& contact) { return (contact.point - first).SquareNorm(); };

@@ -109,15 +109,17 @@ void LateBlows::Spread(const VEQDynMSSimuIsland& island, double h) {
         if (!isPushed) delays_[body->solverIndex] = {};
         isPushed = isPushed && IsThrown(*body, delays_[body->solverIndex].gone, h);
     }
-    for (bool isAnyNew = true; isAnyNew;) {
-        isAnyNew = false;
-        VisitPushes(island, [&](const VEQDynCollision&, const VEQDynPhysical* a, const VEQDynPhysical* b) {
-            if (!a || !b) return;
-            double &ofA = delays_[a->solverIndex].time, &ofB = delays_[b->solverIndex].time;
-            if ((ofA > 0.0) == (ofB > 0.0) || !arePushed_[ofA > 0.0 ? b->solverIndex : a->solverIndex]) return;
-            ofA = ofB = std::max(ofA, ofB);
-            isAnyNew = true;
-        });
+    touching_.clear();
+    VisitPushes(island, [this](const VEQDynCollision&, const VEQDynPhysical* a, const VEQDynPhysical* b) {
+        if (a && b) touching_.emplace_back(a->solverIndex, b->solverIndex);
+    });
+    const auto handOn = [this](const std::pair<int, int>& pair) {
+        double &ofA = delays_[pair.first].time, &ofB = delays_[pair.second].time;
+        if ((ofA > 0.0) == (ofB > 0.0) || !arePushed_[ofA > 0.0 ? pair.second : pair.first]) return false;
+        ofA = ofB = std::max(ofA, ofB);
+        return true;
+    };
+    while (std::erase_if(touching_, handOn) > 0) {
     }
 }
 

@@ -11,7 +11,7 @@
 class LateBlows {
 public:
     explicit LateBlows(VEQMemAllocator& allocator)
-        : delays_(allocator), ways_(allocator), arePushed_(allocator), touches_(allocator) {}
+        : delays_(allocator), ways_(allocator), arePushed_(allocator), touching_(allocator), touches_(allocator) {}
 
     /// Before the bodies of an island take a step of length h.
     void Begin(const VEQDynMSSimuIsland& island, double h);
@@ -29,6 +29,7 @@ private:
     ModelArray<VEQDynPhysical::Delay> delays_;  // empty if there are none
     ModelArray<VEQDynTwist> ways_;              // that they still have to go
     ModelArray<char> arePushed_;                // by contacts, in the last step that these know of
+    ModelArray<std::pair<int, int>> touching_;  // that both move, and have not handed on the delay of one of them yet
     bool rolls_ = false;                        // a single one, or slides
     Impulses touches_;                          // hold them apart on these ways; two blocks for each body
 };
