@@ -585,6 +585,11 @@ void VEQDynSolver::LoadState(const VEQTYVString& fileName) {
     const bool isLoaded = mechanisms_ ? ReadGraphDataModel(file, model) && RebuildFromGraphDataModel(model) : isEmpty();
     if (isLoaded) return;
     std::string text = "No state can be read from " + fileName.GetText();
-    if (!mechanisms_) text += ": there are states in joint coordinates only";
+    if (!mechanisms_) {
+        text += ": there are states in joint coordinates only";
+    } else if (mechanisms_->KnowsInOtherUnits(model)) {
+        text += ": its units are others. The library chooses them by masses and places, unless the host sets the scales "
+                "and the origin of its factory";
+    }
     SendMessage(TYVDynMessageLevel_ERROR, TYVDynMessageID_UNDEFINE, text.c_str());
 }

@@ -166,6 +166,7 @@ protected:
     /// Lets mechanisms that are held or pushed otherwise than in the last step forget how they have gone it.
     void SetOutAnew();
     void NoteChange(const VEQDynJoint& joint);
+    std::vector<const VEQDynPhysical*> heldOtherwise_;  // for joints or masses that are others since the last step
     /// Tells bodies what holds them, for those who ask before the first islands of a new or restored model are built.
     void NoteJoints();
     /// All but fixed ones that only stand in the way: what a step goes through. In the order of their indices.
@@ -317,7 +318,6 @@ private:
     VEQDynCollisionList contactsAhead_, contactsAcrossGaps_;
     VEQDynCollisionList silentContacts_;                // of rules that only observe, and of pairs that sleep
     std::vector<VEQDynPhysical*> awake_;                // in this step, in the order of their indices
-    std::vector<const VEQDynPhysical*> heldOtherwise_;  // for joints or masses that are others since the last step
     Revision seenInertias_ = Revision::GetLatest();
     std::vector<const VEQDynJoint*> unseen_;  // that have come since then
     std::unordered_set<int> toldIdle_;        // tags of who waits for joint coordinates, as hosts know

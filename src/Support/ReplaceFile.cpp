@@ -35,9 +35,10 @@ bool Write(int file, const std::string& content, bool forGood) {
 }  // namespace
 
 bool ReplaceFile(const std::string& path, const std::string& content) {
-    const std::string target = FollowLinks(path);
     struct stat former {};
-    const bool exists = ::stat(target.c_str(), &former) == 0;
+    const bool exists = ::stat(path.c_str(), &former) == 0;
+    // An open pipe has no other name than /dev/stdout or the like.
+    const std::string target = exists && !S_ISREG(former.st_mode) ? path : FollowLinks(path);
     const auto writeInPlace = [&] {
         const int file = ::open(target.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
         const bool isDone = file >= 0 && Write(file, content, false);

@@ -37,6 +37,8 @@ public:
 
     /// Where the simulation stands. Host units are for readers: only what describes joints is in them.
     std::shared_ptr<SimulationSnapshot> BuildGraphDataModel(bool inHostUnits);
+    /// Whether a snapshot is of these bodies and joints, but in other units.
+    bool KnowsInOtherUnits(const SimulationSnapshot& model) const;
     /// Goes on from a snapshot. False when it is one of another model; nothing has changed then.
     bool RebuildFromGraphDataModel(const SimulationSnapshot& model);
     /// Puts all bodies to where a snapshot has them that knows nothing else, and moves the first mechanism as it does.

@@ -202,9 +202,27 @@ Model::BodyMemory StoreBody(const VEQDynPhysical& body) {
             .shape = GetShapeKind(body)};
 }
 
-/// Wakes nobody. Who can move sleeps in a group, or not at all.
-void RestoreBody(VEQDynPhysical& body, const Model::BodyMemory& memory) {
+/// Whether the masses of a body are those of a snapshot, given its state in the same place.
+bool HasSameMasses(const VEQDynBodyState& now, const VEQDynBodyState& then) {
+    constexpr double rounding = 1e-6;
+    double difference = 0.0, size = 0.0, turn = 0.0;
+    for (int i = 0; i < 9; ++i) {
+        const double *inertia = now.worldInverseInertia.GetBuffer(), *former = then.worldInverseInertia.GetBuffer();
+        difference = std::max(difference, std::abs(inertia[i] - former[i]));
+        size = std::max(size, std::abs(former[i]));
+        turn = std::max(turn, std::abs(now.principalAxes.GetBuffer()[i] - then.principalAxes.GetBuffer()[i]));
+    }
+    return std::abs(now.inverseMass - then.inverseMass) <= rounding * then.inverseMass &&
+           difference <= rounding * size && turn <= rounding &&
+           (now.comPosition - then.comPosition).Norm() <= rounding * (1.0 + then.comPosition.Norm());
+}
+
+/// Wakes nobody. Who can move sleeps in a group, or not at all. False: the host has given the body other masses since.
+bool RestoreBody(VEQDynPhysical& body, const Model::BodyMemory& memory) {
     VEQDynPhysical::Motion motion = memory.motion;
+    body.TakeOverMotion(motion.placement, {motion.state.linearVelocity, motion.state.angularVelocity}, 0.0);
+    const bool hasSameMasses = HasSameMasses(body.GetState(), motion.state);
+    if (!hasSameMasses) motion.state = body.GetState();
     const RestTimer limits = body.GetMotion().rest;  // the host's
     motion.rest.enabled = limits.enabled;
     motion.rest.sleepTime = limits.sleepTime;
@@ -214,6 +232,7 @@ void RestoreBody(VEQDynPhysical& body, const Model::BodyMemory& memory) {
     body.SetMotionMode(memory.mode, isAwake, memory.isOutsideWorld);
     body.SetMotion(motion);
     body.SetPushAges(memory.pushAges);
+    return hasSameMasses;
 }
 
 /// Joints count on from there, so they have to be told afterwards.
@@ -339,6 +358,11 @@ void VEQDynMotionSolverImpSC::StoreMotion(const ModelObjects& objects, Model& mo
         model.pressedSleepers.push_back({objects.Find(sleeper.body), sleeper.withheld});
 }
 
+bool VEQDynMotionSolverImpSC::KnowsInOtherUnits(const Model& model) const {
+    ModelObjects objects(solver_, joints_);
+    return !model.bodyMemories.empty() && model.units != GetUnits(solver_.GetFactory()) && objects.ArrangeAs(model) && AreObjectsThere(model, objects) && AreJointsAlike(model, objects);
+}
+
 /// Nothing changes before it is known that everything fits.
 bool VEQDynMotionSolverImpSC::RebuildFromGraphDataModel(const Model& model) {
     ModelObjects objects(solver_, joints_);
@@ -352,7 +376,21 @@ bool VEQDynMotionSolverImpSC::RebuildFromGraphDataModel(const Model& model) {
     return true;
 }
 
+/// Another program may have rounded it.
+static bool IsPlace(const Model::Node& record) {
+    constexpr double rounding = 1e-3, farthest = 1e30;
+    const VEQTYVTransformation placement = ReadPlacement(record);
+    const VEQTYV3x3Matrix& r = placement.GetMatrix();
+    bool isTurn = Dot(Cross(r.GetColumn(0), r.GetColumn(1)), r.GetColumn(2)) > 0.0;
+    for (int i = 0; i < 3; ++i) {
+        for (int k = 0; k <= i; ++k)
+            isTurn &= std::abs(Dot(r.GetColumn(i), r.GetColumn(k)) - (i == k ? 1.0 : 0.0)) <= rounding;
+    }
+    return isTurn && placement.GetVector().Norm() < farthest;
+}
+
 bool VEQDynMotionSolverImpSC::PlaceBodies(const Model& model) {
+    if (!(model.timeStep > 0.0) || !std::ranges::all_of(model.nodes, IsPlace)) return false;
     ModelObjects objects(solver_, joints_);
     if (model.nodes.size() != objects.bodies.size() || !objects.ArrangeAs(model) || !AreJointsAlike(model, objects))
         return false;
@@ -459,8 +497,10 @@ void VEQDynMotionSolverImpSC::RestoreMotion(const ModelObjects& objects, const M
     pressed_.clear();
     for (const Model::PressedMemory& sleeper : model.pressedSleepers)
         pressed_.push_back({objects.bodies[sleeper.body], sleeper.withheld});
-    for (std::size_t i = 0; i < objects.bodies.size(); ++i)
-        RestoreBody(*objects.bodies[i], model.bodyMemories[i]);
+    heldOtherwise_.clear();
+    for (std::size_t i = 0; i < objects.bodies.size(); ++i) {
+        if (!RestoreBody(*objects.bodies[i], model.bodyMemories[i])) heldOtherwise_.push_back(objects.bodies[i]);
+    }
     for (VEQDynPhysical* body : objects.bodies) {
         if (body->IsActive() || body->tree) AddPhysical(body, false);
     }

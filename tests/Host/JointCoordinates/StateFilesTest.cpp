@@ -151,6 +151,46 @@ TEST_F(StateFiles, GoOnExactlyAfterLongSteps) {
         EXPECT_NEAR(first.GetState()[i], second.GetState()[i], 1e-4) << i;
 }
 
+/// A chain that whips about in long steps, which the default mode takes: they go on from the middle of the last one.
+TEST_F(StateFiles, GoOnInNewSolversAsInTheOldOne) {
+    const auto build = [](Scene& scene) {
+        TYVDynRigidBody* last = scene.Floor();
+        for (int i = 0; i < 4; ++i) {
+            TYVDynRigidBody* link = scene.Box({0.15, 0.05, 0.05}, 1.0 + i % 2, {0.4 * i + 0.2, 0, 4.5});
+            scene.Hinge(last, link, {0.4 * i, 0, 4.5}, across);
+            last = link;
+        }
+    };
+    Mechanism first(build, TYVDyn_RK4, 0.1);
+    for (int step = 0; step < 20; ++step) {
+        first.solver->Simulate();
+        Mechanism second(build, TYVDyn_RK4, 0.1);
+        ASSERT_TRUE(Save(first));
+        ASSERT_TRUE(Load(second));
+        first.solver->Simulate();
+        second.solver->Simulate();
+        for (std::size_t i = 0; i < first.GetState().size(); ++i)
+            ASSERT_NEAR(first.GetState()[i], second.GetState()[i], 1e-9) << step << ", " << i;
+    }
+}
+
+/// Masses are the host's, and no part of the state.
+TEST_F(StateFiles, LeaveBodiesTheirMasses) {
+    TYVDynRigidBody* ball = nullptr;
+    Mechanism mechanism([&](Scene& scene) {
+        scene.world->SetGravity(0, 0, 0);
+        ball = scene.Ball(0.1, 1.0, {});
+    });
+    mechanism.Run(0.1);
+    ASSERT_TRUE(Save(mechanism));
+    ball->GetInertia()->SetMass(4.0);
+    ASSERT_TRUE(Load(mechanism));
+    const double centre[] = {0, 0, 0}, impulse[] = {0.4, 0, 0};
+    mechanism.solver->AddForceAtPoint(ball, centre, impulse, true);
+    mechanism.solver->Simulate();
+    EXPECT_NEAR(mechanism.Velocity(ball).x, 0.1, 1e-9);
+}
+
 TEST_F(StateFiles, StayWhereTheDiskIsFull) {
     Mechanism mechanism(BuildChain);
     ASSERT_TRUE(Save(mechanism));
@@ -221,6 +261,10 @@ TEST_F(StateFiles, OfOtherProgramsEndWithTheFirstMechanism) {
     EXPECT_NEAR(mechanism.Position(rod).z, -0.5, 1e-9);
     EXPECT_NEAR(mechanism.Velocity(rod).x, -0.5 * rate, 1e-9);
     Write(file.substr(0, file.size() - 4));
+    EXPECT_FALSE(Load(mechanism));
+    Bytes turned;
+    turned.Put(/*version*/ 0, /*bodies*/ 2).PutText("wall").Put(true, /*no rotation*/ 2.0);
+    Write(turned + file.substr(turned.size()));
     EXPECT_FALSE(Load(mechanism));
 
     // A file of our own goes on, and is not taken for such a one where it has lost the rest.
