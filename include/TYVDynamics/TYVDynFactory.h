@@ -420,6 +420,9 @@ public:
 
     /// Chooses the units that are still free from the bodies of a model, and converts the objects made so far.
     void DetectAutomaticScale(const std::vector<VEQDynMeasuredBody>& bodies);
+    /// Takes over the units of another model instead, with its origin as `GetTranslateOrigin` tells it. False when
+    /// others hold already or they are no sound ones; nothing has changed then.
+    bool TakeOverUnits(double scaleDistance, double scaleMass, const double* origin);
 
     /// Puts a public object over a new implementation, whose reference it takes over. See src/Frame/PublishObject.h.
     template <class Public, class... Arguments>

@@ -511,10 +511,13 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const SimulationSnapshot& model) {
     const auto& springs = motionSolver_->GetSprings();
     const std::size_t nbTurns = model.turns.size();  // older files know none of springs, or none at all
     if (nbTurns != 0 && nbTurns != motors.size() && nbTurns != motors.size() + springs.size()) return false;
-    TakeOverChanges();
     ModelObjects objects(*this, motionSolver_->GetJoints());
-    if (!objects.ArrangeAs(model)) return false;
-    if (!DoPartsFit(objects, model)) return false;
+    if (!objects.ArrangeAs(model) || !DoPartsFit(objects, model)) return false;
+    // Those that the library would choose depend on masses and places, which may be others now.
+    if (!factory_.IsScalingFixed() &&
+        !(mechanisms_->Knows(model) && factory_.TakeOverUnits(model.units[0], model.units[1], &model.units[2])))
+        return false;
+    TakeOverChanges();
     VEQDynKeyframedController* moves = model.moves.empty() ? keyframedController_.Get() : GetKeyframedController();
     if (!moves && !model.moves.empty()) return false;
     if (!mechanisms_->RebuildFromGraphDataModel(model)) return false;
@@ -555,6 +558,7 @@ bool VEQDynSolver::RebuildFromGraphDataModel(const SimulationSnapshot& model) {
 
 /// As another program has written it, who knows no more: as if the host had put everything there.
 bool VEQDynSolver::GoOnFromPlaces(const SimulationSnapshot& model) {
+    factory_.DetectAutomaticScale(MeasureBodies());
     TakeOverChanges();
     if (!mechanisms_->PlaceBodies(model)) return false;
     SetTimeStep(model.timeStep);
@@ -587,7 +591,7 @@ void VEQDynSolver::LoadState(const VEQTYVString& fileName) {
     std::string text = "No state can be read from " + fileName.GetText();
     if (!mechanisms_) {
         text += ": there are states in joint coordinates only";
-    } else if (mechanisms_->KnowsInOtherUnits(model)) {
+    } else if (factory_.IsScalingFixed() && mechanisms_->KnowsInOtherUnits(model)) {
         text += ": its units are others. The library chooses them by masses and places, unless the host sets the scales "
                 "and the origin of its factory";
     }

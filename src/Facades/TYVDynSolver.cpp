@@ -737,7 +737,7 @@ void TYVDynSolver::SaveState(const VEQTYVString& fileName) const {
 
 void TYVDynSolver::LoadState(const VEQTYVString& fileName) {
     SpeakAfterwards([&] {
-        GetForSnapshot(*this).LoadState(fileName);
+        GetTYVDynSolverImpl().LoadState(fileName);
         return true;
     });
 }
@@ -749,7 +749,7 @@ std::shared_ptr<VEQDynGraphDataModel> TYVDynSolver::BuildGraphDataModel(bool inH
 
 bool TYVDynSolver::RebuildFromGraphDataModel(const std::shared_ptr<VEQDynGraphDataModel>& model) {
     const auto* snapshot = dynamic_cast<const SimulationSnapshot*>(model.get());
-    return snapshot && SpeakAfterwards([&] { return GetForSnapshot(*this).RebuildFromGraphDataModel(*snapshot); });
+    return snapshot && SpeakAfterwards([&] { return GetTYVDynSolverImpl().RebuildFromGraphDataModel(*snapshot); });
 }
 
 void TYVDynSolver::WriteInput(TYVDynSolverWriter& writer) const {

@@ -147,6 +147,29 @@ void TYVDynFactory::DetectAutomaticScale(const std::vector<VEQDynMeasuredBody>& 
     }
 }
 
+bool TYVDynFactory::TakeOverUnits(double scaleDistance, double scaleMass, const double* origin) {
+    constexpr double most = 1e30;
+    const auto canBe = [](const Scale& scale, double value) {
+        return scale.isFixed ? value == scale.value : value > 1.0 / most && value < most;
+    };
+    const bool canBeOrigin =
+        isOriginFixed_ ? std::equal(origin, origin + 3, origin_) : std::hypot(origin[0], origin[1], origin[2]) < most;
+    if (!canBe(scaleDistance_, scaleDistance) || !canBe(scaleMass_, scaleMass) || !canBeOrigin) return false;
+    for (TYVDynObject* object : GetObjects()) {
+        if (!scaleMass_.isFixed) object->ScaleMass(scaleMass);
+    }
+    SetScaleMass(scaleMass);
+    const bool isDistanceFree = !scaleDistance_.isFixed;
+    SetScaleDistance(scaleDistance);
+    for (TYVDynObject* object : GetObjects()) {
+        if (isDistanceFree) object->ScaleDistance(scaleDistance);
+        if (!isOriginFixed_) object->TranslateOrigin(origin[0], origin[1], origin[2]);
+    }
+    std::copy_n(origin, 3, origin_);
+    isOriginFixed_ = true;
+    return true;
+}
+
 TYVDynCreateError TYVDynFactory::CheckDimensions(std::initializer_list<double> dimensions) const {
     const auto isSound = [&](double d) { return std::isfinite(d) && d >= GetMinimumDimension(); };
     return std::ranges::all_of(dimensions, isSound) ? TYVDynCreateError_None : TYVDynCreateError_TooSmall;

@@ -37,7 +37,9 @@ public:
 
     /// Where the simulation stands. Host units are for readers: only what describes joints is in them.
     std::shared_ptr<SimulationSnapshot> BuildGraphDataModel(bool inHostUnits);
-    /// Whether a snapshot is of these bodies and joints, but in other units.
+    /// Whether a snapshot is of these bodies, joints and springs, whatever its units.
+    bool Knows(const SimulationSnapshot& model) const;
+    /// Whether it is, but in other units.
     bool KnowsInOtherUnits(const SimulationSnapshot& model) const;
     /// Goes on from a snapshot. False when it is one of another model; nothing has changed then.
     bool RebuildFromGraphDataModel(const SimulationSnapshot& model);

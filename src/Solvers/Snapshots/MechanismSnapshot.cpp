@@ -358,17 +358,21 @@ void VEQDynMotionSolverImpSC::StoreMotion(const ModelObjects& objects, Model& mo
         model.pressedSleepers.push_back({objects.Find(sleeper.body), sleeper.withheld});
 }
 
-bool VEQDynMotionSolverImpSC::KnowsInOtherUnits(const Model& model) const {
+bool VEQDynMotionSolverImpSC::Knows(const Model& model) const {
     ModelObjects objects(solver_, joints_);
-    return !model.bodyMemories.empty() && model.units != GetUnits(solver_.GetFactory()) && objects.ArrangeAs(model) && AreObjectsThere(model, objects) && AreJointsAlike(model, objects);
+    return objects.ArrangeAs(model) && AreObjectsThere(model, objects) && AreJointsAlike(model, objects) &&
+           (model.springs.empty() || model.springs.size() == springs_.size());
+}
+
+bool VEQDynMotionSolverImpSC::KnowsInOtherUnits(const Model& model) const {
+    return !model.bodyMemories.empty() && model.units != GetUnits(solver_.GetFactory()) && Knows(model);
 }
 
 /// Nothing changes before it is known that everything fits.
 bool VEQDynMotionSolverImpSC::RebuildFromGraphDataModel(const Model& model) {
+    if (model.units != GetUnits(solver_.GetFactory()) || !Knows(model)) return false;
     ModelObjects objects(solver_, joints_);
-    if (!objects.ArrangeAs(model) || model.units != GetUnits(solver_.GetFactory())) return false;
-    if (!AreObjectsThere(model, objects) || !AreJointsAlike(model, objects)) return false;
-    if (!model.springs.empty() && model.springs.size() != springs_.size()) return false;
+    objects.ArrangeAs(model);
     Arrange(objects, model);
     ArrangeAs(model.springMarks, springs_, [](const auto& spring) { return GetMark(spring.Get()); });
     PrepareAsSwitched();  // which may put a mechanism together

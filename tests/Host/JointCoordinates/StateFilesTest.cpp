@@ -191,6 +191,37 @@ TEST_F(StateFiles, LeaveBodiesTheirMasses) {
     EXPECT_NEAR(mechanism.Velocity(ball).x, 0.1, 1e-9);
 }
 
+/// The library chooses units by masses and places, which hosts may change between saving and loading.
+TEST_F(StateFiles, GoOnInNewSolversWithOtherMassesAndPlaces) {
+    TYVDynRigidBody* ball = nullptr;
+    const auto build = [&](double mass, double x, double speed) {
+        return [&ball, mass, x, speed](Scene& scene) {
+            scene.world->SetGravity(0, 0, 0);
+            TYVDynRigidBody *wall = scene.Rod(mass, {x - 0.5, 0, 0}), *rod = scene.Rod(mass, {x + 0.5, 0, 0});
+            wall->SetFixed(true);
+            scene.Hinge(wall, rod, {x, 0, 0}, across);
+            scene.SetVelocity(rod, {0, 0, -0.5 * speed}, {0, speed, 0});
+            ball = scene.Ball(0.1, mass, {x, 0, 3});
+            scene.SetVelocity(ball, {speed, 0, 0});
+        };
+    };
+    Mechanism first(build(50.0, 0.0, 2.0)), second(build(500.0, 7.0, 0.0)), stranger(BuildBunch);
+    ASSERT_TRUE(Save(stranger));
+    EXPECT_FALSE(Load(second));  // which leaves its units free
+    first.Run(0.3);
+    ASSERT_TRUE(Save(first));
+    ASSERT_TRUE(Load(second));
+    for (Mechanism* one : {&first, &second})
+        one->Run(0.3);
+    for (std::size_t i = 0; i < first.GetState().size(); ++i)
+        EXPECT_NEAR(first.GetState()[i], second.GetState()[i], 1e-9) << i;
+
+    const double centre[] = {0, 0, 0}, impulse[] = {0, 50, 0};
+    second.solver->AddForceAtPoint(ball, centre, impulse, true);
+    second.solver->Simulate();
+    EXPECT_NEAR(second.Velocity(ball).y, 0.1, 1e-9);
+}
+
 TEST_F(StateFiles, StayWhereTheDiskIsFull) {
     Mechanism mechanism(BuildChain);
     ASSERT_TRUE(Save(mechanism));
