@@ -88,6 +88,8 @@ TEST(BadNumbers, ZerosAreNoQuaternionAndNoRadius) {
     double x, y, z;
     bushing->GetFrameAPosition(&x, &y, &z);
     EXPECT_EQ(x, 1.0);
+    bushing->GetFrameAOrientation(told);
+    EXPECT_NEAR(told[0], quarter[0], 1e-12);
     TYVDynShape *ball = scene.Keep(factory.CreateSphere(1.0)), *bounding = scene.Keep(factory.CreateBox(1, 1, 1));
     ball->SetBoundingShape(bounding);
     ball->SetBoundingShapeOrientation(1e-4, 0, 0, 1e-4);  // of any length but none

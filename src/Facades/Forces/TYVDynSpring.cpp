@@ -332,11 +332,11 @@ VEQDynBushing& TYVDynBushing::GetTYVDynBushingImpl() const {
 
 namespace {
 
-/// Placement that a host gives relative to a body or in the world; the world one. Zeros turn nothing, as null does.
+/// Placement that a host gives relative to a body or in the world; the world one.
 VEQTYVTransformation ReadPlacement(TYVDynFactory& factory, const VEQTYV3Vector& position, const double* quaternion,
                                    const TYVDynRigidBody* relativeTo) {
     VEQTYVQuaternion orientation;
-    if (!ReadQuaternion(quaternion, orientation)) orientation = {};
+    ReadQuaternion(quaternion, orientation);
     const VEQTYVTransformation placement(position, orientation.GetMatrix());
     if (!relativeTo) return ToImplPlacement(factory, placement);
     return relativeTo->GetTYVDynPhysicalImpl().GetTransformationRef() * ToImplTransformation(factory, placement);
@@ -374,12 +374,17 @@ void TYVDynBushing::SetFrames(double xA, double yA, double zA, const double quat
                               double zB, const double quaternionB[4], TYVDynRigidBody* relativeToA,
                               TYVDynRigidBody* relativeToB) {
     if (RefuseBadNumbers(*this, xA, yA, zA, HostArray{quaternionA, 4}, xB, yB, zB, HostArray{quaternionB, 4})) return;
-    VEQDynBushing& bushing = GetTYVDynBushingImpl();
-    TYVDynFactory& factory = *GetTYVDynFactory();
-    bushing.GetForceA().GetApplicationNode()->SetWorldTransformation(
-        ReadPlacement(factory, {xA, yA, zA}, quaternionA, relativeToA));
-    bushing.GetForceB().GetApplicationNode()->SetWorldTransformation(
-        ReadPlacement(factory, {xB, yB, zB}, quaternionB, relativeToB));
+    const VEQDynBushing& bushing = GetTYVDynBushingImpl();
+    const auto set = [this, call = HostCall(*this)](const VEQDynForce& force, const VEQTYV3Vector& position,
+                                                    const double* quaternion, const TYVDynRigidBody* relativeTo) {
+        VEQDynPositionableNode& node = *force.GetApplicationNode();
+        VEQTYVTransformation placement = ReadPlacement(*GetTYVDynFactory(), position, quaternion, relativeTo);
+        if (RefuseBadNumbers(call, HostTurn{quaternion}))  // zeros: it stays turned as it is
+            placement = {placement.GetVector(), node.GetTransformation().GetMatrix()};
+        node.SetWorldTransformation(placement);
+    };
+    set(bushing.GetForceA(), {xA, yA, zA}, quaternionA, relativeToA);
+    set(bushing.GetForceB(), {xB, yB, zB}, quaternionB, relativeToB);
 }
 
 void TYVDynBushing::GetPosition(double* x, double* y, double* z) const {
