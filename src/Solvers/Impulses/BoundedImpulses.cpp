@@ -257,8 +257,11 @@ BoundedImpulses::Outcome BoundedImpulses::FindImpulses(const MotionSettings::Exa
     Impulses::Solve(wanted, 0.0);
     const bool isSolved = AreDrivesSolved() && !Contradict();
     hasJammed_ = !contacts_.empty() && GetLastStir() > GetCalm();
-    if (hasJammed_) return SolveAtOnce(wanted, jamWorkLeft);
-    return isSolved ? eSettled : eContradicting;
+    if (!hasJammed_) return isSolved ? eSettled : eContradicting;
+    if (DoContactsAddEnergy()) LetGo();
+    const Outcome outcome = SolveAtOnce(wanted, jamWorkLeft);
+    if (outcome != eSettled && DoContactsAddEnergy()) SolveWithBoundedFriction(wanted);
+    return outcome;
 }
 
 BoundedImpulses::Outcome BoundedImpulses::SolveWithoutGain(const MotionSettings::Exactness& wanted, double& jamWorkLeft,

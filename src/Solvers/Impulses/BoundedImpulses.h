@@ -164,6 +164,8 @@ private:
     };
     double GetCalm() const;
     Outcome SolveAtOnce(const MotionSettings::Exactness& wanted, double& workLeft);
+    void LetGo();
+    void SolveWithBoundedFriction(const MotionSettings::Exactness& wanted);
     double MeasureUnrest(const Contact& contact) const;
     bool FindJam();
     void SweepOn(MotionSettings::Exactness wanted, double& workLeft);

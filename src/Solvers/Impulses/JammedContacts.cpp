@@ -74,6 +74,37 @@ BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exac
     return eApproximate;
 }
 
+/// Where friction presses bodies together harder than their push parts them, each sweep may lead farther away than the
+/// last one. What adds energy cannot come of the speeds that there are, and leads nowhere.
+void BoundedImpulses::LetGo() {
+    for (Contact& contact : contacts_)
+        contact.impulse = Four{};
+    for (Row& drive : drives_)
+        drive.impulse = std::clamp(0.0, drive.lower, drive.upper);
+    AddUp();
+}
+
+/// Friction that does not grow with what it presses together always has a solution, which leaves the least energy. So
+/// it is as strong as under the loads that there are without any.
+void BoundedImpulses::SolveWithBoundedFriction(const MotionSettings::Exactness& wanted) {
+    std::vector<ContactImpulseLaw> laws;
+    for (Contact& contact : contacts_) {
+        laws.push_back(contact.law);
+        if (!contact.law.hasBounds) contact.law.friction = 0.0;
+    }
+    LetGo();
+    Impulses::Solve(wanted, 0.0);
+    for (std::size_t i = 0; i < contacts_.size(); ++i) {
+        ContactImpulseLaw& law = contacts_[i].law;
+        if (law.hasBounds) continue;
+        law.hasBounds = law.holdsRound = true;
+        law.bounds[0] = laws[i].friction * std::max(contacts_[i].impulse[0], 0.0);
+    }
+    Impulses::Solve(wanted, 0.0);
+    for (std::size_t i = 0; i < contacts_.size(); ++i)
+        contacts_[i].law = laws[i];
+}
+
 /// As long as that shows, and there is time.
 void BoundedImpulses::SweepOn(MotionSettings::Exactness wanted, double& workLeft) {
     constexpr double ofBlock = 24.0;  // multiplications in a sweep

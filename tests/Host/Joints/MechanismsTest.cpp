@@ -1064,6 +1064,22 @@ TEST(Mechanisms, APoleThatJamsStaysOnTheFloor) {
     }
 }
 
+/// The wall holds its tip by friction, which presses it in the more, the harder the wall pushes it out.
+TEST(Mechanisms, ARodThatBeginsInAWallIsNotThrownByABall) {
+    for (const double wall : {0.76, 0.82, 0.96, 1.02, 1.07, 1.25}) {
+        Scene scene;
+        TYVDynRigidBody *post = scene.Rod(1.0, {0, 5, 0}), *rod = scene.Box({0.66, 0.05, 0.05}, 8.0, {0.66, 0, 0});
+        post->SetFixed(true);
+        scene.Box({0.5, 2, 3}, 1.0, {wall + 0.5, 0, 0})->SetFixed(true);
+        scene.Hinge(post, rod, {}, {0, 1, 0});
+        for (int i = 0; i < 200; ++i) {
+            if (i == 45 || i == 120) scene.SetVelocity(scene.Ball(0.1, 1.0, {0.5, 0, 0.4}), {0, 0, -5});
+            scene.Run(0.01);
+            ASSERT_LT(scene.Velocity(rod).Norm(), 6.0) << "wall at " << wall << " m";
+        }
+    }
+}
+
 /// Its edge cannot part from the post without sliding along it, so they would jam if they met. They never do; but what
 /// a spring pushes out of the door makes the solver look ahead.
 TEST(Mechanisms, ADoorWithASpringBoltShutsBesideAPost) {
