@@ -47,7 +47,8 @@ struct VEQDynCollisionDetection::Worker {
 
     VEQDynNarrowPhase narrowPhase;
     SupportFaceClipper clipper;
-    std::vector<VEQDynCDContact> found;                 // of the pair in hand, in the host's units
+    std::vector<VEQDynCDContact> searched;              // of all pairs, as their shapes tell; in the host's units
+    std::vector<VEQDynCDContact> found;                 // of the pair in hand: those that count
     std::vector<VEQDynCDContact> corners;               // of the same, besides those that touch
     std::vector<VEQDynRef<VEQDynCollision>> responses;  // null where the next order stands for it
     std::vector<Order> orders;

@@ -119,8 +119,10 @@ double VEQDynCollisionDetection::GetReach(const VEQDynCollidable& a, const VEQDy
     return areBodies ? FromImplDistance(solver_.GetFactory(), a.reach + b.reach) : 0.0;
 }
 
-/// Shapes are in the host's units.
-void VEQDynCollisionDetection::FindContacts(Pair& pair, Worker& worker) {
+/// Finds the contacts that the shapes tell, or goes on with those of the last pass.
+void VEQDynCollisionDetection::SearchPair(Pair& pair, int thread) {
+    if (!pair.isSearched) return;
+    Worker& worker = *workers_[thread];
     const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
     const bool areConvex = placedA.isConvex && placedB.isConvex;
@@ -129,39 +131,54 @@ void VEQDynCollisionDetection::FindContacts(Pair& pair, Worker& worker) {
     if (pair.number >= 0 && (haveChanged_[pair.i] || haveChanged_[pair.j]))
         memories_[pair.number].Forget();  // may be of another shape
 
-    std::vector<VEQDynCDContact>& contacts = worker.found;
-    contacts.clear();
     const auto isLed = [](const VEQDynCollidable& one) {
         const VEQDynPhysical* body = one.AsPhysical();
         return body && (IsLed(*body) || body->GetMotionNotes().isPushedOn);
     };
-    const bool isAnyLed = isLed(a) || isLed(b);
-    const double wayOfCorners = GetWayOfCorners(pair, isAnyLed);
+    pair.isAnyLed = isLed(a) || isLed(b);
+    pair.wayOfCorners = GetWayOfCorners(pair);
     const bool isAnyField = a.GetForceField() || b.GetForceField();  // water that came late would push a raft on
-    const bool mayLast = memory && !isAnyLed && !isAnyField && wayOfCorners == 0.0 &&
-                         placedA.reach + placedB.reach == 0.0 &&
-                         (placedA.stride - placedB.stride).Norm() < GetSlightWay(pair);
-    if (mayLast && CarryContactsAlong(pair, contacts)) return;
-    if (memory && memory->HasKept()) memory->found->isKept = false;
+    pair.mayLast = memory && !pair.isAnyLed && !isAnyField && pair.wayOfCorners == 0.0 &&
+                   placedA.reach + placedB.reach == 0.0 &&
+                   (placedA.stride - placedB.stride).Norm() < GetSlightWay(pair);
+    std::vector<VEQDynCDContact>& contacts = worker.searched;
+    pair.worker = thread;
+    pair.first = contacts.size();
+    if (pair.mayLast && CarryContactsAlong(pair, contacts)) {
+        pair.areComplete = true;
+    } else {
+        if (memory && memory->contacts == PairMemory::eComplete) memory->contacts = PairMemory::eNone;
+        if (areConvex || !TakeOverSearch(pair, contacts)) {
+            worker.narrowPhase.SetBodies(a, b, solver_.GetStep());
+            Search(pair, memory, worker);
+            pair.areCornersKnown = worker.narrowPhase.TellsNearCorners();
+            pair.areComplete = areConvex && worker.narrowPhase.OnlyGraze();
+        }
+        if (pair.areComplete && memory) KeepContacts(pair, {});
+    }
+    pair.nb = contacts.size() - pair.first;
+}
+
+/// Lets the worker have the contacts that count: some of those that the shapes tell, and others that are near.
+void VEQDynCollisionDetection::CompleteContacts(Pair& pair, Worker& worker) {
+    std::vector<VEQDynCDContact>& contacts = worker.found;
+    const auto searched = workers_[pair.worker]->searched.begin() + pair.first;
+    contacts.assign(searched, searched + pair.nb);
+    if (pair.areComplete) return;
+    const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
+    const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
+    const bool areConvex = placedA.isConvex && placedB.isConvex;
     worker.narrowPhase.SetBodies(a, b, solver_.GetStep());
-    if (areConvex || !TakeOverSearch(pair, contacts) || wayOfCorners > 0.0) {
-        contacts.clear();
-        Search(pair, memory, wayOfCorners, worker);
-    }
-    if (areConvex && worker.narrowPhase.OnlyGraze()) {
-        if (memory) KeepContacts(pair, contacts);
-        return;
-    }
-    // Who is led over an edge tips over whichever corner is left out. Two rectangles overlap in up to eight.
-    const std::size_t most = isAnyLed ? 2 * manyContacts : manyContacts;
-    if (contacts.empty()) KeepTouch(pair, !isAnyLed, worker);
+    if (contacts.empty()) KeepTouch(pair, worker);
     if (contacts.empty()) MeetAtOnce(pair, worker);
+    // Who is led over an edge tips over whichever corner is left out. Two rectangles overlap in up to eight.
+    const std::size_t most = pair.isAnyLed ? 2 * manyContacts : manyContacts;
     const auto reduce = [&](std::size_t first) {
         if (contacts.size() > first + most && a.IsContactReductionAllowed() && b.IsContactReductionAllowed()) {
             VEQDynCollisionReduction::Run(contacts, first);
         }
     };
-    if (wayOfCorners > 0.0) {
+    if (pair.wayOfCorners > 0.0) {
         const auto isAhead = [](const VEQDynCDContact& contact) { return contact.isAhead; };
         worker.corners.clear();
         std::ranges::copy_if(contacts, std::back_inserter(worker.corners), isAhead);
@@ -174,23 +191,23 @@ void VEQDynCollisionDetection::FindContacts(Pair& pair, Worker& worker) {
     SetFrictionLevers(frictionArm, contacts);
     if (IsWheel(a) || IsWheel(b)) AddMiddleOfLine(contacts);
     const std::size_t nbTouching = contacts.size();
-    bool areKnown = !pair.isKept && worker.narrowPhase.TellsNearCorners();
+    bool areKnown = !pair.isKept && pair.areCornersKnown;
     if (GetReach(a, b) > 0.0 && (contacts.empty() || !areConvex)) {
-        FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), areConvex ? 0.0 : wayOfCorners, worker);
+        FindContactsAhead(*a.AsPhysical(), *b.AsPhysical(), areConvex ? 0.0 : pair.wayOfCorners, worker);
         areKnown &= worker.narrowPhase.TellsNearCorners();
     }
-    if (wayOfCorners > 0.0 && (nbTouching > 0 || (isAnyLed && !contacts.empty()))) {
+    if (pair.wayOfCorners > 0.0 && (nbTouching > 0 || (pair.isAnyLed && !contacts.empty()))) {
         areKnown &= !areConvex || nbTouching > 0;
-        AddCornersAhead(pair, areKnown ? 0.0 : wayOfCorners, worker);
+        AddCornersAhead(pair, areKnown ? 0.0 : pair.wayOfCorners, worker);
     } else if (areConvex && HaveTouchedMore(pair, nbTouching) && GetWayOfPressed(pair) > 0.0) {
         AddCornersAhead(pair, GetSlightWay(pair), worker);
     }
     reduce(nbTouching);
-    if (areConvex && !isAnyLed && nbTouching > 0 && contacts.size() > nbTouching)
+    if (areConvex && !pair.isAnyLed && nbTouching > 0 && contacts.size() > nbTouching)
         KeepCorners(pair, nbTouching, contacts);
     if (!areConvex && !IsCompound(a) && !IsCompound(b)) LeaveFacesBeside(a, b, solver_.GetStep(), contacts);
     SortByElements(contacts);
-    if (mayLast && !contacts.empty() && !pair.isKept) KeepContacts(pair, contacts);
+    if (pair.mayLast && !contacts.empty() && !pair.isKept) KeepContacts(pair, contacts);
 }
 
 /// So far loads may bring two bodies together in the step, if they have pressed each other in the last one; else 0.
@@ -208,7 +225,7 @@ double VEQDynCollisionDetection::GetWayOfPressed(const Pair& pair) const {
 /// Who goes along a curved way does so straight on in each step, and by its end may be a hair away from what loads
 /// press him to. They still touch where these close the gap within a step, though the two part. So do those whom a blow
 /// has left that near.
-void VEQDynCollisionDetection::KeepTouch(Pair& pair, bool keepCorners, Worker& worker) {
+void VEQDynCollisionDetection::KeepTouch(Pair& pair, Worker& worker) {
     if (!collidables_[pair.i]->AsPhysical() || !collidables_[pair.j]->AsPhysical()) return;
     const VEQDynPhysical &a = *collidables_[pair.i]->AsPhysical(), &b = *collidables_[pair.j]->AsPhysical();
     if (GetLastContacts(a, b).empty()) return;
@@ -218,8 +235,9 @@ void VEQDynCollisionDetection::KeepTouch(Pair& pair, bool keepCorners, Worker& w
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
     worker.narrowPhase.LookAhead({}, reach);
-    if (keepCorners) worker.narrowPhase.LookForCorners(reach);
+    if (!pair.isAnyLed) worker.narrowPhase.LookForCorners(reach);
     worker.narrowPhase.ComputePair(placedA.GetOperand(), placedB.GetOperand(), &worker.found);
+    pair.areCornersKnown = worker.narrowPhase.TellsNearCorners();
     std::erase_if(worker.found, [&](const auto& contact) { return !HaveTouchedOnSide(a, b, contact.normal); });
     for (VEQDynCDContact& contact : worker.found)
         contact.isAhead = false;
@@ -242,6 +260,7 @@ void VEQDynCollisionDetection::MeetAtOnce(Pair& pair, Worker& worker) {
     worker.narrowPhase.BeginPair(nullptr, 0, 0, {}, nullptr);
     worker.narrowPhase.LookAhead({}, FromImplDistance(factory, atOnce * (measureWay(*a) + measureWay(*b))));
     worker.narrowPhase.ComputePair(placed_[pair.i].GetOperand(), placed_[pair.j].GetOperand(), &worker.found);
+    pair.areCornersKnown = worker.narrowPhase.TellsNearCorners();
     std::erase_if(worker.found, [&](const VEQDynCDContact& contact) {
         const VEQTYV3Point point = ToImplDistanceVector(factory, contact.point);
         const double approach = -Dot(ofA.GetWay(point) - ofB.GetWay(point), contact.normal);
@@ -286,14 +305,15 @@ double VEQDynCollisionDetection::GetRadiusOfSmaller(const VEQDynCollidable& a, c
 }
 
 /// How near the corners of two bodies in touch may be to count as well; 0: the others alone do.
-double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair, bool isAnyLed) const {
+double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
     const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
     const bool areConvex = placedA.isConvex && placedB.isConvex;
     if (areConvex && (placedA.shape->GetKind() == eSphere || placedB.shape->GetKind() == eSphere))
         return 0.0;  // a ball touches in one place
     const double radius = GetRadiusOfSmaller(a, b);
-    if (isAnyLed) return radius;  // who is led or pushed to where he cannot go may turn over, and has to know where
+    if (pair.isAnyLed)
+        return radius;  // who is led or pushed to where he cannot go may turn over, and has to know where
     // Bodies that a load would take farther in the step than they are large, as between the jaws of a vice, seldom
     // touch all over: they lean on an edge or a corner, and would turn about it through each other. So do those on whom
     // a blow has just come down, which goes on to others now, and those who land so fast that all their corners come

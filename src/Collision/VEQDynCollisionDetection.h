@@ -105,15 +105,23 @@ private:
     class ResponsePool;
     struct Worker;
     struct Placed;
-    /// Two collidables that may touch. Their contacts are neighbours in the list of the worker who found them.
+    /// Two collidables that may touch, and what one stage of `ComputePairs` tells the next one.
     struct Pair {
         int i, j;
-        int number;  // under which something is kept of it; −1: nothing
+        int number;              // under which something is kept of it; −1: nothing
+        bool mayTouch = true;    // if not, nobody looks closer
+        bool isPerPart = false;  // rules tell something about some of their parts
+        bool isSearched = true;  // if not, one empty contact stands for it
+        // Contacts of the two, and then the responses to them, are neighbours in a list of the worker who found them.
         int worker = 0;
-        int firstContact = 0;
-        int nbContacts = 0;
-        std::size_t firstOrder = 0;  // see `Worker`
-        bool isKept = false;         // some are apart, see `KeepTouch`, `MeetAtOnce` and `KeepCorners`
+        int first = 0, nb = 0;
+        std::size_t firstOrder = 0;    // see `Worker`
+        bool isAnyLed = false;         // or pushed on by who is
+        bool mayLast = false;          // the contacts may go on in the next pass
+        bool areComplete = false;      // nothing is to be added to the contacts
+        bool areCornersKnown = false;  // those near the contacts are among them
+        bool isKept = false;           // some are apart, see `KeepTouch`, `MeetAtOnce` and `KeepCorners`
+        double wayOfCorners = 0.0;     // see `GetWayOfCorners`
     };
 
     /// −1: nothing is kept of the two.
@@ -125,22 +133,26 @@ private:
     bool AreStillApart(const Pair& pair);
     void AddPair(int i, int j, int number, bool modelChanged);
     void ComputePairs(bool modelChanged);
-    void ComputePair(Pair& pair, bool modelChanged, Worker& worker);
-    void FindContacts(Pair& pair, Worker& worker);
+    void LeaveOutThoseApart(bool modelChanged);
+    bool MayTouch(Pair& pair, bool modelChanged);
+    void SearchPair(Pair& pair, int thread);
+    void CompleteContacts(Pair& pair, Worker& worker);
+    void MakeResponses(Pair& pair, int thread);
+    void TakeOverResponses(const Pair& pair);
     double GetSlightWay(const Pair& pair) const;
-    void Search(const Pair& pair, PairMemory* memory, double reachOfCorners, Worker& worker);
+    void Search(const Pair& pair, PairMemory* memory, Worker& worker);
     bool TakeOverSearch(const Pair& pair, std::vector<VEQDynCDContact>& contacts);
-    void KeepContacts(const Pair& pair, const std::vector<VEQDynCDContact>& contacts);
+    void KeepContacts(const Pair& pair, std::span<const VEQDynCDContact> contacts);
     bool CarryContactsAlong(const Pair& pair, std::vector<VEQDynCDContact>& contacts) const;
     double GetReach(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
     double GetWayOfPressed(const Pair& pair) const;
-    void KeepTouch(Pair& pair, bool keepCorners, Worker& worker);
+    void KeepTouch(Pair& pair, Worker& worker);
     void MeetAtOnce(Pair& pair, Worker& worker);
     bool HaveTouchedMore(const Pair& pair, std::size_t nbTouching) const;
     void KeepCorners(Pair& pair, std::size_t nbTouching, std::span<VEQDynCDContact> contacts);
     void FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, double wayOfCorners, Worker& worker);
     double GetRadiusOfSmaller(const VEQDynCollidable& a, const VEQDynCollidable& b) const;
-    double GetWayOfCorners(const Pair& pair, bool isAnyLed) const;
+    double GetWayOfCorners(const Pair& pair) const;
     void FindCornersAhead(const Pair& pair, VEQDynCDContact met, double way, Worker& worker);
     void AddCornersAhead(const Pair& pair, double way, Worker& worker);
     void RememberSearches();
