@@ -126,11 +126,11 @@ void MechanismSimulator::MoveBodies(VEQDynMSSimuIsland& island, double h) {
     isOfLoop_ = areClosed && tree_->HasLoops() && touching_.empty();
     keepsSum_ = HaveSwungFreely() && !tree_->HasLoops();
     swingsOnSprings_ = SwingsOnSprings();
-    slips_.assign(rows_.size(), 0.0);
     isWhole_ = true;
     wantedParts_ = 1.0;
     strays_ = false;
     bool isDriven = !hasGap && (IsDriven() || (touching_.empty() && IsLedExactly()));
+    if (isDriven) slips_.assign(rows_.size(), 0.0);
     double former = HUGE_VAL;  // parts that the way has wanted from here before it was divided
     for (double left = h, part = h;;) {
         mayDivide_ = isWhole_ ? areClosed && !keepsSum_ : isOfLoop_ && nbGlides < mostGlides && part > shortest * h;

@@ -49,7 +49,7 @@ void MechanismMeetings::Arrive() {
 void MechanismMeetings::LookBack() {
     travellers_.Begin(false, true);
     for (VEQDynPhysical* body : bodies_)
-        travellers_.LookBack(*body, true, false);
+        travellers_.LookBack(*body, HasStrayed(*body, farToSee), false);
     travellers_.FindNeighbours([](const VEQDynCollidable& other) { return !other.IsFixed() && other.AsPhysical(); });
 }
 
@@ -130,7 +130,7 @@ void MechanismMeetings::FindRunInto() {
     for (const auto& [a, b] : travellers_.GetNeighbours()) {
         const VEQDynPhysical& mechanism = travellers_[a].GetBody();
         VEQDynPhysical& other = travellers_[b].GetBody();
-        if (!other.GetInertia() || !other.constraints.empty() || travellers_.Ask(a).way->GetEnd() < 1.0) continue;
+        if (!other.GetInertia() || !other.constraints.empty() || IsStopped(a)) continue;
         if (HaveStayedBeside(mechanism, other, GetFarToSee(mechanism, other, farToSee))) continue;
         const Mechanism& party = mechanisms_[GetParty(a)];
         if (!party.isDriven && other.GetMass() > party.mass) continue;
@@ -254,7 +254,7 @@ static bool ComesToMeet(const VEQDynPhysical& body, const VEQDynPhysical& other)
 
 /// Those who push each other already go on together, or apart, unless one of them has been stopped.
 void MechanismMeetings::Expect(int a, int b) {
-    const bool isAnyStopped = travellers_.Ask(a).way->GetEnd() < 1.0 || travellers_.Ask(b).way->GetEnd() < 1.0;
+    const bool isAnyStopped = IsStopped(a) || IsStopped(b);
     const VEQDynPhysical &one = travellers_[a].GetBody(), &other = travellers_[b].GetBody();
     const StepContacts::Touching* touching = contacts_.FindTouching(one, other);
     const bool mayHavePassed = !HaveStayedBeside(one, other, GetFarToPass(one, other));

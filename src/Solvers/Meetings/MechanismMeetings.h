@@ -76,6 +76,7 @@ private:
     // Of a traveller
     int GetMechanism(int traveller) { return FindMechanism(travellers_[traveller].collidable->detectorIndex); }
     int GetParty(int traveller) { return FindParty(travellers_[traveller].collidable->detectorIndex); }
+    bool IsStopped(int traveller) { return mechanisms_[GetParty(traveller)].end < 1.0; }
 
     VEQDynCollisionDetection& detector_;
     StepContacts& contacts_;

@@ -58,6 +58,10 @@ bool HaveStayedBeside(const VEQDynPhysical& a, const VEQDynPhysical& b, double f
     return way.Norm() + ofEnds < far;
 }
 
+bool HasStrayed(const VEQDynPhysical& body, double share) {
+    return GetLastWay(body).Norm() + MeasureLastWayOfEnds(body) > 0.5 * share * GetHalfSide(body);
+}
+
 bool IsSolid(const VEQDynShape& shape) {
     return shape.IsConvex() || shape.GetKind() == ePlane;
 }

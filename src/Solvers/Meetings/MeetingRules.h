@@ -29,6 +29,8 @@ double GetShorterSide(const VEQDynCollidable& a, const VEQDynCollidable& b);
 /// The same as for those that pass, where nobody sees that they have got into each other.
 double GetFarToSee(const VEQDynPhysical& a, const VEQDynPhysical& b, double share);
 bool HaveStayedBeside(const VEQDynPhysical& a, const VEQDynPhysical& b, double far);
+/// Whether it has gone half as far as that: two who have not have stayed beside each other.
+bool HasStrayed(const VEQDynPhysical& body, double share);
 /// Whoever is deep in a surface may leave it on the wrong side.
 bool IsSolid(const VEQDynShape& shape);
 /// Likewise of all that a compound is made of.

@@ -22,7 +22,7 @@ const std::vector<SunkPlace>& SunkBodies::Find(std::span<VEQDynPhysical* const> 
     contacts_.Read();
     travellers_.Begin(true, true);
     for (VEQDynPhysical* body : jointed_)
-        travellers_.LookBack(*body, true, false);
+        travellers_.LookBack(*body, HasStrayed(*body, farToSeeOfJointed), false);
     travellers_.FindNeighbours([](const VEQDynCollidable& other) { return other.IsFixed() || other.IsActive(); });
     const auto getIsland = [this](int traveller) {
         return travellers_[traveller].GetBody().GetMotionNotes().islandIndex;

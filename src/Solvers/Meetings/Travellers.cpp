@@ -55,16 +55,19 @@ void Travellers::FindPairs() {
     axis_ = sweep_.GetWhole().FindWidestAxis();
     sweep_.Sort(axis_);
     const std::span<const WayBounds> ways = sweep_.Get();
-    int rank = 0;
-    for (const WayBounds& bounds : ways)
-        travellers_[Find(*bounds.collidable)].rank = rank++;
-
-    const bool areTogether = std::ranges::none_of(travellers_, &Traveller::isStray);
-    for (auto one = ways.begin(); one != ways.end() && !areTogether; ++one) {
-        for (auto next = one + 1; next != ways.end() && next->lower[axis_] <= one->upper[axis_]; ++next) {
-            if (!next->Overlap(*one) || detector_.IsIgnored(*next->collidable, *one->collidable)) continue;
-            const int a = Find(*one->collidable), b = Find(*next->collidable);
-            if (travellers_[a].isStray || travellers_[b].isStray) neighbours_.emplace_back(a, b);
+    areStray_.clear();
+    for (const WayBounds& bounds : ways) {
+        Traveller& one = travellers_[Find(*bounds.collidable)];
+        one.rank = static_cast<int>(areStray_.size());
+        areStray_.push_back(one.isStray);
+    }
+    if (std::ranges::none_of(travellers_, &Traveller::isStray)) return;
+    for (std::size_t i = 0; i < ways.size(); ++i) {
+        const WayBounds& one = ways[i];
+        for (std::size_t k = i + 1; k < ways.size() && ways[k].lower[axis_] <= one.upper[axis_]; ++k) {
+            if (!(areStray_[i] | areStray_[k]) || !ways[k].Overlap(one)) continue;
+            if (!detector_.IsIgnored(*ways[k].collidable, *one.collidable))
+                neighbours_.emplace_back(Find(*one.collidable), Find(*ways[k].collidable));
         }
     }
 }
