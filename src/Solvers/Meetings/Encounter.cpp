@@ -142,16 +142,20 @@ void Encounter::FindHold(const HeldPlaces& places, int a, int b, bool arePushed,
     VEQDynNarrowPhase::Operand now[] = {
         VEQDynNarrowPhase::Place(a_, FromImplTransformation(factory_, places.GetPlacement(a))),
         VEQDynNarrowPhase::Place(b_, FromImplTransformation(factory_, places.GetPlacement(b)))};
+    const double kept = hold.areLoaded ? std::max(GetKept(), GetDeepest()) : GetKept(),
+                 shallow = FromImplDistance(factory_, hold.shallow);
     VEQTYV3Vector push = places.FindPush(a, b);  // there they have to stay in touch
     double nearer = GetShallowOnSide();
-    if (push != VEQTYV3Vector()) {  // round ones may have gone too far, since their sides turn on the way
+    if (push != VEQTYV3Vector()) {
+        const double depth = MayBeClearlyApart() ? -MeasureGapAlong(push, now[0], now[1]) : HUGE_VAL;
+        if (depth > 0.0 && depth <= shallow && !places.HaveParted(a, b)) return;
+        // Round ones may have gone too far, since their sides turn on the way.
         const VEQDynNarrowPhase::Gap gap = narrowPhase_.MeasureGap(now[0], now[1], size_);
         if (gap.normal != VEQTYV3Vector()) push = gap.normal, nearer += gap.distance;
-    } else if (MayBeClearlyApart() && (AreApartAlong(detector_.GetFormerGap(a_, b_), now[0], now[1], 0.0) ||
-                                       AreApartAlong(places.GetCentre(a) - places.GetCentre(b), now[0], now[1], 0.0))) {
+    } else if (MayBeClearlyApart() && (AreApartAlong(places.GetCentre(a) - places.GetCentre(b), now[0], now[1], 0.0) ||
+                                       AreApartAlong(detector_.GetFormerGap(a_, b_), now[0], now[1], 0.0))) {
         return;
     }
-    const double kept = hold.areLoaded ? std::max(GetKept(), GetDeepest()) : GetKept();
     now[0].placement = {now[0].placement.GetVector() - nearer * push, now[0].placement.GetMatrix()};
     FindContacts(now[0], now[1]);
     if (push == VEQTYV3Vector()) detector_.KeepSearch(a_, b_, now[0].placement, now[1].placement, found_);
@@ -164,7 +168,6 @@ void Encounter::FindHold(const HeldPlaces& places, int a, int b, bool arePushed,
     };
     std::erase_if(found_, isWrong);
     FindFormerDepths(now[0], now[1]);
-    const double shallow = FromImplDistance(factory_, hold.shallow);
     bool areDeep = false, areApart = push != VEQTYV3Vector();
     for (std::size_t i = 0; i < found_.size(); ++i) {
         formerDepths_[i] = std::max(kept, formerDepths_[i]);

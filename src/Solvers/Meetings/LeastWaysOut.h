@@ -45,7 +45,9 @@ private:
         return traveller < static_cast<int>(numbers_.size()) ? numbers_[traveller] : -1;
     }
     int Add(int traveller, int met);
-    bool MayReach(int a, int b) const;
+    VEQTYVTransformation GetPlacement(int traveller) const;
+    bool PushEachOther(int a, int b) const;
+    bool MayTouch(int a, int b) const;
     void FindPushed();
     void Displace();
 
