@@ -82,19 +82,18 @@ void ThrownBodies::StopInOrder() {
 
 void ThrownBodies::Expect(int a, int b) {
     const VEQDynPhysical &one = travellers_[a].GetBody(), &other = travellers_[b].GetBody();
-    const auto letGetApart = [&] {
-        if (!HaveStayedBeside(one, other, GetFarToSee(one, other, farToSee))) LetGetApart(a, b);
-    };
     // The step has ended where fast mechanisms meet others, but not for what a hand leads.
     const bool isFastMechanism = other.IsActive() && IsLedByJoints(other) && HasGoneFar(other) && !IsLed(other) &&
                                  !mechanisms_.GoesBack(other) && !HasGotOut(other);
-    if (isFastMechanism) return letGetApart();
+    if (isFastMechanism) return LetGetApart(a, b, false);
     // What a hand leads hits others as fast as it goes only if it does so where they have met.
-    const bool areBeside = travellers_[a].met < 0 && travellers_[b].met < 0 && !IsLed(one) && !IsLed(other) &&
-                           HaveStayedBeside(one, other, GetFarToPass(one, other));
+    const auto areBeside = [&] {
+        return travellers_[a].met < 0 && travellers_[b].met < 0 && !IsLed(one) && !IsLed(other) &&
+               HaveStayedBeside(one, other, GetFarToPass(one, other));
+    };
     const bool mayStop = MayStop(a) || MayStop(b);
-    const double time = areBeside || !mayStop ? 1.0 : travellers_.Meet(a, b).FindTime(1.0);
-    if (!(time < 1.0)) return letGetApart();
+    const double time = !mayStop || areBeside() ? 1.0 : travellers_.Meet(a, b).FindTime(1.0);
+    if (!(time < 1.0)) return LetGetApart(a, b, false);
     travellers_.Expect(time, a, b);
 }
 
@@ -201,20 +200,23 @@ void ThrownBodies::StopCarried() {
 void ThrownBodies::LetGetApart() {
     for (const int traveller : stopped_) {
         travellers_.VisitNear(travellers_.GetBounds(traveller), [&](int other) {
-            if (other != traveller) LetGetApart(traveller, other);
+            if (other != traveller) LetGetApart(traveller, other, true);
         });
     }
     moved_.Clear();
     for (const int traveller : stopped_)
         moved_.Add(travellers_.GetBounds(traveller));
-    travellers_.VisitOthersNear(moved_, [this](int one, int other) { LetGetApart(one, other); });
+    travellers_.VisitOthersNear(moved_, [this](int one, int other) { LetGetApart(one, other, true); });
     waysOut_.Go();
 }
 
-void ThrownBodies::LetGetApart(int a, int b) {
+/// First comes what tells most of them to be harmless.
+void ThrownBodies::LetGetApart(int a, int b, bool isAnyStopped) {
     const VEQDynPhysical &one = travellers_[a].GetBody(), &other = travellers_[b].GetBody();
+    if (contacts_.HaveStayedOutside(one, other)) return;
+    if (!isAnyStopped && HaveStayedBeside(one, other, GetFarToSee(one, other, farToSee))) return;
     const StepContacts::Touching* touching = contacts_.FindTouching(one, other);
-    if ((touching && touching->isSpring) || contacts_.HaveStayedOutside(one, other)) return;
+    if (touching && touching->isSpring) return;
     // What hangs on nothing but loose bodies goes on, and its contacts hold what it takes along, unless somebody else
     // has stopped that before it, or it has got out of others since. What joints hold on the ground is as good a floor
     // as that.

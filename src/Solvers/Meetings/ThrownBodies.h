@@ -53,7 +53,7 @@ private:
     void PutBack(int traveller);
     void StopCarried();
     void LetGetApart();
-    void LetGetApart(int a, int b);
+    void LetGetApart(int a, int b, bool isAnyStopped);
     /// Whether he looks back, and nobody has stopped him yet.
     bool MayStop(int traveller) const {
         const Travellers::Traveller& one = travellers_[traveller];
