@@ -30,7 +30,7 @@ ConvexPair::Gap ConvexPair::FindGap(VEQTYV3Vector direction, double enough, doub
     for (nbIterations_ = 1; nbIterations_ <= maxIterations; ++nbIterations_) {
         const VEQDynCSOVertex vertex = cso_.GetSupport(-direction);
         const double atLeast = Dot(vertex.w, direction);
-        if (atLeast - margin > enough) return {atLeast - margin, direction};
+        if (atLeast - margin > enough) return {atLeast - margin, direction, true};
         // Of curved shapes every step finds another point.
         if (distance - atLeast <= precision * distance + rounding) break;
         if (!simplex_.AddVertex(vertex)) break;
@@ -39,6 +39,26 @@ ConvexPair::Gap ConvexPair::FindGap(VEQTYV3Vector direction, double enough, doub
         direction = simplex_.GetNearestPoint() / distance;
     }
     return {distance - margin, direction};
+}
+
+/// Of curved shapes the search finds one point after the other, each a little nearer. Between which features they are
+/// nearest is known much sooner, and then the place there.
+ConvexPair::Gap ConvexPair::FindGap(const VEQTYV3Vector& direction, double enough) {
+    if (!cso_.HasRims()) return FindGap(direction, enough, precision_);
+    constexpr double promising = 1e-2;
+    Gap gap = FindGap(direction, enough, promising);
+    if (gap.isWider || gap.distance == -infinity || RefineByFeatures(gap)) return gap;
+    return FindGap(gap.normal, enough, precision_);
+}
+
+bool ConvexPair::RefineByFeatures(Gap& gap) {
+    TouchingFeatures features(cso_, simplex_, {});
+    const double distance = gap.distance + GetMargin();  // of the cores
+    const auto place = features.FindPlace(-gap.normal, precision_ * distance);
+    if (!place || !(place->depth < -touchingRatio * cso_.GetSize())) return false;
+    gap = {-place->depth - GetMargin(), -place->normal};
+    features.CopyTo(simplex_);
+    return true;
 }
 
 VEQDynExpandingPolytope::Penetration ConvexPair::FindPenetration() {

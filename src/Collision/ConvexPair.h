@@ -21,12 +21,13 @@ public:
     struct Gap {
         double distance;       // negative where the margins of round shapes overlap; minus infinity where the cores do
         VEQTYV3Vector normal;  // unit, from B towards A; zero when the cores overlap
+        bool isWider = false;  // than was asked for: they are at least that far apart
     };
     /// Begins with a guess of the normal: a good one, such as the last result for shapes that have hardly moved since,
     /// saves most of the work. Stops early when the gap is wider than `enough`; the distance is then one that the
     /// shapes have at least.
-    Gap FindGap(const VEQTYV3Vector& direction, double enough) { return FindGap(direction, enough, precision_); }
-    /// With a precision of its own, as a share of the gap.
+    Gap FindGap(const VEQTYV3Vector& direction, double enough);
+    /// With a precision of its own, as a share of the gap: for who needs no more than a rough one.
     Gap FindGap(VEQTYV3Vector direction, double enough, double precision);
 
     /// Deepest contact of shapes that touch, after `FindGap` has given their gap. Moving A along the normal by the
@@ -53,6 +54,7 @@ public:
     int GetNbPolytopeIterations() const { return polytope_.GetNbIterations(); }
 
 private:
+    bool RefineByFeatures(Gap& gap);
     VEQDynExpandingPolytope::Penetration FindPenetration();
     bool IsShortestWay(const VEQDynExpandingPolytope::Penetration& found, double slack);
     bool FollowFeatures(const PairMemory::Features& known, VEQDynExpandingPolytope::Penetration& found);

@@ -182,25 +182,14 @@ const std::vector<VEQDynCDContact>& SupportFaceClipper::Run(const Pair& pair, co
     const double lowest = deepest.depth + tolerance + reach;
     isLeaning_ = (isFlatOn(b_.face, normalInB) && LieOnBothEnds(pair.a, -normal_, lowest, a_.face)) ||
                  (isFlatOn(a_.face, -normal_) && LieOnBothEnds(pair.b, normalInB, lowest, b_.face));
-    MeasureRounding(pair.a, -normal_, -1.0, a_);
-    MeasureRounding(pair.b, normalInB, 1.0, b_);
+    const bool isOnPoint = a_.face.corners.size() < 2 || b_.face.corners.size() < 2;
+    if (!isOnPoint) {
+        MeasureRounding(pair.a, -normal_, -1.0, a_);
+        MeasureRounding(pair.b, normalInB, 1.0, b_);
+    }
     Flatten(a_, nullptr, -1.0);
     Flatten(b_, &pair.placementOfB, 1.0);
-    LeanOnEdge(a_, b_);
-    LeanOnEdge(b_, a_);
-    const std::size_t nbA = a_.corners.size(), nbB = b_.corners.size();
-    // A is seen from behind, where its corners run clockwise.
-    const bool isSubjectA = b_.IsPolygon();
-    if (isSubjectA && nbA > 1) {
-        OverlapPolygon(a_, b_, 1.0);
-    } else if (a_.IsPolygon() && nbB > 1) {
-        OverlapPolygon(b_, a_, -1.0);
-    } else if (nbA == 2 && nbB == 2) {
-        OverlapLines(std::max(deepest.depth, 0.0));
-        if (reach > 0.0) OverlapLines(std::max(deepest.depth, 0.0) + reach);
-    }
-    for (const Point& point : points_)
-        AddContact(deepest, point, isSubjectA || !a_.IsPolygon());
+    if (!isOnPoint) LayOver(deepest);
 
     const bool isDeepestMissing = std::none_of(contacts_.begin(), contacts_.end(), [&](const VEQDynCDContact& c) {
         return c.depth >= deepest.depth - tolerance;
@@ -212,6 +201,25 @@ const std::vector<VEQDynCDContact>& SupportFaceClipper::Run(const Pair& pair, co
         contacts_.insert(contacts_.begin(), contact);
     }
     return contacts_;
+}
+
+/// Finds the contacts of faces and lines.
+void SupportFaceClipper::LayOver(const VEQDynCDContact& deepest) {
+    LeanOnEdge(a_, b_);
+    LeanOnEdge(b_, a_);
+    const std::size_t nbA = a_.corners.size(), nbB = b_.corners.size();
+    // A is seen from behind, where its corners run clockwise.
+    const bool isSubjectA = b_.IsPolygon();
+    if (isSubjectA && nbA > 1) {
+        OverlapPolygon(a_, b_, 1.0);
+    } else if (a_.IsPolygon() && nbB > 1) {
+        OverlapPolygon(b_, a_, -1.0);
+    } else if (nbA == 2 && nbB == 2) {
+        OverlapLines(std::max(deepest.depth, 0.0));
+        if (reach_ > 0.0) OverlapLines(std::max(deepest.depth, 0.0) + reach_);
+    }
+    for (const Point& point : points_)
+        AddContact(deepest, point, isSubjectA || !a_.IsPolygon());
 }
 
 /// Cuts from the subject what lies outside each edge of the other face in turn. `turn` is 1 when the corners of that

@@ -57,6 +57,7 @@ private:
     void Flatten(FlatFace& flat, const VEQTYVTransformation* placement, double up);
     void LeanOnEdge(FlatFace& polygon, const FlatFace& side) const;
     void MeasureRounding(const VEQDynShape& shape, const VEQTYV3Vector& outward, double up, FlatFace& flat) const;
+    void LayOver(const VEQDynCDContact& deepest);
     void OverlapPolygon(const FlatFace& subject, const FlatFace& clip, double turn);
     void OverlapLines(double deepest);
     void AddContact(const VEQDynCDContact& deepest, const Point& point, bool isSubjectA);

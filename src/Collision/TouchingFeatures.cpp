@@ -33,8 +33,7 @@ PairMemory::Features TouchingFeatures::Remember() const {
 }
 
 std::optional<TouchingFeatures::Place> TouchingFeatures::FindPlace(const VEQTYV3Vector& normal, double precision) {
-    See(normal);
-    if (IsFlat(precision)) return GetPlace();
+    if (IsFlat(normal, precision)) return GetPlace();
     constexpr int maxSteps = 6;
     constexpr double little = 1e-4;  // radians: the next step would be as small as its square
     Follow(normal);
@@ -57,8 +56,9 @@ std::optional<TouchingFeatures::Place> TouchingFeatures::FindPlace(const VEQTYV3
 }
 
 /// Between flat faces and straight edges the vertices say all: the normal is that of the plane through them.
-bool TouchingFeatures::IsFlat(double precision) {
+bool TouchingFeatures::IsFlat(const VEQTYV3Vector& roughNormal, double precision) {
     if (nbVertices_ != 3) return false;
+    See(roughNormal);
     const std::optional<Flat> turn = FindTurn();
     if (!turn || !(Dot(*turn, *turn) < 1.0)) return false;
     VEQTYV3Vector normal = normal_ + turn->x * ex_ + turn->y * ey_;

@@ -29,6 +29,8 @@ public:
     /// From a rough normal to the one nearby along which the shapes are least deep, or apart: null when they touch
     /// between other features there. The depth has at most this error.
     std::optional<Place> FindPlace(const VEQTYV3Vector& normal, double precision);
+    /// The vertices of the place that has been found last, and their shares in it.
+    void CopyTo(VEQDynCSOSimplex& simplex) const { simplex.Set({vertices_, weights_, nbVertices_}); }
 
 private:
     struct Flat {
@@ -41,7 +43,7 @@ private:
     Flat GetBend(const Flat& turn) const;
     std::optional<Flat> FindTurn() const;
     bool FindWeights();
-    bool IsFlat(double precision);
+    bool IsFlat(const VEQTYV3Vector& roughNormal, double precision);
     bool IsAhead() const;
     bool IsOutermost(double precision) const;
     Place GetPlace() const;

@@ -1,6 +1,7 @@
 #include "Collision/VEQDynCDBoxFaceClipper.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace {
@@ -13,13 +14,23 @@ constexpr double alongSide = 0.9999619230641713;
 
 enum Outcode : unsigned { eBeyondLeft = 1, eBeyondRight = 2, eBeyondTop = 4, eBeyondBottom = 8 };
 
-int FindEdge(int a, int b) {
+constexpr int FindEdge(int a, int b) {
     for (int e = 0; e < VEQDynBox::nbEdges; ++e) {
         if (VEQDynBox::EdgeVertices[e][0] == std::min(a, b) && VEQDynBox::EdgeVertices[e][1] == std::max(a, b))
             return e;
     }
     return -1;
 }
+
+/// Edges along the sides of each face, which follow each other around it from the last corner of the loop on.
+constexpr auto sideEdges = [] {
+    std::array<std::array<int, 4>, 6> edges{};
+    for (int face = 0; face < 6; ++face) {
+        for (int side = 0; side < 4; ++side)
+            edges[face][side] = FindEdge(faceCorners[face][(side + 3) % 4], faceCorners[face][side]);
+    }
+    return edges;
+}();
 
 }  // namespace
 
@@ -28,7 +39,6 @@ VEQDynCDBoxFaceClipper::VEQDynCDBoxFaceClipper(const Reference& reference, const
                                                std::vector<VEQDynCDContact>& contacts)
     : reference_(reference),
       normal_(normal),
-      direction_(reference.placement.GetMatrix().MultTranspose(reference.isA ? -normal : normal)),
       tolerance_(tolerance),
       reach_(reach),
       depthWindow_(depthWindow),
@@ -37,17 +47,20 @@ VEQDynCDBoxFaceClipper::VEQDynCDBoxFaceClipper(const Reference& reference, const
       n_(reference.face / 2) {
     u_ = n_ == 2 ? 1 : 2;
     v_ = n_ == 0 ? 1 : 0;
-    const VEQTYV3Vector& half = reference.box.GetHalfExtents();
+    const double* half = &reference.box.GetHalfExtents().x;
     width_ = 2 * half[u_];
     height_ = 2 * half[v_];
     offset_ = reference.face & 1 ? half[n_] : -half[n_];
-    margin_ = std::abs(direction_[n_]) * tolerance_;
+    const VEQTYV3Vector pushed = reference.placement.GetMatrix().MultTranspose(reference.isA ? -normal : normal);
+    const double* direction = &pushed.x;
+    direction_ = {direction[u_], direction[v_], direction[n_]};
+    margin_ = std::abs(direction_.s) * tolerance_;
 }
 
 VEQDynCDBoxFaceClipper::FacePoint VEQDynCDBoxFaceClipper::Project(const VEQTYV3Point& corner) const {
-    const double s = (offset_ - corner[n_]) / direction_[n_];
-    const VEQTYV3Point onFace = corner + s * direction_;
-    return {onFace[u_] + 0.5 * width_, onFace[v_] + 0.5 * height_, s};
+    const double* p = &corner.x;
+    const double s = (offset_ - p[n_]) / direction_.s;
+    return {p[u_] + s * direction_.x + 0.5 * width_, p[v_] + s * direction_.y + 0.5 * height_, s};
 }
 
 void VEQDynCDBoxFaceClipper::ClipVertices(const Polygon& polygon) {
@@ -108,9 +121,10 @@ void VEQDynCDBoxFaceClipper::AddPoint(const FacePoint& point, Side side, const P
     contact.depth = contact.isAhead ? point.s : std::max(point.s, 0.0);
     contact.normal = normal_;
     VEQTYV3Point onFace;
-    onFace[u_] = point.x - 0.5 * width_;
-    onFace[v_] = point.y - 0.5 * height_;
-    onFace[n_] = offset_;
+    double* place = &onFace.x;
+    place[u_] = point.x - 0.5 * width_;
+    place[v_] = point.y - 0.5 * height_;
+    place[n_] = offset_;
     contact.point = reference_.placement * onFace;
     if (reference_.isA) contact.point = contact.point + contact.depth * normal_;  // onto the surface of B
 
@@ -126,11 +140,9 @@ void VEQDynCDBoxFaceClipper::AddPoint(const FacePoint& point, Side side, const P
         referenceElement = static_cast<unsigned>(VEQDynBox::firstFaceId + reference_.face);
         incidentElement = static_cast<unsigned>(polygon.vertexElements[corner]);
     } else {
-        // The sides follow each other around the face, from the last corner of the loop on.
-        const int from = loop[(side + 3) % 4], to = loop[side];
-        referenceFeature[0] = static_cast<unsigned>(from);
-        referenceFeature[1] = static_cast<unsigned>(to);
-        referenceElement = static_cast<unsigned>(VEQDynBox::firstEdgeId + FindEdge(from, to));
+        referenceFeature[0] = static_cast<unsigned>(loop[(side + 3) % 4]);
+        referenceFeature[1] = static_cast<unsigned>(loop[side]);
+        referenceElement = static_cast<unsigned>(VEQDynBox::firstEdgeId + sideEdges[reference_.face][side]);
         incidentFeature[1] = polygon.vertices[(corner + 1) % polygon.nbCorners];
         incidentElement = static_cast<unsigned>(polygon.edgeElements[corner]);
     }
@@ -142,10 +154,13 @@ void VEQDynCDBoxFaceClipper::AddContact(const VEQDynCDContact& contact) {
     const auto matches = [&](const VEQDynCDContact& other) {
         return (other.point - contact.point).SquareNorm() <= tolerance_ * tolerance_;
     };
+    bool isKnown = false;
     for (const VEQDynCDContact& other : contacts_) {
-        if (matches(other) && contact.depth <= other.depth + tolerance_) return;
+        if (!matches(other)) continue;
+        if (contact.depth <= other.depth + tolerance_) return;
+        isKnown = true;
     }
-    std::erase_if(contacts_, matches);
+    if (isKnown) std::erase_if(contacts_, matches);
 
     if (contacts_.empty()) {
         contacts_.push_back(contact);

@@ -49,7 +49,7 @@ private:
 
     Reference reference_;
     VEQTYV3Vector normal_;
-    VEQTYV3Vector direction_;  // in which points are pushed, frame of the box
+    FacePoint direction_;  // in which points are pushed
     double tolerance_, reach_;
     double margin_;  // by which points may lie beside the face
     double depthWindow_;

@@ -108,7 +108,7 @@ bool VEQDynCDOpBoxBox2::TestAlignedBoxes() {
 
 void VEQDynCDOpBoxBox2::TestSeparatingAxes() {
     const VEQTYV3x3Matrix& r = relative_.GetMatrix();
-    const VEQTYV3Vector &t = relative_.GetVector(), &ha = BoxA().GetHalfExtents(), &hb = BoxB().GetHalfExtents();
+    const double *t = &relative_.GetVector().x, *ha = &BoxA().GetHalfExtents().x, *hb = &BoxB().GetHalfExtents().x;
 
     /// Normal of a face of A or B, or across an edge of each; −1 for none.
     struct Axis {
@@ -137,18 +137,19 @@ void VEQDynCDOpBoxBox2::TestSeparatingAxes() {
         for (int i = 0; i < 3; ++i) {
             for (int j = 0; j < 3; ++j)
                 along[i][j] = std::abs(r(i, j));
-            const double extentB = along[i][0] * hb.x + along[i][1] * hb.y + along[i][2] * hb.z;
+            const double extentB = along[i][0] * hb[0] + along[i][1] * hb[1] + along[i][2] * hb[2];
             if (test({i, -1}, ha[i] + extentB - std::abs(t[i]))) return;
         }
         for (int j = 0; j < 3; ++j) {
-            const double extentA = along[0][j] * ha.x + along[1][j] * ha.y + along[2][j] * ha.z;
-            const double distance = t.x * r(0, j) + t.y * r(1, j) + t.z * r(2, j);
+            const double extentA = along[0][j] * ha[0] + along[1][j] * ha[1] + along[2][j] * ha[2];
+            const double distance = t[0] * r(0, j) + t[1] * r(1, j) + t[2] * r(2, j);
             if (test({-1, j}, extentA + hb[j] - std::abs(distance))) return;
         }
+        constexpr int next[] = {1, 2, 0, 1};
         for (int i = 0; i < 3; ++i) {
             for (int j = 0; j < 3; ++j) {
                 // Two edges seldom overlap less than the faces do; here all lengths lack the sine between them.
-                const int i1 = (i + 1) % 3, i2 = (i + 2) % 3, j1 = (j + 1) % 3, j2 = (j + 2) % 3;
+                const int i1 = next[i], i2 = next[i + 1], j1 = next[j], j2 = next[j + 1];
                 const double overlap = ha[i1] * along[i2][j] + ha[i2] * along[i1][j] + hb[j1] * along[i][j2] +
                                        hb[j2] * along[i][j1] - std::abs(t[i2] * r(i1, j) - t[i1] * r(i2, j));
                 const double squareSine = r(i1, j) * r(i1, j) + r(i2, j) * r(i2, j);
@@ -174,7 +175,7 @@ void VEQDynCDOpBoxBox2::TestSeparatingAxes() {
             direction = Cross(direction, r.GetColumn(axis.ofB));
             direction.Normalize();
         }
-        return Dot(t, direction) >= 0.0 ? -direction : direction;
+        return Dot(relative_.GetVector(), direction) >= 0.0 ? -direction : direction;
     };
     VEQTYV3Vector towardsA = getDirection(widestGap > 0.0 ? gapAxis : contactAxis);
     if (widestGap == 0.0 && GetCustomDirection() != VEQTYV3Vector())

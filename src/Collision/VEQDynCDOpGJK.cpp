@@ -17,8 +17,8 @@ void VEQDynCDOpGJK::PrintInfo() const {
 }
 
 void VEQDynCDOpGJK::ComputeProximity() {
-    const VEQTYVTransformation placementOfB = placementA_.Inverse() * placementB_;
-    if (!pair_.Set(*a_, *b_, placementOfB)) return;
+    placementOfB_ = placementA_.Inverse() * placementB_;
+    if (!pair_.Set(*a_, *b_, placementOfB_)) return;
     pair_.SetPrecision(proximityMode == eTouchOnly ? ConvexPair::rough : ConvexPair::exact);
     FollowFormerNormal();
     if (deepest_) return;
@@ -27,7 +27,7 @@ void VEQDynCDOpGJK::ComputeProximity() {
     if (proximityMode == eWithinReach) enough = std::max(GetTolerance(), proximityTolerance);
     VEQTYV3Vector direction = placementA_.GetMatrix().MultTranspose(GetCustomDirection());
     if (direction == VEQTYV3Vector()) direction = GetFirstDirection();
-    if (direction == VEQTYV3Vector()) direction = -placementOfB.GetVector();
+    if (direction == VEQTYV3Vector()) direction = -placementOfB_.GetVector();
     gap_ = pair_.FindGap(direction, enough);
     SetSearchDirection(gap_.normal);
 
@@ -59,8 +59,11 @@ void VEQDynCDOpGJK::FollowFormerNormal() {
 
 VEQDynCDContact VEQDynCDOpGJK::FindDeepestContact() {
     if (deepest_) return *deepest_;
-    const VEQTYV3Vector direction = placementA_.GetMatrix().MultTranspose(GetCustomDirection());
-    if (direction == VEQTYV3Vector()) return pair_.FindDeepestContact(gap_);
+    if (GetCustomDirection() == VEQTYV3Vector()) return pair_.FindDeepestContact(gap_);
+    return FindContactAlong(placementA_.GetMatrix().MultTranspose(GetCustomDirection()));
+}
+
+VEQDynCDContact VEQDynCDOpGJK::FindContactAlong(const VEQTYV3Vector& direction) {
     if (a_->GetKind() == ePoint && b_->GetKind() == eMesh) {
         const VEQDynCDContact nearest = pair_.FindDeepestContact(gap_);
         if (!(nearest.depth * Dot(nearest.normal, direction) >= GetTolerance())) return nearest;
@@ -70,8 +73,7 @@ VEQDynCDContact VEQDynCDOpGJK::FindDeepestContact() {
 
 TYVDynHRESULT VEQDynCDOpGJK::ComputeContacts() {
     const VEQDynCDContact deepest = FindDeepestContact();
-    const VEQTYVTransformation placementOfB = placementA_.Inverse() * placementB_;
-    for (VEQDynCDContact contact : clipper_.Run({*a_, *b_, placementOfB}, deepest, GetTolerance(), cornerReach)) {
+    for (VEQDynCDContact contact : clipper_.Run({*a_, *b_, placementOfB_}, deepest, GetTolerance(), cornerReach)) {
         contact.point = placementA_ * VEQTYV3Point(contact.point);
         contact.normal = placementA_ * contact.normal;
         contacts_.push_back(contact);

@@ -24,8 +24,10 @@ private:
     TYVDynHRESULT ComputeContacts() override;
     /// In the frame of A.
     VEQDynCDContact FindDeepestContact();
+    VEQDynCDContact FindContactAlong(const VEQTYV3Vector& direction);
 
     ConvexPair pair_;
+    VEQTYVTransformation placementOfB_;  // in the frame of A
     ConvexPair::Gap gap_{};
     std::optional<VEQDynCDContact> deepest_;  // in the frame of A, where the former normal has led to it
     SupportFaceClipper clipper_;

@@ -7,7 +7,8 @@
 
 namespace {
 
-bool HasSupportPoints(const VEQDynShape& shape) {
+bool HasSupportPoints(const VEQDynShape& shape, double diameter) {
+    if (diameter > 0.0 && shape.IsConvex()) return true;
     VEQDynSupportMappingData record;
     return shape.GetSupportPoint({1, 0, 0}, record) == TYVDynSuccess && std::isfinite(record.point.SquareNorm());
 }
@@ -22,11 +23,22 @@ bool VEQDynCSO::Set(const VEQDynShape& a, const VEQDynShape& b, const VEQTYVTran
     marginB_ = b.GetRounding();
     hasRimsA_ = a.HasRims();
     hasRimsB_ = b.HasRims();
-    const auto [smaller, larger] = std::minmax({a.GetDiameter(), b.GetDiameter()});
+    const double sizeOfA = a.GetDiameter(), sizeOfB = b.GetDiameter();
+    const auto [smaller, larger] = std::minmax({sizeOfA, sizeOfB});
     size_ = smaller + larger + placementOfB.GetVector().Norm();
     smallerSize_ = smaller > 0.0 ? smaller : larger;
     const VEQTYV3Vector turned = placementOfB.GetMatrix() * VEQTYV3Vector(1, 1, 1);
-    return std::isfinite(size_ + turned.SquareNorm()) && HasSupportPoints(a) && HasSupportPoints(b);
+    return std::isfinite(size_ + turned.SquareNorm()) && HasSupportPoints(a, sizeOfA) && HasSupportPoints(b, sizeOfB);
+}
+
+VEQDynCSOVertex VEQDynCSO::GetSupport(const VEQTYV3Vector& direction) const {
+    VEQDynSupportMappingData record;
+    a_->GetSupportPoint(direction, record);
+    const VEQTYV3Vector pointA = record.point - marginA_ * direction;
+    const VEQTYV3Vector directionInB = -placementOfB_.GetMatrix().MultTranspose(direction);
+    b_->GetSupportPoint(directionInB, record);
+    const VEQTYV3Vector pointB = placementOfB_ * VEQTYV3Point(record.point - marginB_ * directionInB);
+    return {pointA - pointB, pointA, pointB, direction};
 }
 
 VEQDynCSOVertex VEQDynCSO::Follow(const VEQDynCSOVertex& vertex, const VEQTYV3Vector& direction) const {

@@ -23,15 +23,7 @@ public:
     bool Set(const VEQDynShape& a, const VEQDynShape& b, const VEQTYVTransformation& placementOfB);
 
     /// Farthest vertex along a unit direction.
-    VEQDynCSOVertex GetSupport(const VEQTYV3Vector& direction) const {
-        VEQDynSupportMappingData record;
-        a_->GetSupportPoint(direction, record);
-        const VEQTYV3Vector pointA = record.point - marginA_ * direction;
-        const VEQTYV3Vector directionInB = -placementOfB_.GetMatrix().MultTranspose(direction);
-        b_->GetSupportPoint(directionInB, record);
-        const VEQTYV3Vector pointB = placementOfB_ * VEQTYV3Point(record.point - marginB_ * directionInB);
-        return {pointA - pointB, pointA, pointB, direction};
-    }
+    VEQDynCSOVertex GetSupport(const VEQTYV3Vector& direction) const;
     /// The vertex between the same features of both shapes for another direction nearby. It is the farthest one of
     /// these features, not always of all.
     VEQDynCSOVertex Follow(const VEQDynCSOVertex& vertex, const VEQTYV3Vector& direction) const;

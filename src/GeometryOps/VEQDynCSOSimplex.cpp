@@ -107,6 +107,16 @@ bool VEQDynCSOSimplex::AddVertex(const VEQDynCSOVertex& vertex) {
     return true;
 }
 
+void VEQDynCSOSimplex::Set(const Found& found) {
+    nbVertices_ = found.nb;
+    nearest_ = {};
+    for (int i = 0; i < nbVertices_; ++i) {
+        vertices_[i] = found.vertices[i];
+        weights_[i] = found.weights[i];
+        nearest_ += weights_[i] * vertices_[i].w;
+    }
+}
+
 VEQDynCSOVertex VEQDynCSOSimplex::GetWitness() const {
     VEQDynCSOVertex witness;
     witness.w = nearest_;

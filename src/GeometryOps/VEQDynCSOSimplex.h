@@ -13,6 +13,14 @@ public:
 
     void Reset() { nbVertices_ = 0; }
 
+    /// Vertices that somebody else has found, with their weights in the nearest point.
+    struct Found {
+        const VEQDynCSOVertex* vertices;
+        const double* weights;
+        int nb;
+    };
+    void Set(const Found& found);
+
     /// Adds a vertex to at most three, and drops those that the nearest point does not need. False, and nothing has
     /// changed, when the new one brings no nearer point: it lies ahead of the others only by rounding.
     bool AddVertex(const VEQDynCSOVertex& vertex);

@@ -87,10 +87,10 @@ void VEQDynBox::GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace
     const double ax = std::abs(direction.x), ay = std::abs(direction.y), az = std::abs(direction.z);
     const int axis = ax >= ay && ax >= az ? 0 : ay >= az ? 1 : 2;
     const int index = 2 * axis + (direction[axis] >= 0.0);
-    face.corners.clear();
+    face.corners.resize(4);
     for (int i = 0; i < 4; ++i) {
         const int vertex = FaceVertices[index][i];
-        face.corners.push_back({GetVertex(vertex), vertex, firstVertexId + vertex, firstEdgeId + FaceEdges[index][i]});
+        face.corners[i] = {GetVertex(vertex), vertex, firstVertexId + vertex, firstEdgeId + FaceEdges[index][i]};
     }
     face.normal = GetFaceNormal(index);
     face.id = firstFaceId + index;

@@ -60,7 +60,7 @@ TYVDynHRESULT VEQDynMesh::GetSupportPoint(const VEQTYV3Vector& direction, VEQDyn
         });
     }
     if (best < 0) return TYVDynFailure;
-    record.featureId = GetVertexFeatureId(best);
+    record.featureId = best - firstVertex_ + 1;
     record.point = polyMesh_->GetPosition(best);
     return TYVDynSuccess;
 }

@@ -20,12 +20,9 @@ int ChooseResolution(std::size_t nbVertices) {
 VEQDynSupportCubeMap::VEQDynSupportCubeMap(const VEQDynIPolySurface& surface, std::span<const int> vertices)
     : surface_(surface),
       resolution_(ChooseResolution(vertices.size())),
-      cellStarts_(surface.GetMemAllocator()),
-      cellSizes_(surface.GetMemAllocator()),
+      cells_(surface.GetMemAllocator()),
       vertices_(surface.GetMemAllocator()) {
-    const std::size_t nbCells = 6 * static_cast<std::size_t>(resolution_) * resolution_;
-    cellStarts_.resize(nbCells);
-    cellSizes_.resize(nbCells);
+    cells_.resize(6 * static_cast<std::size_t>(resolution_) * resolution_);
     if (vertices.empty()) return;
     Work work{{vertices.begin(), vertices.end()}, {}};
     for (int face = 0; face < 6; ++face)
@@ -39,8 +36,7 @@ void VEQDynSupportCubeMap::Fill(const Block& block, std::size_t first, Work& wor
     Select(block, first, work);
     if (block.size == 1) {
         const std::size_t cell = (block.face * resolution_ + block.i) * resolution_ + block.j;
-        cellStarts_[cell] = vertices_.size();
-        cellSizes_[cell] = work.candidates.size() - begin;
+        cells_[cell] = {static_cast<int>(vertices_.size()), static_cast<int>(work.candidates.size() - begin)};
         vertices_.insert(vertices_.end(), work.candidates.begin() + begin, work.candidates.end());
     } else {
         const int half = block.size / 2;
@@ -116,16 +112,14 @@ int VEQDynSupportCubeMap::FindSupport(const VEQTYV3Vector& direction) const {
         (face * resolution_ + toCell(direction[(axis + 1) % 3])) * resolution_ + toCell(direction[(axis + 2) % 3]);
     int best = -1;
     double farthest = -std::numeric_limits<double>::infinity();
-    for (int k = cellStarts_[cell]; k < cellStarts_[cell] + cellSizes_[cell]; ++k) {
-        const int vertex = vertices_[k];
-        if (const double reach = Dot(surface_.GetPosition(vertex), direction); reach > farthest) {
-            farthest = reach;
-            best = vertex;
-        }
+    for (const int vertex : std::span(vertices_).subspan(cells_[cell].first, cells_[cell].nb)) {
+        const double reach = Dot(surface_.GetPosition(vertex), direction);
+        best = reach > farthest ? vertex : best;  // nobody can foresee which one it is: no branch
+        farthest = std::max(farthest, reach);
     }
     return best;
 }
 
 double VEQDynSupportCubeMap::GetAverageEfficiency() const {
-    return static_cast<double>(vertices_.size()) / static_cast<double>(cellSizes_.size());
+    return static_cast<double>(vertices_.size()) / static_cast<double>(cells_.size());
 }

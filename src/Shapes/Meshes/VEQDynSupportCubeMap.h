@@ -35,8 +35,13 @@ private:
     void Select(const Block& block, std::size_t first, Work& work) const;
     static bool IsNowhereFarther(const Reach& a, const Reach& b);
 
+    /// Its part of the vertices.
+    struct Cell {
+        int first, nb;
+    };
+
     const VEQDynIPolySurface& surface_;
-    int resolution_;                          // cells along the edge of a face
-    ModelArray<int> cellStarts_, cellSizes_;  // by face, i, j
+    int resolution_;          // cells along the edge of a face
+    ModelArray<Cell> cells_;  // by face, i, j
     ModelArray<int> vertices_;
 };
