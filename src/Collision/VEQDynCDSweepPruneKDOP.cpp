@@ -96,10 +96,8 @@ void VEQDynCDSweepPruneKDOP::Update(std::span<const unsigned char> haveChanged) 
         Build();
     } else {
         TakeOverBounds(haveChanged);
-        for (int d = 0; d < std::ssize(axes_); ++d) {
-            Refresh(d, haveChanged);
-            Sort(d);
-        }
+        for (int d = 0; d < std::ssize(axes_); ++d)
+            Sort(d, Refresh(d, haveChanged));
         for (int object = firstNewcomer_; object < std::ssize(bounds_); ++object) {
             if (bounds_[object]) SortIn(object);
         }
@@ -176,19 +174,27 @@ void VEQDynCDSweepPruneKDOP::TakeOverBounds(std::span<const unsigned char> haveC
     }
 }
 
-void VEQDynCDSweepPruneKDOP::Refresh(int direction, std::span<const unsigned char> haveChanged) {
-    for (Endpoint& end : axes_[direction]) {
+VEQDynCDSweepPruneKDOP::Range VEQDynCDSweepPruneKDOP::Refresh(int direction,
+                                                              std::span<const unsigned char> haveChanged) {
+    Axis& axis = axes_[direction];
+    Range changed{axis.size(), 0};
+    for (std::size_t i = 0; i < axis.size(); ++i) {
+        Endpoint& end = axis[i];
         if (!haveChanged.empty() && !haveChanged[end.object]) continue;
         VEQDynInterval& interval = GetIntervals(end.object)[direction];
         interval = next_[end.object * directions_.size() + direction];
         end.value = end.isUpper ? interval.upper : interval.lower;
+        changed = {std::min(changed.first, i), i};
     }
+    return changed;
 }
 
-/// Insertion sort: linear for a list that is nearly in order.
-void VEQDynCDSweepPruneKDOP::Sort(int direction) {
+/// Insertion sort: linear for a list that is nearly in order. Beyond the ends that have changed, it is done once one
+/// stays where it is.
+void VEQDynCDSweepPruneKDOP::Sort(int direction, const Range& changed) {
     Axis& axis = axes_[direction];
-    for (std::size_t i = 1; i < axis.size(); ++i) {
+    for (std::size_t i = std::max<std::size_t>(changed.first, 1); i < axis.size(); ++i) {
+        if (i > changed.last + 1 && !IsBefore(axis[i], axis[i - 1])) break;
         const Endpoint end = axis[i];
         std::size_t k = i;
         for (; k > 0 && IsBefore(end, axis[k - 1]); --k) {

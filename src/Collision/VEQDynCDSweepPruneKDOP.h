@@ -60,8 +60,13 @@ private:
     void Build();
     void Renumber(std::span<const int> newNumbers);
     void TakeOverBounds(std::span<const unsigned char> haveChanged);
-    void Refresh(int direction, std::span<const unsigned char> haveChanged);
-    void Sort(int direction);
+    /// Places in a list; none where the first one lies behind the last one.
+    struct Range {
+        std::size_t first, last;
+    };
+    /// Returns where those ends stand that have changed.
+    Range Refresh(int direction, std::span<const unsigned char> haveChanged);
+    void Sort(int direction, const Range& changed);
     void SortIn(int newcomer);
     bool Overlap(int i, int j) const;
     bool OverlapBeside(int i, int j, int direction) const;

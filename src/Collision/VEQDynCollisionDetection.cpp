@@ -179,24 +179,26 @@ void VEQDynCollisionDetection::ComputeCollisions(bool modelChanged) {
     }
     ComputePairs(modelChanged);
     if (warmStart_) RememberSearches();
-    for (std::size_t i = 0; i < collidables_.size(); ++i) {
-        // Those with wheels do, also while they are fixed.
-        if (areLively_[i] || (!placed_[i].isPlain && collidables_[i]->IsFixed()))
-            collidables_[i]->ChooseContacts(collisions_);
-    }
+    for (const int i : choosing_)
+        collidables_[i]->ChooseContacts(collisions_);
 }
 
 void VEQDynCollisionDetection::FindLively() {
     areLively_.resize(collidables_.size());
     areWatched_.resize(collidables_.size());
     haveChanged_.resize(collidables_.size());
+    choosing_.clear();
     for (std::size_t i = 0; i < collidables_.size(); ++i) {
+        constexpr std::size_t ahead = 8;
+        if (i + ahead < collidables_.size()) Fetch(collidables_[i + ahead]->hasOldBounds);
         VEQDynCollidable& collidable = *collidables_[i];
         const bool isActive = collidable.IsActive();
         haveChanged_[i] = collidable.isQueued;
         areWatched_[i] = isActive || collidable.isQueued;
         areLively_[i] = areWatched_[i] || collidable.hasOldBounds;
         collidable.hasOldBounds = isActive;  // it will be elsewhere in the next pass
+        // Those with wheels do, also while they are fixed.
+        if (collidable.HasOwnMotion() && (areLively_[i] || collidable.IsFixed())) choosing_.push_back(i);
     }
 }
 
@@ -218,6 +220,8 @@ void VEQDynCollisionDetection::UpdateBounds() {
     areElsewhere_.resize(collidables_.size());
     const auto update = [&](int i, int) {
         areElsewhere_[i] = 0;
+        constexpr std::size_t ahead = 4;
+        if (i + ahead < collidables_.size() && areLively_[i + ahead]) Fetch(*collidables_[i + ahead]);
         if (!areLively_[i]) return;
         VEQDynCollidable& collidable = *collidables_[i];
         collidable.UpdateKDOP(broadPhase_->GetDirections());

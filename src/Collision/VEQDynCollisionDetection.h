@@ -186,6 +186,7 @@ private:
     std::vector<unsigned char> areElsewhere_;  // of these, the shapes that others may touch there
     std::vector<unsigned char> haveChanged_;   // what the host has done to them since the last pass
     std::vector<Placed> placed_;               // of the collidables, as of their bounds
+    std::vector<int> choosing_;                // whose own contacts are chosen from those of a pass
     std::vector<Pair> pairs_;                  // not looked at yet
     /// Between two convex shapes. It has no end where a rule keeps them from each other.
     struct Gap {

@@ -34,6 +34,7 @@ VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynShape& mesh, VEQDynCl
       starts_(allocator),
       held_(positions_.size(), nullptr, allocator) {
     objectType_ = eCloth;
+    hasOwnMotion_ = true;
 }
 
 VEQDynCloth::VEQDynCloth(VEQMemAllocator& allocator, VEQDynMesh& mesh, VEQDynClothProperties& properties)

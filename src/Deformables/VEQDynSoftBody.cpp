@@ -37,6 +37,7 @@ VEQDynSoftBody::VEQDynSoftBody(VEQMemAllocator& allocator, VEQDynMesh& mesh)
       seen_(allocator),
       selfCollisions_(mesh, atRest_) {
     objectType_ = eSoft;
+    hasOwnMotion_ = true;
     mesh.BuildAdjacencyMaps();
     meanEdge_ = mesh.ComputeAverageEdgeLength();
     mesh.SetDeforming(true);

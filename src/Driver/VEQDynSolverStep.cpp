@@ -437,8 +437,9 @@ void VEQDynSolver::Accept(TakenStep step) {
 
 void VEQDynSolver::CompleteSubstep(double duration) {
     const Stopwatch watch(times_, &Times::advance);
-    for (const auto& collidable : collidables_)
-        collidable->Advance(duration);
+    for (const auto& collidable : collidables_) {
+        if (collidable->HasOwnMotion()) collidable->Advance(duration);
+    }
     areEnergiesOld_ = true;
     const double planned = std::exchange(stepping_.substep, duration);  // outputs tell how long it has been
     RefreshOutputs();

@@ -18,7 +18,9 @@ class TYVDynFactory;
 /// Chassis and wheel bodies of the host show where the parts are; they are no bodies of the simulation themselves.
 class VEQDynVehicle final : public VEQDynPhysical {
 public:
-    explicit VEQDynVehicle(VEQMemAllocator& allocator) : VEQDynPhysical(allocator, nullptr, nullptr) {}
+    explicit VEQDynVehicle(VEQMemAllocator& allocator) : VEQDynPhysical(allocator, nullptr, nullptr) {
+        hasOwnMotion_ = true;
+    }
 
     VEQDynPhysical* GetChassis() const { return chassis_.Get(); }
     void SetChassisBody(VEQDynPhysical& chassis) { chassis_ = VEQDynPublicRef<VEQDynPhysical>(&chassis); }

@@ -13,9 +13,9 @@ struct MotionNotes {
     bool isPushedOn = false;       // by the hand that takes it, or others that it meets, to a keyframe
     /// Sum of the forces by which springs push it at the beginning, whatever their directions.
     double springForces = 0.0;
+    /// How far its joints may take it besides, in any direction, or a hand by turning it or pushing it on.
+    double wayByOthers = 0.0;
     /// Way of its centre of mass by its own loads and springs, as joints let it go, or by the hand that leads it; and
     /// the turn that loads and springs alone would give it.
     VEQTYV3Vector wayByLoads, turnByLoads;
-    /// How far its joints may take it besides, in any direction, or a hand by turning it or pushing it on.
-    double wayByOthers = 0.0;
 };

@@ -70,6 +70,10 @@ double RestTimer::GetFastest(Support support) const {
     }
 }
 
+bool RestTimer::IsTooFast(const VEQTYV3Vector& velocity) const {
+    return velocity.Norm() > GetFastest(Support::eContacts);
+}
+
 void RestTimer::Advance(double step, const VEQDynTwist& velocity, double radius, Support support) {
     const double speed = GetSpeed(velocity, radius);
     if (!enabled || speed > GetFastest(support)) return Restart();
@@ -115,6 +119,7 @@ VEQDynTwist RestTimer::GetMeanAcceleration() const {
 }
 
 void RestTimer::Restart() {
+    if (restTime_ == 0.0 && !HasMeasurements()) return;
     restTime_ = 0.0;
     weight_ = ages_ = squareAges_ = 0.0;
     velocities_ = velocitiesByAge_ = way_ = {};

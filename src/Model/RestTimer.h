@@ -39,6 +39,10 @@ public:
 
     /// Whether it has been slow for its sleep time.
     bool HasRested(double radius, Support support) const;
+    /// The same without asking how slow, and what carries it.
+    bool HasBeenSlow() const { return restTime_ > sleepTime; }
+    /// Whether nobody rests who is so fast, whatever carries him.
+    bool IsTooFast(const VEQTYV3Vector& velocity) const;
     /// One step later.
     void Advance(double step, const VEQDynTwist& velocity, double radius, Support support);
     /// The body has been moved besides in this step: what is pushed out and sinks back stays where it is.
@@ -65,9 +69,9 @@ private:
     bool IsStill(double radius) const;
 
     double restTime_ = 0.0;
-    VEQDynTwist way_;  // in this time
     // Weighted sums over the steps of this time
     double weight_ = 0.0;
     double ages_ = 0.0, squareAges_ = 0.0;
     VEQDynTwist velocities_, velocitiesByAge_;
+    VEQDynTwist way_;  // in this time
 };

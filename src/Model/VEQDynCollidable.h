@@ -64,6 +64,7 @@ public:
     virtual void WakeUp() {}
     /// Lets objects with a motion of their own (soft bodies, vehicles) advance by one substep.
     virtual void Advance(double /*step*/) {}
+    bool HasOwnMotion() const { return hasOwnMotion_; }
 
     // Bounds
 
@@ -164,6 +165,7 @@ protected:
     double ComputeBoundingRadius();
     void MeasureSides();
     const void* GetBeginOfHotMembers() const { return &layer_; }
+    const void* GetBeginOfFlags() const { return &radius_; }
 
 private:
     void LeaveWorld();
@@ -174,34 +176,41 @@ private:
     VEQDynAABB bounds_;
     Revision seen_ = Revision::GetLatest();
 
-    // What every step reads of whoever touches something stands side by side from here on, down to the bodies.
+    // What every step reads of whoever touches something stands side by side from here on, down to the bodies. What it
+    // asks of all others, too, is last here and first there.
 
     VEQDynPublicRef<VEQDynCollisionLayer> layer_;
     VEQDynPublicRef<VEQDynForceField> forceField_;
     TYVDynCollisionRuleType defaultRuleType_ = DefaultCollision;
     TYVDynEventGenerationMode eventGenerationMode_ = TYVDynEventGenerationMode_Default;
     bool hasRules_ = false;  // has ever had a rule that lets it collide
-    double radius_ = 0.0;
-    double halfLength_ = 0.0, halfThickness_ = 0.0;
+    double halfLength_ = 0.0;
     double contactTolerance_ = 0.0;
-    VEQDynPublicRef<VEQDynShape> shape_;
 
 public:
     // Kept by the solver
 
+    VEQTYV3Vector drift;  // where its speed takes it besides, if it has a reach
+    double reach = 0.0;   // how far beyond its bounds loads may take it in the step
+
+private:
+    double halfThickness_ = 0.0;
+    double radius_ = 0.0;
+    VEQDynPublicRef<VEQDynShape> shape_;
+
+public:
     int memberIndex = -1;      // in its list of collidables
     int detectorIndex = -1;    // in the detector's list
     bool isQueued = false;     // has changed since the last step
     bool hasMoved = false;     // likewise, because the host has put it elsewhere or has given it another shape
     bool hasLeft = false;      // while the others forget it
     bool hasOldBounds = true;  // the detector has to look where it is
-    double reach = 0.0;        // how far beyond its bounds loads may take it in the step
-    VEQTYV3Vector drift;       // where its speed takes it besides, if it has a reach
 
 protected:
-    VEQDynPhysical* physical_ = nullptr;
-    VEQDynObjectTypeEnum objectType_ = eCollidable;
-    VEQDynMotionModeEnum motionMode_ = eMS;
     bool awake_ = true;
     bool outsideWorld_ = false;
+    bool hasOwnMotion_ = false;
+    VEQDynMotionModeEnum motionMode_ = eMS;
+    VEQDynObjectTypeEnum objectType_ = eCollidable;
+    VEQDynPhysical* physical_ = nullptr;
 };

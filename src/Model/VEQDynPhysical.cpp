@@ -210,12 +210,12 @@ static VEQTYV3Vector GetTurnThatCounts(const VEQDynPhysical& body) {
 }
 
 void VEQDynPhysical::EndStep(double step) {
-    if (constraints.empty() && !tree) delay = {};  // that of mechanisms adds up
+    if (delay.time != 0.0 && constraints.empty() && !tree) delay = {};  // that of mechanisms adds up
     if (step > 0.0) {
         acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
         acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;
     }
-    if (!rest_.enabled) return rest_.Restart();
+    if (!rest_.enabled || rest_.IsTooFast(state_.linearVelocity)) return rest_.Restart();
     rest_.Advance(step, {state_.linearVelocity, GetTurnThatCounts(*this)}, MeasureSize(), GetSupport());
 }
 
@@ -300,6 +300,7 @@ void VEQDynPhysical::SetMotion(const Motion& motion) {
     rest_ = motion.rest;
     tautness = motion.tautness;
     lead = motion.lead;
+    mayHaveLead = true;
     delay = motion.delay;
     turned_ = motion.turned;
     formerPush = motion.formerPush;
@@ -422,7 +423,7 @@ bool VEQDynPhysical::IsGettingOut() const {
 }
 
 bool VEQDynPhysical::IsPushedHard() const {
-    const double push = std::max(resultant_.force.Norm(), motionNotes_.springForces);
+    const double push = std::max(GetAppliedLoad().force.Norm(), motionNotes_.springForces);
     return push > 0.0 && state_.inverseMass * push > (GetWorld() ? GetWorld()->GetGravity().Norm() : 0.0);
 }
 

@@ -21,13 +21,13 @@ class VEQDynWetBodyOp;
 
 /// What the motion solvers read and write of a body, side by side in memory. World axes.
 struct VEQDynBodyState {
-    VEQTYV3Vector comPosition;        // centre of mass
-    VEQTYVQuaternion comOrientation;  // of the principal axes
-    VEQTYV3x3Matrix principalAxes;    // the same as a matrix: its columns
-    VEQTYV3Vector linearVelocity;     // of the centre of mass
+    VEQTYV3Vector linearVelocity;  // of the centre of mass
     VEQTYV3Vector angularVelocity;
-    VEQTYV3x3Matrix worldInverseInertia{0.0};
+    VEQTYV3Vector comPosition;  // centre of mass
     double inverseMass = 0.0;
+    VEQTYV3x3Matrix worldInverseInertia{0.0};
+    VEQTYV3x3Matrix principalAxes;    // its columns
+    VEQTYVQuaternion comOrientation;  // the same as a quaternion
 
     /// Speed along one direction for an impulse of one along another. Each is a load: three linear values, then three
     /// angular ones.
@@ -76,7 +76,7 @@ public:
     /// Remembers where and how fast the body is before a solver moves it.
     void BeginStep() {
         previous_ = {
-            state_.comPosition, state_.comOrientation, {state_.linearVelocity, state_.angularVelocity}, turned_};
+            turned_, state_.comPosition, {state_.linearVelocity, state_.angularVelocity}, state_.comOrientation};
     }
     /// Moves the body for one step with this velocity, its mean one in the step, and ends the step. Its new velocity
     /// has been set before.
@@ -107,10 +107,10 @@ public:
 
     /// State before the last step, and the acceleration that led from there to the present one.
     struct PreviousState {
-        VEQTYV3Vector comPosition;
-        VEQTYVQuaternion comOrientation;
-        VEQTYV3Vector velocity[2];  // linear, angular
         VEQTYV3Vector turned;
+        VEQTYV3Vector comPosition;
+        VEQTYV3Vector velocity[2];  // linear, angular
+        VEQTYVQuaternion comOrientation;
     };
     const PreviousState& GetPreviousState() const { return previous_; }
     /// How far steps have turned the body in all, and about what, to within half a turn: orientations do not tell how
@@ -119,8 +119,10 @@ public:
     void CountTurn(const VEQTYV3Vector& turn) { turned_ += turn; }
     /// Linear, then angular.
     const VEQTYV3Vector (&GetAcceleration() const)[2] { return acceleration_; }
-    /// Lets the processor fetch what each step reads of the body.
-    void FetchForStep() const { FetchRange(GetBeginOfHotMembers(), &appliedImpulse_); }
+    /// Lets the processor fetch what each step asks of all bodies: whether they move, and what has been found out.
+    void FetchFlags() const { FetchRange(GetBeginOfFlags(), &motionNotes_.wayByLoads); }
+    /// The same for all that it reads of those that touch others.
+    void FetchForStep() const { FetchRange(GetBeginOfHotMembers(), &resultant_); }
     /// Brings the body to a standstill. When nothing moves it, it may fall asleep after its first step.
     void StandStill();
 
@@ -220,7 +222,7 @@ public:
     /// The force of the step about the centre of mass, with or without the weight.
     VEQDynWrench GetAppliedForce(bool withGravity) const;
     /// The same without gravity.
-    const VEQDynWrench& GetAppliedLoad() const { return resultant_; }
+    VEQDynWrench GetAppliedLoad() const { return isPushed_ ? resultant_ : VEQDynWrench(); }
     /// Whether the host or springs push it harder than its weight: they may press others together by it.
     bool IsPushedHard() const;
     /// What the force of the step makes of a free body.
@@ -254,7 +256,7 @@ public:
     virtual std::optional<Whole> FindWhole() const { return {}; }
     /// That turn with the body; one that moves by itself leaves those of its frame behind.
     virtual VEQTYV3x3Matrix GetAxes() const { return GetTransformationRef().GetMatrix(); }
-    /// Lets bodies with inner forces renew them before the motion solve.
+    /// Lets bodies with a motion of their own renew their forces before the motion solve.
     virtual void UpdateForces(double /*step*/) {}
     /// Whether it moves while it does so, like a car over its wheels.
     virtual bool MovesBetweenSteps() const { return false; }
@@ -312,7 +314,8 @@ public:
     void SetSolver(Simulation* solver) override;
     /// Whether it has been slow for its sleep time, and would stay where it is.
     bool HasRested(double step) const {
-        return rest_.HasRested(MeasureSize(), GetSupport()) && IsBalanced(step) && !IsGettingOut();
+        return rest_.HasBeenSlow() && rest_.HasRested(MeasureSize(), GetSupport()) && IsBalanced(step) &&
+               !IsGettingOut();
     }
     /// Whether the load is nothing beside the others that the body feels in this step.
     bool IsNegligible(const VEQDynWrench& load) const;
@@ -336,14 +339,15 @@ public:
 
     // Kept by the motion solvers
 
-    int nbSleepingOn = 0;      // groups of sleepers that rest on the body
-    bool isInertiaNew = true;  // nobody has looked yet whether any body may have it
+    int motionIndex = -1;          // in the motion solver's list
+    int solverIndex = -1;          // index among the bodies of the island being solved
+    VEQDynRRTree* tree = nullptr;  // mechanism in joint coordinates that the body belongs to
+    int link = -1;                 // its index there
+    int nbSleepingOn = 0;          // groups of sleepers that rest on the body
     VEQDynMSProximityIsland* proximityIsland = nullptr;
     std::vector<VEQDynConstraint*> constraints;  // that act on the body in this step, contacts apart
-    int motionIndex = -1;                        // in the motion solver's list
-    int solverIndex = -1;                        // index among the bodies of the island being solved
-    VEQDynRRTree* tree = nullptr;                // mechanism in joint coordinates that the body belongs to
-    int link = -1;                               // its index there
+    bool isInertiaNew = true;                    // nobody has looked yet whether any body may have it
+    bool mayHaveLead = false;                    // see `lead`
     const MotionNotes& GetMotionNotes() const { return motionNotes_; }
 
 protected:
@@ -374,26 +378,26 @@ private:
     bool IsBalanced(double step) const;
     bool IsGettingOut() const;
 
-    MotionNotes motionNotes_;
     bool isPushed_ = false;  // the force of the step, or what it is made of, is not zero
-    VEQDynPublicRef<VEQDynMaterial> material_;
     std::vector<VEQDynPublicRef<VEQDynForce>> forceElements_;
-    std::vector<VEQDynCollisionMapItem> collisionMap_;
     VEQDynPublicRef<VEQDynInertia> inertia_;
+    MotionNotes motionNotes_;
+    std::vector<VEQDynCollisionMapItem> collisionMap_;
+    VEQDynPublicRef<VEQDynMaterial> material_;
     VEQDynBodyState state_;
     VEQTYV3Vector inverseMoments_{1, 1, 1};
-    VEQDynWrench resultant_;
     double linearDampingFactor_ = 1.0;
     double angularDampingFactor_ = 1.0;
-    RestTimer rest_;
-    PreviousState previous_;
-    VEQTYV3Vector turned_;
     VEQTYV3Vector turnOnWay_;  // of the step, until the body arrives
+    VEQTYV3Vector turned_;
+    PreviousState previous_;
+    RestTimer rest_;
     VEQTYV3Vector acceleration_[2];
     VEQDynWrench stepForce_;
 
     // And these are read when something has happened.
 
+    VEQDynWrench resultant_;
     VEQDynWrench appliedImpulse_;
     VEQDynWrench kick_;  // part of it
     // By the host: how many of its steps had been taken when it began to push in each of them, and last did so.

@@ -84,7 +84,7 @@ void VEQDynPhysical::ComputeResultantForce(double step) {
 }
 
 VEQDynWrench VEQDynPhysical::GetAppliedForce(bool withGravity) const {
-    VEQDynWrench wrench = resultant_;
+    VEQDynWrench wrench = GetAppliedLoad();
     if (withGravity && inertia_ && GetWorld()) wrench.force += inertia_->GetMass() * GetWorld()->GetGravity();
     return wrench;
 }
@@ -96,6 +96,7 @@ bool VEQDynPhysical::IsInertiaIgnored() const {
 VEQDynTwist VEQDynPhysical::ComputeAcceleration(bool withGravity) const {
     if (!inertia_) return {};
     const VEQTYV3Vector weight = withGravity && GetWorld() ? GetWorld()->GetGravity() : VEQTYV3Vector();
+    if (!isPushed_) return {weight, {}};
     const VEQDynTwist byLoad = ComputeResponse(resultant_);
     return {byLoad.linear + weight, byLoad.angular};
 }

@@ -551,6 +551,7 @@ VEQDynCollisionList VEQDynMotionSolverImp::GetContactsAcrossGaps() const {
 void VEQDynMotionSolverImp::StartFromLastStep() {
     constexpr double gravityOnEarth = 9.81;
     const double slow = step_ * gravityOnEarth * (world_ ? world_->GetMetre() : 1.0);
+    onFixed_.clear();
     for (const TouchingPair& pair : pairs_) {
         VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
         const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(other);
@@ -562,6 +563,7 @@ void VEQDynMotionSolverImp::StartFromLastStep() {
                 now[0]->NoteTravel(1.0 / formerStep_ *
                                    (now[0]->GetContactInfo().point - former[0]->GetContactInfo().point));
         }
+        if (other.IsFixed() && !IsJointed(body)) NoteGround(pair, body, item);
     }
     if (formerStep_ > 0.0) FollowBends();
     for (const TouchingPair& pair : pairs_) {
@@ -570,17 +572,17 @@ void VEQDynMotionSolverImp::StartFromLastStep() {
     }
 }
 
+void VEQDynMotionSolverImp::NoteGround(const TouchingPair& pair, VEQDynPhysical& body,
+                                       const VEQDynCollisionMapItem* item) {
+    const Contacts now = GetContacts(pair);
+    const bool isAlone = body.GetCollisionMap().size() == (item ? 1 : 0);
+    onFixed_.push_back({body.motionIndex, &body, now,
+                        isAlone && (!item || item->GetAge() != -1 || IsFlat(item->GetCollisions(), now))});
+}
+
 /// Rails, or the pieces of a track, lead a loose body as one thing would.
 void VEQDynMotionSolverImp::FollowBends() {
-    onFixed_.clear();
-    for (const TouchingPair& pair : pairs_) {
-        VEQDynPhysical& body = pair.a->IsFixed() ? *pair.b : *pair.a;
-        if ((pair.a->IsFixed() || pair.b->IsFixed()) && !IsJointed(body))
-            onFixed_.emplace_back(&body, GetContacts(pair));
-    }
-    const auto getPlace = [](const auto& touching) {
-        return std::pair(touching.first->motionIndex, touching.second.data());
-    };
+    const auto getPlace = [](const OnFixed& one) { return std::pair(one.index, one.contacts.data()); };
     if (!std::ranges::is_sorted(onFixed_, {}, getPlace)) std::ranges::sort(onFixed_, {}, getPlace);
     const auto join = [](Contacts& all, Contacts more, VEQDynCollisionList& list) {
         if (all.empty()) {
@@ -592,10 +594,13 @@ void VEQDynMotionSolverImp::FollowBends() {
         }
     };
     for (auto next = onFixed_.begin(); next != onFixed_.end();) {
-        VEQDynPhysical& body = *next->first;
+        const auto first = next;
+        next = std::find_if(first, onFixed_.end(), [&](const OnFixed& one) { return one.body != first->body; });
+        if (next - first == 1 && first->isFlat) continue;
+        VEQDynPhysical& body = *first->body;
         Contacts former, now;
-        for (; next != onFixed_.end() && next->first == &body; ++next)
-            join(now, next->second, joined_[0]);
+        for (const OnFixed& one : std::span(first, next))
+            join(now, one.contacts, joined_[0]);
         for (const VEQDynCollisionMapItem& item : body.GetCollisionMap()) {
             if (item.GetAge() == -1 && item.GetOther()->IsFixed()) join(former, item.GetCollisions(), joined_[1]);
         }

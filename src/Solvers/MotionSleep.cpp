@@ -179,6 +179,7 @@ void VEQDynMotionSolverImp::AddSleepers(std::vector<VEQDynPhysical*> bodies, std
         Note(*body).islandIndex = -1;
         Note(*body).isForceVariable = false;
     }
+    isAwakeOld_ = haveSleepersWays_ = true;
     asleep_.push_back(std::make_unique<VEQDynMSProximityIsland>(std::move(bodies), std::move(supports), hasWoken_));
 }
 

@@ -55,6 +55,10 @@ double MeasureRest(const VEQTYV3Vector& way, const VEQTYV3Vector& speed, double 
 
 }  // namespace
 
+std::span<VEQDynPhysical* const> VEQDynMotionSolverImp::GetThoseWithWays() {
+    return haveSleepersWays_ ? GetLively() : awake_;
+}
+
 /// Farther than any body falls in a step, and than it may sink in at rest.
 double VEQDynMotionSolverImp::GetFarWay(const VEQDynPhysical& body) const {
     return farShare * body.GetRadius() + (world_ ? step_ * step_ * world_->GetGravity().Norm() : 0.0);
@@ -178,39 +182,31 @@ bool VEQDynMotionSolverImp::MayWantParts() {
 /// Loads take small bodies far in a step, and light ones that are pressed hard: through each other, if nobody looks who
 /// is on their way. What joints tie together goes about as far as the fastest of them.
 bool VEQDynMotionSolverImp::ForeseeWays() {
-    for (VEQDynPhysical* body : GetLively()) {
-        MotionNotes& notes = Note(*body);
-        notes.wayByLoads = notes.turnByLoads = {};
-        notes.wayByOthers = 0.0;
-        notes.isDriven &= IsPartOfStep();
-        notes.isPushedOn = false;
-        body->reach = 0.0;
-        body->drift = {};
-    }
-    LetClothsLookAround();
-    if (GetIntegratorType() == TYVDyn_DASSL) return false;  // meets others where they touch
+    FindAwake();
+    const bool meetsWhereTheyTouch = GetIntegratorType() == TYVDyn_DASSL;
     const auto mayTouch = [](const auto* body) { return body->GetShape() || body->GetObjectType() != eRigidBody; };
-    if (std::ranges::none_of(GetLively(), mayTouch)) return IsPartOfStep() || HasModes();
+    const bool mayAnyTouch = std::ranges::any_of(GetLively(), mayTouch);
     const VEQTYV3Vector fall = world_ ? step_ * step_ * world_->GetGravity() : VEQTYV3Vector();
+    BeginWays(fall, mayAnyTouch && !meetsWhereTheyTouch);
+    if (meetsWhereTheyTouch) return false;
+    if (!mayAnyTouch) return IsPartOfStep() || HasModes();
     const auto areAnyFar = [this] {
-        return std::ranges::any_of(GetLively(), [](const auto* b) { return GoesFar(*b); });
+        return std::ranges::any_of(GetThoseWithWays(), [](const auto* b) { return GoesFar(*b); });
     };
-    SetWaysByLoads(fall);
-    if (areAnyFar()) LeadByJoints(fall);
+    if (!joints_.empty() && areAnyFar()) LeadByJoints(fall);
     for (const auto& joint : joints_) {
         if (joint->isOff) continue;
         joint->ForEachBody([&](VEQDynPhysical& body) { Note(body).isDriven |= joint->IsDriven(); });
     }
     if (areAnyFar()) SetReaches(fall);
     // Loose bodies that are only fast are stopped afterwards.
-    const bool areAnyTied = !joints_.empty() || !springs_.empty() || !grips_.empty();
     const auto mayPass = [&](const VEQDynPhysical* body) {
         return (body->GetMotionNotes().isDriven && IsMoved(*body)) ||
-               (body->IsActive() && (areAnyTied || body->tree) && IsFast(*body, step_));
+               (body->IsActive() && (HasTies() || body->tree) && IsFast(*body, step_));
     };
     // Motors between bodies may give them any speed within the step.
     const auto drives = [](const auto& grip) { return grip->IsDriving(); };
-    return IsPartOfStep() || MayWantParts() || std::ranges::any_of(GetLively(), mayPass) ||
+    return IsPartOfStep() || MayWantParts() || std::ranges::any_of(awake_, mayPass) ||
            std::ranges::any_of(grips_, drives) || MayEndThrow();
 }
 
@@ -244,7 +240,6 @@ bool VEQDynMotionSolverImp::MayEndThrow() {
 /// A cloth meets bodies on their ways through the step, so it has to hear of all that may come to it.
 void VEQDynMotionSolverImp::LetClothsLookAround() {
     const auto isCloth = [](const VEQDynPhysical* body) { return body->GetObjectType() == eCloth; };
-    if (std::ranges::none_of(GetLively(), isCloth)) return;
     double fastest = 0.0;
     for (const VEQDynPhysical* body : GetLively()) {
         if (!body->IsActive() || isCloth(body)) continue;
@@ -256,32 +251,53 @@ void VEQDynMotionSolverImp::LetClothsLookAround() {
     }
 }
 
-void VEQDynMotionSolverImp::SetWaysByLoads(const VEQTYV3Vector& fall) {
+/// Forgets the ways of the last step, and finds those by loads if somebody asks for them.
+void VEQDynMotionSolverImp::BeginWays(const VEQTYV3Vector& fall, bool areWanted) {
+    const std::size_t nbSprings = areWanted ? springs_.size() : 0;
+    for (std::size_t i = 0; i < nbSprings; ++i) {  // whose loads of the last step are over
+        if (IsMoved(springs_[i]->GetBodyA()) || IsMoved(springs_[i]->GetBodyB()))
+            springs_[i]->ComputeWholeForces(HUGE_VAL);
+    }
+    bool areAnyCloths = false;
+    VisitInTurn(GetThoseWithWays(), [&](VEQDynPhysical& body) {
+        MotionNotes& notes = Note(body);
+        notes.wayByLoads = notes.turnByLoads = {};
+        notes.wayByOthers = 0.0;
+        notes.isDriven &= IsPartOfStep();
+        notes.isPushedOn = false;
+        body.reach = 0.0;
+        body.drift = {};
+        areAnyCloths |= body.GetObjectType() == eCloth;
+        if (areWanted && body.IsActive()) SetWayByLoads(body, fall);
+    });
+    haveSleepersWays_ = areAnyCloths || IsPartOfStep();
+    if (areAnyCloths) LetClothsLookAround();
+    if (areWanted) SetWaysByOthers();
+}
+
+void VEQDynMotionSolverImp::SetWayByLoads(VEQDynPhysical& body, const VEQTYV3Vector& fall) {
     const double h = step_;
-    for (const auto& spring : springs_) {  // whose loads of the last step are over
-        if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->ComputeWholeForces(HUGE_VAL);
-    }
-    for (VEQDynPhysical* body : GetLively()) {
-        if (!body->IsActive()) continue;
-        MotionNotes& notes = Note(*body);
-        notes.springForces = 0.0;
-        body->ComputeResultantForce(h);
-        const VEQDynTwist change = body->ComputeAcceleration(true);
-        notes.wayByLoads = h * h * change.linear;
-        notes.turnByLoads = h * h * change.angular;
-        if (!body->HasLoads()) continue;
-        // What only is kicked is as fast from the beginning as if the host had set its speed.
-        const bool isLoose = !IsJointed(*body);
-        const VEQDynTwist byKick = isLoose ? body->ComputeResponse(body->GetKick()) : VEQDynTwist();
-        const double way = (notes.wayByLoads - fall - h * byKick.linear).Norm() +
-                           h * body->GetRadius() * (h * change.angular - byKick.angular).Norm();
-        notes.isDriven |= way > GetFarWay(*body);
-    }
+    MotionNotes& notes = Note(body);
+    notes.springForces = 0.0;
+    body.ComputeResultantForce(h);
+    const VEQDynTwist change = body.ComputeAcceleration(true);
+    notes.wayByLoads = h * h * change.linear;
+    notes.turnByLoads = h * h * change.angular;
+    if (!body.HasLoads()) return;
+    // What only is kicked is as fast from the beginning as if the host had set its speed.
+    const bool isLoose = !IsJointed(body);
+    const VEQDynTwist byKick = isLoose ? body.ComputeResponse(body.GetKick()) : VEQDynTwist();
+    const double way = (notes.wayByLoads - fall - h * byKick.linear).Norm() +
+                       h * body.GetRadius() * (h * change.angular - byKick.angular).Norm();
+    notes.isDriven |= way > GetFarWay(body);
+}
+
+void VEQDynMotionSolverImp::SetWaysByOthers() {
     for (const auto& grip : grips_) {
         VEQDynPhysical& body = grip->GetBodyA();
         if (grip->GetConstraintKind() != VEQDynConstraint::eKeyframeKind || !body.IsActive()) continue;
         const VEQDynTwist way =
-            static_cast<const VEQDynKeyframeConstraint&>(*grip).ForeseeWay(h, solver_.GetTimeLeftInSubstep());
+            static_cast<const VEQDynKeyframeConstraint&>(*grip).ForeseeWay(step_, solver_.GetTimeLeftInSubstep());
         Note(body).wayByLoads = way.linear;
         Note(body).turnByLoads = {};
         Note(body).wayByOthers = body.GetRadius() * way.angular.Norm();
@@ -319,6 +335,7 @@ void VEQDynMotionSolverImp::PushOn(VEQDynPhysical& led, const VEQDynTwist& way) 
             MotionNotes& notes = Note(*other);
             notes.isPushedOn = true;
             notes.wayByOthers = std::max(notes.wayByOthers, far);
+            haveSleepersWays_ |= !other->IsActive();
             if (other->IsActive()) pushed.push_back(other);  // sleepers only wake once they are hit
         }
         others.erase(met.begin(), met.end());

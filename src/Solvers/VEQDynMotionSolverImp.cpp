@@ -208,18 +208,24 @@ void VEQDynMotionSolverImp::SetIntegratorType(TYVDynIntegratorType type) {
 }
 
 void VEQDynMotionSolverImp::ResetIslands() {
-    // Each island gets its own memory back next time.
+    ReturnIslands();
+    isAwakeOld_ = true;
+    for (VEQDynPhysical* body : GetLively())
+        body->constraints.clear();
+}
+
+/// To the pool. Each gets its own memory back next time.
+void VEQDynMotionSolverImp::ReturnIslands() {
     while (!islands_.empty()) {
         islands_.back()->Reset();
         islandPool_.push_back(std::move(islands_.back()));
         islands_.pop_back();
     }
-    for (VEQDynPhysical* body : GetLively())
-        body->constraints.clear();
 }
 
 const std::vector<VEQDynPhysical*>& VEQDynMotionSolverImp::GetLively() {
     if (!std::exchange(isLivelyOld_, false)) return lively_;
+    isAwakeOld_ = haveSleepersWays_ = true;
     lively_.clear();
     areLively_.clear();
     for (VEQDynPhysical* body : physicals_) {
@@ -292,12 +298,13 @@ void VEQDynMotionSolverImp::SetOutAnew() {
             body->tautness.step = 0.0;
         }
     }
-    for (VEQDynPhysical* body : GetLively()) {
-        const bool isAwake = !body->proximityIsland && body->IsActive();
-        const VEQDynMSSimuIsland* island = FindIsland(*body);
-        if (!isAwake || body->tree || !island || !island->HasJoints()) body->lead = {};
-        if (body->proximityIsland) body->ForgetPushes();  // who sleeps on never feels them
-    }
+    VisitInTurn(GetLively(), [this](VEQDynPhysical& body) {
+        if (body.proximityIsland) body.ForgetPushes();  // who sleeps on never feels them
+        if (!body.mayHaveLead) return;
+        const VEQDynMSSimuIsland* island = body.proximityIsland || !body.IsActive() ? nullptr : FindIsland(body);
+        body.mayHaveLead = island && island->HasJoints() && !body.tree;
+        if (!body.mayHaveLead) body.lead = {};
+    });
 }
 
 bool VEQDynMotionSolverImp::StepBodies(const std::function<void()>& pushByFields) {
@@ -347,8 +354,9 @@ void VEQDynMotionSolverImp::BeginForces() {
         for (VEQDynPhysical* body : physicals_)
             body->ComputeDampingFactors(step_);
     }
-    for (VEQDynPhysical* body : awake_)
-        body->UpdateForces(step_);
+    VisitInTurn(awake_, [this](VEQDynPhysical& body) {
+        if (body.HasOwnMotion()) body.UpdateForces(step_);
+    });
     for (const auto& spring : springs_) {
         VEQDynPhysical &a = spring->GetBodyA(), &b = spring->GetBodyB();
         if (!a.IsActive() && !b.IsActive()) continue;
@@ -372,10 +380,10 @@ TYVDynIntegratorType VEQDynMotionSolverImp::GetMethodOf(const VEQDynPhysical& bo
 
 /// Those that belong to no island.
 void VEQDynMotionSolverImp::MoveFreeBodies() {
-    for (VEQDynPhysical* body : awake_) {
-        if (!body->IsActive() || FindIsland(*body)) continue;
-        VEQDynMSSingleBodySimulator(*body, GetMethodOf(*body)).Advance(step_);
-    }
+    VisitInTurn(awake_, [this](VEQDynPhysical& body) {
+        if (!body.IsActive() || FindIsland(body)) return;
+        VEQDynMSSingleBodySimulator(body, GetMethodOf(body)).Advance(step_);
+    });
 }
 
 bool VEQDynMotionSolverImp::StepIslands() {
@@ -430,25 +438,28 @@ void VEQDynMotionSolverImp::FinishStep() {
     const int memory =
         configured != 0 ? configured
                         : static_cast<int>(std::clamp(solver_.GetOutputTimeStep() * 5.0 / 0.01f, 2.0, 1.0 * longest));
-    for (VEQDynPhysical* body : awake_) {
-        if (body->IsActive()) body->AgeCollisionMap(-memory);
-    }
+    VisitInTurn(awake_, [memory](VEQDynPhysical& body) {
+        if (body.IsActive()) body.AgeCollisionMap(-memory);
+    });
     WakePressedIslands();
     if (MaySleep()) PutRestingGroupsToSleep();
-    for (VEQDynPhysical* body : awake_) {
-        const VEQDynWrench kick = body->GetKick();
-        if (kick.force != VEQTYV3Vector() && body->GetObjectType() == eRigidBody) {  // that has not taken any time
-            body->SetStepForce(body->GetStepForce() -
-                               VEQDynWrench{1.0 / step_ * kick.force, 1.0 / step_ * kick.torque});
-            Note(*body).wayByLoads -= step_ * body->ComputeResponse(kick).linear;
-        }
-        body->ResetForces();
-        if (!body->GetForceElements().empty()) body->ComputeResultantForce(step_);
-    }
-    for (VEQDynPhysical* body : physicals_) {
-        if (body->IsFixed() && body->HasLoads()) body->ResetForces();
-    }
+    VisitInTurn(awake_, [this](VEQDynPhysical& body) {
+        if (body.HasLoads() || body.HasOwnMotion()) EndForces(body);
+    });
+    VisitInTurn(physicals_, [](VEQDynPhysical& body) {
+        if (body.IsFixed() && body.HasLoads()) body.ResetForces();
+    });
     ForgetContacts();
+}
+
+void VEQDynMotionSolverImp::EndForces(VEQDynPhysical& body) {
+    const VEQDynWrench kick = body.GetKick();
+    if (kick.force != VEQTYV3Vector() && body.GetObjectType() == eRigidBody) {  // that has not taken any time
+        body.SetStepForce(body.GetStepForce() - VEQDynWrench{1.0 / step_ * kick.force, 1.0 / step_ * kick.torque});
+        Note(body).wayByLoads -= step_ * body.ComputeResponse(kick).linear;
+    }
+    body.ResetForces();
+    if (!body.GetForceElements().empty()) body.ComputeResultantForce(step_);
 }
 
 bool VEQDynMotionSolverImp::HasBreakableJoints() const {
@@ -485,6 +496,7 @@ void VEQDynMotionSolverImp::GatherIslands() {
     WakeHitIslands();
     if (std::exchange(hasWoken_, false)) {
         std::erase_if(asleep_, [](const auto& island) { return !island->IsAsleep(); });
+        isAwakeOld_ = true;
         FindAwake();
         FindPairs();
     }
@@ -493,9 +505,12 @@ void VEQDynMotionSolverImp::GatherIslands() {
 }
 
 void VEQDynMotionSolverImp::FindAwake() {
+    const std::vector<VEQDynPhysical*>& lively = GetLively();
+    if (!std::exchange(isAwakeOld_, false) && !hasWoken_) return;
     awake_.clear();
-    std::ranges::copy_if(GetLively(), std::back_inserter(awake_),
-                         [](const VEQDynPhysical* body) { return !body->proximityIsland; });
+    VisitInTurn(lively, [this](VEQDynPhysical& body) {
+        if (!body.proximityIsland) awake_.push_back(&body);
+    });
 }
 
 VEQDynMSSimuIsland* VEQDynMotionSolverImp::FindIsland(const VEQDynPhysical& body) const {
@@ -504,20 +519,24 @@ VEQDynMSSimuIsland* VEQDynMotionSolverImp::FindIsland(const VEQDynPhysical& body
 }
 
 bool VEQDynMotionSolverImp::IsMoved(const VEQDynPhysical& body) const {
-    return body.IsActive() && body.motionIndex >= 0 && body.GetSolver() == &solver_;  // massless ones have no place
+    // Massless ones have no place, and that of others is in another solver.
+    const std::size_t index = body.motionIndex;
+    return body.IsActive() && index < physicals_.size() && physicals_[index] == &body;
 }
 
 /// Bodies that touch or are tied, directly or through others, make an island. Free bodies stay alone.
 void VEQDynMotionSolverImp::BuildIslands() {
-    ResetIslands();
+    ReturnIslands();
     groups_.Reset(physicals_.size());
-    for (VEQDynPhysical* body : awake_) {
-        MotionNotes& notes = Note(*body);
+    VisitInTurn(HasTies() ? GetLively() : awake_, [](VEQDynPhysical& body) {
+        body.constraints.clear();
+        if (body.proximityIsland) return;
+        MotionNotes& notes = Note(body);
         notes.islandIndex = -1;
         notes.nbContacts = notes.nbTouched = 0;
         notes.isForceVariable = false;
         notes.springForces = 0.0;
-    }
+    });
     JoinTouching();
     TieJoints();
     TieBodies();
@@ -543,20 +562,20 @@ void VEQDynMotionSolverImp::JoinTouching() {
 
 /// With the bodies of each group, and what acts between them.
 void VEQDynMotionSolverImp::FillIslands() {
-    for (VEQDynPhysical* body : awake_) {
-        if (!body->IsActive() || (body->GetMotionNotes().nbContacts == 0 && !body->tree)) continue;
+    VisitInTurn(awake_, [this](VEQDynPhysical& body) {
+        if (!body.IsActive() || (body.GetMotionNotes().nbContacts == 0 && !body.tree)) return;
         // The first body of a group has its smallest index, so it comes first.
-        int& index = Note(*physicals_[groups_.Find(body->motionIndex)]).islandIndex;
+        int& index = Note(*physicals_[groups_.Find(body.motionIndex)]).islandIndex;
         if (index < 0) {
             index = islands_.size();
             if (islandPool_.empty()) islandPool_.push_back(std::make_unique<VEQDynMSSimuIsland>());
             islands_.push_back(std::move(islandPool_.back()));
             islandPool_.pop_back();
         }
-        Note(*body).islandIndex = index;
-        islands_[index]->AddBody(*body);
-        islands_[index]->isChanged |= modified_ || std::ranges::binary_search(placed_, body);
-    }
+        Note(body).islandIndex = index;
+        islands_[index]->AddBody(body);
+        islands_[index]->isChanged |= modified_ || std::ranges::binary_search(placed_, &body);
+    });
     RigidGroups rigid;
     for (const TouchingPair& pair : pairs_) {
         const VEQDynPhysical& body = pair.a->IsActive() ? *pair.a : *pair.b;

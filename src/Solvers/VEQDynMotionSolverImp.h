@@ -174,7 +174,7 @@ protected:
     /// Some may have been fixed or let go.
     void NoteFixed(const std::vector<VEQDynCollidable*>& changed);
     void NoteInertias(const std::vector<VEQDynCollidable*>& changed);
-    /// Moves the islands to the pool.
+    /// Nobody belongs to an island any more.
     void ResetIslands();
     void ForgetContacts();
     /// Hands the contacts of the step to their rules.
@@ -203,6 +203,7 @@ protected:
     VEQDynPublicRef<VEQDynWorld> world_;
     std::vector<VEQDynPhysical*> physicals_;
     bool isLivelyOld_ = true;  // see `GetLively`
+    bool isAwakeOld_ = true;   // somebody may sleep or be awake whom `awake_` tells otherwise
     std::vector<VEQDynPublicRef<VEQDynSpringBase>> springs_;
     std::vector<VEQDynPublicRef<VEQDynJoint>> joints_, grips_;
     bool modified_ = true;
@@ -235,10 +236,24 @@ protected:
 private:
     void Forget(VEQDynJoint& joint);
     void FindAwake();
+    bool HasTies() const { return !joints_.empty() || !springs_.empty() || !grips_.empty(); }
+    /// Lets the processor fetch who comes next: bodies do not stay at hand from one pass over them to the next.
+    template <class Visit>
+    static void VisitInTurn(std::span<VEQDynPhysical* const> bodies, Visit visit) {
+        constexpr std::size_t ahead = 8;
+        for (std::size_t i = 0; i < bodies.size(); ++i) {
+            if (i + ahead < bodies.size()) bodies[i + ahead]->FetchFlags();
+            visit(*bodies[i]);
+        }
+    }
 
     // Ways (MotionWays.cpp)
+    std::span<VEQDynPhysical* const> GetThoseWithWays();
+    bool haveSleepersWays_ = true;  // from when they were awake, or as a hand may push them on
     double GetFarWay(const VEQDynPhysical& body) const;
-    void SetWaysByLoads(const VEQTYV3Vector& fall);
+    void BeginWays(const VEQTYV3Vector& fall, bool areWanted);
+    void SetWayByLoads(VEQDynPhysical& body, const VEQTYV3Vector& fall);
+    void SetWaysByOthers();
     void PushOn(VEQDynPhysical& led, const VEQDynTwist& way);
     void GroupByJoints();
     void LeadByJoints(const VEQTYV3Vector& fall);
@@ -260,11 +275,13 @@ private:
     bool PushesByForce(const VEQDynCollision& contact) const;
     void KeepContactsAcrossGaps();
     void StartFromLastStep();
+    void NoteGround(const TouchingPair& pair, VEQDynPhysical& body, const VEQDynCollisionMapItem* item);
     void FollowBends();
     void RememberContacts();
 
     // Islands
     void BuildIslands();
+    void ReturnIslands();
     void JoinTouching();
     void FillIslands();
     void FindWhatIsDrawnSo(const TouchingPair& pair) const;
@@ -275,6 +292,7 @@ private:
     VEQDynPhysical* FindMovedBody(const VEQDynJoint& joint) const;
     void JoinTied(const VEQDynJoint& joint, DisjointSets& groups) const;
     void BeginForces();
+    void EndForces(VEQDynPhysical& body);
     TYVDynIntegratorType GetMethodOf(const VEQDynPhysical& body) const;
     void MoveFreeBodies();
     bool StepIslands();
@@ -306,8 +324,15 @@ private:
     void PutRestingGroupsToSleep();
     void JoinSleepers();
 
-    std::vector<std::pair<VEQDynPhysical*, Contacts>> onFixed_;  // loose ones; work space
-    VEQDynCollisionList joined_[2];                              // of one of them; likewise
+    /// A loose body on one that is fixed.
+    struct OnFixed {
+        int index;  // of the body
+        VEQDynPhysical* body;
+        Contacts contacts;
+        bool isFlat;  // the ground, which the body touches alone, and has been
+    };
+    std::vector<OnFixed> onFixed_;
+    VEQDynCollisionList joined_[2];  // of one of them; work space
     std::vector<VEQDynPhysical*> lively_;
     std::vector<char> areLively_;  // by the index of the body
     GroupValues ofGroups_;         // work space
@@ -316,8 +341,8 @@ private:
     std::vector<std::unique_ptr<VEQDynMSSimuIsland>> islandPool_;
     double collisionResponseTime_ = 0.0;  // seconds spent in the last contact response
     VEQDynCollisionList contactsAhead_, contactsAcrossGaps_;
-    VEQDynCollisionList silentContacts_;                // of rules that only observe, and of pairs that sleep
-    std::vector<VEQDynPhysical*> awake_;                // in this step, in the order of their indices
+    VEQDynCollisionList silentContacts_;  // of rules that only observe, and of pairs that sleep
+    std::vector<VEQDynPhysical*> awake_;  // in this step, in the order of their indices
     Revision seenInertias_ = Revision::GetLatest();
     std::vector<const VEQDynJoint*> unseen_;  // that have come since then
     std::unordered_set<int> toldIdle_;        // tags of who waits for joint coordinates, as hosts know

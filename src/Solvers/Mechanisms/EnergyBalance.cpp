@@ -255,7 +255,7 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
         auto& start = *new (&starts_[i]) VEQDynPhysical::Motion(bodies_[i]->GetMotion());
         const VEQDynBodyState& state = bodies_[i]->GetState();
         start.previous = {
-            state.comPosition, state.comOrientation, {state.linearVelocity, state.angularVelocity}, start.turned};
+            start.turned, state.comPosition, {state.linearVelocity, state.angularVelocity}, state.comOrientation};
     }
     work_ = braked_ = 0.0;
     for (const VEQDynJoint* joint : island.GetJoints()) {

@@ -37,6 +37,7 @@ void MechanismImpulses::FindLead(double h, double lastPart) {
         VEQDynPhysical& body = *b.body;
         const double time = isFree && (body.lead.time > 0.0 || b.BeginsToLag()) ? 0.5 * h : 0.0;
         body.lead = {{}, time, body.GetWorld() ? body.GetWorld()->GetGravity() : VEQTYV3Vector()};
+        body.mayHaveLead = true;
     }
     if (!isFree) return FollowDrives(lastPart);
     if (bodies_.front().body->lead.time == 0.0) return;
