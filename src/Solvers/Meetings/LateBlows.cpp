@@ -15,36 +15,11 @@ void NumberBodies(const VEQDynMSSimuIsland& island) {
         body->solverIndex = index++;
 }
 
-/// Calls `visit` with each contact that has pushed, and its bodies; null for one that does not move.
-template <class Visit>
-void VisitPushes(const VEQDynMSSimuIsland& island, const Visit& visit) {
-    const auto getMoving = [](const VEQDynCollision& contact, int side) {
-        const VEQDynPhysical* body = GetBody(contact, side);
-        return body && body->IsActive() ? body : nullptr;
-    };
-    for (const VEQDynCollision* contact : island.GetContacts()) {
-        if (contact->GetRowMultipliers()[0] > 0.0) visit(*contact, getMoving(*contact, 0), getMoving(*contact, 1));
-    }
-}
-
 /// Of a push of one that a contact gives to one of its bodies, whose centre of mass is there.
 VEQDynWrench GetPush(const VEQDynCollision& contact, const VEQDynPhysical& body, const VEQTYV3Point& centre) {
     const VEQTYV3Vector push = (contact.GetCollidableA() == &body ? 1.0 : -1.0) * contact.GetContactInfo().normal;
     return {push, Cross(contact.GetMeetingPoint() - centre, push)};
 }
-
-/// By which the energy of a body is half the square of M^½ v, in principal axes.
-struct RootOfInverseMass {
-    explicit RootOfInverseMass(const VEQDynPhysical& body)
-        : axes(body.GetState().principalAxes), linear(std::sqrt(body.GetState().inverseMass)) {
-        for (int i = 0; i < 3; ++i)
-            angular[i] = body.GetInertia() ? std::sqrt(body.GetInverseMoments()[i]) : 0.0;
-    }
-    VEQTYV3Vector Scale(const VEQTYV3Vector& v) const { return {angular.x * v.x, angular.y * v.y, angular.z * v.z}; }
-    const VEQTYV3x3Matrix& axes;
-    double linear;
-    VEQTYV3Vector angular;
-};
 
 /// Whether a blow has changed its speed by more than its weight does in a step.
 bool IsThrown(const VEQDynPhysical& body, const VEQDynTwist& before, double h) {
@@ -54,6 +29,12 @@ bool IsThrown(const VEQDynPhysical& body, const VEQDynTwist& before, double h) {
 }
 
 }  // namespace
+
+LateBlows::RootOfInverseMass::RootOfInverseMass(const VEQDynPhysical& body)
+    : linear(std::sqrt(body.GetState().inverseMass)) {
+    for (int i = 0; i < 3; ++i)
+        angular[i] = body.GetInertia() ? std::sqrt(body.GetInverseMoments()[i]) : 0.0;
+}
 
 void LateBlows::Begin(const VEQDynMSSimuIsland& island, double h) {
     const auto isLate = [](const VEQDynPhysical* body) { return body->delay.time > 0.0 && body->delay.hasMet; };
@@ -69,12 +50,19 @@ void LateBlows::Begin(const VEQDynMSSimuIsland& island, double h) {
 }
 
 void LateBlows::FindPushed(const VEQDynMSSimuIsland& island) {
+    const auto getIndex = [](const VEQDynCollision& contact, int side) {
+        const VEQDynPhysical* body = GetBody(contact, side);
+        return body && body->IsActive() ? body->solverIndex : -1;
+    };
+    pushes_.clear();
     arePushed_.assign(delays_.size(), false);
-    VisitPushes(island, [this](const VEQDynCollision&, const VEQDynPhysical* a, const VEQDynPhysical* b) {
-        for (const VEQDynPhysical* body : {a, b}) {
-            if (body) arePushed_[body->solverIndex] = true;
+    for (const VEQDynCollision* contact : island.GetContacts()) {
+        if (!(contact->GetRowMultipliers()[0] > 0.0)) continue;
+        const Push& push = pushes_.emplace_back(Push{contact, {getIndex(*contact, 0), getIndex(*contact, 1)}});
+        for (const int body : push.bodies) {
+            if (body >= 0) arePushed_[body] = true;
         }
-    });
+    }
 }
 
 /// Loads press those together who have been lying on something, also for the time by which they have been taken back.
@@ -109,51 +97,60 @@ void LateBlows::Spread(const VEQDynMSSimuIsland& island, double h) {
         if (!isPushed) delays_[body->solverIndex] = {};
         isPushed = isPushed && IsThrown(*body, delays_[body->solverIndex].gone, h);
     }
+    const auto isWaiting = [this](int body) { return arePushed_[body] && delays_[body].time == 0.0; };
     touching_.clear();
-    VisitPushes(island, [this](const VEQDynCollision&, const VEQDynPhysical* a, const VEQDynPhysical* b) {
-        if (a && b) touching_.emplace_back(a->solverIndex, b->solverIndex);
-    });
-    const auto handOn = [this](const std::pair<int, int>& pair) {
-        double &ofA = delays_[pair.first].time, &ofB = delays_[pair.second].time;
-        if ((ofA > 0.0) == (ofB > 0.0) || !arePushed_[ofA > 0.0 ? pair.second : pair.first]) return false;
-        ofA = ofB = std::max(ofA, ofB);
-        return true;
-    };
-    while (std::erase_if(touching_, handOn) > 0) {
+    for (const auto& [contact, bodies] : pushes_) {
+        if (std::min(bodies[0], bodies[1]) >= 0 && (isWaiting(bodies[0]) || isWaiting(bodies[1])))
+            touching_.emplace_back(bodies[0], bodies[1]);
     }
+    bool isSpreading = true;
+    const auto isDone = [&](const std::pair<int, int>& pair) {
+        double &ofA = delays_[pair.first].time, &ofB = delays_[pair.second].time;
+        if (!isWaiting(pair.first) && !isWaiting(pair.second)) return true;
+        if ((ofA > 0.0) == (ofB > 0.0)) return false;
+        ofA = ofB = std::max(ofA, ofB);
+        return isSpreading = true;
+    };
+    while (std::exchange(isSpreading, false))
+        std::erase_if(touching_, isDone);
 }
 
 /// Contacts give way under a blow, but not for longer by that: towers would lean over.
 void LateBlows::StayApart(const VEQDynMSSimuIsland& island, const MotionSettings::Exactness& wanted) {
     constexpr double farTurn = 1.0;  // radians
+    constexpr double little = 0.01;  // of what the first sweeps move, measured by energy: the next steps go the rest
+    const std::vector<VEQDynPhysical*>& bodies = island.GetBodies();
+    roots_.clear();
+    for (const VEQDynPhysical* body : bodies)
+        roots_.emplace_back(*body);
     touches_.Begin(2 * ways_.size());
-    VisitPushes(island, [this](const VEQDynCollision& contact, const VEQDynPhysical* a, const VEQDynPhysical* b) {
-        const auto turnsFar = [this](const VEQDynPhysical* body) {
-            return body && ways_[body->solverIndex].angular.Norm() > farTurn;
+    for (const Push& push : pushes_) {
+        const auto isAny = [&](const auto& holds) {
+            return std::ranges::any_of(push.bodies, [&](int body) { return body >= 0 && holds(ways_[body]); });
         };
-        if (turnsFar(a) || turnsFar(b)) return;  // they touch elsewhere by then
-        const auto stays = [this](const VEQDynPhysical* body) {
-            return !body || ways_[body->solverIndex] == VEQDynTwist();
-        };
-        if (stays(a) && stays(b)) return;
-        double way = std::max(-contact.GetContactInfo().depth, 0.0);
-        for (const VEQDynPhysical* body : {a, b}) {
-            if (!body) continue;
-            const VEQDynWrench push = GetPush(contact, *body, body->GetState().comPosition);
-            const RootOfInverseMass root(*body);
-            way += ComputePower(push, ways_[body->solverIndex]);
-            Set(touches_.AddBlock(2 * body->solverIndex)[0], root.linear * push.force);
-            Set(touches_.AddBlock(2 * body->solverIndex + 1)[0], root.Scale(root.axes.MultTranspose(push.torque)));
+        if (!isAny([](const VEQDynTwist& way) { return way != VEQDynTwist(); })) continue;
+        // They touch elsewhere by then.
+        if (isAny([](const VEQDynTwist& way) { return way.angular.Norm() > farTurn; })) continue;
+        double way = std::max(-push.contact->GetContactInfo().depth, 0.0);
+        for (const int index : push.bodies) {
+            if (index < 0) continue;
+            const VEQDynBodyState& state = bodies[index]->GetState();
+            const VEQDynWrench ofPush = GetPush(*push.contact, *bodies[index], state.comPosition);
+            const RootOfInverseMass& root = roots_[index];
+            way += ComputePower(ofPush, ways_[index]);
+            Set(touches_.AddBlock(2 * index)[0], root.linear * ofPush.force);
+            Set(touches_.AddBlock(2 * index + 1)[0], root.Scale(state.principalAxes.MultTranspose(ofPush.torque)));
         }
         Impulses::Row& row = touches_.AddRow();
         row.speed = way;
         row.LetPush(VEQDynConstraintRow::Role::eTouches, 1);
-    });
-    touches_.Solve(wanted);
-    for (const VEQDynPhysical* body : island.GetBodies()) {
-        const double *linear = touches_.GetChanges(8 * body->solverIndex), *angular = linear + 4;
-        const RootOfInverseMass root(*body);
-        ways_[body->solverIndex] += {root.linear * ToVector(linear), root.axes * root.Scale(ToVector(angular))};
+    }
+    touches_.Solve(wanted, little);
+    for (std::size_t i = 0; i < bodies.size(); ++i) {
+        const Four &linear = touches_.GetChange(2 * i), &angular = touches_.GetChange(2 * i + 1);
+        const VEQTYV3Vector turn = roots_[i].Scale({angular[0], angular[1], angular[2]});
+        ways_[i] += {roots_[i].linear * VEQTYV3Vector(linear[0], linear[1], linear[2]),
+                     bodies[i]->GetState().principalAxes * turn};
     }
 }
 

@@ -11,7 +11,13 @@
 class LateBlows {
 public:
     explicit LateBlows(VEQMemAllocator& allocator)
-        : delays_(allocator), ways_(allocator), arePushed_(allocator), touching_(allocator), touches_(allocator) {}
+        : delays_(allocator),
+          ways_(allocator),
+          pushes_(allocator),
+          arePushed_(allocator),
+          touching_(allocator),
+          roots_(allocator),
+          touches_(allocator) {}
 
     /// Before the bodies of an island take a step of length h.
     void Begin(const VEQDynMSSimuIsland& island, double h);
@@ -19,6 +25,21 @@ public:
     void MakeUp(const VEQDynMSSimuIsland& island, double h, const MotionSettings::Exactness& wanted);
 
 private:
+    /// A contact that has pushed, and its bodies; −1 for one that does not move.
+    struct Push {
+        const VEQDynCollision* contact;
+        int bodies[2];
+    };
+    /// By which the energy of a body is half the square of M^½ v, in principal axes.
+    struct RootOfInverseMass {
+        explicit RootOfInverseMass(const VEQDynPhysical& body);
+        VEQTYV3Vector Scale(const VEQTYV3Vector& v) const {
+            return {angular.x * v.x, angular.y * v.y, angular.z * v.z};
+        }
+        double linear;
+        VEQTYV3Vector angular;
+    };
+
     void FindPushed(const VEQDynMSSimuIsland& island);
     void GiveBackSpeeds(const VEQDynMSSimuIsland& island, double h);
     bool HasFlownOff(const VEQDynMSSimuIsland& island, double h) const;
@@ -28,8 +49,10 @@ private:
     // Of the bodies, by their numbers in the island.
     ModelArray<VEQDynPhysical::Delay> delays_;  // empty if there are none
     ModelArray<VEQDynTwist> ways_;              // that they still have to go
-    ModelArray<char> arePushed_;                // by contacts, in the last step that these know of
-    ModelArray<std::pair<int, int>> touching_;  // that both move, and have not handed on the delay of one of them yet
-    bool rolls_ = false;                        // a single one, or slides
-    Impulses touches_;                          // hold them apart on these ways; two blocks for each body
+    ModelArray<Push> pushes_;                   // in the last step that the contacts know of
+    ModelArray<char> arePushed_;                // by them
+    ModelArray<std::pair<int, int>> touching_;  // of which one may still take over the other's delay
+    ModelArray<RootOfInverseMass> roots_;
+    bool rolls_ = false;  // a single one, or slides
+    Impulses touches_;    // hold them apart on these ways; two blocks for each body
 };
