@@ -9,6 +9,7 @@
 #include "Model/MotionSettings.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
+#include "Numerics/FourColumns.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/Impulses/ContactImpulses.h"
 #include "Solvers/MotionOwner.h"
@@ -87,18 +88,12 @@ int GetSolverIndex(const VEQDynCollidable* collidable) {
     return body && body->IsActive() ? body->solverIndex : -1;
 }
 
-/// Of one body, whose linear answer is the same in all directions.
-void AddResponse(double inverseMass, const Four (&angular)[3], ContactResponse& response) {
-    const auto multiply = [&](int i, int k) {
-        return angular[i][0] * angular[k][0] + angular[i][1] * angular[k][1] + angular[i][2] * angular[k][2];
-    };
-    response.normal += inverseMass + multiply(0, 0);
-    response.coupling[0] += multiply(0, 1);
-    response.coupling[1] += multiply(0, 2);
-    response.t11 += inverseMass + multiply(1, 1);
-    response.t12 += multiply(1, 2);
-    response.t22 += inverseMass + multiply(2, 2);
-}
+/// Three vectors side by side, by coordinate.
+struct ThreeVectors {
+    explicit ThreeVectors(const VEQTYV3Vector (&v)[3])
+        : x{v[0].x, v[1].x, v[2].x, 0.0}, y{v[0].y, v[1].y, v[2].y, 0.0}, z{v[0].z, v[1].z, v[2].z, 0.0} {}
+    Four x, y, z;
+};
 
 }  // namespace
 
@@ -314,8 +309,10 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch
     const VEQDynCollision::Directions directions = collision.GetDirections();
     const VEQTYV3Vector twists[] = {
         {}, collision.ComputeTwist(directions.along[1]), collision.ComputeTwist(directions.along[2])};
+    // What follows is done for the three directions side by side.
+    const ThreeVectors along(directions.along), twist(twists);
     VEQTYV3Vector sliding, spin;
-    ContactResponse response;
+    Four responses{}, couplings{};  // of each direction, and of it and the next one
     double roots[2] = {};
     for (const int side : {0, 1}) {
         const int index = touch.bodies[side];
@@ -325,18 +322,31 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch
         roots[side] = sign * body.rootInverseMass;
         const VEQTYV3Vector arm = point - VEQTYV3Point(body.comPosition);
         sliding += sign * (body.linearVelocity + Cross(body.angularVelocity, arm));
+        spin += sign * body.angularVelocity;
         Four(&linear)[3] = impulses_.AddBlock(2 * index);
         for (int k = 0; k < 3; ++k)
             Set(linear[k], roots[side] * directions.along[k]);
-        Four(&angular)[3] = impulses_.AddBlock(2 * index + 1);
-        for (int k = 0; k < 3; ++k)
-            body.ToPrincipalAxes(sign * (Cross(arm, directions.along[k]) + twists[k]), angular[k]);
-        spin += sign * body.angularVelocity;
-        AddResponse(body.rootInverseMass * body.rootInverseMass, angular, response);
+        const Four torques[] = {sign * (arm.y * along.z - arm.z * along.y + twist.x),
+                                sign * (arm.z * along.x - arm.x * along.z + twist.y),
+                                sign * (arm.x * along.y - arm.y * along.x + twist.z)};
+        const Four(&axes)[3] = body.toPrincipalAxes;
+        Four turns[3], rows[4];
+        for (int i = 0; i < 3; ++i)
+            turns[i] = torques[0] * axes[0][i] + torques[1] * axes[1][i] + torques[2] * axes[2][i];
+        ToRows(turns, rows);
+        std::copy_n(rows, 3, impulses_.AddBlock(2 * index + 1));
+        const auto getNext = [](const Four& v, Four& next) { next = __builtin_shufflevector(v, v, 1, 2, 0, 3); };
+        Four next[3];
+        for (int i = 0; i < 3; ++i)
+            getNext(turns[i], next[i]);
+        responses += body.rootInverseMass * body.rootInverseMass +
+                     (turns[0] * turns[0] + turns[1] * turns[1] + turns[2] * turns[2]);
+        couplings += turns[0] * next[0] + turns[1] * next[1] + turns[2] * next[2];
     }
-    Four speed{};
-    for (int k = 0; k < 3; ++k)
-        speed[k] = Dot(sliding, directions.along[k]) + Dot(spin, twists[k]);
+    const ContactResponse response{
+        responses[0], {couplings[0], couplings[2]}, responses[1], couplings[1], responses[2]};
+    const Four speed = (sliding.x * along.x + sliding.y * along.y + sliding.z * along.z) +
+                       (spin.x * twist.x + spin.y * twist.y + spin.z * twist.z);
     Impulses::Contact& contact =
         AddContact(impulses_, collision, response, speed, h, {0.0, lag, true, haveBlows_}, ComputeDrift(collision, h));
     std::ranges::copy(roots, contact.roots);

@@ -5,9 +5,9 @@
 #include "Frame/Memory/ModelArray.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/Impulses/Braking.h"
-#include "Solvers/Meetings/LateBlows.h"
 #include "Solvers/Mechanisms/EnergyBalance.h"
 #include "Solvers/Mechanisms/MechanismSimulator.h"
+#include "Solvers/Meetings/LateBlows.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 
 class MotionOwner;
@@ -42,10 +42,6 @@ private:
         VEQTYV3Vector comPosition;
         double rootInverseMass = 0.0;  // M^-½: of the linear part,
         Four toPrincipalAxes[3] = {};  // and of the angular one, which turns into the principal axes: its columns
-
-        void ToPrincipalAxes(const VEQTYV3Vector& v, Four& turned) const {
-            turned = v.x * toPrincipalAxes[0] + v.y * toPrincipalAxes[1] + v.z * toPrincipalAxes[2];
-        }
     };
 
     /// A contact and whom it pushes.
