@@ -465,6 +465,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::CorrectPositions(double h) {
     for (VEQDynPhysical* body : island_->GetBodies()) {
         const std::size_t index = body->solverIndex;
         const Four& way = displacements_.GetChange(index);
-        body->Displace({bodies_[index].rootInverseMass * VEQTYV3Vector(way[0], way[1], way[2]), {}}, h);
+        const VEQTYV3Vector displacement = bodies_[index].rootInverseMass * VEQTYV3Vector(way[0], way[1], way[2]);
+        if (displacement != VEQTYV3Vector()) body->Displace({displacement, {}}, h);
     }
 }

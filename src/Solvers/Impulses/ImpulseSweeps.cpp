@@ -49,9 +49,9 @@ struct Impulses::Sweep {
     Impulses& s;
     const MotionSettings::Exactness& wanted;
     double energyShare;
-    double smallImpulse = 0.0;  // squared
-    double carried = 0.0;       // what the impulses of the last step move, measured like the progress
-    double share = 0.0;         // of the course that is added to each impulse before the next sweep
+    double smallImpulse;    // squared
+    double carried = 0.0;   // what the impulses of the last step move, measured like the progress
+    double share = 0.0;     // of the course that is added to each impulse before the next sweep
     double progress = 0.0;  // of the sweep: sum of the squares of its changes, measured by the energy that they move
     double stir = 0.0;      // largest square of a change of speed
     double masses = 0.0;    // sum of what the contacts move along their normals; 0: not yet known
@@ -59,6 +59,7 @@ struct Impulses::Sweep {
     Four fourProgress{}, fourStir{};  // the same of contacts side by side
     Four fourExcess{};                // above 0: one of them has not converged
     double squareTolerance = 0.0;     // of a change, as a share of the impulse
+    const Four fourSmall = Four{} + smallImpulse;
 
     /// Begins with the impulses of the last step, and ends when a sweep changes next to nothing. The impulses and what
     /// they make of y always go on together, so whatever takes part in the sweeps has to follow the course, too.
@@ -233,15 +234,18 @@ struct Impulses::Sweep {
         Note(squareNormal + squareTangent, impulse[0] * impulse[0] + impulse[1] * impulse[1] + impulse[2] * impulse[2]);
     }
 
+    /// Of y, from a coordinate on, or so many blocks farther.
+    Four& GetPart(unsigned first, int nbFarther = 0) const {
+        return reinterpret_cast<Four*>(reinterpret_cast<double*>(s.changes_.data()) + first)[nbFarther];
+    }
+
     /// What `Measure` does, `Push`, `SolveContact` and `Note`, for contacts side by side.
     void MeasureFour(const FourContacts& c, Four (&speed)[3]) const {
         Four linear[2][3], angular[3];
         for (int side = 0; side < 2; ++side) {
-            const int(&i)[4] = c.indices[side];
-            const Change* changes = s.changes_.data();
-            ToColumns(changes[i[0]].y, changes[i[1]].y, changes[i[2]].y, changes[i[3]].y, linear[side]);
-            ++changes;
-            ToColumns(changes[i[0]].y, changes[i[1]].y, changes[i[2]].y, changes[i[3]].y, angular);
+            const unsigned(&i)[4] = c.places[side];
+            ToColumns(GetPart(i[0]), GetPart(i[1]), GetPart(i[2]), GetPart(i[3]), linear[side]);
+            ToColumns(GetPart(i[0], 1), GetPart(i[1], 1), GetPart(i[2], 1), GetPart(i[3], 1), angular);
             for (int x = 0; x < 3; ++x) {
                 for (int k = 0; k < 3; ++k)
                     Add(c.turns[side][x][k], angular[x], speed[k]);
@@ -257,24 +261,25 @@ struct Impulses::Sweep {
     void PushFour(const FourContacts& c, const Four (&impulse)[3]) const {
         const auto addUp = [&](const FourFloats(&rows)[3][3], Four(&push)[3]) {
             for (int x = 0; x < 3; ++x) {
-                push[x] = Four{};
-                for (int k = 0; k < 3; ++k)
-                    Add(rows[x][k], impulse[k], push[x]);
+                Convert(rows[x][0], push[x]);
+                push[x] *= impulse[0];
+                Add(rows[x][1], impulse[1], push[x]);
+                Add(rows[x][2], impulse[2], push[x]);
             }
         };
-        const auto apply = [&](const Four(&push)[3], const int(&indices)[4], int next) {
+        const auto apply = [&](const Four(&push)[3], const unsigned(&places)[4], int next) {
             Four y[4];
             ToRows(push, y);
             for (int lane = 0; lane < 4; ++lane)
-                s.changes_.data()[indices[lane] + next].y += y[lane];
+                GetPart(places[lane], next) += y[lane];
         };
         Four push[3], turn[3];
         addUp(c.directions, push);
         for (int side = 0; side < 2; ++side) {
             const Four& root = c.roots[side];
-            apply({root * push[0], root * push[1], root * push[2]}, c.indices[side], 0);
+            apply({root * push[0], root * push[1], root * push[2]}, c.places[side], 0);
             addUp(c.turns[side], turn);
-            apply(turn, c.indices[side], 1);
+            apply(turn, c.places[side], 1);
         }
     }
 
@@ -311,7 +316,7 @@ struct Impulses::Sweep {
         raise(fourStir, normalResponse * alongNormal);
         raise(fourStir, tangentResponse * alongTangents);
         Four square = c.impulse[0] * c.impulse[0] + c.impulse[1] * c.impulse[1] + c.impulse[2] * c.impulse[2];
-        raise(square, Four{} + smallImpulse);
+        raise(square, fourSmall);
         raise(fourExcess, squareNormal + squareTangent - squareTolerance * square);
     }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Numerics/FourColumns.h"
+
 Impulses::Impulses(VEQMemAllocator& allocator)
     : contacts_(allocator),
       rows_(allocator),
@@ -276,36 +278,44 @@ void Impulses::AddFour(std::size_t first) {
     if (nbFours_ == fours_.size()) fours_.emplace_back();
     FourContacts& four = fours_[nbFours_++];
     four.first = static_cast<int>(first);
+    static constexpr Block none;
+    const Contact* contacts = &contacts_[first];
+    const Block *linear[4], *angular[2][4];  // of each contact, and of each of its bodies
+    Four lengths;
     for (int lane = 0; lane < 4; ++lane) {
-        const Contact& c = contacts_[first + static_cast<std::size_t>(lane)];
+        const Contact& c = contacts[lane];
         const auto set = [lane](FourFloats& numbers, double number) { numbers[lane] = static_cast<float>(number); };
         four.law.VisitWith(c.law, set);
         set(four.normalResponse, c.normalResponse);
         set(four.tangentResponse, c.tangentResponse);
-        for (int k = 0; k < 3; ++k) {
-            four.speed[k][lane] = c.speed[k];
-            four.impulse[k][lane] = c.impulse[k];
-            four.change[k][lane] = four.course[k][lane] = 0.0f;
-        }
         const Block* blocks = blocks_.data() + c.run.firstBlock;
         const int* indices = indices_.data() + c.run.firstBlock;
-        const double length = 1.0 / (c.roots[0] != 0.0 ? c.roots[0] : c.roots[1]);
-        for (int k = 0; k < 3; ++k) {
-            for (int x = 0; x < 3; ++x)
-                set(four.directions[x][k], length * blocks[0].rows[k][x]);
-        }
+        linear[lane] = blocks;
+        lengths[lane] = 1.0 / (c.roots[0] != 0.0 ? c.roots[0] : c.roots[1]);
         for (int side = 0, i = 0; side < 2; ++side) {
             four.roots[side][lane] = c.roots[side];
             const bool isWall = c.roots[side] == 0.0;
             const std::size_t wall = 8 * nbFours_ + static_cast<std::size_t>(2 * lane);
-            four.indices[side][lane] = isWall ? static_cast<int>(nbChanges_ + wall % nbWalls) : indices[i];
-            for (int k = 0; k < 3; ++k) {
-                for (int x = 0; x < 3; ++x)
-                    set(four.turns[side][x][k], isWall ? 0.0 : blocks[i + 1].rows[k][x]);
-            }
+            four.places[side][lane] = static_cast<unsigned>(4 * (isWall ? nbChanges_ + wall % nbWalls : indices[i]));
+            angular[side][lane] = isWall ? &none : &blocks[i + 1];
             if (!isWall) i += 2;
         }
     }
+    ToColumns(contacts[0].speed, contacts[1].speed, contacts[2].speed, contacts[3].speed, four.speed);
+    ToColumns(contacts[0].impulse, contacts[1].impulse, contacts[2].impulse, contacts[3].impulse, four.impulse);
+    std::ranges::fill(four.change, FourFloats{});
+    std::ranges::fill(four.course, FourFloats{});
+    const auto write = [](const Block* const(&blocks)[4], const Four& factors, FourFloats(&to)[3][3]) {
+        for (int k = 0; k < 3; ++k) {
+            Four columns[3];
+            ToColumns(blocks[0]->rows[k], blocks[1]->rows[k], blocks[2]->rows[k], blocks[3]->rows[k], columns);
+            for (int x = 0; x < 3; ++x)
+                Convert(factors * columns[x], to[x][k]);
+        }
+    };
+    write(linear, lengths, four.directions);
+    for (int side = 0; side < 2; ++side)
+        write(angular[side], Four{1.0, 1.0, 1.0, 1.0}, four.turns[side]);
 }
 
 Impulses::Row& Impulses::AddTo(ModelArray<Row>& rows, const Impulses& others, const Run& run, int k,

@@ -244,8 +244,8 @@ private:
         FourFloats turns[2][3][3];    // of each body, by coordinate
         ContactImpulseLawOf<FourFloats> law;
         FourFloats normalResponse, tangentResponse;
-        int indices[2][4];  // of the linear blocks, in y; the angular ones follow
-        int first;          // of the contacts
+        unsigned places[2][4];  // of the linear coordinates, in y; the angular ones follow
+        int first;              // of the contacts
     };
 
     /// What the impulses are that the sweeps begin with.
