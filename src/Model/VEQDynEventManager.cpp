@@ -10,6 +10,22 @@ VEQTYV3Vector VEQDynCollisionEvent::GetImpulse() const {
     return duration * onA.force;
 }
 
+/// Contacts of which there are events already, as of blows within the step, in the order of their addresses. Mostly
+/// there are none, and either list is short.
+static std::vector<const VEQDynCollision*> FindKnown(const std::vector<VEQDynCollisionEvent>& events,
+                                                     const std::vector<VEQDynRef<VEQDynCollision>>& contacts) {
+    std::vector<const VEQDynCollision*> sorted, known;
+    if (events.empty()) return known;
+    for (const VEQDynRef<VEQDynCollision>& contact : contacts)
+        sorted.push_back(contact.Get());
+    std::ranges::sort(sorted);
+    for (const VEQDynCollisionEvent& event : events) {
+        if (std::ranges::binary_search(sorted, event.contact.Get())) known.push_back(event.contact.Get());
+    }
+    std::ranges::sort(known);
+    return known;
+}
+
 void VEQDynEventManager::ResetEvents() {
     previousEvents_.swap(events_);
     events_.clear();
@@ -30,11 +46,7 @@ void VEQDynEventManager::ResetEvents() {
 
 void VEQDynEventManager::AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double duration) {
     if (contacts.empty()) return;
-    std::vector<const VEQDynCollision*> known;  // of blows within the step
-    known.reserve(events_.size());
-    for (const VEQDynCollisionEvent& event : events_)
-        known.push_back(event.contact.Get());
-    std::ranges::sort(known);
+    const std::vector<const VEQDynCollision*> known = FindKnown(events_, contacts);
     for (const VEQDynRef<VEQDynCollision>& contact : contacts) {
         VEQDynCollidable &a = *contact->GetCollidableA(), &b = *contact->GetCollidableB();
         if (contact->StandsForPair() || !IsWanted(a, b) || std::ranges::binary_search(known, contact.Get())) continue;

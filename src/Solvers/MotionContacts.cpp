@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -50,16 +49,18 @@ void WarmStart(std::span<const VEQDynRef<VEQDynCollision>> former, std::span<con
     constexpr double sameNormalCosine = 0.6, samePlaceShare = 0.1;  // of the radius
     const double reach = samePlaceShare * radius;
     const auto continues = [reach](const VEQDynContactData& f, const VEQDynContactData& c, bool byFeatures) {
-        const double cosine = Dot(f.normal, c.normal);
-        if (byFeatures)
-            return f.featureA == c.featureA && f.featureB == c.featureB && std::abs(cosine) > sameNormalCosine;
-        return (f.point - c.point).SquareNorm() < reach * reach && cosine > sameNormalCosine;
+        if (byFeatures) {
+            return f.featureA == c.featureA && f.featureB == c.featureB &&
+                   std::abs(Dot(f.normal, c.normal)) > sameNormalCosine;
+        }
+        return (f.point - c.point).SquareNorm() < reach * reach && Dot(f.normal, c.normal) > sameNormalCosine;
     };
     constexpr std::size_t most = 64;
     unsigned long long taken = 0, started = 0;  // a bit for each contact
     const std::size_t nbFormer = std::min(former.size(), most), nbCurrent = std::min(current.size(), most);
+    std::size_t nbLeft = nbFormer;
     for (const bool byFeatures : {true, false}) {
-        for (std::size_t i = 0; i < nbCurrent && std::popcount(taken) < static_cast<int>(nbFormer); ++i) {
+        for (std::size_t i = 0; i < nbCurrent && nbLeft > 0; ++i) {
             for (std::size_t k = 0; k < nbFormer && !(started >> i & 1); ++k) {
                 if ((taken >> k & 1) ||
                     !continues(former[k]->GetContactInfo(), current[i]->GetContactInfo(), byFeatures))
@@ -67,10 +68,11 @@ void WarmStart(std::span<const VEQDynRef<VEQDynCollision>> former, std::span<con
                 TakeOverImpulses(*former[k], *current[i]);
                 taken |= 1ull << k;
                 started |= 1ull << i;
+                --nbLeft;
             }
         }
     }
-    for (std::size_t k = 0; k < nbFormer; ++k) {
+    for (std::size_t k = 0; k < nbFormer && nbLeft > 0; ++k) {
         if ((taken >> k & 1) || former[k]->GetRowMultipliers()[0] == 0.0) continue;
         const VEQDynContactData& gone = former[k]->GetContactInfo();
         VEQDynCollision* nearest = nullptr;
@@ -567,6 +569,7 @@ void VEQDynMotionSolverImp::StartFromLastStep() {
     }
     if (formerStep_ > 0.0) FollowBends();
     for (const TouchingPair& pair : pairs_) {
+        if (pair.end - pair.first == 1) continue;
         ShareFriction(GetContacts(pair));
         PlaceFriction(slow, GetContacts(pair));
     }

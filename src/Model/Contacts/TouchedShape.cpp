@@ -18,17 +18,23 @@ bool RollsOn(const VEQDynPhysical& body, const MeshWheel& wheel, double turn) {
     return speed * speed > 2.0 * weight * unit * wheel.GetHeightOfCorners();
 }
 
+/// Null for all but round convex meshes.
+const MeshWheel* GetWheel(const VEQDynShape& shape) {
+    if (shape.GetKind() != eMesh || !shape.IsConvex()) return nullptr;
+    if (shape.GetMetaData().GetNbRays() > 0) return nullptr;  // these touch instead
+    const MeshWheel& wheel = static_cast<const VEQDynMesh&>(shape).GetWheel();
+    return wheel.GetShape() ? &wheel : nullptr;
+}
+
 /// Null for all others.
 const MeshWheel* FindWheel(const VEQDynCollidable& collidable, const VEQDynShape& shape) {
     const VEQDynPhysical* body = collidable.AsPhysical();
-    if (shape.GetKind() != eMesh || !shape.IsConvex() || !body || body->IsFixed()) return nullptr;
-    if (shape.GetMetaData().GetNbRays() > 0) return nullptr;  // these touch instead
-    const MeshWheel& wheel = static_cast<const VEQDynMesh&>(shape).GetWheel();
-    if (!wheel.GetShape()) return nullptr;
+    const MeshWheel* wheel = body && !body->IsFixed() ? GetWheel(shape) : nullptr;
+    if (!wheel) return nullptr;
     const VEQTYV3Vector& turn = body->GetVelocity().angular;
     const bool isWhole = &shape == body->GetShape();
-    const VEQTYV3Vector axis = body->GetTransformationRef() * wheel.GetPlacement().GetMatrix().GetColumn(2);
-    return RollsOn(*body, wheel, isWhole ? Dot(turn, axis) : turn.Norm()) ? &wheel : nullptr;
+    const VEQTYV3Vector axis = body->GetTransformationRef() * wheel->GetPlacement().GetMatrix().GetColumn(2);
+    return RollsOn(*body, *wheel, isWhole ? Dot(turn, axis) : turn.Norm()) ? wheel : nullptr;
 }
 
 VEQTYVTransformation PlaceWheel(const MeshWheel& wheel, const VEQTYVTransformation& ofMesh, double unit) {
@@ -45,7 +51,8 @@ TouchedShape::TouchedShape(const VEQDynCollidable& collidable)
 }
 
 VEQTYVTransformation TouchedShape::GetPlacement() const {
-    return GetPlacement(collidable_.GetTransformationRef(), collidable_.GetScaleDistance());
+    const VEQTYVTransformation& ofBody = collidable_.GetTransformationRef();
+    return wheel_ ? PlaceWheel(*wheel_, ofBody, collidable_.GetScaleDistance()) : ofBody;
 }
 
 VEQTYVTransformation TouchedShape::GetPlacement(const VEQTYVTransformation& ofBody, double unit) const {
@@ -98,16 +105,27 @@ TouchingPart::TouchingPart(const VEQDynCollidable& collidable, unsigned feature)
     placement = touched.placement;
 }
 
+static constexpr double centred = 1e-6;  // of the radius
+
+/// Most are round about their centre of mass, or not at all.
+static bool IsCentred(const VEQDynPhysical& body) {
+    const TYVDynShapeEnum kind = body.GetShape() ? body.GetShape()->GetKind() : eBox;
+    if (kind == eBox || kind == eCompound || kind == eMesh) return kind == eBox;
+    const double leastArm = centred * body.GetRadius();
+    return (body.GetState().comPosition - body.GetTransformationRef().GetVector()).SquareNorm() <= leastArm * leastArm;
+}
+
+bool MayHaveRoundSide(const VEQDynPhysical& body) {
+    const VEQDynShape* shape = body.GetShape();
+    if (!shape || shape->GetKind() == eBox) return false;
+    if (shape->GetKind() == eMesh) return GetWheel(*shape);
+    return !IsCentred(body) || IsRoller(*shape);
+}
+
 VEQTYV3Point FindPlaceOfRoundSide(const VEQDynPhysical& body, unsigned feature, const VEQTYV3Point& point,
                                   const VEQTYV3Vector& normal) {
-    constexpr double centred = 1e-6;  // of the radius
-    const TYVDynShapeEnum whole = body.GetShape() ? body.GetShape()->GetKind() : eBox;
-    if (whole == eBox) return point;
+    if (IsCentred(body)) return point;
     const double leastArm = centred * body.GetRadius();
-    if (whole != eCompound && whole != eMesh) {  // most others are round about their centre of mass, or not at all
-        const VEQTYV3Vector arm = body.GetState().comPosition - body.GetTransformationRef().GetVector();
-        if (arm.SquareNorm() <= leastArm * leastArm) return point;
-    }
     const auto [shape, placement, isWhole] = TouchingPart(body, feature);
     const TYVDynShapeEnum kind = shape ? shape->GetKind() : eCompound;
     const bool isRound = kind == eSphere || kind == eCapsule || (shape && IsRoller(*shape));

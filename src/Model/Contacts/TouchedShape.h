@@ -57,6 +57,10 @@ private:
     explicit TouchingPart(const TouchedShape& whole) : shape(whole.Get()), placement(whole.GetPlacement()) {}
 };
 
+/// False for most of those that touch by no side about whose own middle they may turn: boxes, and balls and capsules
+/// about their centre of mass. Nobody asks these where such a side is.
+bool MayHaveRoundSide(const VEQDynPhysical& body);
+
 /// Where a jointed body touches with the round side of a part, or of a disc or ball whose centre of mass is elsewhere,
 /// as cams do: the place of the body that the surface goes along with. It looks the same however that turns about its
 /// own middle. Otherwise the place where they touch.

@@ -34,7 +34,7 @@ VEQTYV3Point FindMeetingPoint(const VEQDynCollidable& a, const VEQDynCollidable&
 
 VEQDynCollision::VEQDynCollision(VEQMemAllocator& allocator, VEQDynCollidable& a, VEQDynCollidable& b,
                                  const VEQDynContactData& contact, const VEQDynContactLaw& law)
-    : VEQDynConstraint(allocator, &a, &b), law_(law), contact_(contact), rule_(law.rule) {
+    : VEQDynConstraint(allocator, &a, &b), contact_(contact), law_(law), rule_(law.rule) {
     VEQDynCollision::UpdateContact();
 }
 
@@ -102,25 +102,25 @@ void VEQDynCollision::ForgetForces() {
 void VEQDynCollision::ComputeContactFrame() {
     const VEQTYV3Vector& n = contact_.normal;
     meetingPoint_ = FindMeetingPoint(*a_, *b_, contact_);
-    FollowRoundSides();
+    if (law_.mayRoll) FollowRoundSides();
     if (std::abs(1.0 - n.SquareNorm()) > 1e-3) return;
-    const VEQDynPhysical *bodyA = a_->AsPhysical(), *bodyB = b_->AsPhysical();
-    if (!bodyA || !bodyB) return;
+    if (!a_->AsPhysical() || !b_->AsPhysical()) return;
 
     MeasureSliding();
-    const auto tangential = [&](const VEQTYV3Vector& v) { return v - Dot(v, n) * n; };
-    if (!IsAnisotropic()) friction1_ = tangential(sliding_);
-    if (law_.hasMotors) {
-        const VEQTYV3Vector surface = tangential(GetSurfaceVelocity());
-        motorsIgnored_ = surface.Norm() <= 1e-3;
-        if (!motorsIgnored_ && !IsAnisotropic()) friction1_ = surface;
-    }
+    if (!IsAnisotropic()) friction1_ = sliding_ - Dot(sliding_, n) * n;
+    if (law_.hasMotors) SlideWithMotors();
 
     // At rest any direction will do; friction still has to hold the bodies.
     if (friction1_.SquareNorm() <= 1e-6) {
         friction1_ = std::abs(1.0 - n.x * n.x) > 0.1 ? VEQTYV3Vector(0, -n.z, n.y) : VEQTYV3Vector(n.z, 0, -n.x);
     }
     friction1_.Normalize();
+}
+
+void VEQDynCollision::SlideWithMotors() {
+    const VEQTYV3Vector &n = contact_.normal, velocity = GetSurfaceVelocity(), along = velocity - Dot(velocity, n) * n;
+    motorsIgnored_ = along.Norm() <= 1e-3;
+    if (!motorsIgnored_ && !IsAnisotropic()) friction1_ = along;
 }
 
 void VEQDynCollision::MeasureSliding() {

@@ -37,6 +37,7 @@ struct VEQDynContactLaw {
     double dynamicFriction = 0.0;    // of surfaces at rest to each other
     bool hasMotors = false;          // one of the surfaces moves although its body does not
     bool hasFrictionSpeeds = false;  // see `FindFrictionBySpeed`
+    bool mayRoll = false;            // one of the bodies, on a side that is round: see `MayHaveRoundSide`
 
     /// From the collision model of the rule, else from the materials at the two features.
     static VEQDynContactLaw Find(const VEQDynCollidable& a, unsigned featureA, const VEQDynCollidable& b,
@@ -62,11 +63,6 @@ public:
     bool isAtJoint = false;
     /// Whether they have been drawn so deep into each other there: it does nothing.
     bool isDrawnSo = false;
-    /// Of the fixed surface along which a body has come here in the last step: by how much that has turned, for each
-    /// length of the way. Positive in a hollow.
-    double curvature = 0.0;
-    /// Acceleration along the normal by which a body follows a crest over which it goes.
-    double descent = 0.0;
     /// Force on A that has lasted throughout the step; the rest was a blow. Known in joint coordinates only.
     VEQTYV3Vector lastingPush;
 
@@ -140,6 +136,7 @@ public:
     VEQTYV3Vector ComputeSlidingOfFriction() const;
     /// What that adds to the torque of a force that pushes there.
     VEQTYV3Vector ComputeTwist(const VEQTYV3Vector& force) const {
+        if (wayToFriction_ == VEQTYV3Vector()) return {};
         return Cross(wayToFriction_, force - Dot(force, contact_.normal) * contact_.normal);
     }
     /// How bodies go on that turn together, as on a turntable or in a hand, or roll on each other. World axes.
@@ -156,6 +153,8 @@ public:
         std::optional<VEQTYV3Vector> turns[2];  // angular, of each body that joints lead; others tumble freely
     };
     CommonTurn FindCommonTurn(double h, const Course& course = {}) const;
+    /// Whether one of them turns so fast that there may be any common turn in the step, if no joint leads them.
+    bool MayTurnTogether(double h) const;
     /// Bodies that touch at one point alone roll on each other, and it goes on: as fast as in the last step, unless
     /// their shapes tell.
     void NoteTravel(const VEQTYV3Vector& velocity);
@@ -239,9 +238,11 @@ private:
     /// Settles friction direction and flags.
     void ComputeContactFrame();
     void FollowRoundSides();
+    void SlideWithMotors();
     double MeasureBend(double h) const;
     CommonTurn TurnTogether(double h, const VEQTYV3Vector& bend) const;
     VEQTYV3Vector MeasureRolling(const Course& course) const;
+    VEQTYV3Vector MeasureTurnOfRoundSides() const;
     bool OnlyTouches(double h, double gain, double depthAtRest) const;
     double SlowRebound(double speed, double h, const Pressure& pressure) const;
     OwnFriction ComputeOwnFriction(double delay) const;
@@ -257,19 +258,31 @@ private:
     Extras& GetExtras();
     bool IsAnisotropic() const { return extras_ && extras_->isAnisotropic; }
 
+    bool IsDriven() const { return law_.hasMotors && !motorsIgnored_; }
+
+    // What most read stands first.
+
     bool pushesApart_ = false;
-    VEQDynContactLaw law_;
+    bool motorsIgnored_ = false;
+    bool isOnRim_ = false;  // the shapes tell how the point goes on
+    double multipliers_[3] = {};
     VEQDynContactData contact_;
+    VEQTYV3Point meetingPoint_;
     VEQTYV3Vector friction1_;  // t1; t2 = t1 × n
     VEQTYV3Vector sliding_;
-    VEQTYV3Point meetingPoint_;
+    VEQDynContactLaw law_;
+    std::unique_ptr<Extras> extras_;  // null: none
     VEQTYV3Vector wayToFriction_;
     VEQTYV3Vector travel_;  // velocity of the point itself
     double rolling_ = 0.0;  // share of it that bodies roll; 0: nothing is known of the point
-    bool isOnRim_ = false;  // their shapes tell how it goes on
-    double multipliers_[3] = {};
+
+public:
+    /// Acceleration along the normal by which a body follows a crest over which it goes.
+    double descent = 0.0;
+    /// Of the fixed surface along which a body has come here in the last step: by how much that has turned, for each
+    /// length of the way. Positive in a hollow.
+    double curvature = 0.0;
+
+private:
     VEQDynRef<VEQDynCollisionRule> rule_;  // keeps the law's rule alive
-    std::unique_ptr<Extras> extras_;       // null: none
-    bool IsDriven() const { return law_.hasMotors && !motorsIgnored_; }
-    bool motorsIgnored_ = false;
 };

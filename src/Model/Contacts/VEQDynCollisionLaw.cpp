@@ -7,6 +7,7 @@
 #include "Model/Contacts/CommonBend.h"
 #include "Model/Contacts/ContactMaterials.h"
 #include "Model/Contacts/ContactMeasures.h"
+#include "Model/Contacts/TouchedShape.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Contacts/VEQDynCollisionRule.h"
 #include "Model/Simulation.h"
@@ -73,8 +74,9 @@ VEQDynContactLaw VEQDynContactLaw::Find(const VEQDynCollidable& a, unsigned feat
     VEQDynContactLaw law;
     law.rule = VEQDynCollidable::FindCollisionRule(a, b, partA, partB).rule;
     law.type = law.rule ? law.rule->GetType() : VEQDynCollidable::FilterPair(a, b, partA, partB);
-    const VEQDynMaterial *materialA = GetContactPartMaterial(a, featureA),
-                         *materialB = GetContactPartMaterial(b, featureB);
+    const VEQDynMaterial *materialA = GetPartMaterial(a, partA), *materialB = GetPartMaterial(b, partB);
+    const auto mayRoll = [](const VEQDynPhysical* body) { return body && MayHaveRoundSide(*body); };
+    law.mayRoll = mayRoll(MovableBody(&a)) || mayRoll(MovableBody(&b));
     law.hasMotors = ((materialA && materialA->GetMotor()) || (materialB && materialB->GetMotor())) &&
                     !IsImpactForce(law.rule, a.GetSolver());
     if (const VEQDynCollisionModel* model = law.rule ? law.rule->GetCollisionModel() : nullptr) {

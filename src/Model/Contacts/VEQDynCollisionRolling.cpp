@@ -73,18 +73,37 @@ void VEQDynCollision::FollowRoundSides() {
     }
 }
 
+static double GetSquareOfFastestTurn(const VEQDynPhysical* a, const VEQDynPhysical* b) {
+    return std::max(a ? a->GetState().angularVelocity.SquareNorm() : 0.0,
+                    b ? b->GetState().angularVelocity.SquareNorm() : 0.0);
+}
+
+bool VEQDynCollision::MayTurnTogether(double h) const {
+    constexpr double most = 3.0;  // times as fast as the faster body is any of the turns that matter
+    return !(most * most * h * h * GetSquareOfFastestTurn(MovableBody(a_), MovableBody(b_)) <
+             noticeableTurn * noticeableTurn);
+}
+
 VEQDynCollision::CommonTurn VEQDynCollision::FindCommonTurn(double h, const Course& course) const {
-    double fastest = 0.0;
-    for (const VEQDynCollidable* collidable : {a_, b_}) {
-        const VEQDynPhysical* body = MovableBody(collidable);
-        if (body) fastest = std::max(fastest, body->GetState().angularVelocity.SquareNorm());
-    }
-    // None of the turns that matter is more than three times as fast as the faster body.
-    if (course.bend == VEQTYV3Vector() && 9.0 * h * h * fastest < noticeableTurn * noticeableTurn) return {};
-    CommonTurn turn = TurnTogether(h, course.bend);
-    if (turn.share == 1.0) return turn;
-    VEQTYV3Vector faster = rolling_ > 0.0 ? rolling_ * MeasureRolling(course) : VEQTYV3Vector();
-    for (const int side : {0, 1}) {  // a round cam whose centre of mass is elsewhere
+    if (course.bend == VEQTYV3Vector() && !MayTurnTogether(h)) return {};
+    const VEQDynPhysical *a = MovableBody(a_), *b = MovableBody(b_);
+    const double fastest = GetSquareOfFastestTurn(a, b);
+    CommonTurn turn;
+    if (a && b) turn = TurnTogether(h, course.bend);
+    if (turn.share == 1.0 || (rolling_ == 0.0 && !law_.mayRoll)) return turn;
+    VEQTYV3Vector faster;
+    if (rolling_ > 0.0) faster = rolling_ * MeasureRolling(course);
+    if (law_.mayRoll) faster += MeasureTurnOfRoundSides();
+    // Who turns farther than a radian in the step goes by many directions in it, and by the first one only for a while:
+    // coins that tumble in a heap would get faster and faster.
+    turn.byBend += (1.0 - turn.share) / std::max(h * h * fastest, 1.0) * faster;
+    return turn;
+}
+
+/// Acceleration by the turn of a round cam whose centre of mass is elsewhere.
+VEQTYV3Vector VEQDynCollision::MeasureTurnOfRoundSides() const {
+    VEQTYV3Vector faster;
+    for (const int side : {0, 1}) {
         const VEQDynPhysical* body = MovableBody(side == 0 ? a_ : b_);
         if (!body) continue;
         const VEQTYV3Point middle = FindPlaceOfRoundSide(*body, side == 0 ? contact_.featureA : contact_.featureB,
@@ -94,36 +113,37 @@ VEQDynCollision::CommonTurn VEQDynCollision::FindCommonTurn(double h, const Cour
                             ofSide = Cross(spin, Cross(spin, middle - VEQTYV3Point(body->GetState().comPosition)));
         faster += (side == 0 ? 1.0 : -1.0) * Dot(ofSide, contact_.normal) * contact_.normal;
     }
-    // Who turns farther than a radian in the step goes by many directions in it, and by the first one only for a while:
-    // coins that tumble in a heap would get faster and faster.
-    turn.byBend += (1.0 - turn.share) / std::max(h * h * fastest, 1.0) * faster;
-    return turn;
+    return faster;
 }
 
 /// Only the turn counts that both share: of two that turn the same way the slower one, and none of two at right angles.
 /// A hand may also go round without turning; then what it holds wobbles slowly beside the bend of their common way.
 VEQDynCollision::CommonTurn VEQDynCollision::TurnTogether(double h, const VEQTYV3Vector& bend) const {
-    const VEQDynPhysical *a = MovableBody(a_), *b = MovableBody(b_);
-    if (!a || !b) return {};
-    const VEQDynBodyState &ofA = a->GetState(), &ofB = b->GetState();
+    const VEQDynPhysical &a = *a_->AsPhysical(), &b = *b_->AsPhysical();
+    const VEQDynBodyState &ofA = a.GetState(), &ofB = b.GetState();
     // Who rolls on his round side looks the same however he turns against the other one.
     const auto getTurn = [&](const VEQDynPhysical& body, const VEQDynPhysical& other) {
-        const VEQTYV3Vector &turn = body.GetState().angularVelocity, apart = turn - other.GetState().angularVelocity;
-        const bool isBall = body.GetShape() && body.GetShape()->GetKind() == eSphere;
+        const VEQTYV3Vector& turn = body.GetState().angularVelocity;
+        if (!TouchedShape::MayHaveAxis(body)) return turn;
+        const VEQTYV3Vector apart = turn - other.GetState().angularVelocity;
+        const bool isBall = body.GetShape()->GetKind() == eSphere;
         if (isBall && body.GetTurnOfSurface() == VEQTYV3Vector())
             return turn - (apart - Dot(apart, contact_.normal) * contact_.normal);
-        VEQTYV3Vector axis = TouchedShape::MayHaveAxis(body) ? turn - body.GetTurnOfSurface() : VEQTYV3Vector();
+        VEQTYV3Vector axis = turn - body.GetTurnOfSurface();
         if (axis == VEQTYV3Vector() || !(axis.Normalize() > 0.0) || std::abs(Dot(axis, contact_.normal)) > 0.5)
             return turn;
         return turn - Dot(apart, axis) * axis;
     };
-    const VEQTYV3Vector turnOfA = getTurn(*a, *b), turnOfB = getTurn(*b, *a), mean = 0.5 * (turnOfA + turnOfB),
+    const VEQTYV3Vector turnOfA = getTurn(a, b), turnOfB = getTurn(b, a), mean = 0.5 * (turnOfA + turnOfB),
                         difference = 0.5 * (turnOfA - turnOfB);
     const bool turnTogether = mean.SquareNorm() > std::max(difference.SquareNorm(), std::pow(noticeableTurn / h, 2));
     if (!turnTogether && bend == VEQTYV3Vector()) return {};
     const double turn = mean.Norm(), apart = difference.Norm();
-    const double speed = 0.5 * (ofA.linearVelocity + ofB.linearVelocity).Norm(),
-                 bending = speed > 0.0 ? bend.Norm() / speed : 0.0;  // radians a second
+    double bending = 0.0;  // radians a second
+    if (bend != VEQTYV3Vector()) {
+        const double speed = 0.5 * (ofA.linearVelocity + ofB.linearVelocity).Norm();
+        bending = speed > 0.0 ? bend.Norm() / speed : 0.0;
+    }
     const double share = h * apart < noticeableTurn ? 1.0 : std::max(1.0 - apart / std::max(turn, bending), 0.0);
     if (h * share * turn < noticeableTurn) return {{}, {}, share * bend, share};
     // As above: by more than a radian in the step it is the first direction only for a while.

@@ -7,6 +7,7 @@
 /// Speeds at which the points of bodies that go by their end speeds part besides, because they turn: along the
 /// contact's directions. What a drum presses to its wall would sink in, as it goes straight on while the wall turns.
 inline VEQTYV3Vector ComputeDrift(const VEQDynCollision& contact, double h) {
+    if (!contact.MayTurnTogether(h)) return {0.5 * h * contact.descent, 0.0, 0.0};
     const VEQDynCollision::CommonTurn turn = contact.FindCommonTurn(h);
     VEQTYV3Vector parting = 0.5 * h * (turn.byTurn + turn.byBend);
     if (turn.share == 1.0) parting += ComputeFurtherBend(turn.velocity, turn.byTurn, h, true);
