@@ -90,14 +90,18 @@ void VEQDynCDSweepPruneKDOP::Renumber(std::span<const int> newNumbers) {
 
 void VEQDynCDSweepPruneKDOP::Update(std::span<const unsigned char> haveChanged) {
     const bool isAnyoneElsewhere = haveChanged.empty() || std::ranges::find(haveChanged, 1) != haveChanged.end();
-    if (!std::exchange(areObjectsNew_, false) && !isAnyoneElsewhere) return;
+    const bool areObjectsNew = std::exchange(areObjectsNew_, false);
+    if (!areObjectsNew && !isAnyoneElsewhere) return;
     if (!built_) {
         haveChanged = {};
         Build();
     } else {
         TakeOverBounds(haveChanged);
-        for (int d = 0; d < std::ssize(axes_); ++d)
-            Sort(d, Refresh(d, haveChanged));
+        for (int d = 0; d < std::ssize(axes_); ++d) {
+            const Range changed = Refresh(d, haveChanged);
+            // Who has left may have kept others out of order, if his place was no number.
+            Sort(d, areObjectsNew ? Range{0, axes_[d].size()} : changed);
+        }
         for (int object = firstNewcomer_; object < std::ssize(bounds_); ++object) {
             if (bounds_[object]) SortIn(object);
         }

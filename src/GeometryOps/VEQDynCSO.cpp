@@ -7,8 +7,10 @@
 
 namespace {
 
+/// Meshes may have lost their vertices since they were measured.
 bool HasSupportPoints(const VEQDynShape& shape, double diameter) {
-    if (diameter > 0.0 && shape.IsConvex()) return true;
+    const bool mayBeEmpty = shape.GetKind() == eMesh || shape.GetKind() == eVirtualShape;
+    if (!mayBeEmpty && diameter > 0.0 && shape.IsConvex()) return true;
     VEQDynSupportMappingData record;
     return shape.GetSupportPoint({1, 0, 0}, record) == TYVDynSuccess && std::isfinite(record.point.SquareNorm());
 }

@@ -64,7 +64,7 @@ public:
     virtual void WakeUp() {}
     /// Lets objects with a motion of their own (soft bodies, vehicles) advance by one substep.
     virtual void Advance(double /*step*/) {}
-    bool HasOwnMotion() const { return hasOwnMotion_; }
+    bool HasOwnMotion() const { return hasOwnMotion_; }  // others are not asked to advance, nor for their forces
 
     // Bounds
 

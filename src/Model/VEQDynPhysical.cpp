@@ -210,7 +210,8 @@ static VEQTYV3Vector GetTurnThatCounts(const VEQDynPhysical& body) {
 }
 
 void VEQDynPhysical::EndStep(double step) {
-    if (delay.time != 0.0 && constraints.empty() && !tree) delay = {};  // that of mechanisms adds up
+    const bool isLate = delay.time != 0.0 || delay.hasMet;
+    if (isLate && constraints.empty() && !tree) delay = {};  // that of mechanisms adds up
     if (step > 0.0) {
         acceleration_[0] = (state_.linearVelocity - previous_.velocity[0]) / step;
         acceleration_[1] = (state_.angularVelocity - previous_.velocity[1]) / step;

@@ -58,7 +58,7 @@ private:
 };
 
 /// False for most of those that touch by no side about whose own middle they may turn: boxes, and balls and capsules
-/// about their centre of mass. Nobody asks these where such a side is.
+/// about their centre of mass. Their surfaces turn as they do.
 bool MayHaveRoundSide(const VEQDynPhysical& body);
 
 /// Where a jointed body touches with the round side of a part, or of a disc or ball whose centre of mass is elsewhere,

@@ -258,9 +258,10 @@ BoundedImpulses::Outcome BoundedImpulses::FindImpulses(const MotionSettings::Exa
     const bool isSolved = AreDrivesSolved() && !Contradict();
     hasJammed_ = !contacts_.empty() && GetLastStir() > GetCalm();
     if (!hasJammed_) return isSolved ? eSettled : eContradicting;
-    if (DoContactsAddEnergy()) LetGo();
     const Outcome outcome = SolveAtOnce(wanted, jamWorkLeft);
-    if (outcome != eSettled && DoContactsAddEnergy()) SolveWithBoundedFriction(wanted);
+    const auto pushes = [](const Contact& contact) { return contact.impulse[0] > 0.0; };
+    const bool haveLetGo = std::ranges::none_of(contacts_, pushes);  // and there was no time to begin again
+    if (outcome != eSettled && (haveLetGo || DoContactsAddEnergy())) SolveWithBoundedFriction(wanted);
     return outcome;
 }
 

@@ -25,7 +25,7 @@ public:
         eSettled,
         eContradicting,  ///< motors, stops and friction have no solution; the stops hold
         eApproximate,    ///< contacts have one that would take too long to find
-        eUnsolved,       ///< contacts have no solution with friction; sweeps have come as near as they can
+        eUnsolved,       ///< contacts have no solution with friction; these come as near as they can
     };
 
     /// How a contact moves along its normal and two tangents: without any impulse, and for impulses of one; these have

@@ -32,6 +32,7 @@ double BoundedImpulses::GetCalm() const {
 BoundedImpulses::Outcome BoundedImpulses::SolveAtOnce(const MotionSettings::Exactness& wanted, double& workLeft) {
     const auto hasForceLaw = [](const Contact& contact) { return contact.isSpring || contact.law.Creeps(); };
     if (std::ranges::any_of(contacts_, hasForceLaw)) return eSettled;  // they always have a force
+    if (DoContactsAddEnergy()) LetGo();
     ModelArray<Row> drives = drives_;
     ModelArray<Contact> contacts = contacts_;
     constexpr int mostTurns = 3;

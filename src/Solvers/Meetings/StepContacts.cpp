@@ -138,7 +138,8 @@ bool StepContacts::HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollid
         return isShallowAlong(MakeTurn(body.GetTurned() - body.GetPreviousState().turned).GetMatrix() * normal);
     };
     if (isShallowAlong(normal)) return true;
-    return b.IsActive() && (isShallowOnSideOf(a) || isShallowOnSideOf(*b.AsPhysical()));
+    const bool hasTurned = b.IsActive() && b.GetShape()->IsConvex();  // planes have no farthest point
+    return hasTurned && (isShallowOnSideOf(a) || isShallowOnSideOf(*b.AsPhysical()));
 }
 
 bool StepContacts::IsHeldAgainst(const VEQDynPhysical& body, const VEQDynPhysical& other) const {
