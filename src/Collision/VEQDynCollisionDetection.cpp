@@ -437,6 +437,7 @@ VEQDynNarrowPhase& VEQDynCollisionDetection::GetNarrowPhase(int thread) {
 }
 
 bool VEQDynCollisionDetection::IsIgnored(const VEQDynCollidable& a, const VEQDynCollidable& b) const {
+    if (method_ == eBroadPhaseNoDetector) return true;
     const bool isPerPart = (IsCompound(a) || IsCompound(b)) && VEQDynCollidable::HaveRulesForParts(a, b);
     return !isPerPart && IsIgnored(VEQDynCollidable::FilterPair(a, b));
 }

@@ -11,6 +11,7 @@
 #include "Shapes/VEQDynPlane.h"
 #include "Shapes/VEQDynSphere.h"
 #include "tests/CountingAllocator.h"
+#include "tests/Support/EnvironmentVariable.h"
 
 namespace {
 
@@ -176,6 +177,16 @@ TEST(Solver, WakesAStackThatIsHit) {
     scene.Run(5.0);
     EXPECT_GT(upper.GetState().comPosition.x, 0.5);
     EXPECT_FALSE(upper.IsAwake()) << "at rest again";
+}
+
+TEST(Solver, LetsAllFallThroughEachOtherWithoutADetector) {
+    const EnvironmentVariable method("VEQDYN_BROADPHASEMETHOD", "RUVClash");
+    Scene scene;
+    scene.AddFloor();
+    scene.AddBox({0.5, 0.5, 0.1}, 1, {0, 0, 1});
+    const VEQDynRigidBody& ball = scene.AddBall(0.1, 1, {0, 0, 2});
+    scene.Run(2.0);
+    EXPECT_NEAR(ball.GetState().comPosition.z, 2.0 - 0.5 * 9.81 * 4.0, 0.2);
 }
 
 TEST(Solver, LetsGoOfWhateverIsRemoved) {
