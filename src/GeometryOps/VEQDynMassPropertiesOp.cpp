@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "GeometryOps/Bounds/VEQDynConvexHullOp.h"
+#include "GeometryOps/Decomposition/SurfacePiece.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
 #include "Shapes/Meshes/VEQDynSubMesh.h"
 #include "Shapes/VEQDynBox.h"
@@ -222,6 +223,9 @@ double GetShareOfRoom(double hollow, double opening) {
 }
 
 Solid Measure(const VEQDynMesh& mesh, const VEQDynSubMesh* restriction) {
+    if (!restriction) {
+        if (const auto outward = TurnOutward(mesh)) return Measure(*outward, nullptr);
+    }
     VEQDynAABB box;
     mesh.ComputeAABB({}, box);
     if (box.IsEmpty()) return {};

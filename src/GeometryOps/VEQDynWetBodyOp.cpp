@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "GeometryOps/CutPolygon.h"
+#include "GeometryOps/Decomposition/SurfacePiece.h"
 #include "GeometryOps/VEQDynOperatorRecorder.h"
 #include "GeometryOps/VEQDynWetBodyCvxHflOp.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
@@ -77,15 +78,21 @@ void VEQDynWetBodyOp::SetPlaneParameters(const VEQTYV3Vector& point, const VEQTY
 }
 
 void VEQDynWetBodyOp::ReleaseBuffers() {
+    outward_.reset();
     nodes_ = {};
     triangles_ = {};
     SetWaterField(nullptr);
 }
 
+VEQDynMesh& VEQDynWetBodyOp::GetOutwardMesh() {
+    if (!outward_) outward_ = TurnOutward(*mesh_);
+    return *outward_ ? **outward_ : *mesh_;
+}
+
 /// False for a mesh without triangles.
 bool VEQDynWetBodyOp::Prepare() {
     if (!nodes_.empty()) return true;
-    const VEQDynBoxTree* tree = mesh_->GetBoxTree();
+    const VEQDynBoxTree* tree = GetOutwardMesh().GetBoxTree();
     if (!tree || tree->IsEmpty()) return false;
 
     origin_ = tree->GetBox(0).placement.GetVector();
@@ -117,7 +124,7 @@ bool VEQDynWetBodyOp::Prepare() {
 }
 
 TYVDynHRESULT VEQDynWetBodyOp::ComputeUnderWaves() {
-    VEQDynWetBodyCvxHflOp op(allocator_, *mesh_, *waterField_);
+    VEQDynWetBodyCvxHflOp op(allocator_, GetOutwardMesh(), *waterField_);
     op.SetFieldPlacement(waterPlacement_);
     op.SetIncludeBorderWalls(includesBorderWalls_);
     const TYVDynHRESULT status = op.Run();

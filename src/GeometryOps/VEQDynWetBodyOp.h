@@ -1,8 +1,10 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "Frame/VEQDynPublicRef.h"
+#include "Frame/VEQDynRef.h"
 #include "GeometryOps/VEQDynPolyMeshOp.h"
 #include "Support/VEQTYVTransformation.h"
 
@@ -10,7 +12,8 @@ class VEQDynHeightField;
 class VEQDynMesh;
 
 /// Measures how much of a body lies under water: submerged volume, its centroid and the wetted surface. The body is the
-/// inside of a closed, outward mesh; the water lies below a plane that is given in the frame of the mesh.
+/// inside of a closed mesh, whichever way its triangles face; the water lies below a plane that is given in the frame
+/// of the mesh.
 ///
 /// Made for many planes one after the other: the first run prepares sums over the parts of the mesh, later ones look
 /// only at the triangles along the waterline. Each run stands for itself, whatever planes came before. The mesh is kept
@@ -85,8 +88,10 @@ private:
     TYVDynHRESULT Compute() override;
     TYVDynHRESULT ComputeUnderWaves();
     bool Prepare();
+    VEQDynMesh& GetOutwardMesh();
 
     VEQDynPublicRef<VEQDynMesh> mesh_;
+    std::optional<VEQDynRef<VEQDynMesh>> outward_;  // null: the mesh itself
     VEQTYV3Vector planePoint_;
     VEQTYV3Vector planeNormal_;  // unit, or zero
     const VEQDynHeightField* waterField_ = nullptr;

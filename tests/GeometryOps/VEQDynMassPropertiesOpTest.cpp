@@ -168,6 +168,46 @@ TEST_F(MassProperties, OfMeshesAreThoseOfTheSolidInside) {
     ExpectNear(Measure(*tube.Make(allocator)), {own.volume, {}, r * own.inertia * r.Transpose()}, 2e-6);
 }
 
+TEST_F(MassProperties, AreTheSameWhicheverTrianglesFaceInward) {
+    constexpr int nbOfBox = 12;
+    const auto join = [](const TestMesh& a, TestMesh b, const VEQTYV3Vector& at) {
+        TestMesh both = a;
+        for (const VEQTYV3Vector& vertex : b.vertices)
+            both.vertices.push_back(at + vertex);
+        const int first = static_cast<int>(a.vertices.size());
+        for (const auto& [i, j, k] : b.triangles)
+            both.triangles.push_back({first + i, first + j, first + k});
+        return both;
+    };
+    const auto turn = [](TestMesh mesh, auto isTurned) {
+        for (int t = 0; t < std::ssize(mesh.triangles); ++t) {
+            if (isTurned(t)) std::swap(mesh.triangles[t][1], mesh.triangles[t][2]);
+        }
+        return mesh;
+    };
+    const TestMesh box = TestMesh::Box(1, 2, 3), core = TestMesh::Box(0.5, 0.5, 0.5);
+    const TestMesh hollow = join(box, turn(core, [](int) { return true; }), {0.4, 1, 0.3});
+    const TestMesh pair = join(box, core, {5, 0, 0});
+    const struct {
+        const char* name;
+        const TestMesh& mesh;
+        bool (*isTurned)(int t);
+    } cases[] = {
+        {"two opposite faces", box, [](int t) { return t < 4; }},
+        {"all but one", box, [](int t) { return t != 5; }},
+        {"a hollow box", hollow, [](int) { return true; }},
+        {"some of a hollow box", hollow, [](int t) { return t % 5 == 0; }},
+        {"most walls of a cavity", hollow, [](int t) { return t >= nbOfBox + 2; }},
+        {"one of two boxes", pair, [](int t) { return t >= nbOfBox; }},
+    };
+    for (const auto& [name, mesh, isTurned] : cases) {
+        SCOPED_TRACE(name);
+        ExpectNear(Measure(*turn(mesh, isTurned).Make(allocator)), Measure(*mesh.Make(allocator)), 1e-13);
+    }
+    EXPECT_NEAR(Measure(*hollow.Make(allocator)).volume, 47, 1e-12);
+    EXPECT_NEAR(Measure(*pair.Make(allocator)).volume, 49, 1e-12);
+}
+
 TEST_F(MassProperties, TakeASheetForAThinShell) {
     for (int i = 0; i < 20; ++i) {
         const VEQTYVTransformation placement = RandomPlacement();

@@ -101,12 +101,17 @@ TEST_F(WetBody, MeasuresBlocksAtAnyAngle) {
     EXPECT_NEAR(op.GetTotalVolume(), 8 * half.x * half.y * half.z, 1e-14);
 }
 
-TEST_F(WetBody, MeasuresTheUnitCube) {
-    VEQDynWetBodyOp op = Make(TestMesh::Box(0.5, 0.5, 0.5));
-    ExpectNear(Measure(op, {}, {0, 0, 1}), {0.5, 3, {0, 0, -0.25}}, 1e-15);
-    ExpectNear(Measure(op, {0, 0, 1}, {0, 0, 1}), {1, 6, {}}, 1e-15);
-    ExpectNear(Measure(op, {0, 0, -1}, {0, 0, 1}), {0, 0, {}}, 0);
-    ExpectNear(Measure(op, {0, 0, -0.5}, {0, 0, 1}), {0, 1, {}}, 0);  // just touches the water
+TEST_F(WetBody, MeasuresTheUnitCubeWhicheverTrianglesFaceInward) {
+    for (const int nbInward : {0, 4, 12}) {  // the first four make opposite faces
+        TestMesh cube = TestMesh::Box(0.5, 0.5, 0.5);
+        for (int t = 0; t < nbInward; ++t)
+            std::swap(cube.triangles[t][1], cube.triangles[t][2]);
+        VEQDynWetBodyOp op = Make(cube);
+        ExpectNear(Measure(op, {}, {0, 0, 1}), {0.5, 3, {0, 0, -0.25}}, 1e-15);
+        ExpectNear(Measure(op, {0, 0, 1}, {0, 0, 1}), {1, 6, {}}, 1e-15);
+        ExpectNear(Measure(op, {0, 0, -1}, {0, 0, 1}), {0, 0, {}}, 0);
+        ExpectNear(Measure(op, {0, 0, -0.5}, {0, 0, 1}), {0, 1, {}}, 0);  // just touches the water
+    }
 }
 
 TEST_F(WetBody, MeasuresBalls) {

@@ -23,7 +23,6 @@ private:
     void Replace(const std::vector<int>& substitutes);
     void RemoveRepeatedTriangles();
     bool SplitOpenEdges();
-    void AlignTriangles();
     void FindNeighbours() { neighbours_ = ::FindNeighbours(vertices_, triangles_); }
 
     const std::vector<VEQTYV3Vector>& vertices_;
@@ -32,11 +31,6 @@ private:
     std::vector<int> substitutes_;  // by vertex
     std::vector<IndexTriangle> neighbours_;
 };
-
-/// Whether the triangle runs along its edge from a to b, not from b to a.
-bool RunsAlong(const IndexTriangle& t, int a, int b) {
-    return (t[0] == a && t[1] == b) || (t[1] == a && t[2] == b) || (t[2] == a && t[0] == b);
-}
 
 std::vector<int> Mender::Mend() {
     FindNeighbours();
@@ -51,7 +45,6 @@ std::vector<int> Mender::Mend() {
         for (int round = 0; round < mostRounds && SplitOpenEdges(); ++round)
             FindNeighbours();
     }
-    AlignTriangles();
     return std::move(substitutes_);
 }
 
@@ -171,29 +164,6 @@ bool Mender::SplitOpenEdges() {
         }
     }
     return triangles_.size() > nbTriangles;
-}
-
-void Mender::AlignTriangles() {
-    std::vector<signed char> turns(triangles_.size());  // 1: stays, −1: is turned
-    VisitComponents(neighbours_, [&](const std::vector<int>& component) {
-        turns[component[0]] = 1;
-        int nbTurned = 0;
-        for (const int t : component) {
-            nbTurned += turns[t] < 0;
-            for (int k = 0; k < 3; ++k) {
-                const int next = neighbours_[t][k];
-                if (next < 0 || turns[next] != 0) continue;
-                const bool agrees = !RunsAlong(triangles_[next], triangles_[t][k], triangles_[t][(k + 1) % 3]);
-                turns[next] = agrees ? turns[t] : static_cast<signed char>(-turns[t]);
-            }
-        }
-        if (2 * nbTurned <= std::ssize(component)) return;
-        for (const int t : component)
-            turns[t] = static_cast<signed char>(-turns[t]);
-    });
-    for (std::size_t t = 0; t < triangles_.size(); ++t) {
-        if (turns[t] < 0) std::swap(triangles_[t][1], triangles_[t][2]);
-    }
 }
 
 }  // namespace

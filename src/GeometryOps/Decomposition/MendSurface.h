@@ -4,7 +4,6 @@
 
 /// Makes one surface of triangles as files hold them. Open borders are joined where their vertices stand in the same
 /// places, to the tolerance, also where one side has more vertices than the other. Triangles that repeat another one
-/// are left out, and those that hang together are turned to face the same way. Gives for each vertex the one that
-/// stands for it now.
+/// are left out. Gives for each vertex the one that stands for it now.
 std::vector<int> MendSurface(const std::vector<VEQTYV3Vector>& vertices, std::vector<IndexTriangle>& triangles,
                              double tolerance);

@@ -30,13 +30,15 @@ public:
 
     SurfacePiece() = default;
     /// Takes dirty meshes, too: triangles that are not finite or beyond measure or name a vertex twice are left out,
-    /// and the others mended to one surface. The roughness is a fraction of the size of the mesh, within which places
-    /// are the same. `substitutes`, if given, gets for each vertex of the mesh the one that stands for it now; only
-    /// then the piece, and what is taken from it, remember the origins of their vertices.
+    /// and the others mended to one surface that faces outward. The roughness is a fraction of the size of the mesh,
+    /// within which places are the same. `substitutes`, if given, gets for each vertex of the mesh the one that stands
+    /// for it now; only then the piece, and what is taken from it, remember the origins of their vertices.
     explicit SurfacePiece(const VEQDynMesh& mesh, double roughness = 0.0, std::vector<int>* substitutes = nullptr);
 
     bool IsEmpty() const { return triangles_.empty(); }
     bool IsClosed() const;
+    /// Whether some triangles of the mesh, or all, have faced the wrong way.
+    bool IsTurned() const { return isTurned_; }
     VEQDynAABB GetBox() const;
     /// Open borders are closed by triangles towards their common middle. Negative for the walls of cavities.
     double GetVolume() const;
@@ -84,4 +86,9 @@ private:
     std::vector<std::uint64_t> origins_;  // empty if nobody has asked for them
     std::vector<Triangle> triangles_;
     std::vector<Triangle> neighbours_;
+    bool isTurned_ = false;
 };
+
+/// The same solid with all triangles outward, for who measures it by them: files hold meshes of which some, or all,
+/// face the wrong way. Null where none does, and for an open mesh.
+VEQDynRef<VEQDynMesh> TurnOutward(const VEQDynMesh& mesh);
