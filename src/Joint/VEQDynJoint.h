@@ -298,6 +298,8 @@ public:
     virtual bool IsDriving() const;
     /// The same, by its controllers, too.
     bool IsDriven() const;
+    /// Whether anything may act along the motion that it leaves: end stops, motors, friction, springs or loads.
+    virtual bool MayActAlong() const;
     /// Other joints whose motion this one ties to its own.
     virtual std::span<const VEQDynPublicRef<VEQDynJoint>> GetCoupledJoints() const { return {}; }
     /// Visits all bodies that move together because of this joint: its own, and those of joints that it is coupled to.

@@ -26,6 +26,7 @@ public:
     void SetFrictionGeometry(const Bearing& bearing);
     const Bearing& GetFrictionGeometry() const { return bearing_; }
 
+    bool MayActAlong() const override { return HasFriction(friction_) || VEQDynJoint::MayActAlong(); }
     void ConvertUnits(const UnitChange& units) override;
 
 private:

@@ -33,6 +33,19 @@ void VEQDynOptimizer::ApplyResult(VEQDynSolver& solver) const {
         motion.RemoveJoint(*joint);
 }
 
+VEQDynOptimizer::OnlyWhatLasts::OnlyWhatLasts(VEQDynSolver& solver)
+    : solver_(solver), breakable_(solver.GetMotionSolver().GetJoints()) {
+    std::erase_if(breakable_, [](const JointRef& joint) { return !joint->IsBreakable(); });
+    for (const JointRef& joint : breakable_)
+        solver_.GetMotionSolver().RemoveJoint(*joint);
+}
+
+VEQDynOptimizer::OnlyWhatLasts::~OnlyWhatLasts() {
+    for (const JointRef& joint : breakable_)
+        solver_.GetMotionSolver().AddJoint(*joint);
+    if (!breakable_.empty()) CountDofs(solver_);
+}
+
 void VEQDynOptimizer::CollectFixedJoints(VEQDynSolver& solver) {
     const auto add = [&](VEQDynJoint& joint) {
         if (!IsFixed(joint)) AddFixedJoint(joint);
@@ -41,8 +54,12 @@ void VEQDynOptimizer::CollectFixedJoints(VEQDynSolver& solver) {
         VEQDynJoint* joint = static_cast<VEQDynDofController&>(*controller).GetJoint();
         if (joint) add(joint->GetOriginalJoint(false));
     }
-    for (const JointRef& joint : solver.GetMotionSolver().GetJoints()) {
-        if (!joint->HoldsPlaces() || joint->IsDriving()) add(*joint);
+    const Joints& joints = solver.GetMotionSolver().GetJoints();
+    for (const JointRef& joint : joints) {
+        const auto mayBreakBesideIt = [&](const JointRef& other) {
+            return other->IsBreakable() && JoinSameBodies(*other, *joint);
+        };
+        if (!joint->HoldsPlaces() || joint->IsDriving() || std::ranges::any_of(joints, mayBreakBesideIt)) add(*joint);
         for (const JointRef& coupled : joint->GetCoupledJoints())
             add(*coupled);
     }

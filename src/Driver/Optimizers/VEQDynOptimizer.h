@@ -21,7 +21,8 @@ public:
 
     virtual void Run(VEQDynSolver& solver) = 0;
 
-    /// Joints that stay as they are. Every run adds those that a controller or another joint refers to.
+    /// Joints that stay as they are. Every run adds those that a controller or another joint refers to, and all between
+    /// two bodies of which one may break.
     void AddFixedJoint(VEQDynJoint& joint) { fixedJoints_.emplace_back(&joint); }
     const Joints& GetFixedJoints() const { return fixedJoints_; }
 
@@ -49,6 +50,20 @@ public:
 protected:
     VEQDynOptimizer(VEQMemAllocator& allocator, TYVDynFactory& factory, std::vector<int> kinds)
         : VEQDynImplClass(allocator, true), factory_(factory), kinds_(std::move(kinds)) {}
+
+    /// Takes joints that may break out of the model while it looks for others that can go: what is left has to hold
+    /// without them.
+    class OnlyWhatLasts {
+    public:
+        explicit OnlyWhatLasts(VEQDynSolver& solver);
+        ~OnlyWhatLasts();
+        OnlyWhatLasts(const OnlyWhatLasts&) = delete;
+        OnlyWhatLasts& operator=(const OnlyWhatLasts&) = delete;
+
+    private:
+        VEQDynSolver& solver_;
+        Joints breakable_;
+    };
 
     void CollectFixedJoints(VEQDynSolver& solver);
     bool IsFixed(const VEQDynJoint& joint) const;

@@ -16,6 +16,7 @@ void VEQDynOptimizerRedundantConstraints::RemoveAddedJoint(const VEQDynJoint& jo
 
 void VEQDynOptimizerRedundantConstraints::Run(VEQDynSolver& solver) {
     CollectFixedJoints(solver);
+    const OnlyWhatLasts model(solver);
     const int nbDofs = CountDofs(solver);
     if (candidates_.empty()) {
         candidates_ = GetFreeJoints(solver);

@@ -30,6 +30,7 @@ void VEQDynOptimizerRemodeling::Run(VEQDynSolver& solver) {
     CollectFixedJoints(solver);
     for (const JointRef& joint : GetFixedJoints())
         redundancies_->AddFixedJoint(*joint);
+    const OnlyWhatLasts model(solver);
     ProposeJoints(solver);
     if (!onlyProposes) {
         TryJoints(solver);

@@ -27,6 +27,7 @@ public:
     std::optional<JointKind> Describe() const override;
     /// The last angle is that by which the arms have left the square, or the shafts have turned apart.
     void GetRelativePosition(double (&position)[6]) const override;
+    bool MayActAlong() const override { return HasFriction(friction_) || VEQDynJoint::MayActAlong(); }
     void ConvertUnits(const UnitChange& units) override;
 
 private:

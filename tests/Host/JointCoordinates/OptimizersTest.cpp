@@ -83,6 +83,13 @@ constexpr Model models[] = {
     {"parallelograms", BuildParallelograms, 1, {0, 0, 0}},
 };
 
+TYVDynOptimizer* MakeOptimizer(Scene& scene, int kind) {
+    TestFactory& factory = scene.Factory();
+    if (kind == 0) return scene.Keep(factory->CreateOptimizerRedundantConstraints());
+    if (kind == 1) return scene.Keep(factory->CreateOptimizerRigidification());
+    return scene.Keep(factory->CreateOptimizerRemodeling());
+}
+
 std::vector<TYVDynJoint*> GetJoints(const TYVDynSolver& solver) {
     std::vector<TYVDynJoint*> joints;
     for (int i = 0; i < solver.GetNbJoints(); ++i)
@@ -104,11 +111,7 @@ TEST(Optimizers, KeepTheMotionAndLeadBack) {
                     s->solver->SetIntegratorType(TYVDyn_RK4);
                     model.build(*s);
                 }
-                TestFactory& factory = scene.Factory();
-                TYVDynOptimizer* optimizer = nullptr;
-                if (kind == 0) optimizer = scene.Keep(factory->CreateOptimizerRedundantConstraints());
-                if (kind == 1) optimizer = scene.Keep(factory->CreateOptimizerRigidification());
-                if (kind == 2) optimizer = scene.Keep(factory->CreateOptimizerRemodeling());
+                TYVDynOptimizer* optimizer = MakeOptimizer(scene, kind);
                 const auto joints = GetJoints(*scene.solver);
                 optimizer->Run(scene.solver);
                 EXPECT_EQ(scene.solver->GetModelDofInfo().nbDof, model.nbDofs);
@@ -127,6 +130,44 @@ TEST(Optimizers, KeepTheMotionAndLeadBack) {
                     EXPECT_EQ(GetJoints(*scene.solver), joints);
                 }
             }
+        }
+    }
+}
+
+TEST(Optimizers, SpareWhatActsAlongAJointAndWhatMayBreak) {
+    constexpr double stop = 0.5;
+    const auto weld = [](Scene& scene, TYVDynRigidBody* a, TYVDynRigidBody* b, double strength) {
+        TYVDynRigidJoint* joint = scene.Keep(scene.Factory()->CreateRigidJoint(a, b));
+        if (strength > 0.0) joint->SetBreakingForceAndTorque(strength, strength);
+        scene.solver->AddJoint(joint);
+    };
+    for (int kind = 0; kind < 3; ++kind) {
+        for (const char* what : {"door with a stop", "flap whose latch breaks", "load whose second weld breaks"}) {
+            SCOPED_TRACE(testing::Message() << what << ", optimizer " << kind);
+            Scene scene;
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *ground = Ground(scene), *rod = scene.Rod(1.0, {0.5, 0, 0});
+            double angle = 0.0;  // from the level, in the end
+            if (*what == 'd') {
+                scene.Hinge(ground, rod, {0, -1, 0}, across);
+                scene.Hinge(ground, rod, {0, 1, 0}, across)->SetUpperLimit(stop, 0.0);
+                angle = stop;
+            } else if (*what == 'f') {
+                TYVDynRigidBody* handle = scene.Rod(1.0, {1.5, 0, 0});
+                scene.Hinge(ground, rod, {0, 0, 0}, across)->SetUpperLimit(stop, 0.0);
+                weld(scene, rod, handle, 0.0);
+                weld(scene, ground, handle, 0.1);
+                angle = stop;
+            } else {
+                weld(scene, ground, rod, 0.0);
+                weld(scene, ground, rod, 0.1);
+            }
+            TYVDynOptimizer* optimizer = MakeOptimizer(scene, kind);
+            optimizer->AddIndex(eHinge);
+            optimizer->Run(scene.solver);
+            scene.Run(2.0);
+            const Vector at = scene.Position(rod), expected = 0.5 * Vector{std::cos(angle), 0, -std::sin(angle)};
+            EXPECT_LT((at - expected).Norm(), 1e-3);
         }
     }
 }
