@@ -335,23 +335,42 @@ void CenterAlignments::Add(const VertexVectors& x, std::span<const int> triangle
     std::iota(vertices.begin(), vertices.end(), 0);
     VEQTYV3Vector along = direction;
     along.NormalizeRobustly();
-    Line line = {SurfaceTriangles(triangles.begin(), triangles.end(), lines_.get_allocator()), point, along};
+    Line line = {SurfaceTriangles(triangles.begin(), triangles.end(), lines_.get_allocator()), point, along, 0.0};
+    const Volume volume = Measure(line.triangles, x);
+    constexpr double flat = 1e-9;
+    const bool hasVolume = std::abs(volume.size) > flat * volume.most;
+    line.atRest = hasVolume ? std::abs(volume.size) : HUGE_VAL;
     AddGroup(vertices, weight, lines_);
     lines_.push_back(std::move(line));
 }
 
-PushFromOutside CenterAlignments::GetPush(const VertexVectors& x, int i) const {
-    const Line& line = lines_[i];
-    double volume = 0.0;
-    VEQTYV3Vector moment;
-    for (std::size_t t = 0; t < line.triangles.size(); t += 3) {
-        const VEQTYV3Vector &a = x[line.triangles[t]], &b = x[line.triangles[t + 1]], &c = x[line.triangles[t + 2]];
+CenterAlignments::Volume CenterAlignments::Measure(const SurfaceTriangles& triangles, const VertexVectors& x) {
+    VEQTYV3Vector middle;
+    for (const int v : triangles)
+        middle += x[v];
+    if (!triangles.empty()) middle /= static_cast<double>(triangles.size());
+    Volume volume{0.0, 0.0, {}, middle};
+    for (std::size_t t = 0; t < triangles.size(); t += 3) {
+        const VEQTYV3Vector a = x[triangles[t]] - middle, b = x[triangles[t + 1]] - middle,
+                            c = x[triangles[t + 2]] - middle;
         const double part = Dot(a, Cross(b, c));
-        volume += part;
-        moment += part * (a + b + c);
+        volume.size += part;
+        volume.most += a.Norm() * b.Norm() * c.Norm();
+        volume.moment += part * (a + b + c);
     }
-    if (volume == 0.0) return {-1, {}, {}, Eigen::Matrix3d::Zero()};
-    const VEQTYV3Vector centre = moment / (4.0 * volume), way = line.point - centre;
+    return volume;
+}
+
+/// What has collapsed has hardly a volume any more, and the centre of that may be anywhere. So the middle of the
+/// surface takes its place by and by. A flat one has no other centre.
+PushFromOutside CenterAlignments::GetPush(const VertexVectors& x, int i) const {
+    constexpr double least = 0.5;  // share of the volume at rest that tells the centre by itself
+    const Line& line = lines_[i];
+    if (line.triangles.empty()) return {-1, {}, {}, Eigen::Matrix3d::Zero()};
+    const Volume volume = Measure(line.triangles, x);
+    const double size = std::max(std::abs(volume.size), least * line.atRest);
+    const VEQTYV3Vector centre = volume.middle + volume.size / size / (4.0 * size) * volume.moment;
+    const VEQTYV3Vector way = line.point - centre;
     const Eigen::Vector3d free(line.direction.x, line.direction.y, line.direction.z);
     return {-1, centre, GetWeight(i) * (way - Dot(way, line.direction) * line.direction),
             GetWeight(i) * (Eigen::Matrix3d::Identity() - free * free.transpose())};

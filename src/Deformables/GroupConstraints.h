@@ -192,6 +192,15 @@ private:
     struct Line {
         SurfaceTriangles triangles;
         VEQTYV3Vector point, direction;
+        double atRest;  // volume; infinite for a flat surface
     };
+    /// Volumes are measured six times over, and from the middle of the surface.
+    struct Volume {
+        double size;
+        double most;           // if triangles were corners of cubes around the middle
+        VEQTYV3Vector moment;  // four times that of the volume
+        VEQTYV3Vector middle;
+    };
+    static Volume Measure(const SurfaceTriangles& triangles, const VertexVectors& x);
     ModelArray<Line> lines_;
 };

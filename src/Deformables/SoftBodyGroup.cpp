@@ -293,6 +293,7 @@ void SoftBodyGroup::ForEachCarrier(Visit visit) {
 }
 
 void SoftBodyGroup::PrepareWholes() {
+    double farthest = 0.0;  // from the origin
     std::vector<Eigen::Triplet<double>> entries;
     const auto add = [&](Eigen::Index row, Eigen::Index column, const SoftBodyWholes::Matrix& block) {
         for (int i = 0; i < 6; ++i) {
@@ -309,6 +310,7 @@ void SoftBodyGroup::PrepareWholes() {
         for (int i = 0; i < body.wholes_.GetNb(); ++i) {
             const Eigen::Index row = 6 * (member.firstWhole + i);
             add(row, row, body.wholes_.GetResistance(i));
+            farthest = std::max(farthest, body.wholes_.GetCentre(i).Norm());
         }
     }
     ForEachCarrier([&](Eigen::Index row, const SoftBodyCarrier& carrier, const Member& member) {
@@ -328,13 +330,18 @@ void SoftBodyGroup::PrepareWholes() {
     const Eigen::Index size = 6 * nbWholes_;
     resistance_.resize(size, size);
     resistance_.setFromTriplets(entries.begin(), entries.end());
-    // Nothing turns a line about itself, and nothing moves what weighs nothing.
-    constexpr double little = 1e-9;
-    Eigen::VectorXd diagonal = resistance_.diagonal();
-    for (Eigen::Index row = 0; row < size; row += 3) {
-        const double most = diagonal.segment<3>(row).maxCoeff();
-        for (int i = 0; i < 3; ++i)
-            resistance_.coeffRef(row + i, row + i) += most > 0.0 ? little * most : 1.0;
+    // Nothing turns a line about itself, nor a point, which has arms by rounding alone. And nothing moves what weighs
+    // nothing.
+    constexpr double little = 1e-9, rounding = 1e-13;
+    const double longestOfPoint = rounding * farthest;
+    const Eigen::VectorXd diagonal = resistance_.diagonal();
+    for (Eigen::Index row = 0; row < size; row += 6) {
+        const double toWays = diagonal.segment<3>(row).maxCoeff(), toTurns = diagonal.segment<3>(row + 3).maxCoeff();
+        const bool isPoint = toTurns <= longestOfPoint * longestOfPoint * toWays;
+        for (int i = 0; i < 3; ++i) {
+            resistance_.coeffRef(row + i, row + i) += toWays > 0.0 ? little * toWays : 1.0;
+            resistance_.coeffRef(row + 3 + i, row + 3 + i) += !isPoint ? little * toTurns : toWays > 0.0 ? toWays : 1.0;
+        }
     }
     factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetResistance());
 }
