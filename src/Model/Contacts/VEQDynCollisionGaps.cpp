@@ -151,7 +151,8 @@ bool VEQDynCollision::WillMeet(double h, bool areInTouch) const {
     // How far joints may take a body that only hangs on them nobody knows well: it gets no faster than by its weight.
     const double fall = a_->GetWorld() ? h * h * a_->GetWorld()->GetGravity().Norm() : 0.0,
                  most = isAnyLed ? pressed : std::min(pressed, fall);
-    if (law_.restitution > 0.0 && way > most && !areSqueezed) return false;
+    // Such a blow waits until they have met: they may as well pass each other.
+    if ((law_.restitution > 0.0 || isHit) && way > most && !areSqueezed) return false;
     return -contact_.depth <= way + pressed + byBlows;
 }
 

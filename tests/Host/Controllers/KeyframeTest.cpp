@@ -1630,6 +1630,36 @@ TEST(Keyframe, TakesATrayAlongWithAllThatStandsOnIt) {
     }
 }
 
+/// It goes between the legs, with air all around it.
+TEST(Keyframe, LeadsAProngUnderATableThatStaysWhereItIs) {
+    constexpr double step = 1.0 / 30.0, speed = 2.0, upright[] = {0, 0, 0, 1};
+    for (const double restitution : {0.0, 0.1}) {
+        for (const double gap : {0.005, 0.025}) {
+            Scene scene({.restitution = restitution, .step = step});
+            scene.Floor();
+            TYVDynCompound* shape = scene.Factory()->CreateCompound(7);
+            const auto add = [&](const Vector& half, const Vector& at) {
+                const double place[] = {at.x, at.y, at.z};
+                shape->AddPart(scene.Keep(scene.Factory()->CreateBox(half.x, half.y, half.z)), place, upright, nullptr);
+            };
+            add({0.6, 0.4, 0.01}, {0, 0, 0.11});
+            for (const double x : {-0.55, 0.55}) {
+                for (const double y : {-0.35, 0.0, 0.35})
+                    add({0.05, 0.05, 0.05}, {x, y, 0.05});
+            }
+            TYVDynRigidBody *table = scene.Body(shape, 25.0, {1.6, 3.4, 4.8}, {}),
+                            *prong = scene.Box({0.6, 0.05, 0.02}, 40.0, {-1.4, 0.16, 0.08 - gap});
+            Keyframes keyframes(scene);
+            for (double x = -1.4 + speed * step; x < 0.0; x += speed * step) {
+                keyframes.Place(prong, {x, 0.16, 0.08 - gap}, 0.0);
+                scene.Run(step);
+            }
+            EXPECT_LT(scene.Position(table).Norm(), 0.001)
+                << "restitution " << restitution << ", " << gap << " m of air";
+        }
+    }
+}
+
 /// Only its orientation is given, so no way of the target says how much a turn counts. It may be one that leans, which
 /// the hinge does not allow.
 TEST(Keyframe, OpensADoorByItsOrientationInAnyUnits) {
