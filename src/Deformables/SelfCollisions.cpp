@@ -154,14 +154,19 @@ double SelfCollisions::Separate(const Vertices& vertices, const FindPair& findPa
     const double missing = wanted - (hasPassed ? -length : length);
     if (!(missing > 0.0)) return 0.0;
     VEQTYV3Vector moves[4];
-    double give = 0.0;
+    double give = 0.0, freely = 0.0;  // freely: if they lay on nothing
     for (int i = 0; i < 4; ++i) {
         const auto [vertex, share] = pair.ends[i];
         const VEQTYV3Vector push = share * direction, &normal = vertices.normals[vertex];
         moves[i] = vertices.inverseMasses[vertex] * (push - std::min(Dot(push, normal), 0.0) * normal);
         give += Dot(moves[i], push);
+        freely += vertices.inverseMasses[vertex] * share * share;
     }
-    if (!(give > 0.0)) return 0.0;
+    if (!(freely > 0.0)) return 0.0;
+    // What is squeezed could only get out of the way far aside, or by what rounding leaves. It goes no farther than
+    // twice the way that is missing, and the rest stays missing.
+    constexpr double least = 0.25;
+    give = std::max(give, least * freely);
     const double missed = std::clamp(wanted - before.Norm(), 0.0, missing);  // before the step
     VEQTYV3Vector sums[2];
     for (int i = 0; i < 4; ++i) {

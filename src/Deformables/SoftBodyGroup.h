@@ -47,6 +47,7 @@ private:
     template <class Visit>
     void ForEachCarrier(Visit visit);
     void Iterate();
+    bool HaveSlipped() const;
     double Balance();
     void GetApart();
     void EndSmoothMotion();
