@@ -90,7 +90,7 @@ void VEQDynCDOpSphereBox::ComputeProximity() {
 bool ComputeCapsuleSphereContact(const VEQDynCapsule& capsule, const VEQTYV3Point& p, double radius,
                                  VEQDynCapsuleContact& contact) {
     const double h = capsule.GetHalfLength(), c = capsule.GetCosine(), s = capsule.GetSine();
-    const double rho = std::hypot(p.x, p.y);
+    const double rho = std::sqrt(p.x * p.x + p.y * p.y);
     const double fromSide = c * rho + s * p.z - 0.5 * (capsule.GetRadius1() + capsule.GetRadius2());
     if (fromSide > radius) return false;
 
@@ -215,7 +215,7 @@ void VEQDynCDOpSphereCylinder::ComputeProximity() {
     const double r = A<VEQDynSphere>().GetRadius();
     const double hc = B<VEQDynCylinder>().GetHalfHeight(), rc = B<VEQDynCylinder>().GetRadius();
     const VEQTYV3Point p = GetCenterInB();
-    const double rho = std::hypot(p.x, p.y);
+    const double rho = std::sqrt(p.x * p.x + p.y * p.y);
     const double axial = hc + r - std::abs(p.z), radial = rc + r - rho;  // overlaps
     if (axial < 0.0 || radial < 0.0) return;
 

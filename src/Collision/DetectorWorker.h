@@ -69,6 +69,7 @@ struct alignas(64) VEQDynCollisionDetection::Placed {
     double gone = 0.0;     // at least as far as any of its points has gone from pass to pass
     bool isConvex = false;
     bool isPlain = false;  // something may be kept of the pairs that it belongs to
+    bool isRound = false;  // it touches with other points as it turns
     const VEQDynCollidable* carrier = nullptr;
 
     VEQDynNarrowPhase::Operand GetOperand() const { return {shape, placement, 0, 0, carrier}; }

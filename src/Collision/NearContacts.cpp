@@ -106,6 +106,22 @@ bool HaveTouchedOnSide(const VEQDynPhysical& a, const VEQDynPhysical& b, const V
     return std::ranges::any_of(GetLastContacts(a, b), isOnSide);
 }
 
+bool IsAnyBall(const VEQDynShape& a, const VEQDynShape& b) {
+    return a.GetKind() == eSphere || b.GetKind() == eSphere;
+}
+
+/// Whether somebody who lies on these contacts alone may turn about a line through them.
+bool AreInLine(std::span<const VEQDynCDContact> contacts) {
+    constexpr double straight = 1e-3;  // sine
+    if (contacts.size() < 3) return true;
+    const auto getWay = [&](const VEQDynCDContact& contact) { return contact.point - contacts.front().point; };
+    const auto measure = [&](const VEQDynCDContact& contact) { return getWay(contact).SquareNorm(); };
+    const VEQTYV3Vector longest = getWay(*std::ranges::max_element(contacts, {}, measure));
+    return std::ranges::all_of(contacts, [&](const VEQDynCDContact& contact) {
+        return Cross(getWay(contact), longest).Norm() <= straight * longest.SquareNorm();
+    });
+}
+
 bool IsWheel(const VEQDynCollidable& one) {
     const VEQDynPhysical* body = one.AsPhysical();
     return body && (body->tree || !body->constraints.empty()) && TouchedShape(one).FindAxis();
@@ -168,6 +184,7 @@ void VEQDynCollisionDetection::CompleteContacts(Pair& pair, Worker& worker) {
     const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
     const bool areConvex = placedA.isConvex && placedB.isConvex;
+    if (areConvex && contacts.size() == 1 && IsAnyBall(*placedA.shape, *placedB.shape)) return;  // there are no others
     worker.narrowPhase.SetBodies(a, b, solver_.GetStep());
     if (contacts.empty()) KeepTouch(pair, worker);
     if (contacts.empty()) MeetAtOnce(pair, worker);
@@ -207,7 +224,10 @@ void VEQDynCollisionDetection::CompleteContacts(Pair& pair, Worker& worker) {
         KeepCorners(pair, nbTouching, contacts);
     if (!areConvex && !IsCompound(a) && !IsCompound(b)) LeaveFacesBeside(a, b, solver_.GetStep(), contacts);
     SortByElements(contacts);
-    if (pair.mayLast && !contacts.empty() && !pair.isKept) KeepContacts(pair, contacts);
+    if (!pair.mayLast || contacts.empty() || pair.isKept) return;
+    // Who rolls would leave them behind, and they would push him on.
+    const bool mayRoll = (placedA.isRound || placedB.isRound) && AreInLine(contacts);
+    if (!mayRoll) KeepContacts(pair, contacts);
 }
 
 /// So far loads may bring two bodies together in the step, if they have pressed each other in the last one; else 0.
@@ -309,8 +329,7 @@ double VEQDynCollisionDetection::GetWayOfCorners(const Pair& pair) const {
     const VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
     const Placed &placedA = placed_[pair.i], &placedB = placed_[pair.j];
     const bool areConvex = placedA.isConvex && placedB.isConvex;
-    if (areConvex && (placedA.shape->GetKind() == eSphere || placedB.shape->GetKind() == eSphere))
-        return 0.0;  // a ball touches in one place
+    if (areConvex && IsAnyBall(*placedA.shape, *placedB.shape)) return 0.0;  // it touches in one place
     const double radius = GetRadiusOfSmaller(a, b);
     if (pair.isAnyLed)
         return radius;  // who is led or pushed to where he cannot go may turn over, and has to know where

@@ -272,6 +272,7 @@ void VEQDynCollisionDetection::NotePlace(int i) {
     // Nothing is kept of parts, and rays may meet what their shape is apart from.
     const TYVDynShapeEnum kind = placed.shape->GetKind();
     placed.isPlain = kind != eCompound && kind != eSphereSet && placed.shape->GetMetaData().GetNbRays() == 0;
+    placed.isRound = kind != eBox && kind != eMesh && kind != ePlane && kind != eHeightField;
 }
 
 /// Whether two convex shapes are still apart, by more than loads may bring them together, along the direction that has

@@ -263,6 +263,23 @@ TEST(FlatFace, SlidesStraightOnUnderAnUnevenLoad) {
     EXPECT_NEAR(p.y, 0.0, 1e-3);
 }
 
+/// What turns as it rolls leaves the places behind where it has touched. Pressed on at these, it got faster by itself,
+/// and never came to rest.
+TEST(Rolling, NeverBeginsByItself) {
+    constexpr double radius = 0.1, slow = 1e-7;
+    for (const bool isRoller : {false, true}) {
+        Scene scene;
+        scene.Floor();
+        TYVDynRigidBody* body =
+            isRoller ? scene.Cylinder(radius, radius, 1.0, {0, 0, radius}) : scene.Ball(radius, 1.0, {0, 0, radius});
+        body->RotateAroundAxis(0, 0, radius, Degrees(90), 1, 0, 0);  // a roller lies along y
+        body->SetAutoSleep(false);
+        scene.SetVelocity(body, {slow, 0, 0});
+        scene.Run(10.0);
+        EXPECT_LE(scene.Velocity(body).Norm(), slow) << isRoller;
+    }
+}
+
 TEST(Rolling, BeginsWhenFrictionHasTurnedTheBallFastEnough) {
     Scene scene({.friction = 0.3, .step = 0.001});
     scene.Floor();
