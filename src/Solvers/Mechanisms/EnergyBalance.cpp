@@ -214,7 +214,7 @@ void EnergyBalance::NoteFreeSwing(double h, double longestPart, bool hasLoops) {
     areLoops_ = hasLoops;
     const double nbFormer = formerPart_ > 0.0 ? std::round(h / formerPart_) : 1.0, need = h / longestPart,
                  nbWanted = std::exp2(std::ceil(std::log2(std::max(need, 1.0))));
-    if (!(nbWanted < nbFormer)) return AskForParts(nbWanted);
+    if (!(nbWanted < nbFormer) || IsRest(ofBodies_)) return AskForParts(nbWanted);
     const bool mayChange =
         KeepsSum() ? nbFormer > clear * need && CanLengthen(h / nbWanted, h) : nbFormer > far * nbWanted;
     AskForParts(mayChange ? nbWanted : nbFormer);
@@ -418,7 +418,7 @@ void EnergyBalance::AddWorkOfContacts(double h) {
 /// As a share of what was there.
 void EnergyBalance::MeasureGain(double h) {
     kinetic_ = allowed_ = inPlay_ = ofLoads_ = gain_ = 0.0;
-    if (!HaveGained()) return;
+    if (!HaveGained() || IsRest(MeasureBodies())) return;
     AddWorkOfContacts(h / nbParts_);
     const double ofSprings = MeasureSprings();
     double there = ofSprings_ + work_;
@@ -476,6 +476,18 @@ bool EnergyBalance::HaveGivenTooMuch(double h) {
     const double comesBack = std::min(gained - given, noticeable * inPlay_);
     allowed_ = std::min(allowed_, std::max(there, 0.0) + comesBack);
     return true;
+}
+
+/// Whether the bodies have no more energy than rounding errors give them. That comes and goes by any share in each
+/// step.
+bool EnergyBalance::IsRest(double kinetic) const {
+    constexpr double slowest = 1e-10;  // metres a second: 3 mm a year
+    double energy = 0.0;
+    for (const VEQDynPhysical* body : bodies_) {
+        const double speed = slowest * (body->GetWorld() ? body->GetWorld()->GetMetre() : 1.0);
+        energy += 0.5 * body->GetMass() * speed * speed;
+    }
+    return kinetic <= energy;
 }
 
 /// The energy that all bodies get as they fall for a step.

@@ -90,6 +90,7 @@ private:
     bool KeepsSum() const { return swingsFreely_ && !areLoops_ && !starts_.empty() && starts_.front().lead.time > 0.0; }
     void MeasureGain(double h);
     bool HaveGivenTooMuch(double h);
+    bool IsRest(double kinetic) const;
     double MeasureFall(double h) const;
     double MeasureGifts(double h) const;
     int CountParts(double h) const;
