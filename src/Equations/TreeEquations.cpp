@@ -667,15 +667,40 @@ void TreeEquations::AddRow(const RealPtr& position, const RealPtr& acceleration,
     rows_.push_back({position, acceleration, bias, {}});
 }
 
+/// What carries both ends of a loop moves neither against the other, so most rows of a large net see only few links.
 void TreeEquations::DifferentiateRows() {
     TYVDynTimeMeasure watch;
     watch.Start();
-    for (Row& row : rows_) {
-        for (int i = 0; i < GetNbVelocities(); ++i) {
+    const auto differentiate = [&](Row& row, int first, int nb) {
+        for (int i = first; i < first + nb; ++i) {
             const RealPtr derivative = row.acceleration->Differentiate(accelerations[i]);
             if (!derivative->IsZero()) row.jacobian.emplace_back(i, derivative);
         }
+    };
+    auto row = rows_.begin();
+    std::vector<int> way;
+    for (std::size_t i = 0; i < conditions_.size(); ++i) {
+        FindWay(parts_.loops[i], way);
+        for (const auto end = row + std::ssize(conditions_[i]); row != end; ++row) {
+            for (const int link : way)
+                differentiate(*row, links_[link].firstVelocity, links_[link].nbVelocities);
+        }
     }
+    for (; row != rows_.end(); ++row)
+        differentiate(*row, 0, GetNbVelocities());
     watch.Stop();
     PrintOut("Differenciate take %g s \n", watch.GetWallTime());
+}
+
+/// The links round a loop, with the one where its two sides meet, which may bend.
+void TreeEquations::FindWay(const TreeParts::Loop& loop, std::vector<int>& way) const {
+    way.clear();
+    int a = loop.a, b = loop.b;
+    while (a != b) {
+        int& later = a > b ? a : b;
+        way.push_back(later);
+        later = parts_.links[later].parent;
+    }
+    if (a != TreeParts::ground) way.push_back(a);
+    std::ranges::reverse(way);
 }

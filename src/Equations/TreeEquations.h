@@ -190,6 +190,7 @@ private:
     void AddRelation(const DofRelation& relation);
     void AddRow(const RealPtr& position, const RealPtr& acceleration, const RealPtr& bias);
     void DifferentiateRows();
+    void FindWay(const TreeParts::Loop& loop, std::vector<int>& way) const;
     void NameFunctions();
 
     VEQDynFunctionFactory& factory_;

@@ -23,8 +23,8 @@ public:
     std::vector<double> accelerations;  // that led here
     const CoordinateLayout* layout = nullptr;
 
-    /// Moves on for a time h with constant velocities.
-    void Move(double h, const std::vector<double>& rates);
+    /// Moves on for a time h with constant velocities. Those of a single joint are told with the number of the first.
+    void Move(double h, std::span<const double> rates, int first = 0);
     /// Derivatives of the positions at some velocities, for schemes that take means of them.
     void ComputePositionRates(const std::vector<double>& motion, std::vector<double>& rates) const;
     /// The velocities that belong to such derivatives.
@@ -36,7 +36,7 @@ public:
     /// The fastest of these velocities, or accelerations, each in its unit.
     double FindFastest(const std::vector<double>& rates) const;
     /// The fastest of them that are angular.
-    double FindFastestTurn(const std::vector<double>& rates) const;
+    double FindFastestTurn(std::span<const double> rates, int first = 0) const;
     /// Largest angle that a coordinate turns by in a time h with the velocities here or there, whatever is faster.
     double MeasureTurn(double h, const VEQDynRRDataForIntegrator& there) const;
     bool IsAt(const VEQDynRRDataForIntegrator& other) const {
@@ -44,4 +44,8 @@ public:
     }
     /// All values are finite and not absurd.
     bool IsSound() const;
+
+private:
+    template <class Visit>
+    void ForEachRun(int first, std::size_t nb, const Visit& visit) const;
 };
