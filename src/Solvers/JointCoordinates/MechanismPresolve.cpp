@@ -40,10 +40,9 @@ public:
         for (const auto& [joint, dof, rate] : conditions.GetJointRates()) {
             int number = dof;
             const VEQDynJoint& owner = joint->GetElementaryJointOfDof(number);
-            const int index = tree_.GetEquations().FindDof(owner, number, false);
-            if (index < 0) continue;
-            std::vector<double>& factors = AddWish(rate);
-            factors[index] = 1.0;
+            const std::vector<double> factors = tree_.FindRateFactors(owner, number);
+            if (factors.empty()) continue;
+            AddWish(rate) = factors;
             const auto isAsGood = [](double a, double b) { return std::abs(a - b) < 1e-9; };
             const bool contradicts =
                 rate != 0.0 && std::ranges::any_of(motors, [&](const Wish& motor) {

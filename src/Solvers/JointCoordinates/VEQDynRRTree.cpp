@@ -369,29 +369,6 @@ void VEQDynRRTree::FollowSpeeds() {
     Write();
 }
 
-void VEQDynRRTree::FindHoldingForces() {
-    std::vector<JointDof> locked;
-    for (const JointDof& dof : jointDofs_) {
-        dof.joint->SetDofLockValue(dof.number, 0.0);
-        if (dof.joint->IsDofLocked(dof.number)) locked.push_back(dof);
-    }
-    std::vector<double> accelerations, forces(locked.size());
-    step_->MeasureDrivenAccelerations(accelerations);
-    LoopRows holds;
-    holds.Clear(equations_.GetNbVelocities());
-    for (std::size_t k = 0; k < locked.size(); ++k) {
-        work_.assign(accelerations.size(), 0.0);
-        work_[locked[k].velocity] = 1.0;
-        dynamics_.ComputeResponse(work_);
-        holds.Add(work_);
-        forces[k] = -accelerations[locked[k].velocity];
-    }
-    holds.Choose(1e-18);
-    holds.Solve(forces.data());
-    for (std::size_t k = 0; k < locked.size(); ++k)
-        locked[k].joint->SetDofLockValue(locked[k].number, forces[k]);
-}
-
 bool VEQDynRRTree::IsActive() const {
     const auto& links = equations_.GetParts().links;
     return !hasGivenUp_ && state_.IsSound() &&

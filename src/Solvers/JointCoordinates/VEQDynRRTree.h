@@ -73,6 +73,10 @@ public:
     void AddLoads(const VEQDynConstraint& relation, const std::array<VEQDynWrench, 2>& loads,
                   std::vector<double>& forces) const;
 
+    /// What each velocity adds to the rate of one of a joint's own degrees of freedom, as it stands now. Some are no
+    /// coordinates, as those of joints that turn freely or close a loop: their bodies tell. Empty: unknown.
+    std::vector<double> FindRateFactors(const VEQDynJoint& joint, int dof) const;
+
     /// Gives the mechanism these speeds at once, as far as its joints allow.
     void ImposeRates(const TreeDynamics::WantedRates& wanted);
 
@@ -184,6 +188,11 @@ private:
     void TellAccelerations(double h);
     /// What the controllers have done to their joints, at the end of a step.
     void StoreControllerLoads() const;
+
+    // What would hold joints (TreeHoldingForces.cpp)
+    struct Lock;
+    std::vector<Lock> FindLocks() const;
+    std::vector<double> MeasureDrifts(const std::vector<Lock>& locks);
 
     // From the bodies to closed loops (TreeAssembly.cpp)
     bool AreBodiesMoved() const;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "tests/Host/Scene.h"
 
@@ -59,6 +60,47 @@ TEST(InitialConditions, GiveAMechanismItsSpeed) {
         EXPECT_NEAR(m.GetSpeed(m.cranks[1]), 1.0, 1e-12) << way;
         m.Run(0.1);
         EXPECT_NEAR(m.Position(m.coupler).x, 0.5 + std::sin(0.2), 1e-3) << way;
+    }
+}
+
+/// Not all of them are coordinates of the mechanism: three free turns are told as a gimbal has them, and a hinge may
+/// close a loop.
+TEST(InitialConditions, GiveEveryJointItsRates) {
+    constexpr double step = 1e-4, rates[] = {0.6, 0.2, -0.3};
+    const auto expectRates = [&](Scene& scene, TYVDynJoint* joint) {
+        TYVDynInitialConditions* conditions = scene.Keep(scene.Factory()->CreateInitialConditions());
+        std::vector<double> places;
+        double value, rate, acceleration;
+        for (int i = 0; i < joint->GetNbDof(); ++i)
+            EXPECT_EQ(conditions->SetJointInitialValue(joint, i, rates[i]), 0);
+        EXPECT_EQ(scene.solver->RunInitialConditions(conditions), 0);
+        for (int i = 0; i < joint->GetNbDof(); ++i) {
+            joint->GetDofValues(i, value, rate, acceleration);
+            EXPECT_NEAR(rate, rates[i], 1e-9) << i;
+            places.push_back(value);
+        }
+        scene.solver->SetTimeStep(step);
+        scene.solver->SetOutputTimeStep(step);
+        scene.solver->Simulate();
+        for (int i = 0; i < joint->GetNbDof(); ++i) {
+            joint->GetDofValues(i, value, rate, acceleration);
+            EXPECT_NEAR((value - places[i]) / step, rates[i], 1e-3) << i;
+        }
+    };
+    Scene scene({.gravity = {}});
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *ground = scene.Rod(1.0, {}), *rod = scene.Rod(2.0, {0.3, 0.1, 0.4});
+    ground->SetFixed(true);
+    TYVDynPointToPointJoint* ball = scene.Keep(scene.Factory()->CreatePointToPointJoint(ground, rod));
+    ball->SetAnchorPoint(0, 0, 0);
+    scene.solver->AddJoint(ball);
+    const Vector spin = {0.7, -1.5, 0.9};
+    scene.SetVelocity(rod, Cross(spin, scene.Position(rod)), spin);
+    scene.Run(0.4);
+    expectRates(scene, ball);
+    for (const int hinge : {0, 1, 2, 3}) {
+        Parallelogram m;
+        expectRates(m, m.hinges[hinge]);
     }
 }
 

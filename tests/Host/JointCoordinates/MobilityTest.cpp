@@ -126,6 +126,77 @@ TEST(Mobility, TellsWhatHoldsAJoint) {
     }
 }
 
+/// A table on two cranks: whichever of its hinges does it, one of them holds all, also the one that closes the loop.
+TEST(Mobility, TellsWhatHoldsALoop) {
+    const Vector crank = {0.4, 0, 0.3}, axis = {0, 1, 0}, other = {1, 0, 0};
+    for (const double metre : {1.0, 1000.0}) {
+        Scene scene({.metre = metre});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {}), *first = scene.Rod(1.0, 0.5 * crank),
+                        *top = scene.Rod(2.0, crank + 0.5 * other), *second = scene.Rod(1.0, 0.5 * crank + other);
+        ground->SetFixed(true);
+        TYVDynHingeJoint* hinges[] = {scene.Hinge(ground, first, {}, axis), scene.Hinge(first, top, crank, axis),
+                                      scene.Hinge(top, second, crank + other, axis),
+                                      scene.Hinge(second, ground, other, axis)};
+        for (int i = 0; i < 4; ++i) {
+            for (TYVDynHingeJoint* hinge : hinges)
+                hinge->SetDofLocked(0, hinge == hinges[i]);
+            ASSERT_EQ(scene.solver->UpdateMatrices(), 0);
+            const double torque = (i % 2 == 0 ? -1.0 : 1.0) * crank.x * (2.0 + 1.0) * 9.81;
+            EXPECT_NEAR(hinges[i]->GetDofLockValue(0) / (metre * metre), torque, 1e-9) << "hinge " << i;
+        }
+    }
+}
+
+/// A rod that tumbles about a joint goes on with the rates that it has, under the loads that the solver names.
+TEST(Mobility, TellsWhatKeepsFreeTurnsAtTheirSpeeds) {
+    for (const bool slides : {false, true}) {
+        constexpr double step = 1e-6;
+        Scene scene({.step = 0.01});
+        scene.solver->EnableRRMode();
+        const Vector place = {0.3, 0.1, 0.4};  // of both, so that the joint's frames stand as the world's
+        TYVDynRigidBody *ground = scene.Rod(1.0, place), *rod = scene.Rod(2.0, place);
+        ground->SetFixed(true);
+        TYVDynJoint* joint = nullptr;
+        if (slides) {
+            TYVDyn6DoFJoint* whole = scene.Keep(scene.Factory()->Create6DoFJoint(ground, rod));
+            whole->SetAnchorPoint(0, 0, 0);
+            joint = whole;
+        } else {
+            TYVDynPointToPointJoint* ball = scene.Keep(scene.Factory()->CreatePointToPointJoint(ground, rod));
+            ball->SetAnchorPoint(0, 0, 0);
+            joint = ball;
+        }
+        scene.solver->AddJoint(joint);
+        joint->EnableActiveForces();
+        const Vector spin = {0.7, -1.5, 0.9};
+        scene.SetVelocity(rod, Cross(spin, scene.Position(rod)), spin);
+        scene.Run(0.3);
+
+        ASSERT_EQ(scene.solver->UpdateMatrices(), 0);
+        double load[6] = {};
+        std::vector<double> rates;
+        for (int i = 0; i < joint->GetNbDof(); ++i) {
+            double origin[3], axis[3], value, rate, acceleration;
+            VEQDynDofKind kind;
+            joint->GetDofInfo(i, origin, axis, &kind);
+            for (int k = 0; k < 3; ++k)
+                load[(kind == DOF_ROTATE ? 3 : 0) + k] += joint->GetDofLockValue(i) * axis[k];
+            joint->GetDofValues(i, value, rate, acceleration);
+            rates.push_back(rate);
+        }
+        joint->SetActiveForces(load);
+        scene.solver->SetTimeStep(step);
+        scene.solver->SetOutputTimeStep(step);
+        scene.solver->Simulate();
+        for (int i = 0; i < joint->GetNbDof(); ++i) {
+            double value, rate, acceleration;
+            joint->GetDofValues(i, value, rate, acceleration);
+            EXPECT_NEAR((rate - rates[i]) / step, 0.0, 1e-3) << i << (slides ? " of six" : " of three");
+        }
+    }
+}
+
 /// A motor holds an arm level, with a heavy box on it: nothing is missing.
 TEST(Mobility, CountsMotorsThatWorkAgainstWhatLiesOnTheirBodies) {
     for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
