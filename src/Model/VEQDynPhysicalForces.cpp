@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "GeometryOps/VEQDynWetBodyOp.h"
+#include "Model/Contacts/ContactMeasures.h"
 #include "Model/Contacts/TouchedShape.h"
 #include "Model/Forces/VEQDynForce.h"
 #include "Model/Simulation.h"
@@ -103,7 +104,7 @@ VEQDynTwist VEQDynPhysical::ComputeAcceleration(bool withGravity) const {
 
 VEQDynTwist VEQDynPhysical::ComputeResponse(const VEQDynWrench& impulse) const {
     if (!inertia_) return {};
-    if (IsInertiaIgnored()) return {impulse.force, impulse.torque};
+    if (IsInertiaIgnored()) return {impulse.force, GetInverseUnitMoment(*this) * impulse.torque};
     return {state_.inverseMass * impulse.force, state_.worldInverseInertia * impulse.torque};
 }
 
@@ -153,7 +154,8 @@ VEQTYV3x3Matrix VEQDynPhysical::ComputeImpulseResponseMatrix(const VEQDynCollisi
                                                              const VEQDynCollision& from) const {
     if (IsFixed()) return VEQTYV3x3Matrix(0.0);
     const double inverseMass = IsInertiaIgnored() ? 1.0 : state_.inverseMass;
-    const VEQTYV3x3Matrix inverseInertia = IsInertiaIgnored() ? VEQTYV3x3Matrix() : state_.worldInverseInertia;
+    const VEQTYV3x3Matrix inverseInertia =
+        IsInertiaIgnored() ? GetInverseUnitMoment(*this) * VEQTYV3x3Matrix() : state_.worldInverseInertia;
     const auto arm = [&](const VEQDynCollision& contact) {
         return VEQTYV3x3Matrix::CrossProduct(contact.GetContactInfo().point - state_.comPosition);
     };

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "Model/Contacts/ContactMeasures.h"
 #include "Model/MotionSettings.h"
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
@@ -186,7 +187,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
         b.angularVelocity = velocity.angular + h * acceleration.angular;
         if (!body.GetInertia()) continue;
         const bool isIgnored = body.IsInertiaIgnored();
-        const VEQTYV3Vector inverse = isIgnored ? VEQTYV3Vector(1, 1, 1) : body.GetInverseMoments();
+        const VEQTYV3Vector inverse =
+            isIgnored ? GetInverseUnitMoment(body) * VEQTYV3Vector(1, 1, 1) : body.GetInverseMoments();
         b.rootInverseMass = isIgnored ? 1.0 : std::sqrt(state.inverseMass);
         const Four root{std::sqrt(inverse.x), std::sqrt(inverse.y), std::sqrt(inverse.z), 0.0};
         const VEQTYV3x3Matrix& axes = state.principalAxes;

@@ -148,6 +148,47 @@ TEST(Units, SizesOfNewJointsAreTheHosts) {
     }
 }
 
+/// A stiff torsion spring turns a bar about a ball joint, which has to be closed anew after each step.
+TEST(Units, DoNotChangeTheWayToWhereJointsClose) {
+    constexpr double step = 0.0167;
+    const auto turn = [](double metre, double angle) {
+        Scene scene({.step = step, .metre = metre});
+        const double slope = 2.0 * angle, area = metre * metre;
+        TYVDynRigidBody* ground = scene.Rod(1.0, {});
+        ground->SetFixed(true);
+        TYVDynRigidBody* bar = scene.Body(nullptr, 1.3, {0.002, 0.028, 0.028}, {});
+        bar->RotateAroundAxis(0, 0, 0, angle, 0.6 * std::cos(slope), 0.8, 0.6 * std::sin(slope));
+        bar->SetPosition(0.2 * metre, 0.15 * std::cos(angle) * metre, 0.15 * std::sin(angle) * metre);
+        TYVDynPointToPointJoint* ball = scene.Keep(scene.Factory()->CreatePointToPointJoint(ground, bar));
+        ball->SetAnchorPoint(0, 0, 0);
+        scene.solver->AddJoint(ball);
+        TYVDynTorsionSpring* spring = scene.Keep(scene.Factory()->CreateTorsionSpring(bar, ground));
+        spring->SetAxisA(0, 0, 0, 1, 0, 0);
+        spring->SetAxisB(0, 0, 0, 0.6, 0.8, 0);
+        spring->SetStiffness(180.0 * area);
+        spring->SetRestAngle(0.3);
+        scene.solver->AddSpring(spring);
+        scene.Run(step);
+        return scene.Position(bar);
+    };
+    for (double angle = -3.0; angle < 3.0; angle += 0.4)
+        EXPECT_LT((turn(1000.0, angle) - turn(1.0, angle)).Norm(), 1e-4) << angle;
+}
+
+/// Only weights and springs push then, and all resist them alike.
+TEST(Units, DoNotCountWhereInertiaIsIgnored) {
+    const auto fall = [](double metre) {
+        Scene scene({.metre = metre});
+        scene.solver->SetInertiaIgnored(true);
+        TYVDynRigidBody *ground = scene.Rod(1.0, {}), *rod = scene.Rod(3.0, {0.5, 0, 0});
+        ground->SetFixed(true);
+        scene.Hinge(ground, rod, {}, {0, 1, 0});
+        scene.Run(0.5);
+        return scene.Position(rod);
+    };
+    EXPECT_LT((fall(1000.0) - fall(1.0)).Norm(), 1e-9);
+}
+
 /// The first step puts the library's origin among the bodies, which concerns nobody outside.
 TEST(Units, FramesStayWhereTheHostPutThem) {
     Scene scene({.gravity = {}});

@@ -37,6 +37,11 @@ inline double GetMetre(const VEQDynCollidable& one) {
     return one.GetWorld() ? one.GetWorld()->GetMetre() : 1.0;
 }
 
+/// Of what a body resists turning where inertia is ignored: a mass of one at the distance of a metre.
+inline double GetInverseUnitMoment(const VEQDynCollidable& one) {
+    return 1.0 / (GetMetre(one) * GetMetre(one));
+}
+
 /// As deep as a load may press bodies into each other, of which the shorter one has this half length.
 inline double GetDeepest(double halfLength, double h, double metre) {
     const double fall = 0.5 * h * h * gravityOnEarth * metre;

@@ -135,7 +135,14 @@ void TreeStep::EaseUnitInertia(double h) {
     moved.Move(small / largest, work_);
     dynamics_.SetState(moved);
     dynamics_.ComputeAccelerations(loads_.onLinks, response_);
-    const double square = (1.0 - Dot(response_, work_) / SquareNorm(work_)) * largest / small;  // of the frequency
+    double before = 0.0, change = 0.0;
+    for (const CoordinateRun& run : layout_) {
+        for (int k = run.velocity; k < run.velocity + run.count; ++k) {
+            before += work_[k] * work_[k] / (run.unit * run.unit);
+            change += work_[k] * (work_[k] - response_[k]) / (run.unit * run.unit);
+        }
+    }
+    const double square = change / before * largest / small;  // of the frequency
     const double excess = h * h * std::max(0.5 * largest / farthest, square);
     if (excess > 1.0) dynamics_.SetUnitInertia({tree_.unitInertia_.mass * excess, tree_.unitInertia_.metre});
 }

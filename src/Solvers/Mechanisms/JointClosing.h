@@ -47,6 +47,7 @@ protected:
     /// Finds the errors of the rows where the bodies stand now, less those that were there before the step. Returns the
     /// largest one. The rows themselves are renewed as well, if wanted.
     double MeasureErrors(bool renewRows = false);
+    double SumErrors(const Values& errors) const;
     /// Adds to the ways of the bodies what takes back `errors_`: six numbers a body, as impulses change them. Returns
     /// what the rows carry for it.
     const Values& SolveWays(const Mechanism& part, Values& ways);

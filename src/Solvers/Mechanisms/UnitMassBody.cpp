@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Model/Contacts/ContactMeasures.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/BodyValues.h"
 
@@ -19,7 +20,8 @@ void UnitMassBody::Begin(VEQDynPhysical& moved, double h) {
 void UnitMassBody::MeasureInertia() {
     if (!body->GetInertia()) return;
     const bool isIgnored = body->IsInertiaIgnored();
-    const VEQTYV3Vector inverse = isIgnored ? VEQTYV3Vector(1, 1, 1) : body->GetInverseMoments();
+    const VEQTYV3Vector inverse =
+        isIgnored ? GetInverseUnitMoment(*body) * VEQTYV3Vector(1, 1, 1) : body->GetInverseMoments();
     rootInverseMass = isIgnored ? 1.0 : std::sqrt(body->GetState().inverseMass);
     const VEQTYV3x3Matrix& axes = body->GetState().principalAxes;
     for (int i = 0; i < 3; ++i) {

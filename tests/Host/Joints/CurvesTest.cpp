@@ -414,6 +414,47 @@ TEST(SlideCurve, AnOpenCurveHasEnds) {
     }
 }
 
+/// A cam on an oval track that leans goes on from where it is when the host hangs another part on it.
+TEST(SlideCurveOnCurve, StaysInItsPlaceWhenAnotherJointComes) {
+    constexpr double step = 0.005;
+    const auto inPlane = [](double x, double z) { return Vector{x, -0.6 * z, 0.8 * z}; };
+    const Vector across = {0, 0.8, 0.6}, anchor = inPlane(-0.1, 0.2);
+    for (const double metre : {1.0, 1000.0}) {
+        for (const double time : {0.7, 1.2, 1.5}) {
+            HostCurve track, cam;
+            for (HostCurve* curve : {&track, &cam}) {
+                curve->cosine = inPlane(curve == &track ? 0.5 : -0.8, 0.0);
+                curve->sine = inPlane(0.0, curve == &track ? 0.4 : 0.9);
+                curve->start = anchor - curve->cosine;
+                curve->end = 2.0 * std::numbers::pi;
+                curve->closed = true;
+                curve->metre = metre;
+            }
+            Scene scene({.step = step, .metre = metre, .scaleDistance = 1.0});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *ground = scene.Rod(1.0, {}),
+                            *follower = scene.Body(nullptr, 2.0, {0.2, 0.2, 0.2}, {0.1, 0.2, 0.3});
+            ground->SetFixed(true);
+            auto* joint = scene.Keep(scene.Factory()->CreateSlideCurveOnCurveJoint(ground, follower));
+            joint->SetAnchorPoint(metre * anchor.x, metre * anchor.y, metre * anchor.z);
+            joint->SetFirstCurve(&track);
+            joint->SetSecondCurve(&cam);
+            joint->SetFirstCurveDirection(across.x, across.y, across.z);
+            joint->SetSecondCurveDirection(across.x, across.y, across.z);
+            scene.solver->AddJoint(joint);
+            scene.Run(time);
+            const Vector at = scene.Position(follower), velocity = scene.Velocity(follower), aside = {0, 0.3, 0};
+            Vector spin;
+            follower->GetAngularVelocity(spin.x, spin.y, spin.z);
+            TYVDynRigidBody* part = scene.Body(nullptr, 0.01, {1e-4, 1e-4, 1e-4}, at + aside);
+            scene.SetVelocity(part, velocity + Cross(spin, aside), spin);
+            scene.Hinge(follower, part, at + aside, {1, 0, 0});
+            scene.Run(step);
+            EXPECT_LT((scene.Position(follower) - at - step * velocity).Norm(), 0.002) << time << ", " << metre;
+        }
+    }
+}
+
 /// The rim of a wheel on a straight track that falls towards +x. The wheel slides down or, when both curves count
 /// lengths alike, rolls.
 struct WheelOnSlope : Scene {
