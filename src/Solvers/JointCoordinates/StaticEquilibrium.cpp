@@ -1,6 +1,7 @@
 #include <Eigen/Cholesky>
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
@@ -83,14 +84,60 @@ private:
         bool isPosition;
     };
 
+    /// A degree of freedom that may not move at all. Loops that close would take it along a little.
+    struct Hold {
+        const VEQDynJoint* joint;  // that owns it
+        int dof;
+        bool isCoordinate;  // or several
+        double place, unit;
+        int drive = -1;  // that holds it, of `drives_`; −1: it is held anyway
+    };
+
     void ReadStates(VEQDynJoint& joint, const EquilibriumSearch& search) {
         const TreeEquations& equations = tree_.GetEquations();
         for (int i = 0; i < joint.GetNbDof(); ++i) {
             int dof = i;
             const VEQDynJoint& owner = joint.GetElementaryJointOfDof(dof);
             const int index = equations.FindDof(owner, dof, false);
-            const bool turnsFreely = equations.FindDof(owner, dof, true) < 0;
-            if (index >= 0) states_[index] = search.getJointState(joint, turnsFreely ? 0 : i);
+            const bool turnsFreely = equations.FindDof(owner, dof, true) < 0 && owner.GetFreedom().IsPartOfTurn(dof);
+            const auto state = search.getJointState(joint, turnsFreely ? 0 : i);
+            if (index >= 0) states_[index] = state;
+            if (state != sSENone || equations.GetRows().empty() || tree_.FindRateFactors(owner, dof).empty()) continue;
+            const double unit = owner.GetDofKind(dof) == DOF_ROTATE ? 1.0 : equations.GetReach();
+            holds_.push_back({&owner, dof, index >= 0, owner.MeasureDofValues(dof).value, unit});
+        }
+    }
+
+    /// As the mechanism stands.
+    std::vector<Drive::Term> FindTerms(const Hold& hold) const {
+        const Values factors = tree_.FindRateFactors(*hold.joint, hold.dof);
+        std::vector<Drive::Term> terms;
+        for (std::size_t i = 0; i < factors.size(); ++i) {
+            if (factors[i] != 0.0) terms.push_back({0, i, factors[i]});
+        }
+        return terms;
+    }
+
+    /// Others have taken them along on the way.
+    void GoBackToHolds() {
+        constexpr int mostRounds = 8;
+        constexpr double exact = 1e-12;  // radians, or share of the size
+        for (int round = 0; round < mostRounds; ++round) {
+            TreeDynamics::WantedRates wanted;
+            double farthest = 0.0;
+            for (const Hold& hold : holds_) {
+                const double missing = hold.place - hold.joint->MeasureDofValues(hold.dof).value;
+                Values factors = tree_.FindRateFactors(*hold.joint, hold.dof);
+                if (factors.empty()) continue;
+                farthest = std::max(farthest, std::abs(missing) / hold.unit);
+                wanted.emplace_back(std::move(factors), missing);
+            }
+            if (!(farthest > exact)) return;
+            Values way(states_.size(), 0.0);
+            tree_.GetDynamics().ImposeRates(wanted, way);
+            VEQDynRRDataForIntegrator state = tree_.GetState();
+            state.Move(1.0, way);
+            tree_.Place(state);
         }
     }
 
@@ -231,19 +278,26 @@ private:
         drives_.insert(drives_.end(), stops_.begin(), stops_.end());
         for (VEQDynJoint* joint : unfollowed_)
             AddTurningStops(*joint, drives_);
+        const auto holdAlong = [&](std::vector<Drive::Term> terms) {
+            Drive& drive = drives_.emplace_back();
+            drive.terms = std::move(terms);
+            drive.target = drive.GetRate(state.velocities);
+            drive.lower = -HUGE_VAL;
+            drive.upper = HUGE_VAL;
+        };
         for (std::size_t i = 0; i < states_.size(); ++i) {
-            if (states_[i] != sSENone) continue;
-            Drive& hold = drives_.emplace_back();
-            hold.terms = {{0, i, 1.0}};
-            hold.target = state.velocities[i];
-            hold.lower = -HUGE_VAL;
-            hold.upper = HUGE_VAL;
+            if (states_[i] == sSENone) holdAlong({{0, i, 1.0}});
+        }
+        for (Hold& hold : holds_) {
+            std::vector<Drive::Term> terms = hold.isCoordinate ? std::vector<Drive::Term>() : FindTerms(hold);
+            hold.drive = terms.empty() ? -1 : static_cast<int>(drives_.size());
+            if (!terms.empty()) holdAlong(std::move(terms));
         }
         holders_.Choose(accelerations_, state);
         isHeld_.assign(states_.size(), false);
         for (Drive& drive : drives_) {
             if (drive.manner != Drive::eHolds) continue;
-            isHeld_[drive.terms[0].velocity] = true;
+            if (drive.terms.size() == 1) isHeld_[drive.terms[0].velocity] = true;
             drive.role = VEQDynConstraintRow::Role::eHolds;  // which would pull it back by the last digits
             drive.target = drive.GetRate(state.velocities);
         }
@@ -287,6 +341,9 @@ private:
             way_[k] = small;
             Move(1.0);
             tree_.GetStep().MeasureAccelerations(accelerations_);
+            for (const Hold& hold : holds_) {
+                if (hold.drive >= 0) drives_[hold.drive].terms = FindTerms(hold);
+            }
             holders_.Act(tree_.GetState(), accelerations_);
             const Values after = GetAccelerations();
             for (int i = 0; i < n; ++i)
@@ -361,6 +418,7 @@ private:
             if (mayMove && stop.GetDepth(state) > 0.0) state.positions[term.position] = term.factor * stop.target;
         }
         tree_.Place(state);
+        GoBackToHolds();
     }
 
     VEQDynRRTree& tree_;
@@ -372,6 +430,7 @@ private:
     double square_ = 0.0;                   // of the highest frequency that they may have for now
     std::vector<VEQDynJoint*> unfollowed_;  // with stops that push along other coordinates wherever the mechanism goes
 
+    std::vector<Hold> holds_;
     std::vector<Drive> drives_;  // that hold what may not move, and what lies at a stop
     FollowedDrives holders_{tree_.GetDynamics(), drives_};
     std::vector<bool> isHeld_;

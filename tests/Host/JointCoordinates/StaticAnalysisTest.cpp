@@ -251,6 +251,29 @@ TEST(StaticAnalysis, RestsOnStiffSprings) {
     }
 }
 
+/// A table on two cranks stays where it is, whichever of its hinges may not move, and a pendulum on it hangs down.
+TEST(StaticAnalysis, LeavesLoopsAloneThatAreHeld) {
+    const Vector crank = {0.4, 0, 0.3}, axis = {0, 1, 0}, other = {1, 0, 0};
+    for (int i = 0; i < 4; ++i) {
+        Scene scene;
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {}), *first = scene.Rod(1.0, 0.5 * crank),
+                        *top = scene.Rod(2.0, crank + 0.5 * other), *second = scene.Rod(1.0, 0.5 * crank + other),
+                        *pendulum = scene.Rod(1.0, crank + other);
+        ground->SetFixed(true);
+        TYVDynHingeJoint* hinges[] = {scene.Hinge(ground, first, {}, axis), scene.Hinge(first, top, crank, axis),
+                                      scene.Hinge(top, second, crank + other, axis),
+                                      scene.Hinge(second, ground, other, axis)};
+        scene.Hinge(top, pendulum, scene.Position(top), axis);
+        const Vector start = scene.Position(top);
+        TYVDynStaticAnalysisSolver* analysis = scene.Keep(scene.Factory()->CreateStaticAnalysisSolver(scene.solver));
+        analysis->SetJointState(hinges[i], 0, sSENone);
+        ASSERT_EQ(analysis->Run(), 0) << "hinge " << i;
+        EXPECT_LT((scene.Position(top) - start).Norm(), 1e-9) << "hinge " << i;
+        EXPECT_LT((scene.Position(pendulum) - (start + Vector{0, 0, -0.5})).Norm(), 1e-4) << "hinge " << i;
+    }
+}
+
 /// The first hinge is told to stay as it is; a default told later does not count for it.
 TEST(StaticAnalysis, LeavesAloneWhatItIsTold) {
     Scene scene;
