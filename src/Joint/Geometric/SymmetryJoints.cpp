@@ -49,11 +49,19 @@ JointChain VEQDynSymmetryJoint::PlanChain() const {
     return chain;
 }
 
+/// The chain tells where the plane of symmetry is by now. Bodies that keep to another plane may lean with the
+/// reference, and their points may be apart across that.
 void VEQDynSymmetryJoint::GetRelativePosition(double (&position)[6]) const {
     std::fill_n(position, 6, 0.0);
     if (!IsDecomposed()) return;
-    const VEQTYV3Point middle = GetElementaryJoints().front()->GetAnchorPoint(), q = GetPoint(ePointOfB);
-    const VEQTYV3Vector normal = GetNormal();
+    const auto& slides = GetElementaryJoints();
+    const VEQTYV3Point middle = slides.front()->GetAnchorPoint(), q = GetPoint(ePointOfB);
+    const VEQTYV3Vector normal = slides[space_ == eNormal ? 2 : 1]->GetAxis();
     const VEQTYV3Point image = q - 2.0 * Dot(q - middle, normal) * normal;
-    position[0] = (GetPoint(ePointOfA) - image).Norm();
+    VEQTYV3Vector gap = GetPoint(ePointOfA) - image;
+    if (space_ == eTrace) {
+        const VEQTYV3Vector upright = Cross(normal, slides.front()->GetAxis());
+        gap -= Dot(gap, upright) * upright;
+    }
+    position[0] = gap.Norm();
 }

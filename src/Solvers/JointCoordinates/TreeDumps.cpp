@@ -62,7 +62,7 @@ std::string GetNode(const VEQDynImplClass& object) {
 class TreeDrawing {
 public:
     explicit TreeDrawing(const VEQDynRRTree& tree)
-        : links_(tree.GetEquations().GetParts().links), equations_(tree.GetEquations()) {
+        : tree_(tree), links_(tree.GetEquations().GetParts().links), equations_(tree.GetEquations()) {
         text_ = "    subgraph cluster_" + std::to_string(links_.front().body->GetTag()) + "{\n";
         std::vector<const VEQDynPhysical*> grounds;
         for (const Link& link : links_) {
@@ -112,7 +112,11 @@ private:
             const int nbOwn = nbDof + equations_.GetLinks()[i].nbVelocities;
             if (!link.isPart) AddBody(i, link.body);
             text_ += "// Physical Parent is  " + std::to_string(parent + 1) + "\n";
-            if (link.joint) AddJoint(*link.joint, nbOwn, !link.isReversed);
+            if (link.joint) {
+                AddJoint(*link.joint, nbOwn, !link.isReversed);
+            } else if (!equations_.GetLinks()[i].isFixed) {
+                AddFloating(i);
+            }
             AddChildren(i, nullptr, nbOwn);
         }
     }
@@ -123,35 +127,76 @@ private:
         if (std::ranges::find(joints_, &whole) == joints_.end()) joints_.push_back(&whole);
         std::string label = GetName(whole) + "\n " + TYVDynGetStringTYVDynJointTypeEnum(joint.GetJointType());
         if (&whole != &joint) label += std::string("<-") + TYVDynGetStringTYVDynJointTypeEnum(whole.GetJointType());
-        label += " NBDof:" + std::to_string(nbDof);
-        const char* const names[] = {"\n dof[", "\n ddof[", "\n dddof["};
-        for (int k = 0; k < 3; ++k) {
-            label += names[k];
-            for (int i = 0; i < joint.GetNbDof(); ++i) {
-                VEQDynDofValues values;
-                joint.GetDofValues(i, values);
-                const double all[] = {values.value, values.rate, values.acceleration};
-                label += (i > 0 ? "," : "") + ToText(all[k]);
-            }
-            label += "]";
+        std::vector<Dof> dofs(joint.GetNbDof());
+        for (int i = 0; i < joint.GetNbDof(); ++i) {
+            joint.GetDofValues(i, dofs[i].values);
+            dofs[i].info = joint.GetDofInfo(i);
         }
+        const std::string node = GetNode(joint);
+        AddJointNode(node, label, nbDof, dofs, isForward, GetNodeOf(&joint.GetBodyA()), GetNodeOf(&joint.GetBodyB()));
+        AddVariables(joint, node);
+    }
+
+    struct Dof {
+        VEQDynDofValues values;
+        VEQDynDofInfo info;
+    };
+    /// With the way from body to body.
+    void AddJointNode(const std::string& node, std::string label, int nbDof, const std::vector<Dof>& dofs,
+                      bool isForward, const std::string& bodyA, const std::string& bodyB) {
+        label += " NBDof:" + std::to_string(nbDof);
+        const auto list = [&](const char* name, double VEQDynDofValues::*number) {
+            label += name;
+            for (std::size_t i = 0; i < dofs.size(); ++i)
+                label += (i > 0 ? "," : "") + ToText(dofs[i].values.*number);
+            label += "]";
+        };
+        list("\n dof[", &VEQDynDofValues::value);
+        list("\n ddof[", &VEQDynDofValues::rate);
+        list("\n dddof[", &VEQDynDofValues::acceleration);
         const auto tell = [](const VEQTYV3Vector& v) {
             return " {" + ToText(v.x) + "," + ToText(v.y) + "," + ToText(v.z) + "}";
         };
-        for (int i = 0; i < joint.GetNbDof(); ++i) {
-            const VEQDynDofInfo info = joint.GetDofInfo(i);
+        for (std::size_t i = 0; i < dofs.size(); ++i) {
+            const VEQDynDofInfo& info = dofs[i].info;
             label += "\nDofINFO[" + std::to_string(i) + "] :" + TYVDynGetStringVEQDynDofKind(info.kind) + "\norigin" +
                      tell(info.origin) + "\ndirection" + tell(info.axis);
         }
-        const std::string node = GetNode(joint);
         text_ += node + "[ xlabel=\"\",label=" + Quote(label) +
                  (isForward ? ", shape=plaintext, pad=0,margin=0]\n" : ", shape=plaintext,pad=0,margin=0]\n");
         const char *from = isForward ? "tee" : "normal", *to = isForward ? "normal" : "tee";
-        text_ += GetNodeOf(&joint.GetBodyA()) + " -> " + node + " [dir=both,arrowtail=\"" + from +
-                 "\",arrowhead=\"none\"]\n";
-        text_ +=
-            node + " ->" + GetNodeOf(&joint.GetBodyB()) + " [dir=both,arrowtail=\"none\",arrowhead=\"" + to + "\"]\n";
-        AddVariables(joint, node);
+        text_ += bodyA + " -> " + node + " [dir=both,arrowtail=\"" + from + "\",arrowhead=\"none\"]\n";
+        text_ += node + " ->" + bodyB + " [dir=both,arrowtail=\"none\",arrowhead=\"" + to + "\"]\n";
+    }
+
+    /// Nothing holds the link: it hangs on the ground by three sliders and a ball joint, with massless bodies between
+    /// them. Its turn is told by its angular velocity, in its own axes.
+    void AddFloating(int number) {
+        const TreeEquations::Link& link = equations_.GetLinks()[number];
+        const VEQDynRRDataForIntegrator& state = tree_.GetState();
+        const std::string name = GetName(*links_[number].body) + "_Floating";
+        const auto getDof = [&](int i, double value) {
+            const std::size_t velocity = link.firstVelocity + i;
+            const bool turns = i >= 3;
+            return Dof{{value, state.velocities[velocity], state.accelerations[velocity]},
+                       {{}, VEQTYV3x3Matrix().GetColumn(i % 3), turns ? DOF_ROTATE : DOF_TRANSLATE}};
+        };
+        std::string from = GetNodeOf(nullptr);
+        for (int i = 0; i < 3; ++i) {
+            const std::string joint = name + std::to_string(i + 1);
+            const std::string to = "      " + Quote(joint + "_Body");
+            text_ += to + " [label=\"\",pad=0,margin=0]\n";
+            AddJointNode(Quote(joint), joint + "\n " + TYVDynGetStringTYVDynJointTypeEnum(eSlider), i + 1,
+                         {getDof(i, state.positions[link.firstPosition + i])}, true, from, to);
+            from = to;
+        }
+        const double* q = &state.positions[link.firstPosition + 3];
+        double angles[3];
+        VEQTYVQuaternion(q[0], q[1], q[2], q[3]).ExportAngles(angles);
+        const std::string joint = name + "4";
+        AddJointNode(Quote(joint), joint + "\n " + TYVDynGetStringTYVDynJointTypeEnum(ePointToPoint), 6,
+                     {getDof(3, angles[0]), getDof(4, angles[1]), getDof(5, angles[2])}, true, from,
+                     GetNodeOf(links_[number].body));
     }
 
     void AddControllers(VEQDynJoint& joint) {
@@ -197,6 +242,7 @@ private:
         text_ += "      " + node + " [fontsize=8,margin=0,pad=0,margin=0,shape=octagon,label=" + Quote(label) + "]\n";
     }
 
+    const VEQDynRRTree& tree_;
     const std::vector<Link>& links_;
     const TreeEquations& equations_;
     std::string text_;

@@ -289,6 +289,17 @@ bool AreJointsAlike(const Model& model, const ModelObjects& objects) {
                               });
 }
 
+/// The body that stands fast and holds the first link of a mechanism, or its first body that the host knows.
+int FindRoot(const VEQDynRRTree& tree, const ModelObjects& objects) {
+    const std::vector<TreeParts::Link>& links = tree.GetEquations().GetParts().links;
+    const TreeParts::Link& first = links.front();
+    const int ground =
+        first.joint ? objects.Find(first.isReversed ? &first.joint->GetBodyB() : &first.joint->GetBodyA()) : -1;
+    if (ground >= 0) return ground;
+    const auto root = std::ranges::find_if(links, [&](const auto& link) { return objects.Find(link.body) >= 0; });
+    return objects.Find(root->body);
+}
+
 }  // namespace
 
 std::shared_ptr<Model> VEQDynMotionSolverImpSC::BuildGraphDataModel(bool inHostUnits) {
@@ -306,9 +317,7 @@ std::shared_ptr<Model> VEQDynMotionSolverImpSC::BuildGraphDataModel(bool inHostU
     }
     model->islands.resize(std::max<std::size_t>(trees_.size(), 1));
     for (std::size_t i = 0; i < trees_.size(); ++i) {
-        const auto& links = trees_[i]->GetEquations().GetParts().links;
-        const auto root = std::ranges::find_if(links, [&](const auto& link) { return objects.Find(link.body) >= 0; });
-        model->islandRoots.push_back(objects.Find(root->body));
+        model->islandRoots.push_back(FindRoot(*trees_[i], objects));
         trees_[i]->Store(objects, model->islands[i]);
     }
     StoreMotion(objects, *model);
@@ -398,18 +407,23 @@ bool VEQDynMotionSolverImpSC::PlaceBodies(const Model& model) {
     ModelObjects objects(solver_, joints_);
     if (model.nodes.size() != objects.bodies.size() || !objects.ArrangeAs(model) || !AreJointsAlike(model, objects))
         return false;
-    const auto findTree = [&]() -> VEQDynRRTree* {
-        const bool hasRoot =
-            !model.islandRoots.empty() && AreIn(std::array{model.islandRoots[0]}, objects.bodies.size());
-        VEQDynRRTree* ofRoot = hasRoot ? objects.bodies[model.islandRoots[0]]->tree : nullptr;
-        return ofRoot || trees_.empty() ? ofRoot : trees_.front().get();
-    };
     PrepareStep();
     const VEQDynRRDataForIntegrator& told = model.islands[0].integrator.state;
+    const auto fits = [&](const VEQDynRRTree& tree) {
+        return told.positions.size() == tree.GetState().positions.size() &&
+               told.velocities.size() == tree.GetState().velocities.size();
+    };
+    const auto findTree = [&]() -> VEQDynRRTree* {
+        const int root = model.islandRoots.empty() ? -1 : model.islandRoots[0];
+        const auto hangsThere = [&](const auto& tree) { return FindRoot(*tree, objects) == root && fits(*tree); };
+        const auto found = std::ranges::find_if(trees_, hangsThere);
+        if (found != trees_.end()) return found->get();
+        const bool isKnown = AreIn(std::array{root}, objects.bodies.size());
+        VEQDynRRTree* ofRoot = isKnown ? objects.bodies[root]->tree : nullptr;
+        return ofRoot || trees_.empty() ? ofRoot : trees_.front().get();
+    };
     const VEQDynRRTree* present = findTree();
-    if (told.positions.size() != (present ? present->GetState().positions.size() : 0) ||
-        told.velocities.size() != (present ? present->GetState().velocities.size() : 0))
-        return false;
+    if (present ? !fits(*present) : !told.positions.empty() || !told.velocities.empty()) return false;
     for (std::size_t i = 0; i < objects.bodies.size(); ++i) {
         VEQDynPhysical& body = *objects.bodies[i];
         body.SetTransformation(ReadPlacement(model.nodes[i]));

@@ -54,6 +54,25 @@ TEST(Dumps, DrawAMechanismInOneStep) {
     EXPECT_EQ(Count(drawing, "eHinge NBDof:2\\n dof["), 1) << "of both together";
 }
 
+/// What nothing holds hangs on the ground by joints that no host has made.
+TEST(Dumps, DrawWhatFloats) {
+    const EnvironmentVariable variable("VEQDynRRSolverDumpTree", "2");
+    testing::internal::CaptureStdout();
+    {
+        Scene scene({.gravity = {}});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *first = scene.Rod(1.0, {0.5, 0, 0}), *second = scene.Rod(1.0, {1.5, 0, 0});
+        scene.Hinge(first, second, {1, 0, 0}, {0, 1, 0});
+        scene.Run(0.02);
+    }
+    const std::string drawing = testing::internal::GetCapturedStdout();
+    EXPECT_EQ(Count(drawing, "shape=trapezium"), 1) << "the ground";
+    for (const char* joint :
+         {"eSlider NBDof:1", "eSlider NBDof:2", "eSlider NBDof:3", "ePointToPoint NBDof:6", "eHinge NBDof:7"})
+        EXPECT_EQ(Count(drawing, joint), 1) << joint;
+    EXPECT_EQ(Count(drawing, "->"), 2 * 5);
+}
+
 TEST(Dumps, PrintFunctionsByTheirNames) {
     const EnvironmentVariable variable("TYVDynFunctionNameStream", "Shoulder_F4");
     const std::string dump = SwingTwoRods();

@@ -237,6 +237,19 @@ TEST(Snapshots, GoOnAsIfNothingHadHappened) {
     }
 }
 
+/// One swings on the ground, which the host has added second, and one on nothing.
+TEST(Snapshots, NameWhatMechanismsHangOn) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody* rods[4];
+    for (int i = 0; i < 4; ++i)
+        rods[i] = scene.Rod(1.0, {1.0 * i, 0, 0});
+    rods[1]->SetFixed(true);
+    scene.Hinge(rods[0], rods[1], {0.5, 0, 0}, across);
+    scene.Hinge(rods[2], rods[3], {2.5, 0, 0}, across);
+    EXPECT_EQ(scene.solver->BuildGraphDataModel()->islandRoots, (std::vector{1, 2}));
+}
+
 /// What is pushed from step to step goes on being pushed, and a kick that is given again is one again.
 TEST(Snapshots, KnowHowTheHostHasPushed) {
     const File file;

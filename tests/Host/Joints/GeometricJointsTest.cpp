@@ -794,6 +794,9 @@ TEST(SymmetryJoint, KeepsMirrorImages) {
                     if (symmetry.turns == Symmetry::eFreely) continue;
                     ASSERT_LT((image.Direction() - turn(bodies.ofA.Direction())).Norm(), 1e-6);
                 }
+                double errors[6];
+                joint->GetRelativePosition(errors);
+                EXPECT_NEAR(errors[0] / model.GetMetre(), 0.0, 1e-6);
                 model.ExpectClosedJoints();
             }
         }
