@@ -358,8 +358,7 @@ const VEQDynCloth::Inner* VEQDynCloth::FindInner(const VEQDynCollidable& body) c
 }
 
 bool VEQDynCloth::IsWithin(const VEQDynCollidable* body, const VEQTYV3Vector& position) const {
-    const double surface = 0.1 * thickness_;  // what is deeper does not lie on it
-    return body && GetView().FindTouch(*body, position, -surface, HUGE_VAL, /*outside*/ true);
+    return body && GetView().FindTouch(*body, position, -GetContactSlack(), HUGE_VAL, /*outside*/ true);
 }
 
 /// The detector may have named some several times, in a step that has been taken in parts. Of those from the last step
@@ -435,8 +434,11 @@ void VEQDynCloth::FindContacts(const Neighbour& neighbour, double step) {
         // Its speed takes the vertex as far as the surface has come by the same speed.
         const Contact contact = {true, depth - Dot(step * velocity - ride, normal), normal, velocity, body};
         const VEQTYV3Vector way = step * (solver_->GetVelocity(i) - velocity);
+        // Who slides over something round comes off it by a little, and yet is pressed on it.
+        const bool stays = held_[i] && held_[i] == body && contact.depth > -GetContactSlack();
         const bool arrives = contact.depth > 0.0 || Dot(way, normal) < contact.depth;
-        if (arrives && (!contacts_[i].exists || CountsMore(contact, contacts_[i], i))) contacts_[i] = contact;
+        if ((stays || arrives) && (!contacts_[i].exists || CountsMore(contact, contacts_[i], i)))
+            contacts_[i] = contact;
     }
 }
 

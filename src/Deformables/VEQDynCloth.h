@@ -93,6 +93,8 @@ public:
         const VEQDynPhysical* body = nullptr;  // only for as long as the step takes
     };
     const Contact& GetContact(int i) const { return contacts_[i]; }
+    /// Depth by which vertices lie in what they touch, so that they go on touching it.
+    double GetContactSlack() const { return 0.1 * thickness_; }
     double GetMass(int i) const { return masses_[i]; }
     double ComputeTotalMass() const { return std::accumulate(masses_.begin(), masses_.end(), 0.0); }
     /// Where the vertices are; fixed ones as the solver has last seen them.

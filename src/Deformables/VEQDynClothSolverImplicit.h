@@ -37,9 +37,9 @@ private:
     static VEQTYV3Vector Export(const Quick& v) { return {v[0], v[1], v[2]}; }
     /// What a spring adds to the matrix between its ends: way wayᵀ + across · I.
     struct Entry {
-        Quick way;
+        float parts[4];  // of the way, and then across
         int a, b;
-        float across;
+        Quick GetParts() const { return Eigen::Map<const Quick, Eigen::Unaligned>(parts); }
     };
     struct Columns {
         Quick x = Quick::Zero(), y = Quick::Zero(), z = Quick::Zero();
@@ -66,22 +66,22 @@ private:
     struct Passenger {
         std::size_t vertex, carrier;  // the latter by its first entry
         VEQTYV3Vector arm;            // from the centre
-        VEQTYV3Vector jump;           // of its velocity since the last step, with the body
+        VEQTYV3Vector jump;           // of a fixed one's velocity since the last step, with the body
         bool slides = false;          // on the body: it goes along only where that pushes it
 
         /// Of a velocity or a force, that which the vertex shares with the body.
         VEQTYV3Vector normal = {};
-        VEQTYV3Vector rubbing = {};  // impulse of friction on the vertex
         VEQTYV3Vector GetShared(const VEQTYV3Vector& v) const { return slides ? Dot(normal, v) * normal : v; }
     };
 
     void FindCarriers(double share);
-    double GetSlack() const;
     double GetAllowedSpeed(std::size_t i, double h) const;
     void TakeOverContacts(double h);
     void FindTouchingPassengers();
     void AddSprings(double h);
     void InvertDiagonal();
+    void InvertDiagonal(std::size_t i);
+    bool IsTouching(std::size_t i) const { return i < holds_.size() && (holds_[i] == eOnPlane || holds_[i] == eStuck); }
     void InvertCarriers();
     SoftBodyGrip::Matrix FindInertia(const VEQDynPhysical& body) const;
     SoftBodyGrip::Matrix GetAxes() const;
@@ -96,13 +96,17 @@ private:
     void PushCarriers(double share, double h);
     void TakeAnswers(double h);
     void Expect(const Carrier& carrier, std::size_t number, double h);
-    VEQTYV3Vector GetSliding(std::size_t i, const VEQTYV3Vector& velocity) const;
+    VEQTYV3Vector GetAlong(std::size_t i, const VEQTYV3Vector& velocity) const;
+    VEQTYV3Vector GetSliding(std::size_t i);
     void MeasureConstraints();
     double GetMostFriction(std::size_t i, bool withBlow = true) const;
-    VEQTYV3Vector RubMore(std::size_t i, double most) const;
-    bool AdjustFriction(double goal);
-    void CatchFalling(double h);
-    void EndSliding();
+    double AdjustHolds();
+    VEQTYV3Vector Rub(std::size_t i, const VEQTYV3Vector& friction);
+    double Stop(std::size_t i, Hold hold, const VEQTYV3Vector& missing);
+    double LetGo(std::size_t i, Hold hold, const VEQTYV3Vector& friction);
+    Passenger* FindTouching(std::size_t i);
+    double GetMissingSpeed(std::size_t i) const;
+    void CatchFalling();
     void ExpectFriction(double effective);
 
     VertexVectors changes_;        // of the velocities in the last step, but for those that contacts demanded
@@ -112,9 +116,7 @@ private:
     VertexVectors rightHandSide_;
     VertexVectors constraintForces_;  // what holds vertices on others, times the step
     VertexVectors friction_;          // on vertices that slide: impulses in a step, forces between two
-    ModelArray<double> arrivals_;     // when vertices meet what they touch, from the beginning of the step
     ModelArray<Hold> holds_;
-    ModelArray<char> wereLetGo_;  // in the step under way, as friction did not hold them
     ModelArray<Carrier> carriers_;
     ModelArray<Passenger> passengers_;
     std::vector<MobilityListener::Pull> pullsOnCarrier_;

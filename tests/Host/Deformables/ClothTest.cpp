@@ -662,6 +662,57 @@ TEST(Cloth, RestsWithFoldsThatBuckle) {
         EXPECT_LT(sheet.MeasureSpeed(0.02), 1.5);
 }
 
+/// Its collar is tight on the shoulders, where vertices bear a hundred times their own weight.
+TEST(Cloth, HangsStillAsAShirtOnAMannequin) {
+    constexpr int nbAround = 28;
+    constexpr double profile[][2] = {{0.09, 0.45}, {0.15, 0.43}, {0.2, 0.4}};  // radius and height of the collar
+    std::vector<double> vertices;
+    std::vector<int> triangles;
+    const auto addRing = [&](double radius, double height) {
+        const int first = static_cast<int>(vertices.size() / 3);
+        for (int i = 0; i < nbAround; ++i) {
+            const double angle = Degrees(360.0 * i / nbAround);
+            vertices.insert(vertices.end(), {radius * std::cos(angle), radius * std::sin(angle), height});
+            const int a = first + i, b = first + (i + 1) % nbAround;
+            if (first > 0) triangles.insert(triangles.end(), {a - nbAround, a, b, a - nbAround, b, b - nbAround});
+        }
+    };
+    for (const auto& [radius, height] : profile)
+        addRing(radius, height);
+    for (int i = 1; i <= 13; ++i)
+        addRing(0.2 + 0.0015 * i, 0.4 - 0.05 * i);
+    for (const double girth : {0.15, 0.17}) {
+        constexpr double step = 0.02;
+        Scene scene({.step = step});
+        scene.Capsule(0.25, girth, 1.0, {0, 0, 0})->SetFixed(true);
+        scene.Capsule(0.1, 0.05, 1.0, {0, 0, 0.5})->SetFixed(true);
+        TYVDynMesh* mesh = scene.Keep(scene.Factory()->CreateMesh(static_cast<int>(vertices.size() / 3),
+                                                                  static_cast<int>(triangles.size() / 3),
+                                                                  vertices.data(), triangles.data()));
+        TYVDynCloth* shirt = scene.Keep(scene.Factory()->CreateCloth(
+            mesh, scene.Keep(scene.Factory()->CreateClothProperties(0.2, 500, 2, 200, 0, 2, 0))));
+        shirt->SetGravityFromWorld(scene.world);
+        scene.solver->AddCloth(shirt);
+        scene.Run(5.0);
+        const auto getVertices = [&] {
+            std::vector<Vector> places(static_cast<std::size_t>(shirt->GetNbVertices()));
+            for (int i = 0; i < shirt->GetNbVertices(); ++i)
+                shirt->GetVertex(i, &places[static_cast<std::size_t>(i)].x, nullptr);
+            return places;
+        };
+        double fastest = 0.0;
+        for (int i = 0; i < 50; ++i) {
+            const std::vector<Vector> before = getVertices();
+            scene.Run(step);
+            const std::vector<Vector> now = getVertices();
+            for (std::size_t v = 0; v < now.size(); ++v)
+                fastest = std::max(fastest, (now[v] - before[v]).Norm() / step);
+        }
+        EXPECT_LT(fastest, 0.03) << "girth " << girth;
+        EXPECT_GT(getVertices()[0].z, 0.3);
+    }
+}
+
 TEST(Cloth, IsPulledDownHoweverItIsTurned) {
     Scene scene;
     Sheet sheet(scene, 4, 0.0);
