@@ -77,6 +77,46 @@ TEST(JointCoordinates, ALooseBodyIsFollowedToATolerance) {
 
 /// Rods between two posts whip about once the chain gets taut. Where it would cost too much to follow them, they take
 /// ordinary steps.
+/// The bars of a ring on ball joints spin about themselves, each otherwise.
+TEST(JointCoordinates, ASpinningRingKeepsItsEnergy) {
+    for (const int nbBars : {6, 7}) {
+        Scene scene({.gravity = {}});
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(TYVDyn_DASSL);
+        std::vector<Vector> corners;
+        for (int i = 0; i < nbBars; ++i) {
+            const double angle = 2.0 * std::numbers::pi * i / nbBars;
+            corners.push_back({std::cos(angle), std::sin(angle), 0.1 * std::cos(3.0 * i)});
+        }
+        constexpr double moment = 0.05;
+        std::vector<TYVDynRigidBody*> bars;
+        for (int i = 0; i < nbBars; ++i) {
+            const Vector &from = corners[i], &to = corners[(i + 1) % nbBars], middle = 0.5 * (from + to);
+            bars.push_back(scene.Body(nullptr, 1.0, {moment, moment, moment}, middle));
+            const Vector spin{1, 2, 3};
+            scene.SetVelocity(bars.back(), Cross(spin, middle), spin + 30.0 * std::sin(2.0 * i) * (to - from));
+        }
+        for (int i = 0; i < nbBars; ++i) {
+            const Vector& at = corners[(i + 1) % nbBars];
+            auto* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(bars[i], bars[(i + 1) % nbBars]));
+            joint->SetAnchorPoint(at.x, at.y, at.z);
+            scene.solver->AddJoint(joint);
+        }
+        const auto measureEnergy = [&] {
+            double energy = 0.0;
+            for (const TYVDynRigidBody* bar : bars) {
+                Vector spin;
+                bar->GetAngularVelocity(spin.x, spin.y, spin.z);
+                energy += 0.5 * (std::pow(scene.Velocity(bar).Norm(), 2) + moment * std::pow(spin.Norm(), 2));
+            }
+            return energy;
+        };
+        const double energy = measureEnergy();
+        scene.Run(1.0);
+        EXPECT_NEAR(measureEnergy(), energy, 1e-4 * energy) << nbBars;
+    }
+}
+
 TEST(JointCoordinates, ASlackChainGoesOnWhereItCannotBeFollowed) {
     Scene scene;
     scene.solver->EnableRRMode();
