@@ -424,12 +424,14 @@ void VEQDynMotionSolverImp::SetReaches(const VEQTYV3Vector& fall) {
     }
 }
 
-/// Who has only been stopped has not gone far, and who is taken to a keyframe has met others on his way already.
+/// Who has only been stopped has not gone far, and who is taken to a keyframe has met others on his way already. Loose
+/// ones stop where they have met others once the step holds, unless they are followed: then it has to end there.
 const FarGone& VEQDynMotionSolverImp::FindFarGone() {
     constexpr double fast = 0.1;  // way in a step, as a share of the radius: thinner things may be passed
     farGone_.byLoads.clear();
     farGone_.bySpeed.clear();
     if (TakesTooLong()) return farGone_;
+    const bool areFollowed = solver_.MeetsContacts() && GetIntegratorType() == TYVDyn_DASSL;
     // Those whom the driven ones have met go on in another part of the step.
     const auto isDriven = [](const VEQDynPhysical* body) { return body->GetMotionNotes().isDriven; };
     const bool areHit = IsPartOfStep() && std::ranges::any_of(GetLively(), isDriven);
@@ -449,7 +451,7 @@ const FarGone& VEQDynMotionSolverImp::FindFarGone() {
                    mayBeDriven = island ? island->isDriven : isDriven(body) || areHit;
         if (mayBeDriven && (rest > GetFarWay(*body) || (isDriven(body) && isFast))) {
             farGone_.byLoads.push_back(body);
-        } else if (IsJointed(*body) && MayHavePassed(*body)) {
+        } else if ((areFollowed || IsJointed(*body)) && MayHavePassed(*body)) {
             farGone_.bySpeed.push_back(body);
         }
     }

@@ -173,7 +173,8 @@ bool FollowedStep::Take() {
             solver_.CountRejectedStep();
             step = solver_.TryStep(part, true);
         }
-        if (!isExact_) step = EndWhereBodiesMeet(std::move(step), solver_.GetTime() - begin);
+        if (isExact_) AllowTrialsAnew();  // each part ends at an event, or is short
+        step = EndWhereBodiesMeet(std::move(step), solver_.GetTime() - begin);
         const Happening met = FindEvent(step);
         const bool isWatched = isExact_ && solver_.GetInnerSteps().AreWatched();
         if (isWatched) step = Show(std::move(step), met);
@@ -232,23 +233,12 @@ double FollowedStep::GetLongestStep() const {
     return std::max(std::min(longestStep, wanted), whole_ / mostParts);
 }
 
-/// Contacts are looked for at the end of a step only. No body may go so far that it could pass another one.
+/// Bodies that may meet look back on their ways at the end of a part: these must not be too winding.
 double FollowedStep::GetLongestWay(double left) const {
-    constexpr double shortest = 0.001;
     const double way = mechanisms_.HasFollowedAll() ? left : std::min(GetLongestStep(), mechanisms_.FindLongestPart());
-    if (!solver_.DetectsCollisions()) return Divide(left, way);
-    double wayOfShapes = HUGE_VAL;
-    int nbShapes = 0;
-    for (const auto& collidable : solver_.GetCollidables()) {
-        const VEQDynPhysical* body = collidable->AsPhysical();
-        if (!collidable->GetShape()) continue;
-        ++nbShapes;
-        if (!body || body->IsFixed()) continue;
-        const double speed = body->GetState().linearVelocity.Norm();
-        const double ownWay = speed > 0.0 ? 0.5 * body->GetRadius() / speed : longestStep;
-        wayOfShapes = std::min(wayOfShapes, std::clamp(ownWay, shortest, longestStep));
-    }
-    return Divide(left, nbShapes < 2 ? way : std::min(way, wayOfShapes));
+    const auto hasShape = [](const auto& collidable) { return collidable->GetShape() != nullptr; };
+    const bool mayMeet = solver_.DetectsCollisions() && std::ranges::count_if(solver_.GetCollidables(), hasShape) >= 2;
+    return Divide(left, mayMeet ? std::min(way, longestStep) : way);
 }
 
 /// Corners that push by a force come and go within a blow, and what its damper takes depends on how it goes on.

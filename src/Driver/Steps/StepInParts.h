@@ -31,6 +31,8 @@ protected:
     /// Loads may have taken bodies through each other in a step that has been tried. Then it is tried again, until they
     /// meet. What has been tried is the rest of a step of which so much time is done.
     TakenStep EndWhereBodiesMeet(TakenStep step, double done);
+    /// Otherwise so many trials have to do for the whole step.
+    void AllowTrialsAnew() { nbTakenBack_ = 0; }
     /// After which share of a step that has been tried two such bodies meet; 1 for none. In later trials of the same
     /// step it is known that they go more steadily than loads alone would take them.
     double FindMeeting(const TakenStep& step, bool areSteady) const;
