@@ -82,6 +82,7 @@ void NearestPose::Find(VEQDynKeyframeConstraint& keyframe, const VEQDynMSSimuIsl
         meetsWalls_ = false;
         FindSteadyWays();
         FindWalls(island);
+        FindShareOfMass(island);
         const std::size_t nbTouching = walls_.size();
         haveStops_.assign(nbJoints_, 1);
         const double farthest = MeasureDistance();
@@ -833,7 +834,8 @@ VEQDynKeyframeConstraint::Way NearestPose::SetOutFor(const std::vector<Place>& p
 
 /// Near a dead centre, and where an arm is nearly stretched, a small way of the body takes a wild one of others, and so
 /// does stopping it there. The hand yields to that as damped least squares do: it lacks the square of its damping as a
-/// share of its speed where nothing moves faster than the body, and the more, the faster others would.
+/// share of its speed where nothing moves faster than the body, and the more, the faster others would. Loose things
+/// that a loose body pushes count as if they were one with it, however light it is.
 double NearestPose::FindSoftness() const {
     const double reach = keyframe_->GetReach();
     double most = 0.0;
@@ -847,7 +849,16 @@ double NearestPose::FindSoftness() const {
         }
         if (energy > 0.0) most = std::max(most, fastest * fastest / energy);
     }
-    return dampingOfHand * dampingOfHand * most;
+    return dampingOfHand * dampingOfHand * shareOfMass_ * most;
+}
+
+/// What joints tie to a body is counted by how it moves.
+void NearestPose::FindShareOfMass(const VEQDynMSSimuIsland& island) {
+    const double own = bodies_[led_].body->GetMass();
+    double all = 0.0;
+    for (const VEQDynPhysical* body : island.GetBodies())
+        all += std::max(body->GetMass(), 0.0);
+    shareOfMass_ = nbJoints_ == 0 && own > 0.0 ? own / all : 1.0;
 }
 
 /// The same for turns about a point that stays where it is. About some axes the body turns alone, as the flange of an

@@ -120,6 +120,7 @@ private:
     void GoWays(const Values& ways);
     VEQDynKeyframeConstraint::Way SetOutFor(const std::vector<Place>& places);
     double FindSoftness() const;
+    void FindShareOfMass(const VEQDynMSSimuIsland& island);
     VEQTYV3x3Matrix FindHoldOfTurns(double softness) const;
 
     static constexpr int led_ = 0;  // index of the body
@@ -129,7 +130,8 @@ private:
     std::size_t nbJoints_ = 0;        // links; those of what is tight follow
     std::vector<char> haveStops_;
     std::vector<Wall> walls_;
-    bool meetsWalls_ = false;  // on its way
+    bool meetsWalls_ = false;   // on its way
+    double shareOfMass_ = 1.0;  // of a loose body, among all that it may push
     std::vector<Tight> tight_;
     std::vector<Stop> stops_;
     BoundedQuadratic quadratic_;

@@ -1630,6 +1630,25 @@ TEST(Keyframe, TakesATrayAlongWithAllThatStandsOnIt) {
     }
 }
 
+/// However light it is: the hand gave way to the crate's friction as if it had to push that body alone.
+TEST(Keyframe, PushesACrateByALightBody) {
+    for (const double step : {0.004, 1.0 / 60.0}) {
+        for (const double mass : {0.0125, 12.5}) {
+            constexpr double speed = 0.2;
+            Scene scene({.step = step});
+            scene.Floor();
+            TYVDynRigidBody *crate = scene.Box({0.25, 0.25, 0.25}, 125.0, {0, 0, 0.25}),
+                            *pusher = scene.Box({0.05, 0.05, 0.05}, mass, {-0.3, 0, 0.25});
+            Keyframes keyframes(scene);
+            for (int i = 1; i * step < 1.0; ++i) {
+                keyframes.Place(pusher, {speed * i * step - 0.3, 0, 0.25}, 0.0);
+                scene.Run(step);
+            }
+            EXPECT_NEAR(scene.Position(crate).x, speed, 0.01) << mass << " kg, " << step << " s";
+        }
+    }
+}
+
 /// It goes between the legs, with air all around it.
 TEST(Keyframe, LeadsAProngUnderATableThatStaysWhereItIs) {
     constexpr double step = 1.0 / 30.0, speed = 2.0, upright[] = {0, 0, 0, 1};
