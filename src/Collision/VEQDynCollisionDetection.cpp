@@ -628,14 +628,18 @@ double VEQDynCollisionDetection::GetMaxPenetration() const {
 VEQDynCollisionDetection::Penetration VEQDynCollisionDetection::FindWorstPenetration(double configuredTolerance) const {
     Penetration worst;
     for (const auto& collision : collisions_) {
-        // Bodies may be as deep in water as they like.
-        const bool isHard = collision->IsReaction() && collision->GetCollidableA()->GetObjectType() == eRigidBody &&
-                            collision->GetCollidableB()->GetObjectType() == eRigidBody;
-        if (!isHard) continue;
-        const VEQDynCollisionRule* rule = collision->GetCollisionRule();
-        const double tolerance = rule ? rule->GetEffectiveTolerance(configuredTolerance) : configuredTolerance;
-        const double ratio = tolerance > 0.0 ? collision->GetContactInfo().depth / tolerance : 0.0;
+        const double ratio = MeasurePenetration(*collision, configuredTolerance);
         if (ratio > worst.ratio) worst = {ratio, collision.Get()};
     }
     return worst;
+}
+
+double VEQDynCollisionDetection::MeasurePenetration(const VEQDynCollision& contact, double configuredTolerance) {
+    // Bodies may be as deep in water as they like.
+    const bool isHard = contact.IsReaction() && contact.GetCollidableA()->GetObjectType() == eRigidBody &&
+                        contact.GetCollidableB()->GetObjectType() == eRigidBody;
+    if (!isHard) return 0.0;
+    const VEQDynCollisionRule* rule = contact.GetCollisionRule();
+    const double tolerance = rule ? rule->GetEffectiveTolerance(configuredTolerance) : configuredTolerance;
+    return tolerance > 0.0 ? contact.GetContactInfo().depth / tolerance : 0.0;
 }

@@ -68,6 +68,8 @@ public:
     };
     /// That with the largest ratio.
     Penetration FindWorstPenetration(double configuredTolerance) const;
+    /// That of a single contact; 0 where two may be as deep in each other as they like.
+    static double MeasurePenetration(const VEQDynCollision& contact, double configuredTolerance);
 
     /// Adds a contact that somebody else has found to those of the last pass.
     void AddContact(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,

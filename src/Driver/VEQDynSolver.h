@@ -7,6 +7,7 @@
 
 #include "Collision/VEQDynCollisionDetection.h"
 #include "Driver/HostDetectors.h"
+#include "Driver/DeepPairs.h"
 #include "Driver/JointErrors.h"
 #include "Driver/Steps/InnerSteps.h"
 #include "Driver/Steps/LoadsOfParts.h"
@@ -195,6 +196,7 @@ public:
     double GetMaxPenetrationDepth() const;
     /// Of any step in joint coordinates.
     JointErrors& GetJointErrors() { return jointErrors_; }
+    DeepPairs& GetDeepPairs() { return deepPairs_; }
     /// Seconds of computing since the solver was made. Together they are all that calls have taken.
     struct Times {
         double GetSum() const { return preparation + collision + motion + advance; }
@@ -333,6 +335,7 @@ private:
     StateEvents stateEvents_{*this};
     InnerSteps innerSteps_{*this};
     JointErrors jointErrors_{*this};
+    DeepPairs deepPairs_;
 
     mutable Energies energies_;
     mutable bool areEnergiesOld_ = false;

@@ -8,6 +8,14 @@
 #include "Frame/HostMessages.h"
 #include "Frame/UnitScaling.h"
 
+namespace {
+
+std::string AddNames(const char* text, const VEQDynCollision& contact) {
+    return AddName(AddName(text, *contact.GetCollidableA()), *contact.GetCollidableB());
+}
+
+}  // namespace
+
 MechanismStep::MechanismStep(VEQDynSolver& solver, VEQDynMotionSolverImpSC& mechanisms)
     : StepInParts(solver),
       mechanisms_(mechanisms),
@@ -21,33 +29,34 @@ TakenStep MechanismStep::TryFirst(double h, bool mayGoBack) {
     TakenStep step = solver_.TryStep(h, mayGoBack);
     wasRefused_ = solver_.GetHostDetectors().HaveRefused();
     if (configuration_) {
-        const auto worst = detector_.FindWorstPenetration(configuration_->maxPenetrationDepth);
+        const double tolerance = configuration_->maxPenetrationDepth;
+        const auto worst = detector_.FindWorstPenetration(tolerance);
         startPenetrationRatio_ = worst.ratio;
-        if (worst.ratio > 1.0) ReportPenetration(*worst.contact, isNewModel);
+        if (isNewModel) {
+            if (worst.ratio > 1.0) ReportClash(*worst.contact);
+        } else if (const auto news = solver_.GetDeepPairs().FindNews(detector_, tolerance); news.contact) {
+            ReportPenetration(news);
+        }
     }
     return step;
 }
 
-void MechanismStep::ReportPenetration(const VEQDynCollision& worst, bool isNewModel) const {
-    const auto toHost = [this](double length) { return FromImplDistance(solver_.GetFactory(), length); };
-    const auto addNames = [&](const char* text) {
-        return AddName(AddName(text, *worst.GetCollidableA()), *worst.GetCollidableB());
-    };
+void MechanismStep::ReportClash(const VEQDynCollision& worst) const {
     char text[512];
-    if (isNewModel) {
-        std::snprintf(text, sizeof(text), "Clash At Init %.17g > maxdepttol( %.17g)", startPenetrationRatio_,
-                      toHost(configuration_->maxPenetrationDepth));
-        solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_CLASH_AT_INIT, addNames(text).c_str(),
-                            nullptr);
-    } else {
-        std::snprintf(
-            text, sizeof(text),
-            "Penetration is too big   %.17g try to reduce speed,force or timestep or increase the penetration "
-            "tolerance. Two bodies are %g deep in each other, that many times as far as they may",
-            startPenetrationRatio_, toHost(worst.GetContactInfo().depth));
-        SendData(solver_, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX, addNames(text),
-                 std::make_shared<double>(startPenetrationRatio_));
-    }
+    std::snprintf(text, sizeof(text), "Clash At Init %.17g > maxdepttol( %.17g)", startPenetrationRatio_,
+                  FromImplDistance(solver_.GetFactory(), configuration_->maxPenetrationDepth));
+    solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_BAD_INPUT_CLASH_AT_INIT,
+                        AddNames(text, worst).c_str(), nullptr);
+}
+
+void MechanismStep::ReportPenetration(const VEQDynCollisionDetection::Penetration& worst) const {
+    char text[512];
+    std::snprintf(text, sizeof(text),
+                  "Penetration is too big   %.17g try to reduce speed,force or timestep or increase the penetration "
+                  "tolerance. Two bodies are %g deep in each other, that many times as far as they may",
+                  worst.ratio, FromImplDistance(solver_.GetFactory(), worst.contact->GetContactInfo().depth));
+    SendData(solver_, TYVDynMessageLevel_ERROR, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX,
+             AddNames(text, *worst.contact), std::make_shared<double>(worst.ratio));
 }
 
 void MechanismStep::Accept(TakenStep step) {

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "Collision/VEQDynCollisionDetection.h"
 #include "Driver/Steps/StepInParts.h"
 #include "Frame/VEQDynPublicRef.h"
 #include "Frame/VEQDynRef.h"
@@ -9,7 +10,6 @@
 #include "Solvers/VEQDynSolverConfig.h"
 
 class StateEvents;
-class VEQDynCollisionDetection;
 class VEQDynMotionSolverImpSC;
 
 /// What the ways through a step in joint coordinates have in common.
@@ -36,5 +36,6 @@ protected:
     bool wasRefused_ = false;             // by a detector of the host
 
 private:
-    void ReportPenetration(const VEQDynCollision& worst, bool isNewModel) const;
+    void ReportClash(const VEQDynCollision& worst) const;
+    void ReportPenetration(const VEQDynCollisionDetection::Penetration& worst) const;
 };

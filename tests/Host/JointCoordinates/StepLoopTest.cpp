@@ -252,6 +252,23 @@ TEST(StepLoop, SaysWhereBodiesClash) {
     EXPECT_EQ(CountMessages(scene, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX), nbDeep);
 }
 
+/// In each step its depth has other digits.
+TEST(StepLoop, SaysOnceThatABodyIsWedged) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    for (const double x : {-0.9, 0.9})
+        scene.Box({0.5, 0.5, 0.5}, 1.0, {x, 0, 0})->SetFixed(true);
+    TYVDynRigidBody* wedged = scene.Box({0.5, 0.3, 0.3}, 1.0, {0, 0, 0});
+    wedged->SetAutoSleep(false);
+    scene.Run(1.0);
+    EXPECT_EQ(CountMessages(scene, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX), 2);  // once for either jaw
+    wedged->SetPosition(0, 0, 10);
+    scene.Run(0.1);
+    wedged->SetPosition(0, 0, 0);
+    scene.Run(1.0);
+    EXPECT_EQ(CountMessages(scene, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX), 4);
+}
+
 /// Shorter steps would not part them any sooner.
 TEST(StepLoop, TakesNoShorterStepsForBodiesThatClashAtTheStart) {
     Scene scene;
