@@ -143,14 +143,19 @@ void LinkTree::GoAlong(const Link& link, Size nbValues, const Four* parent, Four
 
 void LinkTree::FindChanges(double* forces) const {
     DoFast([this, forces] {
-        pushes_.SetZero(nbFours_);
+        pushes_.Resize(nbFours_);
         arePushed_.assign(links_.size(), 0);
-        for (std::size_t i = links_.size(); i-- > 0;) {
+        const auto getPush = [this](int i) __attribute__((always_inline)) {
+            Four* push = &pushes_[links_[i].firstFour];
+            if (!std::exchange(arePushed_[i], 1)) std::fill_n(push, CountFours(links_[i]), Four{});
+            return push;
+        };
+        for (int i = static_cast<int>(links_.size()); i-- > 0;) {
             const Link& link = links_[i];
-            Four* push = &pushes_[link.firstFour];
             double* changes = forces + link.firstMotion;
             const auto isZero = [](double value) { return value == 0.0; };
             if (!arePushed_[i] && std::all_of(changes, changes + link.nbMotions, isZero)) continue;
+            Four* push = getPush(i);
             WithSize(
                 link.nbValues, [&](auto nbValues) __attribute__((always_inline)) {
                     const int n = CountFours(nbValues);
@@ -158,9 +163,7 @@ void LinkTree::FindChanges(double* forces) const {
                         changes[k] = (changes[k] + Multiply(n, GetMotionFours(link, k), push)) * GetPerRoots(link)[k];
                         AddMultiple(n, -changes[k], GetMomentum(link, k), push);
                     }
-                    if (link.parent == ground) return;
-                    PassOn(link, nbValues, push, &pushes_[links_[link.parent].firstFour]);
-                    arePushed_[link.parent] = 1;
+                    if (link.parent != ground) PassOn(link, nbValues, push, getPush(link.parent));
                 });
         }
     });

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
+#include <functional>
+#include <numeric>
 #include <utility>
 
 namespace {
@@ -58,6 +61,7 @@ void LoopRows::Add(std::span<const double> values, double weight, double softnes
     const auto get = [&](std::size_t i) { return i < values.size() ? values[i] : 0.0; };
     for (std::size_t i = 0; i < values.size(); i += 4) {
         const Four part{get(i), get(i + 1), get(i + 2), get(i + 3)};
+        if (part[0] == 0.0 && part[1] == 0.0 && part[2] == 0.0 && part[3] == 0.0) continue;  // most are
         const double size = Sum(part * part);
         square += size;
         if (size > 0.0) parts_.push_back({static_cast<int>(i / 4), part});
@@ -117,11 +121,23 @@ void LoopRows::BeginBases() {
         factors += static_cast<std::size_t>(group.nbRows) * group.GetStride();
     }
     order_.resize(nbRows);
+    regions_.resize(nbRows);
     basis_.Resize(basis);
     factors_.Resize(factors);
 }
 
-/// Writes what a row says besides the others of its group behind these in the basis. Returns its square.
+/// A bit for each 64th of the blocks of its group, with those for what gives way.
+std::uint64_t LoopRows::FindRegions(const Row& row) const {
+    const int nbOfRegion = groups_[row.group].nbBlocks / 64 + 1;
+    std::uint64_t regions = 0;
+    for (int i = row.firstPart; i < row.endPart; ++i)
+        regions |= std::uint64_t{1} << indexInGroup_[parts_[i].block] / nbOfRegion;
+    if (row.ownCoordinate >= 0) regions |= std::uint64_t{1} << row.ownCoordinate / 4 / nbOfRegion;
+    return regions;
+}
+
+/// Writes what a row says besides the others of its group behind these in the basis. Returns its square. Most rows of a
+/// gear train have nothing in common.
 double LoopRows::TakeOutOthers(const Row& row) {
     constexpr double much = 0.5;  // less than that is left with rounding errors of the rest; once more is enough
     const Group& group = groups_[row.group];
@@ -133,13 +149,24 @@ double LoopRows::TakeOutOthers(const Row& row) {
         own[indexInGroup_[parts_[i].block]] += parts_[i].values;
     if (row.ownCoordinate >= 0) ToNumbers(own)[row.ownCoordinate] = std::sqrt(row.softness);
     std::fill_n(factors, stride, Four{});
-    shares_.SetZero(stride);
+    std::uint64_t* const regions = &regions_[group.firstRow];
+    regions[nbOthers] = FindRegions(row);
     double rest = 0.0;
     DoFast([&] {
         const double whole = Multiply(n, own, own);
         rest = whole;
         for (int round = 0; nbOthers > 0 && (round == 0 || (round == 1 && rest < much * whole)); ++round) {
-            ::TakeOut(nbOthers, n, basis, own, ToNumbers(&shares_[0]));
+            shares_.SetZero(stride);
+            const std::uint64_t seen = regions[nbOthers];
+            for (int first = 0, end = 0; first < nbOthers; first = end) {
+                const bool areSeen = (regions[first] & seen) != 0;
+                for (end = first + 1; end < nbOthers && ((regions[end] & seen) != 0) == areSeen;)
+                    ++end;
+                if (!areSeen) continue;
+                ::TakeOut(end - first, n, basis + static_cast<std::ptrdiff_t>(n) * first, own,
+                          ToNumbers(&shares_[0]) + first);
+                regions[nbOthers] = std::accumulate(regions + first, regions + end, regions[nbOthers], std::bit_or());
+            }
             AddMultiple(stride, 1.0, &shares_[0], factors);
             rest = Multiply(n, own, own);
         }

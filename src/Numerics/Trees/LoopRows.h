@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <span>
 #include <vector>
 
@@ -36,6 +37,7 @@ private:
 
     void BeginBases();
     bool Take(int number, double leastNews);
+    std::uint64_t FindRegions(const Row& row) const;
     double TakeOutOthers(const Row& row);
     template <class Visit>
     void WithValues(const Group& group, double* changes, const Visit& visit) const;
@@ -49,7 +51,8 @@ private:
     }
 
     std::vector<Basis> bases_;
-    std::vector<int> order_;  // rows of each group that count, in the order in which they have been taken
+    std::vector<int> order_;              // rows of each group that count, in the order in which they have been taken
+    std::vector<std::uint64_t> regions_;  // of these: where the basis has something of them
     Fours basis_, factors_;
     std::vector<double> news_;       // work space
     mutable Fours values_, shares_;  // likewise
