@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdlib>
+#include <new>
 
 #include <TYVDynamics/VEQMemAllocator.h>
 #include <gtest/gtest.h>
@@ -38,8 +39,11 @@ public:
     /// The n-th allocation from now on, and every later one, gives null; a negative n ends that.
     void FailAfter(int n) { remaining_ = n; }
 
+    bool throws = false;  // instead of giving null
+
 private:
     void* Allocate(std::size_t size) {
+        if (remaining_ == 0 && throws) throw std::bad_alloc();
         if (remaining_ == 0) return nullptr;
         if (remaining_ > 0) --remaining_;
         ++nbAllocations_;

@@ -144,10 +144,11 @@ public:
     static constexpr unsigned noWorld = 6;
     static constexpr unsigned nothingToSimulate = 3;
     static constexpr unsigned stepTooSmall = 2;  // or one call would take more than a million of them
-    /// Advances by the output time step, or only part of it when memory runs out (`motionFailed`). In joint coordinates
-    /// the same result tells that a mechanism has stayed as it was, because its joints cannot be put together or its
-    /// forces know no bounds. Messages say more, and it goes on when the host has mended it. The first time, the
-    /// factory chooses the units that the host has left open.
+    /// Advances by the output time step. Where the host's memory is used up, the process gives what is missing; when
+    /// that has none left either, only part of the step is done (`motionFailed`). In joint coordinates the same result
+    /// tells that a mechanism has stayed as it was, because its joints cannot be put together or its forces know no
+    /// bounds. Messages say more, and it goes on when the host has mended it. The first time, the factory chooses the
+    /// units that the host has left open.
     virtual unsigned Simulate();
     virtual void SetTime(double time);
     virtual double GetTime() const;

@@ -13,7 +13,7 @@ enum TYVDynMemAllocatorType : int {
     TYVDynMemAllocatorType_Callbacks = 2  // the host's callbacks
 };
 
-/// Callbacks of a host that manages the memory itself.
+/// Callbacks of a host that manages the memory itself. Where it has none, it gives null or throws `std::bad_alloc`.
 struct VEQCustomMemAllocatorDesc {
     void* userData = nullptr;  // handed back to every callback
     void* (*allocate)(std::size_t size, void* userData) = nullptr;
@@ -28,7 +28,8 @@ struct VEQCustomMemAllocatorDesc {
 /// Only the count is safe to change from several threads at once; the pool is not.
 ///
 /// Where the callbacks have no memory left, operations that may take much of it fail. To all others, which need little,
-/// the process gives what they are short of: a host who changes a value never gets half a change, nor an exception.
+/// and to steps, the process gives what they are short of: a host who changes a value never gets half a change, nor an
+/// exception.
 class VEQMemAllocator final {
 public:
     explicit VEQMemAllocator(TYVDynMemAllocatorType type = TYVDynMemAllocatorType_Heap,

@@ -640,7 +640,7 @@ namespace {
 
 unsigned Run(TYVDynFactory& factory, VEQDynSolver& solver, unsigned (VEQDynSolver::*simulate)()) {
     return SpeakAfterwards([&] {
-        return DoOrGiveUp(unsigned{TYVDynSolver::motionFailed}, [&]() -> unsigned {
+        return DoToTheEnd(unsigned{TYVDynSolver::motionFailed}, [&]() -> unsigned {
             const unsigned reason = solver.Validate();
             solver.TellWhyIdle(reason);
             if (reason != TYVDynSolver::done) return reason;

@@ -93,7 +93,7 @@ TYVDynFactory* TYVDynCreateFactory(VEQMemAllocator* allocator, int hostInterface
     return NullWithoutMemory([&] {
         const Wrapper wrap = FindWrapper(allocator);
         TYVDynFactory* factory = TYVDynFactory::MakeFactory(*allocator);
-        return wrap ? wrap(factory) : factory;
+        return factory && wrap ? wrap(factory) : factory;
     });
 }
 

@@ -59,7 +59,10 @@ TYVDynFactory::TYVDynFactory(VEQMemAllocator& allocator)
 
 TYVDynFactory* TYVDynFactory::MakeFactory(VEQMemAllocator& allocator) {
     void* block = allocator.TryAllocateMemory(sizeof(TYVDynFactory));
-    return block ? new (block) TYVDynFactory(allocator) : nullptr;
+    TYVDynFactory* factory = block ? new (block) TYVDynFactory(allocator) : nullptr;
+    if (!factory || factory->expressionManager_) return factory;
+    TYVDynRemoveFactory(factory);
+    return nullptr;
 }
 
 TYVDynFactory::~TYVDynFactory() {

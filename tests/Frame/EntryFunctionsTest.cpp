@@ -32,10 +32,15 @@ TEST(EntryFunctions, RefuseHostsThatAreTooOld) {
 
 TEST(EntryFunctions, GiveNullWithoutMemory) {
     CountingAllocator allocator;
-    allocator.FailAfter(0);
-    int error = -1;
-    EXPECT_EQ(TYVDynCreateThreadSafeFactory(allocator.Get(), 659, &error), nullptr);
-    EXPECT_EQ(error, 0);
+    for (const bool throws : {false, true}) {
+        allocator.throws = throws;
+        for (const int available : {0, 1}) {
+            allocator.FailAfter(available);
+            int error = -1;
+            EXPECT_EQ(TYVDynCreateThreadSafeFactory(allocator.Get(), 659, &error), nullptr);
+            EXPECT_EQ(error, 0);
+        }
+    }
 }
 
 TEST(EntryFunctions, TheThreadSafeFactoryHasTheUnitsOfTheHost) {

@@ -334,11 +334,10 @@ TEST(Lifetime, BodiesThatShareAnInertiaAllSeeItChange) {
 }
 
 /// Meshes and the solver take memory when it comes to contacts, for the first time in the first step.
-TEST(Lifetime, AStepWithoutMemoryIsNoCrash) {
+TEST(Lifetime, StepsAreDoneWithWhateverMemoryThereIs) {
     const double corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1};
     const int triangles[] = {0, 2, 1, 0, 1, 3, 1, 2, 3, 0, 3, 2};
-    int nbFailures = 0;
-    for (int available = 0; available < 60; ++available) {
+    for (int available = 0; available < 60; available += 1 + available / 4) {
         TestFactory factory;
         TYVDynSolverConfig* configuration = factory->CreateSolverConfig();
         TYVDynSolver* solver = factory->CreateSolver(configuration);
@@ -351,14 +350,31 @@ TEST(Lifetime, AStepWithoutMemoryIsNoCrash) {
             factory->Release(body);
         }
         factory.allocator.FailAfter(available);
-        nbFailures += solver->Simulate() == TYVDynSolver::motionFailed;
+        EXPECT_EQ(solver->Simulate(), TYVDynSolver::done);
         factory.allocator.FailAfter(-1);
         EXPECT_EQ(solver->Simulate(), TYVDynSolver::done);
         for (TYVDynObject* object : {(TYVDynObject*)solver, (TYVDynObject*)world, (TYVDynObject*)configuration,
                                      (TYVDynObject*)shapes[0], (TYVDynObject*)shapes[1]})
             factory->Release(object);
     }
-    EXPECT_GT(nbFailures, 0);
+}
+
+/// Contacts that the host has no memory for hold all the same.
+TEST(Lifetime, NobodySinksInWhereMemoryIsUsedUp) {
+    for (const bool inJointCoordinates : {false, true}) {
+        Scene scene;
+        if (inJointCoordinates) scene.solver->EnableRRMode();
+        scene.Floor();
+        std::vector<TYVDynRigidBody*> boxes;
+        for (int i = 0; i < 5; ++i)
+            boxes.push_back(scene.Box({0.1, 0.1, 0.1}, 1.0, {0.3 * i, 0, 0.12}));
+        scene.Run(0.02);
+        scene.Factory().allocator.FailAfter(0);
+        scene.Run(0.5);
+        scene.Factory().allocator.FailAfter(-1);
+        for (TYVDynRigidBody* box : boxes)
+            EXPECT_NEAR(scene.Position(box).z, 0.1, 1e-3);
+    }
 }
 
 /// What needs little memory is done as if there were enough.

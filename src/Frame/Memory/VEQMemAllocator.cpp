@@ -78,7 +78,7 @@ void* VEQMemAllocator::TryAllocateMemory(std::size_t size) {
 
 void* VEQMemAllocator::TakeMemory(std::size_t size) {
     void* block = TryAllocateMemory(size);
-    const bool hasSubstitute = !block && type_ == TYVDynMemAllocatorType_Callbacks && !ShortageGuard::IsActive();
+    const bool hasSubstitute = !block && type_ == TYVDynMemAllocatorType_Callbacks && !ShortageGuard::CanGiveUp();
     return hasSubstitute ? TakeSubstitute(size) : block;
 }
 
@@ -91,7 +91,12 @@ void* VEQMemAllocator::TakeSubstitute(std::size_t size) {
     void* block = std::malloc(size);
     if (!block) return nullptr;
     const std::lock_guard lock(substitutesAccess_);
-    substitutes_.insert(block);
+    try {
+        substitutes_.insert(block);
+    } catch (const std::bad_alloc&) {
+        std::free(block);
+        return nullptr;
+    }
     ++nbSubstitutes_;
     AddRef();
     return block;
@@ -108,8 +113,12 @@ bool VEQMemAllocator::GiveSubstitute(void* block) {
 
 void* VEQMemAllocator::TakeBlock(std::size_t size) {
     if (type_ == TYVDynMemAllocatorType_Heap) return TakeFromProcess(size);
-    if (type_ == TYVDynMemAllocatorType_Callbacks && desc_.allocate) return desc_.allocate(size, desc_.userData);
-    return nullptr;
+    if (type_ != TYVDynMemAllocatorType_Callbacks || !desc_.allocate) return nullptr;
+    try {
+        return desc_.allocate(size, desc_.userData);
+    } catch (const std::bad_alloc&) {  // as `operator new` does
+        return nullptr;
+    }
 }
 
 void VEQMemAllocator::GiveBlock(void* block) {

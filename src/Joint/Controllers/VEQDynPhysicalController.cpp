@@ -73,6 +73,7 @@ void VEQDynPhysicalController::SetControl(const Control& control) {
     if (control.body) control_.point = control.body->GetTransformationRef().Inverse() * control.point;
     if (frame_) control_.direction = frame_->GetTransformation().GetMatrix().MultTranspose(control_.direction);
     if (control.body && control.reference && control.body != control.reference) {
+        const ShortageGuard guard(ShortageGuard::eGoOn);
         grip_ = VEQDynRef<PhysicalGrip>::Adopt(MakeObject<PhysicalGrip>(
             GetMemAllocator(), GetMemAllocator(), *control.reference, *control.body, *this, control.point));
     }
