@@ -52,8 +52,8 @@ bool ReplaceFile(const std::string& path, const std::string& content) {
     const int file = ::mkstemp(beside.data());
     if (file < 0 && (errno == EACCES || errno == EPERM || errno == ENAMETOOLONG)) return writeInPlace();
     if (file < 0) return false;
-    const bool isOurs = former.st_uid == ::geteuid() || ::fchown(file, former.st_uid, former.st_gid) == 0;
-    if (!isOurs) {
+    // Neither its owner nor his group may lose it.
+    if (::fchown(file, former.st_uid, former.st_gid) != 0) {
         ::close(file);
         ::unlink(beside.c_str());
         return writeInPlace();

@@ -15,22 +15,34 @@ bool IsHelperThread() {
 }
 
 ThreadTeam::ThreadTeam(int nbThreads) : shares_(std::max(nbThreads, 1)) {
-    try {
-        for (int thread = 1; thread < nbThreads; ++thread)
-            threads_.emplace_back([this, thread] { Serve(thread); });
-    } catch (const std::system_error&) {
-        // The others do the work.
-    }
+    Gather(nbThreads - 1);
 }
 
 ThreadTeam::~ThreadTeam() {
-    {
-        const std::lock_guard lock(mutex_);
-        isClosing_ = true;
+    if (IsOfOtherProcess()) {
+        crew_.release();
+        return;
     }
-    loopBegins_.notify_all();
-    for (std::thread& thread : threads_)
+    {
+        const std::lock_guard lock(crew_->mutex);
+        crew_->isClosing = true;
+    }
+    crew_->loopBegins.notify_all();
+    for (std::thread& thread : crew_->threads)
         thread.join();
+}
+
+/// Those of another process are left as they are: nobody can wait for them, and their mutex may be locked for good.
+void ThreadTeam::Gather(int nbHelpers) {
+    crew_.release();
+    crew_ = std::make_unique<Crew>();
+    try {
+        for (int thread = 1; thread <= nbHelpers; ++thread)
+            crew_->threads.emplace_back([this, &crew = *crew_, thread] { Serve(crew, thread); });
+    } catch (const std::system_error&) {
+        // The others do the work.
+    }
+    nbHelpers_ = std::ssize(crew_->threads);
 }
 
 void ThreadTeam::TakeTurns(Loop& loop, int thread) {
@@ -47,51 +59,54 @@ void ThreadTeam::TakeTurns(Loop& loop, int thread) {
 
 void ThreadTeam::Run(Loop& loop) {
     const int nbTurns = (loop.n + loop.perTurn - 1) / loop.perTurn, nbShares = std::ssize(shares_);
-    const int nbHelpers = std::min({nbTurns - 1, loop.mostHelpers, static_cast<int>(threads_.size())});
+    const int mostHelpers = std::min(nbTurns - 1, loop.mostHelpers);
+    if (std::min(mostHelpers, nbHelpers_) > 0 && IsOfOtherProcess()) Gather(nbHelpers_);
+    const int nbHelpers = std::min(mostHelpers, nbHelpers_);
     if (nbHelpers <= 0) return loop.runTurn(loop.work, 0, loop.n, 0);
     int end = 0;
     for (int i = 0; i < nbShares; ++i) {
         shares_[i].next = end;
         shares_[i].end = end += nbTurns / nbShares + (i < nbTurns % nbShares);
     }
-    std::unique_lock lock(mutex_);
-    loop_ = &loop;
-    nbToWake_ = nbHelpers;
-    WakeNext(lock);
+    Crew& crew = *crew_;
+    std::unique_lock lock(crew.mutex);
+    crew.loop = &loop;
+    crew.nbToWake = nbHelpers;
+    crew.WakeNext(lock);
     TakeTurns(loop, 0);
     lock.lock();
-    loop_ = nullptr;
+    crew.loop = nullptr;
     lock.unlock();
     constexpr int mostYields = 100;  // most are done sooner than the caller could fall asleep and wake up
-    for (int i = 0; i < mostYields && nbBusy_ > 0; ++i)
+    for (int i = 0; i < mostYields && crew.nbBusy > 0; ++i)
         std::this_thread::yield();
     lock.lock();
-    loopEnds_.wait(lock, [&] { return nbBusy_ == 0; });
+    crew.loopEnds.wait(lock, [&] { return crew.nbBusy == 0; });
     lock.unlock();
     if (loop.failure) std::rethrow_exception(loop.failure);
 }
 
 /// It takes long to wake somebody: so the caller wakes two, and each of them two others. Leaves the mutex.
-void ThreadTeam::WakeNext(std::unique_lock<std::mutex>& lock) {
-    const int nb = std::min(nbToWake_, 2);
-    nbToWake_ -= nb;
+void ThreadTeam::Crew::WakeNext(std::unique_lock<std::mutex>& lock) {
+    const int nb = std::min(nbToWake, 2);
+    nbToWake -= nb;
     lock.unlock();
     for (int i = 0; i < nb; ++i)
-        loopBegins_.notify_one();
+        loopBegins.notify_one();
 }
 
-void ThreadTeam::Serve(int thread) {
+void ThreadTeam::Serve(Crew& crew, int thread) {
     isHelperThread = true;
-    std::unique_lock lock(mutex_);
+    std::unique_lock lock(crew.mutex);
     while (true) {
-        loopBegins_.wait(lock, [&] { return loop_ || isClosing_; });
-        if (isClosing_) return;
-        Loop& loop = *loop_;
-        ++nbBusy_;
-        WakeNext(lock);
+        crew.loopBegins.wait(lock, [&] { return crew.loop || crew.isClosing; });
+        if (crew.isClosing) return;
+        Loop& loop = *crew.loop;
+        ++crew.nbBusy;
+        crew.WakeNext(lock);
         TakeTurns(loop, thread);
         lock.lock();
-        loop_ = nullptr;
-        if (--nbBusy_ == 0) loopEnds_.notify_one();
+        crew.loop = nullptr;
+        if (--crew.nbBusy == 0) crew.loopEnds.notify_one();
     }
 }

@@ -1,10 +1,13 @@
 #pragma once
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <exception>
 #include <limits>
+#include <memory>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -12,6 +15,7 @@
 /// Threads that sleep until a loop needs them, and then share its work with the caller. Nobody waits for a thread that
 /// wakes up when the work is done already, so short loops lose little on a busy machine. Each begins with the same part
 /// of the work as in the last loop of that length, which its processor still has at hand, and then helps the others.
+/// A child of `fork` has none of its parent's threads, and starts its own.
 class ThreadTeam {
 public:
     /// The caller counts as one of them. There are fewer when the system has no more.
@@ -20,7 +24,7 @@ public:
     ThreadTeam(const ThreadTeam&) = delete;
     ThreadTeam& operator=(const ThreadTeam&) = delete;
 
-    int GetNbThreads() const { return static_cast<int>(threads_.size()) + 1; }
+    int GetNbThreads() const { return nbHelpers_ + 1; }
 
     /// Calls `work(i, thread)` once for every i from 0 to n − 1, in turns of neighbours. Threads are numbered from 0,
     /// the caller. The first exception ends the loop and comes back to the caller. No loop inside a loop.
@@ -50,18 +54,28 @@ private:
         int end = 0;
     };
 
-    void Run(Loop& loop);
-    void WakeNext(std::unique_lock<std::mutex>& lock);
-    void TakeTurns(Loop& loop, int thread);
-    void Serve(int thread);
+    /// The threads of one process.
+    struct Crew {
+        const pid_t process = ::getpid();
+        std::vector<std::thread> threads{};
+        std::mutex mutex{};  // guards what follows
+        std::condition_variable loopBegins{};
+        std::condition_variable loopEnds{};
+        Loop* loop = nullptr;         // that has work left
+        std::atomic<int> nbBusy = 0;  // threads at work, without the caller
+        int nbToWake = 0;             // others that are still to come
+        bool isClosing = false;
 
-    std::vector<std::thread> threads_;
+        void WakeNext(std::unique_lock<std::mutex>& lock);
+    };
+
+    void Gather(int nbHelpers);
+    bool IsOfOtherProcess() const { return crew_->process != ::getpid(); }
+    void Run(Loop& loop);
+    void TakeTurns(Loop& loop, int thread);
+    void Serve(Crew& crew, int thread);
+
     std::vector<Share> shares_;
-    std::mutex mutex_;  // guards what follows
-    std::condition_variable loopBegins_;
-    std::condition_variable loopEnds_;
-    Loop* loop_ = nullptr;         // that has work left
-    std::atomic<int> nbBusy_ = 0;  // threads at work, without the caller
-    int nbToWake_ = 0;             // others that are still to come
-    bool isClosing_ = false;
+    std::unique_ptr<Crew> crew_;
+    int nbHelpers_ = 0;
 };

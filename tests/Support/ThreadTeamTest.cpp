@@ -1,7 +1,9 @@
 #include "Support/ThreadTeam.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 
+#include <atomic>
 #include <latch>
 #include <stdexcept>
 
@@ -66,6 +68,26 @@ TEST(ThreadTeam, HandsExceptionsToTheCallerAndWorksOn) {
     std::atomic<int> sum = 0;
     team.Run(100, 1, [&](int i, int) { sum += i; });
     EXPECT_EQ(sum, 4950);
+}
+
+/// A fork right after a loop may find the helpers with their mutex locked.
+TEST(ThreadTeam, ServesAChildOfTheProcess) {
+    for (int repetition = 0; repetition < 20; ++repetition) {
+        ThreadTeam team(4);
+        std::atomic<int> nbCalls = 0;
+        const auto count = [&](int, int) { ++nbCalls; };
+        team.Run(100, 1, count);
+        const pid_t child = ::fork();
+        if (child == 0) {
+            ::alarm(10);
+            team.Run(100, 1, count);
+            team.~ThreadTeam();
+            ::_exit(nbCalls == 200 ? 0 : 1);
+        }
+        int status = -1;
+        ::waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "Shapes/Meshes/VEQDynDistanceField.h"
 
+#include <omp.h>
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -7,31 +9,26 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <new>
 #include <string>
 
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Support/EnvironmentVariables.h"
 #include "Support/PrintOut.h"
 #include "Support/ReplaceFile.h"
+#include "Support/ThreadTeam.h"
 
 static_assert(std::endian::native == std::endian::little, "distance fields are stored in little-endian order");
 
 namespace {
 
-/// Grid coordinates that cover an interval and a margin around it.
-std::vector<double> MakeCoordinates(double min, double max, double cellSize, double& gridMin, double& gridMax) {
+/// Covers an interval and a margin around it. Returns how many grid points that takes.
+double Cover(double min, double max, double cellSize, double& gridMin, double& gridMax) {
     constexpr double relativeMargin = 0.1F;
     constexpr double smallestRest = 1e-6;  // part of a cell that may stay uncovered at the end
     const double margin = max > min ? (max - min) * relativeMargin : cellSize;
     gridMin = min - margin;
     gridMax = max + margin;
-    const double nbCells = (gridMax - gridMin) / cellSize;
-    if (!(nbCells < INT32_MAX)) throw std::bad_alloc();
-    std::vector<double> coordinates(static_cast<std::size_t>(nbCells - smallestRest) + 2);  // cut off, then counted on
-    for (std::size_t i = 0; i < coordinates.size(); ++i)
-        coordinates[i] = gridMin + static_cast<double>(i) * cellSize;
-    return coordinates;
+    return std::floor((gridMax - gridMin) / cellSize - smallestRest) + 2.0;
 }
 
 }  // namespace
@@ -44,28 +41,31 @@ TYVDynHRESULT VEQDynDistanceField::Compute(const VEQDynMesh& mesh, double cellSi
 
     VEQDynDistanceField field(values_.get_allocator());
     field.cellSize_ = cellSize;
-    double nbValues = 1.0;
+    double nbPoints[3], nbValues = 1.0;
     for (int i = 0; i < 3; ++i) {
-        Axis& axis = field.axes_[i];
-        axis.coordinates = MakeCoordinates(min[i], max[i], cellSize, axis.min, axis.max);
-        nbValues *= static_cast<double>(axis.coordinates.size());
+        nbPoints[i] = Cover(min[i], max[i], cellSize, field.axes_[i].min, field.axes_[i].max);
+        if (!(nbPoints[i] <= INT32_MAX)) return TYVDynFailure;
+        nbValues *= nbPoints[i];
     }
     if (nbValues > static_cast<double>(field.values_.max_size())) return TYVDynFailure;
-    const auto& [x, y, z] = field.axes_;
-    const std::size_t slabSize = y.coordinates.size() * z.coordinates.size();
-    field.values_.resize(x.coordinates.size() * slabSize);
+    // The values first: where cells are far too small, there is no memory for them, and nothing has been written yet.
+    const std::size_t slabSize = static_cast<std::size_t>(nbPoints[1]) * static_cast<std::size_t>(nbPoints[2]);
+    field.values_.resize(static_cast<std::size_t>(nbPoints[0]) * slabSize);
+    for (int i = 0; i < 3; ++i) {
+        for (int k = 0; k < nbPoints[i]; ++k)
+            field.axes_[i].coordinates.push_back(field.axes_[i].min + k * cellSize);
+    }
 
     mesh.PrepareSearches();
     PrintOut("\n = DF Computation = \n");
-    const int nbSlabs = x.coordinates.size();
-#pragma omp parallel for schedule(static, 1)
-    for (int i = 0; i < nbSlabs; ++i) {
-        double* value = field.values_.data() + static_cast<std::size_t>(i) * slabSize;
+    const auto& [x, y, z] = field.axes_;
+    ThreadTeam(omp_get_max_threads()).Run(std::ssize(x.coordinates), 1, [&](int i, int) {
+        double* value = field.values_.data() + i * slabSize;
         for (const double py : y.coordinates) {
             for (const double pz : z.coordinates)
                 *value++ = mesh.ComputeClosestPoint({x.coordinates[i], py, pz});
         }
-    }
+    });
     PrintOut("Done !\n");
     *this = std::move(field);
 
@@ -165,6 +165,33 @@ bool VEQDynDistanceField::IsRegular() const {
            std::ranges::all_of(values_, [](double value) { return std::isfinite(value); });
 }
 
+/// Distances of neighbours differ by no more than the way between them, but for open surfaces and such as meet others,
+/// where the nearest side may change: there the mesh tells.
+bool VEQDynDistanceField::IsSteady(const VEQDynMesh& mesh) const {
+    constexpr double rounding = 1e-3;
+    const int n[] = {static_cast<int>(axes_[0].coordinates.size()), static_cast<int>(axes_[1].coordinates.size()),
+                     static_cast<int>(axes_[2].coordinates.size())};
+    const auto isRight = [&](const std::array<int, 3>& at) {
+        const VEQTYV3Vector point(axes_[0].coordinates[at[0]], axes_[1].coordinates[at[1]],
+                                  axes_[2].coordinates[at[2]]);
+        return std::abs(mesh.ComputeClosestPoint(point) - GetValue(at[0], at[1], at[2])) <= 0.5 * cellSize_;
+    };
+    for (std::array<int, 3> at{}; at[0] < n[0]; ++at[0]) {
+        for (at[1] = 0; at[1] < n[1]; ++at[1]) {
+            for (at[2] = 0; at[2] < n[2]; ++at[2]) {
+                for (int axis = 0; axis < 3; ++axis) {
+                    std::array<int, 3> next = at;
+                    if (++next[axis] == n[axis]) continue;
+                    const double change = GetValue(next[0], next[1], next[2]) - GetValue(at[0], at[1], at[2]);
+                    if (std::abs(change) <= (1.0 + rounding) * cellSize_) continue;
+                    if (!isRight(at) || !isRight(next)) return false;
+                }
+            }
+        }
+    }
+    return true;
+}
+
 /// At some grid points: where the distance is the same to within a part of a cell, so is the surface.
 bool VEQDynDistanceField::BelongsTo(const VEQDynMesh& mesh) const {
     constexpr std::size_t nbLooks = 5;  // along each axis
@@ -217,7 +244,7 @@ TYVDynHRESULT VEQDynDistanceField::Load(const char* path, const VEQDynMesh& mesh
     }
     field.values_.resize(static_cast<std::size_t>(counts[0]) * counts[1] * counts[2]);
     read(field.values_.data(), field.values_.size());
-    if (!file || !field.IsRegular() || !field.BelongsTo(mesh)) return TYVDynFailure;
+    if (!file || !field.IsRegular() || !field.BelongsTo(mesh) || !field.IsSteady(mesh)) return TYVDynFailure;
     *this = std::move(field);
     return TYVDynSuccess;
 }

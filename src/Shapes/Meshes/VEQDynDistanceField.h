@@ -15,8 +15,8 @@ class VEQDynDistanceField {
 public:
     explicit VEQDynDistanceField(ModelMemory<double> memory = {}) : values_(memory) {}
 
-    /// Samples the distance at every grid point, on all threads of the OpenMP runtime. Fails, and leaves the field as
-    /// it was, when the spacing is not positive, and for a mesh without triangles.
+    /// Samples the distance at every grid point, on as many threads as the OpenMP runtime allows. Fails, and leaves the
+    /// field as it was, when the spacing is not positive, and for a mesh without triangles.
     TYVDynHRESULT Compute(const VEQDynMesh& mesh, double cellSize);
 
     /// Outside the grid, where nothing is known.
@@ -41,6 +41,7 @@ private:
     };
     bool IsRegular() const;
     bool BelongsTo(const VEQDynMesh& mesh) const;
+    bool IsSteady(const VEQDynMesh& mesh) const;
     bool FindCell(const VEQTYV3Vector& p, Cell& cell) const;
     double GetValue(std::size_t i, std::size_t j, std::size_t k) const {
         return values_[(i * axes_[1].coordinates.size() + j) * axes_[2].coordinates.size() + k];
