@@ -11,7 +11,7 @@ class TYVDynSolver;
 /// what it finds. Everything is in the host's units.
 class ExternalCollisionDetector : public VEQTYVExternalObject {
 public:
-    /// A solver takes one detector of each name.
+    /// A solver takes one detector of each name. Null counts as an empty one.
     virtual const char16_t* GetName() const = 0;
 
     /// Called when a compound, a mesh or a custom shape joins the solver.
@@ -22,6 +22,7 @@ public:
     virtual int GetNbCollisionData() const = 0;
     /// Of the last run. Anything but 0 refuses what it has found, too.
     virtual unsigned GetStatus() const = 0;
+    /// Contacts without a direction, or with numbers that are none, are left out, with a message.
     virtual void GetCollisionData(int i, VEQTYVCollisionData& data) const = 0;
     /// Of the last run.
     virtual double GetMaxPenetration() const = 0;

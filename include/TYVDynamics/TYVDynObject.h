@@ -25,7 +25,8 @@ public:
     virtual void SetUserData(void* data) { userData_ = data; }
     virtual void* GetUserData() const { return userData_; }
 
-    /// Binds a variable to an output or parameter of the object, for use in expressions.
+    /// Binds a variable to an output or parameter of the object, for use in expressions. Another variable for the same
+    /// one takes its place: the former variable keeps the value that it has then.
     virtual void MapOuputParamValue(TYVDynOutputParamEnum id, VEQKJVariable* variable);
     /// Handles on what has been bound; null for anything else. They belong to the object: a host that wants one to
     /// outlive it adds a reference.

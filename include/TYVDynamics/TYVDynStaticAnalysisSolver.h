@@ -6,7 +6,8 @@ class TYVDynJoint;
 class VEQDynStaticAnalysisSolver;
 
 /// Moves the mechanisms of a solver to where they would come to rest under their loads and springs. It works in joint
-/// coordinates (`TYVDynSolver::EnableRRMode`). Contacts and force fields, such as water, take no part.
+/// coordinates (`TYVDynSolver::EnableRRMode`). Contacts and force fields, such as water, take no part. Damping counts
+/// at the speeds that bodies have: where they are to rest without it, set these to 0 first.
 class TYVDynStaticAnalysisSolver final : public TYVDynObject {
 public:
     using Implementation = VEQDynStaticAnalysisSolver;

@@ -5,9 +5,11 @@
 #include <TYVDynamics/TYVDynSolver.h>
 
 #include <algorithm>
+#include <cmath>
 #include <string_view>
 
 #include "Driver/VEQDynSolver.h"
+#include "Frame/HostMessages.h"
 #include "Frame/LoadTimeSwitches.h"
 #include "Frame/UnitScaling.h"
 #include "Shapes/VEQDynCompound.h"
@@ -30,6 +32,15 @@ struct HostContact {
         data.GetIndices(a, b, partA, partB);
         data.GetCollisionPoint(point.x, point.y, point.z);
         data.GetCollisionNormal(normal.x, normal.y, normal.z);
+    }
+
+    /// A single number that is none would spread over all bodies that are solved with these.
+    bool IsSound() const {
+        double v[9];
+        data.GetTriangleCoordinates(v);
+        const bool isPlaced = std::isfinite(point.Norm()) && std::isfinite(data.depth) && std::isfinite(data.area) &&
+                              std::ranges::all_of(v, [](double x) { return std::isfinite(x); });
+        return isPlaced && std::isfinite(normal.Norm()) && normal.Norm() > 0.0;
     }
 
     void Dump(unsigned run, int i) const {
@@ -65,11 +76,16 @@ void AddContact(const HostContact& found, VEQDynCollidable& a, VEQDynCollidable&
     solver.GetCollisionDetection().AddContact(a, b, contact, hasTriangle ? triangle : nullptr);
 }
 
+std::u16string_view GetNameOf(const ExternalCollisionDetector& detector) {
+    const char16_t* name = detector.GetName();
+    return name ? name : u"";
+}
+
 }  // namespace
 
 void HostDetectors::Add(ExternalCollisionDetector& detector, bool isEnabled) {
-    const std::u16string_view name = detector.GetName();
-    if (std::ranges::any_of(detectors_, [&](const auto& known) { return name == known->GetName(); })) return;
+    const std::u16string_view name = GetNameOf(detector);
+    if (std::ranges::any_of(detectors_, [&](const auto& known) { return name == GetNameOf(*known); })) return;
     detector.SetCollisionDetectionEnabled(isEnabled);
     detectors_.emplace_back(&detector);
 }
@@ -105,14 +121,23 @@ bool HostDetectors::AddContacts(VEQDynSolver& solver) {
         haveRefused_ = !detector->ComputeCollisions(0.0) || detector->GetStatus() != 0;
         const int nbContacts = detector->GetNbCollisionData();
         hasContacts |= nbContacts > 0;
+        int nbUnsound = 0;
         for (int i = 0; i < nbContacts; ++i) {
             const HostContact found(*detector, i);
             if (Switches.dumpCollisions) found.Dump(solver.GetNbRuns(), i);
             TYVDynCollidable *a = detector->GetCollidableObject(found.a), *b = detector->GetCollidableObject(found.b);
             if (!a || !b) continue;
             VEQDynCollidable &ca = a->GetTYVDynCollidableImpl(), &cb = b->GetTYVDynCollidableImpl();
-            if (canReact(ca) && canReact(cb)) AddContact(found, ca, cb, solver);
+            if (!canReact(ca) || !canReact(cb)) continue;
+            if (found.IsSound()) {
+                AddContact(found, ca, cb, solver);
+            } else {
+                ++nbUnsound;
+            }
         }
+        if (nbUnsound > 0)
+            Complain(solver, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
+                     "a collision detector of the host has found contacts that are nowhere; they are left out");
         if (haveRefused_) break;
     }
     return hasContacts;

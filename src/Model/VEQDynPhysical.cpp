@@ -465,18 +465,24 @@ void VEQDynPhysical::UpdateBoundingData() {
 void VEQDynPhysical::SetSolver(Simulation* solver) {
     VEQDynCollidable::SetSolver(solver);
     InvertMoments();
-    if (!GetShape()) rest_.FollowRadius(MeasureSize());
+    if (!HasKnownSize()) rest_.FollowRadius(MeasureSize());
+}
+
+/// Shapes of the host's own have none.
+bool VEQDynPhysical::HasKnownSize() const {
+    return GetShape() && GetRadius() > 0.0;
 }
 
 double VEQDynPhysical::MeasureSize() const {
-    if (GetShape() || !inertia_) return GetRadius();
+    if (HasKnownSize() || !inertia_) return GetRadius();
     const VEQTYV3Vector& moments = inertia_->GetPrincipalMoments();
     const double square = 2.5 * inertia_->GetInverseMass() * std::max({moments.x, moments.y, moments.z});
     const double longest = GetWorld() ? GetWorld()->GetMetre() : 1.0;
     return square > 0.0 ? std::min(std::sqrt(square), longest) : GetRadius();
 }
 
-/// A sphere rests on one contact, a capsule on two, a box on three. A joint may hold anything.
+/// A sphere rests on one contact, a capsule on two, a box on three. A joint may hold anything, and so may a contact of
+/// a shape that only the host knows.
 RestTimer::Support VEQDynPhysical::GetSupport() const {
     const bool hasJoint = std::ranges::any_of(constraints, [](const VEQDynConstraint* constraint) {
         return constraint->GetConstraintKind() == VEQDynConstraint::eJointKind;
@@ -484,7 +490,8 @@ RestTimer::Support VEQDynPhysical::GetSupport() const {
     const MotionNotes& notes = GetMotionNotes();
     if (hasJoint && notes.nbTouched == 0) return RestTimer::Support::eSwing;
     const int nbSupports = notes.nbContacts + static_cast<int>(constraints.size());
-    const int needed = GetShape() ? GetShape()->GetNbRestingContacts() : 3;
+    const bool isOfHost = GetShape() && GetShape()->GetKind() == eCustom;
+    const int needed = isOfHost ? 1 : GetShape() ? GetShape()->GetNbRestingContacts() : 3;
     if (hasJoint || nbSupports >= std::min(needed, 3)) {
         return hasJoint || notes.springForces > 0.0 ? RestTimer::Support::eTies : RestTimer::Support::eContacts;
     }

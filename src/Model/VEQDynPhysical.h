@@ -371,8 +371,9 @@ private:
         state_.principalAxes = orientation.GetMatrix();
     }
     void UpdateWorldInertia();
-    /// Radius by which turns count beside other motions. That of a body without a shape is the one of a ball that is as
-    /// easy to turn, up to a metre.
+    bool HasKnownSize() const;
+    /// Radius by which turns count beside other motions. That of a body without a shape, or with one that only the host
+    /// knows, is the one of a ball that is as easy to turn, up to a metre.
     double MeasureSize() const;
     RestTimer::Support GetSupport() const;
     bool IsBalanced(double step) const;

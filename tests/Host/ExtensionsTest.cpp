@@ -30,6 +30,24 @@ TEST(Extensions, DetectorsOfTheHostHoldBodies) {
     EXPECT_EQ(detector.nbReferences, 0);
 }
 
+TEST(Extensions, DetectorsMayHaveNoNameAndFindContactsThatAreNowhere) {
+    GroundDetector detector;
+    detector.name = nullptr;
+    detector.nbNowhere = 1;
+    Scene scene({.metre = 1000.0});
+    detector.ground = scene.Ball(0.1, 1.0, {0, 0, -10});
+    detector.ground->SetFixed(true);
+    detector.box = scene.Box({0.5, 0.5, 0.5}, 2.0, {0, 0, 0.6});
+    TYVDynRigidBody* ball = scene.Ball(0.1, 1.0, {5, 0, 0});
+    scene.solver->AddCollisionDetector(&detector);
+    scene.Run(1.0);
+    EXPECT_NEAR(scene.Position(detector.box).z, 0.5, 0.005);
+    EXPECT_NEAR(scene.Velocity(ball).z, -9.81, 1e-9);
+    EXPECT_TRUE(std::ranges::any_of(scene.messages.entries, [](const MessageLog::Entry& message) {
+        return message.text.find("nowhere") != std::string::npos;
+    }));
+}
+
 /// A cart on a rail carries a box, and runs into a ball: only the host knows where the box stands on the cart.
 TEST(Extensions, WhatOnlyTheHostsDetectorSeesMayRunIntoOthers) {
     for (const double speed : {1.0, 10.0}) {
@@ -168,6 +186,25 @@ TEST(Extensions, ContactsOfTheHostCountOnceWhileBodiesSleep) {
     scene.Run(3.0);
     EXPECT_FALSE(detector.box->IsAwakeDynamic());
     EXPECT_EQ(nbContacts->GetValue(), 4.0);
+}
+
+/// Nobody but the host knows how large they are.
+TEST(Extensions, ShapesOfTheHostComeToRest) {
+    struct Crate final : VEQTYVExternalShape {
+        void AddRef() override {}
+        void Release() override {}
+        const char* GetName() const override { return "crate"; }
+        double GetContactTolerance() const override { return 0.0; }
+    } crate;
+    GroundDetector detector;
+    Scene scene({.metre = 1000.0});
+    detector.ground = scene.Ball(0.1, 1.0, {0, 0, -10});
+    detector.ground->SetFixed(true);
+    detector.box = scene.Body(scene.Factory()->CreateCustomShape(&crate), 2.0, {0.3, 0.3, 0.3}, {0, 0, 0.55});
+    scene.solver->AddCollisionDetector(&detector);
+    scene.Run(3.0);
+    EXPECT_FALSE(detector.box->IsAwakeDynamic());
+    EXPECT_NEAR(scene.Position(detector.box).z, 0.5, 1e-3);
 }
 
 TEST(Extensions, WritersSeeWhatTheSolverWorksWith) {

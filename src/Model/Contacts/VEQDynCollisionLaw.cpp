@@ -157,7 +157,7 @@ bool VEQDynCollision::IsBeingLeft(double time) const {
     for (const double side : {-1.0, 1.0}) {
         const VEQDynPhysical* body = MovableBody(side < 0.0 ? b_ : a_);
         if (!body) continue;
-        halfLength = std::min(halfLength, body->GetHalfLength());
+        if (body->GetHalfLength() > 0.0) halfLength = std::min(halfLength, body->GetHalfLength());  // it is known
         const VEQDynTwist mean = body->GetMeanVelocity();
         const VEQTYV3Vector arm = contact_.point - VEQTYV3Point(body->GetState().comPosition);
         speed += side * Dot(mean.linear + Cross(mean.angular, arm), contact_.normal);
