@@ -82,7 +82,7 @@ public:
     /// Partial derivative. At a kink or a jump it is the derivative of one of the two sides, or 0 between them.
     VEQKJExpression* Differentiate(const VEQKJVariable* variable);
     /// An antiderivative; add a constant of your own. Where no closed form is known, the value is computed by
-    /// quadrature from 0 on, so the formula must be defined there.
+    /// quadrature from 0 on, or from where a choice switches to the formula, so it must be defined there.
     VEQKJExpression* Integrate(VEQKJVariable* variable);
     /// This formula with another one in the variable's place.
     VEQKJExpression* ReplaceVar(const VEQKJVariable* variable, VEQKJExpression* by);

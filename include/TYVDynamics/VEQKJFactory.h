@@ -76,7 +76,8 @@ public:
     }
 
     /// Integral of the expression over the variable, from 0 to the limit, computed by quadrature. More than once: the
-    /// integral of the integral, and so on. Use `VEQKJExpression::Integrate` to get a closed form where there is one.
+    /// integral of the integral, and so on; null for no time at all, and for more than 170 times, whose factorial is no
+    /// number any more. Use `VEQKJExpression::Integrate` to get a closed form where there is one.
     Formula CreateIntegral(Formula integrand, const VEQKJVariable* variable, Formula limit, int times = 1);
 
     /// The expression, which may come from another factory, made anew in this one. Variables that the map names are

@@ -1,5 +1,7 @@
 #include "Support/VEQKJIntegral.h"
 
+#include <TYVDynamics/VEQKJEquation.h>
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -7,6 +9,7 @@
 #include <utility>
 
 #include "Support/ExpressionProgram.h"
+#include "Support/PrintOut.h"
 
 namespace {
 
@@ -42,7 +45,13 @@ constexpr std::array<double, 15> weightsAtEnd = [] {
 // smooth function, and about so accurate across a jump.
 constexpr double tolerance = 1e-11;
 constexpr int maxIntervals = 2000;  // in one panel
-constexpr double maxPanels = 1024.0;
+constexpr double maxPanels = 8192.0;
+/// In all panels. Where a function has no end of jumps or poles, the search ends with the panel in which there are
+/// more.
+constexpr int maxIntervalsInAll = 1 << 21;
+/// Part of the whole by which a value may be wrong before somebody hears of it. Next to poles that can be integrated
+/// less is left.
+constexpr double noticeable = 1e-6;
 
 // Legendre polynomials. The rule is exact for products of two of them up to this degree.
 constexpr int degree = 11;
@@ -172,13 +181,16 @@ double VEQKJIntegral::Compute(double limit) const {
     const double outerValue = variable_->GetValue();
     const std::size_t times = times_;
     const std::size_t panel = limit / width;
+    const auto getMaxIntervals = [&](std::size_t one) { return one < nbSearchedPanels_ ? maxIntervals : 0; };
     for (std::size_t known = panelEnds_.size() / times; known <= panel; ++known) {
         std::copy(panelEnds_.end() - times_, panelEnds_.end(), integrals_.begin());
-        Advance(static_cast<double>(known - 1) * width, static_cast<double>(known) * width);
+        nbIntervals_ += Advance(static_cast<double>(known - 1) * width, static_cast<double>(known) * width,
+                                getMaxIntervals(known - 1));
         panelEnds_.insert(panelEnds_.end(), integrals_.begin(), integrals_.end());
+        if (nbIntervals_ > maxIntervalsInAll) nbSearchedPanels_ = std::min(nbSearchedPanels_, known);
     }
     std::copy_n(panelEnds_.begin() + static_cast<std::ptrdiff_t>(panel * times), times, integrals_.begin());
-    Advance(static_cast<double>(panel) * width, limit);
+    Advance(static_cast<double>(panel) * width, limit, getMaxIntervals(panel));
     variable_->SetValue(outerValue);
     return integrals_.back();
 }
@@ -210,7 +222,7 @@ std::unique_ptr<VEQKJIntegral::Course> VEQKJIntegral::Follow(double from, double
     }
     const Place start{from, integrals_};
     auto course = std::make_unique<Course>(Course{from, to});
-    Advance(from, to, course.get());
+    Advance(from, to, maxIntervals, course.get());
     ends_ = {start, {to, integrals_}};
     variable_->SetValue(outerValue);
     course_ = std::move(course);
@@ -220,16 +232,20 @@ std::unique_ptr<VEQKJIntegral::Course> VEQKJIntegral::Follow(double from, double
 void VEQKJIntegral::ForgetPanels(double width) const {
     width_ = width;
     panelEnds_.assign(times_, 0.0);
+    nbIntervals_ = 0;
+    nbSearchedPanels_ = std::numeric_limits<std::size_t>::max();
 }
 
-/// Takes the integrals from one place to another, in steps that are halved until the two rules agree.
-void VEQKJIntegral::Advance(double from, double to, Course* course) const {
-    if (from == to) return;
+/// Takes the integrals from one place to another, in steps that are halved until the two rules agree. Returns how many
+/// intervals it has looked at.
+int VEQKJIntegral::Advance(double from, double to, int mostIntervals, Course* course) const {
+    if (from == to) return 0;
     std::array<double, 64> ends;  // of the steps that are still to do, the nearest one last
     std::size_t nbEnds = 1;
     ends[0] = to;
-    double size = 0.0;
-    for (int intervals = 0; nbEnds > 0; ++intervals) {
+    double size = 0.0, whole = 0.0, lost = 0.0;
+    int intervals = 0;
+    for (; nbEnds > 0; ++intervals) {
         const double end = ends[nbEnds - 1];
         const Samples samples = Sample(from, end);
         if (intervals == 0) size = samples.size;
@@ -240,9 +256,11 @@ void VEQKJIntegral::Advance(double from, double to, Course* course) const {
             rest = std::abs(terms[degree - 1]) + std::abs(terms[degree]);
         }
         const bool differ = std::max(samples.error, rest) > tolerance * size;  // false for NaN, which no step mends
-        if (differ && nbEnds < ends.size() && intervals < maxIntervals) {
+        if (differ && nbEnds < ends.size() && intervals < mostIntervals) {
             ends[nbEnds++] = 0.5 * (from + end);
         } else {
+            whole += samples.size;
+            if (differ) lost += samples.error;
             if (course) {
                 const double half = 0.5 * (end - from);
                 for (double& term : terms)
@@ -256,6 +274,18 @@ void VEQKJIntegral::Advance(double from, double to, Course* course) const {
             --nbEnds;
         }
     }
+    if (lost > noticeable * whole) Warn();
+    return intervals;
+}
+
+/// Once.
+void VEQKJIntegral::Warn() const {
+    if (std::exchange(hasWarned_, true)) return;
+    constexpr std::size_t enough = 200;  // characters
+    VEQTYVString text;
+    VEQKJEquationPrinter::Print(text, *integrand_);
+    PrintOut("Warning : the integral of %s is not precise: it has a pole, or too many jumps\n",
+             text.GetText().substr(0, enough).c_str());
 }
 
 VEQKJIntegral::Samples VEQKJIntegral::Sample(double from, double to) const {

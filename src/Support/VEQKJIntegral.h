@@ -15,6 +15,9 @@
 /// that, and then read: integrals of integrals cost the sum of what each takes, and not the product.
 class VEQKJIntegral final : public VEQKJExpression {
 public:
+    /// The factorial of more is no number.
+    static constexpr int mostTimes = 170;
+
     VEQKJIntegral(VEQKJFactory& factory, VEQKJExpression* integrand, VEQKJVariable* variable, VEQKJExpression* limit,
                   int times);
     ~VEQKJIntegral() override;
@@ -35,7 +38,8 @@ private:
 
     bool TakeOverParameters() const;
     void ForgetPanels(double width) const;
-    void Advance(double from, double to, Course* course = nullptr) const;
+    int Advance(double from, double to, int mostIntervals, Course* course = nullptr) const;
+    void Warn() const;
     std::unique_ptr<Course> Follow(double from, double to) const;
     Samples Sample(double from, double to) const;
     void AddToIntegrals(const Samples& samples, double from, double to) const;
@@ -51,7 +55,11 @@ private:
     mutable double width_ = 0.0;                   // negative for limits below 0
     mutable std::vector<double> parameterValues_;  // for which the panels hold
     mutable std::vector<double> panelEnds_;        // `times_` numbers for each end, beginning with 0
+    mutable int nbIntervals_ = 0;                  // that they have taken
+    mutable std::size_t nbSearchedPanels_ = 0;     // in which jumps are looked for
     mutable std::vector<double> integrals_;        // taken once, twice, ...: at the place that is reached
+
+    mutable bool hasWarned_ = false;
 
     mutable std::unique_ptr<Course> course_;  // for who integrates over it now
     struct Place {

@@ -1,8 +1,10 @@
 #include <TYVDynamics/VEQKJFactory.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <limits>
 #include <numbers>
 
 #include "Support/VEQKJSymbolicTransformations.h"
@@ -87,6 +89,11 @@ TEST_F(Formulas, KinksHaveDerivativesToo) {
     EXPECT_EQ(At(f.CreateAbs(x)->Differentiate(x), 0.0), 0.0);
     EXPECT_EQ(At(f.CreateAbs(x)->Differentiate(x), -2.0), -1.0);
     EXPECT_EQ(At(f.CreateSqrt(x), -1e-17), 0.0);
+    EXPECT_EQ(At(f.CreatePower(f.CreateProduct(x, x), C(0.5))->Differentiate(x), 0.0), 0.0);
+    EXPECT_EQ(At(f.CreateAcos(f.CreateCos(x))->Differentiate(x), 0.0), 0.0);
+    const Formula capped =
+        f.CreateUnaryOperator(eKJNegation, f.CreateMax(C(-1), f.CreateUnaryOperator(eKJNegation, x)));
+    EXPECT_EQ(At(f.CreateAsin(capped)->Differentiate(x), 2.0), 0.0);
 }
 
 TEST_F(Formulas, EqualFormulasAreOneObject) {
@@ -127,11 +134,16 @@ TEST_F(Formulas, AnIntegralDifferentiatesBackAndHasTheValueThatPaperGives) {
         {ramp, 0, 3, 2, true},
         {Step(1, x, Step(2, C(1), Line(-1, 3))), 0, 3, 2, true},
         {f.CreateIfThenElse(f.CreateLess(y, C(0.5)), x, C(2)), 0, 3, 6, true},
+        {f.CreateIfThenElse(f.CreateAnd(f.CreateLess(C(2.4), x), f.CreateLess(x, C(2.41))), C(1), C(0)), 0, 5, 0.01,
+         true},
+        {f.CreateIfThenElse(f.CreateOr(f.CreateLess(x, C(1)), f.CreateNot(f.CreateLess(x, C(4.99)))), C(1), C(0)), 0, 5,
+         1.01, true},
         // by quadrature
         {f.CreateProduct(x, f.CreateSin(x)), 0, std::numbers::pi, std::numbers::pi, false},
         {f.CreateSin(f.CreateProduct(y, x)), 0, 2, (1 - std::cos(1.4)) / 0.7, false},
         {f.CreateSin(Line(1e-7, 0)), 0, 2, 2e-7, false},
         {f.CreateSqrt(x), 0, 4, 16.0 / 3, false},
+        {Step(1, C(0), f.CreateQuotient(C(1), f.CreateProduct(x, x))), 0.5, 2, 0.5, false},
         {f.CreateLn(x), 0, 1, -1, false},
         {f.CreateExp(f.CreateProduct(x, f.CreateUnaryOperator(eKJNegation, x))), -40, 40, std::sqrt(std::numbers::pi),
          false},
@@ -171,6 +183,36 @@ TEST_F(Formulas, AQuadratureDoesNotDependOnWhatWasAskedBefore) {
     const double moment =
         At(f.CreateProduct(f.CreateProduct(x, x), f.CreateSin(f.CreateProduct(x, x)))->Integrate(x), 3.0);
     EXPECT_NEAR(At(outer, 3.0), 4.5 * area - 0.5 * moment, 1e-11);
+}
+
+TEST_F(Formulas, LongTablesAreIntegratedPieceByPiece) {
+    Formula table = C(0);
+    double sum = 0.0;
+    for (int i = 2000; i > 0; --i) {
+        table = Step(0.01 * i, C(i % 7), table);
+        sum += 0.01 * (i % 7);
+    }
+    EXPECT_NEAR(At(table->Integrate(x), 30.0) - At(table->Integrate(x), 0.0), sum, 1e-9);
+}
+
+/// Pulses of 10 ms every 10 s, for more than an hour. Of what has too many jumps the value is not precise, and says so.
+TEST_F(Formulas, QuadraturesFindShortPulsesForHours) {
+    const Formula pulses = f.CreateIfThenElse(f.CreateLess(f.CreateMod(x, C(10)), C(0.01)), C(1), C(0))->Integrate(x);
+    testing::internal::CaptureStdout();
+    EXPECT_NEAR(At(pulses, 5005.0), 5.01, 1e-9);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
+    testing::internal::CaptureStdout();
+    const Formula pole = f.CreateQuotient(C(1), f.CreateMod(x, C(0.7)))->Integrate(x);
+    At(pole, 3.0);
+    At(pole, 4.0);
+    const std::string text = testing::internal::GetCapturedStdout();
+    EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 1) << text;
+}
+
+TEST_F(Formulas, NobodyIntegratesWithoutEnd) {
+    EXPECT_NE(f.CreateIntegral(f.CreateSin(x), x, x, 170), nullptr);
+    for (const int times : {0, -1, 171, std::numeric_limits<int>::max()})
+        EXPECT_EQ(f.CreateIntegral(f.CreateSin(x), x, x, times), nullptr);
 }
 
 /// What x + x²/2 gives each time: the root of 1 + 2 x + x² is 1 + x.
