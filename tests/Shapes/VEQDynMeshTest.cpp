@@ -746,12 +746,24 @@ TEST_F(DistanceField, SurvivesAFileAndRefusesDamagedOnes) {
     damaged[size - 1] = '\x7f';  // nor is the last distance
     damaged[size - 2] = '\xf0';
     expectRefused(damaged);
+    damaged = bytes;
+    const double farFromNeighbours = 3.0;  // at a corner of the box
+    std::memcpy(&damaged[69 + 8 * (3 * 13 + (1 * 13 + 1) * 13 + 1)], &farFromNeighbours, 8);
+    expectRefused(damaged);
     const auto other = Make(TestMesh::Box(5, 5, 3));
     ASSERT_EQ(other->ComputeDistanceField(1), TYVDynSuccess);
     ASSERT_EQ(other->SaveDistanceField(path_.c_str()), TYVDynSuccess);
     EXPECT_EQ(copy->LoadDistanceField(path_.c_str()), TYVDynFailure);
     std::filesystem::remove(path_);
     EXPECT_EQ(copy->LoadDistanceField(path_.c_str()), TYVDynFailure);
+}
+
+/// Where an open surface ends, the distance changes its sign in mid-air.
+TEST_F(DistanceField, OfOpenSurfacesSurvivesAFile) {
+    const auto sheet = Make({{{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}}, {0, 1, 2, 0, 2, 3}});
+    ASSERT_EQ(sheet->ComputeDistanceField(0.3), TYVDynSuccess);
+    ASSERT_EQ(sheet->SaveDistanceField(path_.c_str()), TYVDynSuccess);
+    EXPECT_EQ(sheet->LoadDistanceField(path_.c_str()), TYVDynSuccess);
 }
 
 // Broken meshes
