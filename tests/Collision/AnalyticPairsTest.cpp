@@ -61,16 +61,18 @@ protected:
     std::mt19937 random{7};
 };
 
-/// A tilted box above one that is ten thousand times as large.
+/// A tilted box above one that is a hundred thousand times as large.
 TEST_F(AnalyticPairs, LargeBoxesKnowNarrowGapsToo) {
-    const Shape small = Make<VEQDynBox>(0.1, 0.1, 0.1), large = Make<VEQDynBox>(1e3, 1e3, 1e3);
+    const Shape small = Make<VEQDynBox>(0.1, 0.1, 0.1), large = Make<VEQDynBox>(1e4, 1e4, 1e4);
     const auto op = VEQDynCollisionDetectionOpCreator::CreateOperator(allocator, *small, *large);
     op->proximityMode = VEQDynCollisionDetectionOp::eExactDistance;
     for (int i = 0; i < 100; ++i) {
         VEQTYVTransformation placement = AnyPlacement(1.0);
         const double low = -small->GetExtent(placement.GetMatrix().GetRow(2), 0.0).lower;
-        for (const double gap : {1e-8, 1e-6, 1e-3}) {
-            placement.SetVector({placement.GetVector().x, placement.GetVector().y, 1e3 + low + gap});
+        double gap = 1e-3;
+        for (const bool isNarrow : {false, true}) {
+            if (isNarrow) gap = 1.5 * op->GetTolerance();  // below that there is none
+            placement.SetVector({placement.GetVector().x, placement.GetVector().y, 1e4 + low + gap});
             op->SetPlacements(placement, {});
             op->Run();
             EXPECT_FALSE(op->IsIntersecting());

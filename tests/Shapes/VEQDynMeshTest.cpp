@@ -760,7 +760,7 @@ TEST_F(DistanceField, SurvivesAFileAndRefusesDamagedOnes) {
 
 /// Where an open surface ends, the distance changes its sign in mid-air.
 TEST_F(DistanceField, OfOpenSurfacesSurvivesAFile) {
-    const auto sheet = Make({{{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}}, {0, 1, 2, 0, 2, 3}});
+    const auto sheet = Make({{{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}}, {{0, 1, 2}, {0, 2, 3}}});
     ASSERT_EQ(sheet->ComputeDistanceField(0.3), TYVDynSuccess);
     ASSERT_EQ(sheet->SaveDistanceField(path_.c_str()), TYVDynSuccess);
     EXPECT_EQ(sheet->LoadDistanceField(path_.c_str()), TYVDynSuccess);
