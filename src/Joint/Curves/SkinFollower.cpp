@@ -55,6 +55,28 @@ void SkinFollower::Projection::ComputeRates(const VEQTYV3Vector& velocity, doubl
     if (!GetDistanceCurvature().Solve(u, v)) u = v = 0.0;
 }
 
+bool SkinFollower::Projection::IsBeyondBorder() const {
+    constexpr double rounding = 1e-9;
+    return slack == 0.0 && (offset - Dot(offset, normal) * normal).Norm() > rounding;
+}
+
+/// The normal; but beyond a border, along which the surface may be twisted, the flat part turns with the nearest place.
+/// That goes along by the one parameter whose line is the border; from a corner it does not move.
+VEQTYV3Vector SkinFollower::Projection::GetSlopeOfDistance() const {
+    if (!IsBeyondBorder()) return normal;
+    constexpr double slight = 1e-6;  // cosine
+    const VEQTYV3Vector beside = offset - Dot(offset, normal) * normal;
+    const Form curvature = GetCurvature(normal);
+    double u = Dot(beside, skin.du), v = Dot(beside, skin.dv);
+    const bool isAlongU = std::abs(u) <= slight * beside.Norm() * skin.du.Norm(),
+               isAlongV = std::abs(v) <= slight * beside.Norm() * skin.dv.Norm();
+    if (isAlongU == isAlongV || !GetLengths().Solve(u, v)) return normal;
+    const VEQTYV3Vector& along = isAlongU ? skin.du : skin.dv;
+    const double twist = isAlongU ? u * curvature.uu + v * curvature.uv : u * curvature.uv + v * curvature.vv,
+                 way = isAlongU ? GetDistanceCurvature().uu : GetDistanceCurvature().vv;
+    return way > 0.0 ? normal - twist / way * along : normal;
+}
+
 std::pair<VEQTYV3Vector, VEQTYV3Vector> SkinFollower::Projection::Solve(VEQTYV3Vector ofU, VEQTYV3Vector ofV) const {
     const Form form = GetDistanceCurvature();
     for (int i = 0; i < 3; ++i) {
@@ -168,7 +190,20 @@ VEQTYV3x3Matrix SkinFollower::ComputeSlopes(const VEQTYV3Point& point) const {
     Follow(point, ofEquations_);
     if (!ofEquations_.isPlaced) return VEQTYV3x3Matrix(0.0);
     const auto [ofU, ofV] = ofEquations_.place.GetSlopes();
-    return VEQTYV3x3Matrix::FromColumns(ofEquations_.place.normal, ofU, ofV).Transpose();
+    return VEQTYV3x3Matrix::FromColumns(ofEquations_.place.GetSlopeOfDistance(), ofU, ofV).Transpose();
+}
+
+/// Rate of the slope of the distance.
+VEQTYV3Vector SkinFollower::MeasureBendBeyondBorder(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const {
+    constexpr double little = 1e-4;  // seconds
+    VEQTYV3Vector bend;
+    for (const double time : {little, -little}) {
+        const VEQTYV3Point other = point + time * velocity;
+        const Projection place = Project(other, skin_->ProjectPointInFrame(other));
+        if (!place.isSound) return {};
+        bend += 0.5 / time * place.GetSlopeOfDistance();
+    }
+    return bend;
 }
 
 /// How the curvature along the offset changes while the place moves on. Surfaces give no third derivatives, which count
@@ -210,5 +245,7 @@ VEQTYV3x3Matrix SkinFollower::ComputeSlopeRates(const VEQTYV3Point& point, const
                  uv = Dot(turnU, skin.dv) + Dot(skin.du, turnV) - ofLift.uv - ofWay.uv;
     const auto [ofU, ofV] = place.GetSlopes();
     const auto [rateU, rateV] = place.Solve(turnU - uu * ofU - uv * ofV, turnV - uv * ofU - vv * ofV);
-    return VEQTYV3x3Matrix::FromColumns(du * skin.du + dv * skin.dv, rateU, rateV).Transpose();
+    const VEQTYV3Vector bend =
+        place.IsBeyondBorder() ? MeasureBendBeyondBorder(point, velocity) : du * skin.du + dv * skin.dv;
+    return VEQTYV3x3Matrix::FromColumns(bend, rateU, rateV).Transpose();
 }

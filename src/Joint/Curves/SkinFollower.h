@@ -85,6 +85,10 @@ private:
         bool IsNearest() const;
         /// Of the parameters of the nearest place, while the point moves.
         void ComputeRates(const VEQTYV3Vector& velocity, double& u, double& v) const;
+        /// How the distance from the surface grows with the point's coordinates.
+        VEQTYV3Vector GetSlopeOfDistance() const;
+        /// Whether the nearest place is on a border, where it cannot follow the point.
+        bool IsBeyondBorder() const;
         /// Derivatives of these by the point's coordinates.
         std::pair<VEQTYV3Vector, VEQTYV3Vector> GetSlopes() const { return Solve(skin.du, skin.dv); }
         /// Where the distance curves by these along the parameters; 0 where it has no lowest place.
@@ -101,6 +105,7 @@ private:
     Projection Project(const VEQTYV3Point& point, VEQDynClonablePtr<TYVDynSkinParam> place) const;
     bool Refine(const VEQTYV3Point& point, Projection& place) const;
     Form MeasureCurvatureRates(const Projection& place, double u, double v) const;
+    VEQTYV3Vector MeasureBendBeyondBorder(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const;
 
     VEQDynRef<VEQDynSkin> skin_;
     const VEQDynPhysical* carrier_ = nullptr;

@@ -157,6 +157,57 @@ TEST(PointSkin, WhatIsNotThereHoldsNothing) {
     }
 }
 
+/// A blade of a propeller, u around its axis and v away from that: the border is a helix, and the blade twisted there.
+class Propeller final : public HostSkin {
+public:
+    Propeller() {
+        vMin = 0.2;
+        vMax = 1.0;
+    }
+    std::unique_ptr<TYVDynSkinParam> ProjectPoint(const double p[3]) override {
+        double u = p[2] / rise, v = 0.0;
+        for (int i = 0; i < 50; ++i) {  // Newton's method for the angle
+            const double c = std::cos(u), s = std::sin(u), away = p[0] * c + p[1] * s, across = p[1] * c - p[0] * s;
+            v = std::clamp(away, vMin, vMax);
+            const double ofV = v == away ? across * across : 0.0;
+            u += (v * across + rise * (p[2] - rise * u)) / std::max(v * away + rise * rise - ofV, 0.1);
+        }
+        return std::make_unique<Place>(u, v);
+    }
+    void Evaluate(const TYVDynSkinParam& place, double point[3], double du[3], double dv[3], double duu[3],
+                  double duv[3], double dvv[3]) override {
+        HostSkin::Evaluate(place, point, du, dv, duu, duv, dvv);
+        if (point) point[2] = rise * static_cast<const Place&>(place).u;
+        if (du) du[2] = rise;
+    }
+    Profile GetProfile(double v) const override { return {{v, 1.0, 0.0}, {}}; }
+    double Project(double, double) const override { return 0.0; }
+
+private:
+    static constexpr double rise = 0.5;
+};
+
+/// Beyond its border the surface goes on flat, and carries what slides on.
+TEST(PointSkin, WhatSlidesOffATwistedSurfaceKeepsItsSpeed) {
+    for (const double along : {0.0, 1.0, -2.0}) {
+        Propeller blade;
+        Scene scene({.gravity = {}, .step = 0.005});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *axle = scene.Rod(1.0, {}), *bead = scene.Rod(1.0, {0.5, 0, 0});
+        axle->SetFixed(true);
+        auto* joint = scene.Keep(scene.Factory()->CreatePointSkinJoint(bead, axle));
+        joint->SetAnchorPoint(0.5, 0, 0);
+        joint->SetSkin(&blade, nullptr);
+        scene.solver->AddJoint(joint);
+        scene.SetVelocity(bead, {1.0, 0.5 * along, 0.5 * along});
+        const double speed = scene.Velocity(bead).Norm();
+        scene.Run(2.0);
+        const Vector p = scene.Position(bead);
+        EXPECT_GT(std::hypot(p.x, p.y), 1.5);
+        EXPECT_NEAR(scene.Velocity(bead).Norm(), speed, 1e-4);
+    }
+}
+
 /// The host may delete the place that it told.
 TEST(PointSkin, KeepsItsOwnCopyOfThePlace) {
     HostSphere sphere(0.5);
