@@ -22,6 +22,7 @@ struct VEQDynRRTree::Lock {
 };
 
 std::vector<double> VEQDynRRTree::FindRateFactors(const VEQDynJoint& joint, int dof) const {
+    if (!joint.GetFreedom().IsFree(dof)) return {};
     std::vector<double> factors(state_.velocities.size());
     if (equations_.FindDof(joint, dof, true) >= 0) {
         factors[equations_.FindDof(joint, dof, false)] = 1.0;

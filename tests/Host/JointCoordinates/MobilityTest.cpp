@@ -161,6 +161,7 @@ TEST(Mobility, TellsWhatKeepsFreeTurnsAtTheirSpeeds) {
         if (slides) {
             TYVDyn6DoFJoint* whole = scene.Keep(scene.Factory()->Create6DoFJoint(ground, rod));
             whole->SetAnchorPoint(0, 0, 0);
+            whole->ConstrainDof(0);  // which takes no force of the host
             joint = whole;
         } else {
             TYVDynPointToPointJoint* ball = scene.Keep(scene.Factory()->CreatePointToPointJoint(ground, rod));
