@@ -128,7 +128,7 @@ private:
             for (const Hold& hold : holds_) {
                 const double missing = hold.place - hold.joint->MeasureDofValues(hold.dof).value;
                 Values factors = tree_.FindRateFactors(*hold.joint, hold.dof);
-                if (factors.empty()) continue;
+                if (std::ranges::all_of(factors, [](double factor) { return factor == 0.0; })) continue;
                 farthest = std::max(farthest, std::abs(missing) / hold.unit);
                 wanted.emplace_back(std::move(factors), missing);
             }

@@ -74,7 +74,8 @@ public:
                   std::vector<double>& forces) const;
 
     /// What each velocity adds to the rate of one of a joint's own degrees of freedom, as it stands now. Some are no
-    /// coordinates, as those of joints that turn freely or close a loop: their bodies tell. Empty: unknown.
+    /// coordinates, as those of joints that turn freely or close a loop: their bodies tell. Empty: unknown. All
+    /// 0: hardly anything moves it, however fast all others go.
     std::vector<double> FindRateFactors(const VEQDynJoint& joint, int dof) const;
 
     /// Gives the mechanism these speeds at once, as far as its joints allow.
