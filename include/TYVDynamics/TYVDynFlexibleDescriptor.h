@@ -73,7 +73,8 @@ public:
     virtual TYVDynObject* GetObject4() const;
 
     /// B and C: lowest and highest frequency in Hz of the modes taken from the structural model. D: a number of the
-    /// host's.
+    /// host's. Without a highest frequency all modes count, and a step takes the longer, the more there are, far more
+    /// than in proportion: a few of them are mostly enough.
     virtual void SetScalarB(double lowestFrequency);
     virtual void SetScalarC(double highestFrequency);
     virtual double GetScalarB() const;

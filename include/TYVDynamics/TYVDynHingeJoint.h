@@ -3,7 +3,7 @@
 #include <TYVDynamics/TYVDynJoint.h>
 
 /// B turns about an axis of A. Angles are in radians; the angle is 0 where the axis was set, and counts on over many
-/// turns.
+/// turns. Until the anchor point is set, the joint holds on to the origins of both bodies, and so draws B to that of A.
 class TYVDynHingeJoint final : public TYVDynAxisJoint {
 public:
     using Implementation = VEQDynHingeJoint;

@@ -22,7 +22,8 @@ public:
     virtual void SetInertia(TYVDynInertia* inertia);
     virtual TYVDynInertia* GetInertia() const;
 
-    // Motion. Setting a velocity wakes the body.
+    // Motion. Setting a velocity wakes the body. In the default mode bodies go each step by one speed, which is told
+    // afterwards; where springs or joints have made the solver take the step in parts, it is that of the last part.
 
     virtual TYVDynHRESULT SetLinearVelocity(double vx, double vy, double vz);
     virtual void GetLinearVelocity(double& vx, double& vy, double& vz) const;

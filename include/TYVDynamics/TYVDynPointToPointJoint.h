@@ -5,7 +5,8 @@
 class VEQDynPointToPointJoint;
 
 /// Ball joint: B turns freely about a point of A. Its degrees of freedom are the turns of three hinges in a row, about
-/// x, y and z: that about z is fixed to A, and that about x to B.
+/// x, y and z: that about z is fixed to A, and that about x to B. Until the anchor point is set, the joint holds
+/// on to the origins of both bodies, and so draws B to that of A.
 class TYVDynPointToPointJoint final : public TYVDynJoint {
 public:
     using Implementation = VEQDynPointToPointJoint;

@@ -202,7 +202,8 @@ public:
     virtual bool IsSpecialModeActive() const;
     /// As the special mode, and all bodies answer contacts as if they had the same mass. In joint coordinates each
     /// degree of freedom answers all forces as if it moved a mass of one, or that at the distance of a metre, whatever
-    /// hangs on it. Mechanisms that nothing holds fall as fast as ever.
+    /// hangs on it. Mechanisms that nothing holds fall as fast as ever. A `TYVDynForce` moves nothing then, but for the
+    /// bodies of a mechanism in joint coordinates.
     virtual void SetInertiaIgnored(bool ignored);
     virtual bool IsInertiaIgnored() const;
     virtual void SetConfiguration(TYVDynSolverConfig* configuration);

@@ -41,7 +41,8 @@ struct VEQDynGraphDataModel {
     };
 
     std::vector<Node> nodes;
-    std::vector<int> islandRoots;  // of each mechanism
+    /// Of each mechanism: the fixed body that it hangs on, or its first body where nothing holds it.
+    std::vector<int> islandRoots;
     std::vector<VEQDynJointDataModel> joints;
     std::vector<Parameter> parameters;
     double timeStep = 0.0;
