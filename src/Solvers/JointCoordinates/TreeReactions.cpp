@@ -65,14 +65,24 @@ void TreeReactions::Clear() {
     drivesOfStep_.clear();
 }
 
+/// Where a joint closes a loop by coordinates of its own, it pushes the part of the body that it carries.
 void TreeReactions::AddDrive(const VEQDynJoint& joint, const std::array<VEQDynWrench, 2>& loads) {
-    for (const int side : {0, 1}) {
-        const VEQDynPhysical& body = side == 0 ? joint.GetBodyA() : joint.GetBodyB();
-        if (joint.isTreeEdge && body.tree == &tree_) drives_[body.link] += loads[side];
+    const TreeParts& parts = equations_.GetParts();
+    const std::array bodies{&joint.GetBodyA(), &joint.GetBodyB()};
+    std::array carriers{bodies[0]->link, bodies[1]->link};
+    bool isInTree = joint.isTreeEdge;
+    for (std::size_t i = 0; i < parts.loops.size(); ++i) {
+        if (parts.loops[i].joint == &joint) loopDrives_[i] += loads[1];
+        if (parts.loops[i].joint) continue;
+        const TreeParts::Link& part = parts.links[parts.loops[i].b];
+        if (&part.joint->GetOriginalJoint(false) != &joint.GetOriginalJoint(false)) continue;
+        isInTree = true;
+        for (const int side : {0, 1}) {
+            if (bodies[side] == part.body) carriers[side] = parts.loops[i].b;
+        }
     }
-    const std::vector<TreeParts::Loop>& loops = equations_.GetParts().loops;
-    for (std::size_t i = 0; i < loops.size(); ++i) {
-        if (loops[i].joint == &joint) loopDrives_[i] += loads[1];
+    for (const int side : {0, 1}) {
+        if (isInTree && bodies[side]->tree == &tree_) drives_[carriers[side]] += loads[side];
     }
 }
 
@@ -298,34 +308,40 @@ void TreeReactions::FindSlopes() {
     dynamics_.FindSlopesOfOthers(sharing_.slopes);
 }
 
+/// Each round takes as much from the sum as one direction can, so rounding never adds to it.
 void TreeReactions::Share() {
     constexpr int mostRounds = 100;
-    constexpr double exact = 1e-12;  // share of the first slopes, squared
+    constexpr double exact = 1e-16;  // share of the sum; of the loads it is the root of that
     if (tree_.HasModes() || !dynamics_.LeavesRowsOut()) return;
     auto& [slopes, direction, change, onLinks, carried, motions] = sharing_;
+    const auto measure = [&](const CarriedLoads& loads) {  // their power with the motions that have been weighed
+        double power = 0.0;
+        for (std::size_t i = 0; i < loads.size(); ++i)
+            power += ComputePower(loads[i], motions[i]);
+        return power;
+    };
+    Weigh(carried_);
+    const double enough = exact * measure(carried_);
     FindSlopes();
     direction = slopes;
-    double square = SquareNorm(slopes);
-    const double enough = exact * square;
-    for (int round = 0; round < mostRounds && square > enough; ++round) {
+    for (int round = 0; round < mostRounds; ++round) {
         change = direction;
         dynamics_.MakeUpForOthers(change);
         onLinks.assign(onLinks_.size(), {});
         carried.assign(carried_.size(), {});
         CarryAlongTree(change, onLinks, carried);
         Weigh(carried);
-        double bend = 0.0;
-        for (std::size_t i = 0; i < carried.size(); ++i)
-            bend += ComputePower(carried[i], motions[i]);
-        if (!(bend > 0.0)) return;
-        const double way = -square / bend;
+        const double slope = measure(carried_), bend = measure(carried);
+        if (!(slope * slope > enough * bend)) return;
+        const double way = -slope / bend;
         AddMultiple(way, change, multipliers_);
         for (std::size_t i = 0; i < carried.size(); ++i)
             carried_[i] += way * carried[i];
+        const double former = SquareNorm(slopes);
         FindSlopes();
-        const double former = std::exchange(square, SquareNorm(slopes));
+        const double share = SquareNorm(slopes) / former;
         for (std::size_t i = 0; i < slopes.size(); ++i)
-            direction[i] = slopes[i] + square / former * direction[i];
+            direction[i] = slopes[i] + share * direction[i];
     }
 }
 
