@@ -53,8 +53,12 @@ void VEQDynSpringBase::BeginStep(double step) {
     if (drag_) AddToForces(*drag_);
     startLoads_.reset();
     if (!isElastic_ || isAlwaysElastic_ || MeasureLiveliness(step).change > mostChange) return;
+    startLoads_ = ComputeElasticLoads();
+}
+
+std::array<VEQDynWrench, 2> VEQDynSpringBase::ComputeElasticLoads() const {
     const VEQDynElasticLaw law = ComputeLaw();
-    startLoads_ = {ComputeElasticLoad(law, *forceA_), ComputeElasticLoad(law, *forceB_)};
+    return {ComputeElasticLoad(law, *forceA_), ComputeElasticLoad(law, *forceB_)};
 }
 
 /// Soft bodies have yet to feel what their springs have been found to do.
@@ -78,13 +82,7 @@ bool VEQDynSpringBase::ComputeWholeForces(double most) {
     if (HoldsSoftBody() || (isElastic_ && most < HUGE_VAL && MeasureLiveliness(step_).change > most)) return false;
     ComputeForces();
     if (drag_) AddToForces(*drag_);
-    if (!isElastic_) return true;
-    const VEQDynElasticLaw law = ComputeLaw();
-    for (VEQDynForce* end : {forceA_.Get(), forceB_.Get()}) {
-        const VEQDynWrench load = ComputeElasticLoad(law, *end);
-        end->SetForce(end->GetForce() + load.force);
-        end->SetTorque(end->GetTorque() + load.torque);
-    }
+    if (isElastic_) AddToForces(ComputeElasticLoads());
     return true;
 }
 

@@ -64,6 +64,9 @@ public:
     /// How fast it grows, as the bodies move now.
     double MeasureElasticPower() const;
 
+    /// What the law does to A and B where they are now, at the frames that hold them.
+    std::array<VEQDynWrench, 2> ComputeElasticLoads() const;
+
     /// What a stiff element looks like to the motion solver; null for the others.
     VEQDynElasticJoint* GetElasticJoint() const { return isElastic_ ? elasticJoint_.Get() : nullptr; }
     virtual VEQDynElasticLaw ComputeLaw() const = 0;

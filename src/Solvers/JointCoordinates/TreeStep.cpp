@@ -3,7 +3,6 @@
 #include <cmath>
 #include <utility>
 
-#include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
 #include "Model/VEQDynPhysicHelper.h"
@@ -168,23 +167,36 @@ void TreeStep::MeasureDrivenAccelerations(std::vector<double>& accelerations) {
     SolveAgain(accelerations);
 }
 
-/// That depend on where the bodies are.
+/// That depend on where the bodies are. The springs go on telling, and remembering, what they have done in the last
+/// step.
 void TreeStep::GatherLoads() {
-    for (VEQDynSpringBase* spring : equations_.GetParts().springs)
+    const std::vector<VEQDynSpringBase*>& springs = equations_.GetParts().springs;
+    const auto forEachEnd = [&](const auto& visit) {
+        for (const VEQDynSpringBase* spring : springs) {
+            visit(spring->GetForceA());
+            visit(spring->GetForceB());
+        }
+    };
+    std::vector<VEQDynWrench> told;
+    forEachEnd([&](const VEQDynForce& end) { told.push_back({end.GetForce(), end.GetTorque()}); });
+    for (VEQDynSpringBase* spring : springs)
         spring->ComputeForces();
     loads_.Gather(0.0);
-    for (VEQDynSpringBase* spring : equations_.GetParts().springs) {
-        VEQDynElasticJoint* joint = spring->GetElasticJoint();
-        if (!joint) continue;
-        VEQDynConstraintRow rows[VEQDynJoint::maxRows] = {};
-        const int nbRows = joint->BeginStep(1.0, rows);
-        for (int i = 0; i < nbRows; ++i) {
-            if (!(rows[i].softness > 0.0)) continue;
-            for (const int side : {0, 1}) {
-                const VEQDynPhysical& body = side == 0 ? joint->GetBodyA() : joint->GetBodyB();
-                if (body.tree == &tree_)
-                    loads_.onLinks[body.link] += GetLoad(rows[i], side, -rows[i].bias / rows[i].softness);
-            }
+    auto former = told.begin();
+    forEachEnd([&](VEQDynForce& end) {
+        end.SetForce(former->force);
+        end.SetTorque(former->torque);
+        ++former;
+    });
+    for (const VEQDynSpringBase* spring : springs) {
+        if (!spring->IsElastic()) continue;
+        const std::array<VEQDynWrench, 2> loads = spring->ComputeElasticLoads();
+        for (const int side : {0, 1}) {
+            const VEQDynForce& end = side == 0 ? spring->GetForceA() : spring->GetForceB();
+            const VEQDynPhysical& body = *end.GetPhysical();
+            if (body.tree != &tree_) continue;
+            loads_.onLinks[body.link] +=
+                VEQDynPhysicHelper::MoveForce(end.GetApplicationPoint(), loads[side], body.GetState().comPosition);
         }
     }
 }

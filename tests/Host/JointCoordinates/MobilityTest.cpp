@@ -198,6 +198,51 @@ TEST(Mobility, TellsWhatKeepsFreeTurnsAtTheirSpeeds) {
     }
 }
 
+/// A beam and a stiff bushing act beside a motor: it goes on as if nobody had asked.
+TEST(Mobility, ChangesNothingByBeingAskedFor) {
+    for (const bool isBeam : {true, false}) {
+        double angles[2], torques[2];
+        for (const bool isAsked : {false, true}) {
+            Scene scene({.step = 0.02});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *ground = scene.Rod(1.0, {}), *arm = scene.Rod(1.0, {0.5, 0, 0});
+            ground->SetFixed(true);
+            TYVDynHingeJoint* hinge = scene.Hinge(ground, arm, {0, 0, 0}, {0, 1, 0});
+            double stiffness[36] = {};
+            for (int i = 0; i < 6; ++i)
+                stiffness[7 * i] = i < 3 ? 5000.0 : 10.0;
+            TYVDynSpringBase* spring = nullptr;
+            if (isBeam) {
+                TYVDynBeam* beam = scene.Factory()->CreateBeam(ground, arm);
+                beam->SetPointA(0.5, 0, 0);
+                beam->SetPointB(1, 0, 0);
+                beam->SetLength(0.5);
+                beam->SetStiffnessMatrix(stiffness);
+                spring = beam;
+            } else {
+                TYVDynBushing* bushing = scene.Factory()->CreateBushing(ground, arm);
+                bushing->SetFramesPosition(1, 0, 0);
+                const double values[] = {5000, 5000, 5000, 10, 10, 10};
+                bushing->SetStiffnessValues(values);
+                spring = bushing;
+            }
+            scene.solver->AddSpring(scene.Keep(spring));
+            TYVDynDofMotorController* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+            motor->SetJoint(hinge, 0);
+            motor->SetTargetAndMaxForce(0.5, 60.0);
+            scene.solver->AddDofController(motor);
+            for (int i = 0; i < 8; ++i) {
+                if (isAsked) scene.solver->UpdateMatrices();
+                scene.Run(0.02);
+            }
+            hinge->ComputeAngle(angles[isAsked]);
+            torques[isAsked] = motor->GetForceUsed();
+        }
+        EXPECT_NEAR(angles[1], angles[0], 1e-9) << isBeam;
+        EXPECT_NEAR(torques[1], torques[0], 1e-6) << isBeam;
+    }
+}
+
 /// A motor holds an arm level, with a heavy box on it: nothing is missing.
 TEST(Mobility, CountsMotorsThatWorkAgainstWhatLiesOnTheirBodies) {
     for (const TYVDynIntegratorType type : {TYVDyn_Symplectic_Euler, TYVDyn_DASSL}) {
