@@ -115,6 +115,7 @@ TreeEquations::TreeEquations(VEQDynFunctionFactory& factory, const TreeParts& pa
     NameFunctions();
     if (rows_.empty()) return;
     DifferentiateRows();
+    LeadGuides();
     watch.Stop();
     PrintOut("Build Impact Formulation %g s \n", watch.GetWallTime());
 }
@@ -150,8 +151,13 @@ std::vector<TreeEquations::DrivenForce> TreeEquations::FindDrivenForces() const 
 void TreeEquations::RefreshParameters(double timePassed) const {
     loads_->RefreshParameters(timePassed);
     std::ranges::for_each(gimbals_, &TurningGimbal::Refresh);
-    for (const TiedDof& tied : tiedDofs_) {
-        if (tied.guide) tied.guide->CountFromBodies();
+    LeadGuides();
+}
+
+/// They have seen the mechanism in states that it was never in.
+void TreeEquations::LeadGuides() const {
+    for (const std::vector<JointCondition>& ofLoop : conditions_) {
+        if (!ofLoop.empty() && ofLoop.front().guide) ofLoop.front().guide->CountFromBodies();
     }
 }
 
@@ -552,8 +558,7 @@ void TreeEquations::AddLoop(const TreeParts::Loop& loop) {
                                         motion.acceleration->GetW(), motion.bias->GetW()};
                 tiedDofs_.push_back({joint, dof, FindTurn(*joint, dof, turn)});
             } else if (const int i = kind.FindPlaceNumber(joint->GetFreedom(), dof); i >= 0) {
-                tiedDofs_.push_back(
-                    {joint, dof, {point.errors[i], point.accelerations[i], point.biases[i]}, kind.conditions[0].guide});
+                tiedDofs_.push_back({joint, dof, {point.errors[i], point.accelerations[i], point.biases[i]}});
             }
         }
     }

@@ -191,6 +191,7 @@ private:
     void AddRow(const RealPtr& position, const RealPtr& acceleration, const RealPtr& bias);
     void DifferentiateRows();
     void FindWay(const TreeParts::Loop& loop, std::vector<int>& way) const;
+    void LeadGuides() const;
     void NameFunctions();
 
     VEQDynFunctionFactory& factory_;
@@ -223,7 +224,6 @@ private:
         const VEQDynJoint* joint;
         int dof;
         DofFunctions functions;
-        const PointGuide* guide = nullptr;  // whose parameter it is
     };
     std::vector<TiedDof> tiedDofs_;
     std::list<TurningGimbal> gimbals_;  // with turns that a relation ties, by the axes of frame B

@@ -32,8 +32,7 @@ VEQDynCurve::Point GoOnFrom(const VEQDynCurve::Point& end, double t) {
 void CurveFollower::SetCurve(VEQDynCurve* curve, const VEQDynPhysical& carrier) {
     curve_ = VEQDynRef<VEQDynCurve>(curve);
     carrier_ = &carrier;
-    isPlaced_ = false;
-    last_ = {};
+    last_ = ofBodies_ = {};
     IncrementVersion();
     if (!curve) return;
     curve->SetPlacement(carrier.GetTransformationRef());
@@ -53,7 +52,7 @@ void CurveFollower::SetCurve(VEQDynCurve* curve, const VEQDynPhysical& carrier) 
 
 void CurveFollower::ConvertUnits(const UnitChange& units) {
     units.Length(speed_);
-    isPlaced_ = false;
+    LookAround();  // in the round where it was
 }
 
 VEQDynCurve::Point CurveFollower::Evaluate(double t) const {
@@ -68,7 +67,7 @@ VEQDynCurve::Point CurveFollower::Evaluate(double t) const {
 }
 
 CurveFollower::Projection CurveFollower::Project(const VEQTYV3Point& point, double t) const {
-    Projection place{t, Evaluate(t), {}, 0.0};
+    Projection place{point, t, Evaluate(t), {}, 0.0};
     const VEQDynCurve::Point& q = place.curve;
     if (!IsFinite(q.point) || !IsFinite(q.d1) || !IsFinite(q.d2)) return place;
     if (!IsFinite(q.d3)) place.curve.d3 = {};
@@ -102,15 +101,15 @@ double CurveFollower::FindAnew(const VEQTYV3Point& point) const {
         t = curve_->FindClosestParameter(begin, begin + span_, point, nbSamples);
     }
     if (!isClosed_) return std::clamp(t, minimum_, maximum_);
-    return isPlaced_ ? t + std::round((last_.parameter - t) / span_) * span_ : t;
+    return last_.Holds() ? t + std::round((last_.parameter - t) / span_) * span_ : t;
 }
 
 void CurveFollower::Follow(const VEQTYV3Point& point) const {
     const bool looksAround = std::exchange(looksAround_, false);
-    if (!curve_ || (isPlaced_ && !looksAround && point == lastPoint_)) return;
+    if (!curve_ || (last_.Holds() && !looksAround && point == last_.point)) return;
     Projection place;
-    if (isPlaced_) place = Project(point, last_.parameter);
-    const bool isFollowed = isPlaced_ && Refine(point, place);
+    if (last_.Holds()) place = Project(point, last_.parameter);
+    const bool isFollowed = last_.Holds() && Refine(point, place);
     if (!isFollowed || looksAround) {
         Projection other = Project(point, FindAnew(point)), refined = other;
         if (Refine(point, refined) && refined.offset.SquareNorm() <= other.offset.SquareNorm()) other = refined;
@@ -118,24 +117,24 @@ void CurveFollower::Follow(const VEQTYV3Point& point) const {
         if (!isFollowed || other.offset.Norm() + rounding < place.offset.Norm()) place = other;
     }
     last_ = place;
-    lastPoint_ = point;
-    isPlaced_ = place.slope > 0.0;
 }
 
 void CurveFollower::VisitPlace(const std::function<void(double&)>& visit) {
-    double isPlaced = isPlaced_ ? 1.0 : 0.0, looksAround = looksAround_ ? 1.0 : 0.0;
-    for (double* value : {&isPlaced, &looksAround, &last_.parameter, &lastPoint_.x, &lastPoint_.y, &lastPoint_.z})
+    double holds = last_.Holds() ? 1.0 : 0.0, looksAround = looksAround_ ? 1.0 : 0.0;
+    for (double* value : {&holds, &looksAround, &last_.parameter, &last_.point.x, &last_.point.y, &last_.point.z})
         visit(*value);
-    isPlaced_ = curve_ && isPlaced != 0.0;
     looksAround_ = looksAround != 0.0;
-    if (isPlaced_) last_ = Project(lastPoint_, last_.parameter);
+    last_.slope = 0.0;
+    if (curve_ && holds != 0.0) last_ = Project(last_.point, last_.parameter);
+    ofBodies_ = last_;
 }
 
 CurveFollower::Place CurveFollower::FindPlace(const VEQTYV3Point& worldPoint) const {
     if (!curve_) return {0.0, worldPoint, {}};
     const VEQTYVTransformation& placement = carrier_->GetTransformationRef();
     Follow(placement.Inverse() * worldPoint);
-    if (!isPlaced_) return {last_.parameter, worldPoint, {}};
+    ofBodies_ = last_;
+    if (!last_.Holds()) return {last_.parameter, worldPoint, {}};
     return {last_.parameter, placement * last_.curve.point, placement * last_.curve.d1};
 }
 
@@ -214,20 +213,20 @@ VEQTYV3x3Matrix CurveFollower::PickRows(const VEQTYV3x3Matrix& ofOffset, const V
 
 VEQTYV3Vector CurveFollower::ComputeErrors(const VEQTYV3Point& point) const {
     Follow(point);
-    if (!isPlaced_) return {};
+    if (!last_.Holds()) return {};
     return PickRows(VEQTYV3x3Matrix::FromColumns(last_.offset, {}, {}), {last_.parameter, 0.0, 0.0}).GetColumn(0);
 }
 
 VEQTYV3x3Matrix CurveFollower::ComputeSlopes(const VEQTYV3Point& point) const {
     Follow(point);
-    if (!isPlaced_) return VEQTYV3x3Matrix(0.0);
+    if (!last_.Holds()) return VEQTYV3x3Matrix(0.0);
     const VEQTYV3Vector &d1 = last_.curve.d1, byPoint = d1 / last_.slope;  // derivative of the parameter
     return PickRows(VEQTYV3x3Matrix() - VEQTYV3x3Matrix::OuterProduct(d1, byPoint), byPoint);
 }
 
 VEQTYV3x3Matrix CurveFollower::ComputeSlopeRates(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const {
     Follow(point);
-    if (!isPlaced_) return VEQTYV3x3Matrix(0.0);
+    if (!last_.Holds()) return VEQTYV3x3Matrix(0.0);
     const auto& [q, d1, d2, d3] = last_.curve;
     const VEQTYV3Vector byPoint = d1 / last_.slope;  // derivative of the parameter
     const double rate = Dot(velocity, byPoint);

@@ -52,16 +52,20 @@ public:
 
     int GetNbConditions() const override { return 2; }
     int GetComponents() const override { return FindMainAxis(); }
+    void CountFromBodies() const override { last_ = ofBodies_; }
     VEQTYV3Vector ComputeErrors(const VEQTYV3Point& point) const override;
     VEQTYV3x3Matrix ComputeSlopes(const VEQTYV3Point& point) const override;
     VEQTYV3x3Matrix ComputeSlopeRates(const VEQTYV3Point& point, const VEQTYV3Vector& velocity) const override;
 
 private:
     struct Projection {
+        VEQTYV3Point point;
         double parameter = 0.0;
         VEQDynCurve::Point curve;
         VEQTYV3Vector offset;  // from the curve to the point
         double slope = 0.0;    // of offset · derivative by the parameter, backwards; 0: nothing is held
+
+        bool Holds() const { return slope > 0.0; }
     };
     void Follow(const VEQTYV3Point& point) const;
     VEQDynCurve::Point Evaluate(double t) const;
@@ -80,7 +84,6 @@ private:
     int forwards_ = 1;
     double speed_ = 0.0;  // usual length of the derivative
 
-    mutable bool isPlaced_ = false;
-    mutable VEQTYV3Point lastPoint_;
     mutable Projection last_;
+    mutable Projection ofBodies_;  // the last one where these were; equations ask for other places, too
 };
