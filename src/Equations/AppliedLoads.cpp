@@ -4,8 +4,10 @@
 #include <numbers>
 
 #include "Equations/FlexibleBody.h"
+#include "Equations/GuideFunctions.h"
 #include "Frame/VEQDynExpression.h"
 #include "FunctionGraph/Values/VEQDynQuaternionFunction.h"
+#include "Joint/Curves/CurveFollower.h"
 #include "Joint/JointPose.h"
 #include "Joint/Springs/BeamPull.h"
 #include "Joint/Springs/BushingTurn.h"
@@ -201,10 +203,16 @@ void AppliedLoads::RefreshParameters(double timePassed) {
         twist.start->SetResult(twist.spring->GetCountedTurn());
         twist.rate = twist.spring->MeasureTurnRate();
     }
-    for (const auto& [variables, joint, innerDofs] : activeForces_) {
-        const VEQDynWrench load = joint->GetActiveForces(innerDofs);
+    const auto set = [](const LoadVariables& variables, const VEQDynWrench& load) {
         for (int i = 0; i < 6; ++i)
             variables[i]->SetResult(i < 3 ? load.force[i] : load.torque[i - 3]);
+    };
+    for (const auto& [load, joint, innerDofs, directions] : activeForces_) {
+        set(load, joint->GetActiveForces(innerDofs));
+        if (directions.empty()) continue;
+        const JointPose pose(*joint);
+        for (const auto& [dof, along] : directions)
+            set(along, RotateForceTransposed(pose.axesA, joint->GetLoadAlong(pose, dof, true)));
     }
 }
 
@@ -355,44 +363,55 @@ void AppliedLoads::AddBushing(VEQDynBushing& bushing) {
     AddLoad(b, -(force + pull), -(torque + twist - (way ^ pull)), "F.OnB." + bushing.GetUniqueStringId());
 }
 
-namespace {
-
-/// Whether a force along a steady axis, or a torque about it, pushes this degree of freedom and no other.
-bool HasOwnAxis(const VEQDynJoint& joint, const JointKind& kind, int dof) {
-    return !joint.MixesDofs() && kind.HasSteadyAxis(dof);
+/// Of frame A, or of frame B for the second one of two turns. What slides along a curve turns with it: its way is
+/// always the first axis of frame A.
+AppliedLoads::Vector AppliedLoads::FindOwnAxis(const VEQDynJoint& joint, const JointKind& kind, int dof, const Hold& a,
+                                               const Hold& b) const {
+    const JointFreedom& freedom = joint.GetFreedom();
+    if (joint.MixesDofs()) return nullptr;
+    if (!kind.curves.empty()) return -(a.axes * Constant(factory_, VEQTYV3Vector(1.0, 0.0, 0.0)));
+    if (freedom.IsCarried(dof)) return b.axes * Constant(factory_, VEQTYV3x3Matrix().GetColumn(freedom.GetAxis(dof)));
+    if (!kind.HasSteadyAxis(dof)) return nullptr;
+    return a.axes *
+           Constant(factory_, joint.GetFrameAPlacement().GetMatrix().MultTranspose(joint.GetDofInfo(dof).axis));
 }
-
-/// Whether it is one of three free turns between the frames of both bodies.
-bool IsOfGimbal(const VEQDynJoint& joint, int dof) {
-    const bool isPlain = joint.GetJointType() == ePointToPoint || joint.GetJointType() == e6DoF;
-    return isPlain && joint.GetFreedom().IsPartOfTurn(dof);
-}
-
-}  // namespace
 
 std::optional<AppliedLoads::Motion> AppliedLoads::FindMotion(const VEQDynJoint& joint, int dof, const RealPtr& rest,
                                                              const Hold& a, const Hold& b) {
-    const auto part = std::ranges::find(parts_.links, &joint, &TreeParts::Link::joint);
-    if (part == parts_.links.end()) return {};
-    const std::size_t number = part - parts_.links.begin();
-    const TreeEquations::Link& link = links_[number];
-    const JointFreedom& freedom = joint.GetFreedom();
-    const bool isCarried = freedom.IsCarried(dof) && !joint.MixesDofs();
-    if (isCarried || HasOwnAxis(joint, link.kind, dof)) {
-        const JointKind::DofIndices indices = link.kind.FindDof(dof);
-        const VEQTYV3Vector axis =
-            isCarried ? VEQTYV3x3Matrix().GetColumn(freedom.GetAxis(dof))
-                      : joint.GetFrameAPlacement().GetMatrix().MultTranspose(joint.GetDofInfo(dof).axis);
-        const Vector inWorld = (isCarried ? b : a).axes * Constant(factory_, axis);
-        const int position = link.firstPosition + indices.position, velocity = link.firstVelocity + indices.velocity;
-        return Motion{RealPtr(equations_.positions[position]) - rest, RealPtr(equations_.velocities[velocity]), inWorld,
-                      position, velocity};
+    if (joint.GetFreedom().IsPartOfTurn(dof)) {
+        const int axis = joint.GetFreedom().GetAxis(dof);
+        const auto stretch = FindGimbal(joint, a, b).GetStretch(axis, rest);
+        return Motion{stretch.value, stretch.slope * (b.spin - a.spin), stretch.slope};
     }
-    if (!IsOfGimbal(joint, dof)) return {};
-    const int axis = freedom.GetAxis(dof);
-    const TurningGimbal& turning = FindGimbal(joint, a, b);
-    const auto stretch = turning.GetStretch(axis, rest);
-    return Motion{stretch.value, stretch.slope * (b.spin - a.spin), stretch.slope};
+    const std::optional<JointKind> kind = joint.Describe();
+    if (!kind) return {};
+    if (std::optional<Motion> motion = FindMotionOnGuide(joint, *kind, dof, a, b)) {
+        motion->stretch -= rest;
+        return motion;
+    }
+    const int position = equations_.FindDof(joint, dof, true), velocity = equations_.FindDof(joint, dof, false);
+    const Vector axis = FindOwnAxis(joint, *kind, dof, a, b);
+    if (position < 0 || !axis) return {};
+    const RealPtr value(equations_.positions[position]), rate(equations_.velocities[velocity]);
+    if (kind->curves.empty()) return Motion{value - rest, rate, axis, nullptr, position, velocity};
+    return Motion{value - rest, rate, axis, CurvePoint(*kind->curves.front().follower, value, 1)->GetNorm()};
+}
+
+/// Its parameters grow with A's way across the lines along which they stay the same.
+std::optional<AppliedLoads::Motion> AppliedLoads::FindMotionOnGuide(const VEQDynJoint& joint, const JointKind& kind,
+                                                                    int dof, const Hold& a, const Hold& b) const {
+    const int number = kind.FindPlaceNumber(joint.GetFreedom(), dof);
+    if (number < 0) return {};
+    const PointGuide& guide = *kind.conditions.front().guide;
+    const VEQTYVTransformation frame = joint.GetFrameBPlacement();
+    const auto toWorld = b.axes * Constant(factory_, frame.GetMatrix().Transpose());
+    const Vector arm = a.position - b.position,
+                 point = Transpose(toWorld) * arm + Constant(factory_, VEQTYV3Vector(frame.GetVector())),
+                 slope = toWorld * GuideSlope(guide, point, number);
+    constexpr double nothing = 1e-150;  // where nothing is held
+    const RealPtr unit = 1.0 / sqrt(max(slope * slope, Constant(factory_, nothing)));
+    return Motion{GuideErrors(guide, point)[number], slope * (a.velocity - b.velocity - (b.spin ^ arm)),
+                  -(unit * slope), unit};
 }
 
 const TurningGimbal& AppliedLoads::FindGimbal(const VEQDynJoint& joint, const Hold& a, const Hold& b) {
@@ -416,8 +435,9 @@ bool AppliedLoads::AddDofSpring(VEQDynDofSpring& spring) {
     if (!motion) return false;
     const RealPtr share = GetElasticShare(spring), stiffness = GetParameter(spring, parameters[0]),
                   damping = GetParameter(spring, parameters[1]), actuator = GetParameter(spring, parameters[3]);
+    const RealPtr elastic = share * stiffness * motion->stretch + share * damping * motion->rate;
     const RealPtr pull = actuator + LimitToSide(spring, motion->stretch, Constant(factory_, 0.0),
-                                                share * stiffness * motion->stretch + share * damping * motion->rate);
+                                                motion->unit ? elastic / motion->unit : elastic);
     if (motion->position >= 0) {
         linkSprings_.push_back({.parameters = ReadPlainly(share, stiffness, damping, rest, actuator),
                                 .side = spring.GetSpringState(),
@@ -426,10 +446,11 @@ bool AppliedLoads::AddDofSpring(VEQDynDofSpring& spring) {
     }
     const Vector load = pull * motion->axis, none = Constant(factory_, VEQTYV3Vector());
     load->SetName("forces.dof." + spring.GetUniqueStringId());
-    const bool turns = joint.GetDofKind(dof) == DOF_ROTATE;
-    AddLoad(a, turns ? none : load, turns ? load : (b.position - a.position) ^ load,
-            "F.OnA." + spring.GetUniqueStringId());
-    AddLoad(b, turns ? none : -load, turns ? -load : none, "F.OnB." + spring.GetUniqueStringId());
+    const Vector force = joint.GetDofKind(dof) == DOF_ROTATE ? none : load, torque = load - force,
+                 moment = (b.position - a.position) ^ force;
+    const bool actsAtA = joint.AppliesForcesAtA();
+    AddLoad(a, force, actsAtA ? torque : torque + moment, "F.OnA." + spring.GetUniqueStringId());
+    AddLoad(b, -force, actsAtA ? moment - torque : -torque, "F.OnB." + spring.GetUniqueStringId());
     return true;
 }
 
@@ -473,36 +494,42 @@ void AppliedLoads::AddBeam(VEQDynBeam& beam) {
 }
 
 void AppliedLoads::AddActiveForces(const VEQDynJoint& joint) {
-    std::array<VariablePtr, 6> load;
-    for (int i = 0; i < 6; ++i) {
-        load[i] = CreateVariable(factory_, 0.0, TYVDynDim_Unknown);
-        load[i]->SetName(joint.GetUniqueStringId() + ("_F" + std::to_string(i + 1)).c_str());
-    }
+    const auto makeLoad = [&](const std::string& name) {
+        LoadVariables load;
+        for (int i = 0; i < 6; ++i) {
+            load[i] = CreateVariable(factory_, 0.0, TYVDynDim_Unknown);
+            load[i]->SetName(joint.GetUniqueStringId() + (name + std::to_string(i + 1)).c_str());
+        }
+        return load;
+    };
     const Hold a = GetHold(joint.GetBodyA(), *joint.GetFrameA()), b = GetHold(joint.GetBodyB(), *joint.GetFrameB());
-    Vector force = Vector3(load[0], load[1], load[2]), torque = Vector3(load[3], load[4], load[5]),
-           onGimbal = Constant(factory_, VEQTYV3Vector());
-    unsigned innerDofs = 0;
+    const auto getForce = [&](const LoadVariables& load) { return a.axes * Vector3(load[0], load[1], load[2]); };
+    const auto getTorque = [&](const LoadVariables& load) { return a.axes * Vector3(load[3], load[4], load[5]); };
+    ActiveForces active{makeLoad("_F"), &joint};
+    Vector force = getForce(active.load), torque = getTorque(active.load);
     const std::optional<JointKind> kind = joint.Describe();
     const VEQDynJoint& whole = joint.GetOriginalJoint(false);
     joint.ForEachDofOfHost([&](int ofHost, int i) {
         const auto id = static_cast<TYVDynOutputParamEnum>(P_ActiveForce_Dof0 + ofHost);
-        const VEQDynExpression* formula = FindFormula(whole, id);
-        const bool isOfGimbal = IsOfGimbal(joint, i);
-        if (!formula || !kind || !(isOfGimbal || HasOwnAxis(joint, *kind, i))) return;
-        innerDofs |= 1u << i;
-        const VEQDynDofInfo info = joint.GetDofInfo(i);
-        const bool turns = info.kind == DOF_ROTATE;
+        if (!FindFormula(whole, id) || !kind) return;
+        active.innerDofs |= 1u << i;
+        const bool turns = joint.GetDofKind(i) == DOF_ROTATE;
         const RealPtr size = formulas_.Write(whole, id, turns ? 2 : 1, 1);
-        if (isOfGimbal) {
-            onGimbal += size * FindGimbal(joint, a, b).GetHinges().GetAxis(joint.GetFreedom().GetAxis(i));
+        Vector axis = FindOwnAxis(joint, *kind, i, a, b);
+        if (joint.GetFreedom().IsPartOfTurn(i)) {
+            axis = FindGimbal(joint, a, b).GetHinges().GetAxis(joint.GetFreedom().GetAxis(i));
+        } else if (const std::optional<Motion> motion = FindMotionOnGuide(joint, *kind, i, a, b)) {
+            axis = motion->axis;
+        }
+        if (axis) {
+            (turns ? torque : force) += size * axis;
             return;
         }
-        const VEQTYV3Vector axis = joint.GetFrameAPlacement().GetMatrix().MultTranspose(info.axis);
-        (turns ? torque : force) += size * Constant(factory_, axis);
+        const LoadVariables& along = active.directions.emplace_back(i, makeLoad("_D" + std::to_string(i))).second;
+        force += size * getForce(along);
+        torque += size * getTorque(along);
     });
-    activeForces_.push_back({load, &joint, innerDofs});
-    force = a.axes * force;
-    torque = a.axes * torque + onGimbal;
+    activeForces_.push_back(std::move(active));
     const bool actsAtA = joint.AppliesForcesAtA();
     const Vector moment = (b.position - a.position) ^ force;
     AddLoad(b, force, actsAtA ? torque - moment : torque, "F.Active.OnB." + joint.GetUniqueStringId());

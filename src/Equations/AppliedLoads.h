@@ -103,12 +103,17 @@ private:
     struct Motion {
         RealPtr stretch, rate;
         Vector axis;
-        int position = -1, velocity = -1;  // of its coordinate, if it has one of its own
+        RealPtr unit = nullptr;            // how far the bodies go where it goes one; null: as far
+        int position = -1, velocity = -1;  // of its coordinate, if that stands for a slide or a turn
     };
-    /// Nothing for those that are no coordinates with an axis of frame A or B, nor turns of a joint that turns in all
-    /// directions.
+    /// Nothing for those that no function tells.
     std::optional<Motion> FindMotion(const VEQDynJoint& joint, int dof, const RealPtr& rest, const Hold& a,
                                      const Hold& b);
+    /// The same from 0, for the parameters of a curve or a surface that holds a point.
+    std::optional<Motion> FindMotionOnGuide(const VEQDynJoint& joint, const JointKind& kind, int dof, const Hold& a,
+                                            const Hold& b) const;
+    /// An axis of frame A or B that pushes a degree of freedom and no other; null where there is none.
+    Vector FindOwnAxis(const VEQDynJoint& joint, const JointKind& kind, int dof, const Hold& a, const Hold& b) const;
     const TurningGimbal& FindGimbal(const VEQDynJoint& joint, const Hold& a, const Hold& b);
 
     VEQDynFunctionFactory& factory_;
@@ -128,10 +133,13 @@ private:
         double rate = 0.0;
     };
     std::vector<CountedTwist> countedTwists_;
+    using LoadVariables = std::array<VariablePtr, 6>;  // on B, in the axes of frame A
     struct ActiveForces {
-        std::array<VariablePtr, 6> load;
+        LoadVariables load;
         const VEQDynJoint* joint;
-        unsigned innerDofs;  // bits of those whose force is a formula inside the equations
+        unsigned innerDofs = 0;  // bits of those whose force is a formula inside the equations
+        /// For a force of one along some of these, as the joint stands when a step begins.
+        std::vector<std::pair<int, LoadVariables>> directions = {};
     };
     std::vector<ActiveForces> activeForces_;
     struct Known {

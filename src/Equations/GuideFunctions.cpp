@@ -81,8 +81,8 @@ Vector GuideErrors(const PointGuide& guide, const Vector& point) {
     return CreateOperatorNode(Operation::GuideErrors(guide), point);
 }
 
-Vector GuideSlope(const PointGuide& guide, const Vector& point) {
-    return CreateOperatorNode(Operation::GuideSlopes(guide), point)->GetLine(0);
+Vector GuideSlope(const PointGuide& guide, const Vector& point, int number) {
+    return CreateOperatorNode(Operation::GuideSlopes(guide), point)->GetLine(number);
 }
 
 Vector GuideAccelerations(const PointGuide& guide, const Vector& point, const Vector& velocity,

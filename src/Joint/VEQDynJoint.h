@@ -227,6 +227,9 @@ public:
     bool HasActiveForces() const { return hasActiveForces_ || GetDrivenDofs() != 0; }
     /// Whether they push, also along the joints that this one is made of.
     bool IsPushedAlong() const;
+    /// On B at its anchor, for a force or torque of one along one of the joint's own degrees of freedom; world axes.
+    /// What the host applies goes along the axis, and what controllers do works on this degree of freedom alone.
+    VEQDynWrench GetLoadAlong(const JointPose& pose, int i, bool isOfHost) const;
     /// Whether they act where frame A is, as for what goes along a curve or a surface of B; all others act at frame B.
     bool AppliesForcesAtA() const { return freedom_.IsGuided() && !MixesDofs(); }
     /// Lets the bodies know of these forces, which the equations of a mechanism hold, for their outputs.
@@ -463,7 +466,6 @@ private:
     VEQDynWrench GetHostLoad() const;
     /// Bits of the joint's own degrees of freedom whose active force a formula tells.
     unsigned GetDrivenDofs() const;
-    VEQDynWrench GetLoadAlong(const JointPose& pose, int i, bool isOfHost) const;
     VEQDynWrench GetLoadAlong(const VEQTYV3x3Matrix& axes, int i) const;
     void AddFriction(JointRows& rows) const;
     void ReportBadDof(const char* operation) const;

@@ -19,8 +19,6 @@ void VEQDynJoint::SetActiveForces(const VEQDynWrench& load) {
     if (load.force != former.force || load.torque != former.torque) WakeBodies();
 }
 
-/// On B at its anchor, for a force or torque of one along one of the joint's own degrees of freedom; world axes. What
-/// the host applies goes along the axis, and what controllers do works on this degree of freedom alone.
 VEQDynWrench VEQDynJoint::GetLoadAlong(const JointPose& pose, int i, bool isOfHost) const {
     if (MixesDofs()) {
         const VEQDynDofMotion motion = GetOwnDofMotion(i);

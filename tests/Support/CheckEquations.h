@@ -43,8 +43,11 @@ public:
         CheckMassMatrix();
         CheckFreeMotion();
         CheckRates();
-        const auto pushes = [](const TreeParts::Link& link) { return link.joint && link.joint->HasActiveForces(); };
-        if (equations_.GetSprings().empty() && std::ranges::none_of(equations_.GetParts().links, pushes)) CheckPower();
+        const auto pushes = [](const auto& part) { return part.joint && part.joint->HasActiveForces(); };
+        const TreeParts& parts = equations_.GetParts();
+        if (equations_.GetSprings().empty() && std::ranges::none_of(parts.links, pushes) &&
+            std::ranges::none_of(parts.loops, pushes))
+            CheckPower();
         dynamics_.SetState(start);
     }
 

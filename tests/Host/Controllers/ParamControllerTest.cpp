@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <string>
 #include <vector>
 
+#include "tests/Host/HostCurve.h"
+#include "tests/Host/HostSkin.h"
 #include "tests/Host/Scene.h"
 
 // Formulas of the host that drive parameters.
@@ -438,6 +441,95 @@ TEST(ParamController, FollowsATurnThroughoutAStep) {
             double value, rate, acceleration;
             hinge->GetDofValues(0, value, rate, acceleration);
             EXPECT_NEAR(value, 0.5 * std::sin(30.0), 1e-5);
+        }
+    }
+}
+
+/// A law with so much damping that its force at the beginning of a step would throw the body back ten times as fast.
+TEST(ParamController, LeadsEveryKindOfFreedomHoweverStiffItIs) {
+    constexpr double mass = 2.0, inertia = 0.2, step = 0.01, target = 0.1, time = 0.3;
+    HostCurve wire;
+    wire.along = {0, 1, 0};
+    wire.start = {1, 0, 0};
+    wire.begin = -10.0;
+    wire.end = 10.0;
+    HostCylinder drum(1.0);
+    const auto place = [](auto* joint) {
+        joint->SetAnchorPoint(1, 0, 0);
+        return joint;
+    };
+    const auto join = [&](const std::string& name, TYVDynFactory& f, auto* ground, auto* body) -> TYVDynJoint* {
+        if (name == "universal joint") {
+            TYVDynUniversalJoint* joint = place(f.CreateUniversalJoint(ground, body));
+            joint->SetFirstAxis(1, 0, 0);
+            joint->SetSecondAxis(0, 1, 0);
+            return joint;
+        }
+        if (name == "bent shafts") {
+            TYVDynConstantVelocityJoint* joint = place(f.CreateConstantVelocityJoint(ground, body));
+            joint->SetFirstAxisDirection(1, 0, 0);
+            joint->SetSecondAxisDirection(0.96, 0.28, 0);
+            return joint;
+        }
+        if (name == "bead on a wire") {
+            TYVDynPointCurveJoint* joint = place(f.CreatePointCurveJoint(body, ground));
+            joint->SetCurve(&wire);
+            return joint;
+        }
+        if (name == "carriage on a wire") {
+            TYVDynSlideCurveJoint* joint = place(f.CreateSlideCurveJoint(body, ground));
+            joint->SetCurve(&wire);
+            joint->SetCurveDirection(0, 0, 1);
+            return joint;
+        }
+        TYVDynPointSkinJoint* joint = place(f.CreatePointSkinJoint(body, ground));
+        joint->SetSkin(&drum, nullptr);
+        return joint;
+    };
+    struct Case {
+        const char* name;
+        int dof;
+        double moved;
+    };
+    for (const auto& [name, dof, moved] : {Case{"universal joint", 1, inertia},
+                                           {"bent shafts", 0, inertia},
+                                           {"bead on a wire", 0, mass},
+                                           {"bead on a wire", 2, inertia},
+                                           {"carriage on a wire", 0, mass},
+                                           {"point on a drum", 3, mass}}) {
+        for (const TYVDynIntegratorType integrator : {TYVDyn_RK4, TYVDyn_DASSL}) {
+            SCOPED_TRACE(testing::Message() << name << ", " << dof << ", integrator " << integrator);
+            Host host({.gravity = {}, .step = step});
+            Scene& scene = host.scene;
+            scene.solver->EnableRRMode();
+            scene.solver->SetIntegratorType(integrator);
+            TYVDynRigidBody *ground = scene.Rod(1.0, {}),
+                            *body = scene.Body(nullptr, mass, {inertia, inertia, inertia}, {1, 0, 0});
+            ground->SetFixed(true);
+            body->SetAngularDamping(0.0);
+            TYVDynJoint* joint = scene.Keep(join(name, scene.Factory(), ground, body));
+            scene.solver->AddJoint(joint);
+            joint->UpdateDofValues();
+            const auto getValue = [&, dof = dof] {
+                double value, rate, acceleration;
+                joint->GetDofValues(dof, value, rate, acceleration);
+                return value;
+            };
+            const double start = getValue(), damping = 10.0 * moved / step, stiffness = 5.0 * damping;
+            VEQKJVariable *value = host.formulas.CreateVariable(), *rate = host.formulas.CreateVariable();
+            joint->MapOuputParamValue(static_cast<TYVDynOutputParamEnum>(O_Dof0 + 3 * dof), value);
+            joint->MapOuputParamValue(static_cast<TYVDynOutputParamEnum>(O_dDof0 + 3 * dof), rate);
+            VEQKJFactory& f = host.formulas;
+            host.Drive(joint, static_cast<TYVDynOutputParamEnum>(P_ActiveForce_Dof0 + dof),
+                       f.CreateSum(f.CreateSum(host.Number(stiffness * (start + target)),
+                                               f.CreateProduct(host.Number(-stiffness), value)),
+                                   f.CreateProduct(host.Number(-damping), rate)))
+                ->SetInternal(true);
+            scene.Run(time);
+            const double mean = 0.5 * damping / moved, apart = std::sqrt(mean * mean - stiffness / moved),
+                         slow = mean - apart, fast = mean + apart,
+                         left = (fast * std::exp(-slow * time) - slow * std::exp(-fast * time)) / (fast - slow);
+            EXPECT_NEAR(getValue() - start, target * (1.0 - left), 0.02 * target);
         }
     }
 }
