@@ -240,8 +240,10 @@ TEST(YieldingJoints, ShareLoadsAsTheWholeMatrixSays) {
     plate.Join(size * size, size, 5);
     plate.Tie(size * size, size, size * size + 1, 0);
 
+    for (std::size_t k = 0; k < plate.softnesses.size(); ++k)
+        plate.softnesses[k] += caution * Eigen::Map<const Vector>(&plate.rows[12 * k], 12).squaredNorm();
     YieldingJoints joints;
-    joints.Factorize(plate.joints, plate.n, plate.rows.data(), plate.softnesses.data(), caution);
+    joints.Factorize(plate.joints, plate.n, plate.rows.data(), plate.softnesses.data());
     Vector impulses = Vector::Random(plate.softnesses.size()), velocities = Vector::Random(6 * plate.n);
     Vector wanted = Vector::Zero(plate.softnesses.size() + 1), start = velocities;
     for (const auto& joint : plate.joints) {
@@ -250,8 +252,6 @@ TEST(YieldingJoints, ShareLoadsAsTheWholeMatrixSays) {
     }
     joints.Solve(impulses.data(), velocities.data());
 
-    for (std::size_t k = 0; k < plate.softnesses.size(); ++k)
-        plate.softnesses[k] += caution * Eigen::Map<const Vector>(&plate.rows[12 * k], 12).squaredNorm();
     const Matrix all = plate.GetRows(), g = all.leftCols(6 * plate.n);
     const Vector expected = (all * all.transpose()).completeOrthogonalDecomposition().solve(wanted - g * start);
     EXPECT_LT((velocities - start - g.transpose() * expected).norm(), 1e-6 * expected.norm());

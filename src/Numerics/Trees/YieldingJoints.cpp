@@ -8,13 +8,13 @@
 #include "Support/SparseDirectSolver.h"
 
 void YieldingJoints::Factorize(const std::vector<TreeFromJoints::Joint>& joints, int nbBodies, const double* rows,
-                               const double* softness, double caution) {
+                               const double* softness) {
     if (joints != joints_ || nbBodies != nbBodies_) {
         joints_ = joints;
         nbBodies_ = nbBodies;
         Plan();
     }
-    ListRows(rows, softness, caution);
+    ListRows(rows, softness);
     AddRows();
     DoFast([&] {
         for (int place = 0; place < nbBodies_; ++place)
@@ -75,7 +75,7 @@ void YieldingJoints::Plan() {
     }
 }
 
-void YieldingJoints::ListRows(const double* rows, const double* softness, double caution) {
+void YieldingJoints::ListRows(const double* rows, const double* softness) {
     rows_.clear();
     ends_.clear();
     for (std::size_t j = 0; j < joints_.size(); ++j) {
@@ -88,17 +88,15 @@ void YieldingJoints::ListRows(const double* rows, const double* softness, double
             const auto add = [&](const TreeFromJoints::Joint& part) {
                 const int k = part.firstRow + i;
                 const double* values = rows + 2 * width * k;
-                double alone = 0.0;
                 for (const int body : {part.a, part.b}) {
                     if (body >= 0) {
                         End& end = ends_.emplace_back();
                         end.place = placeOf_[body];
                         ReadSix(values, end.values);
-                        alone += Dot6(values, values);
                     }
                     values += width;
                 }
-                all += softness[k] + caution * alone;
+                all += softness[k];
                 return k;
             };
             row.row = row.otherHalf = add(joint);

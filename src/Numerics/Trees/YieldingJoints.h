@@ -13,10 +13,9 @@
 /// for those that a joint ties. It is factorised into Uᵀ U, in an order that adds few blocks.
 class YieldingJoints {
 public:
-    /// Takes the rows of the joints, twelve values each, and how they give way. Besides, each does so by this share of
-    /// what its bodies would do alone.
+    /// Takes the rows of the joints, twelve values each, and how they give way.
     void Factorize(const std::vector<TreeFromJoints::Joint>& joints, int nbBodies, const double* rows,
-                   const double* softness, double caution);
+                   const double* softness);
     /// As `BodyTree::Solve`, for all bodies.
     void Solve(double* x, double* velocities);
 
@@ -36,7 +35,7 @@ private:
     };
 
     void Plan();
-    void ListRows(const double* rows, const double* softness, double caution);
+    void ListRows(const double* rows, const double* softness);
     void AddRows();
     void TakeOut(int place);
     /// Of one body with another one; these come in their order, itself first.

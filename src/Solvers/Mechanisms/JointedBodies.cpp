@@ -329,9 +329,33 @@ void JointedBodies::SolveHardRows(const Mechanism& part, const Values& bias, Val
         impulses[k] += solution_[k];
 }
 
+/// By a share of how far their bodies would go alone, or turn on average about the axes that a joint holds: so neither
+/// its place nor how its frames stand decides what it carries.
 void JointedBodies::LetJointsYield() {
     constexpr double caution = 1e-6;
-    yielding_->Factorize(joints_, static_cast<int>(bodies_.size()), hardRows_.data(), hardSoftness_.data(), caution);
+    Values softness = hardSoftness_;
+    for (const BodyTree::Joint& joint : joints_) {
+        const auto forEachRow = [&](const auto& visit) {
+            for (int k = joint.firstRow; k < joint.firstRow + joint.nbRows; ++k) {
+                double way = 0.0, turn = 0.0;  // squares
+                for (const int side : {0, 1}) {
+                    if ((side == 0 ? joint.a : joint.b) < 0) continue;
+                    const double* row = &hardRows_[width * (2 * k + side)];
+                    way += row[0] * row[0] + row[1] * row[1] + row[2] * row[2];
+                    turn += row[3] * row[3] + row[4] * row[4] + row[5] * row[5];
+                }
+                visit(softness[k], way, way > 0.0 ? 0.0 : turn);
+            }
+        };
+        double turns = 0.0, nbTurns = 0.0;
+        forEachRow([&](double, double, double turn) {
+            turns += turn;
+            nbTurns += turn > 0.0;
+        });
+        forEachRow(
+            [&](double& ofRow, double way, double turn) { ofRow += caution * (turn > 0.0 ? turns / nbTurns : way); });
+    }
+    yielding_->Factorize(joints_, static_cast<int>(bodies_.size()), hardRows_.data(), softness.data());
 }
 
 /// The second round takes back by how much joints have given way that do not. Where light parts hold a heavy one, as a

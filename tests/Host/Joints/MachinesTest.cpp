@@ -71,12 +71,12 @@ TEST(Machines, OnlyTheJointThatAStopHoldsCarriesATorqueAboutItsAxis) {
     }
 }
 
-/// Hinges hold a linkage in its plane more often than they need: none carries anything across it.
+/// Hinges hold a linkage in its plane more often than they need, and share what pulls it out of that.
 TEST(Machines, TellTheSameLoadsInWhateverPlaneTheyMove) {
-    const auto measure = [](const Vector& along, const Vector& up) {
-        Scene scene({.gravity = {}});
-        scene.solver->EnableRRMode();
+    const auto measure = [](bool inJointCoordinates, const Vector& along, const Vector& up) {
         const Vector axis = Cross(up, along);
+        Scene scene({.gravity = -6.0 * up - 8.0 * axis});
+        if (inJointCoordinates) scene.solver->EnableRRMode();
         const auto place = [&](double x, double z) { return x * along + z * up; };
         const auto addRod = [&](double mass, const Vector& at) {
             TYVDynRigidBody* rod = scene.Body(nullptr, mass, {0.1, 0.1, 0.1}, at);
@@ -95,15 +95,21 @@ TEST(Machines, TellTheSameLoadsInWhateverPlaneTheyMove) {
         std::vector<double> loads;
         for (int i = 0; i < 100; ++i) {
             scene.Run(0.01);
-            for (TYVDynHingeJoint* hinge : hinges)
-                loads.push_back(GetLoad(scene, hinge));
+            for (TYVDynHingeJoint* hinge : hinges) {
+                double onA[6], onB[6];
+                hinge->GetReactionForces(onA, onB);
+                loads.push_back(std::hypot(onB[0], onB[1], onB[2]));
+                loads.push_back(std::hypot(onB[3], onB[4], onB[5]));
+            }
         }
         return loads;
     };
-    const std::vector<double> upright = measure({1, 0, 0}, {0, 0, 1}),
-                              leaning = measure({0.36, 0.48, 0.8}, {0.8, -0.6, 0});
-    for (std::size_t i = 0; i < upright.size(); ++i)
-        ASSERT_NEAR(leaning[i], upright[i], 1e-3 * (1.0 + upright[i])) << "step " << i / 4 << ", hinge " << i % 4;
+    for (const bool inJointCoordinates : {false, true}) {
+        const std::vector<double> upright = measure(inJointCoordinates, {1, 0, 0}, {0, 0, 1}),
+                                  leaning = measure(inJointCoordinates, {0.36, 0.48, 0.8}, {0.8, -0.6, 0});
+        for (std::size_t i = 0; i < upright.size(); ++i)
+            ASSERT_NEAR(leaning[i], upright[i], 1e-3 * (1.0 + upright[i])) << inJointCoordinates << ", number " << i;
+    }
 }
 
 /// A motor drives a spindle, or its nut, which closes the loop with the guide of the load.
