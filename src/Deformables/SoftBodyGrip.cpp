@@ -66,6 +66,7 @@ void SoftBodyGrip::AddTies(JointRows& rows) const {
 void SoftBodyGrip::NoteMobility(const double* mobility) {
     isMobilityKnown_ = true;
     const VEQDynBodyState& state = GetBodyA().GetState();
+    axesOfMobility_ = state.principalAxes;
     ownMobility_.setZero();
     ownMobility_.topLeftCorner<3, 3>().diagonal().setConstant(state.inverseMass);
     for (int i = 0; i < 3; ++i) {
@@ -91,7 +92,15 @@ SoftBodyGrip::Matrix SoftBodyGrip::FindHold(double mass) const {
                  share = std::max(nothing / (mass * ownMobility_(0, 0)), turn * turn);
     const Matrix held = (mobility_ + share * ownMobility_).inverse(), own = ownMobility_.inverse() / (1.0 + share),
                  hold = held - own;
-    return hold.allFinite() ? Matrix(0.5 * (hold + hold.transpose())) : Matrix::Zero();
+    if (!hold.allFinite()) return Matrix::Zero();
+    // Since then the body has turned, and thin ones would be spun by what seems to hold them about their own axis.
+    const VEQTYV3x3Matrix since = GetBodyA().GetState().principalAxes * axesOfMobility_.Transpose();
+    Matrix rotation = Matrix::Zero();
+    for (int i = 0; i < 3; ++i) {
+        for (int k = 0; k < 3; ++k)
+            rotation(i, k) = rotation(3 + i, 3 + k) = since(i, k);
+    }
+    return 0.5 * rotation * (hold + hold.transpose()) * rotation.transpose();
 }
 
 VEQDynWrench SoftBodyGrip::TakeAnswer(double step) {

@@ -14,6 +14,7 @@
 class SoftBodyGrip final : public VEQDynJoint, public MobilityListener {
 public:
     using Matrix = Eigen::Matrix<double, 6, 6>;
+    using Vector = Eigen::Matrix<double, 6, 1>;
 
     SoftBodyGrip(VEQMemAllocator& allocator, VEQDynPhysical& carrier, VEQDynPhysical& ground);
 
@@ -53,6 +54,7 @@ private:
     // Of the carrier in the last step: by itself, and with what holds it.
     using StoredMatrix = Eigen::Matrix<double, 6, 6, Eigen::DontAlign>;  // allocators of hosts need not align
     StoredMatrix ownMobility_ = Matrix::Zero(), mobility_ = Matrix::Zero();
+    VEQTYV3x3Matrix axesOfMobility_;
     std::vector<Pull> pulls_;
     bool isMobilityKnown_ = false;
 };

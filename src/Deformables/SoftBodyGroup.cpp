@@ -141,7 +141,7 @@ void SoftBodyGroup::FindPositions() {
 
 void SoftBodyGroup::Prepare() {
     for (const Member& member : members_)
-        member.body->supports_.WeighCarriers(member.view, member.body->inertia_, h_);
+        member.body->supports_.WeighCarriers(member.view, member.body->ComputeTotalMass(), member.body->inertia_, h_);
     PassOnLoads();
     std::vector<std::vector<double>> additions;  // by member and vertex
     for (const Member& member : members_)
@@ -314,10 +314,9 @@ void SoftBodyGroup::PrepareWholes() {
     }
     ForEachCarrier([&](Eigen::Index row, const SoftBodyCarrier& carrier, const Member& member) {
         const Eigen::Matrix3d axes = Export(member.view.placement.GetMatrix());
-        SoftBodyWholes::Matrix inertia = SoftBodyWholes::Matrix::Zero();
-        inertia.topLeftCorner<3, 3>().diagonal().setConstant(carrier.mass);
-        inertia.bottomRightCorner<3, 3>() = axes * Export(carrier.inertia) * axes.transpose();
-        add(row, row, member.body->inertia_ * inertia);
+        SoftBodyWholes::Matrix turn = SoftBodyWholes::Matrix::Zero();
+        turn.topLeftCorner<3, 3>() = turn.bottomRightCorner<3, 3>() = axes;
+        add(row, row, member.body->inertia_ * turn * carrier.inertia * turn.transpose());
     });
     ForEachSpring([&](const std::vector<Lever>& levers, const VEQTYV3Vector&, const Eigen::Matrix3d& stiffness) {
         for (const Lever& a : levers) {
@@ -409,10 +408,10 @@ double SoftBodyGroup::Balance() {
             motions.segment<6>(6 * (member.firstWhole + i)) = body.wholes_.GetLoad(i);
     }
     ForEachCarrier([&](Eigen::Index row, const SoftBodyCarrier& carrier, const Member& member) {
-        const VEQTYV3x3Matrix& axes = member.view.placement.GetMatrix();
-        const double inertia = member.body->inertia_;
-        motions.segment<3>(row) = -inertia * carrier.mass * Export(axes * carrier.way);
-        motions.segment<3>(row + 3) = -inertia * Export(axes * (carrier.inertia * carrier.turn));
+        const Eigen::Matrix3d axes = Export(member.view.placement.GetMatrix());
+        const SoftBodyWholes::Vector resistance = member.body->inertia_ * carrier.FindResistance();
+        motions.segment<3>(row) = -axes * resistance.head<3>();
+        motions.segment<3>(row + 3) = -axes * resistance.tail<3>();
     });
     ForEachSpring([&](const std::vector<Lever>& levers, const VEQTYV3Vector& force, const Eigen::Matrix3d&) {
         for (const Lever& lever : levers)

@@ -9,6 +9,7 @@
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Simulation.h"
+#include "Numerics/Integrators/FreeRotation.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 
@@ -114,12 +115,25 @@ VEQDynTwist SoftBodySupports::Outlook::Believe(const VEQDynTwist& news, const De
 
 /// By an impulse on the body's centre of mass.
 void SoftBodySupports::Outlook::Push(const VEQDynWrench& impulse) {
-    const VEQTYV3Vector turn = inertia.Inverse() * (impulse.torque - Cross(arm, impulse.force));
-    velocity.linear += impulse.force / mass - Cross(turn, arm);
+    SoftBodyGrip::Vector motion;
+    motion << Export(impulse.force), Export(impulse.torque - Cross(arm, impulse.force));
+    motion = inertia.ldlt().solve(motion).eval();
+    const VEQTYV3Vector turn = Import(motion.tail<3>());
+    velocity.linear += Import(motion.head<3>()) - Cross(turn, arm);
     velocity.angular += turn;
 }
 
-void SoftBodySupports::WeighCarriers(const DeformableView& view, double inertia, double h) {
+VEQTYV3x3Matrix SoftBodyCarrier::GetTurnAhead() const {
+    return isHeldOnTo ? MakeTurn(drift.angular).GetMatrix() : VEQTYV3x3Matrix();
+}
+
+SoftBodyGrip::Vector SoftBodyCarrier::FindResistance() const {
+    SoftBodyGrip::Vector motion;
+    motion << Export(way), Export(turn);
+    return inertia * motion;
+}
+
+void SoftBodySupports::WeighCarriers(const DeformableView& view, double mass, double inertia, double h) {
     // Carriers go on by the first order.
     inertia_ = inertia;
     shareOfCarriers_ = inertia > 0.0 ? 1.0 / (inertia * h * h) : 1.0;
@@ -134,11 +148,41 @@ void SoftBodySupports::WeighCarriers(const DeformableView& view, double inertia,
         }
         const DeformableView::Bulk bulk = view.FindBulk(*carrier.body, push);
         carrier.mass = bulk.mass;
-        carrier.inertia = bulk.inertia;
+        carrier.inertia.setZero();
+        carrier.inertia.topLeftCorner<3, 3>().diagonal().setConstant(bulk.mass);
+        carrier.inertia.bottomRightCorner<3, 3>() = Export(bulk.inertia);
         carrier.centre = bulk.centre + carrier.Drift(bulk.centre);
         carrier.load = bulk.load / nbSupports;
+        if (!DeformableView::IsHeldByOthers(*carrier.body)) mass += bulk.mass;  // it hangs on the others, too
+    }
+    for (SoftBodyCarrier& carrier : carriers_) {
+        carrier.isHeldOnTo = HoldsOnTo(carrier);
+        if (carrier.isHeldOnTo) carrier.inertia = FindHeldInertia(carrier, view, mass);
         carrier.Scale(shareOfCarriers_);
     }
+}
+
+/// Whether the soft body is fixed to a carrier, and does not only touch it.
+bool SoftBodySupports::HoldsOnTo(const SoftBodyCarrier& carrier) const {
+    return std::ranges::any_of(supports_, [&](const Support& support) {
+        return !support.isContact && support.carrier == &carrier - carriers_.data();
+    });
+}
+
+/// With what joints, springs and motors add, when it has turned by its drift: thin carriers would be spun by what seems
+/// to act about their own axis.
+SoftBodyGrip::Matrix SoftBodySupports::FindHeldInertia(const SoftBodyCarrier& carrier, const DeformableView& view,
+                                                       double mass) const {
+    SoftBodyGrip::Matrix inertia = carrier.inertia, toGrip = SoftBodyGrip::Matrix::Zero(), turn = toGrip;
+    if (const SoftBodyGrip* grip = grips_.FindKnown(*carrier.body)) {
+        const Eigen::Matrix3d axes = Export(view.placement.GetMatrix());
+        toGrip.topRows<3>() = view.scale * axes * MakeLever(carrier.origin + carrier.drift.linear - carrier.centre);
+        toGrip.bottomRightCorner<3, 3>() = axes;
+        inertia += toGrip.transpose() * grip->FindHold(view.massScale * mass) * toGrip /
+                   (view.massScale * view.scale * view.scale);
+    }
+    turn.topLeftCorner<3, 3>() = turn.bottomRightCorner<3, 3>() = Export(carrier.GetTurnAhead());
+    return turn * inertia * turn.transpose();
 }
 
 double SoftBodySupports::GetResistance(const Support& support) const {
@@ -166,8 +210,7 @@ void SoftBodySupports::Prepare(ProjectiveSystem& system, int nbVertices) {
     matrix_.setZero(size, size);
     for (std::size_t c = 0; c < nbCarriers; ++c) {
         const auto row = static_cast<Eigen::Index>(6 * c);
-        matrix_.block<3, 3>(row, row).diagonal().setConstant(inertia_ * carriers_[c].mass);
-        matrix_.block<3, 3>(row + 3, row + 3) = inertia_ * Export(carriers_[c].inertia);
+        matrix_.block<6, 6>(row, row) = inertia_ * carriers_[c].inertia;
     }
     for (const Support& support : supports_) {
         if (support.carrier < 0) continue;
@@ -252,8 +295,7 @@ void SoftBodySupports::Respond(ProjectiveSystem& system, const VertexVectors& fo
     if (withCarriers) {
         for (std::size_t c = 0; c < carriers_.size(); ++c) {
             const auto row = static_cast<Eigen::Index>(6 * c);
-            motion.carriers.segment<3>(row) = -inertia_ * carriers_[c].mass * Export(carriers_[c].way);
-            motion.carriers.segment<3>(row + 3) = -inertia_ * Export(carriers_[c].inertia * carriers_[c].turn);
+            motion.carriers.segment<6>(row) = -inertia_ * carriers_[c].FindResistance();
         }
     }
     for (const Support& support : supports_) {
@@ -302,12 +344,13 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBody
                              {(carrier.drift.linear + carrier.way - Cross(carrier.turn, arm)) / h,
                               (carrier.drift.angular + carrier.turn) / h},
                              1.0 / (h * h) * carrier.pull,
-                             carrier.mass,
                              carrier.inertia,
                              arm,
                              atATime * SoftBodyGrip::Matrix::Identity()});
-        const VEQTYV3Vector impulse = carrier.mass / h * carrier.way;
-        view.Push(*carrier.body, {impulse, carrier.inertia * carrier.turn / h + Cross(arm, impulse)});
+        const SoftBodyGrip::Vector push = carrier.FindResistance() / h;
+        const VEQTYV3Vector impulse = Import(push.head<3>());
+        view.Push(*carrier.body,
+                  {impulse, carrier.GetTurnAhead().MultTranspose(Import(push.tail<3>())) + Cross(arm, impulse)});
         SoftBodyGrip* grip = whole.inverseMass > 0.0 ? grips_.Find(*carrier.body) : nullptr;
         if (!grip) continue;
         const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
@@ -319,11 +362,8 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBody
         grip->Expect({view.scale / h * (axes * way) - now.linear, 1.0 / h * (axes * turn) - now.angular}, inertia);
         outlooks_.back().belief.setIdentity();
         const VEQDynBodyState& state = carrier.body->GetState();
-        const auto holds = [&](const Support& support) {
-            return !support.isContact && support.carrier == &carrier - carriers_.data();
-        };
         if (IsHeldSoftly(*carrier.body, 1.0 / state.inverseMass + inertia.topLeftCorner<3, 3>().trace() / 3.0, h) &&
-            std::ranges::none_of(supports_, holds))
+            !carrier.isHeldOnTo)
             continue;
         SoftBodyGrip::Matrix mobility = SoftBodyGrip::Matrix::Zero();
         mobility.topLeftCorner<3, 3>().diagonal().setConstant(state.inverseMass);
@@ -390,6 +430,7 @@ SoftBodyGrip::Matrix SoftBodySupports::FindInertia(const SoftBodyCarrier& carrie
     using Matrix = SoftBodyGrip::Matrix;
     const Eigen::Matrix3d axes = Export(view.placement.GetMatrix());
     const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear;
+    const VEQTYV3x3Matrix back = carrier.GetTurnAhead().Transpose();
     Matrix supports = Matrix::Zero();
     double own = 0.0, all = 0.0;
     for (const Support& support : supports_) {
@@ -405,7 +446,7 @@ SoftBodyGrip::Matrix SoftBodySupports::FindInertia(const SoftBodyCarrier& carrie
         all += stiffness.trace();
         if (support.carrier != &carrier - carriers_.data()) continue;
         own += stiffness.trace();
-        const Eigen::Matrix<double, 3, 6> lever = MakeLever(support.point - origin);
+        const Eigen::Matrix<double, 3, 6> lever = MakeLever(back * (support.point - origin));
         supports += lever.transpose() * stiffness * lever;
     }
     if (!(own > 0.0)) return Matrix::Zero();

@@ -15,13 +15,15 @@ struct SoftBodyCarrier {
     VEQDynTwist drift = {};     // from there to where its speed takes it until it feels the step
     VEQDynTwist pull = {};      // by which others would move it from there, if the soft body did not hold it
     double mass = 0.0;
-    VEQTYV3x3Matrix inertia{0.0};
+    /// What resists its way and its turn: with joints that hold it, in the directions in which they do.
+    SoftBodyGrip::Matrix inertia = SoftBodyGrip::Matrix::Zero();
     double load = 0.0;          // share of its mass that each support carries, whatever keeps it from being moved
     VEQTYV3Vector centre = {};  // of mass, where its speed takes it
     // By which it has yielded in the step under way, besides. A heavy one yields so little that it is kept apart.
     VEQTYV3Vector way = {}, turn = {};
     bool isShared = false;     // other soft bodies touch it, too,
     bool isFollowing = false;  // and one of them moves it
+    bool isHeldOnTo = false;   // the soft body is fixed to it
 
     /// Its mass, as a solution sees it.
     void Scale(double share) {
@@ -29,6 +31,10 @@ struct SoftBodyCarrier {
         load *= share;
         inertia *= share;
     }
+    /// Force and torque that it takes to move it as it has yielded, for each unit of displacement.
+    SoftBodyGrip::Vector FindResistance() const;
+    /// By its drift. Contacts take no lever along.
+    VEQTYV3x3Matrix GetTurnAhead() const;
     VEQTYV3Vector Drift(const VEQTYV3Vector& place) const {
         return drift.linear + Cross(drift.angular, place - origin);
     }
@@ -108,7 +114,8 @@ public:
 
     /// All are there. What lies on others or carries them moves only with them, and yields by inertia: mass by square
     /// of step.
-    void WeighCarriers(const DeformableView& view, double inertia, double h);
+    /// The soft body itself has this mass.
+    void WeighCarriers(const DeformableView& view, double mass, double inertia, double h);
     /// Of what is behind a support: force for each unit of displacement.
     double GetResistance(const Support& support) const;
     /// The system knows how stiff they are.
@@ -171,19 +178,20 @@ private:
 
     /// What to expect of a carrier that others hold, too, after a step.
     struct Outlook {
-        const VEQDynPhysical* body;  // not held
-        double step;                 // in which the soft body has done so
-        VEQDynTwist velocity;        // by its own and by what the soft body does to it
-        VEQDynTwist acceleration;    // by others
-        double mass;                 // with all that it pushes ahead
-        VEQTYV3x3Matrix inertia;
-        VEQTYV3Vector arm;            // from the body's centre to that of the whole
-        SoftBodyGrip::Matrix belief;  // how much of what others do unexpectedly to believe at once
+        const VEQDynPhysical* body;    // not held
+        double step;                   // in which the soft body has done so
+        VEQDynTwist velocity;          // by its own and by what the soft body does to it
+        VEQDynTwist acceleration;      // by others
+        SoftBodyGrip::Matrix inertia;  // with all that it pushes ahead
+        VEQTYV3Vector arm;             // from the body's centre to that of the whole
+        SoftBodyGrip::Matrix belief;   // how much of what others do unexpectedly to believe at once
         Pressure pressure = {};
 
         VEQDynTwist Believe(const VEQDynTwist& news, const DeformableView& view) const;
         void Push(const VEQDynWrench& impulse);
     };
+    bool HoldsOnTo(const SoftBodyCarrier& carrier) const;
+    SoftBodyGrip::Matrix FindHeldInertia(const SoftBodyCarrier& carrier, const DeformableView& view, double mass) const;
     SoftBodyGrip::Matrix FindInertia(const SoftBodyCarrier& carrier, const DeformableView& view,
                                      const VEQDynBodyState& whole, double h) const;
 

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <memory>
+#include <numeric>
 #include <optional>
 #include <span>
 #include <vector>
@@ -102,6 +103,7 @@ public:
     void SetDensityOnTriangles(double density, int count, const int* triangles);
     void SetVerticesMass(double mass, int count, const int* vertices);
     void SetTotalMass(double mass) { SetVerticesMass(mass, 0, nullptr); }
+    double ComputeTotalMass() const { return std::accumulate(masses_.begin(), masses_.end(), 0.0); }
 
     // Motion
 
