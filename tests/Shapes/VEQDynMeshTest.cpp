@@ -597,6 +597,15 @@ TEST_F(Mesh, KnowsTheInsideOfShellsThatAreStuckIntoEachOther) {
     }
 }
 
+/// The nearest triangle would not tell. Those of two opposite faces balance each other.
+TEST_F(Mesh, IsNoSolidWhereSomeTrianglesFaceInward) {
+    TestMesh box = TestMesh::Box(1, 2, 3);
+    EXPECT_TRUE(Make(box)->IsSolid());
+    for (int i = 0; i < 4; ++i)
+        std::swap(box.triangles[i][1], box.triangles[i][2]);
+    EXPECT_FALSE(Make(box)->IsSolid());
+}
+
 TEST_F(Mesh, MeasuresTheHeightOverASheet) {
     const auto mesh = Make({{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {{0, 1, 2}, {0, 2, 3}}});
     VEQTYV3Vector closest;

@@ -1,12 +1,12 @@
 #include "GeometryOps/Decomposition/SurfacePiece.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "GeometryOps/Bounds/ConvexHull.h"
 #include "GeometryOps/Bounds/VEQDynConvexHullOp.h"
 #include "GeometryOps/Decomposition/FaceOutward.h"
 #include "GeometryOps/Decomposition/MendSurface.h"
+#include "Shapes/Meshes/EdgeBalance.h"
 #include "Support/DisjointSets.h"
 
 namespace {
@@ -179,21 +179,10 @@ std::vector<SurfacePiece> SurfacePiece::SeparateComponents(bool areSolids) const
 
 namespace {
 
-/// A number for each place.
-std::uint64_t GetMark(const VEQTYV3Vector& p) {
-    std::uint64_t mark = 0;
-    for (int axis = 0; axis < 3; ++axis) {
-        mark = (mark ^ std::bit_cast<std::uint64_t>(p[axis] + 0.0)) * 0x9e3779b97f4a7c15;  // −0 is 0
-        mark ^= mark >> 29;
-    }
-    return mark;
-}
-
-/// Whether all is fine at first sight, which most meshes are. Where every edge runs as often one way as the other,
-/// marks of the edges, negative the other way round, add up to nothing. Of solids that face outward no part that hangs
-/// together by its vertices takes anything away.
+/// Whether all is fine at first sight, which most meshes are. Of solids that face outward no part that hangs together
+/// by its vertices takes anything away.
 bool FacesOutward(const VEQDynMesh& mesh) {
-    std::uint64_t balance = 0;
+    EdgeBalance edges;
     DisjointSets parts(mesh.GetLastVertex() + 1);
     struct Tetrahedron {
         int vertex;
@@ -205,17 +194,14 @@ bool FacesOutward(const VEQDynMesh& mesh) {
         int v[3];
         VEQTYV3Vector p[3];
         if (mesh.GetOrientedTriangle(t, v) != TYVDynSuccess || mesh.GetTriangleCorners(t, p) != TYVDynSuccess) continue;
-        const std::uint64_t marks[] = {GetMark(p[0]), GetMark(p[1]), GetMark(p[2])};
-        for (int k = 0; k < 3; ++k) {
-            const std::uint64_t from = marks[k], to = marks[(k + 1) % 3];
-            balance += (from - to) * ((from ^ to) | 1);
-            parts.Join(v[k], v[(k + 1) % 3]);
-        }
+        edges.Add(p);
+        for (const int vertex : v)
+            parts.Join(v[0], vertex);
         for (VEQTYV3Vector& corner : p)
             corner -= mesh.GetBoxCentre();
         tetrahedra.push_back({v[0], Dot(p[0], Cross(p[1], p[2]))});
     }
-    if (balance != 0) return false;
+    if (!edges.IsEven()) return false;
     std::vector<double> volumes(mesh.GetLastVertex() + 1);
     for (const auto& [vertex, volume] : tetrahedra)
         volumes[parts.Find(vertex)] += volume;

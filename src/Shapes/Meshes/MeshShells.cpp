@@ -4,6 +4,7 @@
 #include <limits>
 #include <numeric>
 
+#include "Shapes/Meshes/EdgeBalance.h"
 #include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/MeshPlaces.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
@@ -46,6 +47,7 @@ struct Piece {
     VEQDynAABB box;
     VEQTYV3Vector areaVector;
     double area = 0.0, volume = 0.0;  // twice and six times
+    EdgeBalance edges;
 
     void Add(int triangle, const VEQTYV3Vector (&p)[3], const VEQTYV3Vector& origin) {
         triangles.push_back(triangle);
@@ -55,8 +57,13 @@ struct Piece {
         areaVector += normal;
         area += normal.Norm();
         volume += Dot(p[0] - origin, normal);
+        edges.Add(p);
     }
-    bool IsClosed() const { return areaVector.Norm() <= closed * area && volume != 0.0; }
+    /// Where some triangles face the other way, nobody knows by the nearest one what is inside.
+    bool IsClosed() const {
+        const bool facesOneWay = edges.IsEven() || !edges.IsClosed();  // rounded corners tell nothing
+        return facesOneWay && areaVector.Norm() <= closed * area && volume != 0.0;
+    }
     bool Meets(const Piece& other) const {
         for (int i = 0; i < 3; ++i) {
             if (box.min[i] > other.box.max[i] || other.box.min[i] > box.max[i]) return false;
