@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <string>
 
@@ -155,6 +156,32 @@ TEST(ContactModels, LetBoxesCreepWhereFrictionBeginsGently) {
         const Vector start = scene.Position(box);
         scene.Run(1.0);
         EXPECT_NEAR((scene.Position(box) - start).Norm(), share * fullSpeed, 1e-4) << "step " << setup.step;
+    }
+}
+
+/// A ball falls on a spring and a damper, one of which lets go as soon as the ball turns back: without the spring it
+/// stays where that has stopped it.
+TEST(ContactModels, LeaveOutATermFromWhenBodiesPart) {
+    constexpr double height = 0.5, radius = 0.1, stiffness = 1e5, damping = 100.0;
+    for (const auto& [mode, speed] : {std::pair(eDampingExpansion, 0.0), {eElasticExpansion, 2.49}}) {
+        for (const double step : {0.001, 0.01}) {
+            Scene scene({.step = step});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *floor = scene.Floor(), *ball = scene.Ball(radius, 1.0, {0, 0, radius + height});
+            auto* model = scene.Keep(scene.Factory()->CreateImpactCollisionModel());
+            model->SetStiffness(stiffness);
+            model->SetDamping(damping);
+            model->SetForceExponent(1.0);
+            model->SetContactDistance(1e-9);
+            model->SetFrictionMode(mode);
+            scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, floor, ball))->SetCollisionModel(model);
+            double fastest = 0.0;
+            while (scene.solver->GetTime() < 0.45) {
+                scene.solver->Simulate();
+                fastest = std::max(fastest, scene.Velocity(ball).z);
+            }
+            EXPECT_NEAR(fastest, speed, 0.04) << mode << ", " << step;
+        }
     }
 }
 

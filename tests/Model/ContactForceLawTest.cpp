@@ -43,8 +43,8 @@ protected:
     }
     double ComputePush(const VEQDynAreaParameters& parameters, double approach) {
         a_->SetVelocity({0, 0, -approach}, {});
-        const ContactForceLaw law = FindAreaLaw(parameters);
-        return law.ComputeMeanForce(contact_.depth, contact_.depth) + law.damping * approach;
+        const ContactForceLaw law = FindAreaLaw(parameters).GetPart(-approach);
+        return law.ComputeMeanForce(contact_.depth, contact_.depth) + law.GetDamping(contact_.depth) * approach;
     }
 
     CountingAllocator allocator_;

@@ -247,7 +247,7 @@ double FollowedStep::GetLongestPartOfBlows(double part) const {
     double longest = HUGE_VAL;
     for (const auto& contact : detector_.GetCollisions()) {
         const std::optional<ContactForceLaw> law = FindContactForceLaw(*contact);
-        if (!law || !(law->stiffness > 0.0) || !IsBetweenBodies(*contact)) continue;
+        if (!law || !(law->GetPart(-GetSpeed(*contact)).stiffness > 0.0) || !IsBetweenBodies(*contact)) continue;
         const Blow blow = MeasureBlow(*contact);
         const bool isOver = blow.speed <= GetLeastReboundSpeed() || blow.speed * part <= GetExactDepth();
         if (!isOver) longest = std::min(longest, share * EstimateDuration(blow, *law, contact->GetContactInfo().depth));
@@ -393,7 +393,8 @@ bool FollowedStep::HasCornerMet(const VEQDynCollision& contact, double speed) co
     }
     const double depth = contact.GetContactInfo().depth, least = GetLeastReboundSpeed(),
                  ofBlow = std::max(noticeable * speed * speed, least * least);
-    if (!(law->ComputeMeanForce(0.0, depth) * depth * lightest > ofBlow)) return false;
+    const double force = law->GetPart(-GetSpeed(contact)).ComputeMeanForce(0.0, depth);
+    if (!(force * depth * lightest > ofBlow)) return false;
     const Pair pair(contact.GetCollidableA(), contact.GetCollidableB());
     const VEQTYV3Vector place = GetPlace(contact, false);
     return std::ranges::none_of(springyPlaces_, [&](const auto& known) {

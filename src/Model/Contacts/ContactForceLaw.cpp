@@ -26,19 +26,25 @@ GrowingFriction GetFriction(const VEQDynAreaParameters& model, const VEQDynColli
                                     : GrowingFriction{model.friction, model.frictionSpeed};
 }
 
-/// Some models leave out the spring or the damper when bodies part.
-template <class Parameters>
-void ChooseParts(const Parameters& model, double partingSpeed, ContactForceLaw& law) {
-    if (partingSpeed > 0.0 && model.frictionMode == eDampingExpansion) law.stiffness = 0.0;
-    if (partingSpeed > 0.0 && model.frictionMode == eElasticExpansion) law.damping = 0.0;
-}
-
 template <class Parameters>
 double GetDamping(const Parameters& model) {
     return model.dampingCoefficient != 0.0 ? model.stiffness / model.dampingCoefficient : model.damping;
 }
 
 }  // namespace
+
+double ContactForceLaw::GetDamping(double depth) const {
+    depth = std::max(depth, 0.0);
+    if (risesSmoothly) return damping * RiseSmoothly(depth, fullDepth);
+    return depth < fullDepth ? damping * depth / fullDepth : damping;
+}
+
+ContactForceLaw ContactForceLaw::GetPart(double partingSpeed) const {
+    ContactForceLaw part = *this;
+    if (partingSpeed > 0.0 && !springsBack) part.stiffness = 0.0;
+    if (partingSpeed > 0.0 && !dampsParting) part.damping = 0.0;
+    return part;
+}
 
 double ContactForceLaw::GetForce(double depth) const {
     return depth > 0.0 ? stiffness * (exponent == 1.0 ? depth : std::pow(depth, exponent)) : 0.0;
@@ -72,9 +78,12 @@ std::optional<ContactForceLaw> FindContactForceLaw(const VEQDynCollision& contac
     if (!any || (any->GetType() != CollisionModelImpact && any->GetType() != CollisionModelArea)) return std::nullopt;
     const VEQDynContactData& data = contact.GetContactInfo();
     const VEQTYV3Vector velocity = contact.GetBodyPointVelocity(0) - contact.GetBodyPointVelocity(1);
-    const double partingSpeed = Dot(velocity, data.normal), depth = std::max(data.depth, 0.0);
-    const double speed = (velocity - partingSpeed * data.normal).Norm();
+    const double speed = (velocity - Dot(velocity, data.normal) * data.normal).Norm();
     ContactForceLaw law;
+    const auto chooseParts = [&law](int mode) {
+        law.springsBack = mode != eDampingExpansion;
+        law.dampsParting = mode != eElasticExpansion;
+    };
     if (any->GetType() == CollisionModelImpact) {
         const auto& model = static_cast<const VEQDynImpactCollisionModel&>(*any);
         const Simulation* solver = contact.GetCollidableA()->GetSolver();
@@ -82,9 +91,11 @@ std::optional<ContactForceLaw> FindContactForceLaw(const VEQDynCollision& contac
         // The depth counts in the host's units: its power has no others.
         law.stiffness = model.stiffness * std::pow(solver->GetFactory().GetScaleDistance(), 1.0 - model.forceExponent);
         law.exponent = model.forceExponent;
-        law.damping = GetDamping(model) * RiseSmoothly(depth, model.contactDistance);
+        law.damping = GetDamping(model);
+        law.fullDepth = model.contactDistance;
+        law.risesSmoothly = true;
         law.pulls = true;
-        ChooseParts(model, partingSpeed, law);
+        chooseParts(model.frictionMode);
         law.friction = FindFrictionBySpeed(contact, speed);
         return law;
     }
@@ -92,8 +103,8 @@ std::optional<ContactForceLaw> FindContactForceLaw(const VEQDynCollision& contac
     if ((model.stiffness == 0.0 && model.damping == 0.0) || !(data.area > 0.0)) return std::nullopt;
     law.stiffness = model.stiffness * data.area;
     law.damping = GetDamping(model) * data.area;
-    if (model.areaFlag && depth < model.contactDistance) law.damping *= depth / model.contactDistance;
-    ChooseParts(model, partingSpeed, law);
+    if (model.areaFlag) law.fullDepth = model.contactDistance;
+    chooseParts(model.frictionMode);
     law.friction = GetFriction(model, *rule, contact);
     return law;
 }

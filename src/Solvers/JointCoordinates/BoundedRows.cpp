@@ -266,7 +266,7 @@ double BoundedRows::MeasureSurplus(const VEQDynCollision& contact, const Loads& 
 
 void BoundedRows::AddSpringyContact(const ContactForceLaw& law, const BoundedImpulses::Touch& touch, double h) {
     Touching& touching = touching_.back();
-    touching.law = law;
+    touching.law = law.GetPart(touch.speed[0]);
     constexpr double little = 1e-6;  // share of how the spring itself gives way
     touching.parting = touch.speed[0];
     const double leastAnswer = little * GetTangent(touching, touch.response.normal, h).softness;
@@ -296,20 +296,23 @@ void BoundedRows::AddSpringyContact(const ContactForceLaw& law, const BoundedImp
 
 /// With x the depth and v the speed at which the bodies part, the force of the step is f = F(x₀, x₁) − D v₁, where F is
 /// the mean force of the spring on the way x₁ = x₀ − h (v₀ + v₁) / 2. The solution knows this as a straight line that
-/// touches it where the last one has ended, at first where the bodies would be without it (Newton's method).
+/// touches it where the last one has ended, at first where the bodies would be without it (Newton's method). A spring
+/// that does not push back what it has stopped holds it there.
 ContactNormalLaw BoundedRows::GetTangent(const Touching& touching, double response, double h) {
     const ContactForceLaw& law = *touching.law;
     const VEQDynContactData& info = touching.contact->GetContactInfo();
     const double start = Dot(touching.contact->GetSliding(), info.normal), parting = touching.parting;
     const double next = info.depth - 0.5 * h * (start + parting);
-    const double force = law.ComputeMeanForce(info.depth, next) - law.damping * parting;
+    const double damping = law.GetPart(parting).GetDamping(0.5 * (info.depth + next));
+    const double force = law.ComputeMeanForce(info.depth, next) - damping * parting;
     constexpr double least = 1e-9;  // of what would stop the bodies in a step
-    const double slope = std::max(0.5 * h * law.ComputeSlope(info.depth, next) + law.damping,
+    const double slope = std::max(0.5 * h * law.ComputeSlope(info.depth, next) + damping,
                                   response > 0.0 ? least / (h * response) : least);
+    const bool holds = !law.springsBack && law.stiffness > 0.0;
     return {.drive = parting + force / slope,
             .softness = 1.0 / (h * slope),
-            .partingSpeed = std::numeric_limits<double>::max(),
-            .pull = law.pulls ? h * law.damping * std::max(start, 0.0) : 0.0};
+            .partingSpeed = holds ? 0.0 : std::numeric_limits<double>::max(),
+            .pull = law.pulls ? h * damping * std::max(start, 0.0) : 0.0};
 }
 
 BoundedImpulses::Outcome BoundedRows::SolveWithForceLaws(double h, double& jamWorkLeft) {
