@@ -284,6 +284,9 @@ FollowedStep::Happening FollowedStep::FindEvent(TakenStep& step) {
         if (IsBetweenBodies(*contact) && FindContactForceLaw(*contact))
             springyPlaces_.emplace_back(pair, GetPlace(*contact, true));
     }
+    std::erase_if(pressedPairs_,
+                  [&](const Pair& pair) { return !Knows(touchingPairs_, pair) && !Knows(partingPairs_, pair); });
+    touchingPairs_.insert(touchingPairs_.end(), pressedPairs_.begin(), pressedPairs_.end());
     constexpr int maxRounds = 60;
     double before = 0.0, after = step.GetLength();
     Happening found;
@@ -295,7 +298,10 @@ FollowedStep::Happening FollowedStep::FindEvent(TakenStep& step) {
         if (now.Is()) {
             found = now;
             after = part;
-            if (now.isExact || isClose) return found;
+            if (now.isExact || isClose) {
+                if (isExact_ && now.isContact) NotePressed(part);
+                return found;
+            }
             events_.NoteTooLong();
         } else if (round == 0) {
             RestoreContacts();
@@ -313,6 +319,16 @@ FollowedStep::Happening FollowedStep::FindEvent(TakenStep& step) {
         step = solver_.TryStep(next, true);
     }
     return found;
+}
+
+/// Those that have just rebounded, and are back after a hop that the tolerance does not see, are pressed together, as
+/// by a motor: they would do so without end. From now on they touch.
+void FollowedStep::NotePressed(double part) {
+    for (const auto& contact : detector_.GetCollisions()) {
+        const Pair pair(contact->GetCollidableA(), contact->GetCollidableB());
+        const double speed = GetSpeed(*contact), hop = 0.25 * speed * part;  // there and back, evenly accelerated
+        if (speed > 0.0 && hop <= GetPositionTolerance() && Knows(partingPairs_, pair)) pressedPairs_.push_back(pair);
+    }
 }
 
 FollowedStep::Happening FollowedStep::LookForEvents(double before, double part, bool isWhole) {
@@ -375,7 +391,7 @@ bool FollowedStep::AreMeeting(const VEQDynCollision& contact, double speed) cons
     if (!IsBetweenBodies(contact) && !isWatched) return false;
     if (!(speed > 0.0) || !(contact.GetContactInfo().depth > 0.0)) return false;
     const Pair pair(contact.GetCollidableA(), contact.GetCollidableB());
-    if (std::ranges::find(touchingPairs_, pair) != touchingPairs_.end()) return HasCornerMet(contact, speed);
+    if (Knows(touchingPairs_, pair)) return HasCornerMet(contact, speed);
     return isExact_ || (speed > GetLeastReboundSpeed() && FindContactForceLaw(contact));
 }
 
@@ -408,9 +424,8 @@ bool FollowedStep::HaveMet(const VEQDynCollision& contact, double speed) const {
     if (FindContactForceLaw(contact)) return speed <= GetLeastReboundSpeed() && HasCornerMet(contact, 0.0);
     if (!isExact_ || speed > 0.0) return false;
     const Pair pair(contact.GetCollidableA(), contact.GetCollidableB());
-    const auto knows = [&](const std::vector<Pair>& pairs) { return std::ranges::find(pairs, pair) != pairs.end(); };
     return contact.GetContactInfo().depth > GetExactDepth() && GetFormerSpeed(contact) > GetLeastReboundSpeed() &&
-           !knows(touchingPairs_) && !knows(partingPairs_);
+           !Knows(touchingPairs_, pair) && !Knows(partingPairs_, pair);
 }
 
 /// Lets bodies that have just met rebound.

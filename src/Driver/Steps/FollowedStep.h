@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <utility>
 
 #include "Driver/Steps/MechanismStep.h"
@@ -17,6 +18,9 @@ public:
 private:
     struct Happening;
     using Pair = std::pair<const VEQDynCollidable*, const VEQDynCollidable*>;
+    static bool Knows(const std::vector<Pair>& pairs, const Pair& pair) {
+        return std::ranges::find(pairs, pair) != pairs.end();
+    }
     void Warn(const char* reason) const;
     TakenStep Show(TakenStep step, const Happening& met);
     void ShowEnd(bool areNew);
@@ -26,6 +30,7 @@ private:
     /// After a trial that is so long.
     double GetLongestPartOfBlows(double part) const;
     Happening FindEvent(TakenStep& step);
+    void NotePressed(double part);
     /// After a trial of a part, in which nothing happens before a time. `isWhole`: it is as long as planned.
     Happening LookForEvents(double before, double part, bool isWhole);
     void LookForReturns(double before, double part, bool isWhole, Happening& found) const;
@@ -41,5 +46,6 @@ private:
     const bool isExact_;    // mechanisms are followed to a tolerance; if not, contacts alone are met
     DriveForces ofDrives_;  // in its parts
     std::vector<Pair> touchingPairs_, partingPairs_;             // where a part begins
+    std::vector<Pair> pressedPairs_;                             // see `NotePressed`
     std::vector<std::pair<Pair, VEQTYV3Vector>> springyPlaces_;  // there, of contacts that give way
 };
