@@ -168,7 +168,7 @@ public:
     virtual void SetIntegrationScheme(int scheme);
     /// Share of all motion within the body that a step takes away.
     virtual void SetDamping(double damping);
-    /// Friction with collidables.
+    /// Friction with collidables, and between layers.
     virtual void SetContactCoefficient(double friction);
 
     /// Seconds and iterations since the body was made.

@@ -10,6 +10,7 @@
 #include "Numerics/Integrators/FreeRotation.h"
 #include "Shapes/Meshes/MeshClosestPoint.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/Queries/VEQDynAABB.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
 
@@ -40,14 +41,21 @@ std::pair<double, double> FindNearest(const VEQTYV3Vector& a, const VEQTYV3Vecto
 }
 
 /// Whether their boxes are farther apart than a distance.
-bool AreFar(std::initializer_list<VEQTYV3Vector> one, std::initializer_list<VEQTYV3Vector> other, double distance) {
-    const auto lieApart = [&](int axis) {
-        const auto get = [axis](const VEQTYV3Vector& x) { return x[axis]; };
-        const auto [low, high] = std::ranges::minmax(one, {}, get);
-        const auto [otherLow, otherHigh] = std::ranges::minmax(other, {}, get);
-        return low[axis] > otherHigh[axis] + distance || otherLow[axis] > high[axis] + distance;
-    };
-    return lieApart(0) || lieApart(1) || lieApart(2);
+template <std::size_t N, std::size_t M>
+bool AreFar(const std::array<VEQTYV3Vector, N>& one, const std::array<VEQTYV3Vector, M>& other, double distance) {
+    for (int axis = 0; axis < 3; ++axis) {
+        double low = one[0][axis], high = low, otherLow = other[0][axis], otherHigh = otherLow;
+        for (const VEQTYV3Vector& p : one) {
+            low = std::min(low, p[axis]);
+            high = std::max(high, p[axis]);
+        }
+        for (const VEQTYV3Vector& p : other) {
+            otherLow = std::min(otherLow, p[axis]);
+            otherHigh = std::max(otherHigh, p[axis]);
+        }
+        if (low > otherHigh + distance || otherLow > high + distance) return true;
+    }
+    return false;
 }
 
 }  // namespace
@@ -106,6 +114,11 @@ bool SelfCollisions::IsWithinOneSidedCell(std::initializer_list<int> vertices) c
            std::all_of(vertices.begin(), vertices.end(), [&](int v) { return vertexCells_[v] == cell; });
 }
 
+void SelfCollisions::Prepare() {
+    if (pieces_.empty()) FindPieces();
+    if (usesCells) PrepareCells();
+}
+
 void SelfCollisions::FindPieces() {
     DisjointSets sets;
     sets.Reset(mesh_.GetNbVertices());
@@ -124,40 +137,161 @@ void SelfCollisions::AddRecord(const VEQTYV3Vector (&before)[2], const VEQTYV3Ve
     if (KeepsRecords()) records_.push_back({{before[0], before[1]}, {after[0], after[1]}});
 }
 
-double SelfCollisions::SeparateAll(const Vertices& vertices, int stamp) {
-    const int nbBuckets = static_cast<int>(std::min(10.0 * static_cast<double>(vertices.now.size()), 1e9));
-    mesh_.UpdateSpatialHash(vertexVertex, vertexTriangle, edgeEdge, distance, nbBuckets, stamp);
-    double total = 0.0;
-    if (vertexVertex) total += SeparateVertices(vertices);
-    if (edgeEdge) total += SeparateEdges(vertices);
-    if (vertexTriangle) total += SeparateVerticesFromTriangles(vertices);
-    return total;
+void SelfCollisions::UpdateHash(double reach, int stamp) {
+    const int nbBuckets = static_cast<int>(std::min(10.0 * mesh_.GetNbVertices(), 1e9));
+    mesh_.UpdateSpatialHash(vertexVertex, vertexTriangle, edgeEdge, reach, nbBuckets, stamp);
 }
 
-template <class FindPair>
-double SelfCollisions::Separate(const Vertices& vertices, const FindPair& findPair) {
-    const Pair pair = findPair(vertices.now);
+template <class Visit>
+void SelfCollisions::ForEachPair(const VertexVectors& x, double reach, Visit visit) {
+    const int firstTriangle = mesh_.GetFirstTriangleFeatureId(), firstEdge = firstTriangle - mesh_.GetNbEdges();
+    const int end = mesh_.GetNbFeatures() + 1;
+    isDone_.assign(end, 0);
+    lastMet_.assign(end, 0);
+    // Each neighbour of one of the kind between the two ids comes once.
+    const auto forEachNeighbour = [&](int id, std::initializer_list<int> places, int first, int last, auto visitOne) {
+        candidates_.RemoveAll();
+        for (const int i : places)
+            mesh_.GetSpatialHashNeighbors(x[i], candidates_);
+        for (const int other : candidates_) {
+            int v[3];
+            if (other < first || other >= last || isDone_[other] || std::exchange(lastMet_[other], id) == id) continue;
+            mesh_.GetVerticesById(other, v);
+            visitOne(v);
+        }
+    };
+    for (int i = 0; vertexVertex && i < std::ssize(x); ++i) {
+        const int id = mesh_.GetVertexFeatureId(i);
+        forEachNeighbour(id, {i}, 1, firstEdge, [&](const int(&v)[3]) {
+            const int j = v[0];
+            if (j == i || mesh_.AreNeighborVertices(i, j) || IsWithinOneSidedCell({i, j})) return;
+            visit(Features{Features::eVertices, {i, i, j, j}});
+        });
+        isDone_[id] = 1;
+    }
+    for (int id = firstEdge; edgeEdge && id < firstTriangle; ++id) {
+        int ends[3];
+        mesh_.GetVerticesById(id, ends);
+        const int a = ends[0], b = ends[1];
+        forEachNeighbour(id, {a, b}, firstEdge, firstTriangle, [&](const int(&v)[3]) {
+            if (Share(ends, 2, v, 2) || AreFar<2, 2>({x[a], x[b]}, {x[v[0]], x[v[1]]}, reach)) return;
+            if (!IsWithinOneSidedCell({a, b, v[0], v[1]})) visit(Features{Features::eEdges, {a, b, v[0], v[1]}});
+        });
+        isDone_[id] = 1;
+    }
+    for (int i = 0; vertexTriangle && i < std::ssize(x); ++i) {
+        forEachNeighbour(mesh_.GetVertexFeatureId(i), {i}, firstTriangle, end, [&](const int(&v)[3]) {
+            if (Share(v, 3, &i, 1) || AreFar<1, 3>({x[i]}, {x[v[0]], x[v[1]], x[v[2]]}, reach)) return;
+            if (IsWithinOneSidedCell({i, v[0], v[1], v[2]})) return;
+            visit(Features{Features::eVertexAndTriangle, {i, v[0], v[1], v[2]}});
+        });
+    }
+}
+
+SelfCollisions::Pair SelfCollisions::Locate(const Features& features, const VertexVectors& x) {
+    const auto [a, b, c, d] = features.vertices;
+    if (features.kind == Features::eVertices)
+        return {{{{a, 1.0}, {b, 0.0}, {c, -1.0}, {d, 0.0}}}, x[a], x[c], /*haveSides*/ false};
+    if (features.kind == Features::eEdges) {
+        const VEQTYV3Vector along = x[b] - x[a], alongOther = x[d] - x[c];
+        const auto [s, t] = FindNearest(x[a], along, x[c], alongOther);
+        return {{{{a, 1.0 - s}, {b, s}, {c, t - 1.0}, {d, -t}}},
+                x[a] + s * along,
+                x[c] + t * alongOther,
+                s > 0.0 && s < 1.0 && t > 0.0 && t < 1.0};
+    }
+    const VEQTYV3Vector corners[] = {x[b], x[c], x[d]};
+    ClosestPlace place(x[a]);
+    place.Try(corners);
+    const VEQTYV3Vector toC = x[c] - x[b], toD = x[d] - x[b], foot = place.GetPoint() - x[b], normal = Cross(toC, toD);
+    const double square = normal.SquareNorm();
+    const double ofC = square > 0.0 ? Dot(Cross(foot, toD), normal) / square : 0.0;
+    const double ofD = square > 0.0 ? Dot(Cross(toC, foot), normal) / square : 0.0;
+    return {{{{a, 1.0}, {b, ofC + ofD - 1.0}, {c, -ofC}, {d, -ofD}}},
+            x[a],
+            place.GetPoint(),
+            ofC > 0.0 && ofD > 0.0 && ofC + ofD < 1.0};
+}
+
+std::array<int, 2> SelfCollisions::Name(const Features& features, const Pair& pair) const {
+    if (features.kind == Features::eVertexAndTriangle) return {features.vertices[0], -1};
+    const auto name = [&](const Near::End& first, const Near::End& second) {
+        if (second.share == 0.0) return first.vertex;
+        if (first.share == 0.0) return second.vertex;
+        return mesh_.GetNbVertices() + mesh_.GetEdgeIdx(first.vertex, second.vertex);
+    };
+    return {name(pair.ends[0], pair.ends[1]), name(pair.ends[2], pair.ends[3])};
+}
+
+std::optional<SelfCollisions::Approach> SelfCollisions::Look(const Features& features, const Pair& pair,
+                                                             const VertexVectors& start) const {
     const VEQTYV3Vector way = pair.first - pair.second;
     const double length = way.Norm();
-    if (!(length < distance)) return 0.0;
-    const Pair atStart = findPair(vertices.start);
+    const Pair atStart = Locate(features, start);
     const VEQTYV3Vector before = atStart.first - atStart.second;
     // Who has passed through goes back.
     const bool hasPassed = pair.haveSides && atStart.haveSides && Dot(way, before) < 0.0;
     VEQTYV3Vector direction = length > 0.0 ? (hasPassed ? -way : way) : before;
-    if (!(direction.Normalize() > 0.0)) return 0.0;
+    if (!(direction.Normalize() > 0.0)) return {};
     double wanted = distance;
     if (pieces_[pair.ends[0].vertex] == pieces_[pair.ends[2].vertex]) {
-        const Pair atRest = findPair(atRest_);
+        const Pair atRest = Locate(features, atRest_);
         wanted = std::min(wanted, (atRest.first - atRest.second).Norm());
     }
-    const double missing = wanted - (hasPassed ? -length : length);
-    if (!(missing > 0.0)) return 0.0;
+    return Approach{direction, hasPassed ? -length : length, wanted, before.Norm()};
+}
+
+std::vector<SelfCollisions::Near> SelfCollisions::FindNear(const VertexVectors& start, const VertexVectors& now,
+                                                           double slack, int stamp) {
+    Prepare();
+    const double reach = distance + slack;
+    if (!(reach > 0.0)) return {};
+    UpdateHash(reach, stamp);
+    std::vector<std::pair<double, Near>> found;  // by how much they are farther apart than wanted
+    ForEachPair(now, reach, [&](const Features& features) {
+        const Pair pair = Locate(features, now);
+        if (!((pair.first - pair.second).SquareNorm() < reach * reach)) return;
+        const auto approach = Look(features, pair, start);
+        if (!approach || !(approach->distance < approach->wanted + slack)) return;
+        mostMissed_ = std::max(mostMissed_, approach->wanted - approach->before);
+        // Where edges don't cross, a vertex and a triangle meet.
+        if (features.kind == Features::eEdges && vertexTriangle && !pair.haveSides) return;
+        found.push_back({approach->distance - approach->wanted,
+                         {pair.ends, Name(features, pair), approach->direction, approach->wanted}});
+    });
+    std::ranges::stable_sort(found, {}, [](const auto& one) { return one.first; });
+    std::vector<Near> all;
+    for (const auto& [gap, near] : found)
+        all.push_back(near);
+    return all;
+}
+
+double SelfCollisions::SeparateAll(const Vertices& vertices, int stamp) {
+    UpdateHash(distance, stamp);
+    double total = 0.0;
+    ForEachPair(vertices.now, distance, [&](const Features& features) {
+        const double missing = Separate(vertices, features);
+        total += missing;
+        if (features.kind == Features::eVertices && missing > 0.0)
+            KeepOrder(vertices, features.vertices[0], features.vertices[2]);
+    });
+    return total;
+}
+
+double SelfCollisions::Separate(const Vertices& vertices, const Features& features) {
+    const Pair pair = Locate(features, vertices.now);
+    if (!((pair.first - pair.second).SquareNorm() < distance * distance)) return 0.0;
+    const auto approach = Look(features, pair, vertices.start);
+    if (!approach) return 0.0;
+    const double all = approach->wanted - approach->distance,
+                 missed = std::min(approach->wanted - approach->before, all);
+    const double missing = vertices.slack ? missed : all;
+    if (!(missing > vertices.slack.value_or(0.0))) return 0.0;
     VEQTYV3Vector moves[4];
     double give = 0.0, freely = 0.0;  // freely: if they lay on nothing
     for (int i = 0; i < 4; ++i) {
         const auto [vertex, share] = pair.ends[i];
-        const VEQTYV3Vector push = share * direction, &normal = vertices.normals[vertex];
+        const VEQTYV3Vector push = share * approach->direction, &normal = vertices.normals[vertex];
         moves[i] = vertices.inverseMasses[vertex] * (push - std::min(Dot(push, normal), 0.0) * normal);
         give += Dot(moves[i], push);
         freely += vertices.inverseMasses[vertex] * share * share;
@@ -167,111 +301,29 @@ double SelfCollisions::Separate(const Vertices& vertices, const FindPair& findPa
     // twice the way that is missing, and the rest stays missing.
     constexpr double least = 0.25;
     give = std::max(give, least * freely);
-    const double missed = std::clamp(wanted - before.Norm(), 0.0, missing);  // before the step
     VEQTYV3Vector sums[2];
     for (int i = 0; i < 4; ++i) {
         const auto [vertex, share] = pair.ends[i];
         const VEQTYV3Vector move = missing / give * moves[i];
         vertices.now[vertex] += move;
-        vertices.start[vertex] += missed / missing * move;
+        vertices.start[vertex] += std::max(missed, 0.0) / missing * move;
         sums[share < 0.0] += std::abs(share) * move;
     }
     AddRecord({pair.first, pair.second}, {pair.first + sums[0], pair.second + sums[1]});
     return missing;
 }
 
-double SelfCollisions::SeparateVertices(const Vertices& vertices) {
-    VertexVectors& x = vertices.now;
-    isDone_.assign(x.size(), 0);
-    double total = 0.0;
-    for (int i = 0; i < std::ssize(x); ++i) {
-        candidates_.RemoveAll();
-        mesh_.GetSpatialHashNeighbors(x[i], candidates_);
-        for (const int id : candidates_) {
-            int v[3];
-            if (mesh_.GetVerticesById(id, v) != 1 || v[0] == i || isDone_[v[0]]) continue;
-            const int j = v[0];
-            if (mesh_.AreNeighborVertices(i, j)) continue;
-            if (IsWithinOneSidedCell({i, j})) continue;
-            const double missing = Separate(vertices, [&](const VertexVectors& places) {
-                return Pair{{{{i, 1.0}, {i, 0.0}, {j, -1.0}, {j, 0.0}}}, places[i], places[j], /*haveSides*/ false};
-            });
-            if (missing == 0.0) continue;
-            total += missing;
-            VEQTYV3Vector &p = x[i], &q = x[j];
-            const double side = Dot(q - p, direction_);
-            if (!(IsGroupOrdered(j, i) && side < 0.0) && !(IsGroupOrdered(i, j) && side > 0.0)) continue;
-            // They change sides, the lighter one by more, and one that is held not at all.
-            const double a = vertices.inverseMasses[i], b = vertices.inverseMasses[j];
-            const VEQTYV3Vector way = 2.0 / (a + b) * (q - p);
-            p += a * way;
-            q -= b * way;
-            vertices.start[i] += a * way;
-            vertices.start[j] -= b * way;
-        }
-        isDone_[i] = 1;
-    }
-    return total;
-}
-
-double SelfCollisions::SeparateEdges(const Vertices& vertices) {
-    const VertexVectors& x = vertices.now;
-    isDone_.assign(mesh_.GetNbEdges(), 0);
-    double total = 0.0;
-    for (int e = 0; e < mesh_.GetNbEdges(); ++e) {
-        int ends[2];
-        mesh_.GetEdgeVertices(e, ends);
-        const int a = ends[0], b = ends[1];
-        candidates_.RemoveAll();
-        mesh_.GetSpatialHashNeighbors(x[a], candidates_);
-        mesh_.GetSpatialHashNeighbors(x[b], candidates_);
-        for (const int id : candidates_) {
-            int v[3];
-            if (mesh_.GetVerticesById(id, v) != 2 || Share(ends, 2, v, 2)) continue;
-            if (AreFar({x[a], x[b]}, {x[v[0]], x[v[1]]}, distance)) continue;
-            if (isDone_[mesh_.GetEdgeIdx(v[0], v[1])] || IsWithinOneSidedCell({a, b, v[0], v[1]})) continue;
-            total += Separate(vertices, [&](const VertexVectors& places) {
-                const VEQTYV3Vector alongA = places[b] - places[a], alongB = places[v[1]] - places[v[0]];
-                const auto [s, t] = FindNearest(places[a], alongA, places[v[0]], alongB);
-                return Pair{{{{a, 1.0 - s}, {b, s}, {v[0], t - 1.0}, {v[1], -t}}},
-                            places[a] + s * alongA,
-                            places[v[0]] + t * alongB,
-                            s > 0.0 && s < 1.0 && t > 0.0 && t < 1.0};
-            });
-        }
-        isDone_[e] = 1;
-    }
-    return total;
-}
-
-double SelfCollisions::SeparateVerticesFromTriangles(const Vertices& vertices) {
-    const VertexVectors& x = vertices.now;
-    double total = 0.0;
-    for (int i = 0; i < std::ssize(x); ++i) {
-        candidates_.RemoveAll();
-        mesh_.GetSpatialHashNeighbors(x[i], candidates_);
-        for (const int id : candidates_) {
-            int v[3];
-            if (mesh_.GetVerticesById(id, v) != 3 || Share(v, 3, &i, 1)) continue;
-            if (AreFar({x[i]}, {x[v[0]], x[v[1]], x[v[2]]}, distance)) continue;
-            if (IsWithinOneSidedCell({i, v[0], v[1], v[2]})) continue;
-            total += Separate(vertices, [&](const VertexVectors& places) {
-                const VEQTYV3Vector corners[] = {places[v[0]], places[v[1]], places[v[2]]};
-                ClosestPlace place(places[i]);
-                place.Try(corners);
-                const VEQTYV3Vector ab = corners[1] - corners[0], ac = corners[2] - corners[0],
-                                    foot = place.GetPoint() - corners[0], normal = Cross(ab, ac);
-                const double square = normal.SquareNorm();
-                const double beta = square > 0.0 ? Dot(Cross(foot, ac), normal) / square : 0.0;
-                const double gamma = square > 0.0 ? Dot(Cross(ab, foot), normal) / square : 0.0;
-                return Pair{{{{i, 1.0}, {v[0], beta + gamma - 1.0}, {v[1], -beta}, {v[2], -gamma}}},
-                            places[i],
-                            place.GetPoint(),
-                            beta > 0.0 && gamma > 0.0 && beta + gamma < 1.0};
-            });
-        }
-    }
-    return total;
+/// Two vertices on the wrong sides of each other change them, the lighter one by more, and one that is held not at all.
+void SelfCollisions::KeepOrder(const Vertices& vertices, int i, int j) const {
+    VEQTYV3Vector &p = vertices.now[i], &q = vertices.now[j];
+    const double side = Dot(q - p, direction_);
+    if (!(IsGroupOrdered(j, i) && side < 0.0) && !(IsGroupOrdered(i, j) && side > 0.0)) return;
+    const double a = vertices.inverseMasses[i], b = vertices.inverseMasses[j];
+    const VEQTYV3Vector way = 2.0 / (a + b) * (q - p);
+    p += a * way;
+    q -= b * way;
+    vertices.start[i] += a * way;
+    vertices.start[j] -= b * way;
 }
 
 // Cuts
@@ -296,29 +348,41 @@ bool Cuts(const VEQTYV3Vector& from, const VEQTYV3Vector& to, const std::array<V
 /// knows them, until that returns false.
 template <class Visit>
 void SelfCollisions::ForEachCut(const Visit& visit) const {
-    VEQTYVArray<int> candidates;
-    const auto locate = [&](const int(&v)[3]) {
-        std::array<VEQTYV3Vector, 3> places;
-        for (std::size_t k = 0; k < 3; ++k)
-            mesh_.GetVertexPosition(v[k], places[k]);
-        return places;
+    struct Facet {
+        int v[3];
+        std::array<VEQTYV3Vector, 3> corners;
+        VEQDynAABB box;
+        int lastMet;  // number of the one that it has been held against
     };
-    for (int t = 0; t < mesh_.GetNbTriangles(); ++t) {
-        int own[3];
-        if (mesh_.GetOrientedTriangle(t, own) != TYVDynSuccess) continue;
-        const auto p = locate(own);
+    std::vector<Facet> facets(mesh_.GetLastTriangle() - mesh_.GetFirstTriangle() + 1);
+    for (int t = 0; t < std::ssize(facets); ++t) {
+        Facet& facet = facets[t];
+        facet.lastMet = -1;
+        if (mesh_.GetVerticesById(mesh_.GetFirstTriangleFeatureId() + t, facet.v) != 3) continue;
+        for (std::size_t k = 0; k < 3; ++k) {
+            mesh_.GetVertexPosition(facet.v[k], facet.corners[k]);
+            facet.box.Add(facet.corners[k]);
+        }
+    }
+    VEQTYVArray<int> candidates;
+    for (int t = 0; t < std::ssize(facets); ++t) {
+        const Facet& own = facets[t];
         candidates.RemoveAll();
-        for (const VEQTYV3Vector& corner : p)
+        for (const VEQTYV3Vector& corner : own.corners)
             mesh_.GetSpatialHashNeighbors(corner, candidates);
         for (const int id : candidates) {
-            int other[3];
-            if (mesh_.GetVerticesById(id, other) != 3 || Share(own, 3, other, 3)) continue;
-            const auto q = locate(other);
-            if (AreFar({p[0], p[1], p[2]}, {q[0], q[1], q[2]}, 0.0)) continue;
+            const int number = id - mesh_.GetFirstTriangleFeatureId();
+            if (number < 0 || std::exchange(facets[number].lastMet, t) == t) continue;
+            const Facet& other = facets[number];
+            const auto lieApart = [&](int axis) {
+                return !(own.box.min[axis] <= other.box.max[axis] && other.box.min[axis] <= own.box.max[axis]);
+            };
+            if (lieApart(0) || lieApart(1) || lieApart(2) || Share(own.v, 3, other.v, 3)) continue;
             for (std::size_t k = 0; k < 3; ++k) {
                 const std::size_t next = (k + 1) % 3;
-                if (Cuts(q[k], q[next], p) && !visit({other[k], other[next]}, own)) return;
-                if (Cuts(p[k], p[next], q) && !visit({own[k], own[next]}, other)) return;
+                const auto &p = own.corners, &q = other.corners;
+                if (Cuts(q[k], q[next], p) && !visit({other.v[k], other.v[next]}, own.v)) return;
+                if (Cuts(p[k], p[next], q) && !visit({own.v[k], own.v[next]}, other.v)) return;
             }
         }
     }
@@ -326,8 +390,7 @@ void SelfCollisions::ForEachCut(const Visit& visit) const {
 
 /// Joins the vertices of what has got through each other in this step. Returns whether there is anything new.
 bool SelfCollisions::FindZones(const VertexVectors& start, int stamp, DisjointSets& zones) {
-    const int nbBuckets = static_cast<int>(std::min(10.0 * static_cast<double>(start.size()), 1e9));
-    mesh_.UpdateSpatialHash(vertexVertex, vertexTriangle, edgeEdge, distance, nbBuckets, stamp);
+    UpdateHash(distance, stamp);
     bool isNew = false;
     ForEachCut([&](const std::array<int, 2>& ends, const int(&corners)[3]) {
         if (Cuts(start[ends[0]], start[ends[1]], {start[corners[0]], start[corners[1]], start[corners[2]]}))

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <set>
 #include <utility>
 #include <vector>
@@ -11,11 +12,13 @@
 
 class VEQDynMesh;
 
-/// Keeps the layers of a soft body apart: moves vertices, edges and triangles that are nearer to each other than a
-/// distance, pair by pair, until little changes. What hangs together and is nearer at rest, as neighbours in a fine
-/// mesh are, may stay so. Pairs come from the spatial hash of the mesh. Each moves by its masses, so that no momentum
-/// comes from it. Who comes nearer in a step is stopped, and sent back if he has passed through; who has been too near
-/// before gets apart without any speed.
+/// Keeps the layers of a soft body apart: vertices, edges and triangles that are nearer to each other than a distance.
+/// What hangs together and is nearer at rest, as neighbours in a fine mesh are, may stay so. Pairs come from the
+/// spatial hash of the mesh.
+///
+/// While the body moves, `SoftBodyTouches` stops who comes nearer, by forces in balance with all others. What is left
+/// to do afterwards goes pair by pair, until little changes: who has been too near before gets apart without any speed,
+/// and who has passed through all the same goes back. Each moves by its masses, so that no momentum comes from it.
 class SelfCollisions {
 public:
     SelfCollisions(VEQDynMesh& mesh, const VertexVectors& atRest) : mesh_(mesh), atRest_(atRest) {}
@@ -41,10 +44,27 @@ public:
 
     struct Vertices {
         VertexVectors& now;
-        VertexVectors& start;                // of the step; go along with ways that give no speed
+        VertexVectors& start;  // of the step; go along with ways that give no speed
+        /// Of a body that moves: by so much layers may be too near. Forces have stopped who has come nearer in the
+        /// step, and who put their last error right would lift what lies there again and again. Nothing: there are
+        /// none.
+        std::optional<double> slack;
         std::vector<double> inverseMasses;   // 0: it stays where it is
         std::vector<VEQTYV3Vector> normals;  // of what it lies on: it does not go in there; 0 without
     };
+    /// Two places of layers that are near each other, each between some vertices.
+    struct Near {
+        struct End {
+            int vertex;
+            double share;  // of the place; negative for the second one
+        };
+        std::array<End, 4> ends;
+        std::array<int, 2> names;  // of a vertex, or beyond all vertices of an edge; −1: a triangle
+        VEQTYV3Vector normal;      // from the second one to the first one, as they stood when the step began
+        double distance;           // that is wanted
+    };
+    /// Where the mesh stands now, the nearest ones first: those that are less farther apart than wanted than this.
+    std::vector<Near> FindNear(const VertexVectors& start, const VertexVectors& now, double slack, int stamp);
     /// `showPositions` writes the positions into the mesh.
     template <class Show>
     void Resolve(const Vertices& vertices, int& stamp, const Show& showPositions);
@@ -58,25 +78,37 @@ public:
     const std::vector<Record>& GetRecords() const { return records_; }
 
 private:
-    /// Two places, each between some vertices.
+    /// What may come too near to each other: two vertices, two edges, or a vertex and a triangle.
+    struct Features {
+        enum Kind { eVertices, eEdges, eVertexAndTriangle } kind;
+        std::array<int, 4> vertices;
+    };
+    /// Where they are nearest to each other.
     struct Pair {
-        struct End {
-            int vertex;
-            double share;  // of the place; negative for the second one
-        };
-        std::array<End, 4> ends;
+        std::array<Near::End, 4> ends;
         VEQTYV3Vector first, second;
         bool haveSides;  // one can only be on the other side by having passed through
     };
+    static Pair Locate(const Features& features, const VertexVectors& x);
+    std::array<int, 2> Name(const Features& features, const Pair& pair) const;
+    /// How a pair stands, and should.
+    struct Approach {
+        VEQTYV3Vector direction;          // in which the first place gets away from the second one
+        double distance, wanted, before;  // before: when the step began
+    };
+    /// Nothing where there is no direction.
+    std::optional<Approach> Look(const Features& features, const Pair& pair, const VertexVectors& start) const;
+    /// Calls `visit(features)` for all that may be nearer to each other than a distance, as far as the hash knows.
+    template <class Visit>
+    void ForEachPair(const VertexVectors& x, double reach, Visit visit);
+    void Prepare();
     void FindPieces();
     void PrepareCells();
+    void UpdateHash(double reach, int stamp);
     double SeparateAll(const Vertices& vertices, int stamp);
-    double SeparateVertices(const Vertices& vertices);
-    double SeparateEdges(const Vertices& vertices);
-    double SeparateVerticesFromTriangles(const Vertices& vertices);
-    /// Returns by how much the pair was too near. `findPair` finds the two places among given positions.
-    template <class FindPair>
-    double Separate(const Vertices& vertices, const FindPair& findPair);
+    /// Returns by how much they were too near.
+    double Separate(const Vertices& vertices, const Features& features);
+    void KeepOrder(const Vertices& vertices, int i, int j) const;
     template <class Visit>
     void ForEachCut(const Visit& visit) const;
     bool FindZones(const VertexVectors& start, int stamp, DisjointSets& zones);
@@ -95,9 +127,11 @@ private:
     int nbCells_ = -1;
     std::vector<char> cellMayFold_;
     std::vector<Record> records_;
+    double mostMissed_ = 0.0;  // by which layers have been too near when the step under way began
 
     // Work space
-    std::vector<char> isDone_;
+    std::vector<char> isDone_;  // by the ids of features
+    std::vector<int> lastMet_;
     VEQTYVArray<int> candidates_;
 };
 
@@ -105,12 +139,12 @@ template <class Show>
 void SelfCollisions::Resolve(const Vertices& vertices, int& stamp, const Show& showPositions) {
     if (!IsOn()) return;
     showPositions();
-    if (pieces_.empty()) FindPieces();
-    if (usesCells) PrepareCells();
+    Prepare();
     records_.clear();
     const VertexVectors start = vertices.start;
     double previous = -1.0;
-    for (int pass = 0; pass < nbPasses; ++pass) {
+    const bool areTooNear = !vertices.slack || std::exchange(mostMissed_, 0.0) > *vertices.slack;
+    for (int pass = 0; areTooNear && pass < nbPasses; ++pass) {
         const double total = SeparateAll(vertices, ++stamp);
         showPositions();
         const double gain = previous - total;

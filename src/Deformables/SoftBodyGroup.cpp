@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cmath>
 #include <map>
 #include <span>
 #include <unordered_map>
@@ -151,6 +152,12 @@ void SoftBodyGroup::Prepare() {
         for (const auto& [member, vertex, share] : touch.vertices)
             additions[member][vertex] += 2.0 * touch.stiffness * std::abs(share);
     }
+    for (std::vector<double>& ofMember : additions) {
+        for (double& addition : ofMember) {
+            constexpr double perOctave = 4.0;  // so it seldom changes, and the matrix with it
+            if (addition > 0.0) addition = std::exp2(std::ceil(perOctave * std::log2(addition)) / perOctave);
+        }
+    }
     NumberWholes();
     for (std::size_t i = 0; i < members_.size(); ++i)
         members_[i].body->PrepareSupports(additions[i]);
@@ -241,6 +248,13 @@ void SoftBodyGroup::NumberWholes() {
     }
 }
 
+/// Layers of one piece neither push it nor turn it.
+bool SoftBodyGroup::IsWithinWhole(const Touch& touch) const {
+    if (!touch.IsWithin()) return false;
+    const SoftBodyWholes& wholes = members_[touch.one].body->wholes_;
+    return wholes.GetWhole(touch.vertices.front().number) == wholes.GetWhole(touch.vertices.back().number);
+}
+
 /// Calls `visit(levers, force, stiffness)` for all that stands between two wholes. The levers tell how the motion of
 /// each whole moves the place at which the force acts on it.
 template <class Visit>
@@ -259,6 +273,7 @@ void SoftBodyGroup::ForEachSpring(Visit visit) {
         }
     };
     for (const Touch& touch : touches_.GetAll()) {
+        if (IsWithinWhole(touch)) continue;
         levers.clear();
         for (const auto& [member, vertex, share] : touch.vertices)
             addVertex(members_[member], Export(members_[member].view.placement.GetMatrix()), vertex, share);
@@ -448,16 +463,25 @@ double SoftBodyGroup::Balance() {
 /// at full speed: so it begins anew whenever the ground suddenly carries more or less. Who yields, or is kicked by the
 /// host, would feel too little by that, since part of each push comes in later steps.
 void SoftBodyGroup::EndSmoothMotion() {
-    if (!touches_.GetAll().empty()) return;
-    for (const Member& member : members_) {
-        VEQDynSoftBody& body = *member.body;
+    if (!std::ranges::all_of(touches_.GetAll(), &Touch::IsWithin)) return;
+    for (std::size_t i = 0; i < members_.size(); ++i) {
+        VEQDynSoftBody& body = *members_[i].body;
         if (!body.supports_.GetCarriers().empty() || body.isKicked_) continue;
         VEQTYV3Vector former, now;
         for (const VEQDynSoftBody::Load& load : body.loads_)
             former += load.force;
         for (const SoftBodySupports::Support& support : body.supports_.GetAll())
             now += support.load;
-        if ((now - former).Norm() > 0.5 * std::max(now.Norm(), former.Norm())) body.hasFormerState_ = false;
+        // What its layers bear cancels out.
+        double formerWithin = 0.0, nowWithin = 0.0;
+        for (const VEQDynSoftBody::TouchLoad& load : body.touchLoads_)
+            formerWithin += load.force.Norm();
+        for (const Touch& touch : touches_.GetAll())
+            nowWithin += touch.one == static_cast<int>(i) ? touch.load.Norm() : 0.0;
+        constexpr double suddenly = 0.5;
+        if ((now - former).Norm() > suddenly * std::max(now.Norm(), former.Norm()) ||
+            std::abs(nowWithin - formerWithin) > suddenly * std::max(nowWithin, formerWithin))
+            body.hasFormerState_ = false;
     }
 }
 
@@ -546,6 +570,7 @@ void SoftBodyGroup::GetApart() {
         }
     }
     for (Touch& touch : touches_.GetAll()) {
+        if (touch.IsWithin()) continue;
         const auto getWhole = [&](const Touch::Vertex& vertex) {
             return members_[vertex.body].firstWhole + members_[vertex.body].body->wholes_.GetWhole(vertex.number);
         };

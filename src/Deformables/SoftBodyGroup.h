@@ -42,6 +42,7 @@ private:
         Eigen::Index row;  // of a whole
         Eigen::Matrix<double, 3, 6> motion;
     };
+    bool IsWithinWhole(const Touch& touch) const;
     template <class Visit>
     void ForEachSpring(Visit visit);
     template <class Visit>

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <array>
+#include <map>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -11,7 +13,8 @@ class VEQDynSoftBody;
 /// Where soft bodies touch each other within a step, and what they carry there; in world axes and the host's units.
 ///
 /// A touch is a spring between a vertex of the one and a triangle of the other, or between an edge of each. It pushes
-/// both alike and comes to hold exactly, as the contacts of `SoftBodySupports` do.
+/// both alike and comes to hold exactly, as the contacts of `SoftBodySupports` do. Layers of one body touch each other
+/// in the same way.
 class SoftBodyTouches {
 public:
     /// On which side of another body's surface the vertices of a body stay, if they look out for it.
@@ -24,7 +27,7 @@ public:
     };
     struct Touch {
         int one, other;               // bodies
-        std::array<int, 2> features;  // a vertex and −1, or two edges
+        std::array<int, 2> features;  // a vertex and −1, or two edges; within a body as `SelfCollisions` names them
         /// The sum of shares by places is the way from the place on the other one to that on the first one.
         struct Vertex {
             int body, number;
@@ -38,6 +41,9 @@ public:
         double keptDepth = 0.0;                      // by which they are left within each other
         double missing = 0.0;                        // of the way apart that they should have gone since
         VEQTYV3Vector load = {}, force = {};
+
+        /// Of two layers of one body.
+        bool IsWithin() const { return one == other; }
     };
 
     /// Returns the number by which all others know the body.
@@ -65,11 +71,21 @@ private:
     void Look(Body& body) const;
     void FindThoseOfVertices(int of, int on, Side side);
     void FindThoseOfEdges(int one, int other);
-    bool IsKnown(int one, int other, const std::array<int, 2>& features) const;
+    void FindThoseWithin(int number);
+    /// Bodies and features, with the number of the touch.
+    auto GetKnown(int one, int other, const std::array<int, 2>& features) const {
+        const auto [first, end] = numbers_.equal_range({one, other, features[0], features[1]});
+        return std::ranges::subrange(first, end);
+    }
+    bool IsKnown(int one, int other, const std::array<int, 2>& features) const {
+        return !GetKnown(one, other, features).empty();
+    }
     void Add(Touch touch, double distance);
     VEQTYV3Vector Measure(const Touch& touch, std::vector<VEQTYV3Vector> Body::*places) const;
 
     std::vector<Body> bodies_;
     std::vector<Pair> pairs_;
     std::vector<Touch> touches_;
+    std::multimap<std::array<int, 4>, std::size_t> numbers_;  // of touches; see `GetKnown`
+    bool hasLooked_ = false;
 };

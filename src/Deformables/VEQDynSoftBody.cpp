@@ -35,7 +35,8 @@ VEQDynSoftBody::VEQDynSoftBody(VEQMemAllocator& allocator, VEQDynMesh& mesh)
       alignments_(allocator),
       system_(allocator),
       seen_(allocator),
-      selfCollisions_(mesh, atRest_) {
+      selfCollisions_(mesh, atRest_),
+      seenLayers_(allocator) {
     objectType_ = eSoft;
     hasOwnMotion_ = true;
     mesh.BuildAdjacencyMaps();

@@ -225,6 +225,11 @@ private:
     /// The same at the end of a step, with a way for each piece.
     void Put(std::span<const VEQTYV3Vector> ways);
     void FindSupports(const DeformableView& view, double h);
+    /// Whether its layers push each other while it moves.
+    bool MindsItself() const { return isDynamic_ && selfCollisions_.IsOn() && selfCollisions_.nbPasses > 0; }
+    /// Those that touch each other, or may come to do so in the step. After the first time only what is new.
+    std::vector<SelfCollisions::Near> FindNearLayers(bool isFirst);
+    bool HasDeformed(double least) const;
     /// Touches of other soft bodies make vertices stiffer by this much.
     void PrepareSupports(const std::vector<double>& ofTouches);
     void FindForces(const DeformableView& view);
@@ -344,6 +349,7 @@ private:
     double thickness_ = -1.0;
     double friction_ = 0.3f;
     SelfCollisions selfCollisions_;
+    VertexVectors seenLayers_;  // places of the vertices where layers have been looked for
     int hashStamp_ = 0;
 
     Timings timings_;

@@ -16,6 +16,7 @@
 #include "Model/Forces/VEQDynForce.h"
 #include "Numerics/Integrators/FreeRotation.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/Queries/VEQDynAABB.h"
 #include "Support/DisjointSets.h"
 #include "Support/Environment.h"
 #include "Support/EnvironmentVariables.h"
@@ -280,6 +281,28 @@ void VEQDynSoftBody::EndStep(double h) {
     UpdateMesh();
 }
 
+std::vector<SelfCollisions::Near> VEQDynSoftBody::FindNearLayers(bool isFirst) {
+    const Timer timer(timings_.selfCollisions);
+    // A layer that has been stopped is met by the next one, which falls on. Once all others are in balance, only who is
+    // clearly too near is worth beginning anew.
+    const double slack = GetContactSlack(), fall = step_ * step_ * acceleration_.Norm();
+    if (!isFirst && !HasDeformed(slack)) return {};
+    seenLayers_ = x_;
+    mesh_.SetVertexPositions(x_);
+    const std::vector<SelfCollisions::Near> layers =
+        selfCollisions_.FindNear(start_, x_, isFirst ? slack + fall : -slack, ++hashStamp_);
+    mesh_.SetVertexPositions(start_);  // others meet it there
+    return layers;
+}
+
+/// Whether vertices have moved against each other so far since its layers have been looked for.
+bool VEQDynSoftBody::HasDeformed(double least) const {
+    VEQDynAABB ways;
+    for (std::size_t i = 0; i < x_.size(); ++i)
+        ways.Add(x_[i] - seenLayers_[i]);
+    return !ways.IsEmpty() && (ways.max - ways.min).Norm() > least;
+}
+
 void VEQDynSoftBody::ResolveSelfCollisions() {
     std::vector<double> inverseMasses(x_.size());
     std::vector<VEQTYV3Vector> normals(x_.size());
@@ -290,7 +313,8 @@ void VEQDynSoftBody::ResolveSelfCollisions() {
         normals[i] = contacts_[i].normal;
     }
     const VertexVectors x = x_, start = start_;
-    selfCollisions_.Resolve({x_, start_, inverseMasses, normals}, hashStamp_, [this] { UpdateMesh(); });
+    const std::optional<double> slack = isDynamic_ ? std::optional(GetContactSlack()) : std::nullopt;
+    selfCollisions_.Resolve({x_, start_, slack, inverseMasses, normals}, hashStamp_, [this] { UpdateMesh(); });
     double mass = 0.0;
     VEQTYV3Vector sum;
     for (std::size_t i = 0; i < x_.size(); ++i) {
