@@ -191,8 +191,9 @@ public:
     virtual void SetNewmarkParameters(double beta, double gamma);
     /// Relative change of the contact forces at which their iteration ends, and the most rounds that it takes. At first
     /// that is 0.01 and 25, which is too few in large heaps where a body rests on others that weigh less than a
-    /// hundredth of it, and in joint coordinates 0.001 and 250. Until the host sets them, bodies that come to rest get
-    /// more, also on joints, but not in joint coordinates. What the host sets holds in both modes.
+    /// hundredth of it, and in joint coordinates 0.001 and 250. Unless the host sets fewer rounds, bodies that come to
+    /// rest get as many as they need, also on joints, but not in joint coordinates. What the host sets holds in both
+    /// modes.
     virtual void SetTolerance(double tolerance);
     virtual double GetTolerance() const;
     virtual void SetMaxIterations(int iterations);

@@ -2,6 +2,7 @@
 
 #include <TYVDynamics/TYVDynEnumerations.h>
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
@@ -30,13 +31,16 @@ struct MotionSettings {
     /// Until the host sets them, mechanisms in joint coordinates have first values of their own.
     Exactness GetExactness(bool ofJointCoordinates) const {
         const Exactness first = ofJointCoordinates ? Exactness{0.001, 250} : Exactness{0.01, firstMaxIterations_};
-        return {tolerance.value_or(first.tolerance), maxIterations.value_or(first.maxIterations), GetMostIterations()};
+        return {tolerance.value_or(first.tolerance), maxIterations.value_or(first.maxIterations),
+                HasFewerThan(first.maxIterations) ? 0 : GetMostIterations()};
     }
 
     /// The same for what comes to rest, also on joints, but not in joint coordinates: exact enough for the test whether
     /// it does, and rounds enough to reach through a tower of some twenty.
     Exactness GetExactnessOfSettling() const {
-        return {tolerance.value_or(1e-4), maxIterations.value_or(4 * firstMaxIterations_), GetMostIterations()};
+        const int first = 4 * firstMaxIterations_;
+        if (HasFewerThan(firstMaxIterations_)) return {tolerance.value_or(1e-4), *maxIterations};
+        return {tolerance.value_or(1e-4), std::max(maxIterations.value_or(first), first), GetMostIterations()};
     }
 
     /// Bodies lose their velocities after each step.
@@ -46,8 +50,9 @@ struct MotionSettings {
     bool LosesVelocities() const { return isSpecialMode || isInertiaIgnored; }
 
 private:
-    /// What the host has set holds.
-    int GetMostIterations() const { return maxIterations ? 0 : 40 * firstMaxIterations_; }
+    /// Whether the host wants to wait for fewer rounds than at first. More of them take none away from anybody.
+    bool HasFewerThan(int first) const { return maxIterations && *maxIterations < first; }
+    int GetMostIterations() const { return 40 * firstMaxIterations_; }
 
     int firstMaxIterations_;
 };

@@ -13,6 +13,7 @@
 #include "Numerics/FourColumns.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/Impulses/ContactImpulses.h"
+#include "Solvers/Meetings/MeetingRules.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynMSSingleBodySimulator.h"
@@ -39,9 +40,8 @@ bool IsSettling(const VEQDynMSSimuIsland& island, double h) {
                                [h](const auto* body) { return body->IsSlowerThanFall(h) && !IsKicked(*body, h); });
 }
 
-/// Whether most of them move about, as in a heap into which others fall. Those at rest notice the errors of rough
-/// impulses, and who is thrown himself goes through others by them.
-bool IsStirred(const VEQDynMSSimuIsland& island, double h) {
+/// Whether most of them move about. Who is thrown himself goes through others by the errors of rough impulses.
+bool DoMostMoveAbout(const VEQDynMSSimuIsland& island, double h) {
     const auto movesAbout = [h](const VEQDynPhysical* body) {
         return !body->IsSlowerThanFall(h) && h * body->GetState().linearVelocity.Norm() < body->GetHalfThickness();
     };
@@ -294,18 +294,23 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     haveNewLoads_ = isSettling_ && SpreadNewLoads();
     haveBlows_ = island_->HasBlows(h);
     leastSoftness_ = 1.0;
+    nbSliding_ = 0;
+    const VEQDynWorld* world = island_->GetBodies().front()->GetWorld();
+    const double fall = world ? h * world->GetGravity().Norm() : 0.0;
     impulses_.Begin(2 * bodies_.size(), touches_.size());
     const double lag = 0.5 - GetShareOfNewVelocity(settings_.integratorType);
     DoFast([&] {
         for (std::size_t i = 0; i < touches_.size(); ++i) {
             if (i + nbAhead < touches_.size()) Fetch(*touches_[i + nbAhead].contact);
-            BuildContact(touches_[i], h, lag);
+            const Four& start = BuildContact(touches_[i], h, lag).start;
+            nbSliding_ += start[1] * start[1] + start[2] * start[2] > fall * fall;
             impulses_.TakeUp();
         }
     });
 }
 
-void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch, double h, double lag) {
+const Impulses::Contact& VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch, double h,
+                                                                                  double lag) {
     const VEQDynCollision& collision = *touch.contact;
     const VEQTYV3Point& point = collision.GetMeetingPoint();
     const VEQDynCollision::Directions directions = collision.GetDirections();
@@ -360,6 +365,14 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContact(const Touch& touch
         isHitHard_ |= -h * contact.start[0] > thickness;  // by weight alone thin ones at rest would be, too
         wasHitHard_ |= h * contact.impulse[0] * contact.normalResponse > thickness;
     }
+    return contact;
+}
+
+/// Whether most of them move about, as in a heap into which others fall. Those at rest notice the errors of rough
+/// impulses, and so does a stack that sinks in under its weight: there nobody slides.
+bool VEQDynMSOptimizedConstraintSolverSimulator::IsStirred(double h) const {
+    constexpr double fewest = 0.1;  // share of the contacts
+    return !isSettling_ && nbSliding_ > fewest * static_cast<double>(touches_.size()) && DoMostMoveAbout(*island_, h);
 }
 
 /// By conjugate directions an error falls by exp(−2 √s) in each round, where s is the softness of the contacts as a
@@ -372,18 +385,19 @@ int VEQDynMSOptimizedConstraintSolverSimulator::CountRoundsThatSettle() const {
 void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
     const MotionSettings::Exactness ofSettling = settings_.GetExactnessOfSettling();
     MotionSettings::Exactness wanted = settings_.GetExactness(false);
-    const bool isStirred = !isSettling_ && IsStirred(*island_, h);
+    const bool isStirred = IsStirred(h);
     if (!isStirred) {  // those at rest have to stay so, also where one is knocked out
         wanted.tolerance = ofSettling.tolerance;
         wanted.maxIterations =
             std::max(std::min(CountRoundsThatSettle(), ofSettling.maxIterations), wanted.maxIterations);
-        // Of the half length that errors may take bodies: weight sinks in as far, so nobody loses touch and rocks.
+        // Of the half side that errors may take bodies: weight sinks in as far, so nobody loses touch and rocks.
         // While a blow goes through a tower, it bears ten times as much, but leans over and falls if nobody looks.
         constexpr double calm = 1.5e-4, calmUnderBlows = 10.0 * calm, still = 0.01 * calm;
-        const auto getHalfLength = [](const VEQDynPhysical* body) { return body->GetHalfLength(); };
-        const double length = getHalfLength(*std::ranges::min_element(island_->GetBodies(), {}, getHalfLength));
-        wanted.calm = (isSettling_ ? calm : calmUnderBlows) / h * length;
-        if (!settings_.tolerance) wanted.still = still / h * length;
+        double thinnest = HUGE_VAL;
+        for (const VEQDynPhysical* body : island_->GetBodies())
+            thinnest = std::min(thinnest, GetHalfSide(*body));
+        wanted.calm = (isSettling_ ? calm : calmUnderBlows) / h * thinnest;
+        if (!settings_.tolerance) wanted.still = still / h * thinnest;
     }
     if (haveNewLoads_) impulses_.FitStart();
     if (wasHitHard_) impulses_.ForgetBlows();

@@ -59,7 +59,8 @@ private:
     bool SpreadNewLoads();
     void BuildContacts(double h);
     /// The lag is that of `VEQDynCollision::Pressure`.
-    void BuildContact(const Touch& touch, double h, double lag);
+    const Impulses::Contact& BuildContact(const Touch& touch, double h, double lag);
+    bool IsStirred(double h) const;
     int CountRoundsThatSettle() const;
     void SolveContacts(double h);
     void StoreImpulses(double h);
@@ -80,6 +81,7 @@ private:
     bool isHitHard_ = false;
     bool wasHitHard_ = false;     // in the last step
     bool isPressedHard_ = false;  // the loads of somebody take him farther than his own size
+    int nbSliding_ = 0;           // contacts, faster than weight makes a body in the step
     double leastSoftness_ = 1.0;  // of all contacts, as a share of how they answer impulses
 
     // They only grow, so that a steady simulation allocates nothing.

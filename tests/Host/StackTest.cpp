@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <string>
 #include <vector>
 
@@ -629,6 +630,35 @@ TEST(Stack, LeaningPilesOfCoinsStandInLongSteps) {
 }
 
 /// Thin ones tumble by many radians in a step where others throw them back.
+/// Each lies a little aside. They sink in together at first, which is no stir, and a host's own limit for the rounds of
+/// the solver takes none away.
+TEST(Stack, HighPilesOfPlatesAndChipsStand) {
+    struct Case {
+        double radius, half, density;  // m, kg/m³
+        int nb;
+        double step;
+        int rounds;  // 0: left to the library
+    };
+    for (const auto& [radius, half, density, nb, step, rounds] :
+         {Case{0.13, 0.008, 2400, 24, 0.01, 0}, Case{0.13, 0.008, 2400, 24, 0.004, 0},
+          Case{0.0195, 0.00165, 2500, 20, 0.01, 100}}) {
+        Scene scene({.friction = 0.3, .restitution = 0.1, .step = step});
+        if (rounds > 0) scene.solver->SetMaxIterations(rounds);
+        scene.Floor();
+        std::vector<TYVDynRigidBody*> pile;
+        std::vector<Vector> starts;
+        for (int i = 0; i < nb; ++i) {
+            const double aside = 0.03 * radius;
+            starts.push_back({aside * std::sin(7.0 * i), aside * std::cos(4.0 * i), (2 * i + 1) * half});
+            const double mass = density * 2.0 * half * std::numbers::pi * radius * radius;
+            pile.push_back(scene.Cylinder(radius, half, mass, starts.back()));
+        }
+        scene.Run(3.0);
+        for (int i = 0; i < nb; ++i)
+            EXPECT_LT((scene.Position(pile[i]) - starts[i]).Norm(), 0.15 * radius) << i << ", " << step << " s";
+    }
+}
+
 TEST(Stack, CoinsGetNoFasterInAHeap) {
     for (const double step : {0.02, 0.025}) {
         Scene scene({.friction = 0.4, .restitution = 0.3, .step = step});

@@ -352,6 +352,7 @@ void Impulses::Solve(MotionSettings::Exactness wanted, double energyShare) {
     const auto rebounds = [](const Contact& contact) { return Rebounds(contact.law.normal); };
     if (contacts_.size() <= few && std::ranges::any_of(contacts_, rebounds)) {
         wanted.tolerance = std::min(wanted.tolerance, exact);
+        wanted.still = 0.0;
         energyShare = std::min(energyShare, exact * exact);
     }
     areDrivesSolved_ = true;
