@@ -7,6 +7,9 @@
 #include "Collision/VEQDynNarrowPhase.h"
 #include "Support/Fetch.h"
 
+/// As a share of the step: what a blow brings together elsewhere by then touches now.
+inline constexpr double atOnce = 0.1;
+
 /// Simple responses of one thread. They serve again once nobody else needs them, so that a steady simulation makes
 /// none.
 class VEQDynCollisionDetection::ResponsePool {
@@ -70,6 +73,7 @@ struct alignas(64) VEQDynCollisionDetection::Placed {
     bool isConvex = false;
     bool isPlain = false;  // something may be kept of the pairs that it belongs to
     bool isRound = false;  // it touches with other points as it turns
+    bool waits = false;    // for a blow, where it has met somebody
     const VEQDynCollidable* carrier = nullptr;
 
     VEQDynNarrowPhase::Operand GetOperand() const { return {shape, placement, 0, 0, carrier}; }

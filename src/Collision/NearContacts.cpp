@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr double atOnce = 0.1;  // as a share of the step: what a blow brings together elsewhere by then touches now
-
 /// A pair may have this many contacts before some are left out.
 constexpr std::size_t manyContacts = 4;
 

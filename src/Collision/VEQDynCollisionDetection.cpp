@@ -266,6 +266,7 @@ void VEQDynCollisionDetection::NotePlace(int i) {
         const double h = solver_.GetStep();
         placed.leap = FromImplDistance(factory, h * h * body->GetAcceleration()[0].Norm());
         placed.stride = FromImplDistanceVector(factory, h * body->GetVelocity().linear);
+        placed.waits = body->delay.time > 0.0;
     }
     placed.margin = clearly * placed.shape->GetDiameter();
     placed.isConvex = placed.shape->IsConvex();
@@ -275,14 +276,15 @@ void VEQDynCollisionDetection::NotePlace(int i) {
     placed.isRound = kind != eBox && kind != eMesh && kind != ePlane && kind != eHeightField;
 }
 
-/// Whether two convex shapes are still apart, by more than loads may bring them together, along the direction that has
-/// told them apart before.
+/// Whether two convex shapes are still apart, by more than loads may bring them together, or a blow at once, along the
+/// direction that has told them apart before.
 bool VEQDynCollisionDetection::AreStillApart(const Pair& pair) {
     const Placed &a = placed_[pair.i], &b = placed_[pair.j];
     if (warmStart_ || pair.number < 0 || !a.isPlain || !b.isPlain || !a.isConvex || !b.isConvex) return false;
     Gap& gap = gaps_[pair.number];
     if (gap.direction == VEQTYV3Vector()) return false;
-    const double gone = a.gone + b.gone, needed = a.reach + b.reach + std::max(a.margin, b.margin) +
+    const double soon = a.waits || b.waits ? atOnce * (a.stride - b.stride).Norm() : 0.0;
+    const double gone = a.gone + b.gone, needed = a.reach + b.reach + soon + std::max(a.margin, b.margin) +
                                                   std::abs(Dot(a.drift - b.drift, gap.direction));
     if (gap.end - gone > needed) return true;
     const double distance = MeasureGapAlong(gap.direction, a, b);

@@ -105,6 +105,25 @@ TEST(Collision, WhatFallsLevelReboundsLevel) {
     }
 }
 
+/// The first one has just been hit when it comes to the two behind it, and meets both at once: the one that was a hair
+/// farther away had stayed behind.
+TEST(Collision, ABallPartsTwoOthersAsMirrorImages) {
+    constexpr double step = 0.001, radius = 0.0286, apart = 2.002 * radius, speed = 8.0;
+    for (const double early : {0.03, 0.28, 0.53, 0.78}) {
+        Scene scene({.gravity = {}, .friction = 0.0, .restitution = 0.95, .step = step});
+        scene.Ball(radius, 0.17, {});
+        TYVDynRigidBody* behind[2];
+        for (const int i : {0, 1})
+            behind[i] = scene.Ball(radius, 0.17, {apart * std::sqrt(0.75), (i - 0.5) * apart, 0});
+        scene.SetVelocity(scene.Ball(radius, 0.17, {-0.3 - early * speed * step, 0, 0}), {speed, 0, 0});
+        scene.Run(0.1);
+        const Vector one = scene.Velocity(behind[0]), other = scene.Velocity(behind[1]);
+        EXPECT_GT(one.x, 0.5 * speed) << early;
+        EXPECT_NEAR(one.x, other.x, 0.01 * speed) << early;
+        EXPECT_NEAR(one.y, -other.y, 0.01 * speed) << early;
+    }
+}
+
 /// Nor what a joint holds: it lands in a heap of limbs, one of which after the other whips down.
 TEST(Collision, NobodySeesHingedBodiesWithinTheFloorEither) {
     constexpr double length = 0.4, half = 0.05, visible = 0.2 * half;
