@@ -21,6 +21,7 @@ TreeLoads::TreeLoads(VEQDynRRTree& tree)
 
 void TreeLoads::ForgetPushes() {
     pushes_.assign(onLinks.size(), VEQDynWrench());
+    ofSprings_ = pushes_;
     nodePushes_.assign(tree_.HasModes() ? equations_.GetNbVelocities() : 0, 0.0);
 }
 
@@ -198,9 +199,14 @@ void TreeLoads::NotePush(int link, const VEQDynPositionableNode* node, const VEQ
     if (tree_.HasModes()) dynamics_.AddNodeLoad(link, node, load, nodePushes_);
 }
 
-void TreeLoads::AddPushes() {
+void TreeLoads::NoteSpring(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load) {
+    NotePush(link, node, load);
+    ofSprings_[link] += load;
+}
+
+void TreeLoads::AddPushes(bool withSprings) {
     for (std::size_t i = 0; i < onLinks.size(); ++i)
-        onLinks[i] += pushes_[i];
+        onLinks[i] += withSprings ? pushes_[i] : pushes_[i] - ofSprings_[i];
     AddMultiple(1.0, nodePushes_, dynamics_.dofForces);
 }
 

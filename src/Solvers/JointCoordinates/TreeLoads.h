@@ -51,10 +51,12 @@ public:
 
     /// Counts a load within bounds, as if it acted throughout: on a link's body, or one of its flexible nodes.
     void NotePush(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load);
+    /// The same of a spring of the mechanism's own.
+    void NoteSpring(int link, const VEQDynPositionableNode* node, const VEQDynWrench& load);
     const std::vector<VEQDynWrench>& GetPushes() const { return pushes_; }
     void ForgetPushes();
-    /// At the end of the step these are loads like all others.
-    void AddPushes();
+    /// At the end of the step these are loads like all others. Who asks the springs again leaves them out.
+    void AddPushes(bool withSprings = true);
     /// And so is what has changed with the way.
     void AddChanged();
 
@@ -68,7 +70,7 @@ private:
     TreeDynamics& dynamics_;
     MechanismIntegration::Actions actions_;  // `onLinks` is copied to it
     std::vector<VEQDynWrench> all_;          // work space
-    std::vector<VEQDynWrench> pushes_;
+    std::vector<VEQDynWrench> pushes_, ofSprings_;
     std::vector<double> nodePushes_;              // along the modes
     std::vector<double> steadyForces_, ofJoint_;  // work space
 };

@@ -158,7 +158,7 @@ void TreeStep::MeasureAccelerations(std::vector<double>& accelerations) {
 
 void TreeStep::MeasureDrivenAccelerations(std::vector<double>& accelerations) {
     GatherLoads();
-    loads_.AddPushes();
+    loads_.AddPushes(false);
     reactions_.TakeOutFormerMotors(loads_.onLinks);
     dynamics_.dofForces.resize(state_.velocities.size());
     for (const FollowedDrives::Drive& drive : exactIntegration_.GetDrives()) {
@@ -380,7 +380,8 @@ void TreeStep::Push(const VEQDynConstraint& relation, bool isContact, const std:
         const VEQDynPhysical* body = GetBody(relation, side);
         if (!body || body->tree != &tree_) continue;
         const VEQDynPositionableNode* node = !joint ? nullptr : side == 0 ? joint->GetFrameA() : joint->GetFrameB();
-        loads_.NotePush(body->link, node, loads[side]);
+        joint && joint->AsElastic() ? loads_.NoteSpring(body->link, node, loads[side])
+                                    : loads_.NotePush(body->link, node, loads[side]);
     }
     if (!lasting.empty()) return loads_.lasting.AddOfJoint(lasting);
     loads_.LetLast(relation, isContact, {loads[0] - blows[0], loads[1] - blows[1]});

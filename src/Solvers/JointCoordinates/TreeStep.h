@@ -88,7 +88,7 @@ public:
     void Push(const VEQDynConstraint& relation, bool isContact, const std::array<VEQDynWrench, 2>& loads,
               const std::array<VEQDynWrench, 2>& blows, const std::vector<double>& lasting);
     /// The same from a stiff spring, which pulls by its rows.
-    void AddSpringLoad(int link, const VEQDynWrench& load) { loads_.NotePush(link, nullptr, load); }
+    void AddSpringLoad(int link, const VEQDynWrench& load) { loads_.NoteSpring(link, nullptr, load); }
     /// `MeasureSpeed` no longer knows of any answer.
     void LookAheadAgain();
     /// Whether loads can turn with the mechanism.

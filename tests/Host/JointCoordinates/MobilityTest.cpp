@@ -198,6 +198,27 @@ TEST(Mobility, TellsWhatKeepsFreeTurnsAtTheirSpeeds) {
     }
 }
 
+/// A stiff bushing holds an arm, whose end a motor holds: nothing else has to.
+TEST(Mobility, CountsStiffSpringsBesideMotorsOnce) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    TYVDynRigidBody *ground = scene.Rod(1.0, {}), *upper = scene.Rod(1.0, {0.5, 0, 0}),
+                    *lower = scene.Rod(1.0, {1.5, 0, 0});
+    ground->SetFixed(true);
+    TYVDynHingeJoint *shoulder = scene.Hinge(ground, upper, {0, 0, 0}, {0, 1, 0}),
+                     *elbow = scene.Hinge(upper, lower, {1, 0, 0}, {0, 1, 0});
+    elbow->SetMotor(0.0, 1000.0);
+    TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(ground, upper));
+    bushing->SetFramesPosition(0.5, 0, 0);
+    const double stiffness[] = {5000, 5000, 5000, 10, 10, 10}, damping[] = {500, 500, 500, 1, 1, 1};
+    bushing->SetStiffnessValues(stiffness);
+    bushing->SetDampingValues(damping);
+    scene.solver->AddSpring(bushing);
+    scene.Run(5.0);
+    EXPECT_EQ(scene.solver->UpdateMatrices(), 0);
+    EXPECT_NEAR(shoulder->GetDofLockValue(0), 0.0, 1e-3);
+}
+
 /// A beam and a stiff bushing act beside a motor: it goes on as if nobody had asked.
 TEST(Mobility, ChangesNothingByBeingAskedFor) {
     for (const bool isBeam : {true, false}) {
