@@ -323,27 +323,23 @@ void VEQDynClothSolverImplicit::AddSprings(double h) {
     });
 }
 
-/// Adds what the springs do to `factors_` to `pulls_`. Neighbouring springs share vertices, so those from several
-/// places take turns: none has to wait for the one before it.
+/// Adds what the springs do to `factors_` to `pulls_`.
 void VEQDynClothSolverImplicit::Pull() {
-    const Quick* factors = factors_.data();
-    Quick* pulls = pulls_.data();
-    const auto pullBy = [&](const Entry& entry) {
-        const Quick difference = factors[entry.a] - factors[entry.b];
+    using Floats = float __attribute__((vector_size(sizeof(Quick)), may_alias));
+    using AnyFloats = float __attribute__((vector_size(sizeof(Quick)), aligned(alignof(float)), may_alias));
+    const auto* factors = reinterpret_cast<const Floats*>(factors_.data());
+    auto* pulls = reinterpret_cast<Floats*>(pulls_.data());
+    for (const Entry& entry : std::span(entries_)) {
+        const auto a = static_cast<unsigned>(entry.a), b = static_cast<unsigned>(entry.b);
+        const Floats difference = factors[a] - factors[b], way = *reinterpret_cast<const AnyFloats*>(entry.parts);
         // Differences have no fourth part, and nobody reads that of the pulls.
-        const Quick way = entry.GetParts(), pull = way.dot(difference) * way + way[3] * difference;
-        pulls[entry.a] += pull;
-        pulls[entry.b] -= pull;
-    };
-    constexpr std::size_t nbPlaces = 4;
-    const std::size_t nb = entries_.size(), nbEach = nb / nbPlaces;
-    const Entry* entries = entries_.data();
-    for (std::size_t i = 0; i < nbEach; ++i) {
-        for (std::size_t place = 0; place < nbPlaces; ++place)
-            pullBy(entries[place * nbEach + i]);
+        Floats along = way * difference;
+        along += __builtin_shufflevector(along, along, 1, 0, 3, 2);
+        along += __builtin_shufflevector(along, along, 2, 3, 0, 1);
+        const Floats pull = along * way + __builtin_shufflevector(way, way, 3, 3, 3, 3) * difference;
+        pulls[a] += pull;
+        pulls[b] -= pull;
     }
-    for (std::size_t i = nbPlaces * nbEach; i < nb; ++i)
-        pullBy(entries[i]);
 }
 
 void VEQDynClothSolverImplicit::Multiply(const VertexVectors& x, VertexVectors& product) {
