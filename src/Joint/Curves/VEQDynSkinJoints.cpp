@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "Joint/JointKind.h"
+#include "Joint/JointRows.h"
 #include "Joint/VEQDynCylindricalJoint.h"
 #include "Model/Simulation.h"
 
@@ -144,9 +145,53 @@ void VEQDynPlaneSkinTangencyJoint::TakeHold() {
     SetDofValues(4, {});
 }
 
+/// Where the surface begins to bend the other way it is steepest, and a plane that touches it cannot turn on. The place
+/// where it does so gets there ever faster, beyond all bounds: within half the time that it would take as fast as now.
+bool VEQDynPlaneSkinTangencyJoint::IsAboutToTurnBack(const VEQDynDofValues& a, const VEQDynDofValues& b,
+                                                     double h) const {
+    constexpr double fewSteps = 2.0, little = 1e-3, slight = 1e-6;
+    const double speed = std::hypot(a.rate, b.rate), moment = little / speed;
+    if (!(h * speed > 0.0)) return false;
+    // Bends along two ways in the plane; no turn is left where their determinant is 0. Surfaces that bend only one way,
+    // as corrugated sheets, have none.
+    const VEQTYV3Vector ways[] = {plane_.along, Cross(plane_.normal, plane_.along)};
+    double sum = 0.0, determinant = 0.0;
+    const auto measure = [&](double time) {
+        const VEQTYV3Point place = plane_.GetPoint(a.value + time * a.rate, b.value + time * b.rate);
+        const VEQTYV3Vector first = follower_.ComputeSlopeRates(place, ways[0]).GetRow(0),
+                            second = follower_.ComputeSlopeRates(place, ways[1]).GetRow(0);
+        sum = Dot(first, ways[0]) + Dot(second, ways[1]);
+        determinant = Dot(first, ways[0]) * Dot(second, ways[1]) - Dot(first, ways[1]) * Dot(second, ways[0]);
+    };
+    measure(0.0);
+    const double& bend = std::abs(determinant) > slight * sum * sum ? determinant : sum;
+    const double now = bend;
+    measure(moment);
+    const double timeLeft = now * moment / (now - bend);
+    if (!(timeLeft > 0.0 && 0.5 * timeLeft < fewSteps * h)) return false;
+    measure(2.0 * timeLeft);
+    return now * bend < 0.0;
+}
+
+/// So it rebounds there.
+void VEQDynPlaneSkinTangencyJoint::AddActions(JointRows& rows) const {
+    VEQDynSkinJoint::AddActions(rows);
+    if (!isHeldByTree || turn_.dof == 0) return;
+    const VEQDynDofMotion motion = GetOwnDofMotion(turn_.dof);
+    if (!(motion.unit > 0.0)) return;
+    VEQDynDofLimits limits = turn_.limits;
+    limits.lower.value *= motion.unit;
+    limits.upper.value *= motion.unit;
+    VEQDynDofValues values;
+    GetDofValues(turn_.dof, values);
+    rows.SetOtherMotion(motion.jacobian);
+    rows.Limit(DOF_UNKNOW, {}, motion.unit * values.value, limits);
+}
+
 /// Far from where it touches the surface, the tangent plane tells places badly. Then it is laid on anew, where the
 /// plane of A will touch in the middle of the step.
 void VEQDynPlaneSkinTangencyJoint::RenewInternalJoints() {
+    turn_ = {};
     if (!isHeldByTree || !GetSkin()) return;
     const auto findNearest = [this](const VEQTYV3Point& point) -> SkinFollower::Place {
         const VEQTYV3Vector normal = follower_.ComputeSlopes(point).GetRow(0);
@@ -157,6 +202,11 @@ void VEQDynPlaneSkinTangencyJoint::RenewInternalJoints() {
     GetDofValues(4, b);
     const SkinFollower::Place now = findNearest(plane_.GetPoint(a.value, b.value));
     const double h = GetSolver() ? GetSolver()->GetStep() : 0.0, speed = std::hypot(a.rate, b.rate);
+    if (IsAboutToTurnBack(a, b, h)) {
+        turn_.dof = std::abs(a.rate) > std::abs(b.rate) ? 3 : 4;
+        const VEQDynDofValues& place = turn_.dof == 3 ? a : b;
+        (place.rate > 0.0 ? turn_.limits.upper : turn_.limits.lower).Set(place.value, 1.0);
+    }
     VEQTYV3Vector way;  // of the place in the step
     if (h * speed > 0.0) {
         const double moment = 1e-3 / speed;

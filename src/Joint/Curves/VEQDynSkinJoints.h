@@ -50,7 +50,8 @@ private:
 };
 
 /// A plane of body A stays tangent to the surface, wherever they touch. The degrees of freedom are a turn about the
-/// normal, two slides in the plane and two on the surface.
+/// normal, two slides in the plane and two on the surface. Where this begins to bend the other way, the plane turns
+/// back.
 class VEQDynPlaneSkinTangencyJoint final : public VEQDynSkinJoint {
 public:
     VEQDynPlaneSkinTangencyJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b);
@@ -74,6 +75,7 @@ public:
     void RenewInternalJoints() override;
     void VisitReferences(const ReferenceVisitor& visit) override;
     void Resume() override { follower_.IncrementVersion(); }
+    void AddActions(JointRows& rows) const override;
     VEQDynDofPath GetOwnDofPath(const JointPose& pose, int i) const override;
     VEQDynDofTwist GetOwnDofTwist(const JointPose& pose, int i) const override;
     std::optional<JointKind> Describe() const override;
@@ -89,12 +91,18 @@ private:
     void Remember(const JointPose& /*pose*/, double /*h*/) override {}
     VEQDynDofInfo GetOwnDofInfo(int i) const override;
     VEQTYV3Point GetPlaceInPlane() const;
+    bool IsAboutToTurnBack(const VEQDynDofValues& a, const VEQDynDofValues& b, double h) const;
     void TakeHold();
     void LayOnPlane(const VEQTYV3Point& origin, const VEQTYV3Vector& normal, const VEQTYV3Vector& along);
 
     VEQTYV3Vector normal_;
     VEQTYV3Vector normalOfA_ = {0.0, 1.0, 0.0};  // in the frame of A
     TangentPlane plane_;
+    /// Stop of this step, where the surface begins to bend the other way.
+    struct Turn {
+        int dof = 0;  // of the place; 0: none
+        VEQDynDofLimits limits{};
+    } turn_;
 };
 
 /// A line of body A stands upright on the surface of body B, wherever the plane across it touches. A third body, if

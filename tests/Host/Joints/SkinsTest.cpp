@@ -309,6 +309,71 @@ TEST(PlaneSkin, EveryFreedomFollowsItsMotor) {
     }
 }
 
+/// A corrugated sheet, with waves along x. The parameters are x and y.
+class HostWaves final : public TYVDynUserSkin {
+public:
+    static constexpr double steepest = 0.3;
+
+    std::unique_ptr<TYVDynSkinParam> ProjectPoint(const double p[3]) override {
+        double x = p[0];
+        for (int i = 0; i < 50; ++i) {  // Newton's method
+            const double c = steepest * std::cos(x), slope = steepest * std::sin(x), above = -c - p[2];
+            x -= (x - p[0] + above * slope) / std::max(1.0 + slope * slope + above * c, 0.3);
+        }
+        return std::make_unique<HostSkin::Place>(x, p[1]);
+    }
+    std::unique_ptr<TYVDynSkinParam> GetClosePoint(const TYVDynSkinParam& start, double du, double dv,
+                                                   VEQCSStopCommand) override {
+        const auto& from = static_cast<const HostSkin::Place&>(start);
+        return std::make_unique<HostSkin::Place>(from.u + du, from.v + dv);
+    }
+    void Evaluate(const TYVDynSkinParam& place, double point[3], double du[3], double dv[3], double duu[3],
+                  double duv[3], double dvv[3]) override {
+        const auto& at = static_cast<const HostSkin::Place&>(place);
+        const double c = steepest * std::cos(at.u), s = steepest * std::sin(at.u);
+        const auto write = [](double* out, const Vector& v) {
+            if (out) std::copy_n(&v.x, 3, out);
+        };
+        write(point, {at.u, at.v, -c});
+        write(du, {1, 0, s});
+        write(dv, {0, 1, 0});
+        write(duu, {0, 0, c});
+        write(duv, {});
+        write(dvv, {});
+    }
+};
+
+/// No plane that touches the waves is steeper than they are between a crest and a trough.
+TEST(PlaneSkin, ABoardRocksBetweenTheSlopesOfWaves) {
+    for (const double step : {0.002, 0.01}) {
+        HostWaves waves;
+        Scene scene({.gravity = {}, .step = step});
+        scene.solver->EnableRRMode();
+        const Vector trough = {0.0, 0.0, -HostWaves::steepest};
+        TYVDynRigidBody *sea = scene.Rod(1.0, {}), *board = scene.Body(nullptr, 1.0, {0.3, 0.3, 0.3}, trough);
+        sea->SetFixed(true);
+        auto* joint = scene.Keep(scene.Factory()->CreatePlaneSkinTangencyJoint(board, sea));
+        joint->SetFirstPoint(trough.x, trough.y, trough.z);
+        joint->SetNormal(0.0, 0.0, 1.0);
+        joint->SetSkin(&waves, nullptr);
+        scene.solver->AddJoint(joint);
+        scene.SetVelocity(board, {}, {0.3, 1.0, 0.2});
+        scene.Run(step);
+        const double energy = scene.Energy(board);
+        double least = 0.0, most = 0.0;
+        while (scene.solver->GetTime() < 3.0) {
+            scene.Run(step);
+            double r[3][3];
+            board->GetRotationMatrix(r);
+            least = std::min(least, -r[2][0] / r[0][0]);
+            most = std::max(most, -r[2][0] / r[0][0]);
+        }
+        EXPECT_NEAR(least, -HostWaves::steepest, 0.02);
+        EXPECT_NEAR(most, HostWaves::steepest, 0.02);
+        EXPECT_NEAR(scene.Energy(board), energy, 1e-3 * energy);
+    }
+}
+
 /// Along a roller's axis the place where they touch is anybody's guess.
 TEST(PlaneSkin, ABoardRocksOnARoller) {
     for (const double step : {0.001, 0.01}) {
