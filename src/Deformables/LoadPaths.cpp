@@ -27,18 +27,31 @@ double LoadPaths::FindResistance(const Link& link, bool ofSecond) const {
     return resistance;
 }
 
-/// Each round takes the resistances one contact farther.
+/// Each round takes the resistances one contact farther, from where the one before it has brought something new.
 void LoadPaths::Find() {
     constexpr int mostLayers = 20;
+    std::vector<int> lastNews(linksOfVertex_.size(), -1);  // rounds, by vertex
+    const auto tell = [&](const Link& link, int round) {
+        for (const std::vector<int>& vertices : link.vertices) {
+            for (const int vertex : vertices)
+                lastNews[vertex] = round;
+        }
+    };
+    for (const Link& link : links_) {
+        if (link.resistances[0] + link.resistances[1] > 0.0) tell(link, 0);
+    }
     bool isNew = true;
-    for (int round = 0; isNew && round < mostLayers; ++round) {
+    for (int round = 1; isNew && round <= mostLayers; ++round) {
         isNew = false;
         for (Link& link : links_) {
             for (const bool ofSecond : {false, true}) {
-                if (link.vertices[ofSecond].empty()) continue;
+                const auto hasNews = [&](int vertex) { return lastNews[vertex] >= round - 1; };
+                if (std::ranges::none_of(link.vertices[ofSecond], hasNews)) continue;
                 const double resistance = FindResistance(link, ofSecond);
-                isNew |= resistance > link.resistances[ofSecond];
-                link.resistances[ofSecond] = std::max(resistance, link.resistances[ofSecond]);
+                if (!(resistance > link.resistances[ofSecond])) continue;
+                link.resistances[ofSecond] = resistance;
+                tell(link, round);
+                isNew = true;
             }
         }
     }

@@ -260,23 +260,23 @@ bool SoftBodyGroup::IsWithinWhole(const Touch& touch) const {
 template <class Visit>
 void SoftBodyGroup::ForEachSpring(Visit visit) {
     std::vector<Lever> levers;
-    const auto addVertex = [&](const Member& member, const Eigen::Matrix3d& axes, int vertex, double share) {
+    const auto addVertex = [&](const Member& member, int vertex, double share) {
         const SoftBodyWholes& wholes = member.body->wholes_;
         const int whole = wholes.GetWhole(vertex);
-        const Eigen::Matrix<double, 3, 6> motion =
-            share * axes * MakeLever(member.body->x_[vertex] - wholes.GetCentre(whole));
+        const VEQTYV3Vector arm = share * (member.body->x_[vertex] - wholes.GetCentre(whole));
         const Eigen::Index row = 6 * (member.firstWhole + whole);
         if (!levers.empty() && levers.back().row == row) {
-            levers.back().motion += motion;
+            levers.back().share += share;
+            levers.back().arm += arm;
         } else {
-            levers.push_back({row, motion});
+            levers.push_back({row, member.view.placement.GetMatrix(), share, arm});
         }
     };
     for (const Touch& touch : touches_.GetAll()) {
         if (IsWithinWhole(touch)) continue;
         levers.clear();
         for (const auto& [member, vertex, share] : touch.vertices)
-            addVertex(members_[member], Export(members_[member].view.placement.GetMatrix()), vertex, share);
+            addVertex(members_[member], vertex, share);
         Eigen::Matrix3d stiffness = touch.stiffness * Eigen::Matrix3d::Identity();
         if (!(touch.friction > 0.0)) stiffness *= Export(VEQTYV3x3Matrix::OuterProduct(touch.normal, touch.normal));
         visit(levers, touch.force, stiffness);
@@ -289,9 +289,9 @@ void SoftBodyGroup::ForEachSpring(Visit visit) {
             if (support.carrier < 0) continue;
             const SoftBodyCarrier& carrier = carriers[support.carrier];
             levers.clear();
-            addVertex(member, turn, support.vertex, 1.0);
-            levers.push_back(
-                {6 * member.wholeOfCarrier[support.carrier], -MakeLever(axes * (support.point - carrier.centre))});
+            addVertex(member, support.vertex, 1.0);
+            levers.push_back({6 * member.wholeOfCarrier[support.carrier], VEQTYV3x3Matrix(), -1.0,
+                              axes * (carrier.centre - support.point)});
             visit(levers, axes * support.force,
                   Eigen::Matrix3d(turn * SoftBodySupports::GetStiffness(support) * turn.transpose()));
         }
@@ -336,7 +336,7 @@ void SoftBodyGroup::PrepareWholes() {
     ForEachSpring([&](const std::vector<Lever>& levers, const VEQTYV3Vector&, const Eigen::Matrix3d& stiffness) {
         for (const Lever& a : levers) {
             for (const Lever& b : levers) {
-                if (a.row <= b.row) add(a.row, b.row, a.motion.transpose() * stiffness * b.motion);
+                if (a.row <= b.row) add(a.row, b.row, a.GetMotion().transpose() * stiffness * b.GetMotion());
             }
         }
     });
@@ -429,8 +429,11 @@ double SoftBodyGroup::Balance() {
         motions.segment<3>(row + 3) = -axes * resistance.tail<3>();
     });
     ForEachSpring([&](const std::vector<Lever>& levers, const VEQTYV3Vector& force, const Eigen::Matrix3d&) {
-        for (const Lever& lever : levers)
-            motions.segment<6>(lever.row) += lever.motion.transpose() * Export(force);
+        for (const Lever& lever : levers) {
+            const VEQTYV3Vector own = lever.axes.MultTranspose(force);
+            motions.segment<3>(lever.row) += lever.share * Export(own);
+            motions.segment<3>(lever.row + 3) += Export(Cross(lever.arm, own));
+        }
     });
     int noRefinement = 0;
     if (factor_.Solve(GetResistance(), motions.data(), motions.data(), noRefinement) ==

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "Deformables/DeformableView.h"
+#include "Deformables/SoftBodySupports.h"
 #include "Deformables/SoftBodyTouches.h"
 #include "Support/SparseDirectSolver.h"
 
@@ -39,8 +40,12 @@ private:
     void NumberWholes();
     void PrepareWholes();
     struct Lever {
-        Eigen::Index row;  // of a whole
-        Eigen::Matrix<double, 3, 6> motion;
+        Eigen::Index row;      // of a whole
+        VEQTYV3x3Matrix axes;  // in which it moves
+        double share;          // of its way
+        VEQTYV3Vector arm;     // about which it turns
+
+        Eigen::Matrix<double, 3, 6> GetMotion() const { return Export(axes) * MakeLever(arm, share); }
     };
     bool IsWithinWhole(const Touch& touch) const;
     template <class Visit>
