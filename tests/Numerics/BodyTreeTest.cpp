@@ -192,6 +192,18 @@ TEST(BodyTree, AnswersInNets) {
     }
 }
 
+/// Stages far apart hardly know of each other there, and are left out.
+TEST(BodyTree, AnswersInLongLadders) {
+    constexpr int nbStages = 60;
+    Mechanism mechanism(2 * nbStages);
+    for (int i = 0; i < nbStages; ++i) {
+        for (const int side : {0, 1})
+            mechanism.Join(i == 0 ? ground : 2 * (i - 1) + side, 2 * i + side, 3);
+        mechanism.Join(2 * i, 2 * i + 1, 3);
+    }
+    CheckAnswers(mechanism, 1e-8);
+}
+
 /// Such as gears whose wheels hang on bodies that move as well: in one tree, between two, and beside a loop.
 TEST(BodyTree, TiesWhatJointsLeaveToTheirBodies) {
     Mechanism mechanism(8);

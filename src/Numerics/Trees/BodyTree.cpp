@@ -44,6 +44,21 @@ bool AreSameRows(const double* rows, const std::vector<double>& others) {
     return areSame;
 }
 
+/// What an impulse changes along a chain fades from joint to joint. Leaves out the blocks from the first one on that
+/// change none of the rows by more than rounding does: so joints and motors far apart do not know of each other.
+void LeaveOutFaint(std::vector<ImpulseBlock>& blocks, std::size_t first, const Four (&squares)[3]) {
+    constexpr double faint = 1e-34;  // square of a share
+    const double sums[] = {Sum(squares[0]), Sum(squares[1]), Sum(squares[2])};
+    const auto isFaint = [&](const ImpulseBlock& block) {
+        for (int r = 0; r < 3; ++r) {
+            if (Sum(block.rows[r] * block.rows[r]) > faint * sums[r]) return false;
+        }
+        return true;
+    };
+    const auto own = blocks.begin() + static_cast<std::ptrdiff_t>(first);
+    blocks.erase(std::remove_if(own, blocks.end(), isFaint), blocks.end());
+}
+
 /// Tells the compiler how many rows most joints have: loops of known length take a third of the time.
 template <class Visit>
 [[gnu::always_inline]] inline void WithNbRows(int nbRows, const Visit& visit) {
@@ -375,10 +390,11 @@ void BodyTree::AddLoop(int first, int nbParts) {
         }
         aloneOfLoops_.push_back(alone);
         // Most rows of a flat linkage, and all between bodies that are one anyway, see nothing but rounding errors.
-        double seen = 0.0;
+        Four squares[3] = {};
         for (const ImpulseBlock& block : path_)
-            seen += Sum(block.rows[0] * block.rows[0]);
-        if (seen <= LoopSystem::rounding * (softness > 0.0 ? softness : alone)) path_.clear();
+            squares[0] += block.rows[0] * block.rows[0];
+        if (Sum(squares[0]) <= LoopSystem::rounding * (softness > 0.0 ? softness : alone)) path_.clear();
+        LeaveOutFaint(path_, 0, squares);
         loops_->Add(path_, softness);
     }
 }
@@ -501,4 +517,5 @@ void BodyTree::Respond(int a, int b, const double (*rows)[2 * width], int nbRows
         for (std::size_t i = first; i < blocks.size(); ++i)
             blocks[i].rows[r] = Four{};
     }
+    LeaveOutFaint(blocks, first, squares);
 }

@@ -39,6 +39,14 @@ void LoopSystem::FindAnswers() {
         for (int k = rows_[i].firstPart; k < rows_[i].endPart; ++k)
             branches[i] |= std::uint64_t{1} << parts_[k].block / nbOfBranch;
     }
+    // Loops far apart hardly know of each other. What is less than rounding errors counts as nothing, so that the
+    // matrix of a long chain of loops is a band.
+    constexpr double faint = 1e-32;  // square of a share
+    std::vector<double> sizes(rows_.size());
+    for (int i = 0; i < GetNbRows(); ++i) {
+        for (int k = rows_[i].firstPart; k < rows_[i].endPart; ++k)
+            sizes[i] += Sum(parts_[k].values * parts_[k].values);
+    }
     values_.SetZero(nbTreeBlocks_);
     DoFast([&] {
         for (const Group& group : groups_) {
@@ -54,7 +62,8 @@ void LoopSystem::FindAnswers() {
                     Four sum{};
                     for (int k = other.firstPart; k < other.endPart; ++k)
                         sum += parts_[k].values * values_[parts_[k].block];
-                    answers[j] = Sum(sum);
+                    const double answer = Sum(sum);
+                    if (answer * answer > faint * sizes[members[i]] * sizes[members[j]]) answers[j] = answer;
                 }
                 answers[i] += row.softness;
                 for (int k = row.firstPart; k < row.endPart; ++k)
@@ -82,6 +91,7 @@ void LoopSystem::BeginElimination() {
     rank_ = nbColumns_ = 0;
     rest_ = answers_;
     order_.resize(rows_.size());
+    stretches_.resize(rows_.size());
     nbTaken_.assign(groups_.size(), 0);
     areOpen_.assign(rows_.size(), 1.0);
     for (Row& row : rows_)
@@ -123,8 +133,17 @@ bool LoopSystem::Take(Row& row, double leastNews) {
             for (int k = 0; k < nbFormer && areOpen[j] != 0.0; ++k)
                 numbers[j] += ToNumbers(&shares_[stride * k])[p] * ToNumbers(&columns_[stride * k])[j];
         }
+        const auto isZero = [](const Four& four) {
+            return four[0] == 0.0 && four[1] == 0.0 && four[2] == 0.0 && four[3] == 0.0;
+        };
+        Stretch& stretch = stretches_[group.firstRow + p] = {0, stride};
+        while (stretch.first + 1 < stretch.end && isZero(column[stretch.first]))
+            ++stretch.first;
+        while (stretch.first + 1 < stretch.end && isZero(column[stretch.end - 1]))
+            --stretch.end;
         Four* const factors = &factors_[GetLine(group, p)];
-        for (int i = 0; i < stride; ++i) {
+        std::fill_n(shares, stride, Four{});
+        for (int i = stretch.first; i < stretch.end; ++i) {
             shares[i] = -column[i] / pivot;
             factors[i] = 1.0 / pivot * column[i];
         }
@@ -201,12 +220,14 @@ void LoopSystem::SolveGroup(const Group& group, double* x) const {
             const int p = order[k];
             const double inverse = GetRow(group, p).inverseSize;
             x[p] = unknowns[p] * inverse * inverse;
-            AddMultiple(stride, -unknowns[p], &factors_[GetLine(group, p)], &unknowns_[0]);
+            const auto [first, end] = stretches_[group.firstRow + p];
+            AddMultiple(end - first, -unknowns[p], &factors_[GetLine(group, p)] + first, &unknowns_[0] + first);
         }
         unknowns_.SetZero(stride);
         for (int k = nbTaken; k-- > 0;) {
             const int p = order[k];
-            unknowns[p] = x[p] -= Multiply(stride, &factors_[GetLine(group, p)], &unknowns_[0]);
+            const auto [first, end] = stretches_[group.firstRow + p];
+            unknowns[p] = x[p] -= Multiply(end - first, &factors_[GetLine(group, p)] + first, &unknowns_[0] + first);
         }
     });
 }

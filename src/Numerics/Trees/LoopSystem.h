@@ -49,8 +49,12 @@ private:
     std::vector<std::size_t> matrixOf_;  // of the groups: where it begins
     Fours answers_, rest_;               // lower halves: the matrix, and what is left of it
     Fours factors_;                      // L without its diagonal, column by column
-    std::vector<int> order_, nbTaken_;   // places of the rows that count, as they have been taken, and how many
-    std::vector<double> areOpen_;        // 1: the row has not been taken yet
+    struct Stretch {
+        int first, end;
+    };
+    std::vector<Stretch> stretches_;  // in fours, by place: where a column of L has something; the rest is not written
+    std::vector<int> order_, nbTaken_;  // places of the rows that count, as they have been taken, and how many
+    std::vector<double> areOpen_;       // 1: the row has not been taken yet
     double leastNews_ = 0.0;
     std::vector<double> alone_;
     /// The last ones that have been taken, which are not out of the rest yet, and what each row has of them.
