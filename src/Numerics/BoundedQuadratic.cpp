@@ -20,6 +20,29 @@ namespace {
     return sum;
 }
 
+/// The same for several rows of a matrix, one after the other in memory: b is read once for all.
+template <std::size_t nbRows>
+[[gnu::always_inline]] inline void Multiply(const double* rows, std::size_t stride, const double* b, std::size_t n,
+                                            double* products) {
+    using Two = double __attribute__((vector_size(2 * sizeof(double)), aligned(alignof(double)), may_alias));
+    const auto read = [](const double* numbers) { return *reinterpret_cast<const Two*>(numbers); };
+    Two first[nbRows] = {}, last[nbRows] = {};
+    std::size_t i = 0;
+    for (; i + 4 <= n; i += 4) {
+        const Two a = read(b + i), c = read(b + i + 2);
+#pragma GCC unroll 4
+        for (std::size_t r = 0; r < nbRows; ++r) {
+            first[r] += read(rows + r * stride + i) * a;
+            last[r] += read(rows + r * stride + i + 2) * c;
+        }
+    }
+    for (std::size_t r = 0; r < nbRows; ++r) {
+        products[r] = (first[r][0] + first[r][1]) + (last[r][0] + last[r][1]);
+        for (std::size_t k = i; k < n; ++k)
+            products[r] += rows[r * stride + k] * b[k];
+    }
+}
+
 }  // namespace
 
 bool BoundedQuadratic::Solve(const Problem& problem, double* x) {
@@ -157,20 +180,51 @@ bool BoundedQuadratic::GoOn(const Problem& problem, double* x) {
     return true;
 }
 
-/// Cholesky's method for the unknowns between their bounds; the diagonal holds inverses.
+/// Cholesky's method for the unknowns between their bounds; the diagonal holds inverses. Some rows at a time: a large
+/// factor comes from memory for each of them. They begin where those of the matrix do, which may know little of others
+/// far away.
 bool BoundedQuadratic::Factorize(const Problem& problem, const double* stiffness) {
     constexpr double rounding = 1e-15;
+    constexpr std::size_t together = 4;
     const std::size_t m = free_.size();
+    problem.matrix.Expect(free_);
     factor_.resize(m * m);
     factorized_.clear();
-    for (std::size_t i = 0; i < m; ++i) {
-        const double* row = problem.matrix.GetRow(free_[i]);
-        double* own = &factor_[i * m];
-        for (std::size_t k = 0; k < i; ++k)
-            own[k] = (row[free_[k]] - Multiply(own, &factor_[k * m], k)) * factor_[k * m + k];
-        const double whole = row[free_[i]] + (stiffness ? stiffness[i] : 0.0), rest = whole - Multiply(own, own, i);
-        if (!(rest > rounding * whole)) return false;
-        own[i] = 1.0 / std::sqrt(rest);
+    for (std::size_t first = 0; first < m; first += together) {
+        const std::size_t nbRows = std::min(together, m - first);
+        double* const factor = &factor_[first * m];
+        const double* rows[together];
+        for (std::size_t r = 0; r < nbRows; ++r)
+            rows[r] = problem.matrix.GetRow(free_[first + r]);
+        const auto areZero = [&](std::size_t k) {
+            return std::all_of(rows, rows + nbRows, [&](const double* row) { return row[free_[k]] == 0.0; });
+        };
+        std::size_t begin = 0;
+        while (begin < first && areZero(begin))
+            ++begin;
+        begin -= begin % together;
+        for (std::size_t r = 0; r < nbRows; ++r)
+            std::fill_n(factor + r * m, begin, 0.0);
+        std::size_t k = begin;
+        for (; nbRows == together && k < first; ++k) {
+            const double* other = &factor_[k * m];
+            double products[together];
+            Multiply<together>(factor + begin, m, other + begin, k - begin, products);
+            for (std::size_t r = 0; r < together; ++r)
+                factor[r * m + k] = (rows[r][free_[k]] - products[r]) * other[k];
+        }
+        for (std::size_t r = 0; r < nbRows; ++r) {
+            const std::size_t i = first + r;
+            double* own = factor + r * m;
+            for (std::size_t j = k; j < i; ++j) {
+                const double* other = &factor_[j * m];
+                own[j] = (rows[r][free_[j]] - Multiply(own + begin, other + begin, j - begin)) * other[j];
+            }
+            const double whole = rows[r][free_[i]] + (stiffness ? stiffness[i] : 0.0),
+                         rest = whole - Multiply(own + begin, own + begin, i - begin);
+            if (!(rest > rounding * whole)) return false;
+            own[i] = 1.0 / std::sqrt(rest);
+        }
     }
     if (!stiffness) factorized_ = free_;
     return true;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 /// Finds the minimum of ½ xᵀ A x + bᵀ x within bounds, where A is symmetric and positive definite.
@@ -14,6 +15,8 @@ public:
     /// A row of A is only asked for where an unknown is not held at zero.
     struct Matrix {
         virtual const double* GetRow(int i) = 0;
+        /// All of these will be asked for: who has to find them may do so together.
+        virtual void Expect(std::span<const int>) {}
 
     protected:
         ~Matrix() = default;

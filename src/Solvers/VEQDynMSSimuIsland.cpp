@@ -78,6 +78,7 @@ void VEQDynMSSimuIsland::FetchFirst() const {
 void VEQDynMSSimuIsland::Advance(VEQDynConstraintSolverSimulator& simulator, double step) {
     const WaitingMessages::Scope scope(messages_);
     isFollowed = hasSolution = true;
+    hasTooManyDrives = false;
     endAtStop = HUGE_VAL;
     openJoints.clear();
     hasArrived_ = simulator.Advance(*this, step);

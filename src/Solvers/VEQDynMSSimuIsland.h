@@ -34,6 +34,8 @@ public:
     /// Whether its contacts could be solved, and all its bodies moved, without too much work. Where they contradict
     /// each other, it is no use to find out when in a step its bodies have met.
     bool hasSolution = true;
+    /// Whether it has more motors, brakes and end stops than could be solved exactly, and they do not hold.
+    bool hasTooManyDrives = false;
     /// Multiplications that may still go into contacts that have jammed, in all that is left of the host's step: many
     /// of its parts and trials may have some.
     double jamWorkLeft = 0.0;

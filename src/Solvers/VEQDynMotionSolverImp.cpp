@@ -409,6 +409,14 @@ bool VEQDynMotionSolverImp::StepIslands() {
         haveArrived &= island->TellOutcome();
         jamWorkLeft_ = std::min(jamWorkLeft_, island->jamWorkLeft);
     }
+    const bool areTooMany = std::ranges::any_of(islands_, [](const auto& island) { return island->hasTooManyDrives; });
+    hasToldOfDrives_ &= !isNewModel_;
+    if (areTooMany && !std::exchange(hasToldOfDrives_, true)) {
+        solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
+                            "A mechanism has too many motors, brakes and end stops to solve them together: they hold "
+                            "less than they should",
+                            nullptr);
+    }
     collisionResponseTime_ = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime() - start;
     return haveArrived;
 }

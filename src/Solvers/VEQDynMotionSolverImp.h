@@ -181,6 +181,7 @@ protected:
     void UpdateCollisionRules();
     bool isAnotherStep_ = false;                // whose first trial is still to come
     static constexpr double mostJamWork = 3e7;  // some hundredths of a second
+    bool hasToldOfDrives_ = false;              // that are too many
     double jamWorkLeft_ = mostJamWork;          // for each island, in all parts and trials of the step
     /// Whether the body is active and one of this solver.
     bool IsMoved(const VEQDynPhysical& body) const;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <ranges>
 #include <utility>
 
 #include "Numerics/FourColumns.h"
@@ -22,8 +23,8 @@ constexpr double smallImpulseShare = 0.1;
 constexpr int fewDrives = 50;
 
 /// More drives than this in one mechanism are swept over like other rows: a step would take a tenth of a second to
-/// solve them together. Long chains then give way to what their joints should hold.
-constexpr int mostDrivesTogether = 300;
+/// solve them together. Long chains then give way to what their joints should hold, and the host hears of it.
+constexpr int mostDrivesTogether = 1000;
 
 const bool isWide = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
 
@@ -34,8 +35,21 @@ class Impulses::DriveMatrix final : public BoundedQuadratic::Matrix {
 public:
     DriveMatrix(Impulses& impulses, const DriveGroup& group) : impulses_(impulses), group_(group) {}
     const double* GetRow(int i) override {
-        return impulses_.isMeasured_[group_.first + i] ? &impulses_.matrix_[group_.matrix + i * group_.nbDrives]
-                                                       : impulses_.MeasureResponses(group_, i);
+        if (!impulses_.isMeasured_[group_.first + i]) impulses_.MeasureResponses<1>(group_, &i);
+        return &impulses_.matrix_[group_.matrix + static_cast<std::size_t>(i) * group_.nbDrives];
+    }
+    void Expect(std::span<const int> rows) override { Measure(rows); }
+    /// Some at a time, but for the last ones.
+    template <class Rows>
+    void Measure(Rows&& rows) {
+        constexpr int together = 8;
+        int waiting[together], nbWaiting = 0;
+        for (const int i : rows) {
+            if (impulses_.isMeasured_[group_.first + i]) continue;
+            waiting[nbWaiting++] = i;
+            if (nbWaiting == together) impulses_.MeasureResponses<together>(group_, waiting);
+            nbWaiting %= together;
+        }
     }
 
 private:
@@ -147,7 +161,23 @@ struct Impulses::Sweep {
                     SolveRow(drive);
                 }  // else nobody needs it, such as an end stop far away, until they are solved together
             }
+            if (!isSmall && most == mostDrivesTogether) s.areDrivesSolved_ &= HaveArrived(group);
         }
+    }
+
+    /// Whether drives that are swept over hold what they should, but for a small share.
+    bool HaveArrived(const DriveGroup& group) const {
+        constexpr double small = 0.01;
+        double wanted = 0.0, missing = 0.0;  // squares
+        for (const Row& drive : std::span(&s.drives_[group.first], group.nbDrives)) {
+            if (drive.mass == 0.0) continue;
+            const double speed = s.MeasureSpeed(drive) + drive.softness * drive.impulse,
+                         next = std::clamp(drive.impulse - drive.mass * speed, drive.lower, drive.upper),
+                         left = (next - drive.impulse) / drive.mass;
+            wanted += drive.speed * drive.speed;
+            missing += left * left;
+        }
+        return missing <= small * small * wanted;
     }
 
     /// Finds the next impulses of a group. False: they have no solution.
@@ -161,6 +191,7 @@ struct Impulses::Sweep {
             speeds[i] = drives[i].mass > 0.0 ? s.MeasureSpeed(drives[i]) + drives[i].softness * impulses[i] : 0.0;
         }
         DriveMatrix matrix(s, group);
+        matrix.Measure(std::views::iota(0, n) | std::views::filter([&](int k) { return impulses[k] != 0.0; }));
         for (int k = 0; k < n; ++k) {
             if (impulses[k] == 0.0) continue;
             const double* responses = matrix.GetRow(k);
@@ -408,6 +439,12 @@ void Impulses::GroupDrives() {
     }
 }
 
+bool Impulses::AreDrivesTooMany() const {
+    return !areDrivesSolved_ && std::ranges::any_of(driveGroups_, [](const DriveGroup& group) {
+        return group.nbDrives > mostDrivesTogether;
+    });
+}
+
 void Impulses::PrepareDrives() {
     GroupDrives();
     if (drives_.empty()) return;
@@ -427,7 +464,6 @@ void Impulses::PrepareDrives() {
         quadratics_[group.index].Begin();
     }
     if (matrix_.size() < size) matrix_.resize(size);
-    if (seen_.GetSize() < changes_.size()) seen_.Resize(changes_.size());
     const Impulses* others = std::exchange(likeness_, nullptr);
     if (!others || !AreDrivesLike(*others)) return;
     std::copy_n(others->matrix_.begin(), size, matrix_.begin());
@@ -444,31 +480,45 @@ bool Impulses::AreDrivesLike(const Impulses& others) const {
            std::ranges::equal(drives_, others.drives_, isLike);
 }
 
-/// Finds the row of a drive. Those of end stops that do nothing are never asked for.
-const double* Impulses::MeasureResponses(const DriveGroup& group, int drive) {
+/// Finds the rows of some drives: the blocks of all others have to come from memory for them. Those of end stops that
+/// do nothing are never asked for.
+template <int nb>
+void Impulses::MeasureResponses(const DriveGroup& group, const int* measured) {
     const int n = group.nbDrives;
-    const Row *drives = &drives_[group.first], &own = drives[drive];
-    double *matrix = &matrix_[group.matrix], *row = matrix + static_cast<std::ptrdiff_t>(drive) * n;
+    const Row* drives = &drives_[group.first];
+    double* matrix = &matrix_[group.matrix];
     char* isMeasured = &isMeasured_[group.first];
+    const auto getRow = [&](int i) { return matrix + static_cast<std::ptrdiff_t>(measured[i]) * n; };
+    if (seen_.GetSize() < nb * changes_.size()) seen_.Resize(nb * changes_.size());
     DoFast([&] {
         const auto forEachBlock = [&](const Row& of, auto visit) __attribute__((always_inline)) {
             for (int i = of.run.firstBlock; i < of.run.firstBlock + of.run.nbBlocks; ++i)
-                visit(seen_[indices_.data()[i]], blocks_.data()[i].rows[0]);
+                visit(&seen_[static_cast<std::size_t>(nb) * indices_.data()[i]], blocks_.data()[i].rows[0]);
         };
-        forEachBlock(own, [](Four& seen, const Four& block) { seen += block; });
+        for (int i = 0; i < nb; ++i)
+            forEachBlock(drives[measured[i]], [i](Four* seen, const Four& block) { seen[i] += block; });
         for (int k = 0; k < n; ++k) {
             if (isMeasured[k]) {
-                row[k] = matrix[static_cast<std::ptrdiff_t>(k) * n + drive];
+                for (int i = 0; i < nb; ++i)
+                    getRow(i)[k] = matrix[static_cast<std::ptrdiff_t>(k) * n + measured[i]];
                 continue;
             }
-            Four product{};
-            forEachBlock(drives[k], [&](const Four& seen, const Four& block) { product += seen * block; });
-            row[k] = own.mass > 0.0 && drives[k].mass > 0.0 ? Sum(product) : 0.0;
+            Four products[nb] = {};
+            forEachBlock(drives[k], [&](const Four* seen, const Four& block) {
+                for (int i = 0; i < nb; ++i)
+                    products[i] += seen[i] * block;
+            });
+            for (int i = 0; i < nb; ++i)
+                getRow(i)[k] = drives[measured[i]].mass > 0.0 && drives[k].mass > 0.0 ? Sum(products[i]) : 0.0;
         }
-        forEachBlock(own, [](Four& seen, const Four&) { seen = Four{}; });
+        for (int i = 0; i < nb; ++i)
+            forEachBlock(drives[measured[i]], [i](Four* seen, const Four&) { seen[i] = Four{}; });
     });
-    row[drive] =
-        own.mass > 0.0 ? (row[drive] + own.softness) * (1.0 + GetNegligibleSoftness(own)) : 1.0;  // nothing moves it
-    isMeasured[drive] = 1;
-    return row;
+    for (int i = 0; i < nb; ++i) {
+        const Row& own = drives[measured[i]];
+        double& response = getRow(i)[measured[i]];
+        response =
+            own.mass > 0.0 ? (response + own.softness) * (1.0 + GetNegligibleSoftness(own)) : 1.0;  // nothing moves it
+        isMeasured[measured[i]] = 1;
+    }
 }

@@ -151,6 +151,8 @@ public:
     const ModelArray<Row>& GetDrives() const { return drives_; }
     ModelArray<Row>& GetDrives() { return drives_; }
     bool AreDrivesSolved() const { return areDrivesSolved_; }
+    /// Whether that is because one mechanism has more of them than can be solved together.
+    bool AreDrivesTooMany() const;
     /// Largest change of a speed that the last sweep has made where it was.
     double GetLastStir() const { return lastStir_; }
     bool IsEmpty() const { return contacts_.empty() && rows_.empty() && drives_.empty(); }
@@ -280,7 +282,8 @@ private:
     void GroupDrives();
     bool AreDrivesLike(const Impulses& others) const;
     void PrepareDrives();
-    const double* MeasureResponses(const DriveGroup& group, int drive);
+    template <int nb>
+    void MeasureResponses(const DriveGroup& group, const int* measured);
 
     ModelArray<FourContacts> fours_;
     std::size_t nbFours_ = 0;  // in use
@@ -295,7 +298,7 @@ private:
     std::vector<int> firstDrives_;                                    // that use each block of y
     std::vector<double> matrix_, speeds_, lower_, upper_, impulses_;  // of the drives
     std::vector<char> isMeasured_;                                    // rows of `matrix_`, by drive
-    Fours seen_;                                                      // by one drive of y; else 0
+    Fours seen_;                                                      // by some drives of y; else 0
     std::vector<BoundedQuadratic> quadratics_;
     const Impulses* likeness_ = nullptr;  // until the next solution
     bool areDrivesSolved_ = true;

@@ -303,6 +303,7 @@ void MechanismImpulses::SolveBesideFarStops(VEQDynMSSimuIsland& island, double h
     const BoundedImpulses::Outcome outcome =
         impulses_.SolveWithoutGain(wanted_, island.jamWorkLeft, MeasureEnergyOfFall());
     island.hasSolution &= outcome <= BoundedImpulses::eApproximate;
+    island.hasTooManyDrives |= impulses_.AreDrivesTooMany();
     ApplyBoundedRows();
 }
 

@@ -1311,6 +1311,27 @@ struct PulledChain {
     }
 };
 
+/// More than 300 were swept over once in each step, and hardly did anything.
+TEST(Mechanisms, HundredsOfMotorsKeepTheirSpeeds) {
+    constexpr int nbMotors = 340;
+    constexpr double length = 0.1, speed = 0.1;
+    Scene scene;
+    std::vector<TYVDynRigidBody*> bars{scene.Rod(1.0, {})};
+    bars.front()->SetFixed(true);
+    const auto getSpeed = [](int i) { return i % 2 ? speed : -speed; };
+    for (int i = 0; i < nbMotors; ++i) {
+        bars.push_back(scene.Body(nullptr, 0.1, {1e-4, 1e-4, 2e-5}, {0, 0, -length * (i + 0.5)}));
+        scene.Hinge(bars[i], bars.back(), {0, 0, -length * i}, {0, 1, 0})->SetMotor(getSpeed(i), 1e6);
+    }
+    scene.Run(1.0);
+    for (int i = 0; i < nbMotors; ++i) {
+        Vector a, b;
+        bars[i]->GetAngularVelocity(a.x, a.y, a.z);
+        bars[i + 1]->GetAngularVelocity(b.x, b.y, b.z);
+        ASSERT_NEAR(b.y - a.y, getSpeed(i), 0.2 * speed) << i;
+    }
+}
+
 /// Rounding errors gain and lose any share of their energy. That was taken for a gain from nothing, and each step in 32
 /// parts.
 TEST(Mechanisms, TakeNoLongerWhereTheyHangStill) {
