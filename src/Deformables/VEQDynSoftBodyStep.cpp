@@ -14,6 +14,7 @@
 #include "Frame/HostMessages.h"
 #include "Joint/JointFrame.h"
 #include "Model/Forces/VEQDynForce.h"
+#include "Model/LastWay.h"
 #include "Numerics/Integrators/FreeRotation.h"
 #include "Shapes/Meshes/VEQDynMesh.h"
 #include "Shapes/Queries/VEQDynAABB.h"
@@ -189,11 +190,7 @@ void VEQDynSoftBody::ChangeStep(double h) {
 static VEQTYV3Point FindPlaceBeforeStep(const VEQDynCollidable& ground, const VEQTYV3Point& place) {
     const VEQTYV3Point now = ground.GetTransformationRef() * place;
     const VEQDynPhysical* body = ground.AsPhysical();
-    if (!DeformableView::IsMoving(body)) return now;
-    const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
-    const VEQTYV3Vector arm =
-        body->GetState().principalAxes.MultTranspose(VEQTYV3Vector(now) - body->GetState().comPosition);
-    return VEQTYV3Point(former.comPosition + former.comOrientation.GetMatrix() * arm);
+    return DeformableView::IsMoving(body) ? GetFormerPlace(*body, now) : now;
 }
 
 VEQTYV3Vector VEQDynSoftBody::FindLift() const {

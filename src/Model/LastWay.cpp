@@ -9,11 +9,22 @@ VEQTYV3Vector GetLastWay(const VEQDynPhysical& body) {
     return body.GetState().comPosition - body.GetPreviousState().comPosition;
 }
 
+VEQTYV3Vector GetLastTurn(const VEQDynPhysical& body) {
+    return body.GetTurned() - body.GetPreviousState().turned;
+}
+
+VEQTYV3Point GetFormerPlace(const VEQDynPhysical& body, const VEQTYV3Point& now) {
+    const VEQDynPhysical::PreviousState& former = body.GetPreviousState();
+    const VEQTYV3Vector arm =
+        body.GetState().principalAxes.MultTranspose(now - VEQTYV3Point(body.GetState().comPosition));
+    return VEQTYV3Point(former.comPosition + former.comOrientation.GetMatrix() * arm);
+}
+
 double MeasureLastWayOfEnds(const VEQDynPhysical& body) {
     const bool isBall = body.GetShape() && body.GetShape()->GetKind() == eSphere;
     const double reach = isBall ? (body.GetTransformationRef().GetVector() - body.GetState().comPosition).Norm()
                                 : body.GetRadius() - body.GetHalfThickness();
-    return reach * (body.GetTurned() - body.GetPreviousState().turned).Norm();
+    return reach * GetLastTurn(body).Norm();
 }
 
 double MeasureLastWay(const VEQDynPhysical& body) {

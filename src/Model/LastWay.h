@@ -15,6 +15,10 @@ class VEQDynPhysical;
 
 /// Of its centre of mass.
 VEQTYV3Vector GetLastWay(const VEQDynPhysical& body);
+/// Likewise its turn, also beyond half a one.
+VEQTYV3Vector GetLastTurn(const VEQDynPhysical& body);
+/// Where the point of it has been that is there now.
+VEQTYV3Point GetFormerPlace(const VEQDynPhysical& body, const VEQTYV3Point& now);
 /// How far its turn has taken its ends. That of a ball takes only its middle anywhere, if its mass lies elsewhere.
 double MeasureLastWayOfEnds(const VEQDynPhysical& body);
 /// Of its farthest point, in half thicknesses of the body.

@@ -9,7 +9,7 @@ struct MotionNotes {
     int nbContacts = 0;            // and joints
     int nbTouched = 0;             // bodies that may push it
     bool isForceVariable = false;  // a spring pushes the body, by a force that depends on its motion
-    bool isDriven = false;         // loads may take it far
+    bool mayGoFar = false;         // loads may take it far
     bool isPushedOn = false;       // by the hand that takes it, or others that it meets, to a keyframe
     /// Sum of the forces by which springs push it at the beginning, whatever their directions.
     double springForces = 0.0;

@@ -489,7 +489,7 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
 void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
     const double weight = world_ ? step_ * world_->GetGravity().Norm() : 0.0;
     const auto mayFallThrough = [h = step_](const VEQDynPhysical* body) {
-        return body->IsActive() && (body->GetMotionNotes().springForces != 0.0 || body->GetMotionNotes().isDriven ||
+        return body->IsActive() && (body->GetMotionNotes().springForces != 0.0 || body->GetMotionNotes().mayGoFar ||
                                     !body->GetForceElements().empty() || body->FallsFar(h));
     };
     const auto findPair = [](const VEQDynCollisionList& contacts, const VEQDynCollision& former) {

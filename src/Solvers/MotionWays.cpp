@@ -7,6 +7,7 @@
 #include "Joint/VEQDynJoint.h"
 #include "Model/Controllers/LedBody.h"
 #include "Model/Forces/VEQDynForce.h"
+#include "Model/LastWay.h"
 #include "Model/VEQDynEventManager.h"
 #include "Model/VEQDynPhysical.h"
 #include "Solvers/BodyValues.h"
@@ -108,10 +109,10 @@ void VEQDynMotionSolverImp::MeasureLongestPart() {
 /// falls does so with all that lies on it, and a hand leads its body evenly.
 double VEQDynMotionSolverImp::FindLongestPartOfThrows() const {
     const VEQTYV3Vector fall = world_ ? step_ * step_ * world_->GetGravity() : VEQTYV3Vector();
-    const auto isDriven = [](const VEQDynPhysical* body) { return body->GetMotionNotes().isDriven; };
-    const auto isDrivenByOthers = [&](const VEQDynPhysical& body) {
+    const auto mayGoFar = [](const VEQDynPhysical* body) { return body->GetMotionNotes().mayGoFar; };
+    const auto mayOthersTakeIt = [&](const VEQDynPhysical& body) {
         const VEQDynMSSimuIsland* island = FindIsland(body);
-        return island && std::ranges::any_of(island->GetBodies(), isDriven);
+        return island && std::ranges::any_of(island->GetBodies(), mayGoFar);
     };
     double square = HUGE_VAL;
     for (const TouchingPair& pair : pairs_) {
@@ -122,8 +123,8 @@ double VEQDynMotionSolverImp::FindLongestPartOfThrows() const {
             if (!mayThrow || !load.constraints.empty() || !IsMoved(thrower) || !IsMoved(load)) continue;
             const VEQTYV3Vector faster = thrower.GetState().linearVelocity - thrower.GetPreviousState().velocity[0];
             const double far = thrower.GetHalfThickness(),
-                         way = ((notes.isDriven ? notes.wayByLoads : step_ * faster) - fall).Norm();
-            if (way > far && IsFast(thrower, step_) && isDrivenByOthers(thrower))
+                         way = ((notes.mayGoFar ? notes.wayByLoads : step_ * faster) - fall).Norm();
+            if (way > far && IsFast(thrower, step_) && mayOthersTakeIt(thrower))
                 square = std::min(square, step_ * step_ * far / way);
         }
     }
@@ -196,12 +197,12 @@ bool VEQDynMotionSolverImp::ForeseeWays() {
     if (!joints_.empty() && areAnyFar()) LeadByJoints(fall);
     for (const auto& joint : joints_) {
         if (joint->isOff) continue;
-        joint->ForEachBody([&](VEQDynPhysical& body) { Note(body).isDriven |= joint->IsDriven(); });
+        joint->ForEachBody([&](VEQDynPhysical& body) { Note(body).mayGoFar |= joint->IsDriven(); });
     }
     if (areAnyFar()) SetReaches(fall);
     // Loose bodies that are only fast are stopped afterwards.
     const auto mayPass = [&](const VEQDynPhysical* body) {
-        return (body->GetMotionNotes().isDriven && IsMoved(*body)) ||
+        return (body->GetMotionNotes().mayGoFar && IsMoved(*body)) ||
                (body->IsActive() && (HasTies() || body->tree) && IsFast(*body, step_));
     };
     // Motors between bodies may give them any speed within the step.
@@ -263,7 +264,7 @@ void VEQDynMotionSolverImp::BeginWays(const VEQTYV3Vector& fall, bool areWanted)
         MotionNotes& notes = Note(body);
         notes.wayByLoads = notes.turnByLoads = {};
         notes.wayByOthers = 0.0;
-        notes.isDriven &= IsPartOfStep();
+        notes.mayGoFar &= IsPartOfStep();
         notes.isPushedOn = false;
         body.reach = 0.0;
         body.drift = {};
@@ -289,7 +290,7 @@ void VEQDynMotionSolverImp::SetWayByLoads(VEQDynPhysical& body, const VEQTYV3Vec
     const VEQDynTwist byKick = isLoose ? body.ComputeResponse(body.GetKick()) : VEQDynTwist();
     const double way = (notes.wayByLoads - fall - h * byKick.linear).Norm() +
                        h * body.GetRadius() * (h * change.angular - byKick.angular).Norm();
-    notes.isDriven |= way > GetFarWay(body);
+    notes.mayGoFar |= way > GetFarWay(body);
 }
 
 void VEQDynMotionSolverImp::SetWaysByOthers() {
@@ -433,23 +434,23 @@ const FarGone& VEQDynMotionSolverImp::FindFarGone() {
     if (TakesTooLong()) return farGone_;
     const bool areFollowed = solver_.MeetsContacts() && GetIntegratorType() == TYVDyn_DASSL;
     // Those whom the driven ones have met go on in another part of the step.
-    const auto isDriven = [](const VEQDynPhysical* body) { return body->GetMotionNotes().isDriven; };
-    const bool areHit = IsPartOfStep() && std::ranges::any_of(GetLively(), isDriven);
+    const auto mayGoFar = [](const VEQDynPhysical* body) { return body->GetMotionNotes().mayGoFar; };
+    const bool areHit = IsPartOfStep() && std::ranges::any_of(GetLively(), mayGoFar);
     for (const auto& island : islands_)
-        island->isDriven = areHit;
+        island->mayGoFar = areHit;
     for (const VEQDynPhysical* body : GetLively()) {
-        if (VEQDynMSSimuIsland* island = isDriven(body) ? FindIsland(*body) : nullptr) island->isDriven = true;
+        if (VEQDynMSSimuIsland* island = mayGoFar(body) ? FindIsland(*body) : nullptr) island->mayGoFar = true;
     }
     for (VEQDynPhysical* body : GetLively()) {
         const VEQDynMSSimuIsland* island = FindIsland(*body);
         if (!IsMoved(*body) || (island && !island->hasSolution) || IsLed(*body)) continue;
         const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
-        const VEQTYV3Vector way = GetLastWay(*body), turn = body->GetTurned() - former.turned;
+        const VEQTYV3Vector way = GetLastWay(*body), turn = GetLastTurn(*body);
         const double radius = body->GetRadius(), rest = MeasureRest(way, former.velocity[0], step_) +
                                                         radius * MeasureRest(turn, former.velocity[1], step_);
         const bool isFast = areHit || way.Norm() + radius * turn.Norm() > fast * radius,
-                   mayBeDriven = island ? island->isDriven : isDriven(body) || areHit;
-        if (mayBeDriven && (rest > GetFarWay(*body) || (isDriven(body) && isFast))) {
+                   mayHaveGoneFar = island ? island->mayGoFar : mayGoFar(body) || areHit;
+        if (mayHaveGoneFar && (rest > GetFarWay(*body) || (mayGoFar(body) && isFast))) {
             farGone_.byLoads.push_back(body);
         } else if ((areFollowed || IsJointed(*body)) && MayHavePassed(*body)) {
             farGone_.bySpeed.push_back(body);

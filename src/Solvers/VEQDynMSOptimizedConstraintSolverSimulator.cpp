@@ -129,7 +129,7 @@ bool VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& isl
 /// False: somebody is pressed so hard, or carries so much, that he has to be held exactly, like what joints hold.
 bool VEQDynMSOptimizedConstraintSolverSimulator::AdvanceLooseBodies(double step) {
     GatherBodies(step);
-    if (isPressedHard_ || DoHeavyOnesLieOnLight(*island_)) return false;
+    if (isPushedFar_ || DoHeavyOnesLieOnLight(*island_)) return false;
     isSettling_ = IsSettling(*island_, step);
     BuildContacts(step);
     SolveContacts(step);
@@ -170,7 +170,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::AdvanceMechanisms(double step,
 void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
     const std::vector<VEQDynPhysical*>& bodies = island_->GetBodies();
     bodies_.assign(bodies.size(), Body());
-    isHitHard_ = wasHitHard_ = isPressedHard_ = false;
+    isHitHard_ = wasHitHard_ = isPushedFar_ = false;
     for (std::size_t i = 0; i < bodies.size(); ++i) {
         if (i + nbBodiesAhead < bodies.size()) bodies[i + nbBodiesAhead]->FetchForStep();
         VEQDynPhysical& body = *bodies[i];
@@ -178,7 +178,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::GatherBodies(double h) {
         body.solverIndex = i;
         body.BeginStep();
         body.ComputeResultantForce(h);
-        isPressedHard_ |= h * h * body.GetAppliedLoad().force.Norm() * state.inverseMass > body.GetRadius();
+        isPushedFar_ |= h * h * body.GetAppliedLoad().force.Norm() * state.inverseMass > body.GetRadius();
         body.SetStepForce(body.GetAppliedForce(true));
         const VEQDynTwist velocity = body.GetVelocity(), acceleration = body.ComputeAcceleration(true);
         Body& b = bodies_[i];

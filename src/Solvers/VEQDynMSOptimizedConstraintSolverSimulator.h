@@ -80,7 +80,7 @@ private:
     /// impulses is a share of his energy, which may be far more than theirs.
     bool isHitHard_ = false;
     bool wasHitHard_ = false;     // in the last step
-    bool isPressedHard_ = false;  // the loads of somebody take him farther than his own size
+    bool isPushedFar_ = false;    // the loads of somebody take him farther than his own size
     int nbSliding_ = 0;           // contacts, faster than weight makes a body in the step
     double leastSoftness_ = 1.0;  // of all contacts, as a share of how they answer impulses
 

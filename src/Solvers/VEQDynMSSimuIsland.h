@@ -45,7 +45,7 @@ public:
     /// (`ActingRows::FindEndOfThrow`), or a joint has got past it. Or a rope has snapped taut under a motor.
     double endAtStop = HUGE_VAL;
     void NoteEndAtStop(double time) { endAtStop = std::min(endAtStop, time); }
-    bool isDriven = false;  // loads may take some of its bodies far
+    bool mayGoFar = false;  // loads may take some of its bodies far
     /// Whether the host has changed the model, or moved one of its bodies, since the last step.
     bool isChanged = false;
     /// Joints that could not be closed when the step began.

@@ -180,7 +180,7 @@ bool FollowedStep::Take() {
         if (isWatched) step = Show(std::move(step), met);
         const double part = step.GetLength();
         isSolved &= step.HasArrived();
-        Accept(std::move(step));
+        Keep(std::move(step));
         if (part < whole_) ofDrives_.Add(part, solver_.GetMotionSolver().ListJointsAndGrips());
         solver_.SetTime(part == left ? end : solver_.GetTime() + part);
         if (met.isContact && isExact_) Rebound();

@@ -59,8 +59,8 @@ void MechanismStep::ReportPenetration(const VEQDynCollisionDetection::Penetratio
              AddNames(text, *worst.contact), std::make_shared<double>(worst.ratio));
 }
 
-void MechanismStep::Accept(TakenStep step) {
-    StepInParts::Accept(std::move(step));
+void MechanismStep::Keep(TakenStep step) {
+    StepInParts::Keep(std::move(step));
     solver_.GetJointErrors().NoteStep();
 }
 

@@ -19,7 +19,7 @@ protected:
 
     /// The first trial of a step. Tells the host, too, of bodies that are too deep in each other when it begins.
     TakenStep TryFirst(double h, bool mayGoBack);
-    void Accept(TakenStep step) override;
+    void Keep(TakenStep step) override;
 
     /// Looks for contacts at the end of a trial step, and remembers those that it was solved with.
     void LookForContacts();

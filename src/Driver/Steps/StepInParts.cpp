@@ -68,7 +68,7 @@ bool StepInParts::TakeInParts(TakenStep step) {
         step = LetJointsBreak(EndInTime(std::move(step), done), done, loads);
         const double part = step.GetLength();
         isSolved &= step.HasArrived();
-        Accept(std::move(step));
+        Keep(std::move(step));
         if (part < whole_) loads.Add(part, solver_.GetMotionSolver().ListJointsAndGrips(), solver_.FindContacts());
         const double left = begin + whole_ - (solver_.GetTime() + part);
         if (part == whole_ || !(left > rounding * whole_)) break;
@@ -158,6 +158,6 @@ double StepInParts::FindMeeting(const TakenStep& step, bool areSteady) const {
     return solver_.DetectsCollisions() ? solver_.FindMeeting(step.FindFarGone(), areSteady) : 1.0;
 }
 
-void StepInParts::Accept(TakenStep step) {
+void StepInParts::Keep(TakenStep step) {
     solver_.Accept(std::move(step));
 }

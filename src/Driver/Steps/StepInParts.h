@@ -37,7 +37,7 @@ protected:
     /// step it is known that they go more steadily than loads alone would take them.
     double FindMeeting(const TakenStep& step, bool areSteady) const;
     /// From now on the step holds.
-    virtual void Accept(TakenStep step);
+    virtual void Keep(TakenStep step);
 
     VEQDynSolver& solver_;
     double whole_ = 0.0;  // length of the step

@@ -6,6 +6,7 @@
 #include "Model/Contacts/TouchedShape.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Model/Controllers/LedBody.h"
+#include "Model/LastWay.h"
 #include "Model/Simulation.h"
 #include "Numerics/Integrators/FreeRotation.h"
 #include "Shapes/Queries/PlacesOfShapes.h"
@@ -48,34 +49,31 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
     double yielding = 0.0;                                         // how much faster a push of 1 takes them apart
     VEQTYV3Vector ways[2];                                         // of the points that have touched
     VEQTYV3Vector normals[] = {contact_.normal, contact_.normal};  // as each body has turned it
-    const auto isDriven = [](const VEQDynCollidable* collidable) {
+    const auto mayGoFar = [](const VEQDynCollidable* collidable) {
         const VEQDynPhysical* body = MovableBody(collidable);
-        return body && body->GetMotionNotes().isDriven;
+        return body && body->GetMotionNotes().mayGoFar;
     };
-    const bool isAnyDriven = isDriven(a_) || isDriven(b_);
+    const bool mayAnyGoFar = mayGoFar(a_) || mayGoFar(b_);
     for (const int side : {0, 1}) {
         const VEQDynPhysical* body = MovableBody(side == 0 ? a_ : b_);
         if (!body) continue;
         const VEQDynPhysical::PreviousState& former = body->GetPreviousState();
         const VEQDynBodyState& state = body->GetState();
         const VEQTYV3Vector arm = contact_.point - VEQTYV3Point(former.comPosition), turn = body->GetTurnOfSurface();
-        ways[side] = state.comPosition - former.comPosition - arm;
         if (turn == state.angularVelocity || (body->constraints.empty() && !body->tree)) {
             const VEQTYV3x3Matrix before = former.comOrientation.GetMatrix();
-            const VEQTYV3Vector there = state.principalAxes * before.MultTranspose(arm);
             normals[side] = state.principalAxes * before.MultTranspose(contact_.normal);
-            const VEQTYV3Point point = state.comPosition + there;
-            const VEQTYV3Vector fromMiddle =
-                point -
+            const VEQTYV3Point point = state.comPosition + state.principalAxes * before.MultTranspose(arm);
+            const VEQTYV3Point middle =
                 FindPlaceOfRoundSide(*body, side == 0 ? contact_.featureA : contact_.featureB, point, contact_.normal);
-            ways[side] += there - fromMiddle + before * state.principalAxes.MultTranspose(fromMiddle);
+            ways[side] = middle - GetFormerPlace(*body, middle);
         } else {  // a round cam touches elsewhere by now
-            ways[side] += MakeTurn(GetSolver()->GetFormerStep() * turn).GetMatrix() * arm;
+            ways[side] = GetLastWay(*body) - arm + MakeTurn(GetSolver()->GetFormerStep() * turn).GetMatrix() * arm;
         }
         radius = std::min(radius, body->GetRadius());
         const double load = std::max(body->GetMotionNotes().springForces, body->GetAppliedForce(false).force.Norm());
         acceleration = std::max(acceleration, state.inverseMass * load);
-        if (body->GetWorld() && (isAnyDriven || body->FallsFar(h)))
+        if (body->GetWorld() && (mayAnyGoFar || body->FallsFar(h)))
             fall = h * h * body->GetWorld()->GetGravity().Norm();
         const VEQTYV3Vector lever = Cross(arm, contact_.normal);
         yielding += state.inverseMass + Dot(lever, state.worldInverseInertia * lever);
@@ -90,7 +88,7 @@ std::optional<VEQDynContactData> VEQDynCollision::FindAcrossGap(double h) const 
     const double slide = (apart - Dot(apart, normal) * normal).Norm();
     // What motors and brakes have pressed together they close again, maybe at the next tooth of a wheel.
     constexpr double near = 0.02;  // of the radius; farther on, teeth meet by other sides
-    if (isAnyDriven && slide < near * radius)
+    if (mayAnyGoFar && slide < near * radius)
         fall = std::max(fall, 0.5 * h * h * yielding * GetPushOfPair(*a_, *b_, contact_.normal));
     // What touches by the way that it has gone, but not for the detector, is a hair apart: it is told to touch.
     if (-gap > slight * radius) return {};
@@ -133,7 +131,7 @@ bool VEQDynCollision::WillMeet(double h, bool areInTouch) const {
                    isJointed = !isHand && (!body->constraints.empty() || body->tree);
         areSqueezed |= isPushedOn && (areInTouch || isJointed);
         isAnyLed |=
-            isHand || isPushedOn || body->GetMotionNotes().isDriven || body->GetMotionNotes().springForces > 0.0;
+            isHand || isPushedOn || body->GetMotionNotes().mayGoFar || body->GetMotionNotes().springForces > 0.0;
         VEQTYV3Vector byLoads = body->GetMotionNotes().wayByLoads;
         double byOthers = isHit && !isHand ? 0.0 : body->GetMotionNotes().wayByOthers;
         if (isHit && isHand) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/LastWay.h"
 
 void ContactsOnWay::Clear() {
     contacts_.clear();
@@ -14,9 +15,7 @@ void ContactsOnWay::Add(const JointedBodies& jointed, const VEQDynCollision& con
     double room = pressed;
     jointed.ForEachMoved(contact, [&](int side, int index) {
         const MechanismBody& b = jointed.GetBodyAt(index);
-        const VEQDynPhysical::PreviousState& start = b.body->GetPreviousState();
-        room += ComputePower(apart[side],
-                             {b.body->GetState().comPosition - start.comPosition, b.body->GetTurned() - start.turned});
+        room += ComputePower(apart[side], {GetLastWay(*b.body), GetLastTurn(*b.body)});
     });
     contacts_.push_back({&contact, apart, std::max(room, 0.0)});
 }

@@ -10,6 +10,7 @@
 #include "Joint/Springs/VEQDynTorsionSpring.h"
 #include "Model/Contacts/ContactForceLaw.h"
 #include "Model/Forces/VEQDynForce.h"
+#include "Model/LastWay.h"
 #include "Model/VEQDynWorld.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
@@ -35,7 +36,7 @@ double MeasureWork(const VEQDynCollidable* collidable, const VEQDynWrench& impul
 /// The same by the way that its centre has gone in a time h. A rope that is drawn taut may throw the hand back at the
 /// end of the step, although that has gone on.
 double MeasureWorkOnWay(const VEQDynPhysical& body, const VEQDynWrench& impulse, double h) {
-    const VEQTYV3Vector way = body.GetState().comPosition - body.GetPreviousState().comPosition;
+    const VEQTYV3Vector way = GetLastWay(body);
     return MeasureWork(&body, {{}, impulse.torque}) + Dot(impulse.force, way) / h;
 }
 
@@ -225,12 +226,10 @@ void EnergyBalance::NoteFreeSwing(double h, double longestPart, bool hasLoops) {
 VEQDynWrench EnergyBalance::GetOuterLoad(const VEQDynPhysical& body) const {
     VEQDynWrench load = body.GetAppliedForce(true);
     if (!knowsAllSprings_) return load;
-    const VEQTYV3x3Matrix toStart =
-        body.GetPreviousState().comOrientation.GetMatrix() * body.GetState().principalAxes.Transpose();
     for (const auto& element : body.GetForceElements()) {
         if (!element->IsOfSpring() || std::ranges::find(actuators_, element.Get()) != actuators_.end()) continue;
-        const VEQTYV3Vector force = element->GetForce(),
-                            arm = toStart * (element->GetApplicationPoint() - body.GetState().comPosition);
+        const VEQTYV3Vector force = element->GetForce(), arm = GetFormerPlace(body, element->GetApplicationPoint()) -
+                                                               VEQTYV3Point(body.GetPreviousState().comPosition);
         load = load - VEQDynWrench{force, element->GetTorque() + Cross(arm, force)};
     }
     return load;

@@ -13,6 +13,7 @@
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Model/Contacts/ContactMeasures.h"
 #include "Model/Contacts/VEQDynCollision.h"
+#include "Model/LastWay.h"
 #include "Model/Simulation.h"
 #include "Model/VEQDynWorld.h"
 #include "Numerics/FourRows.h"
@@ -849,11 +850,7 @@ bool MechanismImpulses::MayHavePassedStop(const Link& link) const {
         if (IsSlide(row)) return true;
         least = slightOverrun;
     }
-    const auto getTurn = [this](int i) {
-        if (i < 0) return VEQTYV3Vector();
-        const VEQDynPhysical& body = *bodies_[i].body;
-        return body.GetTurned() - body.GetPreviousState().turned;
-    };
+    const auto getTurn = [this](int i) { return i < 0 ? VEQTYV3Vector() : GetLastTurn(*bodies_[i].body); };
     return (getTurn(link.a) - getTurn(link.b)).SquareNorm() > least * least;
 }
 

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <utility>
 
+#include "Model/LastWay.h"
 #include "Numerics/SixNumbers.h"
 #include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
@@ -143,9 +144,7 @@ void MechanismSimulator::GetApart(VEQDynMSSimuIsland& island, std::span<const Su
 
 /// What has flown or swung freely until now was there not long ago, all of it. Who has met others first stays in touch.
 void MechanismSimulator::GoBackInTime(SunkPlaces& places, double h) {
-    const auto getWay = [](const VEQDynPhysical& body) {
-        return VEQDynTwist{GetLastWay(body), body.GetTurned() - body.GetPreviousState().turned};
-    };
+    const auto getWay = [](const VEQDynPhysical& body) { return VEQDynTwist{GetLastWay(body), GetLastTurn(body)}; };
     double share = 0.0, raised = 0.0;  // share of the step
     std::size_t first = 0;
     for (std::size_t i = 0; i < places.Get().size(); ++i) {

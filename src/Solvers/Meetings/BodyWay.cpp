@@ -21,7 +21,7 @@ VEQTYV3Vector FindTurn(const VEQDynPhysical& body) {
     double angle;
     VEQTYV3Vector axis;
     (body.GetState().comOrientation * former.comOrientation.Conjugate()).GetAngleAxis(angle, axis, 1e-12);
-    const double told = Dot(body.GetTurned() - former.turned, axis);
+    const double told = Dot(GetLastTurn(body), axis);
     constexpr double round = 2.0 * std::numbers::pi;
     return (angle + round * std::round((told - angle) / round)) * axis;
 }
@@ -90,8 +90,7 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
     isFree_ = !isLed && !isSteady && body->GetMotionNotes().nbContacts == 0;
     mostTurn_ = angle;
     turnOfSurface_ = MeasureTurnOfSurface(*body, turn_, finish_.GetMatrix());
-    const VEQTYV3Vector inverse =
-        body->GetInertia() ? body->GetInverseMoments() : VEQTYV3Vector();
+    const VEQTYV3Vector inverse = body->GetInertia() ? body->GetInverseMoments() : VEQTYV3Vector();
     if (isSteady && !isLed && !(inverse.x == inverse.y && inverse.y == inverse.z)) {
         const VEQTYV3x3Matrix axes = former.comOrientation.GetMatrix();
         const VEQTYV3Vector spin = axes.MultTranspose(body->ComputeSpin());
@@ -223,7 +222,7 @@ WayBounds::WayBounds(VEQDynCollidable& of, double step, std::span<const VEQTYV3V
         const VEQDynBodyState& state = body->GetState();
         // As good as that of the whole body, whatever its shape. A ball may turn as it likes about its middle.
         const double radius = 2.0 * (of.GetShape()->GetKind() == eSphere ? MeasureReach(*body) : body->GetRadius());
-        const double turn = (body->GetTurned() - former.turned).Norm();
+        const double turn = GetLastTurn(*body).Norm();
         const bool isStraight = body->constraints.empty() && !body->tree;
         if (isStraight) {
             way = GetLastWay(*body);

@@ -22,7 +22,7 @@ Encounter::Encounter(VEQDynCollisionDetection& detector, VEQDynNarrowPhase& narr
       wayOfA_(a.way),
       wayOfB_(b.way),
       areThrown_(areThrown),
-      areDriven_(a.isDriven || b.isDriven),
+      mayGoFar_(a.mayGoFar || b.mayGoFar),
       arePressed_(!a.isFree && !b.isFree),
       found_(notes.found),
       onSide_(notes.onSide),
@@ -43,7 +43,7 @@ double Encounter::FindTime(double latest) {
     if (touch == latest) return latest;
     areHeld_ = touch == 0.0 && wayOfA_.GetEnd() == 1.0 && wayOfB_.GetEnd() == 1.0;
     const double atTouch = MeasureDepth(touch);
-    if (!areDriven_ && SlideOn(touch)) return latest;
+    if (!mayGoFar_ && SlideOn(touch)) return latest;
     if (!areThrown_ && areHeld_ && std::isfinite(atTouch) && GetDeepest() > 0.0) slack_ = GetDeepest();
     // Who turns about a place that a contact holds would hang in the air if he were stopped there at once.
     if (areThrown_ && areHeld_ && AreSolid()) slack_ = std::max(slack_, 0.5 * GetPassable());
@@ -228,7 +228,7 @@ bool Encounter::AreOutOfReach() const {
 
 bool Encounter::AreStillBeside() {
     if (areThrown_) return false;
-    const double deepest = areDriven_ ? GetShallow() : 0.5 * thickness_;
+    const double deepest = mayGoFar_ ? GetShallow() : 0.5 * thickness_;
     if (!(deepest > 0.0)) return false;
     if (fastest_ <= deepest) return true;
     constexpr double mostLooks = 6.0;  // more cost as much as to find out when they touch
@@ -440,14 +440,14 @@ bool Encounter::StayInEachOther(double met) {
     const double first = MeasureDepth(met);
     if (!(MeasureDepth(1.0) > 0.0)) return false;
     const VEQDynCDContact& last = FindDeepest();
-    if (areDriven_ && last.depth > GetShallow()) return false;
+    if (mayGoFar_ && last.depth > GetShallow()) return false;
     const double come = FromImplDistance(factory_, MeasureParting(last, 1.0, met));
     return last.depth - first - come < 0.5 * last.depth;
 }
 
 double Encounter::GetShallow() const {
     const auto yields = [](const VEQDynPhysical* body) {
-        return body && body->IsActive() && !body->GetMotionNotes().isDriven;
+        return body && body->IsActive() && !body->GetMotionNotes().mayGoFar;
     };
     const VEQDynWorld* world = a_.GetWorld();
     if (!world || !(yields(&a_) || yields(b_.AsPhysical()))) return 0.0;

@@ -26,7 +26,7 @@ public:
         VEQDynCollidable& collidable;
         const BodyWay& way;
         double size;    // diameter; 0 for an unbounded one
-        bool isDriven;  // by loads
+        bool mayGoFar;  // by loads
         bool isFree;    // nobody would press on into him if he stopped
     };
     Encounter(VEQDynCollisionDetection& detector, VEQDynNarrowPhase& narrowPhase, const Traveller& a,
@@ -222,7 +222,7 @@ private:
     VEQTYV3Vector wayOut_, wayOutFromA_, wayOutFromB_;  // of A, in the world's and either one's axes; 0: none is known
     bool areHeld_ = false;  // by contacts: they touched when the step began, and neither has been stopped since
     bool areThrown_;
-    const bool areDriven_, arePressed_;
+    const bool mayGoFar_, arePressed_;
     std::optional<PairJoints> joints_;   // once somebody asks
     std::size_t deepestThatPushes_ = 0;  // of those found last
     std::vector<VEQDynCDContact>&found_, &onSide_;

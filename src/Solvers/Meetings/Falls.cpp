@@ -1,4 +1,5 @@
 #include "Solvers/Meetings/Falls.h"
+#include "Model/LastWay.h"
 
 #include <algorithm>
 #include <cmath>
@@ -48,7 +49,7 @@ VEQDynTwist GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, 
                         later = FindPart(velocity - former.velocity[0], h * body.GetState().inverseMass * load.force),
                         laterSpin = FindPart(spin - formerSpin, h * load.torque),
                         taken = load.force - body.GetMass() / h * later, end = body.GetState().comPosition;
-    body.CountTurn((time - 1.0) * (body.GetTurned() - former.turned));
+    body.CountTurn((time - 1.0) * GetLastTurn(body));
     body.TakeOverMotion(placement, {}, 0.0);
     body.SetVelocity(velocity - (1.0 - time) * later,
                      body.GetState().worldInverseInertia * (spin - (1.0 - time) * laterSpin));

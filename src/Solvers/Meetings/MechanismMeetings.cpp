@@ -19,7 +19,7 @@ bool IsTakenAlong(const VEQDynPhysical& body) {
     const auto drives = [](const VEQDynConstraint* constraint) {  // motors between bodies, too
         return constraint->IsJoint() && static_cast<const VEQDynJoint*>(constraint)->IsDriving();
     };
-    return body.GetMotionNotes().isDriven || IsLed(body) || std::ranges::any_of(body.constraints, drives);
+    return body.GetMotionNotes().mayGoFar || IsLed(body) || std::ranges::any_of(body.constraints, drives);
 }
 
 }  // namespace

@@ -30,5 +30,5 @@ void Meetings::Settle(VEQDynMotionSolverImp& solver, bool mayMechanismsGoBack) {
     std::vector<char> haveGotOut = sunk_.FindWhoGotOut();
     if (haveGotOut.empty()) return;
     contacts_.LookAgain();
-    thrown_.StopAt(std::move(haveGotOut), moved);
+    thrown_.StopAgain(std::move(haveGotOut), moved);
 }

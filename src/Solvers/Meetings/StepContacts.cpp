@@ -135,7 +135,7 @@ bool StepContacts::HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollid
     };
     const VEQTYV3Vector normal = a.detectorIndex == touching->pair.first ? touching->normal : -touching->normal;
     const auto isShallowOnSideOf = [&](const VEQDynPhysical& body) {
-        return isShallowAlong(MakeTurn(body.GetTurned() - body.GetPreviousState().turned).GetMatrix() * normal);
+        return isShallowAlong(MakeTurn(GetLastTurn(body)).GetMatrix() * normal);
     };
     if (isShallowAlong(normal)) return true;
     const bool hasTurned = b.IsActive() && b.GetShape()->IsConvex();  // planes have no farthest point

@@ -8,7 +8,7 @@
 #include "Solvers/Meetings/Falls.h"
 #include "Solvers/Meetings/MeetingRules.h"
 
-void ThrownBodies::StopAt(std::vector<char> mechanisms, std::span<VEQDynPhysical* const> moved) {
+void ThrownBodies::StopAgain(std::vector<char> mechanisms, std::span<VEQDynPhysical* const> moved) {
     haveGotOut_ = std::move(mechanisms);
     if (LookBack(moved)) StopInOrder();
     haveGotOut_.clear();

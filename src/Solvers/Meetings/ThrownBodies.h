@@ -32,7 +32,7 @@ public:
     void Stop(std::span<VEQDynPhysical* const> moved);
     /// Once some of them have got out of others: loose bodies have stopped where these were before, and what lies in a
     /// box would go on into its bottom. By their numbers in the detector.
-    void StopAt(std::vector<char> mechanisms, std::span<VEQDynPhysical* const> moved);
+    void StopAgain(std::vector<char> mechanisms, std::span<VEQDynPhysical* const> moved);
 
 private:
     struct Stopped {

@@ -32,11 +32,11 @@ void Travellers::Begin(bool areThrown, bool areSteady, std::span<const double> e
     notes_.resize(detector_.GetThreads().GetNbThreads());
 }
 
-void Travellers::LookBack(VEQDynPhysical& body, bool isStray, bool isDriven) {
+void Travellers::LookBack(VEQDynPhysical& body, bool isStray, bool mayGoFar) {
     if (!MayMeetOthers(body)) return;
     numbers_[body.detectorIndex] = GetNb();
     const bool isPressed = areThrown_ && contacts_.IsPressed(body);
-    travellers_.push_back({&body, true, isStray, isDriven, isPressed, isPressed && !MayHavePassed(body)});
+    travellers_.push_back({&body, true, isStray, mayGoFar, isPressed, isPressed && !MayHavePassed(body)});
     sweep_.Add({body, step_, directions_});
 }
 
@@ -110,7 +110,7 @@ Travellers::Traveller& Travellers::Ask(int traveller) {
 
 Encounter Travellers::Meet(int a, int b, int thread) {
     const auto take = [](const Traveller& one) {
-        return Encounter::Traveller{*one.collidable, *one.way, one.size, one.isDriven, one.IsFree()};
+        return Encounter::Traveller{*one.collidable, *one.way, one.size, one.mayGoFar, one.IsFree()};
     };
     return {detector_, detector_.GetNarrowPhase(thread), take(Ask(a)), take(Ask(b)), areThrown_, notes_[thread]};
 }

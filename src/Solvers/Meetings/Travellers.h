@@ -17,7 +17,7 @@ public:
         VEQDynCollidable* collidable;
         bool looksBack = false;
         bool isStray = false;          // those who look back only see strays among themselves, and all others
-        bool isDriven = false;         // by loads
+        bool mayGoFar = false;         // by loads
         bool isPressed = false;        // touches others that move
         bool goesOn = false;           // likewise, and is too slow to pass anybody: he does not stop
         int rank = 0;                  // in the order of the sweep; others come later
@@ -38,7 +38,7 @@ public:
     /// Forgets all. Those who are thrown look for where they have gone on into others in a step that holds. The ends
     /// tell when mechanisms stop, by numbers in the detector; without any, all have gone their whole ways.
     void Begin(bool areThrown, bool areSteady, std::span<const double> ends = {});
-    void LookBack(VEQDynPhysical& body, bool isStray, bool isDriven);
+    void LookBack(VEQDynPhysical& body, bool isStray, bool mayGoFar);
     /// Those who fly together, as rain does, only meet each other where one of them has been stopped.
     void LookBack(std::span<VEQDynPhysical* const> fast);
     /// Once all do who look back: who may have met among themselves, and with others who count.
