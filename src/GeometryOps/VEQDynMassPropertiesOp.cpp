@@ -222,10 +222,7 @@ double GetShareOfRoom(double hollow, double opening) {
     return share < 1.0 ? std::pow(share, 7) : 1.0;
 }
 
-Solid Measure(const VEQDynMesh& mesh, const VEQDynSubMesh* restriction) {
-    if (!restriction) {
-        if (const auto outward = TurnOutward(mesh)) return Measure(*outward, nullptr);
-    }
+Solid MeasureAsStored(const VEQDynMesh& mesh, const VEQDynSubMesh* restriction) {
     VEQDynAABB box;
     mesh.ComputeAABB({}, box);
     if (box.IsEmpty()) return {};
@@ -262,6 +259,11 @@ Solid Measure(const VEQDynMesh& mesh, const VEQDynSubMesh* restriction) {
     // Where the surface folds to both sides, one takes away from the other: what is left turns as the surface does.
     plate.Dilute(solid.volume / plate.volume);
     return plate;
+}
+
+Solid Measure(const VEQDynMesh& mesh, const VEQDynSubMesh* restriction) {
+    const auto outward = restriction ? VEQDynRef<VEQDynMesh>() : TurnOutward(mesh);
+    return MeasureAsStored(outward ? *outward : mesh, restriction);
 }
 
 std::optional<Solid> Measure(const VEQDynShape& shape, const VEQDynSubMesh* restriction);

@@ -165,6 +165,21 @@ void VEQDynMotionSolverImp::RemoveJoint(VEQDynJoint& joint) {
     SetModified();
 }
 
+void VEQDynMotionSolverImp::ListJointsAsBefore(const std::vector<VEQDynPublicRef<VEQDynJoint>>& former) {
+    int place = 0;
+    for (const auto& joint : former) {
+        const int from = joint->motionIndex;
+        if (from < 0) continue;
+        if (from != place) {
+            std::swap(joints_[place], joints_[from]);
+            joints_[place]->motionIndex = place;
+            joints_[from]->motionIndex = from;
+            SetModified();
+        }
+        ++place;
+    }
+}
+
 std::vector<VEQDynPublicRef<VEQDynJoint>> VEQDynMotionSolverImp::ListJointsAndGrips() const {
     auto all = joints_;
     all.insert(all.end(), grips_.begin(), grips_.end());

@@ -52,6 +52,8 @@ public:
     /// Both bodies have to be in this solver; if not, the joint stays outside, with a message.
     void AddJoint(VEQDynJoint& joint);
     void RemoveJoint(VEQDynJoint& joint);
+    /// Gives joints the order of a former list, as far as they are still there; new ones come last.
+    void ListJointsAsBefore(const std::vector<VEQDynPublicRef<VEQDynJoint>>& former);
     const std::vector<VEQDynPublicRef<VEQDynJoint>>& GetJoints() const { return joints_; }
     /// With those that hosts do not see.
     std::vector<VEQDynPublicRef<VEQDynJoint>> ListJointsAndGrips() const;

@@ -33,17 +33,20 @@ void VEQDynOptimizer::ApplyResult(VEQDynSolver& solver) const {
         motion.RemoveJoint(*joint);
 }
 
-VEQDynOptimizer::OnlyWhatLasts::OnlyWhatLasts(VEQDynSolver& solver)
-    : solver_(solver), breakable_(solver.GetMotionSolver().GetJoints()) {
-    std::erase_if(breakable_, [](const JointRef& joint) { return !joint->IsBreakable(); });
-    for (const JointRef& joint : breakable_)
-        solver_.GetMotionSolver().RemoveJoint(*joint);
+VEQDynOptimizer::OnlyWhatLasts::OnlyWhatLasts(VEQDynSolver& solver) : solver_(solver) {
+    if (!solver.GetMechanisms()) return;  // nothing will go
+    former_ = solver.GetMotionSolver().GetJoints();
+    for (const JointRef& joint : former_) {
+        if (joint->IsBreakable()) solver.GetMotionSolver().RemoveJoint(*joint);
+    }
 }
 
 VEQDynOptimizer::OnlyWhatLasts::~OnlyWhatLasts() {
-    for (const JointRef& joint : breakable_)
-        solver_.GetMotionSolver().AddJoint(*joint);
-    if (!breakable_.empty()) CountDofs(solver_);
+    for (const JointRef& joint : former_) {
+        if (joint->IsBreakable()) solver_.GetMotionSolver().AddJoint(*joint);
+    }
+    solver_.GetMotionSolver().ListJointsAsBefore(former_);
+    CountDofs(solver_);
 }
 
 void VEQDynOptimizer::CollectFixedJoints(VEQDynSolver& solver) {
@@ -55,11 +58,11 @@ void VEQDynOptimizer::CollectFixedJoints(VEQDynSolver& solver) {
         if (joint) add(joint->GetOriginalJoint(false));
     }
     const Joints& joints = solver.GetMotionSolver().GetJoints();
+    Joints breakable = joints;
+    std::erase_if(breakable, [](const JointRef& joint) { return !joint->IsBreakable(); });
     for (const JointRef& joint : joints) {
-        const auto mayBreakBesideIt = [&](const JointRef& other) {
-            return other->IsBreakable() && JoinSameBodies(*other, *joint);
-        };
-        if (!joint->HoldsPlaces() || joint->IsDriving() || std::ranges::any_of(joints, mayBreakBesideIt)) add(*joint);
+        const auto isBesideIt = [&](const JointRef& other) { return JoinSameBodies(*other, *joint); };
+        if (!joint->HoldsPlaces() || joint->IsDriving() || std::ranges::any_of(breakable, isBesideIt)) add(*joint);
         for (const JointRef& coupled : joint->GetCoupledJoints())
             add(*coupled);
     }

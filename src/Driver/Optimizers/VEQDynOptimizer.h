@@ -52,7 +52,7 @@ protected:
         : VEQDynImplClass(allocator, true), factory_(factory), kinds_(std::move(kinds)) {}
 
     /// Takes joints that may break out of the model while it looks for others that can go: what is left has to hold
-    /// without them.
+    /// without them. In the end the host finds its joints in the same order.
     class OnlyWhatLasts {
     public:
         explicit OnlyWhatLasts(VEQDynSolver& solver);
@@ -62,7 +62,7 @@ protected:
 
     private:
         VEQDynSolver& solver_;
-        Joints breakable_;
+        Joints former_;
     };
 
     void CollectFixedJoints(VEQDynSolver& solver);

@@ -1,8 +1,9 @@
 #include "GeometryOps/Decomposition/FaceOutward.h"
 
 #include <cmath>
+#include <ranges>
 
-#include "Shapes/Queries/VEQDynAABB.h"
+#include "Shapes/Queries/PartBoxes.h"
 
 namespace {
 
@@ -41,12 +42,20 @@ public:
         if (std::ranges::all_of(shells_, isFine)) return isAnyTurned_;
         std::erase_if(shells_, [](const Shell& shell) { return !shell.isClosed || shell.volume == 0.0; });
         std::ranges::sort(shells_, std::greater(), [](const Shell& shell) { return std::abs(shell.volume); });
-        for (std::size_t i = 0; i < shells_.size(); ++i) {
+        std::vector<VEQDynAABB> boxes;
+        for (const Shell& shell : shells_)
+            boxes.push_back(shell.box);
+        const PartBoxes places(boxes);
+        std::vector<int> near;
+        for (int i = 0; i < std::ssize(shells_); ++i) {
             Shell& shell = shells_[i];
             shell.side = 1.0;
-            for (std::size_t k = i; k-- > 0;) {  // the smallest one around it
+            const VEQTYV3Vector& corner = vertices_[triangles_[shell.triangles[0]][0]];
+            near.clear();
+            places.FindNear({corner, corner}, near);
+            for (const int k : near | std::views::reverse) {  // the smallest one around it
                 const Shell& other = shells_[k];
-                if (!IsAround(other, vertices_[triangles_[shell.triangles[0]][0]])) continue;
+                if (k >= i || !IsAround(other, corner)) continue;
                 const bool areAlike = shell.isSure && other.isSure && shell.volume * other.volume > 0.0;
                 shell.side = areAlike ? other.side : -other.side;
                 break;

@@ -164,7 +164,9 @@ TEST(Optimizers, SpareWhatActsAlongAJointAndWhatMayBreak) {
             }
             TYVDynOptimizer* optimizer = MakeOptimizer(scene, kind);
             optimizer->AddIndex(eHinge);
+            const auto joints = GetJoints(*scene.solver);
             optimizer->Run(scene.solver);
+            EXPECT_EQ(GetJoints(*scene.solver), joints) << "in their order";
             scene.Run(2.0);
             const Vector at = scene.Position(rod), expected = 0.5 * Vector{std::cos(angle), 0, -std::sin(angle)};
             EXPECT_LT((at - expected).Norm(), 1e-3);
