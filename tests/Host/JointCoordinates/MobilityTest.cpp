@@ -148,6 +148,27 @@ TEST(Mobility, TellsWhatHoldsALoop) {
     }
 }
 
+/// An eccentric of half a millimetre lifts the end of a lever of a metre, which hardly turns: any hinge can hold it.
+TEST(Mobility, TellsWhatHoldsALeverThatHardlyTurns) {
+    constexpr double radius = 5e-4, weight = 10.0 * 9.81, arm = 0.5;
+    const Vector pin = {radius, 0, 0}, top = {radius, 0, 0.3}, pivot = {1.0 + radius, 0, 0.3}, axis = {0, 1, 0};
+    const double torques[] = {-weight * arm * radius, weight * arm * radius, weight * arm, weight * arm};
+    for (int held = 0; held < 4; ++held) {
+        Scene scene;
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *ground = scene.Rod(1.0, {}), *eccentric = scene.Body(nullptr, 1.0, {0.01, 0.01, 0.01}, {}),
+                        *rod = scene.Body(nullptr, 1e-6, {1e-8, 1e-8, 1e-8}, 0.5 * (pin + top)),
+                        *lever = scene.Body(nullptr, 10.0, {1, 1, 1}, 0.5 * (top + pivot));
+        ground->SetFixed(true);
+        TYVDynHingeJoint* hinges[] = {scene.Hinge(ground, eccentric, {}, axis), scene.Hinge(eccentric, rod, pin, axis),
+                                      scene.Hinge(rod, lever, top, axis), scene.Hinge(ground, lever, pivot, axis)};
+        for (int i = 0; i < 4; ++i)
+            hinges[i]->SetDofLocked(0, i == held);
+        ASSERT_EQ(scene.solver->UpdateMatrices(), 0);
+        EXPECT_NEAR(hinges[held]->GetDofLockValue(0) / torques[held], 1.0, 1e-4) << "hinge " << held;
+    }
+}
+
 /// A rod that tumbles about a joint goes on with the rates that it has, under the loads that the solver names.
 TEST(Mobility, TellsWhatKeepsFreeTurnsAtTheirSpeeds) {
     for (const bool slides : {false, true}) {
@@ -262,6 +283,32 @@ TEST(Mobility, ChangesNothingByBeingAskedFor) {
         EXPECT_NEAR(angles[1], angles[0], 1e-9) << isBeam;
         EXPECT_NEAR(torques[1], torques[0], 1e-6) << isBeam;
     }
+}
+
+/// Nor does a linkage whose coupler hangs on two ball joints, to the last digit.
+TEST(Mobility, ChangesNoLinkageByBeingAskedFor) {
+    Vector ends[2];
+    for (const bool isAsked : {false, true}) {
+        Scene scene({.step = 0.001});
+        scene.solver->EnableRRMode();
+        scene.solver->SetIntegratorType(TYVDyn_DASSL);
+        const Vector feet[] = {{}, {0.8, 0.6, 0}}, tips[] = {{0.1, 0.2, 0.3}, {0.9, 0.8, 0.7}}, axis = {0.6, -0.8, 0};
+        TYVDynRigidBody *ground = scene.Rod(1.0, {}), *coupler = scene.Rod(1.0, 0.5 * (tips[0] + tips[1]));
+        ground->SetFixed(true);
+        for (const int i : {0, 1}) {
+            TYVDynRigidBody* crank = scene.Rod(1.0, 0.5 * (feet[i] + tips[i]));
+            scene.Hinge(ground, crank, feet[i], axis);
+            TYVDynPointToPointJoint* ball = scene.Keep(scene.Factory()->CreatePointToPointJoint(crank, coupler));
+            ball->SetAnchorPoint(tips[i].x, tips[i].y, tips[i].z);
+            scene.solver->AddJoint(ball);
+        }
+        for (int i = 0; i < 100; ++i) {
+            if (isAsked) scene.solver->UpdateMatrices();
+            scene.Run(0.001);
+        }
+        ends[isAsked] = scene.Velocity(coupler);
+    }
+    EXPECT_EQ((ends[1] - ends[0]).Norm(), 0.0);
 }
 
 /// A motor holds an arm level, with a heavy box on it: nothing is missing.
