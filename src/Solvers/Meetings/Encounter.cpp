@@ -101,6 +101,8 @@ double Encounter::FindMeetingOfMechanisms(bool mayHavePassed, bool haveTouched, 
     constexpr double slight = 0.01;  // of what may stay, or those who come behind take them for pressed together
     slack_ = slight * GetKept();
     if (!mayHavePassed && !AreDeeper(1.0, 2.0 * slack_)) return 1.0;
+    const double missed = std::max(0.5 * GetKept(), haveLinks ? GetSlack() : 0.0);
+    if (!haveTouched && haveMissed) slack_ = missed;  // nobody asks when they have been less deep
     double touch = FindTouch(1.0);
     if (haveTouched) {  // their contacts hold those who go on together, until one is stopped
         const double deepest = std::max(GetDeepest(), slightlyDeeper * MeasureDepth(0.0));
@@ -109,8 +111,7 @@ double Encounter::FindMeetingOfMechanisms(bool mayHavePassed, bool haveTouched, 
         if (stopped < 1.0) touch = std::max(touch, stopped);
     }
     if (touch == 1.0) return 1.0;
-    const double missed = std::max(0.5 * GetKept(), haveLinks ? GetSlack() : 0.0);
-    if (!haveTouched && (haveMissed || AreNearer(0.0, missed))) slack_ = missed;
+    if (!haveTouched && AreNearer(0.0, missed)) slack_ = missed;
     return FindDeeper(touch, 1.0, std::max(MeasureDepth(touch), 0.0) + 2.0 * slack_);
 }
 
