@@ -24,3 +24,7 @@ VEQDynCollisionDetection::Penetration DeepPairs::FindNews(const VEQDynCollisionD
     known_.swap(touching);
     return worst;
 }
+
+void DeepPairs::Forget(const VEQDynCollidable& one) {
+    std::erase_if(known_, [&](const Pair& pair) { return pair.first == &one || pair.second == &one; });
+}

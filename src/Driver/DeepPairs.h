@@ -12,6 +12,8 @@ public:
     /// After a search for contacts: the worst of two of whom he does not know yet, and now does. No contact: there are
     /// none.
     VEQDynCollisionDetection::Penetration FindNews(const VEQDynCollisionDetection& detector, double tolerance);
+    /// Of a body that leaves: another one may be made in its place.
+    void Forget(const VEQDynCollidable& one);
 
 private:
     using Pair = std::pair<const VEQDynCollidable*, const VEQDynCollidable*>;

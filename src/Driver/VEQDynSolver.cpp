@@ -117,6 +117,7 @@ void VEQDynSolver::RemovePhysical(VEQDynCollidable* collidable) {
     collidable->memberIndex = -1;
 
     detector_.RemoveCollidable(*collidable);
+    deepPairs_.Forget(*collidable);
     if (std::exchange(collidable->isQueued, false)) std::erase(modified_, collidable);
     modelChanged_ = true;
     if (VEQDynPhysical* body = collidable->AsPhysical()) motionSolver_->RemovePhysical(body, true);

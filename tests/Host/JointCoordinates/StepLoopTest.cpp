@@ -269,6 +269,29 @@ TEST(StepLoop, SaysOnceThatABodyIsWedged) {
     EXPECT_EQ(CountMessages(scene, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX), 4);
 }
 
+/// The next one may be made in the place of a body that has gone, while the model changes from step to step.
+TEST(StepLoop, SaysOfEachBodyThatItIsWedged) {
+    Scene scene;
+    scene.solver->EnableRRMode();
+    scene.Box({0.5, 0.5, 0.5}, 1.0, {0, 0, 0})->SetFixed(true);
+    TYVDynRigidBody* other = scene.Ball(0.1, 1.0, {5, 0, 0});
+    TYVDynShape* ball = scene.Keep(scene.Factory()->CreateSphere(0.3));
+    for (int i = 1; i <= 3; ++i) {
+        TYVDynRigidBody* wedged = scene.Factory()->CreateRigidBody(ball, scene.material, nullptr);
+        wedged->SetPosition(0.0, 0.0, 0.5);
+        scene.solver->AddPhysical(wedged);
+        scene.Run(0.05);
+        EXPECT_EQ(CountMessages(scene, TYVDynMessageID_SOLVER_PENETRATION_DEPTH_GT_MAX), i);
+        scene.solver->RemovePhysical(wedged);
+        scene.Factory()->Release(wedged);
+        for (int step = 0; step < 3; ++step) {
+            scene.solver->RemovePhysical(other);
+            scene.solver->AddPhysical(other);
+            scene.solver->Simulate();
+        }
+    }
+}
+
 /// Shorter steps would not part them any sooner.
 TEST(StepLoop, TakesNoShorterStepsForBodiesThatClashAtTheStart) {
     Scene scene;
