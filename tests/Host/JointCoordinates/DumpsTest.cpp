@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -75,7 +76,15 @@ TEST(Dumps, DrawWhatFloats) {
 
 TEST(Dumps, PrintFunctionsByTheirNames) {
     const EnvironmentVariable variable("TYVDynFunctionNameStream", "Shoulder_F4");
+    // Drawings are written to the folder in which the program runs.
+    const std::filesystem::path home = std::filesystem::current_path(),
+                                folder = std::filesystem::temp_directory_path() /
+                                         ("TYVDynamicsDrawings" + std::to_string(::getpid()));
+    std::filesystem::create_directory(folder);
+    std::filesystem::current_path(folder);
     const std::string dump = SwingTwoRods();
+    std::filesystem::current_path(home);
+    EXPECT_EQ(std::filesystem::remove_all(folder), 1u + 2u) << "the folder, and a drawing before and after";
     const std::size_t before = dump.find("<hr> Before Rewrite Looking for function named : 'Shoulder_F4' ...\n"),
                       after = dump.find("<hr> After Rewrite Looking for function named : 'Shoulder_F4' ...\n");
     EXPECT_LT(before, after);
