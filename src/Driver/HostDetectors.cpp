@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <string_view>
+#include <utility>
 
 #include "Driver/VEQDynSolver.h"
 #include "Frame/HostMessages.h"
@@ -115,13 +116,12 @@ bool HostDetectors::AddContacts(VEQDynSolver& solver) {
         return collidable.GetObjectType() == eRigidBody && collidable.detectorIndex >= 0 &&
                collidable.GetSolver() == &solver;
     };
-    bool hasContacts = false;
+    bool hasContacts = false, areUnsound = false;
     haveRefused_ = false;
     for (const auto& detector : detectors_) {
         haveRefused_ = !detector->ComputeCollisions(0.0) || detector->GetStatus() != 0;
         const int nbContacts = detector->GetNbCollisionData();
         hasContacts |= nbContacts > 0;
-        int nbUnsound = 0;
         for (int i = 0; i < nbContacts; ++i) {
             const HostContact found(*detector, i);
             if (Switches.dumpCollisions) found.Dump(solver.GetNbRuns(), i);
@@ -132,13 +132,14 @@ bool HostDetectors::AddContacts(VEQDynSolver& solver) {
             if (found.IsSound()) {
                 AddContact(found, ca, cb, solver);
             } else {
-                ++nbUnsound;
+                areUnsound = true;
             }
         }
-        if (nbUnsound > 0)
-            Complain(solver, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
-                     "a collision detector of the host has found contacts that are nowhere; they are left out");
         if (haveRefused_) break;
+    }
+    if (!std::exchange(wereUnsound_, areUnsound) && areUnsound) {
+        Complain(solver, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
+                 "a collision detector of the host has found contacts that are nowhere; they are left out");
     }
     return hasContacts;
 }

@@ -30,4 +30,5 @@ public:
 private:
     std::vector<VEQDynRef<ExternalCollisionDetector>> detectors_;
     bool haveRefused_ = false;
+    bool wereUnsound_ = false;  // some of the last contacts; the host hears of it when that begins
 };

@@ -43,9 +43,11 @@ TEST(Extensions, DetectorsMayHaveNoNameAndFindContactsThatAreNowhere) {
     scene.Run(1.0);
     EXPECT_NEAR(scene.Position(detector.box).z, 0.5, 0.005);
     EXPECT_NEAR(scene.Velocity(ball).z, -9.81, 1e-9);
-    EXPECT_TRUE(std::ranges::any_of(scene.messages.entries, [](const MessageLog::Entry& message) {
-        return message.text.find("nowhere") != std::string::npos;
-    }));
+    EXPECT_EQ(std::ranges::count_if(
+                  scene.messages.entries,
+                  [](const MessageLog::Entry& message) { return message.text.find("nowhere") != std::string::npos; }),
+              1)
+        << "and not in each step";
 }
 
 /// A cart on a rail carries a box, and runs into a ball: only the host knows where the box stands on the cart.

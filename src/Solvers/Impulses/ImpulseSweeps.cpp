@@ -23,7 +23,8 @@ constexpr double smallImpulseShare = 0.1;
 constexpr int fewDrives = 50;
 
 /// More drives than this in one mechanism are swept over like other rows: a step would take a tenth of a second to
-/// solve them together. Long chains then give way to what their joints should hold, and the host hears of it.
+/// solve them together, and a second or two where many are at their limits. Long chains then give way to what
+/// their joints should hold, and the host hears of it.
 constexpr int mostDrivesTogether = 1000;
 
 const bool isWide = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
