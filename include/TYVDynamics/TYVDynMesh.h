@@ -8,8 +8,10 @@ class VEQDynMesh;
 /// Surface of triangles, or, with the convex flag, the solid that it encloses.
 ///
 /// A new mesh is taken for convex, which is fast: call `SetConvex(false)` for any other. Triangles run
-/// counter-clockwise seen from outside, which is where normals point. Operations that return a code give `outOfRange`
-/// when they fail. Depths in one that is not convex are those of the way out, along a hole: take convex parts for them.
+/// counter-clockwise seen from outside, which is where normals point. A closed mesh of which some run the other way
+/// weighs and floats as it should, but counts as a mere surface where things touch it. Operations that return a code
+/// give `outOfRange` when they fail. Depths in one that is not convex are those of the way out, along a hole: take
+/// convex parts for them.
 class TYVDynMesh final : public TYVDynShape {
 public:
     using Implementation = VEQDynMesh;

@@ -20,8 +20,9 @@ public:
     virtual void Run(TYVDynSolver* solver);
     virtual VEQDynOptimizer& GetTYVDynOptimizerImpl() const;
 
-    /// Joints that no run may touch. Every run adds those with motors and controllers, and those that gears and their
-    /// like tie together. Null is ignored.
+    /// Joints that no run may touch. Every run adds those with motors and controllers, those that gears and their like
+    /// tie together, and all between two bodies of which one may break or is switched by a formula: what is left holds
+    /// without that one. Null is ignored.
     virtual void AddFixedJoint(TYVDynJoint* joint);
     virtual int GetNbFixedJoints() const;
     virtual TYVDynJoint* GetFixedJoint(int i) const;
@@ -73,7 +74,8 @@ public:
     virtual TYVDynJoint* GetCandidateJoint(int i) const;
 };
 
-/// Replaces all joints between two bodies by one: a rigid joint, unless further kinds are allowed.
+/// Replaces all joints between two bodies by one: a rigid joint, unless further kinds are allowed. They stay where end
+/// stops, friction, springs or loads act along the motion that is left.
 class TYVDynOptimizerRigidification final : public TYVDynOptimizer {
 public:
     using Implementation = VEQDynOptimizerRigidification;

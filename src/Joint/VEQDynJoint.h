@@ -268,6 +268,8 @@ public:
     bool IsEnabled() const { return GetOriginalJoint(false).enabled_.GetValue(); }
     /// Takes notice of that; true after a change.
     bool UpdateEnabled();
+    /// Whether nobody can count on the joint: it may break, or a formula switches it.
+    bool MayLetGo() const { return IsBreakable() || enabled_.IsDriven(); }
     /// Lets the joint hold its bodies as they stand now, with all degrees of freedom at 0.
     virtual void HoldAnew();
     /// A snapshot has brought back frames, degrees of freedom and bodies: what else it holds is as these tell.

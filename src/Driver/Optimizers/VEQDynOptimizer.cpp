@@ -37,13 +37,13 @@ VEQDynOptimizer::OnlyWhatLasts::OnlyWhatLasts(VEQDynSolver& solver) : solver_(so
     if (!solver.GetMechanisms()) return;  // nothing will go
     former_ = solver.GetMotionSolver().GetJoints();
     for (const JointRef& joint : former_) {
-        if (joint->IsBreakable()) solver.GetMotionSolver().RemoveJoint(*joint);
+        if (joint->MayLetGo()) solver.GetMotionSolver().RemoveJoint(*joint);
     }
 }
 
 VEQDynOptimizer::OnlyWhatLasts::~OnlyWhatLasts() {
     for (const JointRef& joint : former_) {
-        if (joint->IsBreakable()) solver_.GetMotionSolver().AddJoint(*joint);
+        if (joint->MayLetGo()) solver_.GetMotionSolver().AddJoint(*joint);
     }
     solver_.GetMotionSolver().ListJointsAsBefore(former_);
     CountDofs(solver_);
@@ -58,11 +58,11 @@ void VEQDynOptimizer::CollectFixedJoints(VEQDynSolver& solver) {
         if (joint) add(joint->GetOriginalJoint(false));
     }
     const Joints& joints = solver.GetMotionSolver().GetJoints();
-    Joints breakable = joints;
-    std::erase_if(breakable, [](const JointRef& joint) { return !joint->IsBreakable(); });
+    Joints unsure = joints;
+    std::erase_if(unsure, [](const JointRef& joint) { return !joint->MayLetGo(); });
     for (const JointRef& joint : joints) {
         const auto isBesideIt = [&](const JointRef& other) { return JoinSameBodies(*other, *joint); };
-        if (!joint->HoldsPlaces() || joint->IsDriving() || std::ranges::any_of(breakable, isBesideIt)) add(*joint);
+        if (!joint->HoldsPlaces() || joint->IsDriving() || std::ranges::any_of(unsure, isBesideIt)) add(*joint);
         for (const JointRef& coupled : joint->GetCoupledJoints())
             add(*coupled);
     }

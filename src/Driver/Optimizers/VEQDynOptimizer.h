@@ -22,7 +22,7 @@ public:
     virtual void Run(VEQDynSolver& solver) = 0;
 
     /// Joints that stay as they are. Every run adds those that a controller or another joint refers to, and all between
-    /// two bodies of which one may break.
+    /// two bodies of which one may let go.
     void AddFixedJoint(VEQDynJoint& joint) { fixedJoints_.emplace_back(&joint); }
     const Joints& GetFixedJoints() const { return fixedJoints_; }
 
@@ -51,8 +51,8 @@ protected:
     VEQDynOptimizer(VEQMemAllocator& allocator, TYVDynFactory& factory, std::vector<int> kinds)
         : VEQDynImplClass(allocator, true), factory_(factory), kinds_(std::move(kinds)) {}
 
-    /// Takes joints that may break out of the model while it looks for others that can go: what is left has to hold
-    /// without them. In the end the host finds its joints in the same order.
+    /// Takes joints that may let go out of the model while it looks for others that can be spared: what is left has to
+    /// hold without them. In the end the host finds its joints in the same order.
     class OnlyWhatLasts {
     public:
         explicit OnlyWhatLasts(VEQDynSolver& solver);

@@ -134,15 +134,28 @@ TEST(Optimizers, KeepTheMotionAndLeadBack) {
     }
 }
 
-TEST(Optimizers, SpareWhatActsAlongAJointAndWhatMayBreak) {
+TEST(Optimizers, SpareWhatActsAlongAJointAndWhatMayLetGo) {
     constexpr double stop = 0.5;
     const auto weld = [](Scene& scene, TYVDynRigidBody* a, TYVDynRigidBody* b, double strength) {
         TYVDynRigidJoint* joint = scene.Keep(scene.Factory()->CreateRigidJoint(a, b));
         if (strength > 0.0) joint->SetBreakingForceAndTorque(strength, strength);
         scene.solver->AddJoint(joint);
+        return joint;
+    };
+    VEQKJFactory formulas;
+    const auto switchOff = [&formulas](Scene& scene, TYVDynJoint* joint, double when) {
+        VEQKJVariable* time = formulas.CreateVariable();
+        scene.solver->MapOuputParamValue(O_Time, time);
+        joint->MapOuputParamValue(P_Enabled, nullptr);
+        TYVDynParamController* controller = scene.Keep(scene.Factory()->CreateParamController());
+        controller->SetParameter(joint->GetParamVarForExpression(P_Enabled));
+        controller->SetExpression(scene.Keep(
+            scene.Factory()->CreateExpression(formulas.CreateLess(time, formulas.CreateRealConstant(when)))));
+        scene.solver->AddParamController(controller);
     };
     for (int kind = 0; kind < 3; ++kind) {
-        for (const char* what : {"door with a stop", "flap whose latch breaks", "load whose second weld breaks"}) {
+        for (const char* what : {"door with a stop", "flap whose latch breaks", "hatch whose latch is switched off",
+                                 "load whose second weld breaks"}) {
             SCOPED_TRACE(testing::Message() << what << ", optimizer " << kind);
             Scene scene;
             scene.solver->EnableRRMode();
@@ -152,11 +165,12 @@ TEST(Optimizers, SpareWhatActsAlongAJointAndWhatMayBreak) {
                 scene.Hinge(ground, rod, {0, -1, 0}, across);
                 scene.Hinge(ground, rod, {0, 1, 0}, across)->SetUpperLimit(stop, 0.0);
                 angle = stop;
-            } else if (*what == 'f') {
+            } else if (*what == 'f' || *what == 'h') {
                 TYVDynRigidBody* handle = scene.Rod(1.0, {1.5, 0, 0});
                 scene.Hinge(ground, rod, {0, 0, 0}, across)->SetUpperLimit(stop, 0.0);
                 weld(scene, rod, handle, 0.0);
-                weld(scene, ground, handle, 0.1);
+                TYVDynJoint* latch = weld(scene, ground, handle, *what == 'f' ? 0.1 : 0.0);
+                if (*what == 'h') switchOff(scene, latch, 0.1);
                 angle = stop;
             } else {
                 weld(scene, ground, rod, 0.0);
