@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "Equations/FlexibleBody.h"
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Joint/Springs/VEQDynSpringBase.h"
 #include "Joint/VEQDynJoint.h"
@@ -261,13 +262,16 @@ void StepChoice::BeginStep(VEQDynRRTree& tree, double h) const {
 
 /// The equations follow every spring exactly, but only alone: a motor or a contact that is found for a whole step does
 /// not see how a stiff one answers within it. And what is far too fast for the step would take thousands of parts of
-/// it. Who follows the motion follows motors, too, and is only disturbed by contacts.
+/// it. Who follows the motion follows motors, too, and is only disturbed by contacts. What bends, the equations alone
+/// know.
 bool StepChoice::IsElastic(const VEQDynSpringBase& spring, double change, VEQDynRRTree& tree,
                            const Surroundings& surroundings) const {
     const bool isBeam = spring.GetSpringType() == eBeam, isLively = change > 0.0;
     const bool isAlone = (isBeam || isLively) && IsAlone(tree, surroundings);
     if (spring.IsAlwaysElastic() && !tree.StandsInEquations(spring)) return true;
-    if (!isLively || (Follows(tree) && isAlone)) return false;
+    const bool holdsFlexible =
+        FlexibleBody::IsFlexible(spring.GetBodyA()) || FlexibleBody::IsFlexible(spring.GetBodyB());
+    if (!isLively || holdsFlexible || (Follows(tree) && isAlone)) return false;
     const bool isElastic = !isAlone && change > VEQDynSpringBase::mostChange && !isBeam;
     tree.answersInStep |= !isElastic;
     return isElastic;

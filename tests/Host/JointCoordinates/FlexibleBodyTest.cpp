@@ -520,6 +520,34 @@ TEST(FlexibleBody, BearsModesThatNobodyCanFollow) {
     }
 }
 
+/// A motor holds one end level, and a bushing that is far too stiff for the step the other one.
+TEST(FlexibleBody, LiesOnAStiffBushingBesideAMotor) {
+    constexpr double stiffness = 1e5;
+    const BeamModel beam;
+    for (const double step : {0.01, 0.001}) {
+        Workshop scene({.step = step});
+        FlexibleBeam flexible(scene, beam, {0, 0, 0}, 1000.0);
+        TYVDynRigidBody* ground = scene.Ground();
+        TYVDynHingeJoint* hinge = scene.Keep(scene.Factory()->CreateHingeJoint(ground, flexible.body));
+        hinge->SetFrameB(flexible.nodes.front());
+        hinge->SetAxis(0, 1, 0);
+        scene.solver->AddJoint(hinge);
+        hinge->SetMotor(0.0, 1e4);
+        TYVDynBushing* bushing = scene.Keep(scene.Factory()->CreateBushing(ground, flexible.body));
+        bushing->SetFramesPosition(1, 0, 0);
+        bushing->SetFrameB(flexible.nodes.back());
+        const double stiffnesses[] = {stiffness, stiffness, stiffness, 100, 100, 100},
+                     dampings[] = {2000, 2000, 2000, 2, 2, 2};
+        bushing->SetStiffnessValues(stiffnesses);
+        bushing->SetDampingValues(dampings);
+        scene.solver->AddSpring(bushing);
+        scene.Run(1.0);
+        // Three eighths of the weight, less what the beam's own stiffness carries; but for the modes that are left out
+        const double ofBeam = 3.0 * beam.modulus * beam.GetSecondMoment(), weight = beam.GetMass() * 9.81;
+        EXPECT_NEAR(flexible.GetTip(scene).z / (-0.375 * weight / (stiffness + ofBeam)), 1.0, 0.1) << step;
+    }
+}
+
 /// Its structural matrices know its mass.
 TEST(FlexibleBody, StopsABallWithoutAnInertiaOfItsOwn) {
     Workshop scene({.step = 1e-3});
