@@ -185,6 +185,29 @@ TEST(ContactModels, LeaveOutATermFromWhenBodiesPart) {
     }
 }
 
+/// One ball falls on another one, which the same springs have stopped on the floor. Where it would come up again, that
+/// ball presses it down: the springs are there for both.
+TEST(ContactModels, StopWhatOthersPressTogetherAgain) {
+    constexpr double radius = 0.1, stiffness = 2e5;
+    for (const double step : {0.0001, 0.001, 0.005, 0.02}) {
+        Scene scene({.step = step});
+        scene.solver->EnableRRMode();
+        TYVDynRigidBody *floor = scene.Floor(), *lower = scene.Ball(radius, 2.0, {0, 0, 0.15}),
+                        *upper = scene.Ball(radius, 2.0, {0, 0, 0.4});
+        auto* model = scene.Keep(scene.Factory()->CreateImpactCollisionModel());
+        model->SetStiffness(stiffness);
+        model->SetDamping(300.0);
+        model->SetForceExponent(1.0);
+        model->SetContactDistance(0.002);
+        model->SetFrictionMode(eDampingExpansion);
+        scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, floor, lower))->SetCollisionModel(model);
+        scene.Keep(scene.solver->CreateCollisionRule(CollisionReaction, lower, upper))->SetCollisionModel(model);
+        scene.Run(1.0);
+        const double depth = 2.0 * radius - (scene.Position(upper).z - scene.Position(lower).z);
+        EXPECT_NEAR(depth, 0.0033, 0.0003) << step;
+    }
+}
+
 /// A ball that falls by 0.2 m, and comes back with half its speed.
 TEST(ContactModels, TellTheImpulseOfABlow) {
     for (const double step : {0.001, 0.02}) {

@@ -247,7 +247,9 @@ double FollowedStep::GetLongestPartOfBlows(double part) const {
     double longest = HUGE_VAL;
     for (const auto& contact : detector_.GetCollisions()) {
         const std::optional<ContactForceLaw> law = FindContactForceLaw(*contact);
-        if (!law || !(law->GetPart(-GetSpeed(*contact)).stiffness > 0.0) || !IsBetweenBodies(*contact)) continue;
+        if (!law || !IsBetweenBodies(*contact)) continue;
+        const double approach = std::max(GetFormerSpeed(*contact), GetSpeed(*contact));  // the part may have stopped it
+        if (!(law->GetPart(-approach).stiffness > 0.0)) continue;
         const Blow blow = MeasureBlow(*contact);
         const bool isOver = blow.speed <= GetLeastReboundSpeed() || blow.speed * part <= GetExactDepth();
         if (!isOver) longest = std::min(longest, share * EstimateDuration(blow, *law, contact->GetContactInfo().depth));

@@ -266,9 +266,9 @@ double BoundedRows::MeasureSurplus(const VEQDynCollision& contact, const Loads& 
 
 void BoundedRows::AddSpringyContact(const ContactForceLaw& law, const BoundedImpulses::Touch& touch, double h) {
     Touching& touching = touching_.back();
-    touching.law = law.GetPart(touch.speed[0]);
+    touching.law = law;
     constexpr double little = 1e-6;  // share of how the spring itself gives way
-    touching.parting = touch.speed[0];
+    touching.parting = touching.leastParting = touch.speed[0];
     const double leastAnswer = little * GetTangent(touching, touch.response.normal, h).softness;
     impulses_.AddContact(*touching.contact,
                          {.speed = touch.speed,
@@ -299,7 +299,7 @@ void BoundedRows::AddSpringyContact(const ContactForceLaw& law, const BoundedImp
 /// touches it where the last one has ended, at first where the bodies would be without it (Newton's method). A spring
 /// that does not push back what it has stopped holds it there.
 ContactNormalLaw BoundedRows::GetTangent(const Touching& touching, double response, double h) {
-    const ContactForceLaw& law = *touching.law;
+    const ContactForceLaw law = touching.law->GetPart(touching.leastParting);
     const VEQDynContactData& info = touching.contact->GetContactInfo();
     const double start = Dot(touching.contact->GetSliding(), info.normal), parting = touching.parting;
     const double next = info.depth - 0.5 * h * (start + parting);
@@ -330,6 +330,7 @@ BoundedImpulses::Outcome BoundedRows::SolveWithForceLaws(double h, double& jamWo
             const double speed = impulses_.MeasureNormalSpeed(contact);
             largest = std::max({largest, std::abs(speed), std::abs(contact.speed[0])});
             change = std::max(change, std::abs(std::exchange(touching_[i].parting, speed) - speed));
+            touching_[i].leastParting = std::min(touching_[i].leastParting, speed);
             contact.law.SetNormal(GetTangent(touching_[i], contact.normalResponse, h));
         }
         if (!(change > exact * largest)) break;

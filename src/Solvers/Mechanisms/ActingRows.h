@@ -68,9 +68,10 @@ protected:
         Motion motions[3] = {};
         double blow[3] = {};  // as in `Acting`
         std::optional<ContactForceLaw> law = {};
-        double parting = 0.0;     // speed at which the bodies part at the end of the step by that law, as far as known
-        VEQTYV3Vector turn = {};  // of both bodies together, until they are pushed, as a small rotation
-        double rolls = 0.0;       // for how long the contact's point has gone on by then
+        double parting = 0.0;  // speed at which the bodies part at the end of the step by that law, as far as known
+        double leastParting = 0.0;  // that it has been on the way there: others may press together again what parts
+        VEQTYV3Vector turn = {};    // of both bodies together, until they are pushed, as a small rotation
+        double rolls = 0.0;         // for how long the contact's point has gone on by then
         /// Loads on the bodies of a force that pushes A.
         Loads GetLoads(const VEQTYV3Vector& onA) const { return ActingRows::GetLoads(*contact, onA, turn, rolls); }
     };
