@@ -256,8 +256,10 @@ std::vector<SelfCollisions::Near> SelfCollisions::FindNear(const VertexVectors& 
         mostMissed_ = std::max(mostMissed_, approach->wanted - approach->before);
         // Where edges don't cross, a vertex and a triangle meet.
         if (features.kind == Features::eEdges && vertexTriangle && !pair.haveSides) return;
-        found.push_back({approach->distance - approach->wanted,
-                         {pair.ends, Name(features, pair), approach->direction, approach->wanted}});
+        Near near{pair.ends, Name(features, pair), approach->direction, approach->wanted};
+        // Two have one name, whichever of them has been looked at first.
+        if (near.names[1] >= 0 && near.names[0] > near.names[1]) near.TurnRound();
+        found.push_back({approach->distance - approach->wanted, near});
     });
     std::ranges::stable_sort(found, {}, [](const auto& one) { return one.first; });
     std::vector<Near> all;
@@ -301,10 +303,11 @@ double SelfCollisions::Separate(const Vertices& vertices, const Features& featur
     // twice the way that is missing, and the rest stays missing.
     constexpr double least = 0.25;
     give = std::max(give, least * freely);
+    const double way = vertices.pace * missing;
     VEQTYV3Vector sums[2];
     for (int i = 0; i < 4; ++i) {
         const auto [vertex, share] = pair.ends[i];
-        const VEQTYV3Vector move = missing / give * moves[i];
+        const VEQTYV3Vector move = way / give * moves[i];
         vertices.now[vertex] += move;
         vertices.start[vertex] += std::max(missed, 0.0) / missing * move;
         sums[share < 0.0] += std::abs(share) * move;

@@ -49,6 +49,7 @@ public:
         /// step, and who put their last error right would lift what lies there again and again. Nothing: there are
         /// none.
         std::optional<double> slack;
+        double pace;                         // share of the missing way that layers go apart at once
         std::vector<double> inverseMasses;   // 0: it stays where it is
         std::vector<VEQTYV3Vector> normals;  // of what it lies on: it does not go in there; 0 without
     };
@@ -60,8 +61,16 @@ public:
         };
         std::array<End, 4> ends;
         std::array<int, 2> names;  // of a vertex, or beyond all vertices of an edge; −1: a triangle
-        VEQTYV3Vector normal;      // from the second one to the first one, as they stood when the step began
+        VEQTYV3Vector normal;      // from the second one to the first one, on their sides when the step began
         double distance;           // that is wanted
+
+        /// The first one becomes the second one.
+        void TurnRound() {
+            std::swap(names[0], names[1]);
+            normal = -normal;
+            for (End& end : ends)
+                end.share = -end.share;
+        }
     };
     /// Where the mesh stands now, the nearest ones first: those that are less farther apart than wanted than this.
     std::vector<Near> FindNear(const VertexVectors& start, const VertexVectors& now, double slack, int stamp);

@@ -113,8 +113,7 @@ public:
     const std::vector<SoftBodyCarrier>& GetCarriers() const { return carriers_; }
 
     /// All are there. What lies on others or carries them moves only with them, and yields by inertia: mass by square
-    /// of step.
-    /// The soft body itself has this mass.
+    /// of step. The mass is that of the soft body itself.
     void WeighCarriers(const DeformableView& view, double mass, double inertia, double h);
     /// Of what is behind a support: force for each unit of displacement.
     double GetResistance(const Support& support) const;

@@ -730,8 +730,8 @@ double VEQDynClothSolverImplicit::LetGo(std::size_t i, Hold hold, const VEQTYV3V
 
 VEQDynClothSolverImplicit::Passenger* VEQDynClothSolverImplicit::FindTouching(std::size_t i) {
     const auto touching = std::span(passengers_).last(nbTouching_);
-    const auto p = std::ranges::find(touching, i, &Passenger::vertex);
-    return p == touching.end() ? nullptr : &*p;
+    const auto p = std::ranges::lower_bound(touching, i, {}, &Passenger::vertex);
+    return p == touching.end() || p->vertex != i ? nullptr : &*p;
 }
 
 /// Of a free vertex: by how much it gets too fast into what it touches.

@@ -46,6 +46,7 @@ void VEQDynSoftBody::Advance(double step) {
     velocities_.assign(x_.size(), {});
     hasFormerState_ = false;
     loads_.clear();
+    touchLoads_.clear();
     NotePlacements();
     NoteEnd(step);
     UpdateMesh();
@@ -281,8 +282,10 @@ void VEQDynSoftBody::EndStep(double h) {
 std::vector<SelfCollisions::Near> VEQDynSoftBody::FindNearLayers(bool isFirst) {
     const Timer timer(timings_.selfCollisions);
     // A layer that has been stopped is met by the next one, which falls on. Once all others are in balance, only who is
-    // clearly too near is worth beginning anew.
-    const double slack = GetContactSlack(), fall = step_ * step_ * acceleration_.Norm();
+    // clearly too near is worth beginning anew. In a fine mesh everybody would meet neighbours by the dozen.
+    constexpr double mostEdges = 0.2;
+    const double slack = GetContactSlack(),
+                 fall = std::min(step_ * step_ * acceleration_.Norm(), mostEdges * meanEdge_);
     if (!isFirst && !HasDeformed(slack)) return {};
     seenLayers_ = x_;
     mesh_.SetVertexPositions(x_);
@@ -311,7 +314,9 @@ void VEQDynSoftBody::ResolveSelfCollisions() {
     }
     const VertexVectors x = x_, start = start_;
     const std::optional<double> slack = isDynamic_ ? std::optional(GetContactSlack()) : std::nullopt;
-    selfCollisions_.Resolve({x_, start_, slack, inverseMasses, normals}, hashStamp_, [this] { UpdateMesh(); });
+    // Those that are squeezed cannot get apart, and would be strained by it again and again.
+    const double pace = isDynamic_ ? 1.0 - KeepDepth(1.0, step_) : 1.0;
+    selfCollisions_.Resolve({x_, start_, slack, pace, inverseMasses, normals}, hashStamp_, [this] { UpdateMesh(); });
     double mass = 0.0;
     VEQTYV3Vector sum;
     for (std::size_t i = 0; i < x_.size(); ++i) {

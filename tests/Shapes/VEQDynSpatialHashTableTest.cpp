@@ -50,6 +50,14 @@ TEST(SpatialHash, FindsExactlyTheItemsOfTheCell) {
     }
 }
 
+TEST(SpatialHash, ForgetsLargeItemsWithTheirStamp) {
+    VEQDynSpatialHashTable table(10);
+    table.Insert(1, std::array{VEQTYV3Vector(0, 0, 0), VEQTYV3Vector(100, 100, 100)}, 0.0, 1);
+    EXPECT_THAT(Find(table, {5, 5, 5}), ElementsAre(1));
+    table.Insert(2, {0, 0, 0}, 0.0, 2);
+    EXPECT_THAT(Find(table, {5, 5, 5}), IsEmpty());
+}
+
 TEST(SpatialHash, CellsBelowZeroAreNotMirrored) {
     VEQDynSpatialHashTable table(1);
     table.Insert(1, {-0.5, 0, 0}, 0.0, 0);

@@ -37,6 +37,7 @@ std::size_t VEQDynSpatialHashTable::GetBucketIndex(const Cell& cell) const {
 
 void VEQDynSpatialHashTable::Insert(int item, std::span<const VEQTYV3Vector> points, double margin, int stamp) {
     if (buckets_.empty() || points.empty()) return;
+    lastStamp_ = stamp;
     VEQTYV3Vector min = points[0], max = points[0];
     for (const VEQTYV3Vector& point : points) {
         if (!IsFinite(point)) return;
@@ -98,7 +99,7 @@ void VEQDynSpatialHashTable::Query(const VEQTYV3Vector& point, VEQTYVArray<int>&
     };
     const Cell cell = GetCell(point);
     append(buckets_[GetBucketIndex(cell)], cell);
-    append(largeItems_, {});
+    if (largeItems_.stamp == lastStamp_) append(largeItems_, {});
 }
 
 int VEQDynSpatialHashTable::GetMaxCellCount() const {

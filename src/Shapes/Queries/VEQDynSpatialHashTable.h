@@ -58,7 +58,8 @@ private:
 
     double inverseCellSize_ = 1.0;
     ModelArray<Bucket> buckets_;
-    Bucket largeItems_;
+    Bucket largeItems_;  // forgotten with the first insertion of any item under another stamp
+    int lastStamp_ = 0;
     ModelArray<Entry> entries_;
     int firstFree_ = none;  // chain of entries that are not in use
 };
