@@ -2246,7 +2246,7 @@ TEST(Passing, RingsOfAChainStayHooked) {
 TEST(Passing, GrainsStayInASandTimerThatTurns) {
     constexpr int nbSides = 16, nbGrains = 40;
     constexpr double height = 0.08;  // half
-    for (const double radius : {0.0044, 0.0048, 0.0052}) {
+    for (const double radius : {0.0044, 0.0045, 0.0047, 0.0048, 0.0052}) {
         SCOPED_TRACE(testing::Message() << "grains of " << radius);
         Scene scene({.friction = 0.2, .restitution = 0.1, .step = 0.02});
         const double neck = 3.5 * radius;

@@ -76,6 +76,7 @@ void ThrownBodies::StopInOrder() {
         left_[one.collidable->detectorIndex] = one.left;
         one.way.reset();
     }
+    StopCarried();
     LetGetApart();
 }
 
@@ -156,8 +157,8 @@ void ThrownBodies::PutBack(int traveller) {
     const int by = hasCarrier ? stop.carrier : one.met;
     const VEQDynPhysical& other = travellers_[by].GetBody();
     const bool hasGoneOn = IsBack(by) || (travellers_[by].met < 0 && !mechanisms_.GoesBack(other));
-    const bool isCarried = hasGoneOn && other.IsActive();  // by whoever has gone on
-    const VEQTYVTransformation placement = isCarried ? TakeAlong(met, by, since) : met;
+    stop.isCarried = hasGoneOn && other.IsActive();
+    const VEQTYVTransformation placement = stop.isCarried ? TakeAlong(met, by, since) : met;
     VEQDynPhysical& body = one.GetBody();
     const VEQTYV3Vector from = body.GetState().comPosition;
     const double h = travellers_.GetStep(), late = (1.0 - one.left * end) * h;
@@ -165,13 +166,34 @@ void ThrownBodies::PutBack(int traveller) {
         GoBack(body, placement, end, one.left * h, !other.IsActive() && !contacts_.IsPressed(body));
     if (!other.IsActive() || !IsLedByJoints(other)) {
         body.delay = {late, {}, taken, true};
-        if (isCarried && late > 0.0) {
+        if (stop.isCarried && late > 0.0) {
             const VEQTYV3Vector way = body.GetState().comPosition - one.way->GetCentre(end);
             body.delay.gone = 1.0 / late * VEQDynTwist{way, GetFurtherTurn(by, since)};
         }
     }
     TellHand(body, body.GetState().comPosition - from);
     stop.isBack = true;
+}
+
+/// Whoever presses on may sink into a wall, and would carry others through it: they stop there.
+void ThrownBodies::StopCarried() {
+    moved_.Clear();
+    for (const int traveller : stopped_) {
+        if (stops_[traveller].isCarried) moved_.Add(travellers_.GetBounds(traveller));
+    }
+    travellers_.VisitOthersNear(moved_, [this](int carried, int wall) {
+        if (wall == travellers_[carried].met || wall == stops_[carried].carrier) return;
+        const double time = travellers_.Meet(carried, wall).FindTime(1.0);
+        if (!(time < 1.0)) return;
+        VEQTYVTransformation placement = travellers_[carried].way->GetPlacement(time);
+        if (travellers_[wall].collidable->IsActive()) placement = TakeAlong(placement, wall, time);
+        VEQDynPhysical& body = travellers_[carried].GetBody();
+        const VEQTYV3Vector from = body.GetState().comPosition;
+        body.TakeOverMotion(placement, body.GetVelocity(), 0.0);
+        if (body.delay.time > 0.0)
+            body.delay.gone.linear += 1.0 / body.delay.time * (body.GetState().comPosition - from);
+        travellers_[carried].way.reset();
+    });
 }
 
 /// Others have gone on, and about the place of a contact those who have stopped may have turned on a little.

@@ -36,9 +36,10 @@ public:
 
 private:
     struct Stopped {
-        int carrier = -1;      // mechanism that has come to him where he stopped, and taken him along
-        double carried = 1.0;  // since that time
-        bool isBack = false;   // where he has met somebody
+        int carrier = -1;        // mechanism that has come to him where he stopped, and taken him along
+        double carried = 1.0;    // since that time
+        bool isBack = false;     // where he has met somebody
+        bool isCarried = false;  // from there, by whoever has gone on
     };
 
     bool LookBack(std::span<VEQDynPhysical* const> moved);
@@ -50,6 +51,7 @@ private:
     VEQTYV3Vector GetFurtherTurn(int traveller, double since) const;
     VEQTYVTransformation TakeAlong(const VEQTYVTransformation& placement, int by, double since) const;
     void PutBack(int traveller);
+    void StopCarried();
     void LetGetApart();
     void LetGetApart(int a, int b, bool isAnyStopped);
     /// Whether he looks back, and nobody has stopped him yet.
