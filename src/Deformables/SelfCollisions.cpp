@@ -303,7 +303,7 @@ double SelfCollisions::Separate(const Vertices& vertices, const Features& featur
     // twice the way that is missing, and the rest stays missing.
     constexpr double least = 0.25;
     give = std::max(give, least * freely);
-    const double way = vertices.pace * missing;
+    const double way = pace_ * missing;
     VEQTYV3Vector sums[2];
     for (int i = 0; i < 4; ++i) {
         const auto [vertex, share] = pair.ends[i];

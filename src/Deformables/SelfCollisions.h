@@ -49,7 +49,9 @@ public:
         /// step, and who put their last error right would lift what lies there again and again. Nothing: there are
         /// none.
         std::optional<double> slack;
-        double pace;                         // share of the missing way that layers go apart at once
+        /// Share of the missing way that layers go apart in a step when they are too near again at once after that:
+        /// they are squeezed, and would be strained by it again and again. All others go all of it.
+        double paceOfSqueezed;
         std::vector<double> inverseMasses;   // 0: it stays where it is
         std::vector<VEQTYV3Vector> normals;  // of what it lies on: it does not go in there; 0 without
     };
@@ -136,7 +138,9 @@ private:
     int nbCells_ = -1;
     std::vector<char> cellMayFold_;
     std::vector<Record> records_;
-    double mostMissed_ = 0.0;  // by which layers have been too near when the step under way began
+    double mostMissed_ = 0.0;   // by which layers have been too near when the step under way began
+    bool wereTooNear_ = false;  // in the last step
+    double pace_ = 1.0;         // share of the missing way that they go apart in this one
 
     // Work space
     std::vector<char> isDone_;  // by the ids of features
@@ -153,6 +157,7 @@ void SelfCollisions::Resolve(const Vertices& vertices, int& stamp, const Show& s
     const VertexVectors start = vertices.start;
     double previous = -1.0;
     const bool areTooNear = !vertices.slack || std::exchange(mostMissed_, 0.0) > *vertices.slack;
+    pace_ = std::exchange(wereTooNear_, areTooNear) ? vertices.paceOfSqueezed : 1.0;
     for (int pass = 0; areTooNear && pass < nbPasses; ++pass) {
         const double total = SeparateAll(vertices, ++stamp);
         showPositions();

@@ -314,9 +314,9 @@ void VEQDynSoftBody::ResolveSelfCollisions() {
     }
     const VertexVectors x = x_, start = start_;
     const std::optional<double> slack = isDynamic_ ? std::optional(GetContactSlack()) : std::nullopt;
-    // Those that are squeezed cannot get apart, and would be strained by it again and again.
-    const double pace = isDynamic_ ? 1.0 - KeepDepth(1.0, step_) : 1.0;
-    selfCollisions_.Resolve({x_, start_, slack, pace, inverseMasses, normals}, hashStamp_, [this] { UpdateMesh(); });
+    const double paceOfSqueezed = isDynamic_ ? 1.0 - KeepDepth(1.0, step_) : 1.0;
+    selfCollisions_.Resolve({x_, start_, slack, paceOfSqueezed, inverseMasses, normals}, hashStamp_,
+                            [this] { UpdateMesh(); });
     double mass = 0.0;
     VEQTYV3Vector sum;
     for (std::size_t i = 0; i < x_.size(); ++i) {
