@@ -72,6 +72,9 @@ TEST(ThreadTeam, HandsExceptionsToTheCallerAndWorksOn) {
 
 /// A fork right after a loop may find the helpers with their mutex locked.
 TEST(ThreadTeam, ServesAChildOfTheProcess) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "a child may find the sanitizer's own locks taken by threads that it does not have";
+#endif
     for (int repetition = 0; repetition < 20; ++repetition) {
         ThreadTeam team(4);
         std::atomic<int> nbCalls = 0;
