@@ -63,7 +63,7 @@ void FixConstraints::AddTo(SoftBodySupports& supports, const DeformableView& vie
     for (int i = 0; i < GetNb(); ++i) {
         const SoftBodyCarrier carrier = supports.MakeCarrier(withBodies ? GetBody(i) : nullptr, view, h);
         const VEQTYV3Vector place = GetPoint(view, i);
-        supports.Add({.vertex = GetVertices(i)[0], .stiffness = GetStrength(i), .place = place + carrier.Drift(place)},
+        supports.Add({.held = GetVertices(i)[0], .stiffness = GetStrength(i), .place = place + carrier.Drift(place)},
                      carrier);
     }
 }

@@ -175,16 +175,21 @@ void SoftBodyGroup::PassOnLoads() {
         nbVertices += member.body->GetNbVertices();
     }
     LoadPaths paths(nbVertices);
+    std::vector<int> vertices, others;
     for (std::size_t i = 0; i < members_.size(); ++i) {
         const auto& [body, view, firstWhole, wholeOfCarrier] = members_[i];
         for (const SoftBodySupports::Support& support : body->supports_.GetAll()) {
             if (!support.isContact) continue;
-            paths.Add(std::array{firstVertices[i] + support.vertex}, {}, view.placement.GetMatrix() * support.normal,
+            vertices.clear();
+            for (const auto& corner : support.held)
+                vertices.push_back(firstVertices[i] + corner.vertex);
+            paths.Add(vertices, {}, view.placement.GetMatrix() * support.normal,
                       body->supports_.GetResistance(support));
         }
     }
     for (const Touch& touch : touches_.GetAll()) {
-        std::vector<int> vertices, others;
+        vertices.clear();
+        others.clear();
         for (const auto& [member, vertex, share] : touch.vertices) {
             if (share != 0.0) (share > 0.0 ? vertices : others).push_back(firstVertices[member] + vertex);
         }
@@ -289,7 +294,8 @@ void SoftBodyGroup::ForEachSpring(Visit visit) {
             if (support.carrier < 0) continue;
             const SoftBodyCarrier& carrier = carriers[support.carrier];
             levers.clear();
-            addVertex(member, support.vertex, 1.0);
+            for (const auto& [vertex, share] : support.held)
+                addVertex(member, vertex, share);
             levers.push_back({6 * member.wholeOfCarrier[support.carrier], VEQTYV3x3Matrix(), -1.0,
                               axes * (carrier.centre - support.point)});
             visit(levers, axes * support.force,
@@ -563,7 +569,7 @@ void SoftBodyGroup::GetApart() {
         for (int i = 0; i < body.cylinders_.GetNb(); ++i)
             give[getWhole(body.cylinders_.GetVertices(i)[0])] = 0.0;
         for (SoftBodySupports::Support& support : body.supports_.GetAll()) {
-            const int whole = getWhole(support.vertex);
+            const int whole = getWhole(support.held.GetFirstVertex());
             if (support.isContact) {
                 add(whole, support.carrier < 0 ? -1 : member.wholeOfCarrier[support.carrier],
                     member.view.placement.GetMatrix() * support.normal, support);

@@ -249,8 +249,11 @@ private:
     bool FindContacts(const DeformableView& view, double h);
     using FoundContacts = std::vector<std::optional<SoftBodySupports::Support>>;  // of a vertex, by obstacle
     static VEQTYV3Vector StopAtOthers(const FoundContacts& found, std::size_t one, VEQTYV3Vector x);
-    std::optional<SoftBodySupports::Support> FindContact(const DeformableView& view, double h, int i, std::size_t o,
-                                                         const SoftBodyCarrier& carrier, const VEQTYV3Vector& x) const;
+    /// Of a place on the surface that has got to x.
+    std::optional<SoftBodySupports::Support> FindContact(const DeformableView& view, double h, const SurfaceSpot& held,
+                                                         std::size_t o, const SoftBodyCarrier& carrier,
+                                                         const VEQTYV3Vector& x) const;
+    double GetStiffness(const SurfaceSpot& place) const;
     /// About. What is put farther away in one go leaves the body behind.
     double GetSize() const { return 0.5 * meanEdge_ * std::sqrt(GetNbVertices()); }
     /// From so far away a vertex may still come to touch in the step.

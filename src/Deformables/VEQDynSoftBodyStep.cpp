@@ -234,8 +234,9 @@ void VEQDynSoftBody::Put(std::span<const VEQTYV3Vector> ways) {
     const auto getWay = [&](std::size_t vertex) { return view.TurnFromWorld(ways[wholes_.GetWhole(vertex)]); };
     for (SoftBodySupports::Support& support : supports_.GetAll()) {
         if (!support.isContact) continue;
-        support.place += getWay(support.vertex);
-        support.point += getWay(support.vertex);
+        const VEQTYV3Vector way = getWay(support.held.GetFirstVertex());
+        support.place += way;
+        support.point += way;
     }
     double mass = 0.0;
     VEQTYV3Vector sum;
@@ -483,7 +484,7 @@ void VEQDynSoftBody::FindPushes(const DeformableView& view) {
     supports_.ComputeForces(x_);
     for (const SoftBodySupports::Support& support : supports_.GetAll()) {
         if (support.carrier >= 0) continue;
-        add({-1, x_[support.vertex], support.force, supports_.GetStiffness(support)}, support.vertex);
+        add({-1, support.held.Find(x_), support.force, supports_.GetStiffness(support)}, support.held.GetFirstVertex());
     }
     for (int i = 0; i < cylinders_.GetNb(); ++i)
         add(cylinders_.GetPush(view, x_, i), cylinders_.GetVertices(i)[0]);
@@ -579,24 +580,36 @@ bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
     return touched_.size() > nbKnown;
 }
 
-/// A contact is as stiff as its vertex, so that both have their say in each iteration.
-std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const DeformableView& view, double h, int i,
-                                                                     std::size_t o, const SoftBodyCarrier& carrier,
+/// Force for each unit of displacement while all other vertices stand.
+double VEQDynSoftBody::GetStiffness(const SurfaceSpot& place) const {
+    if (place.IsVertex()) return system_.GetStiffness(place.GetFirstVertex());
+    double give = 0.0;
+    for (const auto& [vertex, share] : place)
+        give += share * share / system_.GetStiffness(vertex);
+    return 1.0 / give;
+}
+
+/// A contact is as stiff as its place on the surface, so that both have their say in each iteration.
+std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const DeformableView& view, double h,
+                                                                     const SurfaceSpot& held, std::size_t o,
+                                                                     const SoftBodyCarrier& carrier,
                                                                      const VEQTYV3Vector& x) const {
     const Obstacle& obstacle = obstacles_[o];
     VEQDynCollidable& collidable = *obstacle.collidable.Get();
     const VEQDynPhysical* body = collidable.AsPhysical();
     // What lies deeper has not come through the surface in this step.
     const double slack = GetContactSlack(), radius = thickness_ + slack;
-    const double deepest = 10.0 * radius + 2.0 * (x - start_[i]).Norm();
+    const VEQTYV3Vector begin = held.Find(start_);
+    const double deepest = 10.0 * radius + 2.0 * (x - begin).Norm();
     // The carrier is met where it feels the step, and a cloth where it gets in its own one.
     const VEQTYV3Vector way = h * view.SeeVelocity(body, x);
     const bool isCloth = collidable.GetObjectType() == eCloth;
     const VEQTYV3Vector drift = isCloth ? way : carrier.Drift(x);
-    const VEQTYV3Vector start = start_[i] + way - drift;
-    VEQTYV3Vector from = start - view.TurnFromWorld(lift_), held = start;
-    const auto former = std::ranges::lower_bound(loads_, std::pair(i, o), {}, &Load::GetPair);
-    const bool isFormer = former != loads_.end() && former->GetPair() == std::pair(i, o);
+    const VEQTYV3Vector start = begin + way - drift;
+    VEQTYV3Vector from = start - view.TurnFromWorld(lift_), left = start;
+    const std::pair name(held.GetFirstVertex(), o);
+    const auto former = std::ranges::lower_bound(loads_, name, {}, &Load::GetPair);
+    const bool isFormer = former != loads_.end() && former->GetPair() == name;
     if (isFormer) {
         // It has been held there, however a carrier has moved since, unless the host has taken it elsewhere. Along the
         // surface it is where it is, or it would be under an edge that has not gone as expected.
@@ -606,7 +619,7 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
         if ((place - start).Norm() < GetSize()) {
             const VEQTYV3Vector normal = view.TurnFromWorld(ground * former->normal);
             from = start + std::max(Dot(place - start, normal), 0.0) * normal;
-            held = place;
+            left = place;
         }
     } else if (!DeformableView::IsMoving(body) && !(obstacle.placement == collidable.GetTransformationRef())) {
         // The host has put it elsewhere.
@@ -619,14 +632,14 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
                                         : view.FindTouch(collidable, to, radius, deepest, /*outside*/ false);
     if (!touch) return {};
     // Where the vertex would be if it stuck to the place where it was.
-    const VEQTYV3Vector stuck = isDynamic_ ? start_[i] + h * view.SeeSurfaceVelocity(body, x, touch->normal) : x;
+    const VEQTYV3Vector stuck = isDynamic_ ? begin + h * view.SeeSurfaceVelocity(body, x, touch->normal) : x;
     const double depth = touch->depth - slack + Dot(x - stuck, touch->normal);
     // So deep was it before the step, wherever the other one has gone since.
-    const double before = touch->depth - slack + Dot(to - held, touch->normal) + (isFormer ? former->depth : 0.0);
+    const double before = touch->depth - slack + Dot(to - left, touch->normal) + (isFormer ? former->depth : 0.0);
     const double kept = isDynamic_ ? std::max(std::min(before, depth), 0.0) : 0.0;
     const VEQTYV3Vector place = stuck + (depth - kept) * touch->normal;
-    return SoftBodySupports::Support{.vertex = i,
-                                     .stiffness = system_.GetStiffness(i),
+    return SoftBodySupports::Support{.held = held,
+                                     .stiffness = GetStiffness(held),
                                      .place = place,
                                      .point = x + Dot(place - x, touch->normal) * touch->normal,
                                      .isContact = true,
@@ -640,7 +653,10 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
 void VEQDynSoftBody::StiffenVertices(const std::vector<double>& ofTouches) {
     std::vector<double> additions = ofTouches;
     for (const SoftBodySupports::Support& support : supports_.GetAll()) {
-        if (support.isContact) additions[support.vertex] += support.stiffness;
+        if (!support.isContact) continue;
+        // Its corners may come as near to each other as they like: so much they resist together at most.
+        for (const auto& [vertex, share] : support.held)
+            additions[vertex] += share * support.stiffness;
     }
     for (const int v : stiffened_) {
         if (additions[v] == 0.0) system_.Stiffen(v, 0.0);
@@ -663,22 +679,24 @@ void VEQDynSoftBody::TellContacts() {
     auto obstacle = touched_.begin();
     for (const SoftBodySupports::Support& support : supports_.GetAll()) {
         if (!support.isContact) continue;
-        const std::size_t o = (obstacle++)->second, v = support.vertex;
+        const std::size_t o = (obstacle++)->second;
+        const int v = support.held.GetFirstVertex();
+        const VEQTYV3Vector x = support.held.Find(x_);
         const VEQDynCollidable& collidable = *obstacles_[o].collidable.Get();
         // One that has not been pushed back all the way stays on its side.
-        const double depth = std::max(Dot(supports_.GetWayBack(support, x_[v]), support.normal), 0.0);
+        const double depth = std::max(Dot(supports_.GetWayBack(support, x), support.normal), 0.0);
         const VEQTYV3Vector ahead = collidable.GetObjectType() == eCloth
-                                        ? step_ * view.SeeVelocity(collidable.AsPhysical(), x_[v])
-                                        : supports_.GetWayAhead(support, x_[v]);
-        const VEQTYV3Vector place = x_[v] + (depth + support.keptDepth) * support.normal - ahead;
+                                        ? step_ * view.SeeVelocity(collidable.AsPhysical(), x)
+                                        : supports_.GetWayAhead(support, x);
+        const VEQTYV3Vector place = x + (depth + support.keptDepth) * support.normal - ahead;
         loads_.push_back(
-            {support.vertex, o, support.load, collidable.GetTransformationRef().Inverse() * view.ToWorld(place),
+            {v, o, support.load, collidable.GetTransformationRef().Inverse() * view.ToWorld(place),
              collidable.GetTransformationRef().GetMatrix().MultTranspose(view.placement.GetMatrix() * support.normal),
              std::max(support.keptDepth - support.missing, 0.0)});
         if (contacts_[v].touches) continue;
         contacts_[v].normal = support.normal;
         if (!(Dot(support.load, support.normal) > 0.0)) continue;
-        const VEQTYV3Vector back = x_[v] - free_[v];
+        const VEQTYV3Vector back = x - free_[v];
         contacts_[v] = {true, support.normal, back - Dot(back, support.normal) * support.normal,
                         Dot(support.place - free_[v], support.normal)};
     }
