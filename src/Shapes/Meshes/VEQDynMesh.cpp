@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Shapes/Meshes/MeshCrests.h"
 #include "Shapes/Meshes/MeshFaces.h"
 #include "Shapes/Meshes/MeshPlaces.h"
 #include "Shapes/Meshes/MeshShells.h"
@@ -43,6 +44,7 @@ void VEQDynMesh::ForgetGeometry() {
     places_.Reset();
     shells_.Reset();
     wheel_.Reset();
+    crests_.Reset();
     averageEdgeLength_ = -1.0;
 }
 // Topology

@@ -15,6 +15,7 @@
 #include "Shapes/VEQDynShape.h"
 #include "Support/OnDemand.h"
 
+class MeshCrests;
 class MeshFaces;
 class MeshPlaces;
 class MeshShells;
@@ -163,6 +164,8 @@ public:
     TYVDynHRESULT OptimizeSupportMapping() const;
     /// For which a convex one stands. Not for a deforming mesh.
     const MeshWheel& GetWheel() const;
+    /// Where it sticks out. Not for a deforming mesh.
+    const MeshCrests& GetCrests() const;
     /// Mean number of vertices that a prepared query compares; 0 while nothing is prepared.
     double GetAverageEfficiency() const;
 
@@ -294,6 +297,7 @@ private:
     mutable OnDemand<MeshPlaces> places_;
     mutable OnDemand<MeshShells> shells_;
     mutable OnDemand<MeshWheel> wheel_;
+    mutable OnDemand<MeshCrests> crests_;
 
     std::unique_ptr<VEQDynDistanceField> distanceField_;
     std::optional<VEQDynSpatialHashTable> spatialHash_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "Shapes/Meshes/MeshCrests.h"
 #include "Shapes/Meshes/MeshFaces.h"
 #include "Shapes/Meshes/MeshPlaces.h"
 #include "Shapes/Meshes/MeshSupportFeature.h"
@@ -88,6 +89,10 @@ TYVDynHRESULT VEQDynMesh::GetFeatureNormal(const VEQDynSupportMappingData& recor
 
 const MeshPlaces& VEQDynMesh::GetPlaces() const {
     return places_.Get([&] { return std::make_unique<const MeshPlaces>(*this); });
+}
+
+const MeshCrests& VEQDynMesh::GetCrests() const {
+    return crests_.Get([&] { return std::make_unique<const MeshCrests>(*this); });
 }
 
 const MeshWheel& VEQDynMesh::GetWheel() const {

@@ -1,0 +1,278 @@
+#include "Deformables/SurfaceContacts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "Shapes/Meshes/MeshClosestPoint.h"
+#include "Shapes/Meshes/MeshCrests.h"
+#include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/Queries/VEQDynAABB.h"
+#include "Shapes/Queries/VEQDynBoxTree.h"
+#include "Shapes/VEQDynCompound.h"
+
+namespace {
+
+/// Share of an edge by which an obstacle may sink in between vertices: what slides over them feels no more than such a
+/// slope.
+constexpr double hardly = 0.05;
+
+VEQDynRef<VEQDynTriangle> MakeTriangle(VEQMemAllocator& allocator) {
+    return VEQDynRef<VEQDynTriangle>::Adopt(
+        new (allocator) VEQDynTriangle(allocator, VEQTYV3Vector(), VEQTYV3Vector(), VEQTYV3Vector()));
+}
+
+/// Shares of the corners of a triangle in a place on it.
+std::array<double, 3> FindShares(const VEQTYV3Vector& a, const VEQTYV3Vector& b, const VEQTYV3Vector& c,
+                                 const VEQTYV3Vector& place) {
+    constexpr double rounding = 1e-6;
+    const VEQTYV3Vector across = Cross(b - a, c - a);
+    std::array<double, 3> shares{Dot(Cross(b - place, c - place), across), Dot(Cross(c - place, a - place), across),
+                                 Dot(Cross(a - place, b - place), across)};
+    double sum = 0.0;
+    for (double& share : shares) {
+        if (share < rounding * across.SquareNorm()) share = 0.0;
+        sum += share;
+    }
+    for (double& share : shares)
+        share /= sum;
+    return shares;
+}
+
+}  // namespace
+
+SurfaceContacts::SurfaceContacts(const VEQDynMesh& surface)
+    : triangle_(MakeTriangle(surface.GetMemAllocator())), facet_(MakeTriangle(surface.GetMemAllocator())) {
+    for (int t = surface.GetFirstTriangle(); t <= surface.GetLastTriangle(); ++t) {
+        int v[3];
+        VEQTYV3Vector corners[3];
+        if (surface.GetOrientedTriangle(t, v) != TYVDynSuccess) continue;
+        triangles_.push_back({v[0], v[1], v[2]});
+        surface.GetTriangleCorners(t, corners);
+        for (int k = 0; k < 3; ++k)
+            longestEdge_ = std::max(longestEdge_, (corners[(k + 1) % 3] - corners[k]).Norm());
+    }
+    pair_.SetPrecision(ConvexPair::rough);
+}
+
+const std::vector<SurfaceContacts::Contact>& SurfaceContacts::Find(const Obstacle& obstacle, const VertexVectors& start,
+                                                                   const VertexVectors& x, double radius) {
+    contacts_.clear();
+    start_ = &start;
+    x_ = &x;
+    radius_ = radius;
+    FindOnPart(obstacle);
+    return contacts_;
+}
+
+void SurfaceContacts::FindOnPart(const Obstacle& obstacle) {
+    const VEQDynShape& shape = obstacle.shape;
+    if (shape.GetKind() == eCompound) {
+        for (const VEQDynCompound::Part& part : static_cast<const VEQDynCompound&>(shape).GetParts()) {
+            if (!part.shape) continue;
+            const VEQTYVTransformation placement(obstacle.unit * part.placement.GetVector(),
+                                                 part.placement.GetMatrix());
+            FindOnPart({*part.shape, obstacle.unit, obstacle.before * placement, obstacle.placement * placement});
+        }
+        return;
+    }
+    if (shape.GetKind() == eClothMesh) return;
+    const VEQDynMesh* mesh = shape.GetKind() == eMesh ? &static_cast<const VEQDynMesh&>(shape) : nullptr;
+    if (mesh && !mesh->GetBoxTree()) return;  // it deforms, too
+    const bool isConvex = mesh ? mesh->GetCrests().IsMeshConvex() : shape.IsConvex();
+    if ((!isConvex && !mesh) || !(shape.GetDiameter() > 0.0)) return;
+    // So deep a ball gets into the middle of a triangle whose corners lie on it.
+    const double rounding = obstacle.unit * shape.GetRounding() + radius_;
+    if (shape.GetRounding() > 0.0 && longestEdge_ * longestEdge_ / (6.0 * rounding) < hardly * longestEdge_) return;
+
+    obstacle_ = &obstacle;
+    reach_ = radius_ / obstacle.unit;
+    tolerance_ = 1e-6 * shape.GetDiameter();
+    FindSides();
+    vertices_.assign(x_->size(), {});
+    for (const Vertices& triangle : triangles_) {
+        if ((sides_[triangle[0]] & sides_[triangle[1]] & sides_[triangle[2]]) != 0) continue;
+        for (const int i : triangle)
+            See(i);
+        triangle_->SetVertices(vertices_[triangle[0]].now, vertices_[triangle[1]].now, vertices_[triangle[2]].now);
+        if (triangle_->GetNormal() == VEQTYV3Vector()) continue;
+        if (!isConvex) {
+            LayOnCrests(triangle, *mesh);
+        } else if (IsBetween(triangle)) {
+            constexpr double past = -0.7;
+            const VEQTYV3Vector up = FindWayOut(triangle);
+            Lay(triangle, {shape, up, past, up});
+        }
+    }
+}
+
+/// Compares all vertices with a box around the obstacle on its way.
+void SurfaceContacts::FindSides() {
+    VEQTYV3Vector min, max;
+    obstacle_->shape.GetLocalAABB(min, max);
+    const VEQTYV3Vector centre = 0.5 * obstacle_->unit * (min + max), half = 0.5 * obstacle_->unit * (max - min);
+    VEQDynAABB room;
+    for (const VEQTYVTransformation* placement : {&obstacle_->before, &obstacle_->placement}) {
+        const VEQTYV3x3Matrix& axes = placement->GetMatrix();
+        const VEQTYV3Vector middle = placement->GetVector() + axes * centre;
+        VEQTYV3Vector extent(radius_, radius_, radius_);
+        for (int i = 0; i < 3; ++i)
+            extent[i] += std::abs(axes(i, 0)) * half.x + std::abs(axes(i, 1)) * half.y + std::abs(axes(i, 2)) * half.z;
+        room.Add(middle - extent);
+        room.Add(middle + extent);
+    }
+    sides_.resize(x_->size());
+    for (std::size_t i = 0; i < x_->size(); ++i) {
+        const VEQTYV3Vector &p = (*start_)[i], &q = (*x_)[i];
+        unsigned sides = 0;
+        for (int k = 0; k < 3; ++k) {
+            sides |= static_cast<unsigned>(std::max(p[k], q[k]) < room.min[k]) << k;
+            sides |= static_cast<unsigned>(std::min(p[k], q[k]) > room.max[k]) << (3 + k);
+        }
+        sides_[i] = static_cast<unsigned char>(sides);
+    }
+}
+
+void SurfaceContacts::See(int number) {
+    Vertex& vertex = vertices_[number];
+    if (std::exchange(vertex.isSeen, true)) return;
+    const auto look = [&](const VEQTYVTransformation& placement, const VEQTYV3Vector& place) {
+        return 1.0 / obstacle_->unit * placement.GetMatrix().MultTranspose(place - placement.GetVector());
+    };
+    vertex.before = look(obstacle_->before, (*start_)[number]);
+    vertex.now = look(obstacle_->placement, (*x_)[number]);
+    const VEQDynShape& shape = obstacle_->shape;
+    if (shape.GetKind() == eMesh) {
+        const auto nearest = static_cast<const VEQDynMesh&>(shape).FindNearestPlace(vertex.now);
+        if (nearest) vertex.clearance = {nearest->distance, nearest->normal};
+    } else if (const auto clearance = shape.GetClearance(vertex.now, /*outside*/ true)) {
+        vertex.clearance = *clearance;
+    }
+}
+
+double SurfaceContacts::GetLongestEdge(const Vertices& vertices) const {
+    const auto [a, b, c] = vertices;
+    const VEQTYV3Vector &p = vertices_[a].now, &q = vertices_[b].now, &r = vertices_[c].now;
+    return std::sqrt(std::max({(q - p).SquareNorm(), (r - q).SquareNorm(), (p - r).SquareNorm()}));
+}
+
+/// Within the step.
+double SurfaceContacts::GetLongestWay(const Vertices& vertices) const {
+    double longest = 0.0;
+    for (const int i : vertices)
+        longest = std::max(longest, (vertices_[i].now - vertices_[i].before).Norm());
+    return longest;
+}
+
+/// Whether a convex obstacle may be deeper between the vertices than they let it be. It lies beyond the planes that
+/// bound it where it is nearest to each: if these are about the same, it doesn't stick out in between.
+bool SurfaceContacts::IsBetween(const Vertices& vertices) const {
+    double least = HUGE_VAL, distance = -HUGE_VAL;
+    for (const int i : vertices) {
+        const auto& [seen, normal] = vertices_[i].clearance;
+        double sag = 0.0, nearest = HUGE_VAL;
+        for (const int j : vertices) {
+            const double height = seen + Dot(vertices_[j].now - vertices_[i].now, normal);
+            sag = std::max(sag, vertices_[j].clearance.distance - height);
+            nearest = std::min(nearest, height);
+        }
+        least = std::min(least, sag);
+        distance = std::max(distance, nearest);
+    }
+    return least > hardly * GetLongestEdge(vertices) && distance < reach_ + GetLongestWay(vertices);
+}
+
+/// A convex obstacle leaves to the side of the triangle on which most of it has been when the step began.
+VEQTYV3Vector SurfaceContacts::FindWayOut(const Vertices& vertices) const {
+    const auto [a, b, c] = vertices;
+    const VEQTYV3Vector& from = vertices_[a].before;
+    VEQTYV3Vector normal = Cross(vertices_[b].before - from, vertices_[c].before - from);
+    normal.Normalize();
+    VEQDynSupportMappingData lowest, highest;
+    obstacle_->shape.GetSupportPoint(-normal, lowest);
+    obstacle_->shape.GetSupportPoint(normal, highest);
+    const bool isAbove = Dot(lowest.point + highest.point - 2.0 * from, normal) > 0.0;
+    return isAbove ? triangle_->GetNormal() : -triangle_->GetNormal();
+}
+
+/// Each triangle of the mesh keeps the surface on its outside, if it has been there.
+void SurfaceContacts::LayOnCrests(const Vertices& vertices, const VEQDynMesh& mesh) {
+    const VEQDynBoxTree& tree = *mesh.GetBoxTree();
+    VEQDynAABB room;  // along the tree's axes
+    for (const int i : vertices) {
+        room.Add(tree.GetAxes().MultTranspose(vertices_[i].before));
+        room.Add(tree.GetAxes().MultTranspose(vertices_[i].now));
+    }
+    const double slack = hardly * GetLongestEdge(vertices);
+    tree.VisitAround(room.min, room.max, reach_, [&](const VEQDynBoxTree::Triangle& facet) {
+        if (!mesh.GetCrests().Has(facet.index)) return true;
+        facet_->SetVertices(facet.corners[0], facet.corners[1], facet.corners[2]);
+        const VEQTYV3Vector& normal = facet_->GetNormal();
+        double sag = 0.0, before = -HUGE_VAL;
+        for (const int i : vertices) {
+            sag = std::max(sag, vertices_[i].clearance.distance - Dot(vertices_[i].now - facet.corners[0], normal));
+            before = std::max(before, Dot(vertices_[i].before - facet.corners[0], normal));
+        }
+        constexpr double past = -0.1, alongside = 0.1;
+        VEQTYV3Vector up;
+        const double slope = Dot(triangle_->GetNormal(), normal);
+        if (std::abs(slope) > alongside) up = slope > 0.0 ? -triangle_->GetNormal() : triangle_->GetNormal();
+        if (sag > slack && before > -reach_) Lay(vertices, {*facet_, -normal, past, up});
+        return true;
+    });
+}
+
+void SurfaceContacts::Lay(const Vertices& vertices, const Piece& piece) {
+    const auto deepest = FindDeepest(vertices, piece);
+    if (!deepest) return;
+    for (const VEQDynCDContact& contact :
+         clipper_.Run({piece.shape, *triangle_, VEQTYVTransformation()}, *deepest, tolerance_, reach_))
+        Add(vertices, contact);
+}
+
+std::optional<VEQDynCDContact> SurfaceContacts::FindDeepest(const Vertices& vertices, const Piece& piece) {
+    const double way = GetLongestWay(vertices);
+    if (!pair_.Set(piece.shape, *triangle_, {})) return {};
+    const ConvexPair::Gap gap = pair_.FindGap(piece.side, reach_ + way);
+    const bool isPast = gap.distance > 0.0 && Dot(gap.normal, piece.side) < piece.past;
+    if (gap.distance > (isPast ? reach_ + way : reach_)) return {};
+    if (gap.distance > -HUGE_VAL && !isPast) {
+        VEQDynCDContact contact = pair_.FindDeepestContact(gap);
+        contact.depth = -gap.distance;
+        return contact;
+    }
+    if (piece.wayOut == VEQTYV3Vector()) return {};
+    const VEQDynCDContact contact = pair_.FindContactAlong(piece.wayOut, tolerance_);
+    // What lies deeper has not come through the surface in this step.
+    if (contact.depth > 10.0 * reach_ + 2.0 * way) return {};
+    // Or it has passed beside the triangle.
+    pair_.Set(piece.shape, *triangle_, VEQTYVTransformation(-contact.depth * piece.wayOut, VEQTYV3x3Matrix()));
+    if (pair_.FindGap(piece.wayOut, 10.0 * tolerance_).distance > 10.0 * tolerance_) return {};
+    return contact;
+}
+
+void SurfaceContacts::Add(const Vertices& vertices, const VEQDynCDContact& contact) {
+    const auto [a, b, c] = vertices;
+    const std::array<double, 3> shares =
+        FindShares(vertices_[a].now, vertices_[b].now, vertices_[c].now, contact.point);
+    double seen = 0.0;
+    for (int i = 0; i < 3; ++i)
+        seen += shares[i] * vertices_[vertices[i]].clearance.distance;
+    const double slack = hardly * GetLongestEdge(vertices);
+    // What is at a vertex, or no deeper than there, is left to it.
+    if (std::ranges::max(shares) > 1.0 - hardly || !(seen + contact.depth > slack)) return;
+
+    const Contact found{vertices, shares, obstacle_->placement.GetMatrix() * -contact.normal,
+                        radius_ + obstacle_->unit * contact.depth};
+    const auto getPlace = [&](const Contact& of) {
+        return of.shares[0] * (*x_)[of.vertices[0]] + of.shares[1] * (*x_)[of.vertices[1]] +
+               of.shares[2] * (*x_)[of.vertices[2]];
+    };
+    const VEQTYV3Vector place = getPlace(found);
+    for (Contact& other : contacts_) {  // triangles that meet there find it, too
+        if ((getPlace(other) - place).Norm() > obstacle_->unit * slack) continue;
+        if (found.depth > other.depth) other = found;
+        return;
+    }
+    contacts_.push_back(found);
+}

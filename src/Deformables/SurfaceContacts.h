@@ -1,0 +1,82 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "Collision/ConvexPair.h"
+#include "Collision/SupportFaceClipper.h"
+#include "Deformables/ProjectiveSystem.h"
+#include "Frame/VEQDynRef.h"
+#include "Shapes/Meshes/VEQDynTriangle.h"
+
+class VEQDynMesh;
+
+/// Where an obstacle touches a soft surface between its vertices: with a corner or a ball on a triangle, with an edge
+/// across another one.
+///
+/// Only what sticks out can do so: convex shapes, alone or as parts of compounds, and the crests of meshes. Each
+/// triangle nearby is laid against them as two convex shapes are. What its vertices see of the obstacle tells how deep
+/// they leave it in between: mostly they lie on one face of it, and carry it by themselves.
+class SurfaceContacts {
+public:
+    explicit SurfaceContacts(const VEQDynMesh& surface);
+
+    /// As the surface sees it.
+    struct Obstacle {
+        const VEQDynShape& shape;
+        double unit;                             // of the shape
+        VEQTYVTransformation before, placement;  // when the step began, and now
+    };
+    struct Contact {
+        std::array<int, 3> vertices;
+        std::array<double, 3> shares;  // of the place; 0 for the vertex across an edge
+        VEQTYV3Vector normal;          // away from the obstacle
+        double depth;                  // of a ball around the place
+    };
+    /// All that are closer than the radius. The vertices are told when the step began and now.
+    const std::vector<Contact>& Find(const Obstacle& obstacle, const VertexVectors& start, const VertexVectors& x,
+                                     double radius);
+
+private:
+    using Vertices = std::array<int, 3>;
+    /// Convex piece of the obstacle.
+    struct Piece {
+        const VEQDynShape& shape;
+        VEQTYV3Vector side;    // on which it is, seen from the surface
+        double past;           // cosine between that and the way to it, below which it has got to the other side
+        VEQTYV3Vector wayOut;  // zero: other pieces lead the obstacle out
+    };
+
+    void FindOnPart(const Obstacle& obstacle);
+    void FindSides();
+    void See(int vertex);
+    double GetLongestEdge(const Vertices& vertices) const;
+    double GetLongestWay(const Vertices& vertices) const;
+    bool IsBetween(const Vertices& vertices) const;
+    VEQTYV3Vector FindWayOut(const Vertices& vertices) const;
+    void LayOnCrests(const Vertices& vertices, const VEQDynMesh& mesh);
+    void Lay(const Vertices& vertices, const Piece& piece);
+    std::optional<VEQDynCDContact> FindDeepest(const Vertices& vertices, const Piece& piece);
+    void Add(const Vertices& vertices, const VEQDynCDContact& contact);
+
+    std::vector<Vertices> triangles_;
+    double longestEdge_ = 0.0;
+    VEQDynRef<VEQDynTriangle> triangle_, facet_;
+    ConvexPair pair_;
+    SupportFaceClipper clipper_;
+    std::vector<Contact> contacts_;
+
+    const VertexVectors *start_ = nullptr, *x_ = nullptr;
+    double radius_ = 0.0;
+    std::vector<unsigned char> sides_;  // of the obstacle's box, beyond which each vertex has been all the time
+    // In the frame and the unit of the shape at hand:
+    const Obstacle* obstacle_ = nullptr;
+    double reach_ = 0.0, tolerance_ = 0.0;
+    struct Vertex {
+        bool isSeen;
+        VEQTYV3Vector before, now;
+        VEQDynClearance clearance;  // now
+    };
+    std::vector<Vertex> vertices_;  // those of triangles nearby
+};

@@ -1,0 +1,136 @@
+#include "Deformables/SurfaceContacts.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "Shapes/Meshes/VEQDynMesh.h"
+#include "Shapes/VEQDynBox.h"
+#include "Shapes/VEQDynCapsule.h"
+#include "Shapes/VEQDynCompound.h"
+#include "Shapes/VEQDynCylinder.h"
+#include "Shapes/VEQDynPlane.h"
+#include "Shapes/VEQDynSphere.h"
+#include "tests/CountingAllocator.h"
+#include "tests/Support/TestMeshes.h"
+
+namespace {
+
+/// Flat sheet of cells one long, which lie between whole numbers and are cut from their lowest to their highest corner.
+class ContactsOnASheet : public testing::Test {
+protected:
+    ContactsOnASheet() {
+        constexpr int n = 6;
+        for (int i = 0; i <= n; ++i) {
+            for (int j = 0; j <= n; ++j) {
+                sheet.vertices.push_back(VEQTYV3Vector(i, j, 0));
+                const int a = i * (n + 1) + j, b = a + n + 1;
+                if (i == n || j == n) continue;
+                sheet.triangles.push_back({a, b, b + 1});
+                sheet.triangles.push_back({a, b + 1, a + 1});
+            }
+        }
+    }
+
+    template <class Shape, class... Arguments>
+    VEQDynRef<VEQDynShape> Make(Arguments... arguments) {
+        return VEQDynRef<VEQDynShape>::Adopt(new (allocator) Shape(allocator, arguments...));
+    }
+    /// Box with a knob on its top, which is not convex, whatever the host says.
+    VEQDynRef<VEQDynShape> MakeKnobbedBox(double half, bool isCalledConvex) {
+        TestMesh box = TestMesh::Box(half, half, half), knob = TestMesh::Box(0.5 * half, 0.5 * half, 0.5 * half);
+        for (const auto& [a, b, c] : knob.triangles)
+            box.triangles.push_back({a + 8, b + 8, c + 8});
+        for (const VEQTYV3Vector& vertex : knob.vertices)
+            box.vertices.push_back(vertex + VEQTYV3Vector(0, 0, 1.5 * half));
+        const auto mesh = box.Make(allocator);
+        mesh->SetConvex(isCalledConvex);
+        return VEQDynRef<VEQDynShape>(mesh);
+    }
+
+    struct Pose {
+        VEQTYV3Vector at;
+        double lean = 0.0;  // about y
+        operator VEQTYVTransformation() const {
+            VEQTYVTransformation placement(at, VEQTYV3x3Matrix());
+            placement.SetOrientation(std::cos(0.5 * lean), 0, std::sin(0.5 * lean), 0);
+            return placement;
+        }
+    };
+    /// All places lie in the sheet, which the obstacle pushes down.
+    void Expect(const char* name, const VEQDynShape& shape, const Pose& before, const Pose& now, double depth,
+                const std::vector<VEQTYV3Vector>& places) {
+        SCOPED_TRACE(name);
+        const auto mesh = sheet.Make(allocator);
+        const VertexVectors x(sheet.vertices.begin(), sheet.vertices.end());
+        SurfaceContacts search(*mesh);
+        std::vector<VEQTYV3Vector> found;
+        for (const SurfaceContacts::Contact& contact : search.Find({shape, 1.0, before, now}, x, x, radius)) {
+            VEQTYV3Vector place;
+            for (int i = 0; i < 3; ++i)
+                place += contact.shares[i] * x[contact.vertices[i]];
+            found.push_back(place);
+            EXPECT_LT((contact.normal - VEQTYV3Vector(0, 0, -1)).Norm(), 0.02);
+            EXPECT_NEAR(contact.depth, radius + depth, 1e-4);
+        }
+        EXPECT_EQ(found.size(), places.size());
+        for (const VEQTYV3Vector& place : places) {
+            const auto isIt = [&](const VEQTYV3Vector& other) { return (other - place).Norm() < 0.002; };
+            EXPECT_EQ(std::ranges::count_if(found, isIt), 1) << place.x << ", " << place.y;
+        }
+    }
+
+    static constexpr double radius = 0.01;
+    CountingAllocator allocator;
+    TestMesh sheet;
+};
+
+TEST_F(ContactsOnASheet, AreWhereSomethingSticksOutBetweenVertices) {
+    const std::vector<VEQTYV3Vector> corners = {{2.6, 2.2, 0}, {2.6, 2.4, 0}, {2.8, 2.2, 0}, {2.8, 2.4, 0}};
+    const auto box = Make<VEQDynBox>(0.1, 0.1, 0.1), ball = Make<VEQDynSphere>(0.3);
+    const auto compound = Make<VEQDynCompound>();
+    static_cast<VEQDynCompound&>(*compound).AddPart(box.Get(), Pose{{0, 0, -0.5}}, nullptr);
+    for (const double gap : {0.005, -0.005}) {
+        const auto expect = [&](const char* name, const VEQDynShape& shape, const Pose& pose,
+                                const std::vector<VEQTYV3Vector>& places) {
+            const Pose lying{pose.at + VEQTYV3Vector(0, 0, gap), pose.lean};
+            Expect(name, shape, lying, lying, -gap, places);
+        };
+        expect("box", *box, {{2.7, 2.3, 0.1}}, corners);
+        expect("box on an edge", *box, {{2.7, 2.3, 0.1 * std::sqrt(2.0)}, 0.25 * std::numbers::pi},
+               {{2.7, 2.2, 0}, {2.7, 2.4, 0}});
+        expect("part of a compound", *compound, {{2.7, 2.3, 0.6}}, corners);
+        expect("mesh", *MakeKnobbedBox(0.1, false), {{2.7, 2.3, 0.1}}, corners);
+        expect("mesh that is called convex", *MakeKnobbedBox(0.1, true), {{2.7, 2.3, 0.1}}, corners);
+        expect("ball", *ball, {{2.7, 2.3, 0.3}}, {{2.7, 2.3, 0}});
+        expect("capsule across edges", *Make<VEQDynCapsule>(0.5, 0.2, 0.2), {{2.7, 2.3, 0.2}, 0.5 * std::numbers::pi},
+               {{2.2, 2.3, 0}, {2.3, 2.3, 0}, {3.0, 2.3, 0}, {3.2, 2.3, 0}});
+        expect("box across edges, over a vertex", *Make<VEQDynBox>(0.3, 0.3, 0.1), {{3.1, 2.2, 0.1}},
+               {{2.8, 1.9, 0},
+                {2.9, 1.9, 0},
+                {3.0, 1.9, 0},
+                {3.4, 1.9, 0},
+                {2.8, 2.0, 0},
+                {3.4, 2.0, 0},
+                {3.4, 2.4, 0},
+                {2.8, 2.5, 0},
+                {3.0, 2.5, 0},
+                {3.4, 2.5, 0}});
+        // Vertices carry these alone.
+        expect("large ball", *Make<VEQDynSphere>(6.0), {{2.7, 2.3, 6.0}}, {});
+        expect("box over all", *Make<VEQDynBox>(9.0, 9.0, 0.1), {{2.7, 2.3, 0.1}}, {});
+        expect("plane", *Make<VEQDynPlane>(), {{0, 0, 0}, std::numbers::pi}, {});
+    }
+}
+
+/// Whatever has got through within the step is led back to where it has come from; what has passed beside is not.
+TEST_F(ContactsOnASheet, KnowWhoHasFallenThrough) {
+    const auto ball = Make<VEQDynSphere>(0.1), box = Make<VEQDynBox>(0.1, 0.1, 0.1);
+    Expect("ball", *ball, {{2.7, 2.3, 0.2}}, {{2.7, 2.3, -0.3}}, 0.4, {{2.7, 2.3, 0}});
+    Expect("ball beside the sheet", *ball, {{6.2, 2.3, 0.2}}, {{6.2, 2.3, -0.3}}, 0.0, {});
+    Expect("box far below", *box, {{2.7, 2.3, -0.5}}, {{2.7, 2.3, -0.6}}, 0.0, {});
+}
+
+}  // namespace
