@@ -299,8 +299,9 @@ void VEQDynCDOpCylinderPlane::ComputeProximity() {
     const int lowerCode = flipped ? 3 : 0, upperCode = 3 - lowerCode;
     const VEQTYV3Point lowerCenter = center - hc * a;
 
-    if (Cross(a, n).SquareNorm() < parallel * parallel) {  // standing
-        const VEQTYV3Vector u = AnyPerpendicular(a), w = Cross(a, u);
+    if (Cross(a, n).SquareNorm() < parallel * parallel) {                  // standing
+        const VEQTYV3Vector along = placementB_.GetMatrix().GetColumn(0);  // the same from step to step
+        const VEQTYV3Vector u = Unit(along - Dot(along, a) * a, {}), w = Cross(a, u);
         const int code = flipped ? 9 : 6;
         for (int i = 0; i < 3; ++i) {
             const double angle = 2.0 * std::numbers::pi / 3.0 * i;

@@ -214,7 +214,7 @@ void VEQDynCollisionDetection::CompleteContacts(Pair& pair, Worker& worker) {
     if (pair.wayOfCorners > 0.0 && (nbTouching > 0 || (pair.isAnyLed && !contacts.empty()))) {
         areKnown &= !areConvex || nbTouching > 0;
         AddCornersAhead(pair, areKnown ? 0.0 : pair.wayOfCorners, worker);
-    } else if (areConvex && HaveTouchedMore(pair, nbTouching) && GetWayOfPressed(pair) > 0.0) {
+    } else if (areConvex && GetWayOfPressed(pair) > 0.0 && HaveTouchedMore(pair, contacts)) {
         AddCornersAhead(pair, GetSlightWay(pair), worker);
     }
     reduce(nbTouching);
@@ -291,15 +291,29 @@ void VEQDynCollisionDetection::MeetAtOnce(Pair& pair, Worker& worker) {
     pair.isKept = !worker.found.empty();
 }
 
-/// Whether two bodies touch, but have done so in more places in the last step.
-bool VEQDynCollisionDetection::HaveTouchedMore(const Pair& pair, std::size_t nbTouching) const {
-    if (nbTouching == 0 || nbTouching >= manyContacts) return false;
+/// Whether two bodies touch, but have done so in more places in the last step, or in places farther apart: of a round
+/// one, a piece of its rim may be all that touches now.
+bool VEQDynCollisionDetection::HaveTouchedMore(const Pair& pair, std::span<const VEQDynCDContact> touching) const {
+    constexpr double asFar = 0.98;  // share; with less than that, a disc may tip over what is left
+    const bool isAnyRound = placed_[pair.i].isRound || placed_[pair.j].isRound;
+    if (touching.empty() || (touching.size() >= manyContacts && !isAnyRound)) return false;
     const VEQDynPhysical *a = collidables_[pair.i]->AsPhysical(), *b = collidables_[pair.j]->AsPhysical();
     if (!a || !b) return false;
-    const auto touched = [](const auto& contact) { return !contact->GetContactInfo().isAhead; };
     const std::span former = GetLastContacts(*a, *b);
-    return former.size() > nbTouching &&
-           std::ranges::count_if(former, touched) > static_cast<std::ptrdiff_t>(nbTouching);
+    const auto touched = [](const auto& contact) { return !contact->GetContactInfo().isAhead; };
+    if (former.size() > touching.size() && std::ranges::count_if(former, touched) > std::ssize(touching)) return true;
+    if (touching.size() < manyContacts) return false;
+    const auto measureSpan = [](const auto& contacts, const auto& getPoint) {
+        double square = 0.0;
+        for (const auto& one : contacts) {
+            for (const auto& other : contacts)
+                square = std::max(square, (getPoint(one) - getPoint(other)).SquareNorm());
+        }
+        return std::sqrt(square);
+    };
+    const double now = measureSpan(touching, [](const VEQDynCDContact&contact) { return contact.point; }),
+                 before = measureSpan(former, [](const auto&contact) { return contact->GetContactInfo().point; });
+    return now < asFar * FromImplDistance(solver_.GetFactory(), before);
 }
 
 /// What is pressed to a face lies on all corners there, though some have lifted by a hair, as those of a tin do on a

@@ -150,7 +150,7 @@ private:
     double GetWayOfPressed(const Pair& pair) const;
     void KeepTouch(Pair& pair, Worker& worker);
     void MeetAtOnce(Pair& pair, Worker& worker);
-    bool HaveTouchedMore(const Pair& pair, std::size_t nbTouching) const;
+    bool HaveTouchedMore(const Pair& pair, std::span<const VEQDynCDContact> touching) const;
     void KeepCorners(Pair& pair, std::size_t nbTouching, std::span<VEQDynCDContact> contacts);
     void FindContactsAhead(const VEQDynPhysical& a, const VEQDynPhysical& b, double wayOfCorners, Worker& worker);
     double GetRadiusOfSmaller(const VEQDynCollidable& a, const VEQDynCollidable& b) const;

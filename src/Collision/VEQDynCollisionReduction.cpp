@@ -13,8 +13,9 @@ constexpr double smallTurn = 0.001f;
 /// Normals that differ by less than this (radians) are the same.
 constexpr double equalNormals = 1e-3;
 
-/// Contacts that spread about as far in every direction have no principal one.
-constexpr double roundSpread = 1e-3;
+/// Contacts that spread about as far in every direction have no principal one. Those of two discs that lie a little
+/// aside on each other would seem to have one, which turns as they slip.
+constexpr double roundSpread = 0.03;
 
 /// The deepest contact is left out when, by this part of the extent of all, it is hardly deeper than an outer one.
 constexpr double hardlyDeeper = 1e-3;

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
+
+#include "Shapes/FlatRim.h"
 
 VEQDynInterval RoundSolid::GetExtent(const VEQTYV3Vector& axis, double) const {
     const double across = std::hypot(axis.x, axis.y);
@@ -55,19 +56,10 @@ void RoundSolid::GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFac
             face.corners.push_back({GetPoint(i, direction), -1, 1 + i, face.id});
         return;
     }
-    // The polygon begins at the farthest point of the rim, so that a leaning one tips over its true edge.
-    constexpr int nbCorners = 16;
-    constexpr double step = 2.0 * std::numbers::pi / nbCorners;
-    const double up = direction.z < 0.0 ? -1.0 : 1.0;
-    const int rim = up < 0.0 ? 0 : GetNbRings() - 1;
-    const VEQTYV3Vector start = GetPoint(rim, direction);
-    for (int i = 0; i < nbCorners; ++i) {
-        const double cosine = std::cos(i * step), sine = up * std::sin(i * step);
-        face.corners.push_back(
-            {{cosine * start.x - sine * start.y, sine * start.x + cosine * start.y, start.z}, -1, 1 + rim, 1 + rim});
-    }
-    face.normal = {0, 0, up};
-    face.id = up < 0.0 ? 2 * GetNbRings() : 2 * GetNbRings() + 1;
+    const bool isBottom = direction.z < 0.0;
+    const int end = isBottom ? 0 : GetNbRings() - 1;
+    FlatRim{rings_[end].radius, rings_[end].height, 1 + end}.AddTo(face, direction);
+    face.id = isBottom ? 2 * GetNbRings() : 2 * GetNbRings() + 1;
 }
 
 /// Seen in the half plane through the axis and the point, the surface is a chain of lines.

@@ -1,7 +1,8 @@
 #include "Shapes/VEQDynCylinder.h"
 
 #include <algorithm>
-#include <numbers>
+
+#include "Shapes/FlatRim.h"
 
 namespace {
 
@@ -86,28 +87,18 @@ VEQDynSupportFeature VEQDynCylinder::FindSupportFeature(const VEQTYV3Vector& poi
 
 void VEQDynCylinder::GetSupportFace(const VEQTYV3Vector& direction, VEQDynSupportFace& face) const {
     const double radial = std::hypot(direction.x, direction.y);
-    VEQTYV3Vector farthest(radius_, 0, 0);
-    if (radial > 0.0) farthest = VEQTYV3Vector(direction.x, direction.y, 0) * (radius_ / radial);
-    const double up = direction.z < 0.0 ? -1.0 : 1.0;
-    const VEQTYV3Vector end(0, 0, halfHeight_);
     face.corners.clear();
     if (radial > std::abs(direction.z)) {
+        const VEQTYV3Vector farthest = VEQTYV3Vector(direction.x, direction.y, 0) * (radius_ / radial),
+                            end(0, 0, halfHeight_);
         face.corners.push_back({farthest - end, -1, bottomRim, side});
         face.corners.push_back({farthest + end, -1, topRim, side});
         face.id = side;
         return;
     }
-    // The polygon begins at the farthest point of the rim, so that a leaning cylinder tips over its true edge.
-    constexpr int nbCorners = 16;
-    constexpr double step = 2.0 * std::numbers::pi / nbCorners;
-    static const VEQTYV3x3Matrix turn(std::cos(step), -std::sin(step), 0, std::sin(step), std::cos(step), 0, 0, 0, 1);
-    const int rim = up < 0.0 ? bottomRim : topRim;
-    for (int i = 0; i < nbCorners; ++i) {
-        face.corners.push_back({farthest + up * end, -1, rim, rim});
-        farthest = up < 0.0 ? turn.MultTranspose(farthest) : turn * farthest;
-    }
-    face.normal = {0, 0, up};
-    face.id = up < 0.0 ? bottomDisk : topDisk;
+    const bool isBottom = direction.z < 0.0;
+    FlatRim{radius_, isBottom ? -halfHeight_ : halfHeight_, isBottom ? bottomRim : topRim}.AddTo(face, direction);
+    face.id = isBottom ? bottomDisk : topDisk;
 }
 
 std::optional<VEQDynClearance> VEQDynCylinder::GetClearance(const VEQTYV3Vector& point, bool outside) const {

@@ -245,6 +245,47 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts(std::span<VEQDynC
         ordered[ends[touch.colour]++] = touch;
 }
 
+/// Shares what a body carries among its contacts with those below as springs do that are equally stiff: so it balances,
+/// wherever the load lies between them.
+void VEQDynMSOptimizedConstraintSolverSimulator::LayOnThoseBelow(int upper, std::span<const int> contacts,
+                                                                 const VEQTYV3Vector& up) {
+    constexpr double thin = 1e-9;  // they may stand in a line
+    const auto getSlope = [&](int i) { return std::abs(Dot(touches_[i].contact->GetContactInfo().normal, up)); };
+    const auto getArm = [&](int i, int body) {
+        const VEQTYV3Vector arm = touches_[i].contact->GetContactInfo().point - VEQTYV3Point(bodies_[body].comPosition);
+        return arm - Dot(arm, up) * up;
+    };
+    const Burden& burden = burdens_[upper];
+    double footing = 0.0;
+    VEQTYV3Vector middle;
+    for (const int i : contacts) {
+        footing += getSlope(i);
+        middle += getSlope(i) * getArm(i, upper);
+    }
+    middle /= footing;
+    VEQTYV3x3Matrix spread(0.0);
+    for (const int i : contacts) {
+        const VEQTYV3Vector arm = getArm(i, upper) - middle;
+        spread += getSlope(i) * VEQTYV3x3Matrix::OuterProduct(arm, arm);
+    }
+    const double size = spread(0, 0) + spread(1, 1) + spread(2, 2);
+    spread += size * (VEQTYV3x3Matrix::OuterProduct(up, up) + VEQTYV3x3Matrix::Diagonal(thin, thin, thin));
+    const double evenly = burden.load / footing;
+    VEQTYV3Vector lean = size > 0.0 ? spread.Inverse() * (burden.moment - burden.load * middle) : VEQTYV3Vector();
+    double least = 0.0;
+    for (const int i : contacts)
+        least = std::min(least, Dot(lean, getArm(i, upper) - middle));
+    if (least < -evenly) lean *= -evenly / least;  // none of them pulls
+    for (const int i : contacts) {
+        const double force = evenly + Dot(lean, getArm(i, upper) - middle);
+        const int lower = touches_[i].bodies[upper == touches_[i].bodies[0] ? 1 : 0];
+        touches_[i].contact->GetRowMultipliers()[0] += force;
+        if (lower < 0) continue;
+        burdens_[lower].load += force * getSlope(i);
+        burdens_[lower].moment += force * getSlope(i) * getArm(i, lower);
+    }
+}
+
 /// Sweeps hand a load on from body to body, and take long to bring it down through a high stack. So they begin with
 /// what those whom nobody has carried yet lay on the ones below, from the highest down to the ground. False: there are
 /// none.
@@ -272,19 +313,17 @@ bool VEQDynMSOptimizedConstraintSolverSimulator::SpreadNewLoads() {
     fromTop_.clear();
     for (int i = 0; i < std::ssize(touches_); ++i) {
         const Touch& touch = touches_[i];
-        if (getUpper(touch) < 0 || getSlope(touch) < steepest || !touch.contact->PushesApart()) continue;
-        burdens_[getUpper(touch)].footing += getSlope(touch);
-        fromTop_.push_back(i);
+        const bool carries = touch.contact->PushesApart() && !touch.contact->GetContactInfo().isAhead;
+        if (getUpper(touch) >= 0 && getSlope(touch) >= steepest && carries) fromTop_.push_back(i);
     }
     std::ranges::stable_sort(fromTop_, std::greater(), [&](int i) {
         return std::pair(Dot(bodies_[getUpper(touches_[i])].comPosition, up), getUpper(touches_[i]));
     });
-    for (const int i : fromTop_) {
-        const Touch& touch = touches_[i];
-        const int upper = getUpper(touch), lower = touch.bodies[upper == touch.bodies[0] ? 1 : 0];
-        const double force = burdens_[upper].load / burdens_[upper].footing;
-        touch.contact->GetRowMultipliers()[0] += force;
-        if (lower >= 0) burdens_[lower].load += force * getSlope(touch);
+    for (std::size_t first = 0, end = 0; first < fromTop_.size(); first = end) {
+        const int upper = getUpper(touches_[fromTop_[first]]);
+        while (end < fromTop_.size() && getUpper(touches_[fromTop_[end]]) == upper)
+            ++end;
+        LayOnThoseBelow(upper, std::span(fromTop_).subspan(first, end - first), up);
     }
     return !fromTop_.empty();
 }
@@ -400,7 +439,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::SolveContacts(double h) {
         if (!settings_.tolerance) wanted.still = still / h * thinnest;
     }
     if (haveNewLoads_) impulses_.FitStart();
-    if (wasHitHard_) impulses_.ForgetBlows();
+    // Thin ones at rest bear as much as a blow by their weight alone.
+    if (wasHitHard_ && !isSettling_) impulses_.ForgetBlows();
     if (ArePressedTogether(*island_)) {
         MotionSettings::Exactness ofRow = ofSettling;
         ofRow.maxIterations = std::max(ofRow.maxIterations, std::min(CountRoundsThatSettle(), ofRow.mostIterations));

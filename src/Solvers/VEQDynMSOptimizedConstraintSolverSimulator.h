@@ -57,6 +57,7 @@ private:
     void OrderContacts();
     void OrderContacts(std::span<VEQDynCollision* const> contacts, Touch* ordered);
     bool SpreadNewLoads();
+    void LayOnThoseBelow(int upper, std::span<const int> contacts, const VEQTYV3Vector& up);
     void BuildContacts(double h);
     /// The lag is that of `VEQDynCollision::Pressure`.
     const Impulses::Contact& BuildContact(const Touch& touch, double h, double lag);
@@ -92,7 +93,7 @@ private:
     /// What a body lays on those below.
     struct Burden {
         double load = 0.0;       // force
-        double footing = 0.0;    // sum of the cosines to the vertical, of the contacts that carry it
+        VEQTYV3Vector moment;    // of it: times its place, seen from the centre of the body
         bool isCarried = false;  // since the last step
     };
     ModelArray<Burden> burdens_;  // of the bodies

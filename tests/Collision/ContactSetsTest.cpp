@@ -88,6 +88,28 @@ TEST_F(ContactSets, ALeaningCylinderKeepsItsThreeContactsHoweverItIsTurned) {
     }
 }
 
+/// Else a coin at rest would rock: what it stands on would be elsewhere in each step.
+TEST_F(ContactSets, ADiscThatHardlyLeansIsHeldInTheSamePlacesWhicheverWayItDoes) {
+    const auto disc = Make<VEQDynCylinder>(0.1, 1.0), table = Make<VEQDynCylinder>(0.1, 1.1);
+    const auto plane = Make<VEQDynPlane>();
+    for (const auto& [below, height] : {std::pair<const VEQDynShape*, double>(table.Get(), 0.2), {plane.Get(), 0.1}}) {
+        const auto op = MakeOperator(*disc, *below);
+        ASSERT_TRUE(op);
+        std::vector<VEQDynCDContact> level;
+        for (int i = 0; i <= 12; ++i) {
+            const double lean = i == 0 ? 0.0 : 1e-5, way = i;  // half angle, direction
+            VEQTYVTransformation placement({0, 0, height - 1e-4}, {});
+            placement.SetOrientation(std::cos(lean), std::cos(way) * std::sin(lean), std::sin(way) * std::sin(lean), 0);
+            op->SetPlacements(placement, {});
+            op->Run();
+            if (i == 0) level = op->GetContacts();
+            ASSERT_EQ(op->GetContacts().size(), level.size()) << i;
+            for (std::size_t k = 0; k < level.size(); ++k)
+                EXPECT_LT((op->GetContacts()[k].point - level[k].point).Norm(), 0.001) << i << ", " << k;
+        }
+    }
+}
+
 /// A tube of rings on its side: whoever lies below the plane touches it, once, whatever the number of vertices.
 TEST_F(ContactSets, AMeshTouchesAPlaneWithEachVertexBelow) {
     constexpr int perRing = 8;

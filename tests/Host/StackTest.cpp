@@ -631,8 +631,8 @@ TEST(Stack, LeaningPilesOfCoinsStandInLongSteps) {
 
 /// Thin ones tumble by many radians in a step where others throw them back.
 /// Each lies a little aside. They sink in together at first, which is no stir, and a host's own limit for the rounds of
-/// the solver takes none away.
-TEST(Stack, HighPilesOfPlatesAndChipsStand) {
+/// the solver takes none away. Coins bear what is as deep in them as others are after a blow.
+TEST(Stack, HighPilesOfPlatesChipsAndCoinsStand) {
     struct Case {
         double radius, half, density;  // m, kg/m³
         int nb;
@@ -641,7 +641,8 @@ TEST(Stack, HighPilesOfPlatesAndChipsStand) {
     };
     for (const auto& [radius, half, density, nb, step, rounds] :
          {Case{0.13, 0.008, 2400, 24, 0.01, 0}, Case{0.13, 0.008, 2400, 24, 0.004, 0},
-          Case{0.0195, 0.00165, 2500, 20, 0.01, 100}}) {
+          Case{0.0195, 0.00165, 2500, 20, 0.01, 100}, Case{0.012, 0.001, 8000, 20, 1.0 / 60.0, 0},
+          Case{0.012, 0.001, 8000, 20, 1.0 / 30.0, 0}}) {
         Scene scene({.friction = 0.3, .restitution = 0.1, .step = step});
         if (rounds > 0) scene.solver->SetMaxIterations(rounds);
         scene.Floor();

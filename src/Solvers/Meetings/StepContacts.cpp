@@ -128,7 +128,11 @@ bool StepContacts::HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollid
     if (!a.GetShape()->IsConvex() || !(touching ? IsSolid(*b.GetShape()) : b.GetShape()->IsConvex())) return false;
     const double shallow = GetShallowInHeap(a, b);
     if (!touching) return AreClearlyApart(a, placementOfA, b, placementOfB, shallow);
-    const double deepest = std::max({shallow, shallowOnSide * GetHalfSide(a), slightlyDeeper * touching->depth});
+    // What carries others may be as deep as contacts let it: that is much of a coin.
+    const double pressed =
+        touching->hasPushed ? VEQDynCollision::MeasureDeepest(a, b, detector_.GetSimulation().GetStep()) : 0.0;
+    const double deepest =
+        std::max({shallow, shallowOnSide * GetHalfSide(a), slightlyDeeper * touching->depth, pressed});
     const auto isShallowAlong = [&](const VEQTYV3Vector& normal) {
         const VEQTYV3Vector onB = b.IsActive() ? FindFarthest(b, placementOfB, normal) : VEQTYV3Vector(touching->place);
         return Dot(onB - FindFarthest(a, placementOfA, -normal), normal) <= deepest;
