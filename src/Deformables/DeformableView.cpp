@@ -162,6 +162,14 @@ VEQDynTwist DeformableView::SeeMotion(const VEQDynPhysical& other) const {
     return {1.0 / scale * TurnFromWorld(state.linearVelocity), TurnFromWorld(state.angularVelocity)};
 }
 
+VEQTYV3x3Matrix DeformableView::SeeFreeTurn(const VEQDynPhysical& other, double step) const {
+    const VEQDynBodyState& state = other.GetState();
+    const VEQTYVQuaternion after =
+        TurnFreely(state.comOrientation, other.GetInverseMoments(), state.angularVelocity, step);
+    const VEQTYV3x3Matrix& axes = placement.GetMatrix();
+    return axes.Transpose() * (after * state.comOrientation.Conjugate()).GetMatrix() * axes;
+}
+
 VEQTYV3Vector DeformableView::SeeVelocity(const VEQDynPhysical* other, const VEQTYV3Vector& x) const {
     if (!IsMoving(other)) return {};
     if (other->GetObjectType() == eCloth) {

@@ -58,6 +58,8 @@ struct DeformableView {
     }
     /// Of the centre of mass, and spin.
     VEQDynTwist SeeMotion(const VEQDynPhysical& other) const;
+    /// By which another body turns in a step, if nothing pushes it.
+    VEQTYV3x3Matrix SeeFreeTurn(const VEQDynPhysical& other, double step) const;
     /// How far the motion that another body has by now takes what is at a place on it when a step begins, along an arc.
     VEQTYV3Vector SeeLastWay(const VEQDynPhysical& other, const VEQTYV3Vector& x, double step) const;
     /// Velocity of the place on another body.

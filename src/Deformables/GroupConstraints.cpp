@@ -61,7 +61,8 @@ void FixConstraints::AddTo(ProjectiveSystem& system) const {
 
 void FixConstraints::AddTo(SoftBodySupports& supports, const DeformableView& view, double h, bool withBodies) const {
     for (int i = 0; i < GetNb(); ++i) {
-        const SoftBodyCarrier carrier = supports.MakeCarrier(withBodies ? GetBody(i) : nullptr, view, h);
+        const SoftBodyCarrier carrier =
+            supports.MakeCarrier(withBodies ? GetBody(i) : nullptr, view, h, /*isHeldOnTo*/ true);
         const VEQTYV3Vector place = GetPoint(view, i);
         supports.Add({.held = GetVertices(i)[0], .stiffness = GetStrength(i), .place = place + carrier.Drift(place)},
                      carrier);

@@ -30,6 +30,12 @@ double LoadPaths::FindResistance(const Link& link, bool ofSecond) const {
 /// Each round takes the resistances one contact farther, from where the one before it has brought something new.
 void LoadPaths::Find() {
     constexpr int mostLayers = 20;
+    double heaviest = 0.0;  // of what moves: nothing presses harder on what is immovable
+    for (const Link& link : links_) {
+        if (link.resistances[1] != immovable) heaviest = std::max(heaviest, link.resistances[1]);
+    }
+    for (Link& link : links_)
+        link.resistances[1] = std::min(link.resistances[1], heaviest);
     std::vector<int> lastNews(linksOfVertex_.size(), -1);  // rounds, by vertex
     const auto tell = [&](const Link& link, int round) {
         for (const std::vector<int>& vertices : link.vertices) {
@@ -59,6 +65,6 @@ void LoadPaths::Find() {
 
 double LoadPaths::GetAddition(std::size_t link) const {
     const double least = std::min(links_[link].resistances[0], links_[link].resistances[1]);
-    if (!(least > 0.0) || !std::isfinite(least)) return 0.0;
+    if (!(least > 0.0)) return 0.0;
     return std::exp2(std::ceil(std::log2(least)));  // so it seldom changes, and the matrix with it
 }

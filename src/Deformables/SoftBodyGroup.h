@@ -37,6 +37,7 @@ private:
     void FindPositions();
     void Prepare();
     void PassOnLoads();
+    void EaseLoads();
     void NumberWholes();
     void PrepareWholes();
     struct Lever {
@@ -53,7 +54,8 @@ private:
     template <class Visit>
     void ForEachCarrier(Visit visit);
     void Iterate();
-    bool HaveSlipped() const;
+    bool HaveSlipped();
+    void ForEachHold(auto visit);
     double Balance();
     void GetApart();
     void EndSmoothMotion();

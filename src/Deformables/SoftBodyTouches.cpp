@@ -224,6 +224,7 @@ void SoftBodyTouches::Add(Touch touch, double distance) {
         if (former.other != &other) continue;
         if (touch.IsWithin() && !(Dot(former.force, touch.normal) > 0.0)) continue;  // of another layer
         touch.load = former.force;
+        touch.stiffnessOfLoad = former.stiffness;
         before += std::min(Dot(one.lift_ - other.lift_, touch.normal), 0.0);  // the host presses them together
         before -= former.missing;
     }
@@ -248,8 +249,9 @@ void SoftBodyTouches::ComputeForces() {
             const Body& body = bodies_[number];
             apart += share * (body.view.placement.GetMatrix() * body.body->x_[vertex]);
         }
-        touch.force =
-            LimitToFriction(touch.load + touch.stiffness * (touch.apart - apart), touch.normal, touch.friction);
+        touch.force = touch.load + touch.stiffness * (touch.apart - apart);
+        touch.hold.Follow(touch.force, touch.normal, touch.friction);
+        touch.force = LimitToFriction(touch.force, touch.normal, touch.friction);
     }
 }
 
@@ -264,7 +266,8 @@ void SoftBodyTouches::Tell() const {
     for (const Touch& touch : touches_) {
         if (!std::isfinite(touch.load.SquareNorm())) continue;  // one of the two has got lost
         VEQDynSoftBody& body = *bodies_[touch.one].body;
-        body.touchLoads_.push_back({bodies_[touch.other].body, touch.features, touch.load, touch.missing});
+        body.touchLoads_.push_back(
+            {bodies_[touch.other].body, touch.features, touch.load, touch.stiffness, touch.missing});
         const auto [v, edge] = touch.features;
         if (edge >= 0 || touch.IsWithin() || body.contacts_[v].touches) continue;
         const VEQTYV3Vector normal = bodies_[touch.one].view.TurnFromWorld(touch.normal),

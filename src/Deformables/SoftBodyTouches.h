@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Deformables/DeformableView.h"
+#include "Deformables/SoftBodySupports.h"
 
 class VEQDynSoftBody;
 
@@ -41,6 +42,8 @@ public:
         double keptDepth = 0.0;                      // by which they are left within each other
         double missing = 0.0;                        // of the way apart that they should have gone since
         VEQTYV3Vector load = {}, force = {};
+        double stiffnessOfLoad = 0.0;  // that it had when it came to carry that
+        ContactHold hold = {};
 
         /// Of two layers of one body.
         bool IsWithin() const { return one == other; }

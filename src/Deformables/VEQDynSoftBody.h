@@ -225,6 +225,9 @@ private:
     /// The same at the end of a step, with a way for each piece.
     void Put(std::span<const VEQTYV3Vector> ways);
     void FindSupports(const DeformableView& view, double h);
+    /// Where iterations begin, once it is known what may get in the way. What lies still does not have to be lifted
+    /// back to there, by contacts that then have to find out anew what they carry.
+    void GoOnWithoutGravity(const DeformableView& view);
     /// Whether its layers push each other while it moves.
     bool MindsItself() const { return isDynamic_ && selfCollisions_.IsOn() && selfCollisions_.nbPasses > 0; }
     /// Those that touch each other, or may come to do so in the step. After the first time only what is new.
@@ -324,6 +327,7 @@ private:
         int vertex;
         std::size_t obstacle;
         VEQTYV3Vector force;
+        double stiffness;
         VEQTYV3Point place;    // of its surface, in the obstacle's frame
         VEQTYV3Vector normal;  // there
         double depth;          // by which the vertex may still be within
@@ -340,6 +344,7 @@ private:
         const VEQDynSoftBody* other;  // only to compare
         std::array<int, 2> features;
         VEQTYV3Vector force;
+        double stiffness;
         double missing;  // by which they have to be pushed apart
     };
     std::vector<TouchLoad> touchLoads_;

@@ -484,7 +484,8 @@ void VEQDynSoftBody::FindPushes(const DeformableView& view) {
     supports_.ComputeForces(x_);
     for (const SoftBodySupports::Support& support : supports_.GetAll()) {
         if (support.carrier >= 0) continue;
-        add({-1, support.held.Find(x_), support.force, supports_.GetStiffness(support)}, support.held.GetFirstVertex());
+        add({-1, support.held.Find(x_), support.force, support.hold.FindGrowth(support.stiffness, support.normal)},
+            support.held.GetFirstVertex());
     }
     for (int i = 0; i < cylinders_.GetNb(); ++i)
         add(cylinders_.GetPush(view, x_, i), cylinders_.GetVertices(i)[0]);
@@ -526,6 +527,13 @@ void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
     FindContacts(view, h);
 }
 
+void VEQDynSoftBody::GoOnWithoutGravity(const DeformableView& view) {
+    if (!isDynamic_) return;
+    const VEQTYV3Vector fall = 1.0 / inertia_ * view.TurnFromWorld(acceleration_);
+    for (VEQTYV3Vector& x : x_)
+        x -= fall;
+}
+
 void VEQDynSoftBody::PrepareSupports(const std::vector<double>& ofTouches) {
     StiffenVertices(ofTouches);
     supports_.Prepare(system_, GetNbVertices());
@@ -556,7 +564,7 @@ bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
     for (const Obstacle& obstacle : obstacles_) {
         VEQDynCollidable* collidable = obstacle.collidable.Get();
         VEQDynPhysical* body = isDynamic_ && collidable ? collidable->AsPhysical() : nullptr;
-        carriers.push_back(supports_.MakeCarrier(body, view, h));
+        carriers.push_back(supports_.MakeCarrier(body, view, h, /*isHeldOnTo*/ false));
     }
     FoundContacts found(obstacles_.size());
     for (int i = 0; i < GetNbVertices(); ++i) {
@@ -646,7 +654,8 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
                                      .friction = isDynamic_ ? friction_ : 0.0,
                                      .normal = touch->normal,
                                      .keptDepth = kept,
-                                     .load = isFormer ? former->force : VEQTYV3Vector()};
+                                     .load = isFormer ? former->force : VEQTYV3Vector(),
+                                     .stiffnessOfLoad = isFormer ? former->stiffness : 0.0};
 }
 
 /// Contacts add to what the inner constraints resist.
@@ -690,7 +699,7 @@ void VEQDynSoftBody::TellContacts() {
                                         : supports_.GetWayAhead(support, x);
         const VEQTYV3Vector place = x + (depth + support.keptDepth) * support.normal - ahead;
         loads_.push_back(
-            {v, o, support.load, collidable.GetTransformationRef().Inverse() * view.ToWorld(place),
+            {v, o, support.load, support.stiffness, collidable.GetTransformationRef().Inverse() * view.ToWorld(place),
              collidable.GetTransformationRef().GetMatrix().MultTranspose(view.placement.GetMatrix() * support.normal),
              std::max(support.keptDepth - support.missing, 0.0)});
         if (contacts_[v].touches) continue;
