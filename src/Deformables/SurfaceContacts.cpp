@@ -16,6 +16,8 @@ namespace {
 /// Share of an edge by which an obstacle may sink in between vertices: what slides over them feels no more than such a
 /// slope.
 constexpr double hardly = 0.05;
+/// The same near a vertex, where who rolls on to it would drop.
+constexpr double atVertex = 0.01;
 
 VEQDynRef<VEQDynTriangle> MakeTriangle(VEQMemAllocator& allocator) {
     return VEQDynRef<VEQDynTriangle>::Adopt(
@@ -258,9 +260,9 @@ void SurfaceContacts::Add(const Vertices& vertices, const VEQDynCDContact& conta
     double seen = 0.0;
     for (int i = 0; i < 3; ++i)
         seen += shares[i] * vertices_[vertices[i]].clearance.distance;
-    const double slack = hardly * GetLongestEdge(vertices);
+    const double edge = GetLongestEdge(vertices);
     // What is at a vertex, or no deeper than there, is left to it.
-    if (std::ranges::max(shares) > 1.0 - hardly || !(seen + contact.depth > slack)) return;
+    if (std::ranges::max(shares) > 1.0 - atVertex || !(seen + contact.depth > atVertex * edge)) return;
 
     const Contact found{vertices, shares, obstacle_->placement.GetMatrix() * -contact.normal,
                         radius_ + obstacle_->unit * contact.depth};
@@ -270,7 +272,7 @@ void SurfaceContacts::Add(const Vertices& vertices, const VEQDynCDContact& conta
     };
     const VEQTYV3Vector place = getPlace(found);
     for (Contact& other : contacts_) {  // triangles that meet there find it, too
-        if ((getPlace(other) - place).Norm() > obstacle_->unit * slack) continue;
+        if ((getPlace(other) - place).Norm() > hardly * obstacle_->unit * edge) continue;
         if (found.depth > other.depth) other = found;
         return;
     }

@@ -125,6 +125,27 @@ TEST_F(ContactsOnASheet, AreWhereSomethingSticksOutBetweenVertices) {
     }
 }
 
+/// Wherever it rolls, a ball lies on the place under it, or on a vertex as good as under it.
+TEST_F(ContactsOnASheet, FollowABallThatRolls) {
+    const auto mesh = sheet.Make(allocator);
+    const VertexVectors x(sheet.vertices.begin(), sheet.vertices.end());
+    SurfaceContacts search(*mesh);
+    const auto ball = Make<VEQDynSphere>(0.25);
+    for (int i = 0; i <= 50; ++i) {
+        for (int j = 0; j <= 50; ++j) {
+            const VEQTYV3Vector bottom(2.0 + 0.02 * i, 2.0 + 0.02 * j, 0.0);
+            const Pose pose{bottom + VEQTYV3Vector(0, 0, 0.255)};
+            double nearest = std::hypot(bottom.x - std::round(bottom.x), bottom.y - std::round(bottom.y));
+            for (const auto& [vertices, shares, normal, depth] : search.Find({*ball, 1.0, pose, pose}, x, x, radius)) {
+                const VEQTYV3Vector place =
+                    shares[0] * x[vertices[0]] + shares[1] * x[vertices[1]] + shares[2] * x[vertices[2]];
+                nearest = std::min(nearest, (place - bottom).Norm());
+            }
+            EXPECT_LT(nearest, 0.021) << bottom.x << ", " << bottom.y;
+        }
+    }
+}
+
 /// Whatever has got through within the step is led back to where it has come from; what has passed beside is not.
 TEST_F(ContactsOnASheet, KnowWhoHasFallenThrough) {
     const auto ball = Make<VEQDynSphere>(0.1), box = Make<VEQDynBox>(0.1, 0.1, 0.1);
