@@ -10,6 +10,7 @@
 #include "Shapes/Queries/VEQDynAABB.h"
 #include "Shapes/Queries/VEQDynBoxTree.h"
 #include "Shapes/VEQDynCompound.h"
+#include "Shapes/VEQDynHeightField.h"
 
 namespace {
 
@@ -82,15 +83,18 @@ void SurfaceContacts::FindOnPart(const Obstacle& obstacle) {
     const VEQDynMesh* mesh = shape.GetKind() == eMesh ? &static_cast<const VEQDynMesh&>(shape) : nullptr;
     if (mesh && !mesh->GetBoxTree()) return;  // it deforms, too
     const bool isConvex = mesh ? mesh->GetCrests().IsMeshConvex() : shape.IsConvex();
-    if ((!isConvex && !mesh) || !(shape.GetDiameter() > 0.0)) return;
+    const bool isField = shape.GetKind() == eHeightField;
+    VEQDynAABB box;
+    shape.ComputeAABB(VEQTYVTransformation(), box);
+    size_ = (box.max - box.min).Norm();
+    if ((!isConvex && !mesh && !isField) || !(size_ > 0.0) || !std::isfinite(size_)) return;
     // So deep a ball gets into the middle of a triangle whose corners lie on it.
     const double rounding = obstacle.unit * shape.GetRounding() + radius_;
     if (shape.GetRounding() > 0.0 && longestEdge_ * longestEdge_ / (6.0 * rounding) < hardly * longestEdge_) return;
 
     obstacle_ = &obstacle;
     reach_ = radius_ / obstacle.unit;
-    tolerance_ = 1e-6 * shape.GetDiameter();
-    FindSides();
+    FindSides(box);
     vertices_.assign(x_->size(), {});
     for (const Vertices& triangle : triangles_) {
         if ((sides_[triangle[0]] & sides_[triangle[1]] & sides_[triangle[2]]) != 0) continue;
@@ -98,7 +102,9 @@ void SurfaceContacts::FindOnPart(const Obstacle& obstacle) {
             See(i);
         triangle_->SetVertices(vertices_[triangle[0]].now, vertices_[triangle[1]].now, vertices_[triangle[2]].now);
         if (triangle_->GetNormal() == VEQTYV3Vector()) continue;
-        if (!isConvex) {
+        if (isField) {
+            LayOnCells(triangle, static_cast<const VEQDynHeightField&>(shape));
+        } else if (!isConvex) {
             LayOnCrests(triangle, *mesh);
         } else if (IsBetween(triangle)) {
             constexpr double past = -0.7;
@@ -109,10 +115,9 @@ void SurfaceContacts::FindOnPart(const Obstacle& obstacle) {
 }
 
 /// Compares all vertices with a box around the obstacle on its way.
-void SurfaceContacts::FindSides() {
-    VEQTYV3Vector min, max;
-    obstacle_->shape.GetLocalAABB(min, max);
-    const VEQTYV3Vector centre = 0.5 * obstacle_->unit * (min + max), half = 0.5 * obstacle_->unit * (max - min);
+void SurfaceContacts::FindSides(const VEQDynAABB& box) {
+    const VEQTYV3Vector centre = 0.5 * obstacle_->unit * (box.min + box.max),
+                        half = 0.5 * obstacle_->unit * (box.max - box.min);
     VEQDynAABB room;
     for (const VEQTYVTransformation* placement : {&obstacle_->before, &obstacle_->placement}) {
         const VEQTYV3x3Matrix& axes = placement->GetMatrix();
@@ -149,6 +154,8 @@ void SurfaceContacts::See(int number) {
         if (nearest) vertex.clearance = {nearest->distance, nearest->normal};
     } else if (const auto clearance = shape.GetClearance(vertex.now, /*outside*/ true)) {
         vertex.clearance = *clearance;
+    } else if (shape.GetKind() == eHeightField) {
+        vertex.clearance.distance = size_;  // beside the field
     }
 }
 
@@ -197,38 +204,61 @@ VEQTYV3Vector SurfaceContacts::FindWayOut(const Vertices& vertices) const {
     return isAbove ? triangle_->GetNormal() : -triangle_->GetNormal();
 }
 
-/// Each triangle of the mesh keeps the surface on its outside, if it has been there.
 void SurfaceContacts::LayOnCrests(const Vertices& vertices, const VEQDynMesh& mesh) {
     const VEQDynBoxTree& tree = *mesh.GetBoxTree();
-    VEQDynAABB room;  // along the tree's axes
-    for (const int i : vertices) {
-        room.Add(tree.GetAxes().MultTranspose(vertices_[i].before));
-        room.Add(tree.GetAxes().MultTranspose(vertices_[i].now));
-    }
-    const double slack = hardly * GetLongestEdge(vertices);
+    const VEQDynAABB room = FindRoom(vertices, tree.GetAxes());
     tree.VisitAround(room.min, room.max, reach_, [&](const VEQDynBoxTree::Triangle& facet) {
-        if (!mesh.GetCrests().Has(facet.index)) return true;
-        facet_->SetVertices(facet.corners[0], facet.corners[1], facet.corners[2]);
-        const VEQTYV3Vector& normal = facet_->GetNormal();
-        double sag = 0.0, before = -HUGE_VAL;
-        for (const int i : vertices) {
-            sag = std::max(sag, vertices_[i].clearance.distance - Dot(vertices_[i].now - facet.corners[0], normal));
-            before = std::max(before, Dot(vertices_[i].before - facet.corners[0], normal));
-        }
-        constexpr double past = -0.1, alongside = 0.1;
-        VEQTYV3Vector up;
-        const double slope = Dot(triangle_->GetNormal(), normal);
-        if (std::abs(slope) > alongside) up = slope > 0.0 ? -triangle_->GetNormal() : triangle_->GetNormal();
-        if (sag > slack && before > -reach_) Lay(vertices, {*facet_, -normal, past, up});
+        if (mesh.GetCrests().Has(facet.index)) LayOnFacet(vertices, facet.corners);
         return true;
     });
+}
+
+void SurfaceContacts::LayOnCells(const Vertices& vertices, const VEQDynHeightField& field) {
+    const auto [min, max] = FindRoom(vertices, VEQTYV3x3Matrix());
+    int i0, i1, j0, j1;
+    field.GetIndexRange(min.x - reach_, max.x + reach_, min.y - reach_, max.y + reach_, i0, i1, j0, j1);
+    for (int j = j0; j < j1; ++j) {
+        for (int i = i0; i < i1; ++i) {
+            if (!field.IsCellDefined(i, j) || min.z - reach_ > field.GetMaxHeight(i, i + 1, j, j + 1)) continue;
+            const VEQTYV3Vector low = field.GetNode(i, j), high = field.GetNode(i + 1, j + 1);
+            LayOnFacet(vertices, {low, field.GetNode(i + 1, j), high});
+            LayOnFacet(vertices, {low, high, field.GetNode(i, j + 1)});
+        }
+    }
+}
+
+/// That a triangle takes up within the step, along some axes.
+VEQDynAABB SurfaceContacts::FindRoom(const Vertices& vertices, const VEQTYV3x3Matrix& axes) const {
+    VEQDynAABB room;
+    for (const int i : vertices) {
+        room.Add(axes.MultTranspose(vertices_[i].before));
+        room.Add(axes.MultTranspose(vertices_[i].now));
+    }
+    return room;
+}
+
+/// A triangle of a mesh or of the ground keeps the surface on its outside, if it has been there.
+void SurfaceContacts::LayOnFacet(const Vertices& vertices, const VEQTYV3Vector (&corners)[3]) {
+    facet_->SetVertices(corners[0], corners[1], corners[2]);
+    const VEQTYV3Vector& normal = facet_->GetNormal();
+    double sag = 0.0, before = -HUGE_VAL;
+    for (const int i : vertices) {
+        sag = std::max(sag, vertices_[i].clearance.distance - Dot(vertices_[i].now - corners[0], normal));
+        before = std::max(before, Dot(vertices_[i].before - corners[0], normal));
+    }
+    if (!(sag > hardly * GetLongestEdge(vertices)) || !(before > -reach_)) return;
+    constexpr double past = -0.1, alongside = 0.1;
+    VEQTYV3Vector up;
+    const double slope = Dot(triangle_->GetNormal(), normal);
+    if (std::abs(slope) > alongside) up = slope > 0.0 ? -triangle_->GetNormal() : triangle_->GetNormal();
+    Lay(vertices, {*facet_, -normal, past, up});
 }
 
 void SurfaceContacts::Lay(const Vertices& vertices, const Piece& piece) {
     const auto deepest = FindDeepest(vertices, piece);
     if (!deepest) return;
     for (const VEQDynCDContact& contact :
-         clipper_.Run({piece.shape, *triangle_, VEQTYVTransformation()}, *deepest, tolerance_, reach_))
+         clipper_.Run({piece.shape, *triangle_, VEQTYVTransformation()}, *deepest, GetTolerance(), reach_))
         Add(vertices, contact);
 }
 
@@ -244,12 +274,12 @@ std::optional<VEQDynCDContact> SurfaceContacts::FindDeepest(const Vertices& vert
         return contact;
     }
     if (piece.wayOut == VEQTYV3Vector()) return {};
-    const VEQDynCDContact contact = pair_.FindContactAlong(piece.wayOut, tolerance_);
+    const VEQDynCDContact contact = pair_.FindContactAlong(piece.wayOut, GetTolerance());
     // What lies deeper has not come through the surface in this step.
     if (contact.depth > 10.0 * reach_ + 2.0 * way) return {};
     // Or it has passed beside the triangle.
     pair_.Set(piece.shape, *triangle_, VEQTYVTransformation(-contact.depth * piece.wayOut, VEQTYV3x3Matrix()));
-    if (pair_.FindGap(piece.wayOut, 10.0 * tolerance_).distance > 10.0 * tolerance_) return {};
+    if (pair_.FindGap(piece.wayOut, 10.0 * GetTolerance()).distance > 10.0 * GetTolerance()) return {};
     return contact;
 }
 

@@ -10,14 +10,15 @@
 #include "Frame/VEQDynRef.h"
 #include "Shapes/Meshes/VEQDynTriangle.h"
 
+class VEQDynHeightField;
 class VEQDynMesh;
 
 /// Where an obstacle touches a soft surface between its vertices: with a corner or a ball on a triangle, with an edge
 /// across another one.
 ///
-/// Only what sticks out can do so: convex shapes, alone or as parts of compounds, and the crests of meshes. Each
-/// triangle nearby is laid against them as two convex shapes are. What its vertices see of the obstacle tells how deep
-/// they leave it in between: mostly they lie on one face of it, and carry it by themselves.
+/// Only what sticks out can do so: convex shapes, alone or as parts of compounds, and the crests of meshes and of the
+/// ground. Each triangle nearby is laid against them as two convex shapes are. What its vertices see of the obstacle
+/// tells how deep they leave it in between: mostly they lie on one face of it, and carry it by themselves.
 class SurfaceContacts {
 public:
     explicit SurfaceContacts(const VEQDynMesh& surface);
@@ -49,13 +50,17 @@ private:
     };
 
     void FindOnPart(const Obstacle& obstacle);
-    void FindSides();
+    void FindSides(const VEQDynAABB& box);
+    double GetTolerance() const { return 1e-6 * size_; }
     void See(int vertex);
     double GetLongestEdge(const Vertices& vertices) const;
     double GetLongestWay(const Vertices& vertices) const;
     bool IsBetween(const Vertices& vertices) const;
     VEQTYV3Vector FindWayOut(const Vertices& vertices) const;
     void LayOnCrests(const Vertices& vertices, const VEQDynMesh& mesh);
+    void LayOnCells(const Vertices& vertices, const VEQDynHeightField& field);
+    VEQDynAABB FindRoom(const Vertices& vertices, const VEQTYV3x3Matrix& axes) const;
+    void LayOnFacet(const Vertices& vertices, const VEQTYV3Vector (&corners)[3]);
     void Lay(const Vertices& vertices, const Piece& piece);
     std::optional<VEQDynCDContact> FindDeepest(const Vertices& vertices, const Piece& piece);
     void Add(const Vertices& vertices, const VEQDynCDContact& contact);
@@ -72,7 +77,7 @@ private:
     std::vector<unsigned char> sides_;  // of the obstacle's box, beyond which each vertex has been all the time
     // In the frame and the unit of the shape at hand:
     const Obstacle* obstacle_ = nullptr;
-    double reach_ = 0.0, tolerance_ = 0.0;
+    double reach_ = 0.0, size_ = 0.0;
     struct Vertex {
         bool isSeen;
         VEQTYV3Vector before, now;

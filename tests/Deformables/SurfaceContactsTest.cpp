@@ -10,7 +10,7 @@
 #include "Shapes/VEQDynBox.h"
 #include "Shapes/VEQDynCapsule.h"
 #include "Shapes/VEQDynCompound.h"
-#include "Shapes/VEQDynCylinder.h"
+#include "Shapes/VEQDynHeightField.h"
 #include "Shapes/VEQDynPlane.h"
 #include "Shapes/VEQDynSphere.h"
 #include "tests/CountingAllocator.h"
@@ -92,6 +92,8 @@ TEST_F(ContactsOnASheet, AreWhereSomethingSticksOutBetweenVertices) {
     const auto box = Make<VEQDynBox>(0.1, 0.1, 0.1), ball = Make<VEQDynSphere>(0.3);
     const auto compound = Make<VEQDynCompound>();
     static_cast<VEQDynCompound&>(*compound).AddPart(box.Get(), Pose{{0, 0, -0.5}}, nullptr);
+    const double heights[] = {0, 0, 0, 0, 0.9, 0, 0, 0, 0};
+    const auto ground = Make<VEQDynHeightField>(3, 3, 2.5, 2.5, heights);
     for (const double gap : {0.005, -0.005}) {
         const auto expect = [&](const char* name, const VEQDynShape& shape, const Pose& pose,
                                 const std::vector<VEQTYV3Vector>& places) {
@@ -104,6 +106,7 @@ TEST_F(ContactsOnASheet, AreWhereSomethingSticksOutBetweenVertices) {
         expect("part of a compound", *compound, {{2.7, 2.3, 0.6}}, corners);
         expect("mesh", *MakeKnobbedBox(0.1, false), {{2.7, 2.3, 0.1}}, corners);
         expect("mesh that is called convex", *MakeKnobbedBox(0.1, true), {{2.7, 2.3, 0.1}}, corners);
+        expect("ground with a peak", *ground, {{2.7, 2.3, 0.9}, std::numbers::pi}, {{2.7, 2.3, 0}});
         expect("ball", *ball, {{2.7, 2.3, 0.3}}, {{2.7, 2.3, 0}});
         expect("capsule across edges", *Make<VEQDynCapsule>(0.5, 0.2, 0.2), {{2.7, 2.3, 0.2}, 0.5 * std::numbers::pi},
                {{2.2, 2.3, 0}, {2.3, 2.3, 0}, {3.0, 2.3, 0}, {3.2, 2.3, 0}});
