@@ -173,22 +173,32 @@ double SurfaceContacts::GetLongestWay(const Vertices& vertices) const {
     return longest;
 }
 
+/// The depth by which an obstacle may stick out between vertices before that matters. They keep so far away from it
+/// that the surface doesn't touch it until then.
+double SurfaceContacts::GetMostSag(const Vertices& vertices) const {
+    return std::max(hardly * GetLongestEdge(vertices), reach_);
+}
+
 /// Whether a convex obstacle may be deeper between the vertices than they let it be. It lies beyond the planes that
-/// bound it where it is nearest to each: if these are about the same, it doesn't stick out in between.
+/// bound it where it is nearest to each: between two vertices no deeper than where these meet, and in the middle of
+/// three a third more.
 bool SurfaceContacts::IsBetween(const Vertices& vertices) const {
-    double least = HUGE_VAL, distance = -HUGE_VAL;
+    double sag = 0.0, distance = -HUGE_VAL;
     for (const int i : vertices) {
-        const auto& [seen, normal] = vertices_[i].clearance;
-        double sag = 0.0, nearest = HUGE_VAL;
+        const VEQDynClearance& seen = vertices_[i].clearance;
+        double nearest = HUGE_VAL;
         for (const int j : vertices) {
-            const double height = seen + Dot(vertices_[j].now - vertices_[i].now, normal);
-            sag = std::max(sag, vertices_[j].clearance.distance - height);
+            const VEQDynClearance& other = vertices_[j].clearance;
+            const VEQTYV3Vector way = vertices_[j].now - vertices_[i].now;
+            const double height = seen.distance + Dot(way, seen.normal);
             nearest = std::min(nearest, height);
+            const double above = other.distance - height,
+                         back = seen.distance - other.distance + Dot(way, other.normal);
+            if (above > 0.0 && back > 0.0) sag = std::max(sag, 4.0 / 3.0 * above * back / (above + back));
         }
-        least = std::min(least, sag);
         distance = std::max(distance, nearest);
     }
-    return least > hardly * GetLongestEdge(vertices) && distance < reach_ + GetLongestWay(vertices);
+    return sag > GetMostSag(vertices) && distance < reach_ + GetLongestWay(vertices);
 }
 
 /// A convex obstacle leaves to the side of the triangle on which most of it has been when the step began.
@@ -246,7 +256,7 @@ void SurfaceContacts::LayOnFacet(const Vertices& vertices, const VEQTYV3Vector (
         sag = std::max(sag, vertices_[i].clearance.distance - Dot(vertices_[i].now - corners[0], normal));
         before = std::max(before, Dot(vertices_[i].before - corners[0], normal));
     }
-    if (!(sag > hardly * GetLongestEdge(vertices)) || !(before > -reach_)) return;
+    if (!(0.5 * sag > GetMostSag(vertices)) || !(before > -reach_)) return;  // half of it at a crest
     constexpr double past = -0.1, alongside = 0.1;
     VEQTYV3Vector up;
     const double slope = Dot(triangle_->GetNormal(), normal);

@@ -55,6 +55,7 @@ private:
     void See(int vertex);
     double GetLongestEdge(const Vertices& vertices) const;
     double GetLongestWay(const Vertices& vertices) const;
+    double GetMostSag(const Vertices& vertices) const;
     bool IsBetween(const Vertices& vertices) const;
     VEQTYV3Vector FindWayOut(const Vertices& vertices) const;
     void LayOnCrests(const Vertices& vertices, const VEQDynMesh& mesh);
