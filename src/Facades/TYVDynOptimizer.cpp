@@ -48,7 +48,8 @@ VEQDynOptimizer& TYVDynOptimizer::GetTYVDynOptimizerImpl() const {
 
 void TYVDynOptimizer::Run(TYVDynSolver* solver) {
     if (!solver) return;
-    solver->GetModelDofInfo();  // chooses the units that are still open
+    const ShortageGuard guard(ShortageGuard::eGoOn);  // or the model could be left without some of its joints
+    solver->GetModelDofInfo();                        // chooses the units that are still open
     WithinMemory(*this, [&] { GetTYVDynOptimizerImpl().Run(solver->GetTYVDynSolverImpl()); });
 }
 

@@ -336,18 +336,18 @@ void VEQDynRRTree::PutTogether() {
     found_.clear();
     for (const TreeParts::Link& link : equations_.GetParts().links)
         found_.push_back(link.body->GetMotion());
-    const VEQDynRRDataForIntegrator start = state_;
+    gaping_ = state_;
     const double farthest = MeasureSize() + 2.0 * static_cast<double>(found_.size()) * equations_.GetReach();
     double error = ComeTogether();
     if (!(MeasureSize() < farthest)) {  // it has lost its way
-        state_ = start;
+        state_ = gaping_;
         dynamics_.SetState(state_);
         error = dynamics_.GetLargestError();
     }
     VEQDynRRDataForIntegrator nearest = state_;
     bool isTogether = error < TreeDynamics::mostMisfit && !IsAnyUpsideDown();
-    for (int i = 1; i < mostStarts && !isTogether; ++i) {
-        state_ = start;
+    for (int i = 1; i < mostStarts && !isTogether && std::isfinite(error); ++i) {
+        state_ = gaping_;
         state_.Move(static_cast<double>(i) / mostStarts, FindWayAside(i, std::numbers::pi, 0.0));
         dynamics_.SetState(state_);
         const double left = ComeTogether();
@@ -405,13 +405,16 @@ double VEQDynRRTree::ComeTogether() {
     return dynamics_.GetLargestError();
 }
 
+/// Leaves all as it was, or the mechanism would count as changed, and be put together in vain in each step.
 void VEQDynRRTree::GiveUp() {
     hasGivenUp_ = true;
     hasFailed = false;
+    state_ = gaping_;
     written_.resize(found_.size());
     for (std::size_t i = 0; i < found_.size(); ++i) {
         VEQDynPhysical& body = *equations_.GetParts().links[i].body;
         if (!body.IsFixed()) body.SetMotion(found_[i]);
+        if (equations_.GetLinks()[i].flexible) WriteModes(i);
         written_[i] = {body.GetTransformationRef(), body.GetVelocity()};
     }
 }

@@ -134,6 +134,24 @@ TEST(Optimizers, KeepTheMotionAndLeadBack) {
     }
 }
 
+TEST(Optimizers, LeaveAWholeModelWhereMemoryIsUsedUp) {
+    for (int kind = 0; kind < 3; ++kind) {
+        for (int available = 0; available < 2000; available += 1 + available) {
+            Scene scene;
+            scene.solver->EnableRRMode();
+            BuildLockedChain(scene, 0.0);
+            TYVDynOptimizer* optimizer = MakeOptimizer(scene, kind);
+            const auto joints = GetJoints(*scene.solver);
+            scene.Factory().allocator.FailAfter(available);
+            optimizer->Run(scene.solver);
+            scene.Factory().allocator.FailAfter(-1);
+            EXPECT_EQ(scene.solver->GetModelDofInfo().nbDof, 1);
+            optimizer->ApplyResult(scene.solver);
+            EXPECT_EQ(GetJoints(*scene.solver), joints);
+        }
+    }
+}
+
 TEST(Optimizers, SpareWhatActsAlongAJointAndWhatMayLetGo) {
     constexpr double stop = 0.5;
     const auto weld = [](Scene& scene, TYVDynRigidBody* a, TYVDynRigidBody* b, double strength) {
