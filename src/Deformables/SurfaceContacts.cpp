@@ -11,6 +11,8 @@
 #include "Shapes/Queries/VEQDynBoxTree.h"
 #include "Shapes/VEQDynCompound.h"
 #include "Shapes/VEQDynHeightField.h"
+#include "Shapes/VEQDynSphere.h"
+#include "Shapes/VEQDynSphereSet.h"
 
 namespace {
 
@@ -64,6 +66,8 @@ const std::vector<SurfaceContacts::Contact>& SurfaceContacts::Find(const Obstacl
     start_ = &start;
     x_ = &x;
     radius_ = radius;
+    vertices_.resize(x.size());
+    room_ = {};
     FindOnPart(obstacle);
     return contacts_;
 }
@@ -79,23 +83,27 @@ void SurfaceContacts::FindOnPart(const Obstacle& obstacle) {
         }
         return;
     }
-    if (shape.GetKind() == eClothMesh) return;
+    if (shape.GetKind() == eSphereSet) {
+        for (const VEQDynSphereSet::Sphere& sphere : static_cast<const VEQDynSphereSet&>(shape).GetSpheres()) {
+            VEQMemAllocator& allocator = triangle_->GetMemAllocator();
+            const auto ball = VEQDynRef<VEQDynSphere>::Adopt(new (allocator) VEQDynSphere(allocator, sphere.radius));
+            const VEQTYVTransformation placement(obstacle.unit * sphere.centre, VEQTYV3x3Matrix());
+            FindOnPart({*ball, obstacle.unit, obstacle.before * placement, obstacle.placement * placement});
+        }
+        return;
+    }
     const VEQDynMesh* mesh = shape.GetKind() == eMesh ? &static_cast<const VEQDynMesh&>(shape) : nullptr;
-    if (mesh && !mesh->GetBoxTree()) return;  // it deforms, too
+    if (shape.GetKind() == eClothMesh || (mesh && !mesh->GetBoxTree())) return;  // it deforms, too
     const bool isConvex = mesh ? mesh->GetCrests().IsMeshConvex() : shape.IsConvex();
     const bool isField = shape.GetKind() == eHeightField;
-    VEQDynAABB box;
-    shape.ComputeAABB(VEQTYVTransformation(), box);
-    size_ = (box.max - box.min).Norm();
-    if ((!isConvex && !mesh && !isField) || !(size_ > 0.0) || !std::isfinite(size_)) return;
+    if (!isConvex && !mesh && !isField) return;
     // So deep a ball gets into the middle of a triangle whose corners lie on it.
     const double rounding = obstacle.unit * shape.GetRounding() + radius_;
     if (shape.GetRounding() > 0.0 && longestEdge_ * longestEdge_ / (6.0 * rounding) < hardly * longestEdge_) return;
 
     obstacle_ = &obstacle;
     reach_ = radius_ / obstacle.unit;
-    FindSides(box);
-    vertices_.assign(x_->size(), {});
+    if (!FindSides()) return;
     for (const Vertices& triangle : triangles_) {
         if ((sides_[triangle[0]] & sides_[triangle[1]] & sides_[triangle[2]]) != 0) continue;
         for (const int i : triangle)
@@ -112,13 +120,19 @@ void SurfaceContacts::FindOnPart(const Obstacle& obstacle) {
             Lay(triangle, {shape, up, past, up});
         }
     }
+    for (const int i : seen_)
+        vertices_[i] = {};
+    seen_.clear();
 }
 
-/// Compares all vertices with a box around the obstacle on its way.
-void SurfaceContacts::FindSides(const VEQDynAABB& box) {
+/// Compares all vertices with a box around the obstacle on its way. False where they are all beyond it.
+bool SurfaceContacts::FindSides() {
+    VEQDynAABB box, room;
+    obstacle_->shape.ComputeAABB(VEQTYVTransformation(), box);
+    size_ = (box.max - box.min).Norm();
+    if (box.IsEmpty() || !(size_ > 0.0) || !std::isfinite(size_)) return false;
     const VEQTYV3Vector centre = 0.5 * obstacle_->unit * (box.min + box.max),
                         half = 0.5 * obstacle_->unit * (box.max - box.min);
-    VEQDynAABB room;
     for (const VEQTYVTransformation* placement : {&obstacle_->before, &obstacle_->placement}) {
         const VEQTYV3x3Matrix& axes = placement->GetMatrix();
         const VEQTYV3Vector middle = placement->GetVector() + axes * centre;
@@ -127,6 +141,15 @@ void SurfaceContacts::FindSides(const VEQDynAABB& box) {
             extent[i] += std::abs(axes(i, 0)) * half.x + std::abs(axes(i, 1)) * half.y + std::abs(axes(i, 2)) * half.z;
         room.Add(middle - extent);
         room.Add(middle + extent);
+    }
+    if (room_.IsEmpty()) {
+        for (const VertexVectors* places : {start_, x_}) {
+            for (const VEQTYV3Vector& place : *places)
+                room_.Add(place);
+        }
+    }
+    for (int i = 0; i < 3; ++i) {
+        if (room_.max[i] < room.min[i] || room_.min[i] > room.max[i]) return false;
     }
     sides_.resize(x_->size());
     for (std::size_t i = 0; i < x_->size(); ++i) {
@@ -138,11 +161,13 @@ void SurfaceContacts::FindSides(const VEQDynAABB& box) {
         }
         sides_[i] = static_cast<unsigned char>(sides);
     }
+    return true;
 }
 
 void SurfaceContacts::See(int number) {
     Vertex& vertex = vertices_[number];
     if (std::exchange(vertex.isSeen, true)) return;
+    seen_.push_back(number);
     const auto look = [&](const VEQTYVTransformation& placement, const VEQTYV3Vector& place) {
         return 1.0 / obstacle_->unit * placement.GetMatrix().MultTranspose(place - placement.GetVector());
     };

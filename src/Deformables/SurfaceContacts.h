@@ -50,7 +50,7 @@ private:
     };
 
     void FindOnPart(const Obstacle& obstacle);
-    void FindSides(const VEQDynAABB& box);
+    bool FindSides();
     double GetTolerance() const { return 1e-6 * size_; }
     void See(int vertex);
     double GetLongestEdge(const Vertices& vertices) const;
@@ -75,14 +75,16 @@ private:
 
     const VertexVectors *start_ = nullptr, *x_ = nullptr;
     double radius_ = 0.0;
+    VEQDynAABB room_;                   // that they take up within the step
     std::vector<unsigned char> sides_;  // of the obstacle's box, beyond which each vertex has been all the time
     // In the frame and the unit of the shape at hand:
     const Obstacle* obstacle_ = nullptr;
     double reach_ = 0.0, size_ = 0.0;
     struct Vertex {
-        bool isSeen;
+        bool isSeen = false;
         VEQTYV3Vector before, now;
         VEQDynClearance clearance;  // now
     };
-    std::vector<Vertex> vertices_;  // those of triangles nearby
+    std::vector<Vertex> vertices_;
+    std::vector<int> seen_;  // of the vertices those of triangles nearby
 };

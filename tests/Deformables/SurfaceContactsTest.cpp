@@ -13,6 +13,7 @@
 #include "Shapes/VEQDynHeightField.h"
 #include "Shapes/VEQDynPlane.h"
 #include "Shapes/VEQDynSphere.h"
+#include "Shapes/VEQDynSphereSet.h"
 #include "tests/CountingAllocator.h"
 #include "tests/Support/TestMeshes.h"
 
@@ -94,6 +95,8 @@ TEST_F(ContactsOnASheet, AreWhereSomethingSticksOutBetweenVertices) {
     static_cast<VEQDynCompound&>(*compound).AddPart(box.Get(), Pose{{0, 0, -0.5}}, nullptr);
     const double heights[] = {0, 0, 0, 0, 0.9, 0, 0, 0, 0};
     const auto ground = Make<VEQDynHeightField>(3, 3, 2.5, 2.5, heights);
+    const double x[] = {-0.2, 0.1}, none[] = {0, 0}, radii[] = {0.1, 0.1};
+    const auto balls = Make<VEQDynSphereSet>(2, x, none, none, radii);
     for (const double gap : {0.005, -0.005}) {
         const auto expect = [&](const char* name, const VEQDynShape& shape, const Pose& pose,
                                 const std::vector<VEQTYV3Vector>& places) {
@@ -108,6 +111,7 @@ TEST_F(ContactsOnASheet, AreWhereSomethingSticksOutBetweenVertices) {
         expect("mesh that is called convex", *MakeKnobbedBox(0.1, true), {{2.7, 2.3, 0.1}}, corners);
         expect("ground with a peak", *ground, {{2.7, 2.3, 0.9}, std::numbers::pi}, {{2.7, 2.3, 0}});
         expect("ball", *ball, {{2.7, 2.3, 0.3}}, {{2.7, 2.3, 0}});
+        expect("set of balls", *balls, {{2.7, 2.3, 0.1}}, {{2.5, 2.3, 0}, {2.8, 2.3, 0}});
         expect("capsule across edges", *Make<VEQDynCapsule>(0.5, 0.2, 0.2), {{2.7, 2.3, 0.2}, 0.5 * std::numbers::pi},
                {{2.2, 2.3, 0}, {2.3, 2.3, 0}, {3.0, 2.3, 0}, {3.2, 2.3, 0}});
         expect("box across edges, over a vertex", *Make<VEQDynBox>(0.3, 0.3, 0.1), {{3.1, 2.2, 0.1}},
