@@ -528,7 +528,7 @@ void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
 }
 
 void VEQDynSoftBody::GoOnWithoutGravity(const DeformableView& view) {
-    if (!isDynamic_) return;
+    if (!isDynamic_ || maxIterations_ < 1) return;
     const VEQTYV3Vector fall = 1.0 / inertia_ * view.TurnFromWorld(acceleration_);
     for (VEQTYV3Vector& x : x_)
         x -= fall;

@@ -122,13 +122,14 @@ struct Sheets {
 };
 
 TEST(SoftBody, FliesLikeAStone) {
-    for (const double metre : {1.0, 1000.0}) {
+    for (const auto& [metre, nbIterations] : {std::pair(1.0, 20), {1000.0, 20}, {1.0, 0}}) {
         for (const int scheme : {1, 2}) {
             for (const double step : {1e-3, 1e-2}) {
                 Scene scene({.step = step, .metre = metre});
                 SoftCube cube(scene, 2, 0.2, {0, 0, 10}, 2.0);
                 cube.MakeElastic(1e5);
                 cube.body->SetIntegrationScheme(scheme);
+                cube.body->SetSolverParameters(nbIterations, 0.0);
                 std::vector<double> velocities(3 * static_cast<std::size_t>(cube.body->GetNbVertices()), 0.0);
                 std::fill_n(velocities.begin(), cube.body->GetNbVertices(), 3.0 * metre);
                 cube.body->SetPositionsAndVelocities(nullptr, velocities.data());
