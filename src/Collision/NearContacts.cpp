@@ -5,6 +5,7 @@
 
 #include "Collision/DetectorWorker.h"
 #include "Collision/FrictionLever.h"
+#include "Collision/SurfaceWay.h"
 #include "Collision/VEQDynCollisionReduction.h"
 #include "Frame/UnitScaling.h"
 #include "Model/Contacts/TouchedShape.h"
@@ -161,7 +162,7 @@ void VEQDynCollisionDetection::SearchPair(Pair& pair, int thread) {
     if (pair.mayLast && CarryContactsAlong(pair, contacts)) {
         pair.areComplete = true;
     } else {
-        if (memory && memory->contacts == PairMemory::eComplete) memory->contacts = PairMemory::eNone;
+        if (memory && memory->contacts >= PairMemory::eComplete) memory->contacts = PairMemory::eNone;
         if (areConvex || !TakeOverSearch(pair, contacts)) {
             worker.narrowPhase.SetBodies(a, b, solver_.GetStep());
             Search(pair, memory, worker);
@@ -223,9 +224,10 @@ void VEQDynCollisionDetection::CompleteContacts(Pair& pair, Worker& worker) {
     if (!areConvex && !IsCompound(a) && !IsCompound(b)) LeaveFacesBeside(a, b, solver_.GetStep(), contacts);
     SortByElements(contacts);
     if (!pair.mayLast || contacts.empty() || pair.isKept) return;
-    // Who rolls would leave them behind, and they would push him on.
     const bool mayRoll = (placedA.isRound || placedB.isRound) && AreInLine(contacts);
-    if (!mayRoll) KeepContacts(pair, contacts);
+    if (mayRoll && !(SurfaceWay::Knows(*placedA.shape) && SurfaceWay::Knows(*placedB.shape))) return;
+    KeepContacts(pair, contacts);
+    if (mayRoll) memories_[pair.number].contacts = PairMemory::eRolling;
 }
 
 /// So far loads may bring two bodies together in the step, if they have pressed each other in the last one; else 0.

@@ -14,9 +14,10 @@
 struct PairMemory {
     /// What `found` holds.
     enum Contacts : char {
-        eNone,     // that still count
-        eBare,     // just as they were found: only for where nothing has moved since, and to be completed
-        eComplete  // all that there were: they go on with shapes that hardly move
+        eNone,      // that still count
+        eBare,      // just as they were found: only for where nothing has moved since, and to be completed
+        eComplete,  // all that there were: they go on with shapes that hardly move
+        eRolling    // likewise, of round shapes that may turn about the line on which they are
     };
     Contacts contacts = eNone;
     /// It stands apart, as most pairs of those that move about have none.

@@ -267,16 +267,24 @@ TEST(FlatFace, SlidesStraightOnUnderAnUnevenLoad) {
 /// and never came to rest.
 TEST(Rolling, NeverBeginsByItself) {
     constexpr double radius = 0.1, slow = 1e-7;
-    for (const bool isRoller : {false, true}) {
-        Scene scene;
-        scene.Floor();
-        TYVDynRigidBody* body =
-            isRoller ? scene.Cylinder(radius, radius, 1.0, {0, 0, radius}) : scene.Ball(radius, 1.0, {0, 0, radius});
-        body->RotateAroundAxis(0, 0, radius, Degrees(90), 1, 0, 0);  // a roller lies along y
-        body->SetAutoSleep(false);
-        scene.SetVelocity(body, {slow, 0, 0});
-        scene.Run(10.0);
-        EXPECT_LE(scene.Velocity(body).Norm(), slow) << isRoller;
+    for (const bool isOnDisc : {false, true}) {
+        for (const char* shape : {"ball", "roller", "capsule"}) {
+            Scene scene;
+            if (isOnDisc) {
+                scene.Cylinder(1.0, 0.1, 1.0, {0, 0, -0.1})->SetFixed(true);
+            } else {
+                scene.Floor();
+            }
+            const Vector place{0, 0, radius};
+            TYVDynRigidBody* body = shape[0] == 'b'   ? scene.Ball(radius, 1.0, place)
+                                    : shape[0] == 'r' ? scene.Cylinder(radius, radius, 1.0, place)
+                                                      : scene.Capsule(radius, radius, 1.0, place);
+            body->RotateAroundAxis(0, 0, radius, Degrees(90), 1, 0, 0);  // lies along y
+            body->SetAutoSleep(false);
+            scene.SetVelocity(body, {slow, 0, 0});
+            scene.Run(10.0);
+            EXPECT_LE(scene.Velocity(body).Norm(), slow) << shape << (isOnDisc ? " on a disc" : " on the floor");
+        }
     }
 }
 
