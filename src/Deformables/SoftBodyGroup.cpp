@@ -127,7 +127,7 @@ void SoftBodyGroup::FindPositions() {
         member.body->FindSupports(member.view, h_);
     touches_.Find();
     for (Member& member : members_)
-        member.body->GoOnWithoutGravity(member.view);
+        member.body->GoOnWithoutGravity(member.view, h_);
     Prepare();
     Iterate();
     // Inner forces may take vertices to others that they would not have met without.

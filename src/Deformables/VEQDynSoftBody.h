@@ -227,7 +227,7 @@ private:
     void FindSupports(const DeformableView& view, double h);
     /// Where iterations begin, once it is known what may get in the way. What lies still does not have to be lifted
     /// back to there, by contacts that then have to find out anew what they carry.
-    void GoOnWithoutGravity(const DeformableView& view);
+    void GoOnWithoutGravity(const DeformableView& view, double h);
     /// Whether its layers push each other while it moves.
     bool MindsItself() const { return isDynamic_ && selfCollisions_.IsOn() && selfCollisions_.nbPasses > 0; }
     /// Those that touch each other, or may come to do so in the step. After the first time only what is new.

@@ -527,11 +527,14 @@ void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
     FindContacts(view, h);
 }
 
-void VEQDynSoftBody::GoOnWithoutGravity(const DeformableView& view) {
+void VEQDynSoftBody::GoOnWithoutGravity(const DeformableView& view, double h) {
     if (!isDynamic_ || maxIterations_ < 1) return;
-    const VEQTYV3Vector fall = 1.0 / inertia_ * view.TurnFromWorld(acceleration_);
+    const VEQTYV3Vector acceleration = view.TurnFromWorld(acceleration_);
     for (VEQTYV3Vector& x : x_)
-        x -= fall;
+        x -= 1.0 / inertia_ * acceleration;
+    for (SoftBodyCarrier& carrier : supports_.GetCarriers()) {
+        if (!DeformableView::IsHeldByOthers(*carrier.body)) carrier.way = -h * h * acceleration;
+    }
 }
 
 void VEQDynSoftBody::PrepareSupports(const std::vector<double>& ofTouches) {

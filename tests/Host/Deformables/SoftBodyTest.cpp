@@ -1709,7 +1709,8 @@ TEST(SoftBody, StopsABoxThatSlidesOverItByFriction) {
     struct Case {
         double mass, speed, step;
     };
-    for (const auto& [mass, speed, step] : {Case{0.1, 0.5, 0.01}, {0.1, 1.0, 0.005}, {0.5, 1.0, 0.01}}) {
+    for (const auto& [mass, speed, step] :
+         {Case{0.1, 0.5, 0.01}, {0.1, 1.0, 0.005}, {0.5, 1.0, 0.01}, {0.1, 1.0, 0.02}}) {
         Scene scene({.step = step});
         SoftCube cushion(scene, 8, 0.8, {0, 0, 0.4}, 40.0);
         cushion.MakeElastic(1e5);
