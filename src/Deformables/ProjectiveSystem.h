@@ -40,6 +40,8 @@ public:
 
     /// Force for each unit of displacement while all others stand, without what `Stiffen` has added.
     double GetStiffness(int vertex) const;
+    /// A stiffness that seldom changes, and the matrix with it.
+    static double RoundUp(double stiffness, double perOctave);
     /// Lets a vertex resist by so much more for as long as it touches something; 0: no more.
     void Stiffen(int vertex, double weight);
     /// Grows with every change.

@@ -156,10 +156,8 @@ void SoftBodyGroup::Prepare() {
             additions[member][vertex] += 2.0 * touch.stiffness * std::abs(share);
     }
     for (std::vector<double>& ofMember : additions) {
-        for (double& addition : ofMember) {
-            constexpr double perOctave = 4.0;  // so it seldom changes, and the matrix with it
-            if (addition > 0.0) addition = std::exp2(std::ceil(perOctave * std::log2(addition)) / perOctave);
-        }
+        for (double& addition : ofMember)
+            addition = ProjectiveSystem::RoundUp(addition, /*perOctave*/ 4.0);
     }
     NumberWholes();
     for (std::size_t i = 0; i < members_.size(); ++i)

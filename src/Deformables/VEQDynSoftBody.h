@@ -15,6 +15,7 @@
 #include "Deformables/SoftBodySupports.h"
 #include "Deformables/SoftBodyTouches.h"
 #include "Deformables/SoftBodyWholes.h"
+#include "Deformables/SurfaceContacts.h"
 
 class SoftBodyGroup;
 class VEQDynMesh;
@@ -243,6 +244,8 @@ private:
     /// Once it is known which vertices touch anything.
     void EndStep(double h);
 
+    struct Obstacle;
+    struct Load;
     void BuildGlobalMatrix(double h);
     /// To the file that the environment names.
     void DumpMatrix() const;
@@ -252,10 +255,18 @@ private:
     bool FindContacts(const DeformableView& view, double h);
     using FoundContacts = std::vector<std::optional<SoftBodySupports::Support>>;  // of a vertex, by obstacle
     static VEQTYV3Vector StopAtOthers(const FoundContacts& found, std::size_t one, VEQTYV3Vector x);
-    /// Of a place on the surface that has got to x.
+    /// Of a spot that has got to x. Between vertices it is known how the obstacle touches it.
     std::optional<SoftBodySupports::Support> FindContact(const DeformableView& view, double h, const SurfaceSpot& held,
                                                          std::size_t o, const SoftBodyCarrier& carrier,
-                                                         const VEQTYV3Vector& x) const;
+                                                         const VEQTYV3Vector& x, const Load* former,
+                                                         const DeformableView::Touch* known = nullptr) const;
+    void FindContactsBetween(const DeformableView& view, double h, std::size_t o, const SoftBodyCarrier& carrier,
+                             bool isFirst);
+    bool IsNews(const VEQTYV3Vector& x, std::size_t o, const VEQTYV3Vector& normal, double depth) const;
+    SurfaceContacts::Obstacle See(const DeformableView& view, double h, const Obstacle& obstacle,
+                                  const SoftBodyCarrier& carrier) const;
+    bool IsOfOnePiece(const SurfaceSpot& spot) const;
+    const Load* FindLoad(int vertex, std::size_t obstacle) const;
     double GetStiffness(const SurfaceSpot& place) const;
     /// About. What is put farther away in one go leaves the body behind.
     double GetSize() const { return 0.5 * meanEdge_ * std::sqrt(GetNbVertices()); }
@@ -322,9 +333,11 @@ private:
     bool IsPartner(const VEQDynCollidable* other) const;
     /// All that this one has to do with.
     std::vector<VEQDynSoftBody*> FindPartners() const;
-    /// What a vertex has come to carry, for the next step, and where it then was on the obstacle.
+    /// What a vertex or a place between them has come to carry, for the next step, and where it then was on the
+    /// obstacle.
+    static constexpr int between = -1;
     struct Load {
-        int vertex;
+        int vertex;  // or `between`
         std::size_t obstacle;
         VEQTYV3Vector force;
         double stiffness;
@@ -351,6 +364,7 @@ private:
     VEQTYV3Vector lift_;    // by the host, in the step under way; in world axes
     VEQTYV3Vector wasPut_;  // way of the centre of mass that gave no speed, since frames have last gone along
     std::optional<std::vector<SharpEdge>> sharpEdges_;
+    std::optional<SurfaceContacts> surfaceContacts_;
     bool hasAdvanced_ = false;     // with another soft body, before its turn
     double movedSinceForm_ = 0.0;  // since the form that a pressure acts on was measured
     std::vector<Contact> contacts_;

@@ -187,6 +187,13 @@ void VEQDynSoftBody::ChangeStep(double h) {
         x += (h - step_) * (whole.velocity + Cross(whole.spin, x - whole.centre));
 }
 
+/// About a centre.
+static VEQTYVTransformation MoveRigidly(const VEQTYVTransformation& placement, const VEQDynTwist& way,
+                                        const VEQTYV3Vector& centre) {
+    const VEQTYV3x3Matrix turn = MakeTurn(way.angular).GetMatrix();
+    return {centre + way.linear + turn * (placement.GetVector() - centre), turn * placement.GetMatrix()};
+}
+
 /// Where a point of its surface has been once the host had put things elsewhere, and who lay on them had gone along.
 static VEQTYV3Point FindPlaceBeforeStep(const VEQDynCollidable& ground, const VEQTYV3Point& place) {
     const VEQTYV3Point now = ground.GetTransformationRef() * place;
@@ -570,25 +577,111 @@ bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
         carriers.push_back(supports_.MakeCarrier(body, view, h, /*isHeldOnTo*/ false));
     }
     FoundContacts found(obstacles_.size());
+    bool haveMoved = false;
     for (int i = 0; i < GetNbVertices(); ++i) {
         if (isFixed_[i] || !(isFirst || (x_[i] - seen_[i]).Norm() > slack)) continue;
         seen_[i] = x_[i];
+        haveMoved = true;
         for (std::size_t o = 0; o < obstacles_.size(); ++o) {
             const VEQDynCollidable* obstacle = obstacles_[o].collidable.Get();
             const bool isKnown = !isFirst && std::ranges::find(touched_, std::pair(i, o)) != touched_.end();
             found[o].reset();
-            if (obstacle && !IsPartner(obstacle) && !isKnown) found[o] = FindContact(view, h, i, o, carriers[o], x_[i]);
+            if (obstacle && !IsPartner(obstacle) && !isKnown)
+                found[o] = FindContact(view, h, i, o, carriers[o], x_[i], FindLoad(i, o));
         }
         for (std::size_t o = 0; o < obstacles_.size(); ++o) {
             if (!found[o]) continue;
             const VEQTYV3Vector x = isFirst ? StopAtOthers(found, o, x_[i]) : x_[i];
-            const auto support = (x - x_[i]).Norm() > slack ? FindContact(view, h, i, o, carriers[o], x) : found[o];
+            const auto support =
+                (x - x_[i]).Norm() > slack ? FindContact(view, h, i, o, carriers[o], x, FindLoad(i, o)) : found[o];
             if (!support) continue;
             supports_.Add(*support, carriers[o]);
             touched_.emplace_back(i, o);
         }
     }
+    for (std::size_t o = 0; haveMoved && o < obstacles_.size(); ++o)
+        FindContactsBetween(view, h, o, carriers[o], isFirst);
     return touched_.size() > nbKnown;
+}
+
+/// Of what an obstacle touches on edges and triangles.
+void VEQDynSoftBody::FindContactsBetween(const DeformableView& view, double h, std::size_t o,
+                                         const SoftBodyCarrier& carrier, bool isFirst) {
+    const VEQDynCollidable* obstacle = obstacles_[o].collidable.Get();
+    if (!obstacle || !obstacle->GetShape() || !obstacles_[o].outside || IsPartner(obstacle)) return;
+    std::vector<const Load*> formers;
+    for (const Load& load : loads_) {
+        if (isFirst && load.GetPair() == std::pair(between, o)) formers.push_back(&load);
+    }
+    if (!surfaceContacts_) surfaceContacts_.emplace(mesh_);
+    const double radius = thickness_ + GetContactSlack();
+    for (const auto& [vertices, shares, normal, depth] :
+         surfaceContacts_->Find(See(view, h, obstacles_[o], carrier), start_, x_, radius)) {
+        const SurfaceSpot spot(vertices, shares);
+        const VEQTYV3Vector x = spot.Find(x_), place = x - carrier.Drift(x);
+        if (!IsOfOnePiece(spot) || (!isFirst && !IsNews(x, o, normal, depth))) continue;
+        // What a corner has borne it goes on to bear where it slides to.
+        const auto measure = [&](const Load* load) {
+            return (view.FromWorld(obstacle->GetTransformationRef() * load->place) - place).Norm();
+        };
+        const auto nearest = std::ranges::min_element(formers, {}, measure);
+        const Load* former = nullptr;
+        constexpr double same = 0.1;  // of an edge
+        if (nearest != formers.end() && measure(*nearest) < same * meanEdge_) {
+            former = *nearest;
+            formers.erase(nearest);
+        }
+        const DeformableView::Touch touch{normal, depth};
+        supports_.Add(*FindContact(view, h, spot, o, carrier, x, former, &touch), carrier);
+        touched_.emplace_back(between, o);
+    }
+}
+
+/// Whether an obstacle has got into the surface during the step, with all that it has yielded, where nothing near by
+/// holds it yet.
+bool VEQDynSoftBody::IsNews(const VEQTYV3Vector& x, std::size_t o, const VEQTYV3Vector& normal, double depth) const {
+    for (const SoftBodyCarrier& carrier : supports_.GetCarriers()) {
+        if (carrier.body == obstacles_[o].collidable.Get()) depth += Dot(carrier.Move(x), normal);
+    }
+    if (!(depth > GetContactSlack())) return false;
+    constexpr double around = 0.3;  // of an edge
+    auto touched = touched_.begin();
+    return std::ranges::none_of(supports_.GetAll(), [&](const SoftBodySupports::Support& support) {
+        return support.isContact && (touched++)->second == o && (support.held.Find(x_) - x).Norm() < around * meanEdge_;
+    });
+}
+
+/// An obstacle where the soft body meets it, and where it was when the step began, as the vertices stood to it.
+SurfaceContacts::Obstacle VEQDynSoftBody::See(const DeformableView& view, double h, const Obstacle& obstacle,
+                                              const SoftBodyCarrier& carrier) const {
+    const VEQDynCollidable& collidable = *obstacle.collidable.Get();
+    const VEQDynPhysical* body = collidable.AsPhysical();
+    const VEQTYVTransformation now = MoveRigidly(view.See(collidable), carrier.drift, carrier.origin);
+    VEQTYVTransformation before = now;
+    if (DeformableView::IsMoving(body)) {
+        const VEQDynTwist motion = view.SeeMotion(*body);
+        before = MoveRigidly(now, {-h * motion.linear, -h * motion.angular},
+                             view.FromWorld(body->GetState().comPosition) + carrier.drift.linear);
+    } else if (const VEQTYVTransformation former = view.See(obstacle.placement);
+               (former.GetVector() - now.GetVector()).Norm() < GetSize()) {
+        before = former;  // the host has put it elsewhere
+    }
+    before.SetVector(before.GetVector() + view.TurnFromWorld(lift_));
+    return {*collidable.GetShape(), collidable.GetScaleDistance() / view.scale, before, now};
+}
+
+/// And may move.
+bool VEQDynSoftBody::IsOfOnePiece(const SurfaceSpot& spot) const {
+    const int whole = wholes_.GetWhole(spot.GetFirstVertex());
+    const auto isSame = [&](const SurfaceSpot::Corner& corner) { return wholes_.GetWhole(corner.vertex) == whole; };
+    const auto isFixed = [&](const SurfaceSpot::Corner& corner) { return IsVertexFixed(corner.vertex); };
+    return std::ranges::all_of(spot, isSame) && !std::ranges::all_of(spot, isFixed);
+}
+
+const VEQDynSoftBody::Load* VEQDynSoftBody::FindLoad(int vertex, std::size_t obstacle) const {
+    const std::pair pair(vertex, obstacle);
+    const auto load = std::ranges::lower_bound(loads_, pair, {}, &Load::GetPair);
+    return load != loads_.end() && load->GetPair() == pair ? &*load : nullptr;
 }
 
 /// Force for each unit of displacement while all other vertices stand.
@@ -604,7 +697,8 @@ double VEQDynSoftBody::GetStiffness(const SurfaceSpot& place) const {
 std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const DeformableView& view, double h,
                                                                      const SurfaceSpot& held, std::size_t o,
                                                                      const SoftBodyCarrier& carrier,
-                                                                     const VEQTYV3Vector& x) const {
+                                                                     const VEQTYV3Vector& x, const Load* former,
+                                                                     const DeformableView::Touch* known) const {
     const Obstacle& obstacle = obstacles_[o];
     VEQDynCollidable& collidable = *obstacle.collidable.Get();
     const VEQDynPhysical* body = collidable.AsPhysical();
@@ -618,10 +712,7 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
     const VEQTYV3Vector drift = isCloth ? way : carrier.Drift(x);
     const VEQTYV3Vector start = begin + way - drift;
     VEQTYV3Vector from = start - view.TurnFromWorld(lift_), left = start;
-    const std::pair name(held.GetFirstVertex(), o);
-    const auto former = std::ranges::lower_bound(loads_, name, {}, &Load::GetPair);
-    const bool isFormer = former != loads_.end() && former->GetPair() == name;
-    if (isFormer) {
+    if (former) {
         // It has been held there, however a carrier has moved since, unless the host has taken it elsewhere. Along the
         // surface it is where it is, or it would be under an edge that has not gone as expected.
         const VEQTYVTransformation& ground = collidable.GetTransformationRef();
@@ -630,7 +721,7 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
         if ((place - start).Norm() < GetSize()) {
             const VEQTYV3Vector normal = view.TurnFromWorld(ground * former->normal);
             from = start + std::max(Dot(place - start, normal), 0.0) * normal;
-            left = place;
+            left = from;
         }
     } else if (!DeformableView::IsMoving(body) && !(obstacle.placement == collidable.GetTransformationRef())) {
         // The host has put it elsewhere.
@@ -639,14 +730,15 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
         if ((place - from).Norm() < GetSize()) from = place;
     }
     const VEQTYV3Vector to = x - drift;
-    const auto touch = obstacle.outside ? view.FindTouchOnWay(collidable, from, to, radius, deepest)
-                                        : view.FindTouch(collidable, to, radius, deepest, /*outside*/ false);
+    const auto touch = known              ? *known
+                       : obstacle.outside ? view.FindTouchOnWay(collidable, from, to, radius, deepest)
+                                          : view.FindTouch(collidable, to, radius, deepest, /*outside*/ false);
     if (!touch) return {};
     // Where the vertex would be if it stuck to the place where it was.
     const VEQTYV3Vector stuck = isDynamic_ ? begin + h * view.SeeSurfaceVelocity(body, x, touch->normal) : x;
     const double depth = touch->depth - slack + Dot(x - stuck, touch->normal);
     // So deep was it before the step, wherever the other one has gone since.
-    const double before = touch->depth - slack + Dot(to - left, touch->normal) + (isFormer ? former->depth : 0.0);
+    const double before = touch->depth - slack + Dot(to - left, touch->normal) + (former ? former->depth : 0.0);
     const double kept = isDynamic_ ? std::max(std::min(before, depth), 0.0) : 0.0;
     const VEQTYV3Vector place = stuck + (depth - kept) * touch->normal;
     return SoftBodySupports::Support{.held = held,
@@ -657,18 +749,23 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
                                      .friction = isDynamic_ ? friction_ : 0.0,
                                      .normal = touch->normal,
                                      .keptDepth = kept,
-                                     .load = isFormer ? former->force : VEQTYV3Vector(),
-                                     .stiffnessOfLoad = isFormer ? former->stiffness : 0.0};
+                                     .load = former ? former->force : VEQTYV3Vector(),
+                                     .stiffnessOfLoad = former ? former->stiffness : 0.0};
 }
 
 /// Contacts add to what the inner constraints resist.
 void VEQDynSoftBody::StiffenVertices(const std::vector<double>& ofTouches) {
-    std::vector<double> additions = ofTouches;
+    std::vector<double> additions(ofTouches.size());
     for (const SoftBodySupports::Support& support : supports_.GetAll()) {
-        if (!support.isContact) continue;
+        if (support.held.IsVertex()) continue;
         // Its corners may come as near to each other as they like: so much they resist together at most.
         for (const auto& [vertex, share] : support.held)
             additions[vertex] += share * support.stiffness;
+    }
+    for (std::size_t i = 0; i < additions.size(); ++i)
+        additions[i] = ofTouches[i] + ProjectiveSystem::RoundUp(additions[i], /*perOctave*/ 16.0);
+    for (const SoftBodySupports::Support& support : supports_.GetAll()) {
+        if (support.isContact && support.held.IsVertex()) additions[support.held.GetFirstVertex()] += support.stiffness;
     }
     for (const int v : stiffened_) {
         if (additions[v] == 0.0) system_.Stiffen(v, 0.0);
@@ -702,10 +799,11 @@ void VEQDynSoftBody::TellContacts() {
                                         : supports_.GetWayAhead(support, x);
         const VEQTYV3Vector place = x + (depth + support.keptDepth) * support.normal - ahead;
         loads_.push_back(
-            {v, o, support.load, support.stiffness, collidable.GetTransformationRef().Inverse() * view.ToWorld(place),
+            {support.held.IsVertex() ? v : between, o, support.load, support.stiffness,
+             collidable.GetTransformationRef().Inverse() * view.ToWorld(place),
              collidable.GetTransformationRef().GetMatrix().MultTranspose(view.placement.GetMatrix() * support.normal),
              std::max(support.keptDepth - support.missing, 0.0)});
-        if (contacts_[v].touches) continue;
+        if (!support.held.IsVertex() || contacts_[v].touches) continue;
         contacts_[v].normal = support.normal;
         if (!(Dot(support.load, support.normal) > 0.0)) continue;
         const VEQTYV3Vector back = x - free_[v];
