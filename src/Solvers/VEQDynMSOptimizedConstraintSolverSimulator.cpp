@@ -249,7 +249,7 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts(std::span<VEQDynC
 /// wherever the load lies between them.
 void VEQDynMSOptimizedConstraintSolverSimulator::LayOnThoseBelow(int upper, std::span<const int> contacts,
                                                                  const VEQTYV3Vector& up) {
-    constexpr double thin = 1e-9;  // they may stand in a line
+    constexpr double thin = 1e-9;  // share of the square of the radius: they may stand in a line, or there is only one
     const auto getSlope = [&](int i) { return std::abs(Dot(touches_[i].contact->GetContactInfo().normal, up)); };
     const auto getArm = [&](int i, int body) {
         const VEQTYV3Vector arm = touches_[i].contact->GetContactInfo().point - VEQTYV3Point(bodies_[body].comPosition);
@@ -263,15 +263,15 @@ void VEQDynMSOptimizedConstraintSolverSimulator::LayOnThoseBelow(int upper, std:
         middle += getSlope(i) * getArm(i, upper);
     }
     middle /= footing;
-    VEQTYV3x3Matrix spread(0.0);
+    const double radius = island_->GetBodies()[upper]->GetRadius();
+    VEQTYV3x3Matrix spread = footing * radius * radius *
+                             (VEQTYV3x3Matrix::OuterProduct(up, up) + VEQTYV3x3Matrix::Diagonal(thin, thin, thin));
     for (const int i : contacts) {
         const VEQTYV3Vector arm = getArm(i, upper) - middle;
         spread += getSlope(i) * VEQTYV3x3Matrix::OuterProduct(arm, arm);
     }
-    const double size = spread(0, 0) + spread(1, 1) + spread(2, 2);
-    spread += size * (VEQTYV3x3Matrix::OuterProduct(up, up) + VEQTYV3x3Matrix::Diagonal(thin, thin, thin));
     const double evenly = burden.load / footing;
-    VEQTYV3Vector lean = size > 0.0 ? spread.Inverse() * (burden.moment - burden.load * middle) : VEQTYV3Vector();
+    VEQTYV3Vector lean = spread.Inverse() * (burden.moment - burden.load * middle);
     double least = 0.0;
     for (const int i : contacts)
         least = std::min(least, Dot(lean, getArm(i, upper) - middle));
