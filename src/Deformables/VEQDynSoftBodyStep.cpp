@@ -734,6 +734,9 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
                        : obstacle.outside ? view.FindTouchOnWay(collidable, from, to, radius, deepest)
                                           : view.FindTouch(collidable, to, radius, deepest, /*outside*/ false);
     if (!touch) return {};
+    // Who is still ahead of what he comes along to goes on, maybe past it: a sheet that is drawn away under a dish. He
+    // is looked for again where that has taken him.
+    if (!former && !known && touch->depth < slack && Dot(from - to, touch->normal) > radius) return {};
     // Where the vertex would be if it stuck to the place where it was.
     const VEQTYV3Vector stuck = isDynamic_ ? begin + h * view.SeeSurfaceVelocity(body, x, touch->normal) : x;
     const double depth = touch->depth - slack + Dot(x - stuck, touch->normal);
