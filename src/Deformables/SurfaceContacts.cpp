@@ -108,13 +108,14 @@ void SurfaceContacts::FindOnPart(const Obstacle& obstacle) {
         if ((sides_[triangle[0]] & sides_[triangle[1]] & sides_[triangle[2]]) != 0) continue;
         for (const int i : triangle)
             See(i);
+        if (isConvex && !IsBetween(triangle)) continue;
         triangle_->SetVertices(vertices_[triangle[0]].now, vertices_[triangle[1]].now, vertices_[triangle[2]].now);
         if (triangle_->GetNormal() == VEQTYV3Vector()) continue;
         if (isField) {
             LayOnCells(triangle, static_cast<const VEQDynHeightField&>(shape));
         } else if (!isConvex) {
             LayOnCrests(triangle, *mesh);
-        } else if (IsBetween(triangle)) {
+        } else {
             constexpr double past = -0.7;
             const VEQTYV3Vector up = FindWayOut(triangle);
             Lay(triangle, {shape, up, past, up});
@@ -208,6 +209,9 @@ double SurfaceContacts::GetMostSag(const Vertices& vertices) const {
 /// bound it where it is nearest to each: between two vertices no deeper than where these meet, and in the middle of
 /// three a third more.
 bool SurfaceContacts::IsBetween(const Vertices& vertices) const {
+    const auto [a, b, c] = vertices;
+    const VEQTYV3Vector& normal = vertices_[a].clearance.normal;
+    if (normal == vertices_[b].clearance.normal && normal == vertices_[c].clearance.normal) return false;  // one face
     double sag = 0.0, distance = -HUGE_VAL;
     for (const int i : vertices) {
         const VEQDynClearance& seen = vertices_[i].clearance;
