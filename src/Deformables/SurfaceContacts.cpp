@@ -312,7 +312,7 @@ std::optional<VEQDynCDContact> SurfaceContacts::FindDeepest(const Vertices& vert
         contact.depth = -gap.distance;
         return contact;
     }
-    if (piece.wayOut == VEQTYV3Vector()) return {};
+    if (piece.wayOut == VEQTYV3Vector() || MeasureStart(vertices, piece) > 3.0 * reach_) return {};
     const VEQDynCDContact contact = pair_.FindContactAlong(piece.wayOut, GetTolerance());
     // What lies deeper has not come through the surface in this step.
     if (contact.depth > 10.0 * reach_ + 2.0 * way) return {};
@@ -320,6 +320,19 @@ std::optional<VEQDynCDContact> SurfaceContacts::FindDeepest(const Vertices& vert
     pair_.Set(piece.shape, *triangle_, VEQTYVTransformation(-contact.depth * piece.wayOut, VEQTYV3x3Matrix()));
     if (pair_.FindGap(piece.wayOut, 10.0 * GetTolerance()).distance > 10.0 * GetTolerance()) return {};
     return contact;
+}
+
+/// How far the piece has been through the plane of the triangle when the step began. It may stand beside the triangle
+/// all the time, however fast it moves along.
+double SurfaceContacts::MeasureStart(const Vertices& vertices, const Piece& piece) const {
+    const auto [a, b, c] = vertices;
+    const VEQTYV3Vector& from = vertices_[a].before;
+    VEQTYV3Vector up = Cross(vertices_[b].before - from, vertices_[c].before - from);
+    if (Dot(piece.wayOut, triangle_->GetNormal()) < 0.0) up = -up;
+    up.Normalize();
+    VEQDynSupportMappingData lowest;
+    piece.shape.GetSupportPoint(-up, lowest);
+    return -Dot(lowest.point - from, up);
 }
 
 void SurfaceContacts::Add(const Vertices& vertices, const VEQDynCDContact& contact) {

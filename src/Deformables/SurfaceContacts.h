@@ -64,6 +64,7 @@ private:
     void LayOnFacet(const Vertices& vertices, const VEQTYV3Vector (&corners)[3]);
     void Lay(const Vertices& vertices, const Piece& piece);
     std::optional<VEQDynCDContact> FindDeepest(const Vertices& vertices, const Piece& piece);
+    double MeasureStart(const Vertices& vertices, const Piece& piece) const;
     void Add(const Vertices& vertices, const VEQDynCDContact& contact);
 
     std::vector<Vertices> triangles_;
