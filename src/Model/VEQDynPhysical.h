@@ -111,8 +111,10 @@ public:
         VEQTYV3Vector comPosition;
         VEQTYV3Vector velocity[2];  // linear, angular
         VEQTYVQuaternion comOrientation;
+        double further = 0.0;  // for so long the body has gone on after the step, as a blow had come late
     };
     const PreviousState& GetPreviousState() const { return previous_; }
+    void GoesFurther(double time) { previous_.further += time; }
     /// How far steps have turned the body in all, and about what, to within half a turn: orientations do not tell how
     /// often it has gone round.
     VEQTYV3Vector GetTurned() const { return turned_ + turnOnWay_; }

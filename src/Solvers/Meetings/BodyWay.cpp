@@ -91,15 +91,19 @@ BodyWay::BodyWay(const VEQDynCollidable& collidable, double step, bool isSteady)
     mostTurn_ = angle;
     turnOfSurface_ = MeasureTurnOfSurface(*body, turn_, finish_.GetMatrix());
     const VEQTYV3Vector inverse = body->GetInertia() ? body->GetInverseMoments() : VEQTYV3Vector();
-    if (isSteady && !isLed && !(inverse.x == inverse.y && inverse.y == inverse.z)) {
+    if (isSteady && !isLed && angle > least && !(inverse.x == inverse.y && inverse.y == inverse.z)) {
+        const VEQTYV3Vector last = step * state.angularVelocity;
+        const VEQTYVQuaternion begin = TurnFreely(state.comOrientation, inverse, last, -1.0);
+        tumble_ = {former.comOrientation, state.comOrientation, inverse, last,
+                   MeasureTurn(begin, former.comOrientation)};
         const VEQTYV3x3Matrix axes = former.comOrientation.GetMatrix();
-        const VEQTYV3Vector spin = axes.MultTranspose(body->ComputeSpin());
-        const VEQTYV3Vector turn =
-            step * (axes * VEQTYV3Vector(inverse.x * spin.x, inverse.y * spin.y, inverse.z * spin.z));
-        tumble_ = {former.comOrientation, inverse, turn};
-        mostTurn_ = std::max({angle, turn.Norm(), step * state.angularVelocity.Norm()});
-        turnOfSurface_ = std::max({turnOfSurface_, MeasureTurnOfSurface(*body, turn, start_.GetMatrix()),
-                                   MeasureTurnOfSurface(*body, step * state.angularVelocity, finish_.GetMatrix())});
+        const VEQTYV3Vector spin = axes.MultTranspose(MakeTurn(tumble_->rest).GetMatrix() * body->ComputeSpin()),
+                            first = step *
+                                    (axes * VEQTYV3Vector(inverse.x * spin.x, inverse.y * spin.y, inverse.z * spin.z));
+        const double rest = tumble_->rest.Norm();
+        mostTurn_ = std::max({angle, first.Norm() + rest, last.Norm() + rest});
+        turnOfSurface_ = std::max({turnOfSurface_, MeasureTurnOfSurface(*body, first, start_.GetMatrix()) + rest,
+                                   MeasureTurnOfSurface(*body, last, finish_.GetMatrix()) + rest});
     }
     const double turning = radius_ * radius_;
     const double along = (isFree_ ? 0.0 : way_.SquareNorm()) + turning * turn_.SquareNorm();
@@ -136,8 +140,8 @@ VEQTYV3Vector BodyWay::FindWay(double time, const VEQTYV3x3Matrix& rotation) con
 
 VEQTYVQuaternion BodyWay::FindRotation(double share) const {
     if (!tumble_) return MakeTurn(share * turn_);
-    return TurnFreely(tumble_->orientation, tumble_->inverseMoments, tumble_->turn, share) *
-           tumble_->orientation.Conjugate();
+    return MakeTurn((1.0 - share) * tumble_->rest) *
+           TurnFreely(tumble_->last, tumble_->inverseMoments, tumble_->turn, share - 1.0) * tumble_->first.Conjugate();
 }
 
 double BodyWay::GetFastest(const VEQTYV3Vector& direction, double from, double to) const {

@@ -28,6 +28,8 @@ public:
     VEQTYV3Vector GetCentre(double time) const { return centre_ + std::min(time, end_) * way_; }
     /// From where it has got to, back to where it was.
     VEQDynTwist GetWayBack(double time) const;
+    /// From the spin that it has now to that at some time: others than its own motion have turned it on the way.
+    VEQTYV3Vector GetTurnOfSpin(double time) const { return tumble_ ? (1.0 - time) * tumble_->rest : VEQTYV3Vector(); }
     /// No point of the body goes faster along a unit direction, between these times; in lengths per step.
     double GetFastest(const VEQTYV3Vector& direction, double from, double to) const;
     /// The same in any direction, at any time.
@@ -76,10 +78,14 @@ private:
     double steadiness_ = 1.0;              // first speed, as a share of the mean one: 0 for who has begun at rest
     double end_ = 1.0;
     bool isFree_ = false;
-    /// Of a body that tumbles freely: no single turn leads through what is between.
+    /// Of a body that tumbles freely: no single turn leads through what is between. It is followed back from the end,
+    /// so that its spin gives it the same energy wherever it is stopped: a rod would get many times as much if it stood
+    /// a little askew.
     struct Tumble {
-        VEQTYVQuaternion orientation;  // of the principal axes, at the beginning
-        VEQTYV3Vector inverseMoments, turn;
+        VEQTYVQuaternion first, last;  // orientations of the principal axes
+        VEQTYV3Vector inverseMoments;
+        VEQTYV3Vector turn;  // in the whole way, at its last speed
+        VEQTYV3Vector rest;  // from where it would have begun by that to where it has
     };
     std::optional<Tumble> tumble_;
     Motion ends_[2];  // at the beginning and the end of the whole way; where it tumbles or turns far, nobody asks

@@ -52,6 +52,32 @@ double Encounter::FindTime(double latest) {
     return met < latest && (!areThrown_ || arePressed_) && StayInEachOther(met) ? latest : met;
 }
 
+/// Goes back by the way on which the deepest place has come in, again and again: others may have come before it.
+std::optional<double> Encounter::FindLanding() {
+    constexpr int mostLooks = 10;
+    if (!(size_ > 0.0)) return {};
+    const VEQDynNarrowPhase::Operand a = Place(a_, wayOfA_, 1.0), b = Place(b_, wayOfB_, 1.0);
+    FindContacts(a, b);
+    detector_.KeepSearch(a_, b_, a.placement, b.placement, found_);
+    if (found_.empty() || !(FindDeepest().depth > GetKept())) return {};
+    if (!(MeasureDepth(1.0) > 0.0)) return 1.0;
+    slack_ = GetSlack();
+    double out = 0.0, in = 1.0, time = 1.0;
+    for (int i = 0; i < mostLooks; ++i) {
+        const double depth = MeasureDepth(time, false);
+        if (depth > 0.0) {
+            in = time;
+            if (depth < 2.0 * slack_) return in;
+            const double come = MeasureParting(found_[deepestThatPushes_], time, 0.0);
+            time -= (depth - slack_) / FromImplDistance(factory_, come) * time;
+        } else {
+            out = time;
+        }
+        if (!(time > out && time < in)) time = 0.5 * (out + in);
+    }
+    return out > 0.0 ? in : 1.0;  // else he has been in it all the time
+}
+
 std::optional<Encounter::Overlap> Encounter::FindOverlap(bool isAny) {
     if (!(size_ > 0.0) || AreHarmless() || AreClearlyApart(1.0, 0.0) || !(MeasureDepth(1.0, !isAny) > 0.0)) return {};
     const VEQDynCDContact& last = found_[deepestThatPushes_];

@@ -35,6 +35,10 @@ public:
     /// When the two have met, if one has then gone on into the other; else the latest time.
     double FindTime(double latest);
 
+    /// When one who comes flying has met the ground, if that is faster than the next step may find it; else 1. None: in
+    /// the end he is not in it. He cannot have passed it.
+    std::optional<double> FindLanding();
+
     /// In implementation units.
     struct Overlap {
         VEQTYV3Vector normal;  // towards A

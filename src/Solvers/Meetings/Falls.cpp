@@ -1,8 +1,10 @@
 #include "Solvers/Meetings/Falls.h"
-#include "Model/LastWay.h"
 
 #include <algorithm>
 #include <cmath>
+
+#include "Model/LastWay.h"
+#include "Numerics/Integrators/FreeRotation.h"
 
 VEQDynWrench GetLoadOfFlight(const VEQDynPhysical& body) {
     return body.GetMotionNotes().springForces == 0.0 ? body.GetStepForce()
@@ -41,7 +43,8 @@ static VEQTYV3Vector FindPart(const VEQTYV3Vector& change, const VEQTYV3Vector& 
     return square > 0.0 ? std::clamp(Dot(change, byLoad) / square, 0.0, 1.0) * byLoad : VEQTYV3Vector();
 }
 
-VEQDynTwist GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double time, double h, bool isOnFixed) {
+VEQDynTwist GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, const VEQTYV3Vector& turnOfSpin,
+                   double time, double h, bool isOnFixed) {
     const VEQDynPhysical::PreviousState& former = body.GetPreviousState();
     const VEQDynWrench load = GetLoadOfFlight(body);
     const VEQTYV3Vector velocity = body.GetState().linearVelocity, spin = body.ComputeSpin(),
@@ -51,8 +54,9 @@ VEQDynTwist GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, 
                         taken = load.force - body.GetMass() / h * later, end = body.GetState().comPosition;
     body.CountTurn((time - 1.0) * GetLastTurn(body));
     body.TakeOverMotion(placement, {}, 0.0);
-    body.SetVelocity(velocity - (1.0 - time) * later,
-                     body.GetState().worldInverseInertia * (spin - (1.0 - time) * laterSpin));
+    body.SetVelocity(
+        velocity - (1.0 - time) * later,
+        body.GetState().worldInverseInertia * (MakeTurn(turnOfSpin).GetMatrix() * spin - (1.0 - time) * laterSpin));
     const OwnFall fall(body, {taken, {}}, body.GetVelocity(), isOnFixed);
     const VEQDynTwist against = fall.FindTime(-Dot(taken, body.GetState().comPosition - end)) * fall.acceleration,
                       slower = body.GetVelocity() - against;

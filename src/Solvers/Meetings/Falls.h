@@ -38,5 +38,6 @@ struct OwnFall : Fall {
 /// Puts a body back to where it was at that share of the last step, as fast as it was there. Who has been hit had his
 /// new speed at once. All other loads take time: whoever is stopped again and again would gain the speed of whole steps
 /// while he hardly falls. What gets higher against loads that contacts have taken up has that from its speed. Returns
-/// what it has lost by that.
-VEQDynTwist GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, double time, double h, bool isOnFixed);
+/// what it has lost by that. Told is by which turn its spin was another one there.
+VEQDynTwist GoBack(VEQDynPhysical& body, const VEQTYVTransformation& placement, const VEQTYV3Vector& turnOfSpin,
+                   double time, double h, bool isOnFixed);

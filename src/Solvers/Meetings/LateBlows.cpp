@@ -173,6 +173,7 @@ void LateBlows::MakeUp(const VEQDynMSSimuIsland& island, double h, const MotionS
         const VEQDynTwist rest = ways_[body->solverIndex] - delay.time * body->GetVelocity();
         body->GoFrom(body->GetState().comPosition, body->GetState().comOrientation, body->GetVelocity(), delay.time);
         body->Arrive(spin, turn);
+        body->GoesFurther(delay.time);
         body->CountTurn(rest.angular);
         body->Displace(rest, h);
         const VEQDynTwist velocity = body->GetVelocity() + delay.taken;

@@ -87,12 +87,20 @@ void ThrownBodies::Expect(int a, int b) {
                                  !mechanisms_.GoesBack(other) && !HasGotOut(other);
     if (isFastMechanism) return LetGetApart(a, b, false);
     // What a hand leads hits others as fast as it goes only if it does so where they have met.
-    const auto areBeside = [&] {
-        return travellers_[a].met < 0 && travellers_[b].met < 0 && !IsLed(one) && !IsLed(other) &&
-               HaveStayedBeside(one, other, GetFarToPass(one, other));
-    };
-    const bool mayStop = MayStop(a) || MayStop(b);
-    const double time = !mayStop || areBeside() ? 1.0 : travellers_.Meet(a, b).FindTime(1.0);
+    const bool mayStop = MayStop(a) || MayStop(b), areBeside = mayStop && travellers_[a].met < 0 &&
+                                                               travellers_[b].met < 0 && !IsLed(one) && !IsLed(other) &&
+                                                               HaveStayedBeside(one, other, GetFarToPass(one, other));
+    const bool mayLand = areBeside && other.IsFixed() && one.GetMotionNotes().nbContacts == 0 &&
+                         one.GetShape()->GetNbRestingContacts() > 1;  // balls are not turned
+    double time = 1.0;
+    if (mayStop && !areBeside) {
+        time = travellers_.Meet(a, b).FindTime(1.0);
+    } else if (mayLand) {
+        if (contacts_.HaveStayedOutside(one, other)) return;
+        const std::optional<double> landed = travellers_.Meet(a, b).FindLanding();
+        if (!landed) return;
+        time = *landed;
+    }
     if (!(time < 1.0)) return LetGetApart(a, b, false);
     travellers_.Expect(time, a, b);
 }
@@ -162,8 +170,8 @@ void ThrownBodies::PutBack(int traveller) {
     VEQDynPhysical& body = one.GetBody();
     const VEQTYV3Vector from = body.GetState().comPosition;
     const double h = travellers_.GetStep(), late = (1.0 - one.left * end) * h;
-    const VEQDynTwist taken =
-        GoBack(body, placement, end, one.left * h, !other.IsActive() && !contacts_.IsPressed(body));
+    const VEQDynTwist taken = GoBack(body, placement, one.way->GetTurnOfSpin(end), end, one.left * h,
+                                     !other.IsActive() && !contacts_.IsPressed(body));
     if (!other.IsActive() || !IsLedByJoints(other)) {
         body.delay = {late, {}, taken, true};
         if (stop.isCarried && late > 0.0) {

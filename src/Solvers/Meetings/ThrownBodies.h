@@ -18,7 +18,8 @@
 /// - What has gone on takes along whoever has stopped at it, as the back wall of a drawer does with a marble that the
 ///   next one has stopped, until he comes to something else.
 ///
-/// Who has got into others, but cannot have passed them, gets out by the least way: `LeastWaysOut`.
+/// Who has got into others, but cannot have passed them, gets out by the least way (`LeastWaysOut`), unless he has come
+/// flying to the ground: turned out of it, he would get another spin by the blow.
 class ThrownBodies {
 public:
     ThrownBodies(VEQDynCollisionDetection& detector, StepContacts& contacts, MechanismMeetings& mechanisms)
