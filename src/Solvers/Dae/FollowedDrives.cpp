@@ -19,50 +19,67 @@ bool IsNear(double a, double b) {
     return std::abs(a - b) <= exact * (1.0 + std::abs(b));
 }
 
+/// What has been held until now still is where it was held, or as fast, whatever errors it has gathered since.
+double GetSpeed(const FollowedDrives::Drive& drive, const VEQDynRRDataForIntegrator& state) {
+    if (drive.manner != FollowedDrives::Drive::eHolds) return drive.GetRate(state.velocities);
+    return drive.IsStop() ? 0.0 : drive.GetTargetSpeed(state);
+}
+
 bool IsAtStop(const FollowedDrives::Drive& drive, const VEQDynRRDataForIntegrator& state) {
-    return drive.GetDepth(state) > 0.0 || IsNear(drive.GetPlace(state), drive.target);
+    return drive.manner == FollowedDrives::Drive::eHolds || drive.GetDepth(state) > 0.0 ||
+           IsNear(drive.GetPlace(state), drive.target);
 }
 
 }  // namespace
 
-double FollowedDrives::Drive::GetPlace(const State& state) const {
+double FollowedDrives::Task::GetPlace(const State& state) const {
     double sum = 0.0;
     for (const Term& term : terms)
         sum += term.factor * state.positions[term.position];
     return sum;
 }
 
-double FollowedDrives::Drive::GetRate(const Values& rates) const {
+double FollowedDrives::Task::GetRate(const Values& rates) const {
     double sum = 0.0;
     for (const Term& term : terms)
         sum += term.factor * rates[term.velocity];
     return sum;
 }
 
-void FollowedDrives::Drive::Push(double load, Values& forces) const {
+void FollowedDrives::Task::Push(double load, Values& forces) const {
     for (const Term& term : terms)
         forces[term.velocity] += term.factor * load;
 }
 
+/// What only gets stronger or weaker, as friction does under another load, goes on with what it does.
 bool FollowedDrives::Replace(const std::vector<Drive>& drives) {
-    const auto isSame = [](const Drive& a, const Drive& b) {
+    const auto goesOn = [](const Task& a, const Task& b) {
         return a.row == b.row && a.terms == b.terms && a.IsStop() == b.IsStop() && a.IsSpring() == b.IsSpring() &&
-               a.lower == b.lower && a.upper == b.upper && a.restitution == b.restitution &&
-               a.stiffness == b.stiffness && a.damping == b.damping && a.growth == b.growth &&
+               a.growth == b.growth && (a.growth == 0.0 || a.end == b.end) &&
                std::abs(a.target - b.target) <= 1e-3 * exact * (1.0 + std::abs(b.target));
     };
-    if (!std::ranges::equal(drives_, drives, isSame)) {
-        drives_ = drives;
-        return true;
-    }
+    const auto isAsStrong = [](const Task& a, const Task& b) {
+        return a.lower == b.lower && a.upper == b.upper && a.restitution == b.restitution &&
+               a.stiffness == b.stiffness && a.damping == b.damping;
+    };
+    bool areSame = drives_.size() == drives.size();
+    drives_.resize(drives.size());
     for (std::size_t i = 0; i < drives.size(); ++i) {
-        drives_[i].joint = drives[i].joint;
-        drives_[i].owner = drives[i].owner;
-        drives_[i].isOfFormula = drives[i].isOfFormula;
-        drives_[i].role = drives[i].role;
-        drives_[i].side = drives[i].side;
+        Task& task = drives_[i];
+        const bool isKnown = goesOn(task, drives[i]);
+        areSame &= isKnown && isAsStrong(task, drives[i]);
+        if (isKnown) {
+            task = drives[i];
+        } else {
+            drives_[i] = drives[i];
+        }
     }
-    return false;
+    return !areSame;
+}
+
+void FollowedDrives::Forget() {
+    for (Drive& drive : drives_)
+        drive.manner = Drive::eIdle;
 }
 
 /// What a force of one along a drive does, in coordinates in which the mass matrix is one.
@@ -87,10 +104,10 @@ void FollowedDrives::SolveBlows(std::span<const double> tolerances, State& state
     bool isHit = false;
     std::vector<Drive*> met;
     for (Drive& drive : drives_) {
-        drive.slow = pull * tolerances[drive.terms.front().position];
+        drive.tolerance = tolerances[drive.terms.front().position];
         if (!drive.IsStop() || drive.IsSoft() || !IsAtStop(drive, state)) continue;
         met.push_back(&drive);
-        const double approach = drive.GetSide() * drive.GetRate(state.velocities);
+        const double approach = drive.GetSide() * GetSpeed(drive, state);
         if (!(approach > 0.0)) continue;
         isHit = true;
         drive.joint->NoteStop(drive.GetSide() > 0.0 ? 1 : -1);
@@ -110,7 +127,7 @@ void FollowedDrives::SolveBlows(std::span<const double> tolerances, State& state
         impulses_.Begin((state.velocities.size() + 3) / 4);
         for (std::size_t i = 0; i < met.size(); ++i) {
             const Drive& drive = *met[i];
-            const double speed = drive.GetRate(state.velocities),
+            const double speed = GetSpeed(drive, state),
                          rebound = drive.restitution * std::max(drive.GetSide() * speed, 0.0);
             AddRow(drive, speed + (staysNear(drive, rebound) ? 0.0 : drive.GetSide() * rebound));
             if (stays[i]) impulses_.GetDrives().back().LetPush(Impulses::Row::Role::eDrives, 0);
@@ -121,7 +138,7 @@ void FollowedDrives::SolveBlows(std::span<const double> tolerances, State& state
         isSettled = true;
         for (std::size_t i = 0; i < met.size(); ++i) {
             Drive& drive = *met[i];
-            drive.rebound = -drive.GetSide() * (drive.GetRate(state.velocities) + drive.GetRate(change_));
+            drive.rebound = -drive.GetSide() * (GetSpeed(drive, state) + drive.GetRate(change_));
             if (stays[i] || !(drive.rebound > exact) || !staysNear(drive, drive.rebound)) continue;
             stays[i] = true;
             isSettled = false;
@@ -131,9 +148,17 @@ void FollowedDrives::SolveBlows(std::span<const double> tolerances, State& state
         drive->rebound = std::max(drive->rebound, 0.0);
         drive->hitTime = state.time;
     }
+    AddBlow(state);
+}
+
+/// What is thrown off a stop, or gets another speed than that of its motor, is held no longer.
+void FollowedDrives::AddBlow(State& state) {
     state.AddVelocities(1.0, change_);
-    for (Drive& drive : drives_)
-        drive.hasArrived &= std::abs(drive.GetRate(change_)) <= exact;
+    for (Drive& drive : drives_) {
+        if (std::abs(drive.GetRate(change_)) <= exact) continue;
+        drive.hasArrived = false;
+        drive.manner = Drive::eIdle;
+    }
 }
 
 /// To follow that would take many short steps. What holds meanwhile, or rests, has its share in the blow. One that is
@@ -141,7 +166,7 @@ void FollowedDrives::SolveBlows(std::span<const double> tolerances, State& state
 void FollowedDrives::GetToSpeed(double shortTime, std::span<const double> tolerances, State& state) {
     bool isAnyOff = false;
     for (const Drive& drive : drives_) {
-        const double target = drive.GetTargetSpeed(state), missing = std::abs(drive.GetRate(state.velocities) - target);
+        const double target = drive.GetTargetSpeed(state), missing = std::abs(GetSpeed(drive, state) - target);
         if (!drive.IsMotor() || missing <= exact * (1.0 + std::abs(target))) continue;
         isAnyOff = true;
         shortTime = std::min(shortTime, 2.0 * tolerances[drive.terms.front().position] / missing);
@@ -150,7 +175,7 @@ void FollowedDrives::GetToSpeed(double shortTime, std::span<const double> tolera
     impulses_.Begin((state.velocities.size() + 3) / 4);
     std::vector<Drive*> taking;
     for (Drive& drive : drives_) {
-        const double speed = drive.GetRate(state.velocities), target = drive.GetTargetSpeed(state);
+        const double speed = GetSpeed(drive, state), target = drive.GetTargetSpeed(state);
         const bool rests = drive.IsStop() ? IsAtStop(drive, state) : IsNear(speed, target);
         if (drive.IsSpring() || drive.IsSoft() || (!drive.IsMotor() && !rests)) continue;
         AddRow(drive, drive.IsStop() ? speed : speed - target);
@@ -158,14 +183,14 @@ void FollowedDrives::GetToSpeed(double shortTime, std::span<const double> tolera
         impulses_.GetDrives().back().upper *= shortTime;
         taking.push_back(&drive);
     }
-    impulses_.Solve();
+    if (impulses_.Solve() != BoundedImpulses::eSettled) return;
     const auto& found = impulses_.GetDrives();
     for (std::size_t i = 0; i < taking.size(); ++i) {
         if (taking[i]->IsMotor() && !(found[i].lower < found[i].impulse && found[i].impulse < found[i].upper)) return;
     }
     change_.assign(impulses_.GetChanges(), impulses_.GetChanges() + state.velocities.size());
     dynamics_.GetTree().FindRates(change_.data());
-    state.AddVelocities(1.0, change_);
+    AddBlow(state);
     for (std::size_t i = 0; i < taking.size(); ++i) {
         taking[i]->hasArrived = taking[i]->IsMotor();
         taking[i]->impulse += found[i].impulse;
@@ -183,20 +208,21 @@ void FollowedDrives::NoteSpeeds() {
 
 /// Where it is, and as it moves; what may hold is still to be asked whether it has to.
 FollowedDrives::Drive::Manner FollowedDrives::FindManner(const Drive& drive, const State& state) const {
-    const double speed = drive.GetRate(state.velocities), approach = drive.GetSide() * speed;
+    const double speed = GetSpeed(drive, state), approach = drive.GetSide() * speed;
     if (drive.IsSpring()) return Drive::eYields;
     if (!drive.IsStop())
         return drive.hasArrived || IsNear(speed, drive.GetTargetSpeed(state)) ? Drive::eHolds : Drive::ePushes;
     if (!IsAtStop(drive, state)) return Drive::eIdle;
     if (drive.IsSoft()) return drive.GetDepth(state) > 0.0 || approach > 0.0 ? Drive::eYields : Drive::eIdle;
-    return approach > -std::max(exact, drive.slow) ? Drive::eHolds : Drive::eIdle;
+    return approach > -std::max(exact, pull * drive.tolerance) ? Drive::eHolds : Drive::eIdle;
 }
 
 void FollowedDrives::Choose(Values accelerations, const State& state) {
     for (Drive& drive : drives_) {
+        drive.hasHeld = drive.manner == Drive::eHolds;
         drive.manner = FindManner(drive, state);
         drive.hasArrived = false;
-        drive.force = 0.0;
+        drive.force = drive.share = 0.0;
         if (drive.manner == Drive::ePushes)
             drive.force = drive.GetRate(state.velocities) > drive.GetTargetSpeed(state) ? drive.lower : drive.upper;
     }
@@ -210,7 +236,7 @@ void FollowedDrives::Choose(Values accelerations, const State& state) {
     impulses_.Solve();
     auto found = impulses_.GetDrives().begin();
     for (Drive& drive : drives_) {
-        if (drive.manner == Drive::eHolds) drive.force = (found++)->impulse;
+        if (drive.manner == Drive::eHolds) drive.force = drive.share = (found++)->impulse;
     }
     LetGo();
 }
@@ -259,7 +285,7 @@ void FollowedDrives::TakeDown(double duration) {
 
 /// A condition has to begin above 0, or nobody sees it fall. What a blow throws off a stop, or what moves towards one,
 /// sees to that by itself, unless it leaves so slowly that it is back before anybody looks. What lifts off by itself
-/// has no speed yet.
+/// has no speed yet, but for errors, and may come back by these.
 void FollowedDrives::Begin(const State& state) {
     constexpr double little = 1e-6;  // of the usual room: as much as rounding, or small bounces would never end
     for (Drive& drive : drives_) {
@@ -270,7 +296,9 @@ void FollowedDrives::Begin(const State& state) {
         const bool isThrownOff = drive.hitTime == state.time && drive.GetSide() * speed <= -exact;
         const bool isFree = drive.IsStop() && (isThrownOff || !IsAtStop(drive, state));
         const double room = exact * (1.0 + std::abs(drive.target));
-        drive.head = isFree ? std::max(past + little * room, 0.0) : std::max(past, 0.0) + room;
+        drive.head =
+            isFree ? std::max(past + little * room, 0.0)
+                   : std::max(past, 0.0) + std::max(room, drive.IsStop() && drive.hasHeld ? drive.tolerance : 0.0);
         drive.startForce = drive.force;
     }
 }
@@ -291,13 +319,13 @@ void FollowedDrives::Push(const State& state, Values& accelerations) {
     change_.assign(accelerations.size(), 0.0);
     bool isPushed = false;
     for (Drive& drive : drives_) {
-        if (drive.manner != Drive::ePushes && drive.manner != Drive::eYields) continue;
+        if (drive.manner == Drive::eIdle || (drive.manner == Drive::eHolds && drive.share == 0.0)) continue;
         if (drive.manner == Drive::eYields) {
             const double load = -drive.stiffness * (drive.GetPlace(state) - drive.target) -
                                 drive.damping * drive.GetRate(state.velocities);
             drive.force = std::clamp(load, drive.lower, drive.upper);
         }
-        drive.Push(drive.force, change_);
+        drive.Push(drive.manner == Drive::eHolds ? drive.share : drive.force, change_);
         isPushed = true;
     }
     if (isPushed) AddResponse(change_, accelerations);
@@ -323,8 +351,8 @@ void FollowedDrives::Act(const State& state, Values& accelerations) {
     auto force = forces_.begin();
     for (Drive& drive : drives_) {
         if (drive.manner != Drive::eHolds) continue;
-        drive.force = *force++;
-        drive.Push(drive.force, change_);
+        drive.Push(*force, change_);
+        drive.force = drive.share + *force++;
     }
     AddResponse(change_, accelerations);
 }
@@ -369,8 +397,6 @@ bool FollowedDrives::TakeNote(const std::vector<int>& fallen) {
         drive.hasArrived = drive.manner == Drive::ePushes && fallen[2 * i] != 0;
         isAnyAtSpeed |= drive.hasArrived && drive.IsMotor();
     }
-    for (Drive& drive : drives_)
-        drive.hasArrived |= hasChanged && drive.manner == Drive::eHolds;
     if (isAnyAtSpeed) NoteSpeeds();
     return hasChanged;
 }

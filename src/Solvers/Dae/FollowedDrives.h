@@ -21,7 +21,8 @@ public:
     using Values = std::vector<double>;
     using State = VEQDynRRDataForIntegrator;
 
-    struct Drive {
+    /// What a drive is there for in the host's step.
+    struct Task {
         VEQDynJoint* joint;
         int row;                // of the joint
         VEQDynRowOwner* owner;  // see `VEQDynConstraintRow`
@@ -42,28 +43,7 @@ public:
         double restitution;         // of a stop
         double stiffness, damping;  // of a stop that gives way; 0: hard
         double lower, upper;        // force
-        /// What leaves a stop no faster than that, but is pressed against it, stays there, and gets no farther than
-        /// errors that nobody sees. A light link between two stops would be thrown to and fro without end.
-        double slow = 0.0;
 
-        enum Manner { eIdle, eHolds, ePushes, eYields };
-        Manner manner = eIdle;
-        double force = 0.0;  // or torque
-        /// What it has given in the step, as force times time: so far, and until a motor last got to its speed. To do
-        /// so takes all its strength for a moment, and all that others need to hold against it.
-        double impulse = 0.0, impulseToSpeed = 0.0, timeToSpeed = 0.0;
-        double startForce = 0.0, endForce = 0.0;  // of the time that is to be added next
-        bool hasArrived = false;                  // at its speed, by the last event
-        double head = 0.0;  // how far it was past its target when it began to do what it does, and a little more
-        // The last time that a blow has met the mechanism at the stop, how fast it then left it, and the acceleration
-        // that has brought it back
-        double hitTime = -1e300, rebound = 0.0, pressure = 0.0;
-
-        /// What it tells at the end of a step: a motor the mean of what it has given, all others what acts there.
-        double GetForce(double step) const { return IsMotor() ? impulse / step : GetEndForce(step); }
-        /// By which the bodies speed up there. What it took to get motors to their speeds has acted throughout, or they
-        /// would seem to go steadily whenever their targets change from step to step.
-        double GetEndForce(double step) const { return (impulseToSpeed + force * (step - timeToSpeed)) / step; }
         /// On which side the range of a stop ends.
         double GetSide() const { return -side; }
         bool IsMotor() const { return role == VEQDynConstraintRow::Role::eDrives; }
@@ -79,11 +59,43 @@ public:
         /// Adds a load of this size along it.
         void Push(double load, Values& forces) const;
     };
+    /// With what it does, and remembers.
+    struct Drive : Task {
+        /// Of its coordinate: errors that nobody sees. What leaves a stop so slowly that it gets no farther than that,
+        /// but is pressed against it, stays there: a light link between two stops would be thrown to and fro without
+        /// end.
+        double tolerance = 0.0;
+
+        enum Manner { eIdle, eHolds, ePushes, eYields };
+        Manner manner = eIdle;
+        bool hasHeld = false;  // until it began to do what it does
+        double force = 0.0;    // or torque
+        /// Of that, what it has taken on when it began to hold. Several that hold the same motion could bear it in
+        /// other ways, which may be too much for one of them.
+        double share = 0.0;
+        /// What it has given in the step, as force times time: so far, and until a motor last got to its speed. To do
+        /// so takes all its strength for a moment, and all that others need to hold against it.
+        double impulse = 0.0, impulseToSpeed = 0.0, timeToSpeed = 0.0;
+        double startForce = 0.0, endForce = 0.0;  // of the time that is to be added next
+        bool hasArrived = false;                  // at its speed, by the last event
+        double head = 0.0;  // how far it was past its target when it began to do what it does, and a little more
+        // The last time that a blow has met the mechanism at the stop, how fast it then left it, and the acceleration
+        // that has brought it back
+        double hitTime = -1e300, rebound = 0.0, pressure = 0.0;
+
+        /// What it tells at the end of a step: a motor the mean of what it has given, all others what acts there.
+        double GetForce(double step) const { return IsMotor() ? impulse / step : GetEndForce(step); }
+        /// By which the bodies speed up there. What it took to get motors to their speeds has acted throughout, or they
+        /// would seem to go steadily whenever their targets change from step to step.
+        double GetEndForce(double step) const { return (impulseToSpeed + force * (step - timeToSpeed)) / step; }
+    };
 
     FollowedDrives(TreeDynamics& dynamics, std::vector<Drive>& drives) : dynamics_(dynamics), drives_(drives) {}
 
     /// False when they are those that act already.
     bool Replace(const std::vector<Drive>& drives);
+    /// Somebody else has moved the mechanism: only places and speeds tell now who is still at his stop, or holds.
+    void Forget();
 
     // Where something begins or ends; the state is the one that the equations were asked for last.
 
@@ -121,6 +133,7 @@ public:
 
 private:
     void NoteSpeeds();
+    void AddBlow(State& state);
     Drive::Manner FindManner(const Drive& drive, const State& state) const;
     const Values& Respond(const Drive& drive);
     void AddRow(const Drive& drive, double speed);

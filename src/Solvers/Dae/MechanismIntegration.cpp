@@ -112,9 +112,10 @@ TYVDynDAEFlagEnum MechanismIntegration::Advance(double h, double timeLeft, const
     nbFailures_ = 0;
     shown_ = begin_;
     at_.layout = state.layout;
-    const bool isSame =
-        memory_.isStarted && memory_.actions == actions && state.time == memory_.left.time && state.IsAt(memory_.left);
+    const bool isWhereLeft = state.time == memory_.left.time && state.IsAt(memory_.left),
+               isSame = memory_.isStarted && memory_.actions == actions && isWhereLeft;
     const bool hasNewDrives = drives_.Replace(actions.drives);
+    if (!isWhereLeft) drives_.Forget();
     drives_.BeginStep();
     if (!isSame || hasNewDrives || HasLeftItsWay(state)) {
         memory_.actions = actions;

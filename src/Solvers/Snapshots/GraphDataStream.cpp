@@ -265,6 +265,12 @@ public:
             for (SimulationSnapshot::BodyMemory& body : m.bodyMemories)
                 Field(body.shape);
         }
+        if (bytes_.HasMore()) {
+            for (VEQDynIslandDataModel& island : m.islands) {
+                for (FollowedDrives::Drive& drive : island.exactSteps.drives)
+                    Field(drive.share);
+            }
+        }
     }
 
 private:
