@@ -194,6 +194,8 @@ private:
     struct Lock;
     std::vector<Lock> FindLocks() const;
     std::vector<double> MeasureDrifts(const std::vector<Lock>& locks);
+    std::vector<double> Hold(const std::vector<Lock>& locks, const std::vector<double>& drifts,
+                             std::vector<double> accelerations);
 
     // From the bodies to closed loops (TreeAssembly.cpp)
     bool AreBodiesMoved() const;
