@@ -9,13 +9,19 @@
 #include "Equations/FlexibleBody.h"
 #include "Equations/JointMotion.h"
 #include "Joint/VEQDynJoint.h"
+#include "Numerics/Trees/ShortLoops.h"
 #include "Solvers/JointCoordinates/FlexibleLinks.h"
 
 namespace {
 
 class TreeGrowth {
 public:
-    TreeGrowth(const std::vector<VEQDynPhysical*>& bodies, const std::vector<VEQDynJoint*>& joints) {
+    using Joints = std::unordered_set<const VEQDynJoint*>;
+
+    /// Along some of the joints first.
+    TreeGrowth(const std::vector<VEQDynPhysical*>& bodies, const std::vector<VEQDynJoint*>& joints,
+               Joints firstJoints = {})
+        : firstJoints_(std::move(firstJoints)) {
         for (VEQDynJoint* joint : joints)
             CollectRelations(*joint, relations_);
         for (const DofRelation& relation : relations_)
@@ -34,6 +40,7 @@ public:
             } else {
                 for (VEQDynPhysical* body : ends)
                     jointsOfBody_[body].push_back(joint);
+                if (ends.size() == 2) between_.push_back(joint);
             }
         }
         std::ranges::copy_if(bodies, std::back_inserter(roots), [](const auto* body) { return StandsFast(*body); });
@@ -52,17 +59,44 @@ public:
         AddRelations();
     }
 
+    /// Joints along which a tree should grow instead, if that leaves much shorter loops. What each of these holds
+    /// stands in the equations of all joints on its way.
+    Joints FindShorterLoops() const {
+        constexpr std::size_t much = 2;
+        if (tree.loops.empty()) return {};
+        Network network;
+        std::unordered_map<const VEQDynPhysical*, int> places;
+        const auto getPlace = [&](const VEQDynPhysical& body) {
+            return StandsFast(body) ? 0 : places.try_emplace(&body, static_cast<int>(places.size()) + 1).first->second;
+        };
+        std::vector<char> isBranch;
+        for (const VEQDynJoint* joint : between_) {
+            network.lines.push_back({getPlace(joint->GetBodyA()), getPlace(joint->GetBodyB())});
+            isBranch.push_back(joint->isTreeEdge);
+        }
+        network.nbPlaces = static_cast<int>(places.size()) + 1;
+        const std::vector<char> isShortBranch = FindTreeOfShortLoops(network);
+        if (MeasureLoops(network, isBranch) < much * MeasureLoops(network, isShortBranch)) return {};
+        Joints branches;
+        for (std::size_t i = 0; i < between_.size(); ++i) {
+            if (isShortBranch[i]) branches.insert(between_[i]);
+        }
+        return branches;
+    }
+
     TreeParts tree;
 
 private:
     struct Candidate {
         int priority;
-        int nbDof;  // from the ground to the far end
+        bool isLater;  // than others of that priority
+        int nbDof;     // from the ground to the far end
         int number;
         VEQDynJoint* joint;
 
         bool operator<(const Candidate& other) const {  // the smallest comes first
-            return std::tie(other.priority, other.nbDof, other.number) < std::tie(priority, nbDof, number);
+            return std::tie(other.priority, other.isLater, other.nbDof, other.number) <
+                   std::tie(priority, isLater, nbDof, number);
         }
     };
     /// From one body to the next.
@@ -80,8 +114,10 @@ private:
     }
 
     void PushJoints(VEQDynPhysical& body, int nbDof) {
-        for (VEQDynJoint* joint : jointsOfBody_[&body])
-            candidates_.push({joint->GetPriority(), nbDof + joint->GetNbDof(true), nbCandidates_++, joint});
+        for (VEQDynJoint* joint : jointsOfBody_[&body]) {
+            candidates_.push({joint->GetPriority(), !firstJoints_.contains(joint), nbDof + joint->GetNbDof(true),
+                              nbCandidates_++, joint});
+        }
     }
 
     int AddLink(const TreeParts::Link& link) {
@@ -219,6 +255,8 @@ private:
             link.share = FlexibleBody::IsFlexible(*link.body) ? (link.isPart ? 0.0 : 1.0) : 1.0 / nbParts[link.body];
     }
 
+    const Joints firstJoints_;
+    std::vector<const VEQDynJoint*> between_;  // two bodies
     std::unordered_map<VEQDynPhysical*, std::vector<VEQDynJoint*>> jointsOfBody_;
     std::unordered_map<VEQDynPhysical*, int> linkOf_;
     std::unordered_set<const VEQDynJoint*> used_;
@@ -249,7 +287,9 @@ DofRelation HoldToWhatStands(const DofRelation& relation) {
 }  // namespace
 
 TreeParts BuildIslandTree(const std::vector<VEQDynPhysical*>& bodies, const std::vector<VEQDynJoint*>& joints) {
-    return std::move(TreeGrowth(bodies, joints).tree);
+    TreeGrowth growth(bodies, joints);
+    TreeGrowth::Joints branches = growth.FindShorterLoops();
+    return std::move(branches.empty() ? growth.tree : TreeGrowth(bodies, joints, std::move(branches)).tree);
 }
 
 bool StandsFast(const VEQDynPhysical& body) {
