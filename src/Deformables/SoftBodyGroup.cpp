@@ -228,6 +228,7 @@ void SoftBodyGroup::NumberWholes() {
     struct Carrier {
         int whole = -1;
         VEQTYV3Vector way, turn;  // in world axes
+        VEQDynTwist pull = {};    // as the body sees it that pushes the carrier for all
     };
     std::unordered_map<const VEQDynPhysical*, Carrier> shared;
     for (const Member& member : members_) {
@@ -238,18 +239,21 @@ void SoftBodyGroup::NumberWholes() {
         }
     }
     for (Member& member : members_) {
+        const VEQTYV3x3Matrix& axes = member.view.placement.GetMatrix();
         member.wholeOfCarrier.clear();
         for (SoftBodyCarrier& carrier : member.body->supports_.GetCarriers()) {
             int whole = nbWholes_;
-            if (!DeformableView::IsHeldByOthers(*carrier.body)) {
-                Carrier& known = shared[carrier.body];
-                carrier.isFollowing = known.whole >= 0;
-                if (!carrier.isFollowing) known.whole = whole;
-                whole = known.whole;
-                // It may have yielded to others before this one has touched it.
-                carrier.way = member.view.TurnFromWorld(known.way);
-                carrier.turn = member.view.TurnFromWorld(known.turn);
+            Carrier& known = shared[carrier.body];
+            carrier.isFollowing = known.whole >= 0;
+            if (!carrier.isFollowing) {
+                known.whole = whole;
+                known.pull = {axes * carrier.pull.linear, axes * carrier.pull.angular};
             }
+            whole = known.whole;
+            // It may have yielded to others before this one has touched it.
+            carrier.way = member.view.TurnFromWorld(known.way);
+            carrier.turn = member.view.TurnFromWorld(known.turn);
+            carrier.pull = {member.view.TurnFromWorld(known.pull.linear), member.view.TurnFromWorld(known.pull.angular)};
             member.wholeOfCarrier.push_back(whole);
             if (whole == nbWholes_) ++nbWholes_;
         }

@@ -321,6 +321,7 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBody
             if (!carrier.isFollowing) view.LetYield(*carrier.body, {carrier.way, carrier.turn}, h);
             continue;
         }
+        if (carrier.isFollowing) continue;
         const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear, arm = carrier.centre - origin;
         outlooks_.push_back({carrier.body,
                              h,

@@ -23,7 +23,7 @@ struct SoftBodyCarrier {
     // By which it has yielded in the step under way, besides. A heavy one yields so little that it is kept apart.
     VEQTYV3Vector way = {}, turn = {};
     bool isShared = false;     // other soft bodies touch it, too,
-    bool isFollowing = false;  // and one of them moves it
+    bool isFollowing = false;  // and one of them moves it, or pushes it for all
     bool isHeldOnTo = false;   // the soft body is fixed to it
     /// By its drift, as it turns freely: levers have to be right, or thin ones would be spun about their own axis.
     /// Contacts take no lever along.
