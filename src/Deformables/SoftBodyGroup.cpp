@@ -125,8 +125,9 @@ void SoftBodyGroup::FindPositions() {
     for (Member& member : members_)
         member.body->FindSupports(member.view, h_);
     touches_.Find();
-    for (Member& member : members_)
-        member.body->GoOnWithoutGravity(member.view, h_);
+    for (std::size_t i = 0; i < members_.size(); ++i) {
+        if (IsCarried(static_cast<int>(i))) members_[i].body->GoOnWithoutGravity(members_[i].view, h_);
+    }
     Prepare();
     Iterate();
     // Inner forces may take vertices to others that they would not have met without.
@@ -139,6 +140,18 @@ void SoftBodyGroup::FindPositions() {
         Prepare();
         Iterate();
     }
+}
+
+/// Whether anything has borne a member in the last step, too. Who falls freely already is where he gets.
+bool SoftBodyGroup::IsCarried(int member) {
+    const VEQDynSoftBody& body = *members_[member].body;
+    const auto bears = [](const auto& contact) { return contact.load != VEQTYV3Vector(); };
+    return body.cylinders_.GetNb() > 0 ||
+           std::ranges::any_of(body.supports_.GetAll(),
+                               [&](const auto& support) { return !support.isContact || bears(support); }) ||
+           std::ranges::any_of(touches_.GetAll(), [&](const Touch& touch) {
+               return (touch.one == member || touch.other == member) && bears(touch);
+           });
 }
 
 void SoftBodyGroup::Prepare() {

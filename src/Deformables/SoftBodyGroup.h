@@ -35,6 +35,7 @@ private:
     static std::vector<SoftBodyGroup> MakeGroups(const std::vector<VEQDynSoftBody*>& bodies,
                                                  const std::vector<Pair>& pairs, double h);
     void FindPositions();
+    bool IsCarried(int member);
     void Prepare();
     void PassOnLoads();
     void EaseLoads();

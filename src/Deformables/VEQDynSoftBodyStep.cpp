@@ -632,7 +632,10 @@ void VEQDynSoftBody::FindContactsBetween(const DeformableView& view, double h, s
             formers.erase(nearest);
         }
         const DeformableView::Touch touch{normal, depth};
-        supports_.Add(*FindContact(view, h, spot, o, carrier, x, former, &touch), carrier);
+        const auto support = FindContact(view, h, spot, o, carrier, x, former, &touch);
+        // What has been within before the step has not come in here: the vertices around lead it out.
+        if (support->keptDepth > GetContactSlack()) continue;
+        supports_.Add(*support, carrier);
         touched_.emplace_back(between, o);
     }
 }

@@ -142,6 +142,22 @@ TEST(SoftBody, FliesLikeAStone) {
     }
 }
 
+/// Near as they are, neither holds the other one up.
+TEST(SoftBody, FallsAsFastAsABoxJustAboveIt) {
+    Scene scene({.step = 0.02});
+    Sheets sheet;
+    sheet.Add(6, 0.2, 0.0);
+    TYVDynSoftBody* body = sheet.Make(scene);
+    body->AddEdgeConstraints(1e4);
+    body->SetSelfCollisionThickness(0.002);
+    TYVDynRigidBody* box = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.103});
+    body->AddCollidable(box, 1);
+    scene.Run(0.5);
+    double x, y, z;
+    body->ComputeCenterOfMass(&x, &y, &z);
+    EXPECT_NEAR(scene.Position(box).z - z, 0.103, 1e-9);
+}
+
 TEST(SoftBody, LandsSoftlyAndKeepsItsShape) {
     for (const double metre : {1.0, 1000.0}) {
         Scene scene({.step = 5e-3, .metre = metre});
@@ -1787,6 +1803,28 @@ TEST(SoftBody, CarriesABallBetweenItsVertices) {
         EXPECT_NEAR(scene.Position(ball).x, -0.27 + 0.5 * speed, 0.05);
         scene.Run(2.0);
         EXPECT_GT(scene.Position(caught).z, 2.9);
+    }
+}
+
+/// Its legs have come through between vertices before it has to do with the sheet.
+TEST(SoftBody, IsNotThrownByATableThatStandsInIt) {
+    for (const int n : {2, 3, 5}) {
+        for (const double step : {0.002, 0.02}) {
+            SCOPED_TRACE(testing::Message() << n << " cells, step " << step);
+            Scene scene({.step = step});
+            Sheets sheet;
+            sheet.Add(n, 1.0 / n, 0.5);
+            TYVDynSoftBody* held = sheet.Make(scene);
+            held->AddEdgeConstraints(5e3);
+            held->FixBorderVertices(1e6);
+            held->SetSelfCollisionThickness(0.005);
+            TYVDynRigidBody* table = scene.Table(0.2, 1.0, {0.13, 0.07, 0.5});
+            held->AddCollidable(table, 1);
+            for (int i = 0; i * step < 0.5; ++i) {
+                scene.solver->Simulate();
+                ASSERT_LT(scene.Position(table).z, 0.501);
+            }
+        }
     }
 }
 
