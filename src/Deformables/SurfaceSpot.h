@@ -24,7 +24,7 @@ public:
     const Corner* begin() const { return corners_.data(); }
     const Corner* end() const { return corners_.data() + nbCorners_; }
     bool IsVertex() const { return nbCorners_ == 1; }
-    /// The only one of a vertex. All belong to one piece.
+    /// The vertex itself where the spot is one. Otherwise one of its corners, which all belong to the same piece.
     int GetFirstVertex() const { return corners_[0].vertex; }
     /// What is there of something that each vertex has, such as its position.
     auto Find(const auto& ofVertices) const {
