@@ -3,29 +3,28 @@
 #include "Collision/VEQDynCDContact.h"
 #include "Shapes/VEQDynShape.h"
 
-/// How the surface of a convex shape has moved a little from one placement to another. One that is round about its axis
-/// looks the same however it has turned about that.
+/// How a body has moved a little from one placement to another, and how its surface bends.
 class SurfaceWay {
 public:
-    /// Not of all round shapes.
+    /// Not those of all round shapes, nor of meshes with seams.
     static bool Knows(const VEQDynShape& shape);
     SurfaceWay(const VEQDynShape& shape, const VEQTYVTransformation& from, const VEQTYVTransformation& to);
 
-    /// Of the surface at a point, where it looks outward so. That of a ball goes with its centre.
-    VEQTYV3Vector Get(const VEQTYV3Vector& point, const VEQTYV3Vector& outward) const {
-        return way_ + Cross(turn_, point - radius_ * outward - from_);
-    }
-    /// Whether it bends there, from 0 to 1.
-    double MeasureRoundness(const VEQTYV3Vector& outward) const {
-        return radius_ > 0.0 ? 1.0 : Cross(axis_, outward).SquareNorm();
-    }
+    /// Of the point of the body that was there.
+    VEQTYV3Vector Get(const VEQTYV3Point& point) const { return way_ + Cross(turn_, point - from_); }
+    const VEQTYV3Vector& GetTurn() const { return turn_; }
+    /// How the outward normal turns as one goes along the surface, from where it looks so. Edges of boxes and meshes
+    /// count as flat.
+    VEQTYV3x3Matrix MeasureCurvature(const VEQTYV3Vector& outward) const;
 
 private:
-    VEQTYV3Vector from_, way_, turn_;
-    VEQTYV3Vector axis_;   // 0: none
-    double radius_ = 0.0;  // of a capsule
+    VEQTYV3Point from_;
+    VEQTYV3Vector way_, turn_;
+    VEQTYV3Vector axis_;
+    double radius_ = 0.0;  // about the axis; 0: all is flat
+    bool hasRims_ = false;
 };
 
-/// Lets a contact go on with two surfaces that may roll on each other. It stays below the middle of a round one: left
-/// behind, it would push that on.
+/// Lets a contact go on with two surfaces that may roll on each other, to where their normals are opposite now. Left
+/// behind, it would push on who rolls; carried too far, it would hold him back.
 void RollOn(const SurfaceWay& wayOfA, const SurfaceWay& wayOfB, VEQDynCDContact& contact);

@@ -629,7 +629,6 @@ TEST(Stack, LeaningPilesOfCoinsStandInLongSteps) {
     }
 }
 
-/// Thin ones tumble by many radians in a step where others throw them back.
 /// Each lies a little aside. They sink in together at first, which is no stir, and a host's own limit for the rounds of
 /// the solver takes none away. Coins bear what is as deep in them as others are after a blow.
 TEST(Stack, HighPilesOfPlatesChipsAndCoinsStand) {
@@ -660,6 +659,7 @@ TEST(Stack, HighPilesOfPlatesChipsAndCoinsStand) {
     }
 }
 
+/// Thin ones tumble by many radians in a step where others throw them back.
 TEST(Stack, CoinsGetNoFasterInAHeap) {
     for (const double step : {0.02, 0.025}) {
         Scene scene({.friction = 0.4, .restitution = 0.3, .step = step});

@@ -128,9 +128,12 @@ bool StepContacts::HaveStayedOutside(const VEQDynPhysical& a, const VEQDynCollid
     if (!a.GetShape()->IsConvex() || !(touching ? IsSolid(*b.GetShape()) : b.GetShape()->IsConvex())) return false;
     const double shallow = GetShallowInHeap(a, b);
     if (!touching) return AreClearlyApart(a, placementOfA, b, placementOfB, shallow);
-    // What carries others may be as deep as contacts let it: that is much of a coin.
-    const double pressed =
-        touching->hasPushed ? VEQDynCollision::MeasureDeepest(a, b, detector_.GetSimulation().GetStep()) : 0.0;
+    // What carries others may be as deep as contacts let it, which is much of a coin. One that spins alone would only
+    // gain height by that.
+    const bool isInPile = GetHeap(a.detectorIndex).nbBodies > (IsMoved(b) ? 2 : 1);
+    const double pressed = touching->hasPushed && isInPile
+                               ? VEQDynCollision::MeasureDeepest(a, b, detector_.GetSimulation().GetStep())
+                               : 0.0;
     const double deepest =
         std::max({shallow, shallowOnSide * GetHalfSide(a), slightlyDeeper * touching->depth, pressed});
     const auto isShallowAlong = [&](const VEQTYV3Vector& normal) {
