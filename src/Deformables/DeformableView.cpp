@@ -224,46 +224,52 @@ void DeformableView::LetYield(VEQDynPhysical& other, const VEQDynTwist& displace
 }
 
 DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push) const {
-    std::vector<const VEQDynPhysical*> bodies{&other};
-    double weight = 1.0;  // of what can't be moved
+    struct Body {
+        const VEQDynPhysical* physical;
+        std::size_t neighbour;  // of the first one, by which that pushes it
+        double mass;            // with all that it pushes ahead; of a neighbour only
+        int nbContacts;
+    };
+    std::vector<Body> bodies{{&other, 0, 0.0, 0}};
+    Bulk bulk;
+    bulk.mass = GetMass(other.GetState());
+    bulk.centre = FromWorld(other.GetState().comPosition);
+    bulk.inertia = GetInertia(other.GetState());
+    std::vector<std::size_t> neighbours;  // by burden
     VEQTYV3Vector direction = placement.GetMatrix() * push;
     const bool mayTouch = other.GetMotionNotes().nbContacts > 0 || !other.constraints.empty();
     const bool isPushed = mayTouch && other.GetSolver() && direction.Normalize() > 0.0;
     for (std::size_t i = 0; isPushed && i < bodies.size(); ++i) {
         for (const auto& contact : static_cast<const MotionOwner*>(other.GetSolver())->GetContacts()) {
-            const bool isA = contact->GetCollidableA() == bodies[i], isB = contact->GetCollidableB() == bodies[i];
+            const VEQDynPhysical* body = bodies[i].physical;
+            const bool isA = contact->GetCollidableA() == body, isB = contact->GetCollidableB() == body;
             constexpr double ahead = 0.5;  // cosine of the angle to the push
-            if ((!isA && !isB) || Dot(contact->GetContactInfo().normal, direction) * (isA ? -1.0 : 1.0) < ahead)
-                continue;
+            const VEQTYV3Vector& normal = contact->GetContactInfo().normal;
+            if ((!isA && !isB) || Dot(normal, direction) * (isA ? -1.0 : 1.0) < ahead) continue;
             const VEQDynCollidable& next = isA ? *contact->GetCollidableB() : *contact->GetCollidableA();
-            if (VEQDynCollidable::FilterPair(*bodies[i], next) == CollisionNoReaction) continue;
+            if (VEQDynCollidable::FilterPair(*body, next) == CollisionNoReaction) continue;
             if (!IsPushable(next.AsPhysical())) {
-                weight = 1e6;
-            } else if (std::ranges::find(bodies, next.AsPhysical()) == bodies.end()) {
-                bodies.push_back(next.AsPhysical());
+                bulk.weight = 1e6;
+                continue;
             }
+            const std::size_t number = std::ranges::find(bodies, next.AsPhysical(), &Body::physical) - bodies.begin();
+            if (number == bodies.size()) {
+                // Contacts hand on a push only in part within a step.
+                constexpr double share = 0.5;
+                bodies.push_back({next.AsPhysical(), i == 0 ? number : bodies[i].neighbour, 0.0, 0});
+                bodies[bodies[number].neighbour].mass += share * GetMass(next.AsPhysical()->GetState());
+            }
+            if (i > 0) continue;
+            ++bodies[number].nbContacts;
+            neighbours.push_back(number);
+            bulk.burdens.push_back({FromWorld(contact->GetMeetingPoint()), TurnFromWorld(normal), 0.0});
         }
     }
-    // Contacts hand on a push only in part within a step. Who takes a body for heavier than it is overturns it.
-    const auto getShare = [&](const VEQDynPhysical* body) { return body == &other ? 1.0 : 0.5; };
-    Bulk bulk;
-    for (const VEQDynPhysical* body : bodies) {
-        const double mass = getShare(body) * GetMass(body->GetState());
-        bulk.mass += mass;
-        bulk.centre += mass * FromWorld(body->GetState().comPosition);
-    }
-    bulk.centre /= bulk.mass;
-    for (const VEQDynPhysical* body : bodies) {
-        const VEQTYV3x3Matrix arm =
-            VEQTYV3x3Matrix::CrossProduct(FromWorld(body->GetState().comPosition) - bulk.centre);
-        VEQTYV3x3Matrix inertia = arm.Transpose() * arm;
-        inertia *= GetMass(body->GetState());
-        inertia += GetInertia(body->GetState());
-        inertia *= getShare(body);
-        bulk.inertia += inertia;
-    }
     bulk.load = bulk.mass;
-    bulk.mass *= weight;
-    bulk.inertia *= weight;
+    for (std::size_t i = 0; i < bulk.burdens.size(); ++i) {
+        const Body& neighbour = bodies[neighbours[i]];
+        bulk.burdens[i].mass = neighbour.mass / neighbour.nbContacts;
+        bulk.load += bulk.burdens[i].mass;
+    }
     return bulk;
 }

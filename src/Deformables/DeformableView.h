@@ -75,14 +75,20 @@ struct DeformableView {
     /// Lets the body give way in the step that it has just made.
     void LetYield(VEQDynPhysical& other, const VEQDynTwist& displacement, double step) const;
 
-    /// Bodies that move as one.
+    /// What a push has to move: the body, and what that pushes ahead.
     struct Bulk {
+        /// Where the body touches others. It has to move them along there, and slips or turns without them.
+        struct Burden {
+            VEQTYV3Vector place, normal;
+            double mass;
+        };
         double mass = 0.0;
-        VEQTYV3Vector centre;  // of mass
+        VEQTYV3Vector centre;  // of mass of the body
         VEQTYV3x3Matrix inertia{0.0};
-        double load = 0.0;  // mass, even where something keeps it from being moved
+        std::vector<Burden> burdens;
+        double load = 0.0;    // mass with all burdens
+        double weight = 1.0;  // of what cannot be moved
     };
-    /// What a push has to move: the body and all that it pushes ahead.
     Bulk FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push) const;
 
     VEQTYVTransformation placement;

@@ -156,13 +156,18 @@ void SoftBodySupports::WeighCarriers(const DeformableView& view, double mass, do
             ++nbSupports;
         }
         const DeformableView::Bulk bulk = view.FindBulk(*carrier.body, push);
-        carrier.mass = bulk.mass;
+        carrier.mass = bulk.weight * bulk.load;
+        carrier.centre = bulk.centre + carrier.Drift(bulk.centre);
         carrier.inertia.setZero();
         carrier.inertia.topLeftCorner<3, 3>().diagonal().setConstant(bulk.mass);
         carrier.inertia.bottomRightCorner<3, 3>() = Export(bulk.inertia);
-        carrier.centre = bulk.centre + carrier.Drift(bulk.centre);
+        for (const auto& [place, normal, burden] : bulk.burdens) {
+            const Eigen::Matrix<double, 1, 6> way = Export(normal).transpose() * MakeLever(place - bulk.centre);
+            carrier.inertia += burden * way.transpose() * way;
+        }
+        carrier.inertia *= bulk.weight;
         carrier.load = bulk.load / nbSupports;
-        if (!DeformableView::IsHeldByOthers(*carrier.body)) mass += bulk.mass;  // it hangs on the others, too
+        if (!DeformableView::IsHeldByOthers(*carrier.body)) mass += carrier.mass;  // it hangs on the others, too
     }
     for (SoftBodyCarrier& carrier : carriers_) {
         if (carrier.isHeldOnTo) carrier.inertia = FindHeldInertia(carrier, view, mass);

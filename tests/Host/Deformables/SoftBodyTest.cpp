@@ -1773,6 +1773,33 @@ TEST(SoftBody, StopsABoxThatSlidesOverItByFriction) {
     }
 }
 
+/// What lies on a light body pushes it into the cushion, and neither holds it there nor keeps it from turning.
+TEST(SoftBody, DoesNotThrowALightBallThatAHeavyBoxPressesIntoIt) {
+    for (const double step : {0.002, 0.005}) {
+        for (const double aside : {0.0, 0.04}) {
+            SCOPED_TRACE(testing::Message() << "step " << step << ", " << aside << " m aside");
+            Scene scene({.step = step});
+            SoftCube cushion(scene, 4, 0.8, {0, 0, 0.4}, 40.0);
+            cushion.MakeElastic(1e5);
+            cushion.body->SetSelfCollisionThickness(0.005);
+            cushion.body->AddCollidable(scene.Floor(), 1);
+            TYVDynRigidBody *ball = scene.Ball(0.05, 0.1, {0, 0.02, 0.86}),
+                            *box = scene.Box({0.1, 0.1, 0.1}, 5.0, {aside, 0, 1.1});
+            for (TYVDynRigidBody* body : {ball, box})
+                cushion.body->AddCollidable(body, 1);
+            box->SetLinearVelocity(0, 0, -2);
+            double fastest = 0.0;
+            for (double t = 0.0; t < 0.5; t += step) {
+                scene.solver->Simulate();
+                Vector velocity;
+                ball->GetLinearVelocity(velocity.x, velocity.y, velocity.z);
+                fastest = std::max(fastest, velocity.Norm());
+            }
+            EXPECT_LT(fastest, 2.0 * 2.5);  // an elastic blow gives it twice the speed of the box
+        }
+    }
+}
+
 /// It rolls from cell to cell over a coarse cushion, and is caught in the middle of a mesh of a net.
 TEST(SoftBody, CarriesABallBetweenItsVertices) {
     constexpr double radius = 0.08, speed = 1.0;
