@@ -673,12 +673,15 @@ SurfaceContacts::Obstacle VEQDynSoftBody::See(const DeformableView& view, double
     return {*collidable.GetShape(), collidable.GetScaleDistance() / view.scale, before, now};
 }
 
-/// And may move.
+/// And moves along with most of its vertices: near fixed ones the others would have to go many times as far.
 bool VEQDynSoftBody::IsOfOnePiece(const SurfaceSpot& spot) const {
     const int whole = wholes_.GetWhole(spot.GetFirstVertex());
-    const auto isSame = [&](const SurfaceSpot::Corner& corner) { return wholes_.GetWhole(corner.vertex) == whole; };
-    const auto isFixed = [&](const SurfaceSpot::Corner& corner) { return IsVertexFixed(corner.vertex); };
-    return std::ranges::all_of(spot, isSame) && !std::ranges::all_of(spot, isFixed);
+    double loose = 0.0;
+    for (const auto& [vertex, share] : spot) {
+        if (wholes_.GetWhole(vertex) != whole) return false;
+        if (!IsVertexFixed(vertex)) loose += share;
+    }
+    return loose > 0.5;
 }
 
 const VEQDynSoftBody::Load* VEQDynSoftBody::FindLoad(int vertex, std::size_t obstacle) const {
