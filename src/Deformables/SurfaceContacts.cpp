@@ -47,7 +47,9 @@ std::array<double, 3> FindShares(const VEQTYV3Vector& a, const VEQTYV3Vector& b,
 }  // namespace
 
 SurfaceContacts::SurfaceContacts(const VEQDynMesh& surface)
-    : triangle_(MakeTriangle(surface.GetMemAllocator())), facet_(MakeTriangle(surface.GetMemAllocator())) {
+    : triangle_(MakeTriangle(surface.GetMemAllocator())),
+      former_(MakeTriangle(surface.GetMemAllocator())),
+      facet_(MakeTriangle(surface.GetMemAllocator())) {
     for (int t = surface.GetFirstTriangle(); t <= surface.GetLastTriangle(); ++t) {
         int v[3];
         VEQTYV3Vector corners[3];
@@ -61,11 +63,13 @@ SurfaceContacts::SurfaceContacts(const VEQDynMesh& surface)
 }
 
 const std::vector<SurfaceContacts::Contact>& SurfaceContacts::Find(const Obstacle& obstacle, const VertexVectors& start,
-                                                                   const VertexVectors& x, double radius) {
+                                                                   const VertexVectors& x, double radius,
+                                                                   std::span<const Hold> holds) {
     contacts_.clear();
     start_ = &start;
     x_ = &x;
     radius_ = radius;
+    holds_ = holds;
     vertices_.resize(x.size());
     room_ = {};
     FindOnPart(obstacle);
@@ -312,27 +316,37 @@ std::optional<VEQDynCDContact> SurfaceContacts::FindDeepest(const Vertices& vert
         contact.depth = -gap.distance;
         return contact;
     }
-    if (piece.wayOut == VEQTYV3Vector() || MeasureStart(vertices, piece) > 3.0 * reach_) return {};
+    if (piece.wayOut == VEQTYV3Vector()) return {};
     const VEQDynCDContact contact = pair_.FindContactAlong(piece.wayOut, GetTolerance());
-    // What lies deeper has not come through the surface in this step.
-    if (contact.depth > 10.0 * reach_ + 2.0 * way) return {};
+    if (!HasComeThrough(vertices, piece, contact)) return {};
     // Or it has passed beside the triangle.
     pair_.Set(piece.shape, *triangle_, VEQTYVTransformation(-contact.depth * piece.wayOut, VEQTYV3x3Matrix()));
     if (pair_.FindGap(piece.wayOut, 10.0 * GetTolerance()).distance > 10.0 * GetTolerance()) return {};
     return contact;
 }
 
-/// How far the piece has been through the plane of the triangle when the step began. It may stand beside the triangle
-/// all the time, however fast it moves along.
-double SurfaceContacts::MeasureStart(const Vertices& vertices, const Piece& piece) const {
+/// Rather than beside the triangle, however fast it moves along: it has been on the free side of that when the step
+/// began, or the surface has held it there.
+bool SurfaceContacts::HasComeThrough(const Vertices& vertices, const Piece& piece, const VEQDynCDContact& contact) {
+    constexpr double sameSide = 0.5;  // cosine
     const auto [a, b, c] = vertices;
-    const VEQTYV3Vector& from = vertices_[a].before;
-    VEQTYV3Vector up = Cross(vertices_[b].before - from, vertices_[c].before - from);
-    if (Dot(piece.wayOut, triangle_->GetNormal()) < 0.0) up = -up;
-    up.Normalize();
-    VEQDynSupportMappingData lowest;
-    piece.shape.GetSupportPoint(-up, lowest);
-    return -Dot(lowest.point - from, up);
+    former_->SetVertices(vertices_[a].before, vertices_[b].before, vertices_[c].before);
+    if (!pair_.Set(piece.shape, *former_, {})) return false;
+    const VEQTYV3Vector up =
+        Dot(piece.wayOut, triangle_->GetNormal()) < 0.0 ? -former_->GetNormal() : former_->GetNormal();
+    const ConvexPair::Gap gap = pair_.FindGap(up, HUGE_VAL);
+    const double side = Dot(gap.normal, up);  // 0 where they have been within each other
+    if (side > sameSide) return true;
+    if (gap.distance > 0.0 && side > -sameSide) return false;
+    if (pair_.FindContactAlong(up, GetTolerance()).depth < 3.0 * reach_) return true;
+    constexpr double around = 0.3;  // of an edge
+    const VEQTYV3Vector deepest = contact.point - contact.depth * contact.normal;
+    const VEQTYV3Vector place = obstacle_->placement * VEQTYV3Point(obstacle_->unit * deepest);
+    const double most = around * obstacle_->unit * GetLongestEdge(vertices);
+    const VEQTYV3Vector back = obstacle_->placement.GetMatrix() * -piece.wayOut;
+    return std::ranges::any_of(holds_, [&](const Hold& hold) {
+        return Dot(hold.normal, back) > sameSide && (hold.place - place).Norm() < most;
+    });
 }
 
 void SurfaceContacts::Add(const Vertices& vertices, const VEQDynCDContact& contact) {

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "Collision/ConvexPair.h"
@@ -35,9 +36,13 @@ public:
         VEQTYV3Vector normal;          // away from the obstacle
         double depth;                  // of a ball around the place
     };
+    /// Where the surface has been pushed back when the last step ended, and to where.
+    struct Hold {
+        VEQTYV3Vector place, normal;
+    };
     /// All that are closer than the radius. The vertices are told when the step began and now.
     const std::vector<Contact>& Find(const Obstacle& obstacle, const VertexVectors& start, const VertexVectors& x,
-                                     double radius);
+                                     double radius, std::span<const Hold> holds = {});
 
 private:
     using Vertices = std::array<int, 3>;
@@ -64,18 +69,19 @@ private:
     void LayOnFacet(const Vertices& vertices, const VEQTYV3Vector (&corners)[3]);
     void Lay(const Vertices& vertices, const Piece& piece);
     std::optional<VEQDynCDContact> FindDeepest(const Vertices& vertices, const Piece& piece);
-    double MeasureStart(const Vertices& vertices, const Piece& piece) const;
+    bool HasComeThrough(const Vertices& vertices, const Piece& piece, const VEQDynCDContact& contact);
     void Add(const Vertices& vertices, const VEQDynCDContact& contact);
 
     std::vector<Vertices> triangles_;
     double longestEdge_ = 0.0;
-    VEQDynRef<VEQDynTriangle> triangle_, facet_;
+    VEQDynRef<VEQDynTriangle> triangle_, former_, facet_;  // former: when the step began
     ConvexPair pair_;
     SupportFaceClipper clipper_;
     std::vector<Contact> contacts_;
 
     const VertexVectors *start_ = nullptr, *x_ = nullptr;
     double radius_ = 0.0;
+    std::span<const Hold> holds_;
     VEQDynAABB room_;                   // that they take up within the step
     std::vector<unsigned char> sides_;  // of the obstacle's box, beyond which each vertex has been all the time
     // In the frame and the unit of the shape at hand:

@@ -610,13 +610,18 @@ void VEQDynSoftBody::FindContactsBetween(const DeformableView& view, double h, s
     const VEQDynCollidable* obstacle = obstacles_[o].collidable.Get();
     if (!obstacle || !obstacle->GetShape() || !obstacles_[o].outside || IsPartner(obstacle)) return;
     std::vector<const Load*> formers;
+    std::vector<SurfaceContacts::Hold> holds;
+    const VEQTYVTransformation& ground = obstacle->GetTransformationRef();
     for (const Load& load : loads_) {
-        if (isFirst && load.GetPair() == std::pair(between, o)) formers.push_back(&load);
+        if (load.GetPair() != std::pair(between, o)) continue;
+        if (isFirst) formers.push_back(&load);
+        const VEQTYV3Vector place = view.FromWorld(ground * load.place);
+        holds.push_back({place + carrier.Drift(place), view.TurnFromWorld(ground * load.normal)});
     }
     if (!surfaceContacts_) surfaceContacts_.emplace(mesh_);
     const double radius = thickness_ + GetContactSlack();
     for (const auto& [vertices, shares, normal, depth] :
-         surfaceContacts_->Find(See(view, h, obstacles_[o], carrier), start_, x_, radius)) {
+         surfaceContacts_->Find(See(view, h, obstacles_[o], carrier), start_, x_, radius, holds)) {
         const SurfaceSpot spot(vertices, shares);
         const VEQTYV3Vector x = spot.Find(x_), place = x - carrier.Drift(x);
         if (!IsOfOnePiece(spot) || (!isFirst && !IsNews(x, o, normal, depth))) continue;
@@ -633,8 +638,9 @@ void VEQDynSoftBody::FindContactsBetween(const DeformableView& view, double h, s
         }
         const DeformableView::Touch touch{normal, depth};
         const auto support = FindContact(view, h, spot, o, carrier, x, former, &touch);
-        // What has been within before the step has not come in here: the vertices around lead it out.
-        if (support->keptDepth > GetContactSlack()) continue;
+        // What has been within before the step, and not held here, has not come in here: the vertices around lead it
+        // out.
+        if (!former && support->keptDepth > GetContactSlack()) continue;
         supports_.Add(*support, carrier);
         touched_.emplace_back(between, o);
     }

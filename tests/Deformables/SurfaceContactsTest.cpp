@@ -161,4 +161,16 @@ TEST_F(ContactsOnASheet, KnowWhoHasFallenThrough) {
     Expect("box far below", *box, {{2.7, 2.3, -0.5}}, {{2.7, 2.3, -0.6}}, 0.0, {});
 }
 
+/// What has been deep in the surface for longer stands beside a part of it, unless that has pushed it back already.
+TEST_F(ContactsOnASheet, GoOnToHoldWhoIsDeep) {
+    const auto mesh = sheet.Make(allocator);
+    const VertexVectors x(sheet.vertices.begin(), sheet.vertices.end());
+    SurfaceContacts search(*mesh);
+    const auto box = Make<VEQDynBox>(0.1, 0.1, 0.1);
+    const Pose pose{{2.7, 2.3, 0.03}};
+    const SurfaceContacts::Hold hold{{2.7, 2.3, -0.07}, {0, 0, -1}};
+    EXPECT_EQ(search.Find({*box, 1.0, pose, pose}, x, x, radius).size(), 0u);
+    EXPECT_EQ(search.Find({*box, 1.0, pose, pose}, x, x, radius, {&hold, 1}).size(), 4u);
+}
+
 }  // namespace
