@@ -53,14 +53,15 @@ double Encounter::FindTime(double latest) {
 }
 
 /// Goes back by the way on which the deepest place has come in, again and again: others may have come before it.
-std::optional<double> Encounter::FindLanding() {
+std::optional<double> Encounter::FindLanding(double shallow) {
     constexpr int mostLooks = 10;
     if (!(size_ > 0.0)) return {};
     const VEQDynNarrowPhase::Operand a = Place(a_, wayOfA_, 1.0), b = Place(b_, wayOfB_, 1.0);
     FindContacts(a, b);
     detector_.KeepSearch(a_, b_, a.placement, b.placement, found_);
     if (found_.empty() || !(FindDeepest().depth > GetKept())) return {};
-    if (!(MeasureDepth(1.0) > 0.0)) return 1.0;
+    const bool mayStay = FindDeepest().depth <= FromImplDistance(factory_, shallow);
+    if (mayStay || !(MeasureFound(1.0, areThrown_) > 0.0)) return 1.0;
     slack_ = GetSlack();
     double out = 0.0, in = 1.0, time = 1.0;
     for (int i = 0; i < mostLooks; ++i) {
@@ -528,6 +529,10 @@ void Encounter::FindContacts(const VEQDynNarrowPhase::Operand& a, const VEQDynNa
 
 double Encounter::MeasureDepth(double time, bool goThrough) {
     FindContacts(Place(a_, wayOfA_, time), Place(b_, wayOfB_, time));
+    return MeasureFound(time, goThrough);
+}
+
+double Encounter::MeasureFound(double time, bool goThrough) {
     double deepest = -HUGE_VAL;
     for (std::size_t i = 0; i < found_.size(); ++i) {
         const VEQDynCDContact& contact = found_[i];

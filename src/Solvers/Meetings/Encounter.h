@@ -35,9 +35,10 @@ public:
     /// When the two have met, if one has then gone on into the other; else the latest time.
     double FindTime(double latest);
 
-    /// When one who comes flying has met the ground, if that is faster than the next step may find it; else 1. None: in
-    /// the end he is not in it. He cannot have passed it.
-    std::optional<double> FindLanding();
+    /// When one who comes flying has met the ground, if he then gets deeper into it than the next step may find him,
+    /// and than he may stay there (in implementation units); else 1. None: in the end he is not in it. He cannot have
+    /// passed it.
+    std::optional<double> FindLanding(double shallow);
 
     /// In implementation units.
     struct Overlap {
@@ -210,6 +211,8 @@ private:
     /// Of the deepest contact that would push; −infinity without any.
     double MeasureDepth(double time) { return MeasureDepth(time, areThrown_); }
     double MeasureDepth(double time, bool goThrough);
+    /// The same of what has been found for that time.
+    double MeasureFound(double time, bool goThrough);
 
     bool Pushes(const VEQDynCDContact& contact);
 

@@ -80,6 +80,18 @@ void ThrownBodies::StopInOrder() {
     LetGetApart();
 }
 
+/// Once one of them has stopped, the other one has gone on without him: each way counts by itself.
+bool ThrownBodies::CannotHavePassed(int a, int b) const {
+    const VEQDynPhysical &one = travellers_[a].GetBody(), &other = travellers_[b].GetBody();
+    if (IsLed(one) || IsLed(other)) return false;
+    const double far = GetFarToPass(one, other);
+    if (travellers_[a].met < 0 && travellers_[b].met < 0) return HaveStayedBeside(one, other, far);
+    const auto measureWay = [](const VEQDynPhysical& body) {
+        return body.IsActive() ? GetLastWay(body).Norm() + MeasureLastWayOfEnds(body) : 0.0;
+    };
+    return measureWay(one) + measureWay(other) < far;
+}
+
 void ThrownBodies::Expect(int a, int b) {
     const VEQDynPhysical &one = travellers_[a].GetBody(), &other = travellers_[b].GetBody();
     // The step has ended where fast mechanisms meet others, but not for what a hand leads.
@@ -87,17 +99,15 @@ void ThrownBodies::Expect(int a, int b) {
                                  !mechanisms_.GoesBack(other) && !HasGotOut(other);
     if (isFastMechanism) return LetGetApart(a, b, false);
     // What a hand leads hits others as fast as it goes only if it does so where they have met.
-    const bool mayStop = MayStop(a) || MayStop(b), areBeside = mayStop && travellers_[a].met < 0 &&
-                                                               travellers_[b].met < 0 && !IsLed(one) && !IsLed(other) &&
-                                                               HaveStayedBeside(one, other, GetFarToPass(one, other));
-    const bool mayLand = areBeside && other.IsFixed() && one.GetMotionNotes().nbContacts == 0 &&
+    const bool mayStop = MayStop(a) || MayStop(b), areBeside = mayStop && CannotHavePassed(a, b);
+    const bool mayLand = areBeside && !travellers_[b].looksBack && one.GetMotionNotes().nbContacts == 0 &&
                          one.GetShape()->GetNbRestingContacts() > 1;  // balls are not turned
     double time = 1.0;
     if (mayStop && !areBeside) {
         time = travellers_.Meet(a, b).FindTime(1.0);
     } else if (mayLand) {
         if (contacts_.HaveStayedOutside(one, other)) return;
-        const std::optional<double> landed = travellers_.Meet(a, b).FindLanding();
+        const std::optional<double> landed = travellers_.Meet(a, b).FindLanding(contacts_.GetShallowInHeap(one, other));
         if (!landed) return;
         time = *landed;
     }
@@ -191,6 +201,7 @@ void ThrownBodies::StopCarried() {
     }
     travellers_.VisitOthersNear(moved_, [this](int carried, int wall) {
         if (wall == travellers_[carried].met || wall == stops_[carried].carrier) return;
+        if (CannotHavePassed(carried, wall)) return;
         const double time = travellers_.Meet(carried, wall).FindTime(1.0);
         if (!(time < 1.0)) return;
         VEQTYVTransformation placement = travellers_[carried].way->GetPlacement(time);

@@ -19,7 +19,7 @@
 ///   next one has stopped, until he comes to something else.
 ///
 /// Who has got into others, but cannot have passed them, gets out by the least way (`LeastWaysOut`), unless he has come
-/// flying to the ground: turned out of it, he would get another spin by the blow.
+/// flying to the ground or to what hardly moves: turned out of it, he would get another spin by the blow.
 class ThrownBodies {
 public:
     ThrownBodies(VEQDynCollisionDetection& detector, StepContacts& contacts, MechanismMeetings& mechanisms)
@@ -45,6 +45,7 @@ private:
 
     bool LookBack(std::span<VEQDynPhysical* const> moved);
     void StopInOrder();
+    bool CannotHavePassed(int a, int b) const;
     void Expect(int a, int b);
     void StopAt(double time, int traveller, int met);
     void FindCarriers();
