@@ -135,6 +135,7 @@ void VEQDynRRTree::NoteBodies() {
         if (equations_.GetParts().links[i].isPart) continue;
         const VEQDynPhysical& body = *equations_.GetParts().links[i].body;
         written_[i] = {body.GetTransformationRef(), {body.GetState().linearVelocity, body.GetState().angularVelocity}};
+        if (equations_.GetLinks()[i].flexible) WriteModes(i);
     }
 }
 

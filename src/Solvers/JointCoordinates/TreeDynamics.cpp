@@ -502,19 +502,21 @@ int TreeDynamics::GetNbFreeDofs() const {
 }
 
 double TreeDynamics::GetLargestError(bool ofIndependentRows) const {
+    const double largestIdle = ofIndependentRows ? 0.0 : GetLargestIdleError();
     double largest = 0.0;
     for (std::size_t j = 0; j < errors_.size(); ++j) {
         if (ofIndependentRows && choice_.roles[j] != eCounts) continue;
-        largest = std::max(largest, std::abs(GetError(j)));
+        largest = std::max(largest, std::abs(GetError(j, largestIdle)));
         if (std::isnan(*errors_[j])) return HUGE_VAL;  // no state at all closes no loop
     }
     return largest;
 }
 
 double TreeDynamics::MeasureErrors() const {
+    const double largestIdle = GetLargestIdleError();
     double sum = 0.0;
     for (std::size_t j = 0; j < errors_.size(); ++j)
-        sum += GetError(j) * GetError(j);
+        sum += GetError(j, largestIdle) * GetError(j, largestIdle);
     return std::isnan(sum) ? HUGE_VAL : std::sqrt(sum);
 }
 
@@ -530,11 +532,12 @@ void TreeDynamics::ComputeApproach(double caution, std::vector<double>& displace
         largest = std::max(largest, SquareNorm(row));
     }
     if (largest == 0.0) return;
+    const double largestIdle = GetLargestIdleError();
     LoopRows approach;
     approach.Clear(GetNbDofs());
     for (std::size_t j = 0; j < rows.size(); ++j) {
         approach.Add(rows[j], 1.0, caution * largest);
-        wanted_[j] = -GetError(j);
+        wanted_[j] = -GetError(j, largestIdle);
     }
     approach.Factorize(leastNews * leastNews);
     approach.Solve(wanted_.data(), displacement.data());

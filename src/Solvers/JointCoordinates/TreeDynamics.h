@@ -218,8 +218,10 @@ private:
     };
     void WeighRows();
     void FactorizeRows();
-    double GetError(std::size_t row) const {
-        return !isIdle_.empty() && isIdle_[row] ? 0.0 : *errors_[row] / GetUnit(row);
+    /// An idle row has none that is no larger than what deformations make of it.
+    double GetError(std::size_t row, double largestIdle) const {
+        const double error = *errors_[row] / GetUnit(row);
+        return !isIdle_.empty() && isIdle_[row] && std::abs(error) <= largestIdle ? 0.0 : error;
     }
     std::ptrdiff_t GetNbCountingRows() const { return std::ranges::count(choice_.roles, eCounts); }
     /// In which the error of a row counts.
@@ -275,6 +277,12 @@ private:
     /// Deformations let rows seem to hold what the modes cannot do, such as the twist of a beam that only bends. Finds
     /// these rows, and tells how independent all others have to be.
     double FindIdleRows();
+    /// What deformations make of their errors at the state that was set. Where one is larger, its joint gapes.
+    double GetLargestIdleError() const;
+    /// The largest turn of a node against its body.
+    double MeasureBend() const;
+    /// From which on a row counts where nodes turn that much.
+    static double GetLeastSlope(double turn) { return std::min(10.0 * turn, 0.1); }
     /// Of a row that counts if so much of it is new.
     double WeighAgainstMass(double leastShare) const;
     /// Adds what a load on a link, about the point of reference, does along the modes of the body whose node it hangs

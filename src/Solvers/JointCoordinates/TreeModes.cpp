@@ -124,11 +124,21 @@ void TreeDynamics::WriteModalInertia(const FlexibleLink& flexible) {
     }
 }
 
-double TreeDynamics::FindIdleRows() {
+double TreeDynamics::MeasureBend() const {
     double turn = 0.0;
     for (const FlexibleLink& flexible : flexibleLinks_)
         turn = std::max(turn, flexible.body->GetLargestTurn(flexible.q.data()));
-    const double least = std::min(10.0 * turn, 0.1);
+    return turn;
+}
+
+/// They have grown with the turn at slopes below the least one.
+double TreeDynamics::GetLargestIdleError() const {
+    const double turn = isIdle_.empty() ? 0.0 : MeasureBend();
+    return GetLeastSlope(turn) * turn;
+}
+
+double TreeDynamics::FindIdleRows() {
+    const double turn = MeasureBend(), least = GetLeastSlope(turn);
     isIdle_.assign(errors_.size(), 1);
     for (const Entry& entry : jacobian_) {
         const FlexibleLink* flexible = FindMode(entry.dof);

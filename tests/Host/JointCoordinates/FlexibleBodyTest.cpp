@@ -507,6 +507,22 @@ TEST(FlexibleBody, StaysWhereItIsWithoutMomentsOfInertia) {
     }
 }
 
+/// Also when it is tried again, after the host has moved the rod.
+TEST(FlexibleBody, TellsInEachStepThatItsHingesAreTooFarApart) {
+    for (const Vector& gap : {Vector{0.3, 0, 0}, Vector{0, 0, 0.3}}) {
+        Workshop scene({.step = 0.01});
+        TYVDynRigidBody *ground = scene.Ground(), *rod = scene.Rod(1.0, {0.5, 0, 0});
+        rod->SetFlexibleDescriptor(MakeMode(scene, 100.0));
+        scene.Hinge(ground, rod, {0, 0, 0}, {0, 1, 0});
+        scene.Hinge(ground, rod, {1, 0, 0}, {0, 1, 0})->GetFrameB()->SetPosition(0.5 + gap.x, gap.y, gap.z);
+        for (const double height : {0.0, 0.0, 0.01, 0.01}) {
+            rod->SetPosition(0.5, 0.0, height);
+            EXPECT_EQ(scene.solver->Simulate(), TYVDynSolver::motionFailed);
+            EXPECT_LT((scene.Position(rod) - Vector{0.5, 0, height}).Norm(), 1e-12);
+        }
+    }
+}
+
 /// Steps that would follow them while it lies on the floor had no end.
 TEST(FlexibleBody, BearsModesThatNobodyCanFollow) {
     for (const double stiffness : {1e30, HUGE_VAL}) {
