@@ -9,8 +9,9 @@
 #include "Model/Simulation.h"
 #include "Solvers/BodyValues.h"
 
-SoftBodyGrip::SoftBodyGrip(VEQMemAllocator& allocator, VEQDynPhysical& carrier, VEQDynPhysical& ground)
-    : VEQDynJoint(allocator, carrier, ground, eKeyFramed) {
+SoftBodyGrip::SoftBodyGrip(VEQMemAllocator& allocator, VEQDynPhysical& carrier, VEQDynPhysical& ground,
+                           VEQDynCollidable* softBody)
+    : VEQDynJoint(allocator, carrier, ground, eKeyFramed), softBody_(softBody) {
     SetReactionForceComputed(true);
 }
 
@@ -19,6 +20,8 @@ void SoftBodyGrip::Expect(const VEQDynTwist& change, const Matrix& inertia, std:
     pulls_.assign(pulls.begin(), pulls.end());
     constexpr double negligible = 1e-6;  // share of the largest
     rows_.clear();
+    inertia_.setZero();
+    answer_ = {};
     const double mass = inertia.topLeftCorner<3, 3>().trace(), moment = inertia.bottomRightCorner<3, 3>().trace();
     if (!(mass > 0.0)) return;
     // A turn of one counts as much as a way of this length.
@@ -33,6 +36,7 @@ void SoftBodyGrip::Expect(const VEQDynTwist& change, const Matrix& inertia, std:
         const Eigen::Matrix<double, 6, 1> m = units.cwiseProduct(modes.eigenvectors().col(i));
         const VEQDynWrench motion{{m[0], m[1], m[2]}, {m[3], m[4], m[5]}};
         rows_.push_back({motion, ComputePower(motion, change), own});
+        inertia_ += own * m * m.transpose();
     }
 }
 
@@ -73,15 +77,23 @@ void SoftBodyGrip::NoteMobility(const double* mobility) {
         for (int k = 0; k < 3; ++k)
             ownMobility_(3 + i, 3 + k) = state.worldInverseInertia(i, k);
     }
-    // The load knows its own inertia.
-    Matrix inertia = Matrix::Zero();
-    for (const Row& row : rows_) {
-        const VEQTYV3Vector &force = row.motion.force, &torque = row.motion.torque;
-        const Eigen::Matrix<double, 6, 1> m{force.x, force.y, force.z, torque.x, torque.y, torque.z};
-        inertia += row.inertia * m * m.transpose();
-    }
+    // The load knows its own inertia, and meets that of its fellows in the same step.
     const Matrix held = Eigen::Map<const Matrix>(mobility);
-    mobility_ = (Matrix::Identity() - held * inertia).inverse() * held;
+    mobility_ = (Matrix::Identity() - held * FindInertiaOfAll()).inverse() * held;
+}
+
+bool SoftBodyGrip::IsFollowing() const {
+    const SoftBodyGrip* first = nullptr;
+    ForEachFellow([&](const SoftBodyGrip& grip) {
+        if (!first) first = &grip;
+    });
+    return first && first != this;
+}
+
+SoftBodyGrip::Matrix SoftBodyGrip::FindInertiaOfAll() const {
+    Matrix sum = Matrix::Zero();
+    ForEachFellow([&](const SoftBodyGrip& grip) { sum += grip.inertia_; });
+    return sum;
 }
 
 SoftBodyGrip::Matrix SoftBodyGrip::FindHold(double mass) const {
@@ -104,15 +116,23 @@ SoftBodyGrip::Matrix SoftBodyGrip::FindHold(double mass) const {
 }
 
 VEQDynWrench SoftBodyGrip::TakeAnswer(double step) {
+    if (!IsExpecting()) return answer_;
     VEQDynWrench onA, onB;
-    if (IsExpecting()) ComputeReactionForces(onA, onB);
+    ComputeReactionForces(onA, onB);
     SetReactionWrenches({}, {});
     rows_.clear();
     const VEQTYV3Vector arm = GetAnchorPoint() - GetBodyA().GetState().comPosition;
-    return {-step * onA.force, -step * (onA.torque + Cross(arm, onA.force))};
+    answer_ = {-step * onA.force, -step * (onA.torque + Cross(arm, onA.force))};
+    return answer_;
 }
 
-SoftBodyGrip* SoftBodyGrips::Find(VEQDynPhysical& carrier) {
+VEQDynWrench SoftBodyGrip::FindAnswerOfAll(double step) const {
+    VEQDynWrench sum;
+    ForEachFellow([&](SoftBodyGrip& grip) { sum += grip.TakeAnswer(step); });
+    return sum;
+}
+
+SoftBodyGrip* SoftBodyGrips::Find(VEQDynPhysical& carrier, VEQDynCollidable* softBody) {
     const auto isTie = [](const VEQDynConstraint* constraint) {
         return constraint->GetConstraintKind() != VEQDynConstraint::eContactKind;
     };
@@ -127,7 +147,7 @@ SoftBodyGrip* SoftBodyGrips::Find(VEQDynPhysical& carrier) {
     if (!ground) return nullptr;
     ground->SetFixed(true);
     ground->SetSolver(carrier.GetSolver());
-    auto grip = VEQDynRef<SoftBodyGrip>::Adopt(MakeJoint<SoftBodyGrip>(allocator, &carrier, ground.Get()));
+    auto grip = VEQDynRef<SoftBodyGrip>::Adopt(MakeJoint<SoftBodyGrip>(allocator, &carrier, ground.Get(), softBody));
     if (!grip) return nullptr;
     carrier.GetSolver()->AddGrip(*grip);
     return grips_.emplace_back(std::move(grip)).Get();

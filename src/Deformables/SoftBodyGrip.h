@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "Deformables/CollidableHold.h"
 #include "Joint/MobilityListener.h"
 #include "Joint/VEQDynJoint.h"
 
@@ -16,7 +17,8 @@ public:
     using Matrix = Eigen::Matrix<double, 6, 6>;
     using Vector = Eigen::Matrix<double, 6, 1>;
 
-    SoftBodyGrip(VEQMemAllocator& allocator, VEQDynPhysical& carrier, VEQDynPhysical& ground);
+    SoftBodyGrip(VEQMemAllocator& allocator, VEQDynPhysical& carrier, VEQDynPhysical& ground,
+                 VEQDynCollidable* softBody);
 
     const char* GetClassName() const override { return "SoftBodyGrip"; }
     /// Like a contact, it pushes in directions of the world.
@@ -29,6 +31,20 @@ public:
     /// anything.
     VEQDynWrench TakeAnswer(double step);
     bool IsExpecting() const { return !rows_.empty(); }
+    /// Null for a cloth, and for a soft body that is gone.
+    VEQDynCollidable* GetSoftBody() const { return softBody_.Get(); }
+    /// Calls `visit(grip)` for this one and, if it is a soft body's, for those of all others on the same carrier: these
+    /// take the step together.
+    void ForEachFellow(auto visit) const {
+        for (VEQDynConstraint* constraint : GetBodyA().constraints) {
+            auto* grip = dynamic_cast<SoftBodyGrip*>(constraint);
+            if (grip && (grip == this || (GetSoftBody() && grip->GetSoftBody()))) visit(*grip);
+        }
+    }
+    /// Of all fellows together, also where some have taken theirs.
+    VEQDynWrench FindAnswerOfAll(double step) const;
+    /// With which all fellows resist what they have not expected, as they last told.
+    Matrix FindInertiaOfAll() const;
     /// What joints, springs and motors have added to the inertia of the carrier in the last step, as far as a load of
     /// this mass can tell.
     Matrix FindHold(double mass) const;
@@ -38,6 +54,7 @@ private:
     void AddTies(JointRows& rows) const override;
     void Remember(const JointPose& pose, double h) override;
     void NoteMobility(const double* mobility) override;
+    bool IsFollowing() const override;
     std::span<const Pull> GetPulls() const override { return pulls_; }
 
     struct Row {
@@ -45,7 +62,11 @@ private:
         double change, inertia;  // along it
         double speed = 0.0;      // that is expected after the step, or the part of it under way
     };
+
+    const CollidableHold softBody_;
     std::vector<Row> rows_;
+    Matrix inertia_ = Matrix::Zero();
+    VEQDynWrench answer_ = {};  // since it expects nothing any more
 
     double step_ = 0.0;    // or the part of it under way
     VEQTYV3Point centre_;  // of mass, and the axes of the carrier, when that began
@@ -63,7 +84,7 @@ private:
 class SoftBodyGrips {
 public:
     /// Null for a carrier that neither joints nor springs hold.
-    SoftBodyGrip* Find(VEQDynPhysical& carrier);
+    SoftBodyGrip* Find(VEQDynPhysical& carrier, VEQDynCollidable* softBody = nullptr);
     /// The grip on a carrier since its last step; null: there is none.
     const SoftBodyGrip* FindKnown(const VEQDynPhysical& carrier) const;
     const std::vector<VEQDynRef<SoftBodyGrip>>& GetAll() const { return grips_; }

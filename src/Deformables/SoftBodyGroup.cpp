@@ -14,13 +14,13 @@
 
 void SoftBodyGroup::Advance(VEQDynSoftBody& first, double h) {
     std::vector<VEQDynSoftBody*> bodies{&first};
-    std::vector<Pair> pairs = FindPartners(bodies);
+    Pairs pairs = FindPartners(bodies);
     for (VEQDynSoftBody* body : bodies)
         body->hasAdvanced_ = body != &first;
     LiftWithGround(bodies);
     for (VEQDynSoftBody* body : bodies)
         body->BeginStep(h);
-    KeepNearPairs(bodies, pairs);
+    KeepNearPairs(bodies, pairs.near);
     for (SoftBodyGroup& group : MakeGroups(bodies, pairs, h)) {
         group.FindPositions();
         group.GetApart();
@@ -57,17 +57,20 @@ void SoftBodyGroup::LiftWithGround(const std::vector<VEQDynSoftBody*>& bodies) {
         body->Lift(ways[body]);
 }
 
-/// Adds all that the first body may ever touch, directly or by others.
-std::vector<SoftBodyGroup::Pair> SoftBodyGroup::FindPartners(std::vector<VEQDynSoftBody*>& bodies) {
-    std::vector<Pair> pairs;
+/// Adds all that the first body may ever touch or pull at, directly or by others.
+SoftBodyGroup::Pairs SoftBodyGroup::FindPartners(std::vector<VEQDynSoftBody*>& bodies) {
+    Pairs pairs;
     std::unordered_map<const VEQDynSoftBody*, int> numbers{{bodies.front(), 0}};
-    for (std::size_t i = 0; i < bodies.size(); ++i) {
-        for (VEQDynSoftBody* partner : bodies[i]->FindPartners()) {
-            const auto [known, isNew] = numbers.try_emplace(partner, static_cast<int>(bodies.size()));
-            if (isNew) bodies.push_back(partner);
-            // Each finds the other one.
-            if (static_cast<int>(i) < known->second) pairs.push_back({static_cast<int>(i), known->second});
-        }
+    const auto add = [&](int i, VEQDynSoftBody* partner, std::vector<Pair>& kind) {
+        const auto [known, isNew] = numbers.try_emplace(partner, static_cast<int>(bodies.size()));
+        if (isNew) bodies.push_back(partner);
+        if (i < known->second) kind.push_back({i, known->second});  // each finds the other one
+    };
+    for (int i = 0; i < std::ssize(bodies); ++i) {
+        for (VEQDynSoftBody* partner : bodies[i]->FindPartners())
+            add(i, partner, pairs.near);
+        for (VEQDynSoftBody* fellow : bodies[i]->FindFellows())
+            add(i, fellow, pairs.tied);
     }
     return pairs;
 }
@@ -96,12 +99,14 @@ void SoftBodyGroup::KeepNearPairs(const std::vector<VEQDynSoftBody*>& bodies, st
     pairs.erase(std::ranges::unique(pairs, {}, &Pair::GetNumbers).begin(), pairs.end());
 }
 
-std::vector<SoftBodyGroup> SoftBodyGroup::MakeGroups(const std::vector<VEQDynSoftBody*>& bodies,
-                                                     const std::vector<Pair>& pairs, double h) {
+std::vector<SoftBodyGroup> SoftBodyGroup::MakeGroups(const std::vector<VEQDynSoftBody*>& bodies, const Pairs& pairs,
+                                                     double h) {
     const auto nbBodies = static_cast<int>(bodies.size());
     DisjointSets sets(nbBodies);
-    for (const Pair& pair : pairs)
-        sets.Join(pair.one, pair.other);
+    for (const std::vector<Pair>* kind : {&pairs.near, &pairs.tied}) {
+        for (const Pair& pair : *kind)
+            sets.Join(pair.one, pair.other);
+    }
     std::vector<SoftBodyGroup> groups;
     std::vector<int> groupOfSet(nbBodies, -1), numbers;  // numbers: within the group
     for (int i = 0; i < nbBodies; ++i) {
@@ -113,7 +118,7 @@ std::vector<SoftBodyGroup> SoftBodyGroup::MakeGroups(const std::vector<VEQDynSof
         numbers.push_back(groups[group].touches_.AddBody(*bodies[i]));
         groups[group].members_.push_back({bodies[i], bodies[i]->GetView()});
     }
-    for (const Pair& pair : pairs) {
+    for (const Pair& pair : pairs.near) {
         const VEQDynSoftBody &one = *bodies[pair.one], &other = *bodies[pair.other];
         groups[groupOfSet[sets.Find(pair.one)]].touches_.AddPair(
             {numbers[pair.one], numbers[pair.other], one.GetSideOf(other), other.GetSideOf(one)});
@@ -266,7 +271,8 @@ void SoftBodyGroup::NumberWholes() {
             // It may have yielded to others before this one has touched it.
             carrier.way = member.view.TurnFromWorld(known.way);
             carrier.turn = member.view.TurnFromWorld(known.turn);
-            carrier.pull = {member.view.TurnFromWorld(known.pull.linear), member.view.TurnFromWorld(known.pull.angular)};
+            carrier.pull = {member.view.TurnFromWorld(known.pull.linear),
+                            member.view.TurnFromWorld(known.pull.angular)};
             member.wholeOfCarrier.push_back(whole);
             if (whole == nbWholes_) ++nbWholes_;
         }

@@ -10,7 +10,7 @@
 
 class VEQDynSoftBody;
 
-/// Soft bodies that may touch each other within a step, and so take it together.
+/// Soft bodies that may touch each other within a step, or hang on the same body, and so take it together.
 ///
 /// In each iteration every body moves by its own matrix. How they move as wholes is found for all at once: so a light
 /// one bears a heavy one, and they only exchange momentum.
@@ -30,10 +30,14 @@ private:
     };
     explicit SoftBodyGroup(double h) : h_(h) {}
     static void LiftWithGround(const std::vector<VEQDynSoftBody*>& bodies);
-    static std::vector<Pair> FindPartners(std::vector<VEQDynSoftBody*>& bodies);
+    /// Of those that may touch each other, and of those that hang on the same.
+    struct Pairs {
+        std::vector<Pair> near, tied;
+    };
+    static Pairs FindPartners(std::vector<VEQDynSoftBody*>& bodies);
     static void KeepNearPairs(const std::vector<VEQDynSoftBody*>& bodies, std::vector<Pair>& pairs);
-    static std::vector<SoftBodyGroup> MakeGroups(const std::vector<VEQDynSoftBody*>& bodies,
-                                                 const std::vector<Pair>& pairs, double h);
+    static std::vector<SoftBodyGroup> MakeGroups(const std::vector<VEQDynSoftBody*>& bodies, const Pairs& pairs,
+                                                 double h);
     void FindPositions();
     bool IsCarried(int member);
     void Prepare();

@@ -317,7 +317,15 @@ void SoftBodySupports::Yield(const Motion& motion, double share) {
     }
 }
 
-void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBodyState& whole, double h) {
+std::vector<VEQDynCollidable*> SoftBodySupports::FindFellows() const {
+    std::vector<VEQDynCollidable*> fellows;
+    for (const auto& grip : grips_.GetAll())
+        grip->ForEachFellow([&](const SoftBodyGrip& fellow) { fellows.push_back(fellow.GetSoftBody()); });
+    return fellows;
+}
+
+void SoftBodySupports::MoveCarriers(VEQDynCollidable& softBody, const DeformableView& view,
+                                    const VEQDynBodyState& whole, double h) {
     constexpr double atATime = 0.1;  // of what others do unexpectedly
     outlooks_.clear();
     for (SoftBodyCarrier& carrier : carriers_) {
@@ -326,7 +334,6 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBody
             if (!carrier.isFollowing) view.LetYield(*carrier.body, {carrier.way, carrier.turn}, h);
             continue;
         }
-        if (carrier.isFollowing) continue;
         const VEQTYV3Vector origin = carrier.origin + carrier.drift.linear, arm = carrier.centre - origin;
         outlooks_.push_back({carrier.body,
                              h,
@@ -338,17 +345,19 @@ void SoftBodySupports::MoveCarriers(const DeformableView& view, const VEQDynBody
                              atATime * SoftBodyGrip::Matrix::Identity()});
         const SoftBodyGrip::Vector push = carrier.FindResistance() / h;
         const VEQTYV3Vector impulse = Import(push.head<3>());
-        view.Push(*carrier.body,
-                  {impulse, carrier.turnAhead.MultTranspose(Import(push.tail<3>())) + Cross(arm, impulse)});
-        SoftBodyGrip* grip = whole.inverseMass > 0.0 ? grips_.Find(*carrier.body) : nullptr;
+        if (!carrier.isFollowing)
+            view.Push(*carrier.body,
+                      {impulse, carrier.turnAhead.MultTranspose(Import(push.tail<3>())) + Cross(arm, impulse)});
+        SoftBodyGrip* grip = whole.inverseMass > 0.0 ? grips_.Find(*carrier.body, &softBody) : nullptr;
         if (!grip) continue;
         const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
         const VEQDynTwist now = carrier.body->GetVelocity();
         const VEQTYV3Vector way = carrier.drift.linear + carrier.Move(origin),
                             turn = carrier.drift.angular + carrier.pull.angular + carrier.turn;
-        const SoftBodyGrip::Matrix inertia = FindInertia(carrier, view, whole, h);
         outlooks_.back().pressure = MeasurePressure(carrier, h);
-        grip->Expect({view.scale / h * (axes * way) - now.linear, 1.0 / h * (axes * turn) - now.angular}, inertia);
+        grip->Expect({view.scale / h * (axes * way) - now.linear, 1.0 / h * (axes * turn) - now.angular},
+                     FindInertia(carrier, view, whole, h));
+        const SoftBodyGrip::Matrix inertia = grip->FindInertiaOfAll();
         outlooks_.back().belief.setIdentity();
         const VEQDynBodyState& state = carrier.body->GetState();
         if (IsHeldSoftly(*carrier.body, 1.0 / state.inverseMass + inertia.topLeftCorner<3, 3>().trace() / 3.0, h) &&
@@ -464,7 +473,7 @@ VEQDynWrench SoftBodySupports::TakeAnswers(const DeformableView& view, const VEQ
         const auto outlook = std::ranges::find(outlooks_, &grip->GetBodyA(), &Outlook::body);
         if (outlook != outlooks_.end()) {
             const VEQDynWrench seen = view.See(answer);
-            outlook->Push(VEQDynWrench() - seen);
+            outlook->Push(VEQDynWrench() - view.See(grip->FindAnswerOfAll(h)));
             view.Push(grip->GetBodyA(), outlook->pressure.FindSlip(seen));
             answer = view.Show(outlook->pressure.Limit(seen));
         }

@@ -23,7 +23,7 @@ struct SoftBodyCarrier {
     // By which it has yielded in the step under way, besides. A heavy one yields so little that it is kept apart.
     VEQTYV3Vector way = {}, turn = {};
     bool isShared = false;     // other soft bodies touch it, too,
-    bool isFollowing = false;  // and one of them moves it, or pushes it for all
+    bool isFollowing = false;  // and another one moves it, or pushes it for all
     bool isHeldOnTo = false;   // the soft body is fixed to it
     /// By its drift, as it turns freely: levers have to be right, or thin ones would be spun about their own axis.
     /// Contacts take no lever along.
@@ -156,12 +156,15 @@ public:
     /// How they answer to forces on the vertices, and to those that act on the carriers or to none.
     void Respond(ProjectiveSystem& system, const VertexVectors& forces, bool withCarriers, Motion& motion);
     void Yield(const Motion& motion, double share = 1.0);
-    /// The soft body is told as a whole.
-    void MoveCarriers(const DeformableView& view, const VEQDynBodyState& whole, double h);
+    /// The soft body is told as a whole, too. One of several that take the step together pushes a carrier for all, but
+    /// each has its own inertia there.
+    void MoveCarriers(VEQDynCollidable& softBody, const DeformableView& view, const VEQDynBodyState& whole, double h);
     /// What carriers have done to the soft body in their last step, besides what it had expected; about the centre of
     /// mass of the whole.
     VEQDynWrench TakeAnswers(const DeformableView& view, const VEQDynBodyState& whole, double h);
     bool HasGrips() const { return !grips_.GetAll().empty(); }
+    /// All soft bodies that have gripped the same carriers in their last step, this one included.
+    std::vector<VEQDynCollidable*> FindFellows() const;
     /// Whether carriers have been met where they get by their next step.
     bool IsAhead() const { return !outlooks_.empty(); }
 

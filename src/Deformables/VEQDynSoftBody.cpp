@@ -440,6 +440,14 @@ std::vector<VEQDynSoftBody*> VEQDynSoftBody::FindPartners() const {
     return partners;
 }
 
+std::vector<VEQDynSoftBody*> VEQDynSoftBody::FindFellows() const {
+    std::vector<VEQDynSoftBody*> fellows;
+    for (VEQDynCollidable* other : supports_.FindFellows()) {
+        if (other != this && IsPartner(other)) fellows.push_back(static_cast<VEQDynSoftBody*>(other));
+    }
+    return fellows;
+}
+
 /// Those that stick out at rest; where a surface hardly bends, the vertices alone tell enough.
 const std::vector<VEQDynSoftBody::SharpEdge>& VEQDynSoftBody::GetSharpEdges() {
     if (sharpEdges_) return *sharpEdges_;

@@ -333,6 +333,8 @@ private:
     bool IsPartner(const VEQDynCollidable* other) const;
     /// All that this one has to do with.
     std::vector<VEQDynSoftBody*> FindPartners() const;
+    /// Others that hang or lie on a body that joints hold, and on which this one does, too.
+    std::vector<VEQDynSoftBody*> FindFellows() const;
     /// What a vertex or a place between them has come to carry, for the next step, and where it then was on the
     /// obstacle.
     static constexpr int between = -1;

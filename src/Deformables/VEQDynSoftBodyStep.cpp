@@ -271,7 +271,7 @@ void VEQDynSoftBody::MoveOthers(double h) {
     forms_.PlaceBodies(view, x_);
     if (isDynamic_) {
         const auto whole = FindWhole();
-        supports_.MoveCarriers(view, whole ? whole->state : VEQDynBodyState(), h);
+        supports_.MoveCarriers(*this, view, whole ? whole->state : VEQDynBodyState(), h);
     }
     TellContacts();
 }

@@ -13,6 +13,9 @@ public:
     /// mechanism, they may push as well: it is the most that all of them can do together.
     virtual void NoteMobility(const double* mobility) = 0;
 
+    /// Whether another load on the same body stands for this one, too, as they pull together.
+    virtual bool IsFollowing() const { return false; }
+
     struct Pull {
         VEQTYV3Vector impulse, arm;  // from the centre of mass
     };

@@ -63,8 +63,11 @@ void MechanismReactions::TellMobilities() {
     for (const Link& link : links_) {
         MobilityListener* listener = getListener(link);
         if (!listener) continue;
-        const auto nbListeners = std::ranges::count_if(GetLinks(mechanisms_[FindMechanism(link)]),
-                                                       [&](const Link& l) { return getListener(l); });
+        const auto nbListeners =
+            std::ranges::count_if(GetLinks(mechanisms_[FindMechanism(link)]), [&](const Link& other) {
+                const MobilityListener* load = getListener(other);
+                return load && !load->IsFollowing();
+            });
         double mobility[36];
         MeasureMobility(link.a, mobility);
         for (double& answer : mobility)

@@ -941,23 +941,34 @@ TEST(SoftBody, BearsStepsOfAnyLength) {
 }
 
 /// Each would throw about what the others hold, too, if it knew only of its own pull.
-TEST(SoftBody, SeveralThatTouchHangOnTheSameLightArm) {
-    for (const double step : {5e-3, 1e-2}) {
+TEST(SoftBody, SeveralHangOnTheSameLightArm) {
+    struct Case {
+        double step;
+        bool touch, turnsFreely;
+    };
+    for (const auto& [step, touch, turnsFreely] :
+         {Case{5e-3, true, false}, {1e-2, true, false}, {1e-2, false, false}, {1e-2, false, true}}) {
         Scene scene({.step = step});
         TYVDynRigidBody *wall = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 3}),
                         *arm = scene.Box({0.02, 0.02, 0.3}, 0.03, {0, 0, 0.4});
         wall->SetFixed(true);
-        scene.Hinge(wall, arm, {0, 0, 0.7}, {0, 1, 0});
+        if (turnsFreely) {
+            TYVDynPointToPointJoint* joint = scene.Keep(scene.Factory()->CreatePointToPointJoint(wall, arm));
+            joint->SetAnchorPoint(0, 0, 0.7);
+            scene.solver->AddJoint(joint);
+        } else {
+            scene.Hinge(wall, arm, {0, 0, 0.7}, {0, 1, 0});
+        }
         SoftCube left(scene, 2, 0.2, {-0.11, 0, 0}, 1.0), right(scene, 2, 0.2, {0.11, 0, 0}, 1.0);
         for (SoftCube* cube : {&left, &right}) {
             cube->MakeElastic(1e4);
             for (int i = 0; i < 9; ++i)
                 cube->body->AddFixConstraint(1e5, cube->Find(i % 3, i / 3, 2), arm, 1.0);
         }
-        left.body->AddCollidable(right.body, /*from outside*/ 1);
+        if (touch) left.body->AddCollidable(right.body, /*from outside*/ 1);
         scene.Run(4.0);
-        EXPECT_NEAR(left.GetCenter().z, 0.0, 0.02) << "step " << step;
-        EXPECT_NEAR(right.GetCenter().z, 0.0, 0.02) << "step " << step;
+        for (const SoftCube* cube : {&left, &right})
+            EXPECT_NEAR(cube->GetCenter().z, 0.0, 0.02) << step << ' ' << touch << ' ' << turnsFreely;
     }
 }
 
