@@ -75,4 +75,5 @@ private:
     int nbWholes_ = 0;
     Eigen::SparseMatrix<double, Eigen::RowMajor> resistance_;  // of the wholes to each other, upper half
     SparseDirectSolver factor_;
+    double work_ = 0.0;  // that moving the wholes has last set free
 };

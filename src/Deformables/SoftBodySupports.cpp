@@ -69,7 +69,7 @@ Eigen::Matrix<double, 3, 6> MakeLever(const VEQTYV3Vector& arm, double shareOfWa
 /// Without friction nothing holds.
 void ContactHold::Follow(const VEQTYV3Vector& force, const VEQTYV3Vector& normal, double friction) {
     const double pressure = Dot(force, normal), rub = (force - pressure * normal).Norm(), most = friction * pressure;
-    now_ = !(friction > 0.0) ? 0.0 : rub > most ? std::max(most, 0.0) / rub : 1.0;
+    now_ = !(friction > 0.0) ? 0.0 : rub > most && !countsAsStuck_ ? std::max(most, 0.0) / rub : 1.0;
 }
 
 Eigen::Matrix3d ContactHold::FindGrowth(double stiffness, const VEQTYV3Vector& normal) const {

@@ -67,6 +67,8 @@ public:
     void Follow(const VEQTYV3Vector& force, const VEQTYV3Vector& normal, double friction);
     /// The most by which the force grows for each unit of displacement.
     Eigen::Matrix3d FindGrowth(double stiffness, const VEQTYV3Vector& normal) const;
+    /// For the rest of the step, whether it slips or not.
+    void CountAsStuck() { countsAsStuck_ = true; }
     /// The wholes are prepared for it.
     void Note() { known_ = now_; }
     /// Whether it holds otherwise since then.
@@ -74,6 +76,7 @@ public:
 
 private:
     double now_ = 1.0, known_ = 1.0;
+    bool countsAsStuck_ = false;
 };
 
 /// Force on a piece of a soft body by something that doesn't yield.

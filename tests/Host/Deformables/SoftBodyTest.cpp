@@ -1866,6 +1866,31 @@ TEST(SoftBody, IsNotThrownByATableThatStandsInIt) {
     }
 }
 
+/// In steps so long that the contacts of a light box open and close within them.
+TEST(SoftBody, CatchesALightBoxInARoughNet) {
+    for (int i = 0; i < 8; ++i) {
+        Scene scene({.step = 0.02});
+        Sheets net;
+        net.Add(11, 0.145, 1.0);
+        TYVDynSoftBody* held = net.Make(scene);
+        held->SetTotalMass(0.2);
+        held->AddEdgeConstraints(3e4);
+        held->FixBorderVertices(1e6);
+        held->SetSelfCollisionThickness(0.005);
+        held->SetContactCoefficient(0.8);
+        const Vector at{0.05 * i - 0.03, 0.1, 1.6};
+        TYVDynRigidBody* box = scene.Box({0.13, 0.08, 0.06}, 0.04, at);
+        box->RotateAroundAxis(at.x, at.y, at.z, 0.4 * i, 0.3, 0.5, 1.0);
+        held->AddCollidable(box, 1);
+        for (int k = 0; k < 100; ++k) {
+            scene.solver->Simulate();
+            Vector velocity;
+            box->GetLinearVelocity(velocity.x, velocity.y, velocity.z);
+            ASSERT_LT(velocity.Norm(), std::sqrt(2.0 * 9.81 * 1.0)) << "box " << i << ", step " << k;
+        }
+    }
+}
+
 /// Friction takes the dish along until the tablecloth has slipped out below it, and then stops it on the table.
 TEST(SoftBody, IsDrawnAwayUnderADish) {
     constexpr double speed = 4.0, friction = 0.3, thickness = 0.006, half = 0.07;
