@@ -116,6 +116,7 @@ void FollowedDrives::SolveBlows(std::span<const double> tolerances, State& state
             drive.pressure = (drive.rebound + approach) / std::max(state.time - drive.hitTime, 1e-300);
     }
     if (!isHit) return;
+    TakeAwayErrors(state);
     const auto staysNear = [&](const Drive& drive, double rebound) {
         constexpr double negligible = 1e-2;
         const double least = negligible * tolerances[drive.terms.front().position];
@@ -332,29 +333,50 @@ void FollowedDrives::Push(const State& state, Values& accelerations) {
 }
 
 void FollowedDrives::Act(const State& state, Values& accelerations) {
-    constexpr double leastNews = 1e-18;  // several may hold the same
     Push(state, accelerations);
     if (!IsAnyHolding()) return;
-    holds_.Clear(dynamics_.GetNbDofs());
     forces_.clear();
     for (const Drive& drive : drives_) {
         if (drive.manner != Drive::eHolds) continue;
-        holds_.Add(Respond(drive));
         const double speed = drive.GetRate(state.velocities);
         const double wanted = drive.IsStop() ? -pull * (2.0 * speed + pull * (drive.GetPlace(state) - drive.target))
                                              : drive.growth - pull * (speed - drive.GetTargetSpeed(state));
         forces_.push_back(wanted - drive.GetRate(accelerations));
     }
-    holds_.Factorize(leastNews);
-    holds_.Solve(forces_.data());
-    change_.assign(accelerations.size(), 0.0);
+    Hold(accelerations);
     auto force = forces_.begin();
     for (Drive& drive : drives_) {
-        if (drive.manner != Drive::eHolds) continue;
-        drive.Push(*force, change_);
-        drive.force = drive.share + *force++;
+        if (drive.manner == Drive::eHolds) drive.force = drive.share + *force++;
     }
-    AddResponse(change_, accelerations);
+}
+
+/// Changes velocities, or accelerations, so that those of what holds change as `forces_` says, which is turned into the
+/// forces that do it.
+void FollowedDrives::Hold(Values& rates) {
+    constexpr double leastNews = 1e-18;  // several may hold the same
+    holds_.Clear(dynamics_.GetNbDofs());
+    for (const Drive& drive : drives_) {
+        if (drive.manner == Drive::eHolds) holds_.Add(Respond(drive));
+    }
+    holds_.Factorize(leastNews);
+    holds_.Solve(forces_.data());
+    change_.assign(rates.size(), 0.0);
+    auto force = forces_.begin();
+    for (const Drive& drive : drives_) {
+        if (drive.manner == Drive::eHolds) drive.Push(*force++, change_);
+    }
+    AddResponse(change_, rates);
+}
+
+/// Gives what holds the speed that it is held at. A blow would hand on its errors to others, which then look as if they
+/// had not come to rest with it.
+void FollowedDrives::TakeAwayErrors(State& state) {
+    if (!IsAnyHolding()) return;
+    forces_.clear();
+    for (const Drive& drive : drives_) {
+        if (drive.manner == Drive::eHolds) forces_.push_back(GetSpeed(drive, state) - drive.GetRate(state.velocities));
+    }
+    Hold(state.velocities);
 }
 
 void FollowedDrives::Measure(const State& state, Values& conditions) const {

@@ -133,12 +133,14 @@ public:
 
 private:
     void NoteSpeeds();
+    void TakeAwayErrors(State& state);
     void AddBlow(State& state);
     Drive::Manner FindManner(const Drive& drive, const State& state) const;
     const Values& Respond(const Drive& drive);
     void AddRow(const Drive& drive, double speed);
     void AddResponse(Values& forces, Values& accelerations);
     void Push(const State& state, Values& accelerations);
+    void Hold(Values& rates);
 
     TreeDynamics& dynamics_;
     std::vector<Drive>& drives_;
