@@ -29,6 +29,7 @@ protected:
 private:
     void GatherRows(const VEQDynMSSimuIsland& island, double h);
     void AddJoint(VEQDynJoint& joint, const VEQDynMSSimuIsland& island, double h);
+    void LetSpringsTurn();
     void LetYield(Impulses::Row& row, double h);
     void AimInMechanism(const VEQDynJoint& drive, std::size_t firstRow, double h);
     void AddContact(VEQDynCollision& contact, double push, double h);
