@@ -40,6 +40,7 @@ private:
     struct alignas(32) Body {
         VEQTYV3Vector linearVelocity, angularVelocity;  // v: with the forces of the step, before any impulse
         VEQTYV3Vector comPosition;
+        double halfSide = 0.0;
         double rootInverseMass = 0.0;  // M^-½: of the linear part,
         Four toPrincipalAxes[3] = {};  // and of the angular one, which turns into the principal axes: its columns
     };
