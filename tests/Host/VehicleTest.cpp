@@ -11,12 +11,20 @@
 
 namespace {
 
-class Vehicle : public testing::TestWithParam<Scene::Setup> {};
+struct Host {
+    const char* name;
+    Scene::Setup setup;
+
+    friend std::ostream& operator<<(std::ostream& out, const Host& host) { return out << host.name; }
+};
+
+class Vehicle : public testing::TestWithParam<Host> {};
 
 TEST_P(Vehicle, StandsAcceleratesAndBrakes) {
-    Scene scene(GetParam());
+    const Scene::Setup& setup = GetParam().setup;
+    Scene scene(setup);
     scene.Floor();
-    Car car(scene, GetParam(), {0, 0, 0.5});
+    Car car(scene, setup, {0, 0, 0.5});
     scene.Run(3);
     EXPECT_NEAR(car.GetPosition().z, 0.5 - sag, 1e-3);
     EXPECT_LT(car.GetSpeed(), 1e-3);
@@ -41,8 +49,9 @@ TEST_P(Vehicle, StandsAcceleratesAndBrakes) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Units, Vehicle,
-                         testing::Values(Scene::Setup{}, Scene::Setup{.step = 0.002}, Scene::Setup{.metre = 1000},
-                                         Scene::Setup{.scaleDistance = 10}));
+                         testing::Values(Host{"metres", {}}, Host{"short steps", {.step = 0.002}},
+                                         Host{"millimetres", {.metre = 1000}},
+                                         Host{"scaled distances", {.scaleDistance = 10}}));
 
 TEST(VehicleOnTheRoad, FollowsItsFrontWheelsThroughACurve) {
     Scene scene;

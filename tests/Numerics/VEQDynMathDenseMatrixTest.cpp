@@ -17,6 +17,9 @@
 namespace {
 
 enum class Kind { General, Symmetric, PositiveDefinite };
+void PrintTo(Kind kind, std::ostream* out) {
+    *out << (kind == Kind::General ? "general" : kind == Kind::Symmetric ? "symmetric" : "positive definite");
+}
 
 /// Regular matrix of the kind with entries of order one. A symmetric one has zeros on its diagonal where it can.
 VEQDynMathDenseMatrix RandomMatrix(int n, Kind kind, std::mt19937& random) {

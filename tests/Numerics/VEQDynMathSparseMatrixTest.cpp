@@ -12,6 +12,9 @@
 namespace {
 
 enum class Kind { General, Symmetric, PositiveDefinite };
+void PrintTo(Kind kind, std::ostream* out) {
+    *out << (kind == Kind::General ? "general" : kind == Kind::Symmetric ? "symmetric" : "positive definite");
+}
 
 /// Springs between the neighbours of an n × n grid; the symmetric kind holds a constraint on every third node in place
 /// of its stiffness, hence zeros on the diagonal.

@@ -279,10 +279,9 @@ TEST_F(Mesh, LaysASheetIntoTheUnitSquare) {
 struct NamedMesh {
     const char* name;
     TestMesh mesh;
+
+    friend std::ostream& operator<<(std::ostream& out, const NamedMesh& mesh) { return out << mesh.name; }
 };
-void PrintTo(const NamedMesh& mesh, std::ostream* out) {
-    *out << mesh.name;
-}
 
 class SupportMapping : public testing::TestWithParam<NamedMesh> {};
 
@@ -325,8 +324,7 @@ INSTANTIATE_TEST_SUITE_P(, SupportMapping,
                                          NamedMesh{"LargeSphere", TestMesh::Sphere(3, 20000)},
                                          NamedMesh{"UnweldedSphere", MakeUnwelded(TestMesh::Sphere(1, 500))},
                                          NamedMesh{"Comb", TestMesh::Comb(20)},
-                                         NamedMesh{"Terrain", TestMesh::Terrain(10, 1, 5000)}),
-                         [](const auto& test) { return test.param.name; });
+                                         NamedMesh{"Terrain", TestMesh::Terrain(10, 1, 5000)}));
 
 TEST_F(Mesh, BoundsItselfUnderAnyPlacement) {
     const TestMesh terrain = TestMesh::Terrain(10, 2, 1000);
@@ -530,8 +528,7 @@ INSTANTIATE_TEST_SUITE_P(, ClosestPoint,
                          testing::Values(NamedMesh{"Cube", TestMesh::Box(1, 1, 1)},
                                          NamedMesh{"Torus", TestMesh::Torus(2, 1, 1000)},
                                          NamedMesh{"Comb", TestMesh::Comb(20)},
-                                         NamedMesh{"Terrain", TestMesh::Terrain(10, 1, 800)}),
-                         [](const auto& test) { return test.param.name; });
+                                         NamedMesh{"Terrain", TestMesh::Terrain(10, 1, 800)}));
 
 TEST_F(Mesh, KnowsInsideFromOutside) {
     const TestMesh torus = TestMesh::Torus(3, 1, 800);
@@ -873,8 +870,7 @@ INSTANTIATE_TEST_SUITE_P(
         BrokenMesh{{"NotANumber", {{{nan, 0, 0}, {0, nan, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}, {1, 2, 3}}}}, false},
         BrokenMesh{{"Infinite", {{{infinity, 0, 0}, {0, 1, 0}, {1, 0, 0}}, {{0, 1, 2}}}}, false},
         BrokenMesh{{"Huge", {{{1e300, 0, 0}, {0, 1e300, 0}, {1, 0, -1e300}}, {{0, 1, 2}}}}, false},
-        BrokenMesh{{"AllNotNumbers", {std::vector(60, VEQTYV3Vector(nan, nan, nan)), {{0, 1, 2}}}}, false}),
-    [](const auto& test) { return test.param.name; });
+        BrokenMesh{{"AllNotNumbers", {std::vector(60, VEQTYV3Vector(nan, nan, nan)), {{0, 1, 2}}}}, false}));
 
 TEST(RandomMeshes, NeverBreakAnything) {
     std::mt19937 random(11);
