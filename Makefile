@@ -1,4 +1,4 @@
-# For people: `make run` and `make test` do all that a fresh machine needs.
+# `make run` and `make test` do all that a fresh machine needs.
 
 PACKAGES := g++ cmake ninja-build ccache mold libeigen3-dev libgtest-dev libgmock-dev libbenchmark-dev pkg-config
 EXAMPLE ?= FirstSteps

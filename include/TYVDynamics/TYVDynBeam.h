@@ -54,8 +54,9 @@ public:
     virtual void GetDampingMatrix(double damping[36]) const;
 
     /// Make both matrices from what the beam consists of. The damping ratio counts against the heavier body that moves:
-    /// at 1 it does not swing. Moments: torsion constant, then the second moments that resist bending along z and along
-    /// y. `TYVDynFailure`, with nothing changed, when the beam has no length or the section no dimensions.
+    /// at 1 it does not swing, and those of beams side by side add up. Moments: torsion constant, then the second
+    /// moments that resist bending along z and along y. `TYVDynFailure`, with nothing changed, when the beam has no
+    /// length or the section no dimensions.
     virtual TYVDynHRESULT SetSection(TYVDynBeamSection* section, double youngModulus, double poissonRatio,
                                      double dampingRatio);
     virtual TYVDynHRESULT SetSectionProperties(double area, double youngModulus, double poissonRatio,

@@ -23,7 +23,8 @@ class VEQDynRigidJoint;
 /// motion, as two hinges of a door do, no equation says how they share the load: their reactions are one way among
 /// many.
 ///
-/// Jointed bodies still collide with each other. Where they overlap at their joint, a rule lets them be:
+/// Jointed bodies still collide with each other, and block their joint where they touch beside it. Those that are drawn
+/// into each other let each other be until they have been apart. A rule lets them be for good, and outlives the joint:
 ///
 ///     solver->CreateCollisionRule(NoCollisionNoReaction, upperArm, forearm);
 class TYVDynJoint : public TYVDynObject {
@@ -39,8 +40,8 @@ public:
 
     /// The joint breaks, and leaves its solver, in the first step that asks a larger force or torque of it; it goes on
     /// to tell that load. In that step it holds nothing any more: who breaks it by a blow goes on. Joints beside it
-    /// that have been asked for less hold for that step, whatever then comes on them. Negative values, as at first: it
-    /// never breaks.
+    /// that have been asked for less hold for that step, whatever then comes on them. The torque counts about the
+    /// origin of frame B. Negative values, as at first: it never breaks.
     virtual bool IsBreakable() const;
     virtual bool IsBroken() const;
     virtual void SetBreakingForceAndTorque(double force, double torque);

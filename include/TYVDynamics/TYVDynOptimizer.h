@@ -58,7 +58,8 @@ protected:
     TYVDynOptimizer(VEQDynOptimizer& implementation, TYVDynFactory& factory);
 };
 
-/// Takes joints out that hold only what others hold as well.
+/// Takes joints out between bodies that cannot move against each other, where others hold these as well. Of two hinges
+/// on one axis it takes none.
 class TYVDynOptimizerRedundantConstraints final : public TYVDynOptimizer {
 public:
     using Implementation = VEQDynOptimizerRedundantConstraints;

@@ -17,8 +17,9 @@ public:
 
     /// Friction in the bearing, as a coefficient that goes from the static to the dynamic one between two speeds. It
     /// rubs by the load on the joint, which comes from the forces on its bodies, not from what other joints hang on
-    /// them. The bush stays with A, and the rail belongs to B: what reaches far out from the bush rubs harder. False
-    /// when a value had to be corrected.
+    /// them. The bush stays with A, and the rail belongs to B: what reaches far out from the bush rubs harder. A moment
+    /// that tilts it presses with two forces as far apart as the bush is long; `AddFrictionController` counts half of
+    /// that. False when a value had to be corrected.
     virtual bool SetFrictionParameters(double staticCoefficient, double lowSpeed, double dynamicCoefficient,
                                        double highSpeed);
     virtual double GetFrictionCoefficient() const;

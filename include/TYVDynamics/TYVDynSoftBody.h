@@ -78,7 +78,8 @@ public:
     // Contacts
 
     /// Vertices touch the collidable from outside (1), or from inside of a container (0). They keep a distance from it,
-    /// see `SetSelfCollisionThickness`. The body itself is refused: its layers have modes of their own.
+    /// see `SetSelfCollisionThickness`. The body itself is refused: its layers have modes of their own. A collidable
+    /// stays for good, also when it has left the solver: move it out of the way.
     virtual int AddCollidable(TYVDynCollidable* collidable, int side);
     virtual void SetSelfCollisionModes(bool vertexVertex, bool vertexTriangle, bool edgeEdge);
     virtual void SetSelfCollisionCells(bool on, int divisions);

@@ -131,8 +131,8 @@ public:
     virtual void SetOutputTimeStep(double step);
     virtual double GetOutputTimeStep() const;
     /// An output step longer than this, 0.01 at first, is cut into equal substeps. Small and fast parts want short
-    /// ones. At rest a body sinks in by 0.00015 of its half size, and by as much again for each one of its weight on
-    /// top.
+    /// ones. At rest a body sinks into fixed ground by 0.00015 of its half size, and by as much again for each one of
+    /// its weight on top; into loose ones twice as far.
     virtual void SetMaxTimeStep(double step);
     virtual double GetMaxTimeStep() const;
     /// Output and maximum step in one.
@@ -189,11 +189,11 @@ public:
     virtual void SetIntegratorType(TYVDynIntegratorType type);
     virtual TYVDynIntegratorType GetIntegratorType() const;
     virtual void SetNewmarkParameters(double beta, double gamma);
-    /// Relative change of the contact forces at which their iteration ends, and the most rounds that it takes. At first
-    /// that is 0.01 and 25, which is too few in large heaps where a body rests on others that weigh less than a
-    /// hundredth of it, and in joint coordinates 0.001 and 250. Unless the host sets fewer rounds, bodies that come to
-    /// rest get as many as they need, also on joints, but not in joint coordinates. What the host sets holds in both
-    /// modes.
+    /// Relative change of the contact forces at which the search for them ends, and the rounds after which it may end
+    /// without that; at first 0.01 and 25, in joint coordinates 0.001 and 250. Fewer rounds than at first are a limit,
+    /// which keeps steps short; otherwise as many as 1,000 may follow for as long as some body is not yet calm. That is
+    /// too few in large heaps where one rests on others that weigh less than a hundredth of it. What the host sets
+    /// holds in both modes.
     virtual void SetTolerance(double tolerance);
     virtual double GetTolerance() const;
     virtual void SetMaxIterations(int iterations);

@@ -59,7 +59,8 @@ public:
     virtual void SetRadius(double radius);
     virtual double GetRadius() const;
     /// From the wheel's centre towards the ground. It reaches as far as the radius and sees planes, height fields and
-    /// meshes. Null counts as zero.
+    /// meshes. On anything else, as a kerb of boxes, the shape of its body carries the wheel: make it as large. Null
+    /// counts as zero.
     virtual void SetRay(const double origin[3], const double direction[3]);
     /// By which the tyre may sink in before it touches.
     virtual void SetContactOffset(double offset);

@@ -12,7 +12,7 @@ struct Network {
     std::vector<Line> lines;
 };
 
-/// Marks the lines of a tree, so that the others close short loops: in a ladder each of them closes one or two stages,
+/// Marks the lines of a tree, so that the others close short loops: in a ladder each of them closes a few stages,
 /// where trees that grow on both rails to their ends would leave loops through all of it.
 ///
 /// Places that are near each other are joined to pieces, and these to larger ones, until all hang together (Alon, Karp,

@@ -1311,7 +1311,7 @@ struct PulledChain {
     }
 };
 
-/// More than 300 were swept over once in each step, and hardly did anything.
+/// However many there are, each has to do its work in every step.
 TEST(Mechanisms, HundredsOfMotorsKeepTheirSpeeds) {
     constexpr int nbMotors = 340;
     constexpr double length = 0.1, speed = 0.1;
@@ -1332,8 +1332,8 @@ TEST(Mechanisms, HundredsOfMotorsKeepTheirSpeeds) {
     }
 }
 
-/// Rounding errors gain and lose any share of their energy. That was taken for a gain from nothing, and each step in 32
-/// parts.
+/// Rounding errors gain and lose any share of their energy. That is no gain from nothing, for which steps would have to
+/// be taken in parts.
 TEST(Mechanisms, TakeNoLongerWhereTheyHangStill) {
     const auto measureStep = [](double speed, double damping) {
         Scene scene;
@@ -1398,8 +1398,8 @@ TEST(Mechanisms, GainNothingWhereTheirBodiesHoldEachOther) {
     }
 }
 
-/// A boom that reaches back into its mast hangs on its hinge alone. It was pushed out now and then, which lifted it,
-/// flung it round or held it up.
+/// A boom that reaches back into its mast hangs on its hinge alone. To push it out would lift it, fling it round or
+/// hold it up.
 TEST(Mechanisms, ABoomSwingsWhereItIsDrawnIntoItsMast) {
     constexpr double half = 0.4, behind = 0.06, mass = 5.0, g = 9.81;
     for (const double step : {0.001, 0.005, 0.01}) {
@@ -1448,7 +1448,7 @@ TEST(Mechanisms, AKneeStopsWhereItsPartsAreDrawnIntoEachOther) {
     }
 }
 
-/// Legs on one body that swing against each other at different angles were taken for drawn into each other.
+/// Legs on one body that swing against each other at different angles have not been drawn into each other.
 TEST(Mechanisms, LegsThatBeginApartDoNotGoThroughEachOther) {
     constexpr double step = 0.01, half = 0.15, radius = 0.06, hip = 0.09;
     for (const int seed : {41, 80, 110, 111, 148}) {
@@ -1482,7 +1482,7 @@ TEST(Mechanisms, LegsThatBeginApartDoNotGoThroughEachOther) {
     }
 }
 
-/// Arms whose neighbours lie in each other pushed these apart without end, which threw them about.
+/// Arms whose neighbours lie in each other must not push these apart without end, which would throw them about.
 TEST(Mechanisms, GainNothingWhereTheirArmsLieInEachOther) {
     constexpr double step = 0.005;
     for (const int seed : {439, 723, 846, 892}) {
@@ -1576,7 +1576,7 @@ TEST(Mechanisms, GainNothingWhereTheyFoldUpOnTheFloor) {
     }
 }
 
-/// A step whose forces knew no bounds left them in the air for good.
+/// A step whose forces know no bounds must not leave them in the air for good.
 TEST(Mechanisms, FallOnWhereStiffSpringsPullThemInJointCoordinates) {
     for (int seed = 69; seed < 72; ++seed) {
         SCOPED_TRACE(testing::Message() << "chain " << seed);
