@@ -1,21 +1,18 @@
 #pragma once
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <atomic>
-#include <condition_variable>
 #include <exception>
 #include <limits>
 #include <memory>
-#include <mutex>
 #include <thread>
 #include <vector>
 
-/// Threads that sleep until a loop needs them, and then share its work with the caller. Nobody waits for a thread that
-/// wakes up when the work is done already, so short loops lose little on a busy machine. Each begins with the same part
-/// of the work as in the last loop of that length, which its processor still has at hand, and then helps the others.
-/// A child of `fork` has none of its parent's threads, and starts its own.
+/// Threads that share the work of loops with the caller. Between two loops they stay awake for as long as it takes to
+/// wake somebody, so the short loops of a step gain from them, too; then, or when others need their processors, they
+/// sleep. Nobody waits for a thread that wakes up when the work is done already, so little is lost on a busy machine.
+/// Each begins with the same part of the work as in the last loop of that length, which its processor still has at
+/// hand, and then helps the others. A child of `fork` has none of its parent's threads, and starts its own.
 class ThreadTeam {
 public:
     /// The caller counts as one of them. There are fewer when the system has no more.
@@ -31,22 +28,20 @@ public:
     /// To wake a thread takes the caller's time: short loops say how many are worth it.
     template <class Work>
     void Run(int n, int perTurn, Work work, int mostHelpers = std::numeric_limits<int>::max()) {
-        Loop loop{n, perTurn, mostHelpers, &work, [](void* context, int first, int end, int thread) {
-                      for (int i = first; i < end; ++i)
-                          (*static_cast<Work*>(context))(i, thread);
-                  }};
-        Run(loop);
+        Run({n, perTurn, &work,
+             [](void* context, int first, int end, int thread) {
+                 for (int i = first; i < end; ++i)
+                     (*static_cast<Work*>(context))(i, thread);
+             }},
+            mostHelpers);
     }
 
 private:
     struct Loop {
-        int n;
-        int perTurn;
-        int mostHelpers;
-        void* work;
-        void (*runTurn)(void* work, int first, int end, int thread);
-        std::atomic<bool> hasFailed = false;
-        std::exception_ptr failure = nullptr;
+        int n = 0;
+        int perTurn = 1;
+        void* work = nullptr;
+        void (*runTurn)(void* work, int first, int end, int thread) = nullptr;
     };
     /// Of the turns of a loop: those with which one thread begins.
     struct alignas(64) Share {
@@ -54,28 +49,31 @@ private:
         int end = 0;
     };
 
-    /// The threads of one process.
+    /// The threads of one process, and the loop that they share.
     struct Crew {
-        const pid_t process = ::getpid();
         std::vector<std::thread> threads{};
-        std::mutex mutex{};  // guards what follows
-        std::condition_variable loopBegins{};
-        std::condition_variable loopEnds{};
-        Loop* loop = nullptr;         // that has work left
-        std::atomic<int> nbBusy = 0;  // threads at work, without the caller
-        int nbToWake = 0;             // others that are still to come
-        bool isClosing = false;
+        Loop loop{};  // what follows until `failure` belongs to it, and stays as it is while somebody is at work
+        std::vector<Share> shares{};
+        std::atomic<bool> hasFailed = false;
+        std::exception_ptr failure = nullptr;
+        /// Threads at work, without the caller, and `seat` for each that may still join them. Those that sleep, or
+        /// are about to, wait for `nbLoops` to change.
+        alignas(64) std::atomic<int> state = 0;
+        std::atomic<int> nbLoops = 0;
+        std::atomic<int> nbAsleep = 0;
+        std::atomic<bool> isClosing = false;
 
-        void WakeNext(std::unique_lock<std::mutex>& lock);
+        bool Join();
+        void Leave();
+        void Wake(int nb);
+        void TakeTurns(int thread);
+        void Serve(int thread);
     };
 
     void Gather(int nbHelpers);
-    bool IsOfOtherProcess() const { return crew_->process != ::getpid(); }
-    void Run(Loop& loop);
-    void TakeTurns(Loop& loop, int thread);
-    void Serve(Crew& crew, int thread);
+    void Run(const Loop& loop, int mostHelpers);
 
-    std::vector<Share> shares_;
     std::unique_ptr<Crew> crew_;
     int nbHelpers_ = 0;
+    int process_ = 0;  // in which they are, see `CountForks`
 };

@@ -70,9 +70,9 @@ TEST(ThreadTeam, HandsExceptionsToTheCallerAndWorksOn) {
     EXPECT_EQ(sum, 4950);
 }
 
-/// A fork right after a loop may find the helpers with their mutex locked.
+/// A fork right after a loop may find the helpers anywhere.
 TEST(ThreadTeam, ServesAChildOfTheProcess) {
-#ifdef __SANITIZE_ADDRESS__
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "a child may find the sanitizer's own locks taken by threads that it does not have";
 #endif
     for (int repetition = 0; repetition < 20; ++repetition) {
