@@ -157,7 +157,7 @@ bool SoftBodyGroup::IsCarried(int member) {
     const auto bears = [](const auto& contact) { return contact.load != VEQTYV3Vector(); };
     return body.cylinders_.GetNb() > 0 ||
            std::ranges::any_of(body.supports_.GetAll(),
-                               [&](const auto& support) { return !support.isContact || bears(support); }) ||
+                               [&](const auto& support) { return !support.IsContact() || bears(support); }) ||
            std::ranges::any_of(touches_.GetAll(), [&](const Touch& touch) {
                return (touch.one == member || touch.other == member) && bears(touch);
            });
@@ -201,7 +201,7 @@ void SoftBodyGroup::PassOnLoads() {
     for (std::size_t i = 0; i < members_.size(); ++i) {
         const auto& [body, view, firstWhole, wholeOfCarrier] = members_[i];
         for (const SoftBodySupports::Support& support : body->supports_.GetAll()) {
-            if (!support.isContact) continue;
+            if (!support.IsContact()) continue;
             vertices.clear();
             for (const auto& corner : support.held)
                 vertices.push_back(firstVertices[i] + corner.vertex);
@@ -221,7 +221,7 @@ void SoftBodyGroup::PassOnLoads() {
     std::size_t link = 0;
     for (const Member& member : members_) {
         for (SoftBodySupports::Support& support : member.body->supports_.GetAll()) {
-            if (support.isContact) support.stiffness = support.ownStiffness + paths.GetAddition(link++);
+            if (support.IsContact()) support.stiffness = support.ownStiffness + paths.GetAddition(link++);
         }
     }
     for (Touch& touch : touches_.GetAll())
@@ -629,7 +629,7 @@ void SoftBodyGroup::GetApart() {
             give[getWhole(body.cylinders_.GetVertices(i)[0])] = 0.0;
         for (SoftBodySupports::Support& support : body.supports_.GetAll()) {
             const int whole = getWhole(support.held.GetFirstVertex());
-            if (support.isContact) {
+            if (support.IsContact()) {
                 add(whole, support.carrier < 0 ? -1 : member.wholeOfCarrier[support.carrier],
                     member.view.placement.GetMatrix() * support.normal, support);
             } else {

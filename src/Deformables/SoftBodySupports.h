@@ -112,7 +112,7 @@ public:
         // Where it pushes the carrier. The surface slips on from there, and takes no lever along to turn a ball.
         VEQTYV3Vector point = {};
         int carrier = -1;
-        bool isContact = false;
+        int obstacle = -1;  // of the soft body that it is a contact with; −1: it holds on to something
         double friction = 0.0;
         VEQTYV3Vector normal = {};     // of a contact: to the free side
         double keptDepth = 0.0;        // by which it is left within
@@ -121,6 +121,8 @@ public:
         double stiffnessOfLoad = 0.0;  // that it had then
         VEQTYV3Vector force = {};      // on the soft body, as last computed
         ContactHold hold = {};
+
+        bool IsContact() const { return obstacle >= 0; }
     };
 
     void Clear();
@@ -131,7 +133,7 @@ public:
     void Add(Support support, const SoftBodyCarrier& carrier);
     std::vector<Support>& GetAll() { return supports_; }
     const std::vector<Support>& GetAll() const { return supports_; }
-    bool HasContacts() const { return !supports_.empty() && supports_.back().isContact; }
+    bool HasContacts() const { return !supports_.empty() && supports_.back().IsContact(); }
     std::vector<SoftBodyCarrier>& GetCarriers() { return carriers_; }
     const std::vector<SoftBodyCarrier>& GetCarriers() const { return carriers_; }
 

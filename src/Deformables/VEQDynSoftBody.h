@@ -248,6 +248,21 @@ private:
 
     struct Obstacle;
     struct Load;
+    /// An obstacle in the step under way: where it was when that began, is now, and will be when it feels the step.
+    struct MetObstacle {
+        const DeformableView& view;
+        double h;
+        int number;
+        const VEQDynCollidable& collidable;
+        SoftBodyCarrier carrier;  // the soft body meets it where its drift takes it
+
+        /// Of the place on it that is there now: in the step, and from now on.
+        struct Ways {
+            VEQTYV3Vector gone, ahead;
+        };
+        Ways FindWays(const VEQTYV3Vector& x) const;
+    };
+    std::vector<MetObstacle> MeetObstacles(const DeformableView& view, double h) const;
     void BuildGlobalMatrix(double h);
     /// To the file that the environment names.
     void DumpMatrix() const;
@@ -255,20 +270,17 @@ private:
     void ApplyDamping();
     std::vector<int> FindPieces() const;
     bool FindContacts(const DeformableView& view, double h);
-    using FoundContacts = std::vector<std::optional<SoftBodySupports::Support>>;  // of a vertex, by obstacle
+    using FoundContacts = std::vector<std::optional<SoftBodySupports::Support>>;  // of a vertex, by obstacle met
     static VEQTYV3Vector StopAtOthers(const FoundContacts& found, std::size_t one, VEQTYV3Vector x);
     /// Of a spot that has got to x. Between vertices it is known how the obstacle touches it.
-    std::optional<SoftBodySupports::Support> FindContact(const DeformableView& view, double h, const SurfaceSpot& held,
-                                                         std::size_t o, const SoftBodyCarrier& carrier,
+    std::optional<SoftBodySupports::Support> FindContact(const MetObstacle& met, const SurfaceSpot& held,
                                                          const VEQTYV3Vector& x, const Load* former,
                                                          const DeformableView::Touch* known = nullptr) const;
-    void FindContactsBetween(const DeformableView& view, double h, std::size_t o, const SoftBodyCarrier& carrier,
-                             bool isFirst);
-    bool IsNews(const VEQTYV3Vector& x, std::size_t o, const VEQTYV3Vector& normal, double depth) const;
-    SurfaceContacts::Obstacle See(const DeformableView& view, double h, const Obstacle& obstacle,
-                                  const SoftBodyCarrier& carrier) const;
+    void FindContactsBetween(const MetObstacle& met, bool isFirst);
+    bool IsNews(const VEQTYV3Vector& x, const MetObstacle& met, const VEQTYV3Vector& normal, double depth) const;
+    SurfaceContacts::Obstacle See(const MetObstacle& met) const;
     bool IsOfOnePiece(const SurfaceSpot& spot) const;
-    const Load* FindLoad(int vertex, std::size_t obstacle) const;
+    const Load* FindLoad(int vertex, int obstacle) const;
     double GetStiffness(const SurfaceSpot& place) const;
     /// About. What is put farther away in one go leaves the body behind.
     double GetSize() const { return 0.5 * meanEdge_ * std::sqrt(GetNbVertices()); }
@@ -342,18 +354,17 @@ private:
     static constexpr int between = -1;
     struct Load {
         int vertex;  // or `between`
-        std::size_t obstacle;
+        int obstacle;
         VEQTYV3Vector force;
         double stiffness;
         VEQTYV3Point place;    // of its surface, in the obstacle's frame
         VEQTYV3Vector normal;  // there
         double depth;          // by which the vertex may still be within
-        std::pair<int, std::size_t> GetPair() const { return {vertex, obstacle}; }
+        std::pair<int, int> GetPair() const { return {vertex, obstacle}; }
     };
-    std::vector<Load> loads_;                           // in the order of vertices and obstacles
-    std::vector<std::pair<int, std::size_t>> touched_;  // vertex and obstacle, by contact of the step
-    VertexVectors seen_;                                // places of the vertices where contacts have been looked for
-    std::vector<int> stiffened_;                        // vertices
+    std::vector<Load> loads_;     // in the order of vertices and obstacles
+    VertexVectors seen_;          // places of the vertices where contacts have been looked for
+    std::vector<int> stiffened_;  // vertices
     std::vector<Obstacle> obstacles_;
     std::vector<CollidableHold> watchers_;  // soft bodies that have this one as an obstacle
     /// What a touch of another soft body carries, for the next step.

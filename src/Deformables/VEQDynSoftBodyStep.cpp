@@ -205,7 +205,7 @@ VEQTYV3Vector VEQDynSoftBody::FindLift() const {
     VEQTYV3Vector way;
     if (!IsLoose()) return way;
     const DeformableView view = GetView();
-    for (std::size_t o = 0; o < obstacles_.size(); ++o) {
+    for (int o = 0; o < std::ssize(obstacles_); ++o) {
         const VEQDynCollidable* ground = obstacles_[o].collidable.Get();
         if (!ground) continue;
         VEQTYV3Vector push, gone;
@@ -240,7 +240,7 @@ void VEQDynSoftBody::Put(std::span<const VEQTYV3Vector> ways) {
     const DeformableView view = GetView();
     const auto getWay = [&](std::size_t vertex) { return view.TurnFromWorld(ways[wholes_.GetWhole(vertex)]); };
     for (SoftBodySupports::Support& support : supports_.GetAll()) {
-        if (!support.isContact) continue;
+        if (!support.IsContact()) continue;
         const VEQTYV3Vector way = getWay(support.held.GetFirstVertex());
         support.place += way;
         support.point += way;
@@ -529,7 +529,6 @@ void VEQDynSoftBody::ComputeForces(const DeformableView& view) {
 void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
     supports_.Clear();
     fixes_.AddTo(supports_, view, h, isDynamic_);
-    touched_.clear();
     seen_.clear();
     FindContacts(view, h);
 }
@@ -562,73 +561,85 @@ VEQTYV3Vector VEQDynSoftBody::StopAtOthers(const FoundContacts& found, std::size
     return x;
 }
 
+VEQDynSoftBody::MetObstacle::Ways VEQDynSoftBody::MetObstacle::FindWays(const VEQTYV3Vector& x) const {
+    const VEQTYV3Vector gone = h * view.SeeVelocity(collidable.AsPhysical(), x);
+    // A carrier feels the step in its next one, and a cloth gets on in its own one.
+    return {gone, collidable.GetObjectType() == eCloth ? gone : carrier.Drift(x)};
+}
+
+std::vector<VEQDynSoftBody::MetObstacle> VEQDynSoftBody::MeetObstacles(const DeformableView& view, double h) const {
+    std::vector<MetObstacle> met;
+    for (int o = 0; o < std::ssize(obstacles_); ++o) {
+        VEQDynCollidable* obstacle = obstacles_[o].collidable.Get();
+        if (!obstacle || IsPartner(obstacle)) continue;
+        VEQDynPhysical* body = isDynamic_ ? obstacle->AsPhysical() : nullptr;
+        met.push_back({view, h, o, *obstacle, supports_.MakeCarrier(body, view, h, /*isHeldOnTo*/ false)});
+    }
+    return met;
+}
+
 /// Looks where the vertices are now, as far as it has not done so yet in this step. Returns whether there are new ones.
 bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
     if (obstacles_.empty()) return false;
     const Timer timer(timings_.contacts);
-    const std::size_t nbKnown = touched_.size();
     const bool isFirst = seen_.empty();
     if (isFirst) seen_ = x_;
     const double slack = GetContactSlack();
-    std::vector<SoftBodyCarrier> carriers;  // by obstacle
-    for (const Obstacle& obstacle : obstacles_) {
-        VEQDynCollidable* collidable = obstacle.collidable.Get();
-        VEQDynPhysical* body = isDynamic_ && collidable ? collidable->AsPhysical() : nullptr;
-        carriers.push_back(supports_.MakeCarrier(body, view, h, /*isHeldOnTo*/ false));
+    const std::size_t nbKnown = supports_.GetAll().size();
+    std::vector<std::pair<int, int>> known;  // vertex and obstacle
+    for (const SoftBodySupports::Support& support : supports_.GetAll()) {
+        if (support.IsContact() && support.held.IsVertex())
+            known.emplace_back(support.held.GetFirstVertex(), support.obstacle);
     }
-    FoundContacts found(obstacles_.size());
+    std::ranges::sort(known);
+    const std::vector<MetObstacle> met = MeetObstacles(view, h);
+    FoundContacts found(met.size());
     bool haveMoved = false;
     for (int i = 0; i < GetNbVertices(); ++i) {
         if (isFixed_[i] || !(isFirst || (x_[i] - seen_[i]).Norm() > slack)) continue;
         seen_[i] = x_[i];
         haveMoved = true;
-        for (std::size_t o = 0; o < obstacles_.size(); ++o) {
-            const VEQDynCollidable* obstacle = obstacles_[o].collidable.Get();
-            const bool isKnown = !isFirst && std::ranges::find(touched_, std::pair(i, o)) != touched_.end();
+        for (std::size_t o = 0; o < met.size(); ++o) {
             found[o].reset();
-            if (obstacle && !IsPartner(obstacle) && !isKnown)
-                found[o] = FindContact(view, h, i, o, carriers[o], x_[i], FindLoad(i, o));
+            if (!std::ranges::binary_search(known, std::pair(i, met[o].number)))
+                found[o] = FindContact(met[o], i, x_[i], FindLoad(i, met[o].number));
         }
-        for (std::size_t o = 0; o < obstacles_.size(); ++o) {
+        for (std::size_t o = 0; o < met.size(); ++o) {
             if (!found[o]) continue;
             const VEQTYV3Vector x = isFirst ? StopAtOthers(found, o, x_[i]) : x_[i];
             const auto support =
-                (x - x_[i]).Norm() > slack ? FindContact(view, h, i, o, carriers[o], x, FindLoad(i, o)) : found[o];
-            if (!support) continue;
-            supports_.Add(*support, carriers[o]);
-            touched_.emplace_back(i, o);
+                (x - x_[i]).Norm() > slack ? FindContact(met[o], i, x, FindLoad(i, met[o].number)) : found[o];
+            if (support) supports_.Add(*support, met[o].carrier);
         }
     }
-    for (std::size_t o = 0; haveMoved && o < obstacles_.size(); ++o)
-        FindContactsBetween(view, h, o, carriers[o], isFirst);
-    return touched_.size() > nbKnown;
+    if (haveMoved) {
+        for (const MetObstacle& obstacle : met)
+            FindContactsBetween(obstacle, isFirst);
+    }
+    return supports_.GetAll().size() > nbKnown;
 }
 
 /// Of what an obstacle touches on edges and triangles.
-void VEQDynSoftBody::FindContactsBetween(const DeformableView& view, double h, std::size_t o,
-                                         const SoftBodyCarrier& carrier, bool isFirst) {
-    const VEQDynCollidable* obstacle = obstacles_[o].collidable.Get();
-    if (!obstacle || !obstacle->GetShape() || !obstacles_[o].outside || IsPartner(obstacle)) return;
+void VEQDynSoftBody::FindContactsBetween(const MetObstacle& met, bool isFirst) {
+    if (!met.collidable.GetShape() || !obstacles_[met.number].outside) return;
+    const DeformableView& view = met.view;
     std::vector<const Load*> formers;
     std::vector<SurfaceContacts::Hold> holds;
-    const VEQTYVTransformation& ground = obstacle->GetTransformationRef();
+    const VEQTYVTransformation& ground = met.collidable.GetTransformationRef();
     for (const Load& load : loads_) {
-        if (load.GetPair() != std::pair(between, o)) continue;
+        if (load.GetPair() != std::pair(between, met.number)) continue;
         if (isFirst) formers.push_back(&load);
         const VEQTYV3Vector place = view.FromWorld(ground * load.place);
-        holds.push_back({place + carrier.Drift(place), view.TurnFromWorld(ground * load.normal)});
+        holds.push_back({place + met.carrier.Drift(place), view.TurnFromWorld(ground * load.normal)});
     }
     if (!surfaceContacts_) surfaceContacts_.emplace(mesh_);
     const double radius = thickness_ + GetContactSlack();
-    for (const auto& [vertices, shares, normal, depth] :
-         surfaceContacts_->Find(See(view, h, obstacles_[o], carrier), start_, x_, radius, holds)) {
+    for (const auto& [vertices, shares, normal, depth] : surfaceContacts_->Find(See(met), start_, x_, radius, holds)) {
         const SurfaceSpot spot(vertices, shares);
-        const VEQTYV3Vector x = spot.Find(x_), place = x - carrier.Drift(x);
-        if (!IsOfOnePiece(spot) || (!isFirst && !IsNews(x, o, normal, depth))) continue;
+        const VEQTYV3Vector x = spot.Find(x_), place = x - met.carrier.Drift(x);
+        if (!IsOfOnePiece(spot) || (!isFirst && !IsNews(x, met, normal, depth))) continue;
         // What a corner has borne it goes on to bear where it slides to.
-        const auto measure = [&](const Load* load) {
-            return (view.FromWorld(obstacle->GetTransformationRef() * load->place) - place).Norm();
-        };
+        const auto measure = [&](const Load* load) { return (view.FromWorld(ground * load->place) - place).Norm(); };
         const auto nearest = std::ranges::min_element(formers, {}, measure);
         const Load* former = nullptr;
         constexpr double same = 0.1;  // of an edge
@@ -637,33 +648,30 @@ void VEQDynSoftBody::FindContactsBetween(const DeformableView& view, double h, s
             formers.erase(nearest);
         }
         const DeformableView::Touch touch{normal, depth};
-        const auto support = FindContact(view, h, spot, o, carrier, x, former, &touch);
+        const auto support = FindContact(met, spot, x, former, &touch);
         // What has been within before the step, and not held here, has not come in here: the vertices around lead it
         // out.
-        if (!former && support->keptDepth > GetContactSlack()) continue;
-        supports_.Add(*support, carrier);
-        touched_.emplace_back(between, o);
+        if (former || !(support->keptDepth > GetContactSlack())) supports_.Add(*support, met.carrier);
     }
 }
 
 /// Whether an obstacle has got into the surface during the step, with all that it has yielded, where nothing near by
 /// holds it yet.
-bool VEQDynSoftBody::IsNews(const VEQTYV3Vector& x, std::size_t o, const VEQTYV3Vector& normal, double depth) const {
+bool VEQDynSoftBody::IsNews(const VEQTYV3Vector& x, const MetObstacle& met, const VEQTYV3Vector& normal,
+                            double depth) const {
     for (const SoftBodyCarrier& carrier : supports_.GetCarriers()) {
-        if (carrier.body == obstacles_[o].collidable.Get()) depth += Dot(carrier.Move(x), normal);
+        if (carrier.body == &met.collidable) depth += Dot(carrier.Move(x), normal);
     }
     if (!(depth > GetContactSlack())) return false;
     constexpr double around = 0.3;  // of an edge
-    auto touched = touched_.begin();
     return std::ranges::none_of(supports_.GetAll(), [&](const SoftBodySupports::Support& support) {
-        return support.isContact && (touched++)->second == o && (support.held.Find(x_) - x).Norm() < around * meanEdge_;
+        return support.obstacle == met.number && (support.held.Find(x_) - x).Norm() < around * meanEdge_;
     });
 }
 
 /// An obstacle where the soft body meets it, and where it was when the step began, as the vertices stood to it.
-SurfaceContacts::Obstacle VEQDynSoftBody::See(const DeformableView& view, double h, const Obstacle& obstacle,
-                                              const SoftBodyCarrier& carrier) const {
-    const VEQDynCollidable& collidable = *obstacle.collidable.Get();
+SurfaceContacts::Obstacle VEQDynSoftBody::See(const MetObstacle& met) const {
+    const auto& [view, h, number, collidable, carrier] = met;
     const VEQDynPhysical* body = collidable.AsPhysical();
     const VEQTYVTransformation now = MoveRigidly(view.See(collidable), carrier.drift, carrier.origin);
     VEQTYVTransformation before = now;
@@ -671,7 +679,7 @@ SurfaceContacts::Obstacle VEQDynSoftBody::See(const DeformableView& view, double
         const VEQDynTwist motion = view.SeeMotion(*body);
         before = MoveRigidly(now, {-h * motion.linear, -h * motion.angular},
                              view.FromWorld(body->GetState().comPosition) + carrier.drift.linear);
-    } else if (const VEQTYVTransformation former = view.See(obstacle.placement);
+    } else if (const VEQTYVTransformation former = view.See(obstacles_[number].placement);
                (former.GetVector() - now.GetVector()).Norm() < GetSize()) {
         before = former;  // the host has put it elsewhere
     }
@@ -690,7 +698,7 @@ bool VEQDynSoftBody::IsOfOnePiece(const SurfaceSpot& spot) const {
     return loose > 0.5;
 }
 
-const VEQDynSoftBody::Load* VEQDynSoftBody::FindLoad(int vertex, std::size_t obstacle) const {
+const VEQDynSoftBody::Load* VEQDynSoftBody::FindLoad(int vertex, int obstacle) const {
     const std::pair pair(vertex, obstacle);
     const auto load = std::ranges::lower_bound(loads_, pair, {}, &Load::GetPair);
     return load != loads_.end() && load->GetPair() == pair ? &*load : nullptr;
@@ -706,30 +714,26 @@ double VEQDynSoftBody::GetStiffness(const SurfaceSpot& place) const {
 }
 
 /// A contact is as stiff as its place on the surface, so that both have their say in each iteration.
-std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const DeformableView& view, double h,
-                                                                     const SurfaceSpot& held, std::size_t o,
-                                                                     const SoftBodyCarrier& carrier,
+std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const MetObstacle& met, const SurfaceSpot& held,
                                                                      const VEQTYV3Vector& x, const Load* former,
                                                                      const DeformableView::Touch* known) const {
-    const Obstacle& obstacle = obstacles_[o];
-    VEQDynCollidable& collidable = *obstacle.collidable.Get();
+    const Obstacle& obstacle = obstacles_[met.number];
+    const DeformableView& view = met.view;
+    const VEQDynCollidable& collidable = met.collidable;
     const VEQDynPhysical* body = collidable.AsPhysical();
     // What lies deeper has not come through the surface in this step.
     const double slack = GetContactSlack(), radius = thickness_ + slack;
     const VEQTYV3Vector begin = held.Find(start_);
     const double deepest = 10.0 * radius + 2.0 * (x - begin).Norm();
-    // The carrier is met where it feels the step, and a cloth where it gets in its own one.
-    const VEQTYV3Vector way = h * view.SeeVelocity(body, x);
-    const bool isCloth = collidable.GetObjectType() == eCloth;
-    const VEQTYV3Vector drift = isCloth ? way : carrier.Drift(x);
-    const VEQTYV3Vector start = begin + way - drift;
+    const auto [gone, ahead] = met.FindWays(x);
+    const VEQTYV3Vector start = begin + gone - ahead, to = x - ahead;
     VEQTYV3Vector from = start - view.TurnFromWorld(lift_), left = start;
     if (former) {
         // It has been held there, however a carrier has moved since, unless the host has taken it elsewhere. Along the
         // surface it is where it is, or it would be under an edge that has not gone as expected.
         const VEQTYVTransformation& ground = collidable.GetTransformationRef();
         VEQTYV3Vector place = view.FromWorld(ground * former->place);
-        if (isCloth) place += way;
+        if (collidable.GetObjectType() == eCloth) place += gone;
         if ((place - start).Norm() < GetSize()) {
             const VEQTYV3Vector normal = view.TurnFromWorld(ground * former->normal);
             from = start + std::max(Dot(place - start, normal), 0.0) * normal;
@@ -741,7 +745,6 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
         const VEQTYV3Vector place = view.FromWorld(collidable.GetTransformationRef() * local);
         if ((place - from).Norm() < GetSize()) from = place;
     }
-    const VEQTYV3Vector to = x - drift;
     const auto touch = known              ? *known
                        : obstacle.outside ? view.FindTouchOnWay(collidable, from, to, radius, deepest)
                                           : view.FindTouch(collidable, to, radius, deepest, /*outside*/ false);
@@ -750,7 +753,7 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
     // is looked for again where that has taken him.
     if (!former && !known && touch->depth < slack && Dot(from - to, touch->normal) > radius) return {};
     // Where the vertex would be if it stuck to the place where it was.
-    const VEQTYV3Vector stuck = isDynamic_ ? begin + h * view.SeeSurfaceVelocity(body, x, touch->normal) : x;
+    const VEQTYV3Vector stuck = isDynamic_ ? begin + met.h * view.SeeSurfaceVelocity(body, x, touch->normal) : x;
     const double depth = touch->depth - slack + Dot(x - stuck, touch->normal);
     // So deep was it before the step, wherever the other one has gone since.
     const double before = touch->depth - slack + Dot(to - left, touch->normal) + (former ? former->depth : 0.0);
@@ -760,7 +763,7 @@ std::optional<SoftBodySupports::Support> VEQDynSoftBody::FindContact(const Defor
                                      .stiffness = GetStiffness(held),
                                      .place = place,
                                      .point = x + Dot(place - x, touch->normal) * touch->normal,
-                                     .isContact = true,
+                                     .obstacle = met.number,
                                      .friction = isDynamic_ ? friction_ : 0.0,
                                      .normal = touch->normal,
                                      .keptDepth = kept,
@@ -780,7 +783,8 @@ void VEQDynSoftBody::StiffenVertices(const std::vector<double>& ofTouches) {
     for (std::size_t i = 0; i < additions.size(); ++i)
         additions[i] = ofTouches[i] + ProjectiveSystem::RoundUp(additions[i], /*perOctave*/ 16.0);
     for (const SoftBodySupports::Support& support : supports_.GetAll()) {
-        if (support.isContact && support.held.IsVertex()) additions[support.held.GetFirstVertex()] += support.stiffness;
+        if (support.IsContact() && support.held.IsVertex())
+            additions[support.held.GetFirstVertex()] += support.stiffness;
     }
     for (const int v : stiffened_) {
         if (additions[v] == 0.0) system_.Stiffen(v, 0.0);
@@ -800,13 +804,11 @@ void VEQDynSoftBody::TellContacts() {
     if (obstacles_.empty()) return;
     NotePlacements();
     std::fill(contacts_.begin(), contacts_.end(), Contact());
-    auto obstacle = touched_.begin();
     for (const SoftBodySupports::Support& support : supports_.GetAll()) {
-        if (!support.isContact) continue;
-        const std::size_t o = (obstacle++)->second;
+        if (!support.IsContact()) continue;
         const int v = support.held.GetFirstVertex();
         const VEQTYV3Vector x = support.held.Find(x_);
-        const VEQDynCollidable& collidable = *obstacles_[o].collidable.Get();
+        const VEQDynCollidable& collidable = *obstacles_[support.obstacle].collidable.Get();
         // One that has not been pushed back all the way stays on its side.
         const double depth = std::max(Dot(supports_.GetWayBack(support, x), support.normal), 0.0);
         const VEQTYV3Vector ahead = collidable.GetObjectType() == eCloth
@@ -814,7 +816,7 @@ void VEQDynSoftBody::TellContacts() {
                                         : supports_.GetWayAhead(support, x);
         const VEQTYV3Vector place = x + (depth + support.keptDepth) * support.normal - ahead;
         loads_.push_back(
-            {support.held.IsVertex() ? v : between, o, support.load, support.stiffness,
+            {support.held.IsVertex() ? v : between, support.obstacle, support.load, support.stiffness,
              collidable.GetTransformationRef().Inverse() * view.ToWorld(place),
              collidable.GetTransformationRef().GetMatrix().MultTranspose(view.placement.GetMatrix() * support.normal),
              std::max(support.keptDepth - support.missing, 0.0)});
