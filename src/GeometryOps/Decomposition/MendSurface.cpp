@@ -48,13 +48,17 @@ std::vector<int> Mender::Mend() {
     return std::move(substitutes_);
 }
 
-/// Each as often as open edges end there.
+/// At open edges, in ascending order.
 std::vector<int> Mender::GetBorderVertices() const {
-    std::vector<int> border;
+    std::vector<char> areAtBorder(vertices_.size());
     for (std::size_t t = 0; t < triangles_.size(); ++t) {
         for (int k = 0; k < 3; ++k) {
-            if (neighbours_[t][k] < 0) border.insert(border.end(), {triangles_[t][k], triangles_[t][(k + 1) % 3]});
+            if (neighbours_[t][k] < 0) areAtBorder[triangles_[t][k]] = areAtBorder[triangles_[t][(k + 1) % 3]] = true;
         }
+    }
+    std::vector<int> border;
+    for (int v = 0; v < std::ssize(vertices_); ++v) {
+        if (areAtBorder[v]) border.push_back(v);
     }
     return border;
 }
@@ -74,9 +78,7 @@ void Mender::JoinSamePlaces() {
 }
 
 void Mender::JoinNearPlaces() {
-    std::vector<int> border = GetBorderVertices();
-    std::sort(border.begin(), border.end());
-    border.erase(std::unique(border.begin(), border.end()), border.end());
+    const std::vector<int> border = GetBorderVertices();
     std::vector<int> substitutes(vertices_.size());
     std::iota(substitutes.begin(), substitutes.end(), 0);
     VEQDynSpatialHashTable table(static_cast<int>(border.size()) + 1);

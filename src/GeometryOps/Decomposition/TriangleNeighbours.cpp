@@ -2,23 +2,25 @@
 
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <span>
 
 namespace {
 
 /// Edge of a triangle, from its corner to the next one.
 struct Side {
-    std::uint64_t edge;
+    int lower, higher;  // vertices
+    int triangle;
+    signed char corner;
     bool isForward;  // runs from the lower vertex to the higher one
-    int triangle, corner;
 };
 
 /// Where solids touch along an edge, puts the sides that run backward into the order of the forward ones with which
 /// they bound a solid. Seen along the edge, a solid lies clockwise of its forward side, up to the next backward one.
 void OrderAroundEdge(const std::vector<VEQTYV3Vector>& vertices, const std::vector<IndexTriangle>& triangles,
                      std::span<Side> sides) {
-    const int a = static_cast<int>(sides[0].edge >> 32), b = static_cast<int>(sides[0].edge & 0xffffffff);
-    const VEQTYV3Vector axis = vertices[b] - vertices[a];
+    const int a = sides[0].lower;
+    const VEQTYV3Vector axis = vertices[sides[0].higher] - vertices[a];
     if (axis == VEQTYV3Vector()) return;
     const VEQTYV3Vector u = AnyPerpendicular(axis), v = Cross(axis, u) / axis.Norm();
     const auto getAngle = [&](const Side& side) {
@@ -38,26 +40,43 @@ void OrderAroundEdge(const std::vector<VEQTYV3Vector>& vertices, const std::vect
     }
 }
 
+/// By edge. Counted by their lower vertex, of which each has few, they are soon in order.
+std::vector<Side> SortSides(std::size_t nbVertices, const std::vector<IndexTriangle>& triangles) {
+    std::vector<Side> sides(3 * triangles.size());
+    std::vector<int> ends(nbVertices + 1);  // by lower vertex; where they begin until they are there
+    for (const IndexTriangle& t : triangles) {
+        for (int k = 0; k < 3; ++k)
+            ++ends[std::min(t[k], t[(k + 1) % 3]) + 1];
+    }
+    std::partial_sum(ends.begin(), ends.end(), ends.begin());
+    for (int t = 0; t < std::ssize(triangles); ++t) {
+        for (int k = 0; k < 3; ++k) {
+            const auto [lower, higher] = std::minmax({triangles[t][k], triangles[t][(k + 1) % 3]});
+            sides[ends[lower]++] = {lower, higher, t, static_cast<signed char>(k), triangles[t][k] == lower};
+        }
+    }
+    int first = 0;
+    for (const int end : ends) {
+        std::sort(sides.begin() + first, sides.begin() + end, [](const Side& a, const Side& b) {
+            if (a.higher != b.higher) return a.higher < b.higher;
+            return a.isForward != b.isForward ? a.isForward : a.triangle < b.triangle;
+        });
+        first = end;
+    }
+    return sides;
+}
+
 }  // namespace
 
 std::vector<IndexTriangle> FindNeighbours(const std::vector<VEQTYV3Vector>& vertices,
                                           const std::vector<IndexTriangle>& triangles) {
     constexpr int mostAroundEdge = 100;  // more are nothing that makes sense
-    std::vector<Side> sides;
-    sides.reserve(3 * triangles.size());
-    for (int t = 0; t < std::ssize(triangles); ++t) {
-        for (int k = 0; k < 3; ++k) {
-            const int a = triangles[t][k], b = triangles[t][(k + 1) % 3];
-            sides.push_back({GetEdgeKey(a, b), a < b, t, k});
-        }
-    }
-    std::sort(sides.begin(), sides.end(), [](const Side& a, const Side& b) {
-        if (a.edge != b.edge) return a.edge < b.edge;
-        return a.isForward != b.isForward ? a.isForward : a.triangle < b.triangle;
-    });
+    std::vector<Side> sides = SortSides(vertices.size(), triangles);
     std::vector<IndexTriangle> neighbours(triangles.size(), {-1, -1, -1});
     for (auto first = sides.begin(); first != sides.end();) {
-        const auto end = std::find_if(first, sides.end(), [&](const Side& side) { return side.edge != first->edge; });
+        const auto end = std::find_if(first, sides.end(), [&](const Side& side) {
+            return side.lower != first->lower || side.higher != first->higher;
+        });
         if (end - first > 2 && end - first <= mostAroundEdge) OrderAroundEdge(vertices, triangles, {first, end});
         auto backward = std::find_if(first, end, [](const Side& side) { return !side.isForward; });
         const auto endForward = backward;
