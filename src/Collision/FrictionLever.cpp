@@ -40,14 +40,14 @@ int FindOutline(std::span<Corner> points, Corner* outline) {
 
 /// Sum over the points of a triangle, of which one corner is the origin, of their distance from there.
 double SumDistances(const Corner& a, const Corner& b) {
-    const double dx = b.x - a.x, dy = b.y - a.y, length = std::sqrt(dx * dx + dy * dy),
-                 height = length > 0.0 ? ComputeTwiceTheArea(a, b) / length : 0.0;
+    const Corner edge{b.x - a.x, b.y - a.y};
+    const auto measure = [](const Corner& v) { return std::sqrt(v.x * v.x + v.y * v.y); };
+    const double length = measure(edge), height = length > 0.0 ? ComputeTwiceTheArea(a, b) / length : 0.0;
     if (height == 0.0) return 0.0;
-    const auto integrate = [&](const Corner& end) {
-        const double along = (end.x * dx + end.y * dy) / length;
-        return along * std::sqrt(along * along + height * height) + height * height * std::asinh(along / height);
-    };
-    return height / 6.0 * (integrate(b) - integrate(a));
+    const double toA = measure(a), toB = measure(b), detour = toA + toB - length,
+                 ofHeight = detour > 0.0 ? height * height * std::log((toA + toB + length) / detour) : 0.0;
+    const auto getAlong = [&](const Corner& end) { return (end.x * edge.x + end.y * edge.y) / length; };
+    return height / 6.0 * (getAlong(b) * toB - getAlong(a) * toA + ofHeight);
 }
 
 VEQTYV3Vector GetMiddle(std::span<const VEQDynCDContact> contacts) {
