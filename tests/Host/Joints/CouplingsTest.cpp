@@ -100,6 +100,28 @@ TEST(Couplings, ACableTellsWhatItCarries) {
     }
 }
 
+/// Their motion does not tell how: rounding must not.
+TEST(Couplings, CablesSideBySideShareTheirLoad) {
+    constexpr double pull = 2.0 * 3.0 * 5.0 / 8.0 * 9.81;
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << c);
+        Machine m(c, {0, 0, -9.81});
+        TYVDynRigidBody *left = m.Part(3.0, {0, 0, 0}), *right = m.Part(5.0, {0, 0, 0});
+        TYVDynSliderJoint *guide = m.Guide(left, {0, 0, 1}), *other = m.Guide(right, {0, 0, 1});
+        TYVDynCableJoint* cables[2];
+        for (TYVDynCableJoint*& cable : cables) {
+            cable = m.Couple(m.Factory()->CreateCableJoint(left, right), -1.0, {0, 0, 1}, {0, 0, 1}, guide, other);
+            cable->SetReactionForceComputed(true);
+        }
+        m.Run(0.1);
+        for (const TYVDynCableJoint* cable : cables) {
+            double onA[6], onB[6];
+            cable->GetReactionForces(onA, onB);
+            EXPECT_NEAR(onB[2] / c.metre / c.kilogram, 0.5 * pull, 0.01 * pull);
+        }
+    }
+}
+
 /// A lift's cabin leaves its load, and goes on by what it weighs from then on.
 TEST(Couplings, AWeightOnACableMayChange) {
     for (const Case& c : cases) {
