@@ -149,11 +149,13 @@ void VEQDynPlaneSkinTangencyJoint::TakeHold() {
 /// where it does so gets there ever faster, beyond all bounds: within half the time that it would take as fast as now.
 bool VEQDynPlaneSkinTangencyJoint::IsAboutToTurnBack(const VEQDynDofValues& a, const VEQDynDofValues& b,
                                                      double h) const {
-    constexpr double fewSteps = 2.0, little = 1e-3, slight = 1e-6;
+    constexpr double fewSteps = 2.0;  // one that ended right beside that place could not go on
+    constexpr double little = 1e-3;   // radians, for a derivative
+    constexpr double rounding = 1e-6;
     const double speed = std::hypot(a.rate, b.rate), moment = little / speed;
     if (!(h * speed > 0.0)) return false;
     // Bends along two ways in the plane; no turn is left where their determinant is 0. Surfaces that bend only one way,
-    // as corrugated sheets, have none.
+    // as corrugated sheets, have none but for rounding: there their sum tells.
     const VEQTYV3Vector ways[] = {plane_.along, Cross(plane_.normal, plane_.along)};
     double sum = 0.0, determinant = 0.0;
     const auto measure = [&](double time) {
@@ -164,7 +166,7 @@ bool VEQDynPlaneSkinTangencyJoint::IsAboutToTurnBack(const VEQDynDofValues& a, c
         determinant = Dot(first, ways[0]) * Dot(second, ways[1]) - Dot(first, ways[1]) * Dot(second, ways[0]);
     };
     measure(0.0);
-    const double& bend = std::abs(determinant) > slight * sum * sum ? determinant : sum;
+    const double& bend = std::abs(determinant) > rounding * sum * sum ? determinant : sum;
     const double now = bend;
     measure(moment);
     const double timeLeft = now * moment / (now - bend);
