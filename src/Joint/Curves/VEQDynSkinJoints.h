@@ -51,7 +51,7 @@ private:
 
 /// A plane of body A stays tangent to the surface, wherever they touch. The degrees of freedom are a turn about the
 /// normal, two slides in the plane and two on the surface. Where this begins to bend the other way, the plane turns
-/// back.
+/// back; on a surface with waves both ways, as an egg box, it may get stuck there.
 class VEQDynPlaneSkinTangencyJoint final : public VEQDynSkinJoint {
 public:
     VEQDynPlaneSkinTangencyJoint(VEQMemAllocator& allocator, VEQDynPhysical& a, VEQDynPhysical& b);
