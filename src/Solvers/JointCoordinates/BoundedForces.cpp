@@ -302,3 +302,56 @@ void BoundedForces::AddWaysToStops(const TreeStep& tree) {
         way.LetPush(row.role, row.side);
     }
 }
+
+// Out of others
+
+void BoundedForces::GetApart(const std::vector<VEQDynRRTree*>& trees, std::span<const SunkPlace> places,
+                             const LookAgain& lookAgain) {
+    constexpr int mostRounds = 8;
+    constexpr double precise = 0.5;
+    std::vector<int> pairs;
+    for (const SunkPlace& place : places) {
+        if (pairs.empty() || pairs.back() != place.pair) pairs.push_back(place.pair);
+    }
+    std::vector<SunkPlace> left;
+    for (int round = 0; round < mostRounds; ++round) {
+        left.clear();
+        for (const int pair : pairs)
+            lookAgain(pair, left);
+        if (std::ranges::none_of(left, [](const SunkPlace& place) { return place.way > precise * place.kept; })) return;
+        GatherTrees(trees);
+        impulses_.Begin(GetNbCoordinates() / 4);
+        for (const SunkPlace& place : left)
+            AddWayOut(place);
+        impulses_.Solve();
+        for (const Mover& mover : movers_)
+            mover.tree->GoBack(impulses_.GetChanges(mover.firstCoordinate));
+    }
+}
+
+/// Other places only keep theirs free.
+void BoundedForces::AddWayOut(const SunkPlace& place) {
+    const std::array<const VEQDynPhysical*, 2> bodies{place.body, place.other};
+    std::array<VEQDynWrench, 2> loads;
+    for (const int side : {0, 1}) {
+        if (!bodies[side]) continue;
+        const VEQTYV3Vector push = side == 0 ? place.out : -place.out;
+        loads[side] = {push, Cross(place.point - VEQTYV3Point(bodies[side]->GetState().comPosition), push)};
+    }
+    response_.clear();
+    for (const Mover& mover : movers_) {
+        std::array<int, 2> links{TreeParts::ground, TreeParts::ground};
+        for (const int side : {0, 1}) {
+            if (bodies[side] && bodies[side]->tree == &mover.tree->GetTree()) links[side] = bodies[side]->link;
+        }
+        if (links[0] == TreeParts::ground && links[1] == TreeParts::ground) continue;
+        column_.assign(mover.tree->GetEquations().GetNbVelocities(), 0.0);
+        mover.tree->GetDynamics().AddLoads(links, loads, column_);
+        mover.tree->GetDynamics().ComputeResponse(column_);
+        WriteRow(0, column_, mover.firstCoordinate, response_);
+    }
+    impulses_.AddBlocks(response_);
+    Impulses::Row& way = impulses_.AddDrive();
+    way.speed = -place.way;
+    way.LetPush(Role::eTouches, 1);
+}

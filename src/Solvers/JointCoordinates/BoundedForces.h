@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "Model/LastWay.h"
 #include "Solvers/JointCoordinates/BoundedRows.h"
 
 /// Finds the forces that act on mechanisms in a step and depend on each other: contacts, end stops, motors and
@@ -27,6 +28,9 @@ public:
     /// Once the trees have moved: a step that is long for them may have taken joints past their end stops, because what
     /// stops them turns on the way. Brings them back.
     void ReturnToStops(const std::vector<TreeStep*>& trees);
+    /// Lets trees out of what they have got into, by the least way that their joints allow.
+    void GetApart(const std::vector<VEQDynRRTree*>& trees, std::span<const SunkPlace> places,
+                  const LookAgain& lookAgain);
 
 private:
     // How mechanisms answer within the step
@@ -47,6 +51,7 @@ private:
     void MoveBodies(double h);
     bool IsAnyPastStop(const TreeStep& tree);
     void AddWaysToStops(const TreeStep& tree);
+    void AddWayOut(const SunkPlace& place);
 
     std::vector<double> lasting_;  // of a joint, work space
     std::vector<double> changes_;  // of the velocities, in the impulses' coordinates

@@ -33,6 +33,14 @@ void Movers::GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<Tr
         mover.body.goesByMeanSpeed = goByMeanSpeed;
 }
 
+void Movers::GatherTrees(const std::vector<VEQDynRRTree*>& trees) {
+    movers_.clear();
+    for (VEQDynRRTree* tree : trees) {
+        tree->GetDynamics().SetState(tree->GetState());
+        AddMover({&tree->GetStep(), {}}, tree->GetEquations().GetNbVelocities());
+    }
+}
+
 /// Whether friction could stop a loose body within the step, by what has pressed it to the ground in the last one.
 bool Movers::IsAnyHeldOnGround(const VEQDynMSSimuIsland& island, double h) {
     frictions_.assign(movers_.size(), 0.0);

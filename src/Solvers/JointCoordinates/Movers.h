@@ -8,6 +8,7 @@
 
 class VEQDynMSSimuIsland;
 class TreeStep;
+class VEQDynRRTree;
 
 /// What answers to impulses in an island with mechanisms in joint coordinates: each of these as a whole, and the bodies
 /// that belong to none.
@@ -28,6 +29,8 @@ protected:
     ~Movers() = default;
 
     void GatherMovers(const VEQDynMSSimuIsland& island, const std::vector<TreeStep*>& trees, double h);
+    /// For ways after a step: mechanisms as they stand, and nobody else.
+    void GatherTrees(const std::vector<VEQDynRRTree*>& trees);
     int GetNbCoordinates() const { return movers_.empty() ? 0 : movers_.back().endCoordinate; }
     /// −1: nothing moves the body in this step. A spring may hold on to one that takes no part.
     int GetMover(const VEQDynPhysical* body) const;

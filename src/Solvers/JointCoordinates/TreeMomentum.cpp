@@ -83,15 +83,34 @@ void TreeStep::GoBack(const double* way) {
     const Momentum before = MeasureMomentum();
     AddDisplacement(way);
     Displace(correction_);
+    FollowPlaces(before);
+}
+
+void TreeStep::GoBackTo(double time) {
+    dynamics_.SetState(state_);
+    const Momentum before = MeasureMomentum();
+    for (std::size_t i = 0; i < state_.positions.size(); ++i)
+        state_.positions[i] += (1.0 - time) * (previous_.positions[i] - state_.positions[i]);
+    state_.Normalize();
+    integrator_.ForgetHistory();
+    FollowPlaces(before);
+}
+
+/// What has been lifted by that takes its energy from the motion: a mechanism that nothing holds has not fallen so far.
+void TreeStep::FollowPlaces(Momentum before) {
     tree_.CloseLoops(state_);
     dynamics_.SetState(state_);
-    const double lifted = before.mass * Dot(equations_.GetGravity(), before.center - MeasureMomentum().center),
-                 moving = dynamics_.MeasureEnergy(state_.velocities);
-    if (lifted > 0.0 && moving > 0.0) {
+    const VEQTYV3Vector& gravity = equations_.GetGravity();
+    const double lifted = before.mass * Dot(gravity, before.center - MeasureMomentum().center);
+    if (isFloating_) {
+        const double square = gravity.SquareNorm(), falling = Dot(before.linear, gravity),
+                     left = std::sqrt(std::max(falling * falling - 2.0 * before.mass * lifted * square, 0.0));
+        if (square > 0.0) before.linear += (std::copysign(left, falling) - falling) / square * gravity;
+        RestoreMomentum(before);
+    } else if (const double moving = dynamics_.MeasureEnergy(state_.velocities); lifted > 0.0 && moving > 0.0) {
         for (double& velocity : state_.velocities)
             velocity *= std::sqrt(std::max(1.0 - lifted / moving, 0.0));
     }
-    if (isFloating_) RestoreMomentum(before);
     exactIntegration_.Accept(state_);
     tree_.Write();
 }

@@ -8,6 +8,7 @@
 #include "Frame/HostMessages.h"
 #include "Joint/Springs/VEQDynElasticJoint.h"
 #include "Solvers/Dae/IntegrationTrace.h"
+#include "Solvers/Meetings/SunkBodies.h"
 #include "Solvers/MotionOwner.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Solvers/VEQDynSolverConfig.h"
@@ -67,23 +68,42 @@ bool TreeSimulator::AdvanceAsChosen(VEQDynMSSimuIsland& island, double step) {
     return AdvanceInBalance(island, step);
 }
 
-/// The default mode takes them back, if it knows what holds them.
+/// By the default mode. False: it does not know what holds them.
 template <class Move>
-void TreeSimulator::MoveInWorld(VEQDynMSSimuIsland& island, const Move& move) {
+bool TreeSimulator::MoveInWorld(VEQDynMSSimuIsland& island, const Move& move) {
     GatherTrees(island);
-    if (!trees_.empty() && choice_.ChooseAfter(StepTaker::eFreeMotion, island, trees_) != StepTaker::eImpulses) return;
+    if (!trees_.empty() && choice_.ChooseAfter(StepTaker::eFreeMotion, island, trees_) != StepTaker::eImpulses)
+        return false;
     move();
     for (VEQDynRRTree* tree : trees_)
         tree->TakeOverPlaces();
+    return true;
+}
+
+/// Where others push by a law of the host, they are meant to get into each other. Who follows the motion meets them
+/// just in time.
+bool TreeSimulator::MayGetApart(const VEQDynMSSimuIsland& island) {
+    std::erase_if(trees_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
+    return !FollowsMotion() && !BoundedForces::HasForceLaws(island);
 }
 
 void TreeSimulator::GoBack(VEQDynMSSimuIsland& island, std::span<const WayBack> ways, double step) {
-    MoveInWorld(island, [&] { loose_.GoBack(island, ways, step); });
+    if (MoveInWorld(island, [&] { loose_.GoBack(island, ways, step); }) || !MayGetApart(island)) return;
+    for (VEQDynRRTree* tree : trees_) {
+        const auto way = std::ranges::find(ways, tree, [](const WayBack& one) { return one.body->tree; });
+        if (way != ways.end()) tree->GetStep().GoBackTo(way->time);
+    }
 }
 
 void TreeSimulator::GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPlace> places, const LookAgain& lookAgain,
                              double step) {
-    MoveInWorld(island, [&] { loose_.GetApart(island, places, lookAgain, step); });
+    const auto moveInWorld = [&] { loose_.GetApart(island, places, lookAgain, step); };
+    if (MoveInWorld(island, moveInWorld) || !MayGetApart(island)) return;
+    const FirstMeeting first = island.GetContacts().empty() ? FindFirstMeeting(places) : FirstMeeting();
+    for (VEQDynRRTree* tree : trees_) {
+        if (first.place >= 0) tree->GetStep().GoBackTo(1.0 - first.share);
+    }
+    boundedForces_.GetApart(trees_, places, lookAgain);
 }
 
 /// What cannot be followed at a reasonable price, as a slack chain that whips about, is back where it was then, and

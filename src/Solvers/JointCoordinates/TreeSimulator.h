@@ -44,7 +44,8 @@ private:
     bool FollowsMotion() const;
     bool AdvanceAsChosen(VEQDynMSSimuIsland& island, double step);
     template <class Move>
-    void MoveInWorld(VEQDynMSSimuIsland& island, const Move& move);
+    bool MoveInWorld(VEQDynMSSimuIsland& island, const Move& move);
+    bool MayGetApart(const VEQDynMSSimuIsland& island);
     void GatherTrees(const VEQDynMSSimuIsland& island);
     void BeginSteps(TYVDynIntegratorType method, double h, double timeLeft);
     void LetGo(const VEQDynMSSimuIsland& island, double lag);

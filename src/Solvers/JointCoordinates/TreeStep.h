@@ -107,6 +107,8 @@ public:
     bool Advance();
     /// Goes a way after the step, in the coordinates of impulses, without changing how fast the bodies are.
     void GoBack(const double* way);
+    /// The same to where it was at some time of the step, as a share of that.
+    void GoBackTo(double time);
     /// Ends a blow. The change stands in the coordinates of impulses.
     void EndBlow(const double* change);
 
@@ -131,6 +133,8 @@ private:
     Momentum MeasureMomentum() const;
     /// The same as before.
     void RestoreMomentum(const Momentum& before);
+    /// It stands elsewhere now.
+    void FollowPlaces(Momentum before);
     void KeepMomentum();
 
     void UpdateAfterStep(const VEQDynRRDataForIntegrator& state) override;

@@ -7,6 +7,7 @@
 #include "Solvers/BodyValues.h"
 #include "Solvers/JointCoordinates/VEQDynRRTree.h"
 #include "Solvers/Mechanisms/MechanismSimulator.h"
+#include "Solvers/Meetings/SunkBodies.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 
 // Where a mechanism lands. Its bodies are in others before a contact stops them, so they get out again. One that has
@@ -144,28 +145,14 @@ void MechanismSimulator::GetApart(VEQDynMSSimuIsland& island, std::span<const Su
 
 /// What has flown or swung freely until now was there not long ago, all of it. Who has met others first stays in touch.
 void MechanismSimulator::GoBackInTime(SunkPlaces& places, double h) {
-    const auto getWay = [](const VEQDynPhysical& body) { return VEQDynTwist{GetLastWay(body), GetLastTurn(body)}; };
-    double share = 0.0, raised = 0.0;  // share of the step
-    std::size_t first = 0;
-    for (std::size_t i = 0; i < places.Get().size(); ++i) {
-        const auto& [pair, body, other, point, out, way, kept] = places.Get()[i];
-        const auto getCome = [&](const VEQDynPhysical& one) {
-            const VEQDynTwist last = getWay(one);
-            return -Dot(last.linear + Cross(last.angular, point - VEQTYV3Point(one.GetState().comPosition)), out);
-        };
-        const double come = getCome(*body) - (other ? getCome(*other) : 0.0);
-        if (!(way > share * come) || !(way < come)) continue;
-        share = way / come;
-        raised = way;
-        first = i;
-    }
-    if (share == 0.0) return;
-    places.Raise(first, raised);
+    const auto [first, share] = FindFirstMeeting(places.Get());
+    if (first < 0) return;
+    places.Raise(first, places.Get()[first].way);
     for (Body& b : bodies_) {
         const VEQDynPhysical::PreviousState& former = b.body->GetPreviousState();
         const VEQDynTwist v = b.velocity - share * (b.velocity - VEQDynTwist{former.velocity[0], former.velocity[1]});
         b.body->SetVelocity(v.linear, v.angular);
-        b.way = -share * getWay(*b.body);
+        b.way = -share * VEQDynTwist{GetLastWay(*b.body), GetLastTurn(*b.body)};
         b.body->CountTurn(b.way.angular);
     }
     GoBesides(h);

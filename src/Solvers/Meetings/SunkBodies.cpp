@@ -87,3 +87,17 @@ std::vector<char> SunkBodies::FindWhoGotOut() {
         haveGotOut[i] = haveGotOut[mechanisms.Find(i)];
     return haveGotOut;
 }
+
+FirstMeeting FindFirstMeeting(std::span<const SunkPlace> places) {
+    FirstMeeting first;
+    for (std::size_t i = 0; i < places.size(); ++i) {
+        const auto& [pair, body, other, point, out, way, kept] = places[i];
+        const auto getCome = [&](const VEQDynPhysical& one) {
+            return -Dot(GetLastWay(one) + Cross(GetLastTurn(one), point - VEQTYV3Point(one.GetState().comPosition)),
+                        out);
+        };
+        const double come = getCome(*body) - (other ? getCome(*other) : 0.0);
+        if (way > first.share * come && way < come) first = {static_cast<int>(i), way / come};
+    }
+    return first;
+}

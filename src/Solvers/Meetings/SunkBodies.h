@@ -44,3 +44,10 @@ private:
     std::vector<Pair> pairs_;
     std::vector<SunkPlace> places_;
 };
+
+/// Where a mechanism that has touched nothing until then has got into others first.
+struct FirstMeeting {
+    int place = -1;      // −1: it has come to none of them in the step
+    double share = 0.0;  // of the step that is over since then
+};
+FirstMeeting FindFirstMeeting(std::span<const SunkPlace> places);
