@@ -32,9 +32,12 @@ constexpr std::size_t manyPairs = 1 << 11;
 
 /// Pairs that a thread takes at a time: few, because one of them may take as long as a thousand others.
 constexpr int pairsPerTurn = 8;
-constexpr int pairsPerHelper = 64;  // that are only asked whether they are apart: take longer than it takes to wake one
+constexpr int looksPerTurn = 64;  // where they are only asked whether they are apart
 constexpr int collidablesPerTurn = 64;
-constexpr int collidablesPerHelper = 256;  // take longer than it takes to wake one
+// So many take longer than it takes to wake a helper, and to get what he reads to his processor.
+constexpr int searchesPerHelper = 256;
+constexpr int looksPerHelper = 512;
+constexpr int collidablesPerHelper = 512;
 
 constexpr int mostThreads = 256;
 
@@ -310,12 +313,14 @@ void VEQDynCollisionDetection::ComputePairs(bool modelChanged) {
     if (pairs_.empty()) return;
     const int nbPairs = pairs_.size();
     const int perTurn = gpDebugGlobals ? nbPairs : pairsPerTurn;  // the debug plug-in watches one operator at a time
-    threads_->Run(nbPairs, perTurn, [&](int k, int thread) {
+    const auto search = [&](int k, int thread) {
         constexpr int ahead = 8;
         if (k + ahead < nbPairs && pairs_[k + ahead].number >= 0) Fetch(memories_[pairs_[k + ahead].number]);
         SearchPair(pairs_[k], thread);
-    });
-    threads_->Run(nbPairs, perTurn, [&](int k, int thread) { MakeResponses(pairs_[k], thread); });
+    };
+    const auto respond = [&](int k, int thread) { MakeResponses(pairs_[k], thread); };
+    threads_->Run(nbPairs, perTurn, search, nbPairs / searchesPerHelper);
+    threads_->Run(nbPairs, perTurn, respond, nbPairs / searchesPerHelper);
     for (const Pair& pair : pairs_)
         TakeOverResponses(pair);
     pairs_.clear();
@@ -331,7 +336,7 @@ void VEQDynCollisionDetection::LeaveOutThoseApart(bool modelChanged) {
         }
         pairs_[k].mayTouch = MayTouch(pairs_[k], modelChanged);
     };
-    threads_->Run(nbPairs, pairsPerHelper, look, nbPairs / pairsPerHelper);
+    threads_->Run(nbPairs, looksPerTurn, look, nbPairs / looksPerHelper);
     std::erase_if(pairs_, [](const Pair& pair) { return !pair.mayTouch; });
 }
 

@@ -20,12 +20,12 @@ int CountForks() {
     return nbForks;
 }
 
-/// Waits awake until something is so. Gives up when it has taken as long as to fall asleep and to be woken, or when
-/// others need the processor.
+/// Waits awake until something is so. Gives up when it has taken longer than one thread works alone between most loops
+/// of a step, or when others need the processor.
 template <class IsSo>
 bool StayAwakeUntil(IsSo isSo) {
     using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::microseconds longest(100), longestYield(20);
+    constexpr std::chrono::microseconds longest(500), longestYield(20);
     constexpr int looksPerYield = 32;
     const Clock::time_point begin = Clock::now();
     for (Clock::time_point last = begin, now;; last = now) {

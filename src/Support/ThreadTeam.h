@@ -8,8 +8,8 @@
 #include <thread>
 #include <vector>
 
-/// Threads that share the work of loops with the caller. Between two loops they stay awake for as long as it takes to
-/// wake somebody, so the short loops of a step gain from them, too; then, or when others need their processors, they
+/// Threads that share the work of loops with the caller. Between the loops of a step they stay awake, as to wake them
+/// takes longer than many a loop; half a millisecond after the last one, or when others need their processors, they
 /// sleep. Nobody waits for a thread that wakes up when the work is done already, so little is lost on a busy machine.
 /// Each begins with the same part of the work as in the last loop of that length, which its processor still has at
 /// hand, and then helps the others. A child of `fork` has none of its parent's threads, and starts its own.

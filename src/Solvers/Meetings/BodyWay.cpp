@@ -216,7 +216,7 @@ double BodyWay::GetBend() const {
 }
 
 WayBounds::WayBounds(VEQDynCollidable& of, double step, std::span<const VEQTYV3Vector> directions, bool withWay)
-    : collidable(&of) {
+    : collidable(&of), number(of.detectorIndex) {
     constexpr VEQDynInterval everywhere{-HUGE_VAL, HUGE_VAL};
     const VEQDynPhysical* body = of.AsPhysical();
     VEQTYV3Vector way;
@@ -283,7 +283,14 @@ WayBounds SortedWays::GetWhole() const {
 
 void SortedWays::Sort(int axis) {
     axis_ = axis;
-    std::ranges::stable_sort(ways_, {}, [axis](const WayBounds& way) { return way.lower[axis]; });
+    order_.clear();
+    for (const WayBounds& way : ways_)
+        order_.emplace_back(way.lower[axis], order_.size());
+    std::ranges::sort(order_);
+    sorted_.clear();
+    for (const auto& [lower, place] : order_)
+        sorted_.push_back(ways_[place]);
+    ways_.swap(sorted_);
     longest_ = 0.0;
     for (const WayBounds& way : ways_)
         longest_ = std::max(longest_, way.upper[axis] - way.lower[axis]);

@@ -110,6 +110,7 @@ struct WayBounds {
 
     double lower[nbAxes], upper[nbAxes];
     VEQDynCollidable* collidable;
+    int number;  // its own in the detector
 };
 
 /// Bounds in order along an axis, so that one soon knows who is near.
@@ -136,6 +137,8 @@ public:
 
 private:
     std::vector<WayBounds> ways_;
+    std::vector<WayBounds> sorted_;  // work space, as the next one
+    std::vector<std::pair<double, std::size_t>> order_;
     int axis_ = 0;
     double longest_ = 0.0;  // of them, along it
 };

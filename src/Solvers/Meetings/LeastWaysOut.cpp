@@ -78,7 +78,7 @@ void LeastWaysOut::LetGoBackInFlight() {
 /// Several threads look for them, as nobody is displaced meanwhile. Whoever is in a hand is left to the caller: joints
 /// ask for contacts, which come from the host's memory.
 void LeastWaysOut::FindHolds(bool arePushed) {
-    constexpr int pairsPerHelper = 8;  // take longer than it takes to wake one
+    constexpr int pairsPerHelper = 16;  // take longer than it takes to wake one
     const int nbPairs = static_cast<int>(pairs_.size());
     if (std::ssize(holds_) < nbPairs) holds_.resize(nbPairs);
     const auto find = [&](int i, int thread) {
@@ -146,6 +146,7 @@ bool LeastWaysOut::MayTouch(int a, int b) const {
 
 /// Whoever has moved since that was asked last may be in all who are near him.
 void LeastWaysOut::FindPushed() {
+    constexpr int pairsPerTurn = 64;
     pushed_.Clear();
     for (int i = 0; i < places_.GetNbBodies(); ++i) {
         const int traveller = held_[i].traveller;
@@ -157,14 +158,14 @@ void LeastWaysOut::FindPushed() {
         held_[i].seen = way;
         WayBounds bounds = travellers_.GetBounds(traveller, false);
         bounds.Widen(way.linear.Norm() + 2.0 * body.GetRadius() * way.angular.Norm());
-        travellers_.VisitNear(bounds, [&](int other) {
-            if (other != traveller && MayTouch(traveller, other)) Note(traveller, other);
-        });
         pushed_.Add(bounds);
     }
-    travellers_.VisitOthersNear(pushed_, [this](int one, int other) {
-        if (MayTouch(one, other)) Note(one, other);
-    });
+    const std::vector<Travellers::Pair>& near = travellers_.FindNear(pushed_);
+    const auto look = [&](int i, std::vector<Travellers::Pair>& found) {
+        if (MayTouch(near[i].first, near[i].second)) found.push_back(near[i]);
+    };
+    touching_.Find(detector_.GetThreads(), static_cast<int>(near.size()), pairsPerTurn, look);
+    touching_.Visit([this](const Travellers::Pair& pair) { Note(pair.first, pair.second); });
 }
 
 /// Their loads have made them faster for as long as they have taken to come: so long that those who push each other out

@@ -7,6 +7,7 @@
 #include "Solvers/Meetings/MechanismMeetings.h"
 #include "Solvers/Meetings/StepContacts.h"
 #include "Solvers/Meetings/Travellers.h"
+#include "Support/SharedFindings.h"
 
 /// Lets travellers out of each other by the least way, as if they had been held where they have come in: a post that
 /// tips over turns about its foot until it lies on the ground. They take along whoever is in their way, as a tray does
@@ -61,4 +62,5 @@ private:
     std::vector<Held> held_;    // by their numbers there
     std::vector<int> numbers_;  // of the travellers
     SortedWays pushed_;
+    SharedFindings<Travellers::Pair> touching_;  // work space
 };

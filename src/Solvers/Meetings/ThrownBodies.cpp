@@ -36,11 +36,15 @@ void ThrownBodies::Stop(std::span<VEQDynPhysical* const> moved) {
 
 /// False if nobody has to.
 bool ThrownBodies::LookBack(std::span<VEQDynPhysical* const> moved) {
+    constexpr int bodiesPerTurn = 512;
+    const auto look = [&](int i, std::vector<VEQDynPhysical*>& found) {
+        const VEQDynPhysical& body = *moved[i];
+        const double way = GetLastWay(body).Norm() + MeasureLastWayOfEnds(body);
+        if (std::isfinite(way) && way > farToSee * GetHalfSide(body) && IsLoose(body)) found.push_back(moved[i]);
+    };
+    thrown_.Find(detector_.GetThreads(), static_cast<int>(moved.size()), bodiesPerTurn, look);
     std::vector<VEQDynPhysical*> thrown;
-    std::ranges::copy_if(moved, std::back_inserter(thrown), [](const auto* body) {
-        const double way = GetLastWay(*body).Norm() + MeasureLastWayOfEnds(*body);
-        return std::isfinite(way) && way > farToSee * GetHalfSide(*body) && IsLoose(*body);
-    });
+    thrown_.Visit([&](VEQDynPhysical* body) { thrown.push_back(body); });
     if (thrown.empty() && mechanisms_.GetRunInto().empty() && mechanisms_.GetMetLoose().empty()) return false;
     contacts_.Read();
     std::erase_if(thrown, [this](const auto* body) {
@@ -63,9 +67,15 @@ void ThrownBodies::StopInOrder() {
     stopped_.clear();
     stops_.clear();
     waysOut_.Begin();
-    for (const auto& [a, b] : travellers_.GetNeighbours()) {
-        if (haveGotOut_.empty() || HasGotOut(*travellers_[b].collidable)) Expect(a, b);
-    }
+    constexpr int pairsPerTurn = 64;
+    const std::vector<Travellers::Pair>& neighbours = travellers_.GetNeighbours();
+    const auto look = [&](int i, std::vector<Travellers::Pair>& found) {
+        const auto& [a, b] = neighbours[i];
+        if ((haveGotOut_.empty() || HasGotOut(*travellers_[b].collidable)) && !IsHarmless(a, b))
+            found.push_back(neighbours[i]);
+    };
+    nearOnes_.Find(detector_.GetThreads(), static_cast<int>(neighbours.size()), pairsPerTurn, look);
+    nearOnes_.Visit([this](const Travellers::Pair& pair) { Expect(pair.first, pair.second); });
     for (const auto& [body, mechanism, time] : mechanisms_.GetMetLoose()) {
         const int a = travellers_.Find(*body), b = travellers_.Add(*mechanism);
         travellers_[a].goesOn = travellers_[a].isPressed = false;
@@ -105,6 +115,11 @@ bool ThrownBodies::CannotHavePassed(int a, int b) const {
         return body.IsActive() ? GetLastWay(body).Norm() + MeasureLastWayOfEnds(body) : 0.0;
     };
     return measureWay(one) + measureWay(other) < far;
+}
+
+/// Whether `Expect` has nothing to do, as is soon known of most.
+bool ThrownBodies::IsHarmless(int a, int b) const {
+    return CannotHavePassed(a, b) && contacts_.HaveStayedOutside(travellers_[a].GetBody(), travellers_[b].GetBody());
 }
 
 void ThrownBodies::Expect(int a, int b) {
@@ -219,11 +234,11 @@ void ThrownBodies::StopCarried() {
     for (const int traveller : stopped_) {
         if (stops_[traveller].isCarried) moved_.Add(travellers_.GetBounds(traveller));
     }
-    travellers_.VisitOthersNear(moved_, [this](int carried, int wall) {
-        if (wall == travellers_[carried].met || wall == stops_[carried].carrier) return;
-        if (CannotHavePassed(carried, wall)) return;
+    for (const auto& [carried, wall] : travellers_.FindOthersNear(moved_)) {
+        if (wall == travellers_[carried].met || wall == stops_[carried].carrier) continue;
+        if (CannotHavePassed(carried, wall)) continue;
         const double time = travellers_.Meet(carried, wall).FindTime(1.0);
-        if (!(time < 1.0)) return;
+        if (!(time < 1.0)) continue;
         VEQTYVTransformation placement = travellers_[carried].way->GetPlacement(time);
         if (travellers_[wall].collidable->IsActive()) placement = TakeAlong(placement, wall, time);
         VEQDynPhysical& body = travellers_[carried].GetBody();
@@ -232,20 +247,16 @@ void ThrownBodies::StopCarried() {
         if (body.delay.time > 0.0)
             body.delay.gone.linear += 1.0 / body.delay.time * (body.GetState().comPosition - from);
         travellers_[carried].way.reset();
-    });
+    }
 }
 
 /// Others have gone on, and about the place of a contact those who have stopped may have turned on a little.
 void ThrownBodies::LetGetApart() {
-    for (const int traveller : stopped_) {
-        travellers_.VisitNear(travellers_.GetBounds(traveller), [&](int other) {
-            if (other != traveller) LetGetApart(traveller, other, true);
-        });
-    }
     moved_.Clear();
     for (const int traveller : stopped_)
         moved_.Add(travellers_.GetBounds(traveller));
-    travellers_.VisitOthersNear(moved_, [this](int one, int other) { LetGetApart(one, other, true); });
+    for (const auto& [one, other] : travellers_.FindNear(moved_))
+        LetGetApart(one, other, true);
     waysOut_.Go();
 }
 

@@ -7,6 +7,7 @@
 #include "Solvers/Meetings/MechanismMeetings.h"
 #include "Solvers/Meetings/StepContacts.h"
 #include "Solvers/Meetings/Travellers.h"
+#include "Support/SharedFindings.h"
 
 /// Puts loose bodies back to where they have met others in a step that holds, in the order of time, with the speed that
 /// they had there: the next step begins with the blow. So nobody sees a ball within the floor, or behind it.
@@ -47,6 +48,7 @@ private:
     bool LookBack(std::span<VEQDynPhysical* const> moved);
     void StopInOrder();
     bool CannotHavePassed(int a, int b) const;
+    bool IsHarmless(int a, int b) const;
     void Expect(int a, int b);
     void StopAt(double time, int traveller, int met);
     void FindCarriers();
@@ -77,4 +79,6 @@ private:
     std::vector<double> left_;    // of the step, by numbers in the detector
     std::vector<char> haveGotOut_;
     SortedWays moved_;
+    SharedFindings<VEQDynPhysical*> thrown_;  // work space, as the next one
+    SharedFindings<Travellers::Pair> nearOnes_;
 };

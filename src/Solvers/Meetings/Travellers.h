@@ -1,6 +1,6 @@
 #pragma once
 
-#include <optional>
+#include <memory>
 #include <span>
 #include <utility>
 #include <vector>
@@ -9,6 +9,7 @@
 #include "Solvers/Meetings/BodyWay.h"
 #include "Solvers/Meetings/Encounter.h"
 #include "Solvers/Meetings/StepContacts.h"
+#include "Support/SharedFindings.h"
 
 /// Who looks back on his way in the last step, and whom he may have met there. They go by their numbers here.
 class Travellers {
@@ -16,15 +17,15 @@ public:
     struct Traveller {
         VEQDynCollidable* collidable;
         bool looksBack = false;
-        bool isStray = false;          // those who look back only see strays among themselves, and all others
-        bool mayGoFar = false;         // by loads
-        bool isPressed = false;        // touches others that move
-        bool goesOn = false;           // likewise, and is too slow to pass anybody: he does not stop
-        int rank = 0;                  // in the order of the sweep; others come later
-        double left = 1.0;             // of the step, if he has been stopped before
-        int met = -1;                  // who has ended his way
-        std::optional<BodyWay> way{};  // once it is asked for
-        double size = 0.0;             // likewise: see `MeasureSize`
+        bool isStray = false;            // those who look back only see strays among themselves, and all others
+        bool mayGoFar = false;           // by loads
+        bool isPressed = false;          // touches others that move
+        bool goesOn = false;             // likewise, and is too slow to pass anybody: he does not stop
+        int rank = 0;                    // in the order of the sweep; others come later
+        double left = 1.0;               // of the step, if he has been stopped before
+        int met = -1;                    // who has ended his way
+        std::unique_ptr<BodyWay> way{};  // once it is asked for: of many nobody does
+        double size = 0.0;               // likewise: see `MeasureSize`
 
         VEQDynPhysical& GetBody() const { return *collidable->AsPhysical(); }
         /// Whether he looks back, and nobody would press on into him if he stopped.
@@ -80,26 +81,24 @@ public:
     template <class Visit>
     void VisitNear(const WayBounds& bounds, const Visit& visit) {
         sweep_.VisitNear(bounds, [&](const WayBounds& one) {
-            if (!detector_.IsIgnored(*one.collidable, *bounds.collidable)) visit(Find(*one.collidable));
+            if (!detector_.IsIgnored(*one.collidable, *bounds.collidable)) visit(Find(one));
         });
     }
-    /// Calls `visit` with those who have been put elsewhere, and those who do not look back near them.
-    template <class Visit>
-    void VisitOthersNear(SortedWays& moved, const Visit& visit) {
-        if (moved.IsEmpty()) return;
-        moved.Sort(axis_);
-        const WayBounds all = moved.GetWhole();
-        for (const WayBounds& other : others_) {
-            if (!other.Overlap(all)) continue;
-            moved.VisitNear(other, [&](const WayBounds& one) {
-                if (one.collidable != other.collidable && !detector_.IsIgnored(*one.collidable, *other.collidable))
-                    visit(Find(*one.collidable), Add(*other.collidable));
-            });
-        }
-    }
+    /// Each of those who have been put elsewhere, with everybody who is near him there.
+    const std::vector<Pair>& FindNear(SortedWays& moved);
+    /// Likewise, with those alone who do not look back.
+    const std::vector<Pair>& FindOthersNear(SortedWays& moved);
 
 private:
+    struct Newcomer {
+        WayBounds bounds;
+        bool isStray, mayGoFar, isPressed, goesOn;
+    };
+    int Find(const WayBounds& bounds) const { return numbers_[bounds.number]; }
+    Newcomer Look(VEQDynPhysical& body, bool isStray, bool mayGoFar) const;
+    void Add(const Newcomer& newcomer);
     void FindPairs();
+    void AddOthersNear(SortedWays& moved, std::vector<Pair>& near);
 
     VEQDynCollisionDetection& detector_;
     const StepContacts& contacts_;
@@ -113,7 +112,11 @@ private:
     int axis_ = 0;                // this one
     std::vector<char> areStray_;  // in that order
     std::vector<WayBounds> others_;
-    std::vector<Pair> neighbours_;
+    std::vector<Pair> neighbours_, near_;
     std::vector<Meeting> expected_;        // as `std::push_heap` puts them: the first one is on top
     std::vector<Encounter::Notes> notes_;  // of each thread
+    // Work space
+    SharedFindings<Newcomer> newcomers_;
+    SharedFindings<WayBounds> boundsFound_;
+    SharedFindings<Pair> pairsFound_;
 };
