@@ -17,6 +17,7 @@ struct DeformableView {
     VEQTYV3Vector FromWorld(const VEQTYV3Point& p) const { return 1.0 / scale * (placement.Inverse() * p); }
     /// Of a direction, such as a normal.
     VEQTYV3Vector TurnFromWorld(const VEQTYV3Vector& v) const { return placement.GetMatrix().MultTranspose(v); }
+    VEQTYV3Vector SeeWay(const VEQTYV3Vector& way) const { return 1.0 / scale * TurnFromWorld(way); }
     /// Placement of another object, as the body sees it.
     VEQTYVTransformation See(const VEQTYVTransformation& other) const;
     VEQTYVTransformation See(const VEQDynPositionable& other) const { return See(other.GetTransformation()); }

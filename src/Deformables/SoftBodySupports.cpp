@@ -157,7 +157,7 @@ void SoftBodySupports::WeighCarriers(const DeformableView& view, double mass, do
         }
         const DeformableView::Bulk bulk = view.FindBulk(*carrier.body, push);
         carrier.mass = bulk.weight * bulk.load;
-        carrier.centre = bulk.centre + carrier.Drift(bulk.centre);
+        carrier.centre = carrier.origin + carrier.Drift(carrier.origin);
         carrier.inertia.setZero();
         carrier.inertia.topLeftCorner<3, 3>().diagonal().setConstant(bulk.mass);
         carrier.inertia.bottomRightCorner<3, 3>() = Export(bulk.inertia);

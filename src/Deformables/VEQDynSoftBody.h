@@ -254,7 +254,8 @@ private:
         double h;
         int number;
         const VEQDynCollidable& collidable;
-        SoftBodyCarrier carrier;  // the soft body meets it where its drift takes it
+        VEQTYV3Vector behind, caughtUp;  // see `Obstacle`
+        SoftBodyCarrier carrier;         // the soft body meets it where its drift takes it
 
         /// Of the place on it that is there now: in the step, and from now on.
         struct Ways {
@@ -262,6 +263,7 @@ private:
         };
         Ways FindWays(const VEQTYV3Vector& x) const;
     };
+    void FollowObstacles(double h);
     std::vector<MetObstacle> MeetObstacles(const DeformableView& view, double h) const;
     void BuildGlobalMatrix(double h);
     /// To the file that the environment names.
@@ -342,6 +344,9 @@ private:
         CollidableHold collidable;
         bool outside;
         VEQTYVTransformation placement = {};  // when the last step ended
+        // Of a loose body, in world axes: the way by which it was met ahead of that, by which the soft body now sees it
+        // behind where it is, and what that has caught up in the step.
+        VEQTYV3Vector awaited = {}, behind = {}, caughtUp = {};
     };
     /// Whether it is a soft body that takes its steps together with this one where they touch.
     bool IsPartner(const VEQDynCollidable* other) const;

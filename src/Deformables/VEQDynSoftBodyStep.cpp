@@ -53,8 +53,18 @@ void VEQDynSoftBody::Advance(double step) {
 }
 
 void VEQDynSoftBody::NotePlacements() {
+    const DeformableView view = GetView();
     for (Obstacle& obstacle : obstacles_) {
-        if (obstacle.collidable.Get()) obstacle.placement = obstacle.collidable.GetPlacement();
+        const VEQDynCollidable* collidable = obstacle.collidable.Get();
+        obstacle.awaited = {};
+        if (!collidable) continue;
+        obstacle.placement = obstacle.collidable.GetPlacement();
+        const VEQDynPhysical* body = collidable->AsPhysical();
+        if (!DeformableView::IsMoving(body) || !DeformableView::IsHeldByOthers(*body)) continue;
+        obstacle.awaited = step_ * body->GetState().linearVelocity;
+        const auto carrier = std::ranges::find(supports_.GetCarriers(), body, &SoftBodyCarrier::body);
+        if (carrier != supports_.GetCarriers().end())
+            obstacle.awaited += view.scale * (view.placement.GetMatrix() * carrier->Move(carrier->centre));
     }
 }
 
@@ -530,7 +540,30 @@ void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
     supports_.Clear();
     fixes_.AddTo(supports_, view, h, isDynamic_);
     seen_.clear();
+    FollowObstacles(h);
     FindContacts(view, h);
+}
+
+/// Loose bodies may go much farther in a step than by their speed: after a blow that comes late, and since they are met
+/// elsewhere as soon as others hold them. Who followed at once would throw them back with that, so the surface does it
+/// slowly, as it gets out of what it has been within.
+void VEQDynSoftBody::FollowObstacles(double h) {
+    const auto isCarrier = [this](const VEQDynPhysical* body) {
+        return std::ranges::find(supports_.GetCarriers(), body, &SoftBodyCarrier::body) !=
+               supports_.GetCarriers().end();
+    };
+    for (Obstacle& obstacle : obstacles_) {
+        const VEQDynCollidable* collidable = obstacle.collidable.Get();
+        const VEQDynPhysical* body = isDynamic_ && collidable ? collidable->AsPhysical() : nullptr;
+        if (!DeformableView::IsPushable(body) || body->GetObjectType() != eRigidBody || !body->IsActive() ||
+            !body->constraints.empty() || body->tree || isCarrier(body)) {
+            obstacle.behind = obstacle.caughtUp = {};
+            continue;
+        }
+        obstacle.caughtUp = (1.0 - KeepDepth(1.0, h)) * obstacle.behind;
+        obstacle.behind += GetLastWay(*body) - obstacle.awaited - obstacle.caughtUp;
+        if (!DeformableView::IsHeldByOthers(*body)) obstacle.behind -= h * body->GetState().linearVelocity;
+    }
 }
 
 void VEQDynSoftBody::GoOnWithoutGravity(const DeformableView& view, double h) {
@@ -562,9 +595,9 @@ VEQTYV3Vector VEQDynSoftBody::StopAtOthers(const FoundContacts& found, std::size
 }
 
 VEQDynSoftBody::MetObstacle::Ways VEQDynSoftBody::MetObstacle::FindWays(const VEQTYV3Vector& x) const {
-    const VEQTYV3Vector gone = h * view.SeeVelocity(collidable.AsPhysical(), x);
+    const VEQTYV3Vector gone = h * view.SeeVelocity(collidable.AsPhysical(), x) + caughtUp;
     // A carrier feels the step in its next one, and a cloth gets on in its own one.
-    return {gone, collidable.GetObjectType() == eCloth ? gone : carrier.Drift(x)};
+    return {gone, collidable.GetObjectType() == eCloth ? gone : carrier.Drift(x) - behind};
 }
 
 std::vector<VEQDynSoftBody::MetObstacle> VEQDynSoftBody::MeetObstacles(const DeformableView& view, double h) const {
@@ -573,7 +606,10 @@ std::vector<VEQDynSoftBody::MetObstacle> VEQDynSoftBody::MeetObstacles(const Def
         VEQDynCollidable* obstacle = obstacles_[o].collidable.Get();
         if (!obstacle || IsPartner(obstacle)) continue;
         VEQDynPhysical* body = isDynamic_ ? obstacle->AsPhysical() : nullptr;
-        met.push_back({view, h, o, *obstacle, supports_.MakeCarrier(body, view, h, /*isHeldOnTo*/ false)});
+        const VEQTYV3Vector behind = view.SeeWay(obstacles_[o].behind), caughtUp = view.SeeWay(obstacles_[o].caughtUp);
+        met.push_back(
+            {view, h, o, *obstacle, behind, caughtUp, supports_.MakeCarrier(body, view, h, /*isHeldOnTo*/ false)});
+        met.back().carrier.origin -= behind;
     }
     return met;
 }
@@ -630,13 +666,14 @@ void VEQDynSoftBody::FindContactsBetween(const MetObstacle& met, bool isFirst) {
         if (load.GetPair() != std::pair(between, met.number)) continue;
         if (isFirst) formers.push_back(&load);
         const VEQTYV3Vector place = view.FromWorld(ground * load.place);
-        holds.push_back({place + met.carrier.Drift(place), view.TurnFromWorld(ground * load.normal)});
+        holds.push_back({place + met.FindWays(place).ahead, view.TurnFromWorld(ground * load.normal)});
     }
     if (!surfaceContacts_) surfaceContacts_.emplace(mesh_);
     const double radius = thickness_ + GetContactSlack();
     for (const auto& [vertices, shares, normal, depth] : surfaceContacts_->Find(See(met), start_, x_, radius, holds)) {
         const SurfaceSpot spot(vertices, shares);
-        const VEQTYV3Vector x = spot.Find(x_), place = x - met.carrier.Drift(x);
+        const VEQTYV3Vector x = spot.Find(x_), out = std::max(depth - GetContactSlack(), 0.0) * normal,
+                            place = x + out - met.FindWays(x).ahead;  // of its surface
         if (!IsOfOnePiece(spot) || (!isFirst && !IsNews(x, met, normal, depth))) continue;
         // What a corner has borne it goes on to bear where it slides to.
         const auto measure = [&](const Load* load) { return (view.FromWorld(ground * load->place) - place).Norm(); };
@@ -671,14 +708,15 @@ bool VEQDynSoftBody::IsNews(const VEQTYV3Vector& x, const MetObstacle& met, cons
 
 /// An obstacle where the soft body meets it, and where it was when the step began, as the vertices stood to it.
 SurfaceContacts::Obstacle VEQDynSoftBody::See(const MetObstacle& met) const {
-    const auto& [view, h, number, collidable, carrier] = met;
+    const auto& [view, h, number, collidable, behind, caughtUp, carrier] = met;
     const VEQDynPhysical* body = collidable.AsPhysical();
-    const VEQTYVTransformation now = MoveRigidly(view.See(collidable), carrier.drift, carrier.origin);
+    const VEQTYVTransformation now = MoveRigidly(
+        view.See(collidable), {carrier.drift.linear - behind, carrier.drift.angular}, carrier.origin + behind);
     VEQTYVTransformation before = now;
     if (DeformableView::IsMoving(body)) {
         const VEQDynTwist motion = view.SeeMotion(*body);
-        before = MoveRigidly(now, {-h * motion.linear, -h * motion.angular},
-                             view.FromWorld(body->GetState().comPosition) + carrier.drift.linear);
+        before = MoveRigidly(now, {-h * motion.linear - caughtUp, -h * motion.angular},
+                             view.FromWorld(body->GetState().comPosition) + carrier.drift.linear - behind);
     } else if (const VEQTYVTransformation former = view.See(obstacles_[number].placement);
                (former.GetVector() - now.GetVector()).Norm() < GetSize()) {
         before = former;  // the host has put it elsewhere
@@ -814,7 +852,8 @@ void VEQDynSoftBody::TellContacts() {
         const VEQTYV3Vector ahead = collidable.GetObjectType() == eCloth
                                         ? step_ * view.SeeVelocity(collidable.AsPhysical(), x)
                                         : supports_.GetWayAhead(support, x);
-        const VEQTYV3Vector place = x + (depth + support.keptDepth) * support.normal - ahead;
+        const VEQTYV3Vector place =
+            x + (depth + support.keptDepth) * support.normal - ahead + view.SeeWay(obstacles_[support.obstacle].behind);
         loads_.push_back(
             {support.held.IsVertex() ? v : between, support.obstacle, support.load, support.stiffness,
              collidable.GetTransformationRef().Inverse() * view.ToWorld(place),

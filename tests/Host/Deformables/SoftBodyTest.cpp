@@ -1917,6 +1917,40 @@ TEST(SoftBody, CarriesABallBetweenItsVertices) {
     }
 }
 
+/// The blow comes late, so what lies there goes for up to two steps' way at once.
+TEST(SoftBody, HoldsABallOnWhichAnotherOneFalls) {
+    constexpr double radius = 0.11, drop = 1.0;
+    for (const double step : {0.005, 0.01}) {
+        for (const bool isNet : {false, true}) {
+            SCOPED_TRACE(testing::Message() << (isNet ? "net" : "foam") << ", step " << step);
+            Scene scene({.step = step});
+            SoftCube foam(scene, 4, 0.8, {0, 0, 0.4}, 40.0);
+            foam.MakeElastic(1e5);
+            foam.body->AddCollidable(scene.Floor(), 1);
+            Sheets sheet;
+            sheet.Add(15, 0.2, 3.0);
+            TYVDynSoftBody* net = sheet.Make(scene);
+            net->SetTotalMass(0.2);
+            net->AddEdgeConstraints(3e4);
+            net->FixBorderVertices(1e6);
+            const double z = isNet ? 3.0 : 0.8;
+            TYVDynRigidBody *lying = scene.Ball(radius, 0.43, {0.05, 0.03, z + radius}),
+                            *falling = scene.Ball(radius, 0.43, {0.06, 0.03, z + 3.0 * radius + drop});
+            TYVDynSoftBody* below = isNet ? net : foam.body;
+            below->SetSelfCollisionThickness(0.005);
+            below->AddCollidable(lying, 1);
+            below->AddCollidable(falling, 1);
+            double highest = z;  // after the blow
+            for (int i = 0; i * step < 0.8; ++i) {
+                scene.solver->Simulate();
+                ASSERT_GT(scene.Position(lying).z, z - 0.2);
+                if (i * step > 0.5) highest = std::max(highest, scene.Position(falling).z);
+            }
+            EXPECT_LT(highest, z + 3.0 * radius + 0.5 * drop);
+        }
+    }
+}
+
 /// Its legs have come through between vertices before it has to do with the sheet.
 TEST(SoftBody, IsNotThrownByATableThatStandsInIt) {
     for (const int n : {2, 3, 5}) {
