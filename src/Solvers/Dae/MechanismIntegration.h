@@ -80,7 +80,6 @@ public:
     /// The mechanism has taken a step without it.
     void Skip() {
         ForgetHistory();
-        drives_.Forget();
         nbResiduals_ = nbJacobians_ = 0;
     }
 

@@ -111,6 +111,5 @@ void TreeStep::FollowPlaces(Momentum before) {
         for (double& velocity : state_.velocities)
             velocity *= std::sqrt(std::max(1.0 - lifted / moving, 0.0));
     }
-    exactIntegration_.Accept(state_);
     tree_.Write();
 }
