@@ -25,6 +25,13 @@ double GetSpeed(const FollowedDrives::Drive& drive, const VEQDynRRDataForIntegra
     return drive.IsStop() ? 0.0 : drive.GetTargetSpeed(state);
 }
 
+/// Of what holds: errors that it has gathered go, so slowly that nobody sees it.
+double GetHeldAcceleration(const FollowedDrives::Drive& drive, const VEQDynRRDataForIntegrator& state) {
+    const double speed = drive.GetRate(state.velocities);
+    return drive.IsStop() ? -pull * (2.0 * speed + pull * (drive.GetPlace(state) - drive.target))
+                          : drive.growth - pull * (speed - drive.GetTargetSpeed(state));
+}
+
 bool IsAtStop(const FollowedDrives::Drive& drive, const VEQDynRRDataForIntegrator& state) {
     return drive.manner == FollowedDrives::Drive::eHolds || drive.GetDepth(state) > 0.0 ||
            IsNear(drive.GetPlace(state), drive.target);
@@ -229,15 +236,22 @@ void FollowedDrives::Choose(Values accelerations, const State& state) {
     }
     Push(state, accelerations);
     if (!IsAnyHolding()) return;
-    // Whether what could hold has to, and can: the accelerations along all of them at once.
-    impulses_.Begin((accelerations.size() + 3) / 4);
-    for (const Drive& drive : drives_) {
-        if (drive.manner == Drive::eHolds) AddRow(drive, drive.GetRate(accelerations));
-    }
-    impulses_.Solve();
-    auto found = impulses_.GetDrives().begin();
-    for (Drive& drive : drives_) {
-        if (drive.manner == Drive::eHolds) drive.force = drive.share = (found++)->impulse;
+    // What could hold is asked twice, all at once: whether a stop has to, and then how hard everybody does. Who is
+    // beyond a stop comes back, but only if something presses him there.
+    for (const bool isPressed : {false, true}) {
+        impulses_.Begin((accelerations.size() + 3) / 4);
+        for (const Drive& drive : drives_) {
+            if (drive.manner != Drive::eHolds) continue;
+            const double wanted = isPressed || !drive.IsStop() ? GetHeldAcceleration(drive, state) : 0.0;
+            AddRow(drive, drive.GetRate(accelerations) - wanted);
+        }
+        impulses_.Solve();
+        auto found = impulses_.GetDrives().begin();
+        for (Drive& drive : drives_) {
+            if (drive.manner != Drive::eHolds) continue;
+            drive.force = drive.share = (found++)->impulse;
+            if (drive.IsStop() && drive.force == 0.0) drive.manner = Drive::eIdle;
+        }
     }
     LetGo();
 }
@@ -337,11 +351,8 @@ void FollowedDrives::Act(const State& state, Values& accelerations) {
     if (!IsAnyHolding()) return;
     forces_.clear();
     for (const Drive& drive : drives_) {
-        if (drive.manner != Drive::eHolds) continue;
-        const double speed = drive.GetRate(state.velocities);
-        const double wanted = drive.IsStop() ? -pull * (2.0 * speed + pull * (drive.GetPlace(state) - drive.target))
-                                             : drive.growth - pull * (speed - drive.GetTargetSpeed(state));
-        forces_.push_back(wanted - drive.GetRate(accelerations));
+        if (drive.manner == Drive::eHolds)
+            forces_.push_back(GetHeldAcceleration(drive, state) - drive.GetRate(accelerations));
     }
     Hold(accelerations);
     auto force = forces_.begin();

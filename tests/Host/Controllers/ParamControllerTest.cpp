@@ -590,6 +590,28 @@ TEST(ParamController, LetsAMotorSwingWhatHangsOnItAsInShortSteps) {
     }
 }
 
+/// A hoist that stops a load of 1 kg at 2 m/s² needs less than its weight, and has a little more than that.
+TEST(ParamController, LetsAWeakMotorStopALoad) {
+    Host host({.step = 0.02});
+    Scene& scene = host.scene;
+    scene.solver->EnableRRMode();
+    scene.solver->SetIntegratorType(TYVDyn_DASSL);
+    TYVDynRigidBody *ground = scene.Rod(1.0, {0, 0, 3}), *load = scene.Rod(1.0, {0, 0, 0});
+    ground->SetFixed(true);
+    load->SetLinearDamping(0.0);
+    load->SetLinearVelocity(0, 0, 2);
+    TYVDynDofMotorController* motor = scene.Keep(scene.Factory()->CreateDofMotorController());
+    motor->SetJoint(scene.Join(scene.Factory()->CreateSliderJoint(ground, load), {0, 0, 0}, {0, 0, 1}), 0);
+    motor->SetMotorType(TYVDyn_VelocityMotor);
+    motor->SetTargetAndMaxForce(2.0, 9.0);
+    scene.solver->AddDofController(motor);
+    const auto change = host.formulas.CreateProduct(host.Number(-2.0), host.time);
+    host.Drive(motor, P_Target, host.formulas.CreateSum(host.Number(2.0), change));
+    scene.Run(0.8);
+    EXPECT_NEAR(scene.Velocity(load).z, 0.4, 1e-6);
+    EXPECT_TRUE(scene.messages.entries.empty());  // that it takes too much work
+}
+
 /// In joint coordinates a formula lets a joint go and takes hold again where its bodies are by then.
 TEST(ParamController, SwitchesAJointOff) {
     for (const Scene::Setup& setup : setups) {
