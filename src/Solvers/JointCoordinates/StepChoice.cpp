@@ -174,12 +174,13 @@ StepTaker StepChoice::Choose(const VEQDynMSSimuIsland& island, const Trees& tree
 }
 
 /// Links that whip about too fast for the equations, as of a taut rope under a heavy load, would stand still for good.
+/// Those that have jammed would be thrown round, also where the motion is followed as long as nothing touches them.
 StepTaker StepChoice::ChooseAfter(StepTaker failed, const VEQDynMSSimuIsland& island, const Trees& trees) const {
     switch (failed) {
         case StepTaker::eFollowed:
             return AreAllPlain(island, trees) ? StepTaker::eImpulses : StepTaker::eFreeMotion;
         case StepTaker::eFreeMotion:
-            return !Follows(trees) && AreAllPlain(island, trees) ? StepTaker::eImpulses : StepTaker::eNobody;
+            return AreAllPlain(island, trees) ? StepTaker::eImpulses : StepTaker::eNobody;
         default:
             return StepTaker::eNobody;
     }
