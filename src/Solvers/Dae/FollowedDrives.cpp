@@ -169,33 +169,48 @@ void FollowedDrives::AddBlow(State& state) {
     }
 }
 
-/// To follow that would take many short steps. What holds meanwhile, or rests, has its share in the blow. One that is
-/// too weak is followed, and so are all others with it.
+/// To follow that would take many short steps. What holds meanwhile, or rests, has its share in the blow. Whoever is
+/// too weak is followed, and the others are asked again without him.
 void FollowedDrives::GetToSpeed(double shortTime, std::span<const double> tolerances, State& state) {
-    bool isAnyOff = false;
-    for (const Drive& drive : drives_) {
-        const double target = drive.GetTargetSpeed(state), missing = std::abs(GetSpeed(drive, state) - target);
-        if (!drive.IsMotor() || missing <= exact * (1.0 + std::abs(target))) continue;
-        isAnyOff = true;
-        shortTime = std::min(shortTime, 2.0 * tolerances[drive.terms.front().position] / missing);
-    }
-    if (!isAnyOff) return;
-    impulses_.Begin((state.velocities.size() + 3) / 4);
     std::vector<Drive*> taking;
+    const auto getMissing = [&](const Drive& drive) {
+        const double target = drive.GetTargetSpeed(state), missing = std::abs(GetSpeed(drive, state) - target);
+        return drive.IsMotor() && missing > exact * (1.0 + std::abs(target)) ? missing : 0.0;
+    };
     for (Drive& drive : drives_) {
-        const double speed = GetSpeed(drive, state), target = drive.GetTargetSpeed(state);
-        const bool rests = drive.IsStop() ? IsAtStop(drive, state) : IsNear(speed, target);
-        if (drive.IsSpring() || drive.IsSoft() || (!drive.IsMotor() && !rests)) continue;
-        AddRow(drive, drive.IsStop() ? speed : speed - target);
-        impulses_.GetDrives().back().lower *= shortTime;
-        impulses_.GetDrives().back().upper *= shortTime;
-        taking.push_back(&drive);
+        const bool rests =
+            drive.IsStop() ? IsAtStop(drive, state) : IsNear(GetSpeed(drive, state), drive.GetTargetSpeed(state));
+        if (!drive.IsSpring() && !drive.IsSoft() && (drive.IsMotor() || rests)) taking.push_back(&drive);
     }
-    if (impulses_.Solve() != BoundedImpulses::eSettled) return;
+    for (;;) {
+        double time = shortTime;
+        bool isAnyOff = false;
+        for (const Drive* drive : taking) {
+            const double missing = getMissing(*drive);
+            isAnyOff |= missing > 0.0;
+            if (missing > 0.0) time = std::min(time, 2.0 * tolerances[drive->terms.front().position] / missing);
+        }
+        if (!isAnyOff) return;
+        impulses_.Begin((state.velocities.size() + 3) / 4);
+        for (const Drive* drive : taking) {
+            const double speed = GetSpeed(*drive, state);
+            AddRow(*drive, drive->IsStop() ? speed : speed - drive->GetTargetSpeed(state));
+            impulses_.GetDrives().back().lower *= time;
+            impulses_.GetDrives().back().upper *= time;
+        }
+        if (impulses_.Solve() != BoundedImpulses::eSettled) return;
+        const auto& found = impulses_.GetDrives();
+        std::size_t weakest = taking.size();
+        for (std::size_t i = 0; i < taking.size(); ++i) {
+            const bool isTooWeak =
+                taking[i]->IsMotor() && !(found[i].lower < found[i].impulse && found[i].impulse < found[i].upper);
+            if (isTooWeak && (weakest == taking.size() || getMissing(*taking[i]) > getMissing(*taking[weakest])))
+                weakest = i;
+        }
+        if (weakest == taking.size()) break;
+        taking.erase(taking.begin() + static_cast<std::ptrdiff_t>(weakest));
+    }
     const auto& found = impulses_.GetDrives();
-    for (std::size_t i = 0; i < taking.size(); ++i) {
-        if (taking[i]->IsMotor() && !(found[i].lower < found[i].impulse && found[i].impulse < found[i].upper)) return;
-    }
     change_.assign(impulses_.GetChanges(), impulses_.GetChanges() + state.velocities.size());
     dynamics_.GetTree().FindRates(change_.data());
     AddBlow(state);
