@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <memory>
 #include <numeric>
 #include <optional>
@@ -262,6 +263,12 @@ private:
             VEQTYV3Vector gone, ahead;
         };
         Ways FindWays(const VEQTYV3Vector& x) const;
+
+        // Of a ball that it does not leave on its way: who stays outside does not meet it.
+        VEQTYV3Vector centre = {};
+        double radius = HUGE_VAL;
+        void FindRoom();
+        bool MayMeet(const VEQTYV3Vector& x, double reach) const { return (x - centre).Norm() < radius + reach; }
     };
     void FollowObstacles(double h);
     std::vector<MetObstacle> MeetObstacles(const DeformableView& view, double h) const;

@@ -600,6 +600,20 @@ VEQDynSoftBody::MetObstacle::Ways VEQDynSoftBody::MetObstacle::FindWays(const VE
     return {gone, collidable.GetObjectType() == eCloth ? gone : carrier.Drift(x) - behind};
 }
 
+/// About the centre of mass: however the body turns, that brings nobody nearer.
+void VEQDynSoftBody::MetObstacle::FindRoom() {
+    const VEQDynPhysical* body = collidable.AsPhysical();
+    VEQDynAABB box;
+    if (collidable.GetShape()) collidable.GetShape()->ComputeAABB(VEQTYVTransformation(), box);
+    if (!body || body->GetObjectType() != eRigidBody || box.IsEmpty()) return;
+    const double unit = collidable.GetScaleDistance();
+    const VEQTYV3Point middle(0.5 * unit * (box.min + box.max));
+    centre = view.FromWorld(body->GetState().comPosition);
+    const auto [gone, ahead] = FindWays(centre);
+    radius = (view.FromWorld(collidable.GetTransformationRef() * middle) - centre).Norm() +
+             0.5 * unit / view.scale * (box.max - box.min).Norm() + gone.Norm() + ahead.Norm();
+}
+
 std::vector<VEQDynSoftBody::MetObstacle> VEQDynSoftBody::MeetObstacles(const DeformableView& view, double h) const {
     std::vector<MetObstacle> met;
     for (int o = 0; o < std::ssize(obstacles_); ++o) {
@@ -610,6 +624,9 @@ std::vector<VEQDynSoftBody::MetObstacle> VEQDynSoftBody::MeetObstacles(const Def
         met.push_back(
             {view, h, o, *obstacle, behind, caughtUp, supports_.MakeCarrier(body, view, h, /*isHeldOnTo*/ false)});
         met.back().carrier.origin -= behind;
+        const bool isWhereItWas = DeformableView::IsMoving(obstacle->AsPhysical()) ||
+                                  obstacles_[o].placement == obstacle->GetTransformationRef();
+        if (obstacles_[o].outside && isWhereItWas) met.back().FindRoom();
     }
     return met;
 }
@@ -629,16 +646,20 @@ bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
     }
     std::ranges::sort(known);
     const std::vector<MetObstacle> met = MeetObstacles(view, h);
+    const double reach = std::max(thickness_, 0.0) + slack + lift_.Norm();
     FoundContacts found(met.size());
     bool haveMoved = false;
     for (int i = 0; i < GetNbVertices(); ++i) {
         if (isFixed_[i] || !(isFirst || (x_[i] - seen_[i]).Norm() > slack)) continue;
         seen_[i] = x_[i];
         haveMoved = true;
+        const double way = (x_[i] - start_[i]).Norm();
         for (std::size_t o = 0; o < met.size(); ++o) {
             found[o].reset();
+            const Load* former = FindLoad(i, met[o].number);
+            if (!former && !met[o].MayMeet(x_[i], reach + way)) continue;
             if (!std::ranges::binary_search(known, std::pair(i, met[o].number)))
-                found[o] = FindContact(met[o], i, x_[i], FindLoad(i, met[o].number));
+                found[o] = FindContact(met[o], i, x_[i], former);
         }
         for (std::size_t o = 0; o < met.size(); ++o) {
             if (!found[o]) continue;
@@ -708,16 +729,18 @@ bool VEQDynSoftBody::IsNews(const VEQTYV3Vector& x, const MetObstacle& met, cons
 
 /// An obstacle where the soft body meets it, and where it was when the step began, as the vertices stood to it.
 SurfaceContacts::Obstacle VEQDynSoftBody::See(const MetObstacle& met) const {
-    const auto& [view, h, number, collidable, behind, caughtUp, carrier] = met;
+    const DeformableView& view = met.view;
+    const VEQDynCollidable& collidable = met.collidable;
+    const SoftBodyCarrier& carrier = met.carrier;
     const VEQDynPhysical* body = collidable.AsPhysical();
     const VEQTYVTransformation now = MoveRigidly(
-        view.See(collidable), {carrier.drift.linear - behind, carrier.drift.angular}, carrier.origin + behind);
+        view.See(collidable), {carrier.drift.linear - met.behind, carrier.drift.angular}, carrier.origin + met.behind);
     VEQTYVTransformation before = now;
     if (DeformableView::IsMoving(body)) {
         const VEQDynTwist motion = view.SeeMotion(*body);
-        before = MoveRigidly(now, {-h * motion.linear - caughtUp, -h * motion.angular},
-                             view.FromWorld(body->GetState().comPosition) + carrier.drift.linear - behind);
-    } else if (const VEQTYVTransformation former = view.See(obstacles_[number].placement);
+        before = MoveRigidly(now, {-met.h * motion.linear - met.caughtUp, -met.h * motion.angular},
+                             view.FromWorld(body->GetState().comPosition) + carrier.drift.linear - met.behind);
+    } else if (const VEQTYVTransformation former = view.See(obstacles_[met.number].placement);
                (former.GetVector() - now.GetVector()).Norm() < GetSize()) {
         before = former;  // the host has put it elsewhere
     }
