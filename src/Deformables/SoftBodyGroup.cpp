@@ -364,6 +364,10 @@ void SoftBodyGroup::ForEachHold(auto visit) {
     }
 }
 
+SparseDirectSolver& SoftBodyGroup::GetFactor() const {
+    return members_.front().body->factorOfGroup_;
+}
+
 void SoftBodyGroup::PrepareWholes() {
     double farthest = 0.0;  // from the origin
     std::map<std::pair<Eigen::Index, Eigen::Index>, SoftBodyWholes::Matrix> blocks;
@@ -420,7 +424,7 @@ void SoftBodyGroup::PrepareWholes() {
             resistance_.coeffRef(row + 3 + i, row + 3 + i) += !isPoint ? little * toTurns : toWays > 0.0 ? toWays : 1.0;
         }
     }
-    factor_.Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetResistance());
+    GetFactor().Factorize(SparseDirectSolver::Kind::PositiveDefinite, GetResistance());
 }
 
 void SoftBodyGroup::Iterate() {
@@ -494,7 +498,7 @@ double SoftBodyGroup::Balance() {
     });
     int noRefinement = 0;
     const Eigen::VectorXd loads = motions;
-    if (factor_.Solve(GetResistance(), motions.data(), motions.data(), noRefinement) ==
+    if (GetFactor().Solve(GetResistance(), motions.data(), motions.data(), noRefinement) ==
         SparseDirectSolver::Result::Failed)
         return 0.0;
     // Where contacts open and close, their forces may grow by more than they did before, and the wholes go ever farther

@@ -69,11 +69,13 @@ private:
                 resistance_.valuePtr()};
     }
 
+    /// The first member keeps it: from step to step the entries are mostly the same, and are put in order only once.
+    SparseDirectSolver& GetFactor() const;
+
     double h_;
     std::vector<Member> members_;
     SoftBodyTouches touches_;
     int nbWholes_ = 0;
     Eigen::SparseMatrix<double, Eigen::RowMajor> resistance_;  // of the wholes to each other, upper half
-    SparseDirectSolver factor_;
-    double work_ = 0.0;  // that moving the wholes has last set free
+    double work_ = 0.0;                                        // that moving the wholes has last set free
 };

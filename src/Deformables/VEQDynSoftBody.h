@@ -331,7 +331,8 @@ private:
     ProjectiveSystem system_;
     SoftBodySupports supports_;
     SoftBodyWholes wholes_;
-    SoftBodySupports::Motion motion_;  // of an iteration
+    SparseDirectSolver factorOfGroup_;  // whose first member it is
+    SoftBodySupports::Motion motion_;   // of an iteration
     std::vector<PushFromOutside> pushes_;
     bool needsMatrix_ = true;
     double step_ = 0.0;     // that the matrix is made for
