@@ -16,17 +16,14 @@ std::size_t EstimateWork(const VEQDynMSSimuIsland& island) {
     return island.GetContacts().size() + workOfJoint * island.GetJoints().size();
 }
 
-/// Whether a load applies at a frame on another body that moves: what it does depends on who goes first.
-bool LooksAtOthers(const VEQDynMSSimuIsland* island) {
-    return std::ranges::any_of(island->GetBodies(), [](const VEQDynPhysical* body) {
-        return std::ranges::any_of(body->GetForceElements(), [body](const auto& force) {
-            const VEQDynPhysical* carrier = force->GetCarrier();
-            return carrier && carrier != body && carrier->IsActive();
-        });
+}  // namespace
+
+bool LooksAtOthers(const VEQDynPhysical& body) {
+    return std::ranges::any_of(body.GetForceElements(), [&](const auto& force) {
+        const VEQDynPhysical* carrier = force->GetCarrier();
+        return carrier && carrier != &body && carrier->IsActive();
     });
 }
-
-}  // namespace
 
 bool VEQDynConstraintSolverSimulator::AsksHost(const VEQDynMSSimuIsland& island) const {
     return std::ranges::any_of(island.GetJoints(), [](const VEQDynJoint* joint) { return joint->AsksHost(); });
@@ -34,7 +31,10 @@ bool VEQDynConstraintSolverSimulator::AsksHost(const VEQDynMSSimuIsland& island)
 
 void IslandTeam::Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step, ThreadTeam& threads,
                          VEQDynConstraintSolverSimulator& ofCaller) {
-    if (threads.GetNbThreads() < 2 || islands.size() < 2 || std::ranges::any_of(islands, LooksAtOthers)) return;
+    const auto looksAtOthers = [](const VEQDynMSSimuIsland* island) {
+        return std::ranges::any_of(island->GetBodies(), [](const auto* body) { return LooksAtOthers(*body); });
+    };
+    if (threads.GetNbThreads() < 2 || islands.size() < 2 || std::ranges::any_of(islands, looksAtOthers)) return;
     shared_.clear();
     std::size_t work = 0, longest = 0;
     for (VEQDynMSSimuIsland* island : islands) {

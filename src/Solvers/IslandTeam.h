@@ -9,6 +9,9 @@
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 #include "Support/ThreadTeam.h"
 
+/// Whether a load applies at a frame on another body that moves: what it does depends on who goes first.
+bool LooksAtOthers(const VEQDynPhysical& body);
+
 /// Solves islands side by side, on as many threads as the host allows. What becomes of an island depends on itself
 /// alone, so the digits are the same whatever their number.
 ///

@@ -487,7 +487,6 @@ void VEQDynMotionSolverImp::AddContactsAcrossGaps() {
 
 /// Those of the last step, unless the bodies still touch there. The detector has found anew where round ones would.
 void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
-    const double weight = world_ ? step_ * world_->GetGravity().Norm() : 0.0;
     const auto mayFallThrough = [h = step_](const VEQDynPhysical* body) {
         return body->IsActive() && (body->GetMotionNotes().springForces != 0.0 || body->GetMotionNotes().mayGoFar ||
                                     !body->GetForceElements().empty() || body->FallsFar(h));
@@ -503,7 +502,7 @@ void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
     const VEQDynCollisionList found = contactsAcrossGaps_;
     for (const VEQDynRef<VEQDynCollision>& contact : found)  // their way goes on to bend as it has done
         contact->descent = 2.0 / (step_ * step_) * std::max(-contact->GetContactInfo().depth, 0.0);
-    const auto keep = [&](const VEQDynCollision& former, auto touching) {
+    const auto findKept = [&](const VEQDynCollision& former, auto touching) -> std::optional<VEQDynContactData> {
         // A ball that rolls through a hollow has gone on from one of its faces to the next.
         constexpr double smooth = 0.99;  // cosine
         const bool rolls = IsBall(*former.GetCollidableA()) || IsBall(*former.GetCollidableB());
@@ -512,21 +511,17 @@ void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
             return (now.featureA == before.featureA && now.featureB == before.featureB) ||
                    (rolls && Dot(now.normal, before.normal) > smooth);
         };
-        if (std::ranges::any_of(touching, isSame) || std::ranges::any_of(findPair(found, former), isSame)) return;
+        if (std::ranges::any_of(touching, isSame) || std::ranges::any_of(findPair(found, former), isSame)) return {};
         std::optional<VEQDynContactData> now = former.FindAcrossGap(step_);
-        if (!now || (now->depth == 0.0 && !touching.empty())) return;
-        VEQDynCollidable &a = *former.GetCollidableA(), &b = *former.GetCollidableB();
-        now->indexA = a.detectorIndex;
-        now->indexB = b.detectorIndex;
-        VEQDynRef<VEQDynCollision> kept = solver_.MakeContact(a, b, *now);
-        // Mechanisms that come back to where they have rebounded meet anew.
-        const bool areMechanisms = IsJointed(*a.AsPhysical()) && IsJointed(*b.AsPhysical());
-        if (kept && kept->IsReaction() && !(areMechanisms && kept->ComputeReboundSpeed(weight) > 0.0))
-            contactsAcrossGaps_.push_back(std::move(kept));
+        return now && now->depth == 0.0 && !touching.empty() ? std::nullopt : now;
     };
     if (std::ranges::none_of(awake_, mayFallThrough)) return;
-    for (const VEQDynPhysical* body : awake_) {
-        if (!body->IsActive()) continue;
+    constexpr int perTurn = 32, perHelper = 128;
+    const int nbBodies = std::ssize(awake_);
+    keptContacts_.resize((nbBodies + perTurn - 1) / perTurn);
+    const auto look = [&](int i, int) {
+        const VEQDynPhysical* body = awake_[i];
+        if (!body->IsActive()) return;
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
             if (item.GetAge() != -1) continue;
             if (!mayFallThrough(body) && !mayFallThrough(item.GetOther()->AsPhysical())) continue;
@@ -534,10 +529,30 @@ void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
             const VEQDynCollisionList& formers = item.GetCollisions();
             if (findPair(found, *formers.front()).size() >= formers.size()) continue;
             const auto touching = findPair(currentContacts_, *formers.front());
-            for (const VEQDynRef<VEQDynCollision>& former : formers)
-                keep(*former, touching);
+            for (const VEQDynRef<VEQDynCollision>& former : formers) {
+                if (const auto now = findKept(*former, touching))
+                    keptContacts_[i / perTurn].push_back({former.Get(), *now});
+            }
         }
+    };
+    solver_.GetThreads().Run(nbBodies, perTurn, look, nbBodies / perHelper);
+    for (std::vector<KeptContact>& ofTurn : keptContacts_) {
+        for (KeptContact& contact : ofTurn)
+            KeepAcrossGap(contact);
+        ofTurn.clear();
     }
+}
+
+/// Mechanisms that come back to where they have rebounded meet anew.
+void VEQDynMotionSolverImp::KeepAcrossGap(KeptContact& contact) {
+    VEQDynCollidable &a = *contact.former->GetCollidableA(), &b = *contact.former->GetCollidableB();
+    contact.now.indexA = a.detectorIndex;
+    contact.now.indexB = b.detectorIndex;
+    VEQDynRef<VEQDynCollision> kept = solver_.MakeContact(a, b, contact.now);
+    const double weight = world_ ? step_ * world_->GetGravity().Norm() : 0.0;
+    const bool areMechanisms = IsJointed(*a.AsPhysical()) && IsJointed(*b.AsPhysical());
+    if (kept && kept->IsReaction() && !(areMechanisms && kept->ComputeReboundSpeed(weight) > 0.0))
+        contactsAcrossGaps_.push_back(std::move(kept));
 }
 
 VEQDynCollisionList VEQDynMotionSolverImp::GetContactsAcrossGaps() const {
@@ -553,38 +568,40 @@ VEQDynCollisionList VEQDynMotionSolverImp::GetContactsAcrossGaps() const {
 void VEQDynMotionSolverImp::StartFromLastStep() {
     constexpr double gravityOnEarth = 9.81;
     const double slow = step_ * gravityOnEarth * (world_ ? world_->GetMetre() : 1.0);
-    onFixed_.clear();
-    for (const TouchingPair& pair : pairs_) {
-        VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
-        const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(other);
-        const std::span now = GetContacts(pair);
-        if (item && item->GetAge() == -1) {
-            const std::span former(item->GetCollisions());
-            WarmStart(former, now, body.GetRadius());
-            if (former.size() == 1 && now.size() == 1 && formerStep_ > 0.0)
-                now[0]->NoteTravel(1.0 / formerStep_ *
-                                   (now[0]->GetContactInfo().point - former[0]->GetContactInfo().point));
-        }
-        if (other.IsFixed() && !IsJointed(body)) NoteGround(pair, body, item);
-    }
+    VisitPairs([this](TouchingPair& pair) { StartFromLastStep(pair); });
     if (formerStep_ > 0.0) FollowBends();
-    for (const TouchingPair& pair : pairs_) {
-        if (pair.end - pair.first == 1) continue;
+    VisitPairs([&](const TouchingPair& pair) {
+        if (pair.end - pair.first == 1) return;
         ShareFriction(GetContacts(pair));
         PlaceFriction(slow, GetContacts(pair));
-    }
+    });
 }
 
-void VEQDynMotionSolverImp::NoteGround(const TouchingPair& pair, VEQDynPhysical& body,
-                                       const VEQDynCollisionMapItem* item) {
+void VEQDynMotionSolverImp::StartFromLastStep(TouchingPair& pair) const {
+    const VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
+    const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(other);
     const Contacts now = GetContacts(pair);
-    const bool isAlone = body.GetCollisionMap().size() == (item ? 1 : 0);
-    onFixed_.push_back({body.motionIndex, &body, now,
-                        isAlone && (!item || item->GetAge() != -1 || IsFlat(item->GetCollisions(), now))});
+    const bool hasTouched = item && item->GetAge() == -1;
+    if (hasTouched) {
+        const std::span former(item->GetCollisions());
+        WarmStart(former, now, body.GetRadius());
+        if (former.size() == 1 && now.size() == 1 && formerStep_ > 0.0)
+            now[0]->NoteTravel(1.0 / formerStep_ *
+                               (now[0]->GetContactInfo().point - former[0]->GetContactInfo().point));
+    }
+    pair.isOnFixed = other.IsFixed() && !IsJointed(body);
+    pair.isOnFlat = pair.isOnFixed && body.GetCollisionMap().size() == (item ? 1 : 0) &&
+                    (!hasTouched || IsFlat(item->GetCollisions(), now));
 }
 
 /// Rails, or the pieces of a track, lead a loose body as one thing would.
 void VEQDynMotionSolverImp::FollowBends() {
+    onFixed_.clear();
+    for (const TouchingPair& pair : pairs_) {
+        if (!pair.isOnFixed) continue;
+        VEQDynPhysical& body = pair.a->IsFixed() ? *pair.b : *pair.a;
+        onFixed_.push_back({body.motionIndex, &body, GetContacts(pair), pair.isOnFlat});
+    }
     const auto getPlace = [](const OnFixed& one) { return std::pair(one.index, one.contacts.data()); };
     if (!std::ranges::is_sorted(onFixed_, {}, getPlace)) std::ranges::sort(onFixed_, {}, getPlace);
     const auto join = [](Contacts& all, Contacts more, VEQDynCollisionList& list) {

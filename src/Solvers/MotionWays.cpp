@@ -155,9 +155,10 @@ void VEQDynMotionSolverImp::WeighGroups() {
     ofGroups_.Begin(physicals_.size());
     for (const VEQDynJoint* joint : actingJoints_)
         JoinTied(*joint, ofGroups_.groups);
-    for (const auto& [a, b, first, end] : pairs_) {
-        const bool isAnyLoose = a->constraints.empty() || b->constraints.empty();
-        if (isAnyLoose && IsMoved(*a) && IsMoved(*b)) ofGroups_.groups.Join(a->motionIndex, b->motionIndex);
+    for (const TouchingPair& pair : pairs_) {
+        const bool isAnyLoose = pair.a->constraints.empty() || pair.b->constraints.empty();
+        if (isAnyLoose && IsMoved(*pair.a) && IsMoved(*pair.b))
+            ofGroups_.groups.Join(pair.a->motionIndex, pair.b->motionIndex);
     }
     for (const VEQDynPhysical* body : awake_) {
         if (IsMoved(*body) && world_) ofGroups_[*body] += MeasureLoad(*body);

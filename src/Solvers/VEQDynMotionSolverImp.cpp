@@ -395,10 +395,15 @@ TYVDynIntegratorType VEQDynMotionSolverImp::GetMethodOf(const VEQDynPhysical& bo
 
 /// Those that belong to no island.
 void VEQDynMotionSolverImp::MoveFreeBodies() {
-    VisitInTurn(awake_, [this](VEQDynPhysical& body) {
+    const auto move = [this](VEQDynPhysical& body) {
         if (!body.IsActive() || FindIsland(body)) return;
         VEQDynMSSingleBodySimulator(body, GetMethodOf(body)).Advance(step_);
-    });
+    };
+    if (std::ranges::any_of(awake_, [](const VEQDynPhysical* body) { return LooksAtOthers(*body); })) {
+        VisitInTurn(awake_, move);
+    } else {
+        VisitSideBySide(awake_, move);
+    }
 }
 
 bool VEQDynMotionSolverImp::StepIslands() {

@@ -15,13 +15,13 @@
 #include "Model/VEQDynPhysical.h"
 #include "Model/VEQDynWorld.h"
 #include "Solvers/IslandTeam.h"
+#include "Solvers/MotionOwner.h"
 #include "Solvers/PlacedGround.h"
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Support/DisjointSets.h"
 
 class VEQDynJoint;
-class MotionOwner;
 class VEQDynSpringBase;
 
 using VEQDynCollisionList = std::vector<VEQDynRef<VEQDynCollision>>;
@@ -233,6 +233,9 @@ protected:
         VEQDynPhysical* a;
         VEQDynPhysical* b;
         std::size_t first, end;
+        /// Whether a loose body lies on one that is fixed, and whether that is flat ground, which the body touches
+        /// alone, and has been.
+        bool isOnFixed = false, isOnFlat = false;
     };
     std::vector<TouchingPair> pairs_;
 
@@ -248,6 +251,24 @@ private:
             if (i + ahead < bodies.size()) bodies[i + ahead]->FetchFlags();
             visit(*bodies[i]);
         }
+    }
+    /// Lets several threads do the same, where a visit changes nothing but what belongs to its body.
+    template <class Visit>
+    void VisitSideBySide(std::span<VEQDynPhysical* const> bodies, Visit visit) {
+        constexpr int ahead = 8, perTurn = 64, perHelper = 256;
+        const int nbBodies = std::ssize(bodies);
+        const auto visitOne = [&](int i, int) {
+            if (i + ahead < nbBodies) bodies[i + ahead]->FetchFlags();
+            visit(*bodies[i]);
+        };
+        solver_.GetThreads().Run(nbBodies, perTurn, visitOne, nbBodies / perHelper);
+    }
+    /// The same for pairs of bodies that touch, where a visit changes nothing but their contacts.
+    template <class Visit>
+    void VisitPairs(Visit visit) {
+        constexpr int perTurn = 32, perHelper = 128;
+        const int nbPairs = std::ssize(pairs_);
+        solver_.GetThreads().Run(nbPairs, perTurn, [&](int i, int) { visit(pairs_[i]); }, nbPairs / perHelper);
     }
 
     // Ways (MotionWays.cpp)
@@ -277,8 +298,14 @@ private:
     /// By a force law of the host: elsewhere contacts keep their bodies apart.
     bool PushesByForce(const VEQDynCollision& contact) const;
     void KeepContactsAcrossGaps();
+    /// Of the last step, and where it is now.
+    struct KeptContact {
+        const VEQDynCollision* former;
+        VEQDynContactData now;
+    };
+    void KeepAcrossGap(KeptContact& contact);
     void StartFromLastStep();
-    void NoteGround(const TouchingPair& pair, VEQDynPhysical& body, const VEQDynCollisionMapItem* item);
+    void StartFromLastStep(TouchingPair& pair) const;
     void FollowBends();
     void RememberContacts();
 
@@ -332,10 +359,11 @@ private:
         int index;  // of the body
         VEQDynPhysical* body;
         Contacts contacts;
-        bool isFlat;  // the ground, which the body touches alone, and has been
+        bool isFlat;  // see `TouchingPair`
     };
     std::vector<OnFixed> onFixed_;
     VEQDynCollisionList joined_[2];  // of one of them; work space
+    std::vector<std::vector<KeptContact>> keptContacts_;  // across gaps, as several threads find them
     std::vector<VEQDynPhysical*> lively_;
     std::vector<char> areLively_;  // by the index of the body
     GroupValues ofGroups_;         // work space
