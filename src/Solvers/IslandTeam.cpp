@@ -9,8 +9,8 @@
 
 namespace {
 
-/// Contacts that take about as long as it takes to wake a thread. A joint takes as long as several.
-constexpr std::size_t leastWork = 200, workOfJoint = 5;
+/// Contacts that take longer than it takes to call a thread. A joint takes as long as several.
+constexpr std::size_t leastWork = 64, workOfJoint = 5;
 
 std::size_t EstimateWork(const VEQDynMSSimuIsland& island) {
     return island.GetContacts().size() + workOfJoint * island.GetJoints().size();
@@ -36,33 +36,46 @@ void IslandTeam::Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step,
     };
     if (threads.GetNbThreads() < 2 || islands.size() < 2 || std::ranges::any_of(islands, looksAtOthers)) return;
     shared_.clear();
-    std::size_t work = 0, longest = 0;
+    std::size_t work = 0;
     for (VEQDynMSSimuIsland* island : islands) {
         if (ofCaller.AsksHost(*island)) continue;
-        shared_.push_back(island);
-        work += EstimateWork(*island);
-        longest = std::max(longest, EstimateWork(*island));
+        shared_.push_back({EstimateWork(*island), island});
+        work += shared_.back().work;
     }
-    if (work - longest < leastWork) return;
+    // The longest ones first: nobody should begin one when all others are done. Small ones fill the gaps.
+    const auto isLong = [](const Shared& one) { return one.work >= leastWork; };
+    const auto small = std::stable_partition(shared_.begin(), shared_.end(), isLong);
+    std::stable_sort(shared_.begin(), small, [](const Shared& a, const Shared& b) { return a.work > b.work; });
+    // Who takes longer than his share of the time is solved by all threads together, if he can be.
+    const std::size_t nbThreads = threads.GetNbThreads();
+    auto first = shared_.begin();
+    for (; first != small && first->island->MayBeShared() && first->work * nbThreads > work; ++first)
+        work -= first->work;
+    if (first == shared_.end() || work - first->work < leastWork) return;
 
-    while (static_cast<int>(helpers_.size()) + 1 < threads.GetNbThreads()) {
+    while (helpers_.size() + 1 < nbThreads) {
         Helper& helper = helpers_.emplace_back();
         helper.memory.reset(VEQMemAllocator::Create(TYVDynMemAllocatorType_Heap, nullptr));
         helper.simulator = makeSimulator_(*helper.memory);
     }
     std::erase_if(islands, [&](const VEQDynMSSimuIsland* island) { return !ofCaller.AsksHost(*island); });
-    // The longest ones first: nobody should begin one when all others are done. They are dealt out, since each thread
-    // begins with a part of the list.
-    std::ranges::stable_sort(shared_, std::ranges::greater(),
-                             [](const VEQDynMSSimuIsland* island) { return EstimateWork(*island); });
-    const int nbShared = shared_.size(), nbThreads = threads.GetNbThreads();
+    for (auto one = shared_.begin(); one != first; ++one)
+        islands.push_back(one->island);
+    // They are dealt out, since each thread begins with a part of the list.
+    const std::span<const Shared> longOnes(first, small), smallOnes(small, shared_.end());
+    const auto getBegin = [&](std::size_t thread) { return thread * smallOnes.size() / nbThreads; };
     dealt_.clear();
-    for (int thread = 0; thread < nbThreads; ++thread) {
-        for (int i = thread; i < nbShared; i += nbThreads)
-            dealt_.push_back(shared_[i]);
+    for (std::size_t thread = 0; thread < nbThreads; ++thread) {
+        for (std::size_t i = thread; i < longOnes.size(); i += nbThreads)
+            dealt_.push_back(longOnes[i].island);
+        for (std::size_t i = getBegin(thread); i < getBegin(thread + 1); ++i)
+            dealt_.push_back(smallOnes[i].island);
     }
+    const int nbDealt = std::ssize(dealt_);
     const auto advance = [&](int i, int thread) {
+        if (i + 1 < nbDealt) dealt_[i + 1]->FetchFirst();
+        dealt_[i]->threads = nullptr;
         dealt_[i]->Advance(thread == 0 ? ofCaller : *helpers_[thread - 1].simulator, step);
     };
-    threads.Run(nbShared, 1, advance, (work - longest) / leastWork);
+    threads.Run(nbDealt, 1, advance, (work - first->work) / leastWork);
 }

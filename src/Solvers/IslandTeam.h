@@ -37,5 +37,10 @@ private:
 
     const VEQDynConstraintSolverSimulator::Maker makeSimulator_;
     std::vector<Helper> helpers_;
-    std::vector<VEQDynMSSimuIsland*> shared_, dealt_;  // work space
+    struct Shared {
+        std::size_t work;
+        VEQDynMSSimuIsland* island;
+    };
+    std::vector<Shared> shared_;  // work space, and so is the next one
+    std::vector<VEQDynMSSimuIsland*> dealt_;
 };

@@ -268,7 +268,8 @@ private:
     void VisitPairs(Visit visit) {
         constexpr int perTurn = 32, perHelper = 128;
         const int nbPairs = std::ssize(pairs_);
-        solver_.GetThreads().Run(nbPairs, perTurn, [&](int i, int) { visit(pairs_[i]); }, nbPairs / perHelper);
+        solver_.GetThreads().Run(
+            nbPairs, perTurn, [&](int i, int) { visit(pairs_[i]); }, nbPairs / perHelper);
     }
 
     // Ways (MotionWays.cpp)
@@ -362,7 +363,7 @@ private:
         bool isFlat;  // see `TouchingPair`
     };
     std::vector<OnFixed> onFixed_;
-    VEQDynCollisionList joined_[2];  // of one of them; work space
+    VEQDynCollisionList joined_[2];                       // of one of them; work space
     std::vector<std::vector<KeptContact>> keptContacts_;  // across gaps, as several threads find them
     std::vector<VEQDynPhysical*> lively_;
     std::vector<char> areLively_;  // by the index of the body

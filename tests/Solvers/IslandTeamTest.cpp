@@ -88,6 +88,28 @@ TEST(IslandTeam, MovesEverythingTheSameWithAnyNumberOfThreads) {
     }
 }
 
+/// All threads solve it together.
+TEST(IslandTeam, MovesALargeHeapTheSameWithAnyNumberOfThreads) {
+    const auto letSettle = [](int nbThreads) {
+        Scene scene;
+        scene.solver->SetNbThreads(nbThreads);
+        scene.Floor();
+        std::vector<TYVDynRigidBody*> boxes;
+        for (int i = 0; i < 500; ++i) {
+            boxes.push_back(scene.Box({0.1, 0.1, 0.1}, 1.0,
+                                      {0.21 * (i % 8) + 0.01 * (i % 3), 0.21 * (i / 8 % 8), 0.11 + 0.22 * (i / 64)}));
+        }
+        for (int step = 0; step < 60; ++step)
+            scene.solver->Simulate();
+        EXPECT_GT(scene.solver->GetTYVDynSolverImpl().GetContacts().size(), 2000U);
+        std::vector<double> places(7 * boxes.size());
+        for (std::size_t i = 0; i < boxes.size(); ++i)
+            boxes[i]->GetCenterOfMassPlacement(&places[7 * i]);
+        return places;
+    };
+    EXPECT_EQ(letSettle(5), letSettle(1));
+}
+
 /// A joint that has no axes yet complains once.
 TEST(IslandTeam, TalksToTheHostInItsOwnThread) {
     struct Receiver : TYVDynMessageReceiverInterface {
