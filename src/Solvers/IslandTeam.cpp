@@ -10,7 +10,7 @@
 namespace {
 
 /// Contacts that take longer than it takes to call a thread. A joint takes as long as several.
-constexpr std::size_t leastWork = 64, workOfJoint = 5;
+constexpr std::size_t leastWork = 200, workOfJoint = 5;
 
 std::size_t EstimateWork(const VEQDynMSSimuIsland& island) {
     return island.GetContacts().size() + workOfJoint * island.GetJoints().size();
@@ -46,23 +46,17 @@ void IslandTeam::Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step,
     const auto isLong = [](const Shared& one) { return one.work >= leastWork; };
     const auto small = std::stable_partition(shared_.begin(), shared_.end(), isLong);
     std::stable_sort(shared_.begin(), small, [](const Shared& a, const Shared& b) { return a.work > b.work; });
-    // Who takes longer than his share of the time is solved by all threads together, if he can be.
-    const std::size_t nbThreads = threads.GetNbThreads();
-    auto first = shared_.begin();
-    for (; first != small && first->island->MayBeShared() && first->work * nbThreads > work; ++first)
-        work -= first->work;
-    if (first == shared_.end() || work - first->work < leastWork) return;
+    if (shared_.empty() || work - shared_.front().work < leastWork) return;
 
+    const std::size_t nbThreads = threads.GetNbThreads();
     while (helpers_.size() + 1 < nbThreads) {
         Helper& helper = helpers_.emplace_back();
         helper.memory.reset(VEQMemAllocator::Create(TYVDynMemAllocatorType_Heap, nullptr));
         helper.simulator = makeSimulator_(*helper.memory);
     }
     std::erase_if(islands, [&](const VEQDynMSSimuIsland* island) { return !ofCaller.AsksHost(*island); });
-    for (auto one = shared_.begin(); one != first; ++one)
-        islands.push_back(one->island);
     // They are dealt out, since each thread begins with a part of the list.
-    const std::span<const Shared> longOnes(first, small), smallOnes(small, shared_.end());
+    const std::span<const Shared> longOnes(shared_.begin(), small), smallOnes(small, shared_.end());
     const auto getBegin = [&](std::size_t thread) { return thread * smallOnes.size() / nbThreads; };
     dealt_.clear();
     for (std::size_t thread = 0; thread < nbThreads; ++thread) {
@@ -74,8 +68,7 @@ void IslandTeam::Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step,
     const int nbDealt = std::ssize(dealt_);
     const auto advance = [&](int i, int thread) {
         if (i + 1 < nbDealt) dealt_[i + 1]->FetchFirst();
-        dealt_[i]->threads = nullptr;
         dealt_[i]->Advance(thread == 0 ? ofCaller : *helpers_[thread - 1].simulator, step);
     };
-    threads.Run(nbDealt, 1, advance, (work - first->work) / leastWork);
+    threads.Run(nbDealt, 1, advance, (work - shared_.front().work) / leastWork);
 }

@@ -59,25 +59,9 @@ private:
     void OrderContacts(std::span<VEQDynCollision* const> contacts, Touch* ordered);
     bool SpreadNewLoads();
     void LayOnThoseBelow(int upper, std::span<const int> contacts, const VEQTYV3Vector& up);
-    /// What contacts tell of the island that they belong to.
-    struct Signs {
-        /// Somebody meets others so fast that he would go farther than he is thick. What is left of the errors of rough
-        /// impulses is a share of his energy, which may be far more than theirs.
-        bool isHitHard = false;
-        bool wasHitHard = false;     // in the last step
-        int nbSliding = 0;           // contacts, faster than weight makes a body in the step
-        double leastSoftness = 1.0;  // of all contacts, as a share of how they answer impulses
-
-        void Add(const Signs& others);
-    };
     void BuildContacts(double h);
-    void BuildSideBySide(double h, double lag);
-    /// Among the impulses, or at its place there. The lag is that of `VEQDynCollision::Pressure`.
-    template <class Writer>
-    void BuildContact(Writer& writer, const Touch& touch, double h, double lag, Signs& signs) const;
-    /// Calls `work` for each number below n. Several threads may take part where there are many.
-    template <class Work>
-    void Share(int n, const Work& work) const;
+    /// The lag is that of `VEQDynCollision::Pressure`.
+    const Impulses::Contact& BuildContact(const Touch& touch, double h, double lag);
     bool IsStirred(double h) const;
     int CountRoundsThatSettle() const;
     void SolveContacts(double h);
@@ -94,9 +78,13 @@ private:
     bool haveBlows_ = false;
     bool isSettling_ = false;    // all are hardly on their way
     bool haveNewLoads_ = false;  // some impulses to begin with are guessed
-    bool isPushedFar_ = false;   // the loads of somebody take him farther than his own size
-    double fall_ = 0.0;          // speed that weight gives in the step
-    Signs signs_;
+    /// Somebody meets others so fast that he would go farther than he is thick. What is left of the errors of rough
+    /// impulses is a share of his energy, which may be far more than theirs.
+    bool isHitHard_ = false;
+    bool wasHitHard_ = false;     // in the last step
+    bool isPushedFar_ = false;    // the loads of somebody take him farther than his own size
+    int nbSliding_ = 0;           // contacts, faster than weight makes a body in the step
+    double leastSoftness_ = 1.0;  // of all contacts, as a share of how they answer impulses
 
     // They only grow, so that a steady simulation allocates nothing.
     ModelArray<Body> bodies_;
@@ -112,8 +100,7 @@ private:
     ModelArray<Burden> burdens_;  // of the bodies
     ModelArray<int> fromTop_;     // the contacts that carry somebody, from the highest body down
     Impulses impulses_;
-    ModelArray<Signs> signsOfTurns_;  // by several threads
-    Impulses displacements_;          // that put the positions right, measured like the impulses
+    Impulses displacements_;  // that put the positions right, measured like the impulses
 
     LateBlows lateBlows_;
     MechanismSimulator mechanisms_;

@@ -8,7 +8,6 @@
 #include "Numerics/Trees/YieldingJoints.h"
 #include "Support/WaitingMessages.h"
 
-class ThreadTeam;
 class VEQDynConstraintSolverSimulator;
 class VEQDynJoint;
 class VEQDynPhysical;
@@ -30,8 +29,6 @@ public:
     void Advance(VEQDynConstraintSolverSimulator& simulator, double step);
     /// In the host's own thread: tells the host what there was to tell. False: some bodies could not be moved.
     bool TellOutcome();
-    /// Several of them may solve the island; null: each solves others.
-    ThreadTeam* threads = nullptr;
     /// Whether the last step could follow everything that acts, where the motion is followed to a tolerance.
     bool isFollowed = true;
     /// Whether its contacts could be solved, and all its bodies moved, without too much work. Where they contradict
@@ -55,11 +52,6 @@ public:
     std::vector<const VEQDynJoint*> openJoints;
 
     bool HasJoints() const { return !joints_.empty(); }
-    /// Whether several threads solve it sooner than one.
-    bool MayBeShared() const {
-        constexpr std::size_t fewestContacts = 1000;
-        return threads && joints_.empty() && contacts_.size() >= fewestContacts;
-    }
     /// Whether some of its bodies rebound in the step.
     bool HasBlows(double h) const;
 

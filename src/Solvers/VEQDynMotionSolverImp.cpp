@@ -409,11 +409,9 @@ void VEQDynMotionSolverImp::MoveFreeBodies() {
 bool VEQDynMotionSolverImp::StepIslands() {
     const double start = currentContacts_.empty() ? 0.0 : VEQDynGetProcessTime();
     islandsLeft_.clear();
-    ThreadTeam* const threads = solver_.GetThreads().GetNbThreads() > 1 ? &solver_.GetThreads() : nullptr;
     for (const auto& island : islands_) {
         island->jamWorkLeft = jamWorkLeft_;
         island->formerPart = lastPart_;
-        island->threads = threads;
         islandsLeft_.push_back(island.get());
     }
     team_.Advance(islandsLeft_, step_, solver_.GetThreads(), *simulator_);

@@ -266,7 +266,7 @@ private:
     /// The same for pairs of bodies that touch, where a visit changes nothing but their contacts.
     template <class Visit>
     void VisitPairs(Visit visit) {
-        constexpr int perTurn = 32, perHelper = 128;
+        constexpr int perTurn = 32, perHelper = 512;
         const int nbPairs = std::ssize(pairs_);
         solver_.GetThreads().Run(
             nbPairs, perTurn, [&](int i, int) { visit(pairs_[i]); }, nbPairs / perHelper);

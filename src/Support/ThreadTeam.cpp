@@ -79,6 +79,9 @@ void ThreadTeam::Gather(int nbHelpers) {
 
 void ThreadTeam::Run(const Loop& loop, int mostHelpers) {
     const int nbTurns = (loop.n + loop.perTurn - 1) / loop.perTurn;
+    // What one or two of them gain is lost when the caller goes on with what they have written.
+    constexpr int fewest = 3;
+    if (mostHelpers < fewest) mostHelpers = 0;
     mostHelpers = std::min(nbTurns - 1, mostHelpers);
     if (std::min(mostHelpers, nbHelpers_) > 0 && process_ != CountForks()) Gather(nbHelpers_);
     const int nbHelpers = std::min(mostHelpers, nbHelpers_);

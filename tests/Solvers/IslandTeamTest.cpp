@@ -88,7 +88,7 @@ TEST(IslandTeam, MovesEverythingTheSameWithAnyNumberOfThreads) {
     }
 }
 
-/// All threads solve it together.
+/// All threads prepare it together.
 TEST(IslandTeam, MovesALargeHeapTheSameWithAnyNumberOfThreads) {
     const auto letSettle = [](int nbThreads) {
         Scene scene;

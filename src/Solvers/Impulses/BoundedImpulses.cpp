@@ -85,7 +85,7 @@ void BoundedImpulses::AddContact(const VEQDynCollision& contact, const Touch& to
     const ContactResponse response = Secure(touch);
     VEQDynCollision::Pressure ofLoads = pressure;
     ofLoads.gain += touch.bend[0];
-    Contact& added = ::AddContact<Impulses>(*this, contact, response, touch.speed, h, ofLoads, touch.drift);
+    Contact& added = ::AddContact(*this, contact, response, touch.speed, h, ofLoads, touch.drift);
     // What gives way takes a part of the speed that it drives, as under the last load. The bodies do not get that, so
     // it must not bound the push: a strong motor would turn them through each other.
     ContactNormalLaw& law = added.law.normal;

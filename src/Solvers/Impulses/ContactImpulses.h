@@ -1,7 +1,5 @@
 #pragma once
 
-#include <utility>
-
 #include "Model/Contacts/CommonBend.h"
 #include "Model/Contacts/VEQDynCollision.h"
 #include "Solvers/Impulses/Impulses.h"
@@ -19,48 +17,12 @@ inline VEQTYV3Vector ComputeDrift(const VEQDynCollision& contact, double h) {
             Dot(parting, directions.along[2])};
 }
 
-/// The place of one contact between loose bodies, which is written as `Impulses` are: several threads may do so side by
-/// side. Friction of its own needs a coordinate besides, and has no such place.
-class ContactPlace {
-public:
-    ContactPlace(Impulses& impulses, std::size_t index)
-        : impulses_(impulses), contact_(impulses.contacts_[index]), firstBlock_(mostBlocks * index) {}
-
-    /// Instead of `Impulses::Begin`.
-    static void MakeRoom(Impulses& impulses, std::size_t nbBlocks, std::size_t nbContacts) {
-        ModelArray<Impulses::Contact> contacts = std::move(impulses.contacts_);  // they are written anew all the same
-        impulses.Begin(nbBlocks);
-        impulses.contacts_ = std::move(contacts);
-        impulses.contacts_.resize(nbContacts);
-        impulses.nbBlocks_ = impulses.nbRunBlocks_ = mostBlocks * nbContacts;
-        if (impulses.nbBlocks_ <= impulses.blocks_.size()) return;
-        impulses.blocks_.resize(impulses.nbBlocks_);
-        impulses.indices_.resize(impulses.nbBlocks_);
-    }
-
-    Four (&AddBlock(std::size_t index))[3] {
-        const std::size_t block = firstBlock_ + nbBlocks_++;
-        impulses_.indices_[block] = static_cast<int>(index);
-        return impulses_.blocks_[block].rows;
-    }
-    void Soften(int, double) {}
-    Impulses::Contact& AddContact(const ContactImpulseLaw& law, const ContactResponse& response);
-
-private:
-    static constexpr std::size_t mostBlocks = 4;  // of two bodies
-
-    Impulses& impulses_;
-    Impulses::Contact& contact_;
-    std::size_t firstBlock_, nbBlocks_ = 0;
-};
-
 /// Adds a contact; what its impulses do has been written, and is told. This is how every solver prepares one, whatever
 /// its bodies belong to. Its speeds are those without any impulse, along the normal and two tangents; the drift comes
-/// besides, because the bodies turn together. It is written among impulses, or to its place there.
-template <class Writer>
-Impulses::Contact& AddContact(Writer& impulses, const VEQDynCollision& contact, ContactResponse response,
-                              const Four& speed, double h, VEQDynCollision::Pressure pressure,
-                              const VEQTYV3Vector& drift) {
+/// besides, because the bodies turn together.
+inline Impulses::Contact& AddContact(Impulses& impulses, const VEQDynCollision& contact, ContactResponse response,
+                                     const Four& speed, double h, VEQDynCollision::Pressure pressure,
+                                     const VEQTYV3Vector& drift) {
     pressure.gain += Dot(contact.GetSliding(), contact.GetContactInfo().normal) - speed[0];
     const auto own = contact.FindOwnFriction(pressure.delay);
     if (own) {

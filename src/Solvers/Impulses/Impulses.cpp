@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "Numerics/FourColumns.h"
-#include "Solvers/Impulses/ContactImpulses.h"
 
 Impulses::Impulses(VEQMemAllocator& allocator)
     : contacts_(allocator),
@@ -13,9 +12,6 @@ Impulses::Impulses(VEQMemAllocator& allocator)
       blocks_(allocator),
       indices_(allocator),
       fours_(allocator),
-      progress_(allocator),
-      ends_(allocator),
-      stretches_(allocator),
       singles_(allocator),
       changes_(allocator),
       courses_(allocator) {}
@@ -76,24 +72,13 @@ Impulses::Run Impulses::EndRun() {
     return run;
 }
 
-static void Begin(Impulses::Contact& contact, const ContactImpulseLaw& law, const ContactResponse& response) {
+Impulses::Contact& Impulses::AddContact(const ContactImpulseLaw& law, const ContactResponse& response) {
+    Contact& contact = contacts_.emplace_back();
     contact.law = law;
     contact.normalResponse = response.normal;
     contact.tangentResponse = law.tangentMass > 0.0 ? 1.0 / law.tangentMass : 0.0;
-}
-
-Impulses::Contact& Impulses::AddContact(const ContactImpulseLaw& law, const ContactResponse& response) {
-    Contact& contact = contacts_.emplace_back();
-    ::Begin(contact, law, response);
     contact.run = EndRun();
     return contact;
-}
-
-Impulses::Contact& ContactPlace::AddContact(const ContactImpulseLaw& law, const ContactResponse& response) {
-    contact_ = {};
-    ::Begin(contact_, law, response);
-    contact_.run = {static_cast<int>(firstBlock_), static_cast<int>(nbBlocks_)};
-    return contact_;
 }
 
 Impulses::Row& Impulses::AddRow() {
@@ -137,17 +122,17 @@ void Impulses::AddUpRows() {
     }
 }
 
-void Impulses::TakeUp(std::size_t nbContacts) {
+void Impulses::TakeUp() {
     constexpr std::size_t few = 64;
-    if (nbContacts < nbTaken_ + few) return;
-    DoFast([&] { TakeUpContacts(nbContacts - 3); });  // the last may go with others
+    if (contacts_.size() < nbTaken_ + few) return;
+    DoFast([this] { TakeUpContacts(contacts_.size() - 3); });  // the last may go with others
 }
 
 /// Adds up what their impulses change, and puts them side by side where that goes.
 void Impulses::TakeUpContacts(std::size_t end) {
     if (nbTaken_ == 0) {
         changes_.assign(nbChanges_, Change());
-        nbFours_ = nextWall_ = 0;
+        nbFours_ = 0;
         singles_.clear();
         start_ = {};
     }
@@ -311,10 +296,10 @@ void Impulses::AddFour(std::size_t first) {
         for (int side = 0, i = 0; side < 2; ++side) {
             four.roots[side][lane] = c.roots[side];
             const bool isWall = c.roots[side] == 0.0;
-            four.places[side][lane] = static_cast<unsigned>(4 * (isWall ? nbChanges_ + nextWall_ : indices[i]));
+            const std::size_t wall = 8 * nbFours_ + static_cast<std::size_t>(2 * lane);
+            four.places[side][lane] = static_cast<unsigned>(4 * (isWall ? nbChanges_ + wall % nbWalls : indices[i]));
             angular[side][lane] = isWall ? &none : &blocks[i + 1];
-            isWall ? nextWall_ += 2 : i += 2;
-            if (nextWall_ == nbWalls && !threads_) nextWall_ = 0;
+            if (!isWall) i += 2;
         }
     }
     ToColumns(contacts[0].speed, contacts[1].speed, contacts[2].speed, contacts[3].speed, four.speed);
@@ -332,28 +317,6 @@ void Impulses::AddFour(std::size_t first) {
     write(linear, lengths, four.directions);
     for (int side = 0; side < 2; ++side)
         write(angular[side], Four{1.0, 1.0, 1.0, 1.0}, four.turns[side]);
-}
-
-/// Contacts that share a body stand far apart, so there are few stretches.
-void Impulses::DivideFours() {
-    ends_.clear();
-    if (!threads_ || nbFours_ == 0) return;
-    stretches_.assign(nbChanges_, -1);
-    for (int i = 0; i < static_cast<int>(nbFours_); ++i) {
-        const auto visit = [&](const auto& visitPlace) {
-            for (const auto& ofSide : fours_[i].places) {
-                for (const unsigned place : ofSide) {
-                    if (place / 4 < nbChanges_) visitPlace(stretches_[place / 4]);
-                }
-            }
-        };
-        const int stretch = std::ssize(ends_);
-        bool comesTwice = false;
-        visit([&](int last) { comesTwice |= last == stretch; });
-        if (comesTwice) ends_.push_back(i);
-        visit([&](int& last) { last = stretch + comesTwice; });
-    }
-    ends_.push_back(static_cast<int>(nbFours_));
 }
 
 Impulses::Row& Impulses::AddTo(ModelArray<Row>& rows, const Impulses& others, const Run& run, int k,
