@@ -27,7 +27,7 @@ namespace {
 /// A gap below this counts as touching, and so does one within the contact tolerance of the bodies.
 constexpr double smallGap = 1e-4;  // metres
 
-/// Pairs that are looked at in one go: so few that their contacts are still at hand when they are put in order.
+/// Pairs that each thread looks at in one go: so few that their contacts are still at hand when they are put in order.
 constexpr std::size_t manyPairs = 1 << 11;
 
 /// Pairs that a thread takes at a time: few, because one of them may take as long as a thousand others.
@@ -297,7 +297,7 @@ bool VEQDynCollisionDetection::AreStillApart(const Pair& pair) {
 }
 
 void VEQDynCollisionDetection::AddPair(int i, int j, int number, bool modelChanged) {
-    if (pairs_.size() == manyPairs) ComputePairs(modelChanged);
+    if (pairs_.size() == manyPairs * workers_.size()) ComputePairs(modelChanged);
     pairs_.push_back({i, j, number});
 }
 

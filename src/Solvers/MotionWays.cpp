@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <utility>
 
@@ -261,8 +260,8 @@ void VEQDynMotionSolverImp::BeginWays(const VEQTYV3Vector& fall, bool areWanted)
         if (IsMoved(springs_[i]->GetBodyA()) || IsMoved(springs_[i]->GetBodyB()))
             springs_[i]->ComputeWholeForces(HUGE_VAL);
     }
-    std::atomic<bool> areAnyCloths = false;
-    VisitSideBySide(GetThoseWithWays(), [&](VEQDynPhysical& body) {
+    bool areAnyCloths = false;
+    VisitInTurn(GetThoseWithWays(), [&](VEQDynPhysical& body) {
         MotionNotes& notes = Note(body);
         notes.wayByLoads = notes.turnByLoads = {};
         notes.wayByOthers = 0.0;
@@ -270,7 +269,7 @@ void VEQDynMotionSolverImp::BeginWays(const VEQTYV3Vector& fall, bool areWanted)
         notes.isPushedOn = false;
         body.reach = 0.0;
         body.drift = {};
-        if (body.GetObjectType() == eCloth) areAnyCloths = true;
+        areAnyCloths |= body.GetObjectType() == eCloth;
         if (areWanted && body.IsActive()) SetWayByLoads(body, fall);
     });
     haveSleepersWays_ = areAnyCloths || IsPartOfStep();

@@ -146,7 +146,7 @@ bool LeastWaysOut::MayTouch(int a, int b) const {
 
 /// Whoever has moved since that was asked last may be in all who are near him.
 void LeastWaysOut::FindPushed() {
-    constexpr int pairsPerTurn = 64;
+    constexpr int pairsPerTurn = 32;
     pushed_.Clear();
     for (int i = 0; i < places_.GetNbBodies(); ++i) {
         const int traveller = held_[i].traveller;

@@ -67,7 +67,7 @@ void ThrownBodies::StopInOrder() {
     stopped_.clear();
     stops_.clear();
     waysOut_.Begin();
-    constexpr int pairsPerTurn = 64;
+    constexpr int pairsPerTurn = 32;
     const std::vector<Travellers::Pair>& neighbours = travellers_.GetNeighbours();
     const auto look = [&](int i, std::vector<Travellers::Pair>& found) {
         const auto& [a, b] = neighbours[i];

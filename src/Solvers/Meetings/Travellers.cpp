@@ -8,8 +8,8 @@
 #include "Model/Simulation.h"
 #include "Solvers/Meetings/MeetingRules.h"
 
-/// Whoever takes part in a loop over bodies looks at so many of them at a time.
-static constexpr int bodiesPerTurn = 256;
+/// Whoever takes part in a loop over bodies looks at so many of them at a time, and at fewer where each takes longer.
+static constexpr int bodiesPerTurn = 256, waysPerTurn = 128;
 
 /// Diagonal of a box around the shape, also of one that is not convex; 0 for an unbounded one, and for one that only
 /// the host's detector knows. In the host's units.
@@ -56,7 +56,7 @@ void Travellers::LookBack(std::span<VEQDynPhysical* const> fast) {
     VEQTYV3Vector common;
     for (const VEQDynPhysical* body : fast)
         common += GetLastWay(*body) / static_cast<double>(nb);
-    newcomers_.Find(detector_.GetThreads(), nb, bodiesPerTurn, [&](int i, std::vector<Newcomer>& found) {
+    newcomers_.Find(detector_.GetThreads(), nb, waysPerTurn, [&](int i, std::vector<Newcomer>& found) {
         VEQDynPhysical& body = *fast[i];
         if (!MayMeetOthers(body)) return;
         const double apart = (GetLastWay(body) - common).Norm() + MeasureLastWayOfEnds(body);
@@ -85,7 +85,7 @@ void Travellers::FindPairs() {
                 found.emplace_back(Find(one), Find(ways[k]));
         }
     };
-    pairsFound_.Find(detector_.GetThreads(), static_cast<int>(ways.size()), bodiesPerTurn, look);
+    pairsFound_.Find(detector_.GetThreads(), static_cast<int>(ways.size()), waysPerTurn, look);
     pairsFound_.Visit([this](const Pair& pair) { neighbours_.push_back(pair); });
 }
 
