@@ -516,10 +516,8 @@ void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
         return now && now->depth == 0.0 && !touching.empty() ? std::nullopt : now;
     };
     if (std::ranges::none_of(awake_, mayFallThrough)) return;
-    constexpr int perTurn = 32, perHelper = 128;
-    const int nbBodies = std::ssize(awake_);
-    keptContacts_.resize((nbBodies + perTurn - 1) / perTurn);
-    const auto look = [&](int i, int) {
+    constexpr int bodiesPerTurn = 16;
+    const auto look = [&](int i, std::vector<KeptContact>& kept) {
         const VEQDynPhysical* body = awake_[i];
         if (!body->IsActive()) return;
         for (const VEQDynCollisionMapItem& item : body->GetCollisionMap()) {
@@ -530,21 +528,16 @@ void VEQDynMotionSolverImp::KeepContactsAcrossGaps() {
             if (findPair(found, *formers.front()).size() >= formers.size()) continue;
             const auto touching = findPair(currentContacts_, *formers.front());
             for (const VEQDynRef<VEQDynCollision>& former : formers) {
-                if (const auto now = findKept(*former, touching))
-                    keptContacts_[i / perTurn].push_back({former.Get(), *now});
+                if (const auto now = findKept(*former, touching)) kept.push_back({former.Get(), *now});
             }
         }
     };
-    solver_.GetThreads().Run(nbBodies, perTurn, look, nbBodies / perHelper);
-    for (std::vector<KeptContact>& ofTurn : keptContacts_) {
-        for (KeptContact& contact : ofTurn)
-            KeepAcrossGap(contact);
-        ofTurn.clear();
-    }
+    keptContacts_.Find(solver_.GetThreads(), std::ssize(awake_), bodiesPerTurn, look);
+    keptContacts_.Visit([this](const KeptContact& contact) { KeepAcrossGap(contact); });
 }
 
 /// Mechanisms that come back to where they have rebounded meet anew.
-void VEQDynMotionSolverImp::KeepAcrossGap(KeptContact& contact) {
+void VEQDynMotionSolverImp::KeepAcrossGap(KeptContact contact) {
     VEQDynCollidable &a = *contact.former->GetCollidableA(), &b = *contact.former->GetCollidableB();
     contact.now.indexA = a.detectorIndex;
     contact.now.indexB = b.detectorIndex;

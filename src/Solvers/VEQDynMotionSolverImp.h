@@ -20,6 +20,7 @@
 #include "Solvers/VEQDynConstraintSolverSimulator.h"
 #include "Solvers/VEQDynMSSimuIsland.h"
 #include "Support/DisjointSets.h"
+#include "Support/SharedFindings.h"
 
 class VEQDynJoint;
 class VEQDynSpringBase;
@@ -304,7 +305,7 @@ private:
         const VEQDynCollision* former;
         VEQDynContactData now;
     };
-    void KeepAcrossGap(KeptContact& contact);
+    void KeepAcrossGap(KeptContact contact);
     void StartFromLastStep();
     void StartFromLastStep(TouchingPair& pair) const;
     void FollowBends();
@@ -363,8 +364,8 @@ private:
         bool isFlat;  // see `TouchingPair`
     };
     std::vector<OnFixed> onFixed_;
-    VEQDynCollisionList joined_[2];                       // of one of them; work space
-    std::vector<std::vector<KeptContact>> keptContacts_;  // across gaps, as several threads find them
+    VEQDynCollisionList joined_[2];             // of one of them; work space
+    SharedFindings<KeptContact> keptContacts_;  // across gaps
     std::vector<VEQDynPhysical*> lively_;
     std::vector<char> areLively_;  // by the index of the body
     GroupValues ofGroups_;         // work space
