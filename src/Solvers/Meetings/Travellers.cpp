@@ -8,8 +8,9 @@
 #include "Model/Simulation.h"
 #include "Solvers/Meetings/MeetingRules.h"
 
-/// Whoever takes part in a loop over bodies looks at so many of them at a time, and at fewer where each takes longer.
-static constexpr int bodiesPerTurn = 256, waysPerTurn = 128;
+/// Whoever takes part in a loop over bodies looks at so many of them at a time: at few where each is looked for among
+/// others, and at many where most sleep or are far away.
+static constexpr int waysPerTurn = 128, bodiesPerTurn = 1024;
 
 /// Diagonal of a box around the shape, also of one that is not convex; 0 for an unbounded one, and for one that only
 /// the host's detector knows. In the host's units.
@@ -129,7 +130,7 @@ const std::vector<Travellers::Pair>& Travellers::FindNear(SortedWays& moved) {
             if (other != Find(ways[i])) found.emplace_back(Find(ways[i]), other);
         });
     };
-    pairsFound_.Find(detector_.GetThreads(), static_cast<int>(ways.size()), bodiesPerTurn, look);
+    pairsFound_.Find(detector_.GetThreads(), static_cast<int>(ways.size()), waysPerTurn, look);
     pairsFound_.Visit([this](const Pair& pair) { near_.push_back(pair); });
     AddOthersNear(moved, near_);
     return near_;
