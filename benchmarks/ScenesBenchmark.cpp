@@ -1,15 +1,15 @@
 #include <TYVDynamics/TYVDynamics.h>
 #include <benchmark/benchmark.h>
 
+#include <chrono>
 #include <cmath>
-#include <ctime>
 #include <initializer_list>
 #include <numbers>
 #include <random>
 #include <vector>
 
-// Whole scenes as hosts build them, on one thread, in steps of 10 ms: what a step costs, and how much faster than the
-// world outside the scene runs. Bodies weigh a kilogram unless told otherwise; friction is 0.5.
+// Whole scenes as hosts build them, in steps of 10 ms, with one thread and with four: what a step costs, and how much
+// faster than the world outside the scene runs. Bodies weigh a kilogram unless told otherwise; friction is 0.5.
 
 namespace {
 
@@ -112,14 +112,16 @@ public:
     /// After each step `then(i)` may change something.
     template <class Function>
     void Run(benchmark::State& state, int nbSteps, Function then) {
-        const std::clock_t start = std::clock();
+        solver->SetNbThreads(static_cast<int>(state.range()));
+        const auto start = std::chrono::steady_clock::now();
         for (auto _ : state) {
             for (int i = 0; i < nbSteps; ++i) {
                 solver->Simulate();
                 then(i);
             }
         }
-        const double seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC / nbSteps;
+        const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - start;
+        const double seconds = passed.count() / nbSteps;
         state.counters["ms_a_step"] = 1e3 * seconds;
         state.counters["times_real_time"] = step / seconds;
     }
@@ -228,10 +230,10 @@ void BodiesThatComeAndGo(benchmark::State& state) {
 }
 
 /// Boxes and balls lie on each other, ten layers deep.
+template <int nb>
 void Heap(benchmark::State& state) {
     Scene scene;
     scene.AddFloor();
-    const int nb = static_cast<int>(state.range());
     scene.Pour({scene.Keep(scene.factory->CreateBox(0.5, 0.5, 0.5)), scene.Keep(scene.factory->CreateSphere(0.5)),
                 scene.Keep(scene.factory->CreateBox(0.4, 0.5, 0.6))},
                nb, static_cast<int>(std::lround(std::sqrt(nb / 10))), 1.3, 1.0);
@@ -338,17 +340,22 @@ void FallingFigures(benchmark::State& state) {
     scene.Run(state, 500);
 }
 
-BENCHMARK(MixedBodiesOnHills)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(RoundBodiesInABin)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(StonesInABin)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(JacksInABin)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(BodiesSideBySide)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(BallThroughAWall)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(BodiesThatComeAndGo)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(Heap)->Arg(1000)->Arg(10000)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(SleepersAndOneBall)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(SleepersOfWhichOneIsExchanged)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(RobotArms)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(FallingFigures)->Iterations(1)->Unit(benchmark::kMillisecond);
+void SetUp(benchmark::internal::Benchmark* scene) {
+    scene->ArgName("threads")->Arg(1)->Arg(4)->Iterations(1)->Unit(benchmark::kMillisecond)->UseRealTime();
+}
+
+BENCHMARK(MixedBodiesOnHills)->Apply(SetUp);
+BENCHMARK(RoundBodiesInABin)->Apply(SetUp);
+BENCHMARK(StonesInABin)->Apply(SetUp);
+BENCHMARK(JacksInABin)->Apply(SetUp);
+BENCHMARK(BodiesSideBySide)->Apply(SetUp);
+BENCHMARK(BallThroughAWall)->Apply(SetUp);
+BENCHMARK(BodiesThatComeAndGo)->Apply(SetUp);
+BENCHMARK(Heap<1000>)->Apply(SetUp);
+BENCHMARK(Heap<10000>)->Apply(SetUp);
+BENCHMARK(SleepersAndOneBall)->Apply(SetUp);
+BENCHMARK(SleepersOfWhichOneIsExchanged)->Apply(SetUp);
+BENCHMARK(RobotArms)->Apply(SetUp);
+BENCHMARK(FallingFigures)->Apply(SetUp);
 
 }  // namespace
