@@ -286,7 +286,8 @@ private:
                                                          const VEQTYV3Vector& x, const Load* former,
                                                          const DeformableView::Touch* known = nullptr) const;
     void FindContactsBetween(const MetObstacle& met, bool isFirst);
-    bool IsNews(const VEQTYV3Vector& x, const MetObstacle& met, const VEQTYV3Vector& normal, double depth) const;
+    bool IsHeldAround(const VEQTYV3Vector& x, int obstacle, const VEQTYV3Vector& normal, bool onlyFromBehind) const;
+    bool HasComeIn(const VEQTYV3Vector& x, const MetObstacle& met, const VEQTYV3Vector& normal, double depth) const;
     SurfaceContacts::Obstacle See(const MetObstacle& met) const;
     bool IsOfOnePiece(const SurfaceSpot& spot) const;
     const Load* FindLoad(int vertex, int obstacle) const;

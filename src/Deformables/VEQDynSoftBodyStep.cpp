@@ -695,7 +695,9 @@ void VEQDynSoftBody::FindContactsBetween(const MetObstacle& met, bool isFirst) {
         const SurfaceSpot spot(vertices, shares);
         const VEQTYV3Vector x = spot.Find(x_), out = std::max(depth - GetContactSlack(), 0.0) * normal,
                             place = x + out - met.FindWays(x).ahead;  // of its surface
-        if (!IsOfOnePiece(spot) || (!isFirst && !IsNews(x, met, normal, depth))) continue;
+        if (!IsOfOnePiece(spot) || IsHeldAround(x, met.number, normal, isFirst) ||
+            (!isFirst && !HasComeIn(x, met, normal, depth)))
+            continue;
         // What a corner has borne it goes on to bear where it slides to.
         const auto measure = [&](const Load* load) { return (view.FromWorld(ground * load->place) - place).Norm(); };
         const auto nearest = std::ranges::min_element(formers, {}, measure);
@@ -713,18 +715,24 @@ void VEQDynSoftBody::FindContactsBetween(const MetObstacle& met, bool isFirst) {
     }
 }
 
-/// Whether an obstacle has got into the surface during the step, with all that it has yielded, where nothing near by
-/// holds it yet.
-bool VEQDynSoftBody::IsNews(const VEQTYV3Vector& x, const MetObstacle& met, const VEQTYV3Vector& normal,
-                            double depth) const {
+/// Whether contacts near by already hold an obstacle there, or do so from behind: nothing is on both sides of a place,
+/// and two contacts that press the surface towards each other would do so ever harder.
+bool VEQDynSoftBody::IsHeldAround(const VEQTYV3Vector& x, int obstacle, const VEQTYV3Vector& normal,
+                                  bool onlyFromBehind) const {
+    constexpr double around = 0.3;  // of an edge
+    return std::ranges::any_of(supports_.GetAll(), [&](const SoftBodySupports::Support& support) {
+        return support.obstacle == obstacle && (!onlyFromBehind || Dot(support.normal, normal) < 0.0) &&
+               (support.held.Find(x_) - x).Norm() < around * meanEdge_;
+    });
+}
+
+/// Whether an obstacle has got into the surface during the step, with all that it has yielded.
+bool VEQDynSoftBody::HasComeIn(const VEQTYV3Vector& x, const MetObstacle& met, const VEQTYV3Vector& normal,
+                               double depth) const {
     for (const SoftBodyCarrier& carrier : supports_.GetCarriers()) {
         if (carrier.body == &met.collidable) depth += Dot(carrier.Move(x), normal);
     }
-    if (!(depth > GetContactSlack())) return false;
-    constexpr double around = 0.3;  // of an edge
-    return std::ranges::none_of(supports_.GetAll(), [&](const SoftBodySupports::Support& support) {
-        return support.obstacle == met.number && (support.held.Find(x_) - x).Norm() < around * meanEdge_;
-    });
+    return depth > GetContactSlack();
 }
 
 /// An obstacle where the soft body meets it, and where it was when the step began, as the vertices stood to it.
@@ -748,15 +756,12 @@ SurfaceContacts::Obstacle VEQDynSoftBody::See(const MetObstacle& met) const {
     return {*collidable.GetShape(), collidable.GetScaleDistance() / view.scale, before, now};
 }
 
-/// And moves along with most of its vertices: near fixed ones the others would have to go many times as far.
+/// And may move.
 bool VEQDynSoftBody::IsOfOnePiece(const SurfaceSpot& spot) const {
     const int whole = wholes_.GetWhole(spot.GetFirstVertex());
-    double loose = 0.0;
-    for (const auto& [vertex, share] : spot) {
-        if (wholes_.GetWhole(vertex) != whole) return false;
-        if (!IsVertexFixed(vertex)) loose += share;
-    }
-    return loose > 0.5;
+    const auto isSame = [&](const SurfaceSpot::Corner& corner) { return wholes_.GetWhole(corner.vertex) == whole; };
+    const auto isFixed = [&](const SurfaceSpot::Corner& corner) { return IsVertexFixed(corner.vertex); };
+    return std::ranges::all_of(spot, isSame) && !std::ranges::all_of(spot, isFixed);
 }
 
 const VEQDynSoftBody::Load* VEQDynSoftBody::FindLoad(int vertex, int obstacle) const {
