@@ -52,6 +52,7 @@ public:
     void SetSolver(Simulation* solver) override;
     void ConvertUnits(double factor, const VEQTYV3Vector& shift) override;
     void Advance(double step) override;
+    void FollowPart() override;
     /// Takes over the impulses that the body has got.
     void UpdateForces(double step) override;
     std::optional<Whole> FindWhole() const override;
@@ -353,9 +354,10 @@ private:
         CollidableHold collidable;
         bool outside;
         VEQTYVTransformation placement = {};  // when the last step ended
-        // Of a loose body, in world axes: the way by which it was met ahead of that, by which the soft body now sees it
-        // behind where it is, and what that has caught up in the step.
-        VEQTYV3Vector awaited = {}, behind = {}, caughtUp = {};
+        // Of a loose body, in world axes: the way by which it was met ahead of that, if it was; by which the soft body
+        // now sees it behind where it is; and what that has caught up in the step.
+        std::optional<VEQTYV3Vector> awaited = {};
+        VEQTYV3Vector behind = {}, caughtUp = {};
     };
     /// Whether it is a soft body that takes its steps together with this one where they touch.
     bool IsPartner(const VEQDynCollidable* other) const;

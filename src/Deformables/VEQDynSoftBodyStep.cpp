@@ -52,19 +52,32 @@ void VEQDynSoftBody::Advance(double step) {
     UpdateMesh();
 }
 
+/// The way of a body will tell where the last part has taken it, so what it has gone before counts as known.
+void VEQDynSoftBody::FollowPart() {
+    for (Obstacle& obstacle : obstacles_) {
+        const VEQDynCollidable* collidable = obstacle.collidable.Get();
+        const VEQDynPhysical* body = collidable ? collidable->AsPhysical() : nullptr;
+        if (!DeformableView::IsMoving(body) || !body->IsActive()) continue;
+        if (obstacle.awaited) *obstacle.awaited -= GetLastWay(*body);
+        obstacle.placement = GetLastMotion(*body) * obstacle.placement;
+    }
+}
+
 void VEQDynSoftBody::NotePlacements() {
     const DeformableView view = GetView();
     for (Obstacle& obstacle : obstacles_) {
         const VEQDynCollidable* collidable = obstacle.collidable.Get();
-        obstacle.awaited = {};
+        obstacle.awaited.reset();
         if (!collidable) continue;
         obstacle.placement = obstacle.collidable.GetPlacement();
         const VEQDynPhysical* body = collidable->AsPhysical();
-        if (!DeformableView::IsMoving(body) || !DeformableView::IsHeldByOthers(*body)) continue;
-        obstacle.awaited = step_ * body->GetState().linearVelocity;
+        if (IsFixed() || !DeformableView::IsMoving(body)) continue;
+        obstacle.awaited.emplace();
+        if (!DeformableView::IsHeldByOthers(*body)) continue;
+        *obstacle.awaited = step_ * body->GetState().linearVelocity;
         const auto carrier = std::ranges::find(supports_.GetCarriers(), body, &SoftBodyCarrier::body);
         if (carrier != supports_.GetCarriers().end())
-            obstacle.awaited += view.scale * (view.placement.GetMatrix() * carrier->Move(carrier->centre));
+            *obstacle.awaited += view.scale * (view.placement.GetMatrix() * carrier->Move(carrier->centre));
     }
 }
 
@@ -556,12 +569,12 @@ void VEQDynSoftBody::FollowObstacles(double h) {
         const VEQDynCollidable* collidable = obstacle.collidable.Get();
         const VEQDynPhysical* body = isDynamic_ && collidable ? collidable->AsPhysical() : nullptr;
         if (!DeformableView::IsPushable(body) || body->GetObjectType() != eRigidBody || !body->IsActive() ||
-            !body->constraints.empty() || body->tree || isCarrier(body)) {
+            !body->constraints.empty() || body->tree || isCarrier(body) || !obstacle.awaited) {
             obstacle.behind = obstacle.caughtUp = {};
             continue;
         }
         obstacle.caughtUp = (1.0 - KeepDepth(1.0, h)) * obstacle.behind;
-        obstacle.behind += GetLastWay(*body) - obstacle.awaited - obstacle.caughtUp;
+        obstacle.behind += GetLastWay(*body) - *obstacle.awaited - obstacle.caughtUp;
         if (!DeformableView::IsHeldByOthers(*body)) obstacle.behind -= h * body->GetState().linearVelocity;
     }
 }

@@ -243,6 +243,8 @@ public:
     void AimAt(double time) { substepEnd_ = std::max(substepEnd_, time); }
     /// Tells them that the next steps are parts of one; 0: they are none.
     void TakePartsOf(double whole) { wholeStep_ = whole; }
+    /// A part holds, and another one begins.
+    void GoOnAfterPart();
     /// Until the end of the run that the host has configured, where motions are followed; the others know of none.
     double GetTimeLeftInRun() const;
     /// Finds the contacts of the model as it stands, and lets it take a step of this length as a trial.

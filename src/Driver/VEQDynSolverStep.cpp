@@ -435,6 +435,12 @@ void VEQDynSolver::Accept(TakenStep step) {
     ResetSpecialModeVelocities();
 }
 
+void VEQDynSolver::GoOnAfterPart() {
+    for (const auto& collidable : collidables_) {
+        if (collidable->HasOwnMotion()) collidable->FollowPart();
+    }
+}
+
 void VEQDynSolver::CompleteSubstep(double duration) {
     const Stopwatch watch(times_, &Times::advance);
     for (const auto& collidable : collidables_) {

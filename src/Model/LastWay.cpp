@@ -20,6 +20,12 @@ VEQTYV3Point GetFormerPlace(const VEQDynPhysical& body, const VEQTYV3Point& now)
     return VEQTYV3Point(former.comPosition + former.comOrientation.GetMatrix() * arm);
 }
 
+VEQTYVTransformation GetLastMotion(const VEQDynPhysical& body) {
+    const VEQDynPhysical::PreviousState& former = body.GetPreviousState();
+    const VEQTYV3x3Matrix turn = body.GetState().principalAxes * former.comOrientation.GetMatrix().Transpose();
+    return {body.GetState().comPosition - turn * former.comPosition, turn};
+}
+
 double MeasureLastWayOfEnds(const VEQDynPhysical& body) {
     const bool isBall = body.GetShape() && body.GetShape()->GetKind() == eSphere;
     const double reach = isBall ? (body.GetTransformationRef().GetVector() - body.GetState().comPosition).Norm()

@@ -7,6 +7,7 @@
 #include "Frame/VEQDynRef.h"
 #include "Model/VEQDynWrench.h"
 #include "Support/VEQTYV3Vector.h"
+#include "Support/VEQTYVTransformation.h"
 
 class VEQDynCollision;
 class VEQDynPhysical;
@@ -19,6 +20,8 @@ VEQTYV3Vector GetLastWay(const VEQDynPhysical& body);
 VEQTYV3Vector GetLastTurn(const VEQDynPhysical& body);
 /// Where the point of it has been that is there now.
 VEQTYV3Point GetFormerPlace(const VEQDynPhysical& body, const VEQTYV3Point& now);
+/// From there to here, as a transformation of the world.
+VEQTYVTransformation GetLastMotion(const VEQDynPhysical& body);
 /// How far its turn has taken its ends. That of a ball takes only its middle anywhere, if its mass lies elsewhere.
 double MeasureLastWayOfEnds(const VEQDynPhysical& body);
 /// Of its farthest point, in half thicknesses of the body.

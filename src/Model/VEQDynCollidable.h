@@ -64,6 +64,8 @@ public:
     virtual void WakeUp() {}
     /// Lets objects with a motion of their own (soft bodies, vehicles) advance by one substep.
     virtual void Advance(double /*step*/) {}
+    /// Before that, each time that others have taken a part of the substep and go on.
+    virtual void FollowPart() {}
     bool HasOwnMotion() const { return hasOwnMotion_; }  // others are not asked to advance, nor for their forces
 
     // Bounds

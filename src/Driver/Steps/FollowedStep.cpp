@@ -154,6 +154,7 @@ bool FollowedStep::Take() {
     int nbParts = 0;
     double ofBlows = HUGE_VAL;  // longest part that follows them, as the last one has shown it
     for (double left = whole_; left > shortest && !events_.HaveStopped(); left = end - solver_.GetTime()) {
+        if (nbParts > 0) solver_.GoOnAfterPart();
         TakenStep step = TryFirst(std::min(isExact_ ? GetLongestWay(left) : left, Divide(left, ofBlows)), true);
         const double longest = GetLongestStep();
         if (isExact_ && !mechanisms_.HasFollowedAll() && (IsLonger(step, longest) || step.WantsParts())) {

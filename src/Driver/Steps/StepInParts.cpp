@@ -73,6 +73,7 @@ bool StepInParts::TakeInParts(TakenStep step) {
         const double left = begin + whole_ - (solver_.GetTime() + part);
         if (part == whole_ || !(left > rounding * whole_)) break;
         solver_.SetTime(solver_.GetTime() + part);
+        solver_.GoOnAfterPart();
         caution.Learn(part, nbTakenBack_ > nbTakenBack);
         step = solver_.TryStep(PlanPart(left, caution.GetLongest()), false);
     }
