@@ -30,7 +30,7 @@ public:
     /// A motor or the friction of a joint, which moves so fast before the step and at its end.
     void Add(const Impulses::Row& drive, double start, double end, bool isOnGround) {
         isHeld_ |= isOnGround;
-        hasMotor_ |= drive.role == Impulses::Row::Role::eDrives && drive.impulse != 0.0;
+        isAtLimit_ |= drive.role == Impulses::Row::Role::eDrives && drive.impulse != 0.0 && !drive.KeepsItsSpeed();
         const double most = start < 0.0 ? drive.upper : -drive.lower;
         Add(-drive.impulse * start, most * std::abs(start), most * std::abs(end));
     }
@@ -41,14 +41,14 @@ public:
     /// because a motor leads it, such as a follower on its cam, though it rubs there.
     ///
     /// Where loads slow it down as well, it may swing: then brakes have taken their time already in the speeds of its
-    /// steps, as far as they do no more than the loads. A motor that is stronger than the loads lets nothing swing:
-    /// what they do together takes its time.
+    /// steps, as far as they do no more than the loads. A motor at its limit that is stronger than the loads lets
+    /// nothing swing: what they do together takes its time.
     double MeasureLateness(double ofLoads, bool maySwing = false) const {
         const double gained = driven_ + ofLoads, lost = braked_ - gained, most = most_ - gained;
-        if (!IsAny() || !(lost > 0.0) || !(most > 0.0) || (hasMotor_ && most_ < -ofLoads)) return 0.0;
-        const double beside = maySwing && !hasMotor_ ? std::max(-ofLoads, 0.0) / braked_ : 0.0,
+        if (!IsAny() || !(lost > 0.0) || !(most > 0.0) || (isAtLimit_ && most_ < -ofLoads)) return 0.0;
+        const double beside = maySwing && !isAtLimit_ ? std::max(-ofLoads, 0.0) / braked_ : 0.0,
                      ofBrakes = std::clamp(1.0 - driven_ / lost, 0.0, 1.0) * std::max(1.0 - beside, 0.0);
-        return 0.5 * calm_ * ofBrakes * std::min(lost / most, 1.0) * (hasMotor_ ? 1.0 : std::min(braked_ / lost, 1.0));
+        return 0.5 * calm_ * ofBrakes * std::min(lost / most, 1.0) * (isAtLimit_ ? 1.0 : std::min(braked_ / lost, 1.0));
     }
 
     /// The most that it may be after a blow: on that way brakes take no more than the energy which has gone since, and
@@ -72,7 +72,7 @@ private:
 
     static constexpr double gravityOnEarth = 9.81;  // so that weightless bodies slide as well
 
-    bool isHeld_ = false, hasMotor_ = false;
+    bool isHeld_ = false, isAtLimit_ = false;
     double fall_ = HUGE_VAL;            // speed that weight makes in the step: who meets others faster has a blow
     double braked_ = 0.0, most_ = 0.0;  // as it is, and if it lasted throughout the step
     double atEnd_ = 0.0;                // likewise, by the speeds there
