@@ -62,7 +62,12 @@ void SoftBodyGroup::LiftWithGround(const std::vector<VEQDynSoftBody*>& bodies) {
 /// Adds all that the first body may ever touch or pull at, directly or by others.
 SoftBodyGroup::Pairs SoftBodyGroup::FindPartners(std::vector<VEQDynSoftBody*>& bodies) {
     Pairs pairs;
-    std::unordered_map<const VEQDynSoftBody*, int> numbers{{bodies.front(), 0}};
+    const VEQDynSoftBody& first = *bodies.front();
+    // Before its turn, or with another one.
+    const auto hasAdvanced = [&](const VEQDynSoftBody& body) {
+        return body.hasAdvanced_ || body.memberIndex < first.memberIndex;
+    };
+    std::unordered_map<const VEQDynSoftBody*, int> numbers{{&first, 0}};
     const auto add = [&](int i, VEQDynSoftBody* partner, std::vector<Pair>& kind) {
         const auto [known, isNew] = numbers.try_emplace(partner, static_cast<int>(bodies.size()));
         if (isNew) bodies.push_back(partner);
@@ -71,8 +76,9 @@ SoftBodyGroup::Pairs SoftBodyGroup::FindPartners(std::vector<VEQDynSoftBody*>& b
     for (int i = 0; i < std::ssize(bodies); ++i) {
         for (VEQDynSoftBody* partner : bodies[i]->FindPartners())
             add(i, partner, pairs.near);
-        for (VEQDynSoftBody* fellow : bodies[i]->FindFellows())
-            add(i, fellow, pairs.tied);
+        for (VEQDynSoftBody* fellow : bodies[i]->FindFellows()) {
+            if (!hasAdvanced(*fellow)) add(i, fellow, pairs.tied);
+        }
     }
     return pairs;
 }

@@ -1079,6 +1079,32 @@ TEST(SoftBody, SeveralHoldALightBox) {
     EXPECT_LT(scene.Velocity(box).Norm(), 0.01);
 }
 
+/// One lies on a loose plate already. Whoever is added first has taken his step when the other one finds out that they
+/// push the same plate, and must not take it again.
+TEST(SoftBody, LandsBesideAnotherInASingleStep) {
+    std::vector<double> heights[2];
+    for (const int fallsFirst : {0, 1}) {
+        Scene scene({.step = 0.005});
+        TYVDynRigidBody* floor = scene.Floor();
+        TYVDynRigidBody* plate = scene.Box({1.0, 0.5, 0.05}, 20.0, {0, 0, 0.05});
+        const auto add = [&](const Vector& at) {
+            SoftCube cube(scene, 2, 0.2, at, 1.0);
+            cube.MakeElastic(1e5);
+            for (TYVDynRigidBody* body : {floor, plate})
+                cube.body->AddCollidable(body, 1);
+            return cube;
+        };
+        const Vector above{0.5, 0, 0.4}, there{-0.5, 0, 0.2};
+        const SoftCube first = add(fallsFirst ? above : there), second = add(fallsFirst ? there : above);
+        for (int i = 0; i < 60; ++i) {
+            scene.solver->Simulate();
+            heights[fallsFirst].push_back((fallsFirst ? first : second).GetCenter().z);
+        }
+    }
+    for (std::size_t i = 0; i < heights[0].size(); ++i)
+        ASSERT_NEAR(heights[0][i], heights[1][i], 1e-4) << "step " << i;
+}
+
 /// A body of 10 kg moves up and takes a soft one of 5 kg with it, against gravity.
 TEST(SoftBody, IsFeltByTheBodyThatItIsFixedTo) {
     Scene scene({.metre = 1000.0});
