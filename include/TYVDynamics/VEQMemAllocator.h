@@ -6,6 +6,7 @@
 #include <new>
 #include <unordered_set>
 #include <utility>
+#include <vector>
 
 /// Where an allocator takes its memory from. With any other value it hands out none.
 enum TYVDynMemAllocatorType : int {
@@ -25,7 +26,8 @@ struct VEQCustomMemAllocatorDesc {
 ///
 /// It counts its uses: one for whoever created it and one for each block that is out. It destroys itself when the last
 /// use goes, so an allocator that the host has removed stays alive until the last object made from it is gone.
-/// Only the count is safe to change from several threads at once; the pool is not.
+/// The library's own threads never call the host's callbacks: the process gives them memory, and blocks of the
+/// callbacks that they give back wait for the host's thread. The pool serves one thread at a time.
 ///
 /// Where the callbacks have no memory left, operations that may take much of it fail. To all others, which need little,
 /// and to steps, the process gives what they are short of: a host who changes a value never gets half a change, nor an
@@ -81,6 +83,9 @@ private:
     void GiveBlock(void* block);
     void* TakeSubstitute(std::size_t size);
     bool GiveSubstitute(void* block);
+    /// Whether this thread is not the host's, and must not call him.
+    bool HasToLeaveHost() const;
+    void GiveLeftBlocks();
 
     TYVDynMemAllocatorType type_;
     std::atomic<int> useCount_ = 1;
@@ -90,6 +95,9 @@ private:
     std::atomic<int> nbSubstitutes_ = 0;
     std::mutex substitutesAccess_;
     std::unordered_set<void*> substitutes_;
+    // Blocks of the callbacks that other threads have given back
+    std::atomic<bool> isAnyLeft_ = false;
+    std::vector<void*> left_;
 };
 
 /// Descriptor of an allocator whose every allocation returns one preset address.

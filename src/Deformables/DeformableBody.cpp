@@ -1,6 +1,31 @@
 #include "Deformables/DeformableBody.h"
 
+#include <span>
+#include <utility>
+
 #include "Deformables/DeformableView.h"
+#include "Solvers/MotionOwner.h"
+#include "Support/ThreadTeam.h"
+
+/// Where there are several threads it takes along all whose turn comes next.
+void DeformableBody::Advance(double step) {
+    if (std::exchange(hasAdvanced_, false) || !(step > 0.0)) return;
+    auto* solver = static_cast<MotionOwner*>(GetSolver());
+    if (!solver || solver->GetThreads().GetNbThreads() == 1) {
+        DeformableTeam alone(nullptr);
+        return SetOut(step, alone);
+    }
+    DeformableTeam team(&solver->GetThreads());
+    SetOut(step, team);
+    for (const auto& next : std::span(solver->GetCollidables()).subspan(memberIndex + 1)) {
+        if (!next->HasOwnMotion()) continue;
+        if (next->GetObjectType() != eSoft && next->GetObjectType() != eCloth) break;
+        auto& body = static_cast<DeformableBody&>(*next);
+        if (!body.hasAdvanced_) body.SetOut(step, team);
+        body.hasAdvanced_ = true;
+    }
+    team.Finish();
+}
 
 DeformableBody::WholeMotion DeformableBody::ComputeWholeMotion(const VertexVectors* velocities) const {
     const auto& [x, masses, own, gravity] = GetVertices();

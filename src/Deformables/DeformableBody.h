@@ -1,17 +1,23 @@
 #pragma once
 
+#include "Deformables/DeformableTeam.h"
 #include "Deformables/ProjectiveSystem.h"
 #include "Model/VEQDynPhysical.h"
 
 /// Cloth or soft body: its mass is in the vertices of a mesh, in its own frame and the host's units.
 class DeformableBody : public VEQDynPhysical {
 public:
+    void Advance(double step) final;
     MassMotion FindMassMotion() const override;
     MassMotion FindFormerMassMotion() const override { return former_; }
     double ComputeKineticEnergy() const override;
 
 protected:
     using VEQDynPhysical::VEQDynPhysical;
+
+    /// Begins a step, and adds to the team what is left of that.
+    virtual void SetOut(double step, DeformableTeam& team) = 0;
+    bool hasAdvanced_ = false;  // with others, before its turn
 
     struct Vertices {
         const VertexVectors& positions;

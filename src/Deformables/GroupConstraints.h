@@ -52,6 +52,14 @@ public:
     void SetPoint(const DeformableView& view, int i, const VEQTYV3Vector& point);
     /// That may feel the vertex; null for none.
     VEQDynPhysical* GetBody(int i) const;
+    /// Calls `visit` with what the vertices are held by, once for those that follow each other.
+    void VisitHolders(const auto& visit) const {
+        const VEQDynPositionable* former = nullptr;
+        for (const Anchor& anchor : anchors_) {
+            if (anchor.body.Get() != former) visit(anchor.body.Get());
+            former = anchor.body.Get();
+        }
+    }
     /// Force for each unit of distance between vertex and point.
     double GetStrength(int i) const { return GetWeight(i) * anchors_[i].stiffness; }
 
@@ -74,6 +82,12 @@ public:
     void AddForces(const DeformableView& view, const VertexVectors& x, VertexVectors& forces) const;
     /// Force on the vertex, which is free to go round the axis. Its whole is the caller's.
     PushFromOutside GetPush(const DeformableView& view, const VertexVectors& x, int i) const;
+    void VisitHolders(const auto& visit) const {
+        for (const Axis& axis : axes_) {
+            visit(axis.a.Get());
+            visit(axis.b.Get());
+        }
+    }
 
 private:
     struct Axis {
@@ -95,6 +109,10 @@ public:
     void AddForces(const VertexVectors& x, VertexVectors& forces);
     /// Bodies follow their forms.
     void PlaceBodies(const DeformableView& view, const VertexVectors& x) const;
+    void VisitBodies(const auto& visit) const {
+        for (const Form& form : forms_)
+            visit(form.body.Get());
+    }
 
 private:
     struct Form {

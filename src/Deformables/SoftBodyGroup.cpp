@@ -14,25 +14,42 @@
 #include "Shapes/Queries/VEQDynAABB.h"
 #include "Support/DisjointSets.h"
 
-void SoftBodyGroup::Advance(VEQDynSoftBody& first, double h) {
+void SoftBodyGroup::SetOut(VEQDynSoftBody& first, double h, DeformableTeam& team) {
     std::vector<VEQDynSoftBody*> bodies{&first};
     Pairs pairs = FindPartners(bodies);
-    for (VEQDynSoftBody* body : bodies)
-        body->hasAdvanced_ = body != &first;
+    DeformableTeam::Company ofAll;
+    for (VEQDynSoftBody* body : bodies) {
+        body->hasAdvanced_ |= body != &first;
+        body->AddTo(ofAll);
+    }
+    team.WaitFor(ofAll);
     LiftWithGround(bodies);
     for (VEQDynSoftBody* body : bodies)
         body->BeginStep(h);
     KeepNearPairs(bodies, pairs.near);
-    for (SoftBodyGroup& group : MakeGroups(bodies, pairs, h)) {
-        group.FindPositions();
-        group.GetApart();
-        group.EndSmoothMotion();
-        for (const Member& member : group.members_)
-            member.body->MoveOthers(h);
-        group.touches_.Tell();
-        for (const Member& member : group.members_)
-            member.body->EndStep(h);
+    for (std::unique_ptr<SoftBodyGroup>& group : MakeGroups(bodies, pairs, h)) {
+        DeformableTeam::Company company;
+        for (const Member& member : group->members_)
+            member.body->AddTo(company);
+        team.Add(company, std::move(group));
     }
+}
+
+void SoftBodyGroup::Go() {
+    FindPositions();
+    GetApart();
+    EndSmoothMotion();
+}
+
+void SoftBodyGroup::PushOthers() {
+    for (const Member& member : members_)
+        member.body->MoveOthers(h_);
+    touches_.Tell();
+}
+
+void SoftBodyGroup::Arrive() {
+    for (const Member& member : members_)
+        member.body->EndStep(h_);
 }
 
 /// Ground that the host puts from one place to the next has no speed, however far it goes. So it takes along what lies
@@ -107,28 +124,28 @@ void SoftBodyGroup::KeepNearPairs(const std::vector<VEQDynSoftBody*>& bodies, st
     pairs.erase(std::ranges::unique(pairs, {}, &Pair::GetNumbers).begin(), pairs.end());
 }
 
-std::vector<SoftBodyGroup> SoftBodyGroup::MakeGroups(const std::vector<VEQDynSoftBody*>& bodies, const Pairs& pairs,
-                                                     double h) {
+SoftBodyGroup::Groups SoftBodyGroup::MakeGroups(const std::vector<VEQDynSoftBody*>& bodies, const Pairs& pairs,
+                                                double h) {
     const auto nbBodies = static_cast<int>(bodies.size());
     DisjointSets sets(nbBodies);
     for (const std::vector<Pair>* kind : {&pairs.near, &pairs.tied}) {
         for (const Pair& pair : *kind)
             sets.Join(pair.one, pair.other);
     }
-    std::vector<SoftBodyGroup> groups;
+    Groups groups;
     std::vector<int> groupOfSet(nbBodies, -1), numbers;  // numbers: within the group
     for (int i = 0; i < nbBodies; ++i) {
         int& group = groupOfSet[sets.Find(i)];
         if (group < 0) {
             group = static_cast<int>(groups.size());
-            groups.push_back(SoftBodyGroup(h));
+            groups.emplace_back(new SoftBodyGroup(h));
         }
-        numbers.push_back(groups[group].touches_.AddBody(*bodies[i]));
-        groups[group].members_.push_back({bodies[i], bodies[i]->GetView()});
+        numbers.push_back(groups[group]->touches_.AddBody(*bodies[i]));
+        groups[group]->members_.push_back({bodies[i], bodies[i]->GetView()});
     }
     for (const Pair& pair : pairs.near) {
         const VEQDynSoftBody &one = *bodies[pair.one], &other = *bodies[pair.other];
-        groups[groupOfSet[sets.Find(pair.one)]].touches_.AddPair(
+        groups[groupOfSet[sets.Find(pair.one)]]->touches_.AddPair(
             {numbers[pair.one], numbers[pair.other], one.GetSideOf(other), other.GetSideOf(one)});
     }
     return groups;

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <Eigen/SparseCore>
+#include <memory>
 #include <vector>
 
+#include "Deformables/DeformableTeam.h"
 #include "Deformables/DeformableView.h"
 #include "Deformables/SoftBodySupports.h"
 #include "Deformables/SoftBodyTouches.h"
@@ -14,10 +16,14 @@ class VEQDynSoftBody;
 ///
 /// In each iteration every body moves by its own matrix. How they move as wholes is found for all at once: so a light
 /// one bears a heavy one, and they only exchange momentum.
-class SoftBodyGroup {
+class SoftBodyGroup final : public DeformableTeam::Part {
 public:
-    /// Takes a body through the step, with all that it has to do with.
-    static void Advance(VEQDynSoftBody& first, double h);
+    /// Lets a body set out on the step, with all that it has to do with.
+    static void SetOut(VEQDynSoftBody& first, double h, DeformableTeam& team);
+
+    void Go() override;
+    void PushOthers() override;
+    void Arrive() override;
 
 private:
     using Pair = SoftBodyTouches::Pair;
@@ -36,8 +42,8 @@ private:
     };
     static Pairs FindPartners(std::vector<VEQDynSoftBody*>& bodies);
     static void KeepNearPairs(const std::vector<VEQDynSoftBody*>& bodies, std::vector<Pair>& pairs);
-    static std::vector<SoftBodyGroup> MakeGroups(const std::vector<VEQDynSoftBody*>& bodies, const Pairs& pairs,
-                                                 double h);
+    using Groups = std::vector<std::unique_ptr<SoftBodyGroup>>;
+    static Groups MakeGroups(const std::vector<VEQDynSoftBody*>& bodies, const Pairs& pairs, double h);
     void FindPositions();
     bool IsCarried(int member);
     void Prepare();

@@ -209,8 +209,26 @@ void VEQDynCloth::RemoveSolver() {
     neighbours_.clear();
 }
 
-void VEQDynCloth::Advance(double step) {
-    if (!solver_ || !(step > 0.0)) return;
+/// Of a step.
+class VEQDynCloth::LongPart final : public DeformableTeam::Part {
+public:
+    LongPart(VEQDynCloth& cloth, double step) : cloth_(cloth), step_(step) {}
+    void Go() override {
+        cloth_.FindContacts(step_);
+        cloth_.nbIterations_ = cloth_.solver_->Step(step_);
+    }
+    void PushOthers() override { cloth_.PushOthers(step_); }
+
+private:
+    VEQDynCloth& cloth_;
+    double step_;
+};
+
+void VEQDynCloth::SetOut(double step, DeformableTeam& team) {
+    if (!solver_) return;
+    FindSoftNeighbours();
+    const DeformableTeam::Company company = FindCompany();
+    team.WaitFor(company);
     NoteStart();
     if (IsFixed()) {
         neighbours_.clear();
@@ -219,9 +237,31 @@ void VEQDynCloth::Advance(double step) {
     }
     if (!std::exchange(areInnerKnown_, true)) FindInnerVertices();
     if (std::exchange(mayBeFlat_, false)) BendIfFlat();
-    FindSoftNeighbours();
-    FindContacts(step);
-    nbIterations_ = solver_->Step(step);
+    ChooseNeighbours();
+    for (const Neighbour& neighbour : neighbours_)
+        ReportSlowMesh(*neighbour.body);
+    team.Add(company, std::make_unique<LongPart>(*this, step));
+}
+
+/// It moves what holds it, and looks at what it touches.
+DeformableTeam::Company VEQDynCloth::FindCompany() {
+    DeformableTeam::Company company;
+    company.AddMoved(this);
+    const VEQDynCollidable* former = nullptr;
+    for (const Hold& hold : holds_) {
+        VEQDynCollidable* holder = hold.body.Get();
+        if (holder != former) company.AddPushed(holder);
+        former = holder;
+    }
+    for (const Neighbour& neighbour : neighbours_)
+        company.AddSeen(neighbour.body.Get());
+    return company;
+}
+
+/// Ends the step.
+void VEQDynCloth::PushOthers(double step) {
+    KeepNeighbours();
+    solver_->PushOthers(step);
     if (!IsSomewhere(*this, positions_)) {
         ReadMeshVertices();
         solver_->StandStill();
@@ -397,7 +437,6 @@ void VEQDynCloth::KeepNeighbours() {
 
 /// Of several contacts of one vertex the deepest counts.
 void VEQDynCloth::FindContacts(double step) {
-    ChooseNeighbours();
     if (starts_.empty()) starts_ = positions_;
     for (std::size_t i = 0; i < positions_.size(); ++i)
         held_[i] = contacts_[i].exists ? contacts_[i].body : nullptr;
@@ -405,11 +444,8 @@ void VEQDynCloth::FindContacts(double step) {
     const DeformableView view = GetView();
     for (std::size_t i = 0; i < positions_.size(); ++i)
         places_[i] = view.ToWorld(positions_[i]);
-    for (const Neighbour& neighbour : neighbours_) {
-        ReportSlowMesh(*neighbour.body);
+    for (const Neighbour& neighbour : neighbours_)
         FindContacts(neighbour, step);
-    }
-    KeepNeighbours();
     starts_ = positions_;
 }
 

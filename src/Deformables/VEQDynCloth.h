@@ -26,8 +26,6 @@ public:
     /// Tells the host what a new cloth is made of.
     void TellSize(const char* kind) const;
 
-    /// Moves the cloth by one step, once it has a solver.
-    void Advance(double step) override;
     /// As far as a vertex may get in a step.
     double GetVertexRadius() const override;
     bool AcceptContact(const VEQDynCollision& contact) override;
@@ -114,6 +112,7 @@ private:
 
     VEQDynCloth(VEQMemAllocator& allocator, VEQDynShape& mesh, VEQDynClothProperties& properties, int nbVertices);
     ~VEQDynCloth() override;
+    void SetOut(double step, DeformableTeam& team) override;
     Vertices GetVertices() const override;
     Hold& At(int i) { return holds_[i]; }
     const Hold& At(int i) const { return holds_[i]; }
@@ -129,6 +128,9 @@ private:
     /// Whether the host's rules allow it.
     bool MayTouch(const VEQDynCollidable& other) const;
     struct Neighbour;
+    class LongPart;
+    void PushOthers(double step);
+    DeformableTeam::Company FindCompany();
     void FindSoftNeighbours();
     void ChooseNeighbours();
     void KeepNeighbours();

@@ -15,6 +15,8 @@ public:
 
     /// Returns how many iterations the solution took.
     virtual int Step(double h) = 0;
+    /// Once that is done.
+    virtual void PushOthers(double /*h*/) {}
     virtual void FixVertex(int i) { velocities_[i] = {}; }
     virtual void ReleaseVertex(int /*i*/) {}
     virtual void MassesChanged() {}

@@ -18,6 +18,7 @@ public:
     ~VEQDynClothSolverImplicit() override { VEQDynClothSolverImplicit::LetGo(); }
 
     int Step(double h) override;
+    void PushOthers(double h) override;
     void FixVertex(int i) override;
     void ReleaseVertex(int i) override;
     void StandStill() override;
@@ -129,5 +130,5 @@ private:
     VertexVectors residual_, direction_, product_, preconditioned_;
     ModelArray<Quick> remainders_, answers_, moves_;  // residual, preconditioned, and solution in the search
     ModelArray<Columns> columns_;
-    double formerStep_ = 0.0;
+    double formerStep_ = 0.0, effectiveStep_ = 0.0;  // effective: that the solution sees
 };

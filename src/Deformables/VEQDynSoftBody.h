@@ -51,7 +51,6 @@ public:
 
     void SetSolver(Simulation* solver) override;
     void ConvertUnits(double factor, const VEQTYV3Vector& shift) override;
-    void Advance(double step) override;
     void FollowPart() override;
     /// Takes over the impulses that the body has got.
     void UpdateForces(double step) override;
@@ -191,6 +190,7 @@ private:
     friend class SoftBodyGroup;
     friend class SoftBodyTouches;
     ~VEQDynSoftBody() override;
+    void SetOut(double step, DeformableTeam& team) override;
 
     DeformableView GetView() const { return DeformableView(*this); }
     bool AreVertices(std::initializer_list<int> vertices) const;
@@ -219,6 +219,7 @@ private:
     bool IsSheet();
 
     // A step, as `SoftBodyGroup` takes it
+    void AddTo(DeformableTeam::Company& company);
     void BeginStep(double h);
     void ChangeStep(double h);
     void NotePlacements();
@@ -397,7 +398,6 @@ private:
     std::optional<std::vector<SharpEdge>> sharpEdges_;
     std::optional<bool> isSheet_;
     std::optional<SurfaceContacts> surfaceContacts_;
-    bool hasAdvanced_ = false;     // with another soft body, before its turn
     double movedSinceForm_ = 0.0;  // since the form that a pressure acts on was measured
     std::vector<Contact> contacts_;
     double thickness_ = -1.0;

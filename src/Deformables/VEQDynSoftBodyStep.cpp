@@ -38,9 +38,11 @@ private:
 
 }  // namespace
 
-void VEQDynSoftBody::Advance(double step) {
-    if (!(step > 0.0) || std::exchange(hasAdvanced_, false)) return;
-    if (!IsFixed()) return SoftBodyGroup::Advance(*this, step);
+void VEQDynSoftBody::SetOut(double step, DeformableTeam& team) {
+    if (!IsFixed()) return SoftBodyGroup::SetOut(*this, step, team);
+    DeformableTeam::Company company;
+    AddTo(company);
+    team.WaitFor(company);
     NoteStart();
     supports_.Forget();
     velocities_.assign(x_.size(), {});
@@ -50,6 +52,22 @@ void VEQDynSoftBody::Advance(double step) {
     NotePlacements();
     NoteEnd(step);
     UpdateMesh();
+}
+
+/// With all that it may touch or push, but for its partners: those whom it does touch belong to its group.
+void VEQDynSoftBody::AddTo(DeformableTeam::Company& company) {
+    const auto meet = [&](VEQDynPositionable* other) { company.AddPushed(other); };
+    company.AddMoved(this);
+    for (const Obstacle& obstacle : obstacles_) {
+        if (!IsPartner(obstacle.collidable.Get())) meet(obstacle.collidable.Get());
+    }
+    fixes_.VisitHolders(meet);
+    cylinders_.VisitHolders(meet);
+    forms_.VisitBodies([&](VEQDynPositionable* body) { company.AddMoved(body); });
+    for (const auto& grip : supports_.GetGrips())
+        meet(&grip->GetBodyA());
+    for (const auto& force : GetForceElements())
+        meet(force->GetCarrier());
 }
 
 /// The way of a body will tell where the last part has taken it, so what it has gone before counts as known.
@@ -116,7 +134,7 @@ VEQTYV3x3Matrix VEQDynSoftBody::GetAxes() const {
 
 /// The body has gone where its carriers were to take it. As far as they have gone elsewhere, it goes along.
 void VEQDynSoftBody::FeelCarriers(double h) {
-    const std::optional<Whole> seen = supports_.HasGrips() ? FindWhole() : std::nullopt;
+    const std::optional<Whole> seen = !supports_.GetGrips().empty() ? FindWhole() : std::nullopt;
     if (!seen) return;
     const DeformableView view = GetView();
     const VEQDynWrench answer = supports_.TakeAnswers(view, seen->state, h);

@@ -3,10 +3,15 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
 #include <cstdlib>
+#include <latch>
 #include <string>
+#include <thread>
+#include <vector>
 
+#include "Support/ThreadTeam.h"
 #include "tests/CountingAllocator.h"
 
 namespace {
@@ -37,6 +42,43 @@ TEST(VEQMemAllocator, AFailedAllocationCountsAsAUse) {
     TYVDynRemoveMemAllocator(allocator);
     EXPECT_EQ(allocator->GetDefaultAllocator()->AllocateMemory(8), nullptr);
     TYVDynForceRemoveMemAllocator(allocator);
+}
+
+/// Other threads of the library get memory from the process, and leave the host's blocks to his thread.
+TEST(VEQMemAllocator, CallsTheHostInItsOwnThreadAlone) {
+    struct Host {
+        std::thread::id thread = std::this_thread::get_id();
+        std::atomic<int> nbHere = 0, nbElsewhere = 0, nbFrees = 0;
+        void Note() { ++(std::this_thread::get_id() == thread ? nbHere : nbElsewhere); }
+    } host;
+    VEQCustomMemAllocatorDesc desc;
+    desc.userData = &host;
+    desc.allocate = [](std::size_t size, void* self) {
+        static_cast<Host*>(self)->Note();
+        return std::malloc(size);
+    };
+    desc.free = [](void* block, void* self) {
+        static_cast<Host*>(self)->Note();
+        ++static_cast<Host*>(self)->nbFrees;
+        std::free(block);
+    };
+    VEQMemAllocator* allocator = TYVDynCreateMemAllocator(TYVDynMemAllocatorType_Callbacks, &desc);
+    ThreadTeam team(4);
+    std::vector<void*> blocks(static_cast<std::size_t>(team.GetNbThreads()));
+    for (void*& block : blocks)
+        block = allocator->TakeMemory(8);
+    std::latch haveAllBegun(team.GetNbThreads());
+    team.Run(team.GetNbThreads(), 1, [&](int i, int) {
+        haveAllBegun.arrive_and_wait();
+        void*& block = blocks[static_cast<std::size_t>(i)];
+        allocator->FreeMemory(block);
+        block = allocator->TakeMemory(16);
+    });
+    for (void* block : blocks)
+        allocator->FreeMemory(block);
+    TYVDynRemoveMemAllocator(allocator);
+    EXPECT_EQ(host.nbElsewhere, 0);
+    EXPECT_EQ(host.nbFrees, host.nbHere / 2);  // all have come back
 }
 
 TEST(VEQMemAllocator, AlignsArraysOfNumbers) {

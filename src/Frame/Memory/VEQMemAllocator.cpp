@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "Frame/Memory/Shortage.h"
+#include "Support/HelperThread.h"
 #include "Support/PrintOut.h"
 
 namespace {
@@ -48,6 +49,8 @@ VEQMemAllocator::~VEQMemAllocator() {
         GiveBlock(entry->block);
         delete entry;
     }
+    for (void* block : left_)
+        GiveBlock(block);
     for (void* block : substitutes_)
         std::free(block);
     if (desc_.release) desc_.release(desc_.userData);
@@ -77,14 +80,39 @@ void* VEQMemAllocator::TryAllocateMemory(std::size_t size) {
 }
 
 void* VEQMemAllocator::TakeMemory(std::size_t size) {
-    void* block = TryAllocateMemory(size);
+    void* block = HasToLeaveHost() ? nullptr : TryAllocateMemory(size);
     const bool hasSubstitute = !block && type_ == TYVDynMemAllocatorType_Callbacks && !ShortageGuard::CanGiveUp();
     return hasSubstitute ? TakeSubstitute(size) : block;
 }
 
 void VEQMemAllocator::FreeMemory(void* block) {
-    if (!GiveSubstitute(block)) GiveBlock(block);
+    const bool isSubstitute = GiveSubstitute(block);
+    if (block && !isSubstitute && HasToLeaveHost()) {
+        const std::lock_guard lock(substitutesAccess_);
+        left_.push_back(block);
+        isAnyLeft_ = true;
+        return;
+    }
+    if (block && isAnyLeft_ && !HasToLeaveHost()) GiveLeftBlocks();
+    if (!isSubstitute) GiveBlock(block);
     if (block) Release();
+}
+
+bool VEQMemAllocator::HasToLeaveHost() const {
+    return type_ == TYVDynMemAllocatorType_Callbacks && IsHelperThread();
+}
+
+void VEQMemAllocator::GiveLeftBlocks() {
+    std::vector<void*> blocks;
+    {
+        const std::lock_guard lock(substitutesAccess_);
+        blocks.swap(left_);
+        isAnyLeft_ = false;
+    }
+    for (void* block : blocks) {
+        GiveBlock(block);
+        Release();  // not the last one: the caller still has his block
+    }
 }
 
 void* VEQMemAllocator::TakeSubstitute(std::size_t size) {
