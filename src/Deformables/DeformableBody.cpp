@@ -54,22 +54,28 @@ DeformableBody::WholeMotion DeformableBody::ComputeWholeMotion(const VertexVecto
     return whole;
 }
 
+/// Of the centre of mass, and spin; in the world.
+static VEQDynTwist Show(const DeformableView& view, const VEQTYV3Vector& velocity, const VEQTYV3Vector& spin) {
+    const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
+    return {view.scale * (axes * velocity), axes * spin};
+}
+
 VEQDynPhysical::MassMotion DeformableBody::FindMassMotion() const {
     const DeformableView view(*this);
-    const VEQTYV3x3Matrix& axes = view.placement.GetMatrix();
     const WholeMotion whole = ComputeWholeMotion();
     VEQTYVQuaternion orientation;
     orientation.ImportMatrix(GetAxes());
     return {view.massScale * whole.mass,
             view.ToWorld(whole.centre),
             orientation,
-            {view.scale * (axes * whole.velocity), axes * whole.spin},
+            Show(view, whole.velocity, whole.spin),
             accelerationOfMass_,
             view.scale * GetVertices().gravity};
 }
 
 void DeformableBody::NoteEnd(double step) {
-    accelerationOfMass_ = 1.0 / step * (FindMassMotion().velocity - former_.velocity);
+    const WholeMotion whole = ComputeWholeMotion();
+    accelerationOfMass_ = 1.0 / step * (Show(DeformableView(*this), whole.velocity, whole.spin) - former_.velocity);
 }
 
 double DeformableBody::ComputeKineticEnergy() const {
