@@ -283,10 +283,13 @@ WayBounds SortedWays::GetWhole() const {
 
 void SortedWays::Sort(int axis) {
     axis_ = axis;
-    order_.clear();
-    for (const WayBounds& way : ways_)
-        order_.emplace_back(way.lower[axis], order_.size());
-    std::ranges::sort(order_);
+    // From one step to the next the order hardly changes.
+    std::erase_if(order_, [this](const auto& one) { return one.second >= ways_.size(); });
+    while (order_.size() < ways_.size())
+        order_.emplace_back(0.0, order_.size());
+    for (auto& [lower, place] : order_)
+        lower = ways_[place].lower[axis];
+    if (!std::ranges::is_sorted(order_)) std::ranges::sort(order_);
     sorted_.clear();
     for (const auto& [lower, place] : order_)
         sorted_.push_back(ways_[place]);

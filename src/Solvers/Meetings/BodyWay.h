@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Model/VEQDynWrench.h"
+#include "Numerics/SixNumbers.h"
 #include "Support/VEQTYV3Vector.h"
 #include "Support/VEQTYVQuaternion.h"
 #include "Support/VEQTYVTransformation.h"
@@ -101,11 +102,14 @@ struct WayBounds {
     /// By so much to all sides.
     void Widen(double margin);
     int FindWidestAxis() const;
+    /// Without branches, as nobody can foretell on which axis they are apart; two axes at a time.
     bool Overlap(const WayBounds& other) const {
-        bool areApart = false;  // without branches: on which axis they are apart nobody can foretell
-        for (int i = 0; i < nbAxes; ++i)
-            areApart |= (lower[i] > other.upper[i]) | (other.lower[i] > upper[i]);
-        return !areApart;
+        const auto isAbove = [](const double* one, const double* than) {
+            const auto get = [](const double* axes) { return *reinterpret_cast<const Two*>(axes); };
+            return (get(one) > get(than)) | (get(one + 1) > get(than + 1));
+        };
+        const auto areApart = isAbove(lower, other.upper) | isAbove(other.lower, upper);
+        return !(areApart[0] | areApart[1]);
     }
 
     double lower[nbAxes], upper[nbAxes];
@@ -127,10 +131,13 @@ public:
 
     /// Calls `visit` with those that overlap others, in order.
     template <class Visit>
-    void VisitNear(const WayBounds& other, const Visit& visit) const {
-        const auto getLower = [this](const WayBounds& way) { return way.lower[axis_]; };
-        auto way = std::ranges::lower_bound(ways_, other.lower[axis_] - longest_, {}, getLower);
-        for (; way != ways_.end() && way->lower[axis_] <= other.upper[axis_]; ++way) {
+    void VisitNear(const WayBounds& near, const Visit& visit) const {
+        const WayBounds other = near;  // a copy stays in registers
+        const auto end = ways_.end();
+        const int axis = axis_;
+        const auto getLower = [axis](const WayBounds& way) { return way.lower[axis]; };
+        auto way = std::ranges::lower_bound(ways_, other.lower[axis] - longest_, {}, getLower);
+        for (; way != end && way->lower[axis] <= other.upper[axis]; ++way) {
             if (way->Overlap(other)) visit(*way);
         }
     }

@@ -203,12 +203,12 @@ void Encounter::FindHold(const HeldPlaces& places, int a, int b, bool arePushed,
         areApart &= !(found_[i].depth > 0.0);
     }
     if (!areDeep && !arePushed) return;
+    const Then start = GoBack(now[0], now[1], 0.0), end = GoBack(now[0], now[1], 1.0);
     for (std::size_t i = 0; i < found_.size(); ++i) {
         const VEQDynCDContact& contact = found_[i];
         // Who goes along with the other one stays as deep as he has come by himself: a blow goes on between them.
-        const double former = MeasureDepth(contact, now[0], now[1], 0.0),
-                     byItself = MeasureDepth(contact, now[0], now[1], 1.0);
-        const bool goAlong = former > -kept && byItself > -kept && byItself < kept;
+        const double byItself = end.MeasureDepth(contact);
+        const bool goAlong = start.MeasureDepth(contact) > -kept && byItself > -kept && byItself < kept;
         hold.places.push_back({ToImplDistanceVector(factory_, contact.point - contact.depth * contact.normal),
                                ToImplDistanceVector(factory_, contact.point), contact.normal,
                                ToImplDistance(factory_, goAlong ? std::max(byItself, 0.0) : formerDepths_[i])});
@@ -388,24 +388,22 @@ double Encounter::MeasureParting(const VEQDynCDContact& contact, double time, do
     return apart;
 }
 
-double Encounter::MeasureDepth(const VEQDynCDContact& contact, const VEQDynNarrowPhase::Operand& a,
-                               const VEQDynNarrowPhase::Operand& b, double time) const {
+double Encounter::Then::MeasureDepth(const VEQDynCDContact& contact) const {
     const VEQTYV3Point onA = contact.point - contact.depth * contact.normal, onB = contact.point;
-    const VEQTYV3Point formerOnA = Place(a_, wayOfA_, time).placement * (a.placement.Inverse() * onA),
-                       formerOnB = Place(b_, wayOfB_, time).placement * (b.placement.Inverse() * onB);
-    return Dot(formerOnB - formerOnA, contact.normal);
+    return Dot(b * (intoB * onB) - a * (intoA * onA), contact.normal);
 }
 
 void Encounter::FindFormerDepths(const VEQDynNarrowPhase::Operand& a, const VEQDynNarrowPhase::Operand& b) {
     const auto getParts = [this](const VEQDynCDContact& contact) {
         return std::pair(GetContactPart(a_, contact.elementA), GetContactPart(b_, contact.elementB));
     };
+    const Then start = GoBack(a, b, 0.0);
     formerDepths_.clear();
     for (std::size_t first = 0, last = 0; first < found_.size(); first = last) {
         const auto parts = getParts(found_[first]);
         bool isClear = true;
         for (; last < found_.size() && getParts(found_[last]) == parts; ++last) {
-            formerDepths_.push_back(MeasureDepth(found_[last], a, b, 0.0));
+            formerDepths_.push_back(start.MeasureDepth(found_[last]));
             isClear &= formerDepths_.back() <= std::max(GetKept(), 0.5 * found_[last].depth);
         }
         if (isClear) continue;

@@ -170,9 +170,17 @@ private:
     /// By how much farther the places that touch at one time are from each other at another one.
     double MeasureParting(const VEQDynCDContact& contact, double time, double otherTime) const;
 
-    /// How deep two places that touch now have been in each other at some time.
-    double MeasureDepth(const VEQDynCDContact& contact, const VEQDynNarrowPhase::Operand& a,
-                        const VEQDynNarrowPhase::Operand& b, double time) const;
+    /// Tells how deep two places that touch now have been in each other at some time.
+    struct Then {
+        VEQTYVTransformation intoA, intoB;  // from where they are now
+        VEQTYVTransformation a, b;          // where they were
+
+        double MeasureDepth(const VEQDynCDContact& contact) const;
+    };
+    Then GoBack(const VEQDynNarrowPhase::Operand& a, const VEQDynNarrowPhase::Operand& b, double time) const {
+        return {a.placement.Inverse(), b.placement.Inverse(), Place(a_, wayOfA_, time).placement,
+                Place(b_, wayOfB_, time).placement};
+    }
 
     /// Of all places where they touch now. Who has gone far may be nearer to another side than to the one by which he
     /// has come in: he gets out by that.

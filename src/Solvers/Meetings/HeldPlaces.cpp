@@ -2,13 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "Model/VEQDynPhysical.h"
 #include "Numerics/Integrators/FreeRotation.h"
 
 void HeldPlaces::Clear() {
     bodies_.clear();
-    nbHeld_ = 0;
+    places_.clear();
+    pairs_.clear();
 }
 
 int HeldPlaces::Add(const VEQDynPhysical& body, Role role, double heaviestToPress) {
@@ -39,9 +41,9 @@ double HeldPlaces::MeasureDepth(const Held& place) const {
 }
 
 bool HeldPlaces::HaveParted(int a, int b) const {
-    return std::ranges::any_of(bodies_[a].places, [&](const Held& place) {
-        return place.bodies[1] == b && place.push > 0.0 && HaveParted(place);
-    });
+    bool have = false;
+    VisitPlaces(a, b, [&](int place) { have |= places_[place].push > 0.0 && HaveParted(places_[place]); });
+    return have;
 }
 
 namespace {
@@ -72,19 +74,12 @@ void HeldPlaces::GoBack(int a, int b, const VEQTYV3Vector& way) {
 }
 
 void HeldPlaces::Hold(int a, int b, std::span<const Place> places) {
-    former_.clear();
     if (bodies_[a].CanMove() && bodies_[b].CanMove()) bodies_[a].isInHeap = bodies_[b].isInHeap = true;
-    std::vector<Held>& held = bodies_[a].places;
-    std::erase_if(held, [&](const Held& place) {
-        const bool isFormer = place.bodies[1] == b;
-        if (isFormer) former_.push_back(place);
-        return isFormer;
-    });
-    const std::size_t first = held.size();
+    const int first = static_cast<int>(places_.size());
     const auto add = [&](const Place& place) {
-        held.push_back({{a, b}, nbHeld_++, {}, bodies_[b].turn.MultTranspose(place.normal), place.deepest});
-        held.back().arms[0] = bodies_[a].turn.MultTranspose(place.onA - GetCentre(a));
-        held.back().arms[1] = bodies_[b].turn.MultTranspose(place.onB - GetCentre(b));
+        places_.push_back({{a, b}, {}, bodies_[b].turn.MultTranspose(place.normal), place.deepest});
+        places_.back().arms[0] = bodies_[a].turn.MultTranspose(place.onA - GetCentre(a));
+        places_.back().arms[1] = bodies_[b].turn.MultTranspose(place.onB - GetCentre(b));
     };
     for (auto side = places.begin(); side != places.end();) {
         const auto end = std::find_if(side, places.end(), [&](const Place& one) { return one.normal != side->normal; });
@@ -94,26 +89,24 @@ void HeldPlaces::Hold(int a, int b, std::span<const Place> places) {
     }
     // What is round touches in another place then: the nearest one goes on for it. Who has gone out too far there, as
     // an edge does about which the other one has then turned back, may still be drawn back.
-    const std::size_t end = held.size();
-    for (const Held& place : former_) {
-        if (place.push == 0.0) continue;
-        if (HaveParted(place)) {
-            held.push_back(place);
-            continue;
-        }
-        if (places.empty()) continue;
+    VisitPlaces(a, b, [&](int number) {
+        Held& place = places_[number];
+        if (place.push != 0.0 && HaveParted(place)) return;
+        const double push = std::exchange(place.push, 0.0);
+        place.isFormer = true;
+        if (push == 0.0 || places.empty()) return;
         const VEQTYV3Point point = GetPointOnB(place);
         const auto distance = [&](const Held& one) { return (GetPointOnB(one) - point).SquareNorm(); };
-        std::ranges::min_element(held.begin() + first, held.begin() + end, {}, distance)->push += place.push;
-    }
+        std::ranges::min_element(places_.begin() + first, places_.end(), {}, distance)->push += push;
+    });
 }
 
 VEQTYV3Vector HeldPlaces::FindPush(int a, int b) const {
     const Held* hardest = nullptr;
-    for (const Held& place : bodies_[a].places) {
-        if (place.bodies[1] != b || !(place.push > 0.0)) continue;
-        if (!hardest || place.push > hardest->push) hardest = &place;
-    }
+    VisitPlaces(a, b, [&](int place) {
+        const Held& one = places_[place];
+        if (one.push > (hardest ? hardest->push : 0.0)) hardest = &one;
+    });
     return hardest ? bodies_[b].turn * hardest->normal : VEQTYV3Vector();
 }
 
@@ -121,12 +114,12 @@ VEQTYV3Vector HeldPlaces::FindPush(int a, int b) const {
 void HeldPlaces::Push() {
     constexpr int mostSweeps = 20;
     constexpr double precision = 0.1;  // of the depth that is left
-    rows_.clear();
-    next_.assign(bodies_.size(), {});
-    ListPlaces();
+    ListPairs();
     PassOnPress();
-    for (const Held* place : places_)
-        rows_.push_back(MakeRow(*place));
+    rows_.clear();
+    for (const Held& place : places_)
+        rows_.push_back(MakeRow(place));
+    next_.assign(bodies_.size(), {});
     bool areHeld = false;
     for (int i = 1; i <= mostSweeps && !areHeld; ++i) {
         areHeld = true;
@@ -145,27 +138,31 @@ void HeldPlaces::Push() {
         bodies_[i].turn = MakeTurn(bodies_[i].way.angular).GetMatrix();
     }
     for (std::size_t i = 0; i < rows_.size(); ++i)
-        places_[i]->push = rows_[i].push;
+        places_[i].push = rows_[i].push;
 }
 
-/// Those that have been held first push first, so that a blow goes on from one body to the next.
-void HeldPlaces::ListPlaces() {
-    places_.clear();
-    for (Body& body : bodies_) {
-        for (Held& place : body.places)
-            places_.push_back(&place);
+void HeldPlaces::ListPairs() {
+    std::erase_if(places_, [](const Held& place) { return place.isFormer; });
+    pairs_.clear();
+    for (Body& body : bodies_)
+        body.lastPair = -1;
+    for (int i = 0, end = static_cast<int>(places_.size()), first = 0; i < end; first = i) {
+        const auto [a, b] = places_[i].bodies;
+        while (i < end && places_[i].bodies[0] == a && places_[i].bodies[1] == b)
+            ++i;
+        const int former = std::exchange(bodies_[a].lastPair, static_cast<int>(pairs_.size()));
+        pairs_.push_back({b, first, i, former});
     }
-    std::ranges::sort(places_, {}, &Held::number);
 }
 
 /// Who rests between one that goes on and another that rests would be squeezed into both.
 void HeldPlaces::PassOnPress() {
     for (bool isAnyNew = true; isAnyNew;) {
         isAnyNew = false;
-        for (const Held* place : places_) {
+        for (const Held& place : places_) {
             for (const int side : {0, 1}) {
-                const double pressed = bodies_[place->bodies[side]].heaviestToPress;
-                Body& other = bodies_[place->bodies[1 - side]];
+                const double pressed = bodies_[place.bodies[side]].heaviestToPress;
+                Body& other = bodies_[place.bodies[1 - side]];
                 const bool isAny = other.CanMove() || (other.role == Role::eRests && other.body->GetMass() <= pressed);
                 if (!isAny || other.heaviestToPress >= pressed) continue;
                 other.role = Role::eMoves;
@@ -181,38 +178,36 @@ DisjointSets HeldPlaces::FindGroups() const {
     for (const Body& body : bodies_) {
         if (body.metInFlight >= 0 && bodies_[body.metInFlight].CanMove())
             groups.Join(static_cast<int>(&body - bodies_.data()), body.metInFlight);
-        for (const Held& place : body.places) {
-            const auto [a, b] = place.bodies;
-            if (place.push > 0.0 && bodies_[a].CanMove() && bodies_[b].CanMove()) groups.Join(a, b);
-        }
     }
+    VisitPushes([&](int a, int b) {
+        if (bodies_[a].CanMove() && bodies_[b].CanMove()) groups.Join(a, b);
+    });
     return groups;
 }
 
 std::vector<char> HeldPlaces::FindHeldByMoved() const {
     std::vector<char> are(bodies_.size());
-    const auto note = [&](int a, int b) {
-        if (bodies_[a].body->IsActive() && bodies_[b].body->IsActive()) are[a] = are[b] = true;
-    };
     for (int i = 0; i < GetNbBodies(); ++i) {
         if (bodies_[i].metInFlight >= 0) are[i] = are[bodies_[i].metInFlight] = true;  // gone back in time
-        for (const Held& place : bodies_[i].places)
-            note(place.bodies[0], place.bodies[1]);
+    }
+    for (const Held& place : places_) {
+        const auto [a, b] = place.bodies;
+        if (!place.isFormer && bodies_[a].body->IsActive() && bodies_[b].body->IsActive()) are[a] = are[b] = true;
     }
     return are;
 }
 
 HeldPlaces::Row HeldPlaces::MakeRow(const Held& place) const {
     const VEQTYV3Vector normal = bodies_[place.bodies[1]].turn * place.normal;
-    Row row{{place.bodies[0], place.bodies[1]}, {}, {}, 0.0, -place.deepest, place.deepest, place.push};
+    Row row{{place.bodies[0], place.bodies[1]}, 0, place.push, place.deepest, -place.deepest, 0.0, {}, {}, normal};
     for (const int side : {0, 1}) {
         const Body& body = bodies_[place.bodies[side]];
         const VEQTYV3Vector arm = body.turn * place.arms[side], push = side == 0 ? normal : -normal;
         row.tooDeep -= Dot(GetCentre(place.bodies[side]) + arm, push);
-        row.loads[side] = {push, Cross(arm, push)};
+        row.torques[side] = Cross(arm, push);
         if (!body.CanMove()) continue;
-        row.answers[side] = body.body->ComputeResponse(row.loads[side]);
-        row.answer += Dot(row.answers[side].linear, push) + Dot(row.answers[side].angular, row.loads[side].torque);
+        row.answers[side] = body.body->ComputeResponse({push, row.torques[side]});
+        row.answer += Dot(row.answers[side].linear, push) + Dot(row.answers[side].angular, row.torques[side]);
     }
     return row;
 }
@@ -220,11 +215,9 @@ HeldPlaces::Row HeldPlaces::MakeRow(const Held& place) const {
 /// Returns how far that has taken them.
 double HeldPlaces::Push(Row& row) {
     if (!(row.answer > 0.0)) return 0.0;
-    double tooDeep = row.tooDeep;
-    for (const int side : {0, 1}) {
-        const VEQDynTwist& way = next_[row.bodies[side]].way;
-        tooDeep -= Dot(row.loads[side].force, way.linear) + Dot(row.loads[side].torque, way.angular);
-    }
+    const VEQDynTwist &wayOfA = next_[row.bodies[0]].way, &wayOfB = next_[row.bodies[1]].way;
+    const double tooDeep = row.tooDeep - (Dot(row.normal, wayOfA.linear) + Dot(row.torques[0], wayOfA.angular)) -
+                           (Dot(row.torques[1], wayOfB.angular) - Dot(row.normal, wayOfB.linear));
     const double more = std::max(tooDeep / row.answer, -row.push);
     if (more == 0.0) return 0.0;
     row.push += more;

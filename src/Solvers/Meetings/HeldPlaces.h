@@ -49,10 +49,8 @@ public:
     /// Calls `visit` with two of which one has pushed the other one out of itself.
     template <class Visit>
     void VisitPushes(Visit visit) const {
-        for (const Body& body : bodies_) {
-            for (const Held& place : body.places) {
-                if (place.push > 0.0) visit(place.bodies[0], place.bodies[1]);
-            }
+        for (const Held& place : places_) {
+            if (place.push > 0.0) visit(place.bodies[0], place.bodies[1]);
         }
     }
     /// Bodies that have pushed each other, one by one.
@@ -63,34 +61,41 @@ public:
 private:
     struct Held {
         int bodies[2];
-        int number;             // in the order in which they have been held
         VEQTYV3Vector arms[2];  // as the bodies stand without their ways
         VEQTYV3Vector normal;   // likewise, of B
         double deepest;
         double push = 0.0;
+        bool isFormer = false;  // others hold the two in its place
+    };
+    /// What holds a body and another one: places that follow each other.
+    struct Pair {
+        int other;
+        int first, end;
+        int former;  // of the same body; −1: there is none
     };
     struct Body {
         const VEQDynPhysical* body;
         Role role;
         double heaviestToPress;
         VEQDynTwist way{};
-        VEQTYV3x3Matrix turn{};      // of that way
-        std::vector<Held> places{};  // where it is A
-        bool isInHeap = false;       // others that can move hold it
-        int metInFlight = -1;        // with whom it has gone back
+        VEQTYV3x3Matrix turn{};  // of that way
+        int lastPair = -1;       // where it is A; none before anybody has pushed
+        bool isInHeap = false;   // others that can move hold it
+        int metInFlight = -1;    // with whom it has gone back
 
         bool CanMove() const { return role == Role::eMoves; }
     };
     /// What pushing at a place does, for small ways.
     struct Row {
         int bodies[2];
-        VEQDynWrench loads[2];
-        VEQDynTwist answers[2];
-        double answer;   // how much less deep they get
-        double tooDeep;  // before they go their further ways
-        double deepest;
+        int sweep;  // that has looked at it last
         double push;
-        int sweep = 0;  // that has looked at it last
+        double deepest;
+        double tooDeep;  // before they go their further ways
+        double answer;   // how much less deep they get
+        VEQDynTwist answers[2];
+        VEQTYV3Vector torques[2];
+        VEQTYV3Vector normal;  // towards A
     };
     /// Further way of a body.
     struct Next {
@@ -103,15 +108,23 @@ private:
     bool HaveParted(const Held& place) const {
         return !bodies_[place.bodies[0]].isInHeap && MeasureDepth(place) < -place.deepest;
     }
-    void ListPlaces();
+    /// Calls `visit` with the numbers of the places that held two when all have been pushed last.
+    template <class Visit>
+    void VisitPlaces(int a, int b, const Visit& visit) const {
+        for (int pair = bodies_[a].lastPair; pair >= 0; pair = pairs_[pair].former) {
+            if (pairs_[pair].other != b) continue;
+            for (int i = pairs_[pair].first; i < pairs_[pair].end; ++i)
+                visit(i);
+        }
+    }
+    void ListPairs();
     void PassOnPress();
     Row MakeRow(const Held& place) const;
     double Push(Row& row);
 
     std::vector<Body> bodies_;
-    int nbHeld_ = 0;
-    std::vector<Held> former_;
-    std::vector<Held*> places_;  // of all bodies, while they push
-    std::vector<Row> rows_;      // of the places
-    std::vector<Next> next_;     // of the bodies
+    std::vector<Held> places_;  // in the order in which they have been held
+    std::vector<Pair> pairs_;
+    std::vector<Row> rows_;   // of the places; work space, as the next ones
+    std::vector<Next> next_;  // of the bodies
 };

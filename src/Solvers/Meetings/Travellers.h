@@ -107,7 +107,8 @@ private:
     std::span<const double> ends_;
     std::span<const VEQTYV3Vector> directions_;
     std::vector<Traveller> travellers_;
-    std::vector<int> numbers_;    // of the collidables among them; −1: none
+    std::vector<std::unique_ptr<BodyWay>> formerWays_;  // whose memory the next ones take
+    std::vector<int> numbers_;                          // of the collidables among them; −1: none
     SortedWays sweep_;            // of those who look back, along the axis on which they are spread out most
     int axis_ = 0;                // this one
     std::vector<char> areStray_;  // in that order
