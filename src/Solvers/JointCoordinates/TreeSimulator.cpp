@@ -81,9 +81,9 @@ bool TreeSimulator::MoveInWorld(VEQDynMSSimuIsland& island, const Move& move) {
 }
 
 /// Where others push by a law of the host, they are meant to get into each other. Who follows the motion meets them
-/// just in time.
+/// just in time. What bends would do so to get out, and spring back.
 bool TreeSimulator::MayGetApart(const VEQDynMSSimuIsland& island) {
-    std::erase_if(trees_, [](const VEQDynRRTree* tree) { return !tree->IsActive(); });
+    std::erase_if(trees_, [](const VEQDynRRTree* tree) { return !tree->IsActive() || tree->HasModes(); });
     return !FollowsMotion() && !BoundedForces::HasForceLaws(island);
 }
 

@@ -253,7 +253,7 @@ TEST(FlexibleBody, DoesNotRingWithTheSpeedThatItBeginsWith) {
 
 /// By its end.
 TEST(FlexibleBody, FallsOntoABlockAndStaysThere) {
-    for (const double step : {0.005, 0.02}) {
+    for (const double step : {0.005, 0.01, 0.02}) {
         Workshop scene({.step = step});
         FlexibleBeam flexible(scene, {}, {0, 0, 0}, 300.0);
         TYVDynHingeJoint* base = scene.Keep(scene.Factory()->CreateHingeJoint(scene.Ground(), flexible.body));
