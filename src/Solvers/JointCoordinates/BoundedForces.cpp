@@ -305,8 +305,8 @@ void BoundedForces::AddWaysToStops(const TreeStep& tree) {
 
 // Out of others
 
-void BoundedForces::GetApart(const std::vector<VEQDynRRTree*>& trees, std::span<const SunkPlace> places,
-                             const LookAgain& lookAgain) {
+void BoundedForces::GetApart(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees,
+                             std::span<const SunkPlace> places, const LookAgain& lookAgain) {
     constexpr int mostRounds = 8;
     constexpr double precise = 0.5;
     std::vector<int> pairs;
@@ -323,6 +323,8 @@ void BoundedForces::GetApart(const std::vector<VEQDynRRTree*>& trees, std::span<
         impulses_.Begin(GetNbCoordinates() / 4);
         for (const SunkPlace& place : left)
             AddWayOut(place);
+        for (VEQDynJoint* joint : island.GetJoints())
+            BoundWays(*joint);
         impulses_.Solve();
         for (const Mover& mover : movers_)
             mover.tree->GoBack(impulses_.GetChanges(mover.firstCoordinate));
@@ -331,13 +333,36 @@ void BoundedForces::GetApart(const std::vector<VEQDynRRTree*>& trees, std::span<
 
 /// Other places only keep theirs free.
 void BoundedForces::AddWayOut(const SunkPlace& place) {
-    const std::array<const VEQDynPhysical*, 2> bodies{place.body, place.other};
-    std::array<VEQDynWrench, 2> loads;
-    for (const int side : {0, 1}) {
-        if (!bodies[side]) continue;
-        const VEQTYV3Vector push = side == 0 ? place.out : -place.out;
-        loads[side] = {push, Cross(place.point - VEQTYV3Point(bodies[side]->GetState().comPosition), push)};
+    const auto getLoad = [&](const VEQDynPhysical& body, const VEQTYV3Vector& push) {
+        return VEQDynWrench{push, Cross(place.point - VEQTYV3Point(body.GetState().comPosition), push)};
+    };
+    const Loads loads{getLoad(*place.body, place.out),
+                      place.other ? getLoad(*place.other, -place.out) : VEQDynWrench()};
+    AddWay({place.body, place.other}, loads, place.way).LetPush(Role::eTouches, 1);
+}
+
+/// They go no farther than to their end stops. What a motor leads would come late: it only makes way where others
+/// cannot.
+void BoundedForces::BoundWays(VEQDynJoint& joint) {
+    constexpr double slight = 0.01;
+    for (const auto& part : joint.GetElementaryJoints())
+        BoundWays(*part);
+    const std::array<const VEQDynPhysical*, 2> bodies{GetBody(joint, 0), GetBody(joint, 1)};
+    VEQDynConstraintRow rows[2 * VEQDynJoint::maxRows];
+    for (const VEQDynConstraintRow& row : std::span(rows, joint.BuildRows(0.0, rows))) {
+        if (row.IsHardStop() && std::isfinite(row.room)) {
+            AddWay(bodies, GetLoads(row, row.side), std::min(row.side * row.room, 0.0)).LetPush(row.role, 1);
+        } else if (row.role == Role::eDrives && row.bias != 0.0) {
+            Impulses::Row& drive = AddWay(bodies, GetLoads(row, 1.0), 0.0);
+            drive.LetPush(row.role, 0);
+            drive.softness = slight * drive.response;
+        }
     }
+}
+
+/// As a speed in a time of one.
+Impulses::Row& BoundedForces::AddWay(const std::array<const VEQDynPhysical*, 2>& bodies, const Loads& loads,
+                                     double way) {
     response_.clear();
     for (const Mover& mover : movers_) {
         std::array<int, 2> links{TreeParts::ground, TreeParts::ground};
@@ -351,7 +376,7 @@ void BoundedForces::AddWayOut(const SunkPlace& place) {
         WriteRow(0, column_, mover.firstCoordinate, response_);
     }
     impulses_.AddBlocks(response_);
-    Impulses::Row& way = impulses_.AddDrive();
-    way.speed = -place.way;
-    way.LetPush(Role::eTouches, 1);
+    Impulses::Row& row = impulses_.AddDrive();
+    row.speed = -way;
+    return row;
 }

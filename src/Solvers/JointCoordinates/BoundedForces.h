@@ -29,8 +29,8 @@ public:
     /// stops them turns on the way. Brings them back.
     void ReturnToStops(const std::vector<TreeStep*>& trees);
     /// Lets trees out of what they have got into, by the least way that their joints allow.
-    void GetApart(const std::vector<VEQDynRRTree*>& trees, std::span<const SunkPlace> places,
-                  const LookAgain& lookAgain);
+    void GetApart(const VEQDynMSSimuIsland& island, const std::vector<VEQDynRRTree*>& trees,
+                  std::span<const SunkPlace> places, const LookAgain& lookAgain);
 
 private:
     // How mechanisms answer within the step
@@ -52,6 +52,8 @@ private:
     bool IsAnyPastStop(const TreeStep& tree);
     void AddWaysToStops(const TreeStep& tree);
     void AddWayOut(const SunkPlace& place);
+    void BoundWays(VEQDynJoint& joint);
+    Impulses::Row& AddWay(const std::array<const VEQDynPhysical*, 2>& bodies, const Loads& loads, double way);
 
     std::vector<double> lasting_;  // of a joint, work space
     std::vector<double> changes_;  // of the velocities, in the impulses' coordinates

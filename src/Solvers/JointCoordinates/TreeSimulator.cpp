@@ -103,7 +103,7 @@ void TreeSimulator::GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPla
     for (VEQDynRRTree* tree : trees_) {
         if (first.place >= 0) tree->GetStep().GoBackTo(1.0 - first.share);
     }
-    boundedForces_.GetApart(trees_, places, lookAgain);
+    boundedForces_.GetApart(island, trees_, places, lookAgain);
 }
 
 /// What cannot be followed at a reasonable price, as a slack chain that whips about, is back where it was then, and

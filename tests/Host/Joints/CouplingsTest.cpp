@@ -59,6 +59,36 @@ TEST(Couplings, APinionPushesItsRackByTheRatioInATurn) {
     }
 }
 
+/// The floor pushes an arm out again whose shoulder turns a wheel.
+TEST(Couplings, AGearedArmKeepsItsElbowStraightOnTheFloor) {
+    for (const double height : {0.3, 0.5}) {
+        Scene scene({.step = 0.01});
+        scene.solver->EnableRRMode();
+        scene.Floor()->SetPosition(0, 0, -height);
+        TYVDynRigidBody *frame = scene.Rod(1, {}), *upper = scene.Box({0.25, 0.02, 0.02}, 2, {0.25, 0, 0}),
+                        *lower = scene.Box({0.25, 0.02, 0.02}, 1, {0.75, 0, 0}), *wheel = scene.Rod(0.5, {0, 2, 0});
+        frame->SetFixed(true);
+        TYVDynHingeJoint *shoulder = scene.Hinge(frame, upper, {}, {0, 1, 0}),
+                         *elbow = scene.Hinge(upper, lower, {0.5, 0, 0}, {0, 1, 0}),
+                         *axle = scene.Hinge(frame, wheel, {0, 2, 0}, {0, 1, 0});
+        elbow->SetLowerLimit(0.0, 0.0);
+        elbow->SetUpperLimit(0.2, 0.0);
+        TYVDynGearJoint* gear = scene.Keep(scene.Factory()->CreateGearJoint(upper, wheel));
+        gear->SetFirstAxisDirection(0, 1, 0);
+        gear->SetSecondAxisDirection(0, 1, 0);
+        gear->SetSecondAxisPoint(0, 2, 0);
+        gear->SetRatio(2.0);
+        gear->SetCoupledJoints(shoulder, axle);
+        scene.solver->AddJoint(gear);
+        while (scene.solver->GetTime() < 2.0) {
+            scene.Run(0.01);
+            double angle;
+            elbow->ComputeAngle(angle);
+            ASSERT_NEAR(angle, 0.1, 0.1001) << height << ", after " << scene.solver->GetTime();
+        }
+    }
+}
+
 /// Two weights on a rope over a pulley, and with a tackle.
 TEST(Couplings, WeightsOnACableBalance) {
     for (const double ratio : {1.0, 2.0}) {
