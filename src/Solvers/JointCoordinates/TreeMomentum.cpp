@@ -86,14 +86,28 @@ void TreeStep::GoBack(const double* way) {
     FollowPlaces(before);
 }
 
-void TreeStep::GoBackTo(double time) {
+/// Loads add their energy all along the way, while blows have changed the speeds when the step began.
+void TreeStep::GoBackTo(double time, bool isTouched) {
+    const auto goBack = [time](std::vector<double>& now, const std::vector<double>& former) {
+        for (std::size_t i = 0; i < now.size(); ++i)
+            now[i] += (1.0 - time) * (former[i] - now[i]);
+    };
+    dynamics_.SetState(previous_);
+    const double former = dynamics_.MeasureEnergy(tree_.GetBeginning().velocities);
     dynamics_.SetState(state_);
     const Momentum before = MeasureMomentum();
-    for (std::size_t i = 0; i < state_.positions.size(); ++i)
-        state_.positions[i] += (1.0 - time) * (previous_.positions[i] - state_.positions[i]);
+    const double energy = dynamics_.MeasureEnergy(state_.velocities);
+    goBack(state_.positions, previous_.positions);
     state_.Normalize();
     integrator_.ForgetHistory();
-    FollowPlaces(before);
+    if (isTouched || isFloating_) return FollowPlaces(before);
+    goBack(state_.velocities, tree_.GetBeginning().velocities);
+    tree_.CloseLoops(state_);
+    dynamics_.SetState(state_);
+    const double moving = dynamics_.MeasureEnergy(state_.velocities);
+    for (double& velocity : state_.velocities)
+        velocity *= moving > 0.0 ? std::sqrt((energy + (1.0 - time) * (former - energy)) / moving) : 1.0;
+    tree_.Write();
 }
 
 /// What has been lifted by that takes its energy from the motion: a mechanism that nothing holds has not fallen so far.

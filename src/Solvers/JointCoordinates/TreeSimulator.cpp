@@ -91,7 +91,7 @@ void TreeSimulator::GoBack(VEQDynMSSimuIsland& island, std::span<const WayBack> 
     if (MoveInWorld(island, [&] { loose_.GoBack(island, ways, step); }) || !MayGetApart(island)) return;
     for (VEQDynRRTree* tree : trees_) {
         const auto way = std::ranges::find(ways, tree, [](const WayBack& one) { return one.body->tree; });
-        if (way != ways.end()) tree->GetStep().GoBackTo(way->time);
+        if (way != ways.end()) tree->GetStep().GoBackTo(way->time, !island.GetContacts().empty());
     }
 }
 
@@ -101,7 +101,7 @@ void TreeSimulator::GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPla
     if (MoveInWorld(island, moveInWorld) || !MayGetApart(island)) return;
     const FirstMeeting first = island.GetContacts().empty() ? FindFirstMeeting(places) : FirstMeeting();
     for (VEQDynRRTree* tree : trees_) {
-        if (first.place >= 0) tree->GetStep().GoBackTo(1.0 - first.share);
+        if (first.place >= 0) tree->GetStep().GoBackTo(1.0 - first.share, false);
     }
     boundedForces_.GetApart(island, trees_, places, lookAgain);
 }

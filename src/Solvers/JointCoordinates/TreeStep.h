@@ -108,7 +108,7 @@ public:
     /// Goes a way after the step, in the coordinates of impulses, without changing how fast the bodies are.
     void GoBack(const double* way);
     /// The same to where it was at some time of the step, as a share of that.
-    void GoBackTo(double time);
+    void GoBackTo(double time, bool isTouched);
     /// Ends a blow. The change stands in the coordinates of impulses.
     void EndBlow(const double* change);
 
