@@ -99,7 +99,8 @@ void TreeSimulator::GetApart(VEQDynMSSimuIsland& island, std::span<const SunkPla
                              double step) {
     const auto moveInWorld = [&] { loose_.GetApart(island, places, lookAgain, step); };
     if (MoveInWorld(island, moveInWorld) || !MayGetApart(island)) return;
-    const FirstMeeting first = island.GetContacts().empty() ? FindFirstMeeting(places) : FirstMeeting();
+    const bool isLed = std::ranges::any_of(island.GetJoints(), &VEQDynJoint::IsDriven);
+    const FirstMeeting first = island.GetContacts().empty() && !isLed ? FindFirstMeeting(places) : FirstMeeting();
     for (VEQDynRRTree* tree : trees_) {
         if (first.place >= 0) tree->GetStep().GoBackTo(1.0 - first.share, false);
     }

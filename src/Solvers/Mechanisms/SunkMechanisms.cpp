@@ -11,9 +11,9 @@
 #include "Solvers/VEQDynMSSimuIsland.h"
 
 // Where a mechanism lands. Its bodies are in others before a contact stops them, so they get out again. One that has
-// flown or swung freely until then goes back in time as a whole. Where it has touched something before, its bodies get
-// out as their joints let them, and what a motor leads stays where it is, as long as others can make way. They keep
-// their speeds: the next step begins with the blow.
+// flown or swung freely until then goes back in time as a whole. Where it has touched something before, or a motor
+// leads a part of it, its bodies get out as their joints let them, and that part stays where it is, as long as others
+// can make way. They keep their speeds: the next step begins with the blow.
 
 /// The places of an island where it has got into others. Whoever is pushed out of one has to stay in touch there, or
 /// the next step would not find the contact.
@@ -135,7 +135,7 @@ void MechanismSimulator::GetApart(VEQDynMSSimuIsland& island, std::span<const Su
     const Values formerSpeeds = BeginToGetApart(island, h);
     constexpr int mostRounds = 8;
     SunkPlaces left(places);
-    if (island.GetContacts().empty()) {
+    if (island.GetContacts().empty() && std::ranges::none_of(island.GetJoints(), &VEQDynJoint::IsDriven)) {
         left.Follow(lookAgain, [&] { GoBackInTime(left, h); });
     }
     for (int round = 0; round < mostRounds && left.IsAnyWrong(); ++round)

@@ -361,6 +361,24 @@ TEST(Machines, AnAxisGoesAsFarAsItsSpeedsTell) {
     }
 }
 
+/// A foot that slides up and down on the axis lands on the way.
+TEST(Machines, AnAxisGoesOnWhileItsFootLands) {
+    for (const bool inJointCoordinates : {false, true}) {
+        for (const double height : {0.02, 0.1, 0.25}) {
+            Scene scene({.friction = 0.0, .step = 0.005});
+            if (inJointCoordinates) scene.solver->EnableRRMode();
+            scene.Floor();
+            TYVDynRigidBody *frame = scene.Rod(1, {}), *carriage = scene.Rod(5, {0, 0, 1}),
+                            *foot = scene.Ball(0.05, 2, {0, 0, 0.05 + height});
+            frame->SetFixed(true);
+            scene.Join(scene.Factory()->CreateSliderJoint(frame, carriage), {}, {1, 0, 0})->SetMotor(2.0, 1e6);
+            scene.Join(scene.Factory()->CreateSliderJoint(carriage, foot), {}, {0, 0, 1});
+            scene.Run(1.0);
+            EXPECT_NEAR(scene.Position(carriage).x, 2.0, 1e-4) << inJointCoordinates << ", " << height;
+        }
+    }
+}
+
 /// The joint holds the ball besides, so the floor may stop it by more or less friction.
 TEST(Machines, ABallOnAUniversalJointStaysWhereItHasMetTheFloor) {
     struct Start {
