@@ -282,15 +282,13 @@ void VEQDynMotionSolverImp::SetWayByLoads(VEQDynPhysical& body, const VEQTYV3Vec
     MotionNotes& notes = Note(body);
     notes.springForces = 0.0;
     body.ComputeResultantForce(h);
-    const VEQDynTwist change = body.ComputeAcceleration(true);
+    VEQDynTwist change = body.ComputeAcceleration(true);
+    // A loose one that is kicked is as fast from the beginning as if the host had set its speed.
+    if (body.HasLoads() && !IsJointed(body)) change = change - 1.0 / h * body.ComputeResponse(body.GetKick());
     notes.wayByLoads = h * h * change.linear;
     notes.turnByLoads = h * h * change.angular;
     if (!body.HasLoads()) return;
-    // What only is kicked is as fast from the beginning as if the host had set its speed.
-    const bool isLoose = !IsJointed(body);
-    const VEQDynTwist byKick = isLoose ? body.ComputeResponse(body.GetKick()) : VEQDynTwist();
-    const double way = (notes.wayByLoads - fall - h * byKick.linear).Norm() +
-                       h * body.GetRadius() * (h * change.angular - byKick.angular).Norm();
+    const double way = (notes.wayByLoads - fall).Norm() + h * body.GetRadius() * h * change.angular.Norm();
     notes.mayGoFar |= way > GetFarWay(body);
 }
 

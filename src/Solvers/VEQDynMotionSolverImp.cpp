@@ -484,7 +484,7 @@ void VEQDynMotionSolverImp::EndForces(VEQDynPhysical& body) {
     const VEQDynWrench kick = body.GetKick();
     if (kick.force != VEQTYV3Vector() && body.GetObjectType() == eRigidBody) {  // that has not taken any time
         body.SetStepForce(body.GetStepForce() - VEQDynWrench{1.0 / step_ * kick.force, 1.0 / step_ * kick.torque});
-        Note(body).wayByLoads -= step_ * body.ComputeResponse(kick).linear;
+        if (IsJointed(body)) Note(body).wayByLoads -= step_ * body.ComputeResponse(kick).linear;
     }
     body.ResetForces();
     if (!body.GetForceElements().empty()) body.ComputeResultantForce(step_);

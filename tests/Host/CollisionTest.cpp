@@ -105,11 +105,14 @@ TEST(Collision, WhatFallsLevelReboundsLevel) {
     }
 }
 
-/// The blow acts on the edge, where that touches the ground at some moment of a step. A heavy crate is as good a ground.
+/// The blow acts on the edge, where that touches the ground at some moment of a step. A heavy crate is as good a
+/// ground.
 TEST(Collision, ATiltedBoxGetsItsSpinFromTheEdgeOnWhichItLands) {
     constexpr double step = 0.01, restitution = 0.5, mass = 2.0;
-    const struct { double half, tilt, drop; bool isOnCrate; } cases[] = {
-        {0.5, 0.3, 0.5, false}, {0.25, 0.5, 1.0, false}, {0.15, 0.6, 0.5, false}, {0.15, 0.6, 0.5, true}};
+    const struct {
+        double half, tilt, drop;
+        bool isOnCrate;
+    } cases[] = {{0.5, 0.3, 0.5, false}, {0.25, 0.5, 1.0, false}, {0.15, 0.6, 0.5, false}, {0.15, 0.6, 0.5, true}};
     for (const auto& [half, tilt, drop, isOnCrate] : cases) {
         for (int i = 0; i < 4; ++i) {
             SCOPED_TRACE(testing::Message() << "half " << half << (isOnCrate ? " on a crate, " : ", ") << i);
@@ -244,6 +247,21 @@ TEST(Collision, BallsInARowHandOnABlow) {
                         << hang << step << nbComing << i;
             }
         }
+    }
+}
+
+/// However near the next one is: a kick takes no time.
+TEST(Collision, AKickedBallHandsOnAllOfItsSpeed) {
+    for (const double gap : {0.0, 0.001, 0.02, 0.06}) {
+        Scene scene({.friction = 0.0, .restitution = 1.0});
+        scene.Floor();
+        TYVDynRigidBody *first = scene.Ball(0.03, 1.0, {0, 0, 0.03}),
+                        *second = scene.Ball(0.03, 1.0, {0.06 + gap, 0, 0.03});
+        const double middle[] = {0, 0, 0.03}, kick[] = {5, 0, 0};
+        scene.solver->AddForceAtPoint(first, middle, kick, true);
+        scene.Run(0.05);
+        EXPECT_NEAR(scene.Velocity(first).x, 0.0, 0.01) << gap;
+        EXPECT_NEAR(scene.Velocity(second).x, 5.0, 0.01) << gap;
     }
 }
 
