@@ -31,8 +31,11 @@ void DeformableTeam::Company::AddPushed(VEQDynPositionable* one) {
     AddSeen(one);
     auto* top = FindTop(one);
     const VEQDynPhysical* body = top ? top->FindCarrier() : nullptr;
+    if (!DeformableView::IsPushable(body)) return;
+    // What lies on others feels a push in its next step: in this one nobody sees anything of that.
+    if (DeformableView::IsHeldByOthers(*body) && body->IsActive() && body->constraints.empty() && !body->tree) return;
     // A push wakes all that sleep together, and is noted by the whole mechanism.
-    if (DeformableView::IsPushable(body)) moved_.insert(moved_.end(), {body, body->proximityIsland, body->tree});
+    moved_.insert(moved_.end(), {body, body->proximityIsland, body->tree});
 }
 
 void DeformableTeam::Company::AddSeen(VEQDynPositionable* one) {
