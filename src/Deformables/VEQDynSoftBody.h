@@ -273,7 +273,7 @@ private:
         bool MayMeet(const VEQTYV3Vector& x, double reach) const { return (x - centre).Norm() < radius + reach; }
     };
     void FollowObstacles(double h);
-    std::vector<MetObstacle> MeetObstacles(const DeformableView& view, double h) const;
+    std::vector<MetObstacle> MeetObstacles(const DeformableView& view, double h, double reach) const;
     void BuildGlobalMatrix(double h);
     /// To the file that the environment names.
     void DumpMatrix() const;

@@ -645,19 +645,38 @@ void VEQDynSoftBody::MetObstacle::FindRoom() {
              0.5 * unit / view.scale * (box.max - box.min).Norm() + gone.Norm() + ahead.Norm();
 }
 
-std::vector<VEQDynSoftBody::MetObstacle> VEQDynSoftBody::MeetObstacles(const DeformableView& view, double h) const {
+/// But for those that no vertex gets near, and that have not been touched before.
+std::vector<VEQDynSoftBody::MetObstacle> VEQDynSoftBody::MeetObstacles(const DeformableView& view, double h,
+                                                                       double reach) const {
     std::vector<MetObstacle> met;
+    VEQDynAABB room;
+    const auto isFar = [&](const MetObstacle& one) {
+        const bool isNear = x_.empty() || one.MayMeet(x_.front(), reach + GetSize());  // mostly that tells already
+        if (isNear || std::ranges::find(loads_, one.number, &Load::obstacle) != loads_.end()) return false;
+        if (room.IsEmpty()) {
+            for (const VertexVectors* places : {&start_, &x_}) {
+                for (const VEQTYV3Vector& x : *places)
+                    room.Add(x);
+            }
+        }
+        const double most = one.radius + reach + (room.max - room.min).Norm();  // no way is longer
+        for (int i = 0; i < 3; ++i) {
+            if (one.centre[i] + most < room.min[i] || one.centre[i] - most > room.max[i]) return true;
+        }
+        return false;
+    };
     for (int o = 0; o < std::ssize(obstacles_); ++o) {
         VEQDynCollidable* obstacle = obstacles_[o].collidable.Get();
         if (!obstacle || IsPartner(obstacle)) continue;
         VEQDynPhysical* body = isDynamic_ ? obstacle->AsPhysical() : nullptr;
         const VEQTYV3Vector behind = view.SeeWay(obstacles_[o].behind), caughtUp = view.SeeWay(obstacles_[o].caughtUp);
-        met.push_back(
-            {view, h, o, *obstacle, behind, caughtUp, supports_.MakeCarrier(body, view, h, /*isHeldOnTo*/ false)});
-        met.back().carrier.origin -= behind;
+        MetObstacle one{
+            view, h, o, *obstacle, behind, caughtUp, supports_.MakeCarrier(body, view, h, /*isHeldOnTo*/ false)};
+        one.carrier.origin -= behind;
         const bool isWhereItWas = DeformableView::IsMoving(obstacle->AsPhysical()) ||
                                   obstacles_[o].placement == obstacle->GetTransformationRef();
-        if (obstacles_[o].outside && isWhereItWas) met.back().FindRoom();
+        if (obstacles_[o].outside && isWhereItWas) one.FindRoom();
+        if (!isFar(one)) met.push_back(one);
     }
     return met;
 }
@@ -676,8 +695,8 @@ bool VEQDynSoftBody::FindContacts(const DeformableView& view, double h) {
             known.emplace_back(support.held.GetFirstVertex(), support.obstacle);
     }
     std::ranges::sort(known);
-    const std::vector<MetObstacle> met = MeetObstacles(view, h);
     const double reach = std::max(thickness_, 0.0) + slack + lift_.Norm();
+    const std::vector<MetObstacle> met = MeetObstacles(view, h, reach);
     FoundContacts found(met.size());
     bool haveMoved = false;
     for (int i = 0; i < GetNbVertices(); ++i) {
