@@ -8,18 +8,21 @@
 
 namespace {
 
-/// Soft cubes that fall on loose plates, some by twos on one plate, and towels that hang on loose bars or fall on the
-/// cubes.
+/// Soft cubes that know all loose plates before them and fall on these, some by twos on one plate, and towels that hang
+/// on loose bars or fall on the cubes.
 struct Yard {
     explicit Yard(int nbThreads) {
         scene.solver->SetNbThreads(nbThreads);
-        TYVDynRigidBody *floor = scene.Floor(), *plate = nullptr;
+        std::vector<TYVDynRigidBody*> ground{scene.Floor()};
         for (int i = 0; i < 16; ++i) {
             const double x = 0.4 * i;
-            if (i % 4 != 3) plate = bodies.emplace_back(scene.Box({0.15, 0.15, 0.02}, 0.5, {x, 0, 0.02}));
+            if (i % 4 != 3) {
+                ground.push_back(scene.Box({0.15, 0.15, 0.02}, 0.5, {x, 0, 0.02}));
+                bodies.push_back(ground.back());
+            }
             TYVDynSoftBody* cube = scene.SoftCube(0.08, 1.0);
             cube->SetPosition(x - (i % 4 == 3 ? 0.3 : 0.05), 0, 0.15 + 0.01 * i);
-            for (TYVDynRigidBody* below : {floor, plate})
+            for (TYVDynRigidBody* below : ground)
                 cube->AddCollidable(below, 1);
             scene.solver->AddSoftBody(cube);
             cubes.push_back(cube);
