@@ -203,7 +203,11 @@ void Encounter::FindHold(const HeldPlaces& places, int a, int b, bool arePushed,
         areApart &= !(found_[i].depth > 0.0);
     }
     if (!areDeep && !arePushed) return;
+    hold.isNew = true;
+    hold.goesOn = areDeep || areApart || places.HaveParted(a, b);
+    if (found_.empty()) return;
     const Then start = GoBack(now[0], now[1], 0.0), end = GoBack(now[0], now[1], 1.0);
+    hold.places.reserve(found_.size());
     for (std::size_t i = 0; i < found_.size(); ++i) {
         const VEQDynCDContact& contact = found_[i];
         // Who goes along with the other one stays as deep as he has come by himself: a blow goes on between them.
@@ -213,8 +217,6 @@ void Encounter::FindHold(const HeldPlaces& places, int a, int b, bool arePushed,
                                ToImplDistanceVector(factory_, contact.point), contact.normal,
                                ToImplDistance(factory_, goAlong ? std::max(byItself, 0.0) : formerDepths_[i])});
     }
-    hold.isNew = true;
-    hold.goesOn = areDeep || areApart || places.HaveParted(a, b);
 }
 
 double Encounter::GetDeepest() const {
@@ -397,8 +399,9 @@ void Encounter::FindFormerDepths(const VEQDynNarrowPhase::Operand& a, const VEQD
     const auto getParts = [this](const VEQDynCDContact& contact) {
         return std::pair(GetContactPart(a_, contact.elementA), GetContactPart(b_, contact.elementB));
     };
-    const Then start = GoBack(a, b, 0.0);
     formerDepths_.clear();
+    if (found_.empty()) return;
+    const Then start = GoBack(a, b, 0.0);
     for (std::size_t first = 0, last = 0; first < found_.size(); first = last) {
         const auto parts = getParts(found_[first]);
         bool isClear = true;
