@@ -14,7 +14,7 @@ void HeldPlaces::Clear() {
 }
 
 int HeldPlaces::Add(const VEQDynPhysical& body, Role role, double heaviestToPress) {
-    bodies_.push_back({&body, role, heaviestToPress});
+    bodies_.push_back({&body, heaviestToPress, role});
     return GetNbBodies() - 1;
 }
 
@@ -77,7 +77,7 @@ void HeldPlaces::Hold(int a, int b, std::span<const Place> places) {
     if (bodies_[a].CanMove() && bodies_[b].CanMove()) bodies_[a].isInHeap = bodies_[b].isInHeap = true;
     const int first = static_cast<int>(places_.size());
     const auto add = [&](const Place& place) {
-        places_.push_back({{a, b}, {}, bodies_[b].turn.MultTranspose(place.normal), place.deepest});
+        places_.push_back({{a, b}, place.deepest, 0.0, {}, bodies_[b].turn.MultTranspose(place.normal)});
         places_.back().arms[0] = bodies_[a].turn.MultTranspose(place.onA - GetCentre(a));
         places_.back().arms[1] = bodies_[b].turn.MultTranspose(place.onB - GetCentre(b));
     };
@@ -110,35 +110,15 @@ VEQTYV3Vector HeldPlaces::FindPush(int a, int b) const {
     return hardest ? bodies_[b].turn * hardest->normal : VEQTYV3Vector();
 }
 
-/// As if the ways were small: whoever has turned far touches elsewhere, and has to be held anew.
-void HeldPlaces::Push() {
-    constexpr int mostSweeps = 20;
-    constexpr double precision = 0.1;  // of the depth that is left
+void HeldPlaces::Push(ThreadTeam& threads) {
+    constexpr int placesPerHelper = 400;  // take longer than it takes to wake one
     ListPairs();
     PassOnPress();
-    rows_.clear();
-    for (const Held& place : places_)
-        rows_.push_back(MakeRow(place));
-    next_.assign(bodies_.size(), {});
-    bool areHeld = false;
-    for (int i = 1; i <= mostSweeps && !areHeld; ++i) {
-        areHeld = true;
-        for (Row& row : rows_) {
-            Next &a = next_[row.bodies[0]], &b = next_[row.bodies[1]];
-            if (std::max(a.sweep, b.sweep) < row.sweep) continue;  // nobody has moved since
-            row.sweep = i;
-            if (Push(row) <= precision * row.deepest) continue;
-            a.sweep = b.sweep = i;
-            areHeld = false;
-        }
-    }
-    for (std::size_t i = 0; i < bodies_.size(); ++i) {
-        if (next_[i].way == VEQDynTwist()) continue;
-        bodies_[i].way += next_[i].way;
-        bodies_[i].turn = MakeTurn(bodies_[i].way.angular).GetMatrix();
-    }
-    for (std::size_t i = 0; i < rows_.size(); ++i)
-        places_[i].push = rows_[i].push;
+    ListGroups();
+    rows_.resize(threads.GetNbThreads());
+    threads.Run(
+        static_cast<int>(groups_.size()), 1, [this](int i, int thread) { PushGroup(groups_[i], rows_[thread]); },
+        static_cast<int>(places_.size()) / placesPerHelper);
 }
 
 void HeldPlaces::ListPairs() {
@@ -152,6 +132,59 @@ void HeldPlaces::ListPairs() {
             ++i;
         const int former = std::exchange(bodies_[a].lastPair, static_cast<int>(pairs_.size()));
         pairs_.push_back({b, first, i, former});
+    }
+}
+
+/// Those who stand hand on no push from one to another one.
+void HeldPlaces::ListGroups() {
+    DisjointSets together(GetNbBodies());
+    for (const Pair& pair : pairs_) {
+        const auto [a, b] = places_[pair.first].bodies;
+        if (bodies_[a].CanMove() && bodies_[b].CanMove()) together.Join(a, b);
+    }
+    std::vector<int> firstPairs(bodies_.size(), -1);
+    for (int i = static_cast<int>(pairs_.size()) - 1; i >= 0; --i) {
+        const auto [a, b] = places_[pairs_[i].first].bodies;
+        if (!bodies_[a].CanMove() && !bodies_[b].CanMove()) continue;
+        pairs_[i].next = std::exchange(firstPairs[together.Find(bodies_[a].CanMove() ? a : b)], i);
+    }
+    groups_.clear();
+    std::ranges::copy_if(firstPairs, std::back_inserter(groups_), [](int pair) { return pair >= 0; });
+}
+
+/// As if the ways were small: whoever has turned far touches elsewhere, and has to be held anew. Those that have been
+/// held first push first, so that a blow goes on from one body to the next.
+void HeldPlaces::PushGroup(int firstPair, std::vector<Row>& rows) {
+    constexpr int mostSweeps = 20;
+    constexpr double precision = 0.1;  // of the depth that is left
+    rows.clear();
+    for (int pair = firstPair; pair >= 0; pair = pairs_[pair].next) {
+        for (int i = pairs_[pair].first; i < pairs_[pair].end; ++i)
+            rows.push_back(MakeRow(places_[i]));
+    }
+    bool areHeld = false;
+    for (int i = 1; i <= mostSweeps && !areHeld; ++i) {
+        areHeld = true;
+        for (Row& row : rows) {
+            Body &a = bodies_[row.place->bodies[0]], &b = bodies_[row.place->bodies[1]];
+            if (std::max(a.sweep, b.sweep) < row.sweep) continue;  // nobody has moved since
+            row.sweep = i;
+            if (Push(row, a, b) <= precision * row.place->deepest) continue;
+            for (Body* body : {&a, &b}) {
+                if (body->CanMove()) body->sweep = i;
+            }
+            areHeld = false;
+        }
+    }
+    for (const Row& row : rows) {
+        for (const int number : row.place->bodies) {
+            Body& body = bodies_[number];
+            if (!body.CanMove()) continue;
+            body.sweep = 0;
+            if (body.further == VEQDynTwist()) continue;
+            body.way += std::exchange(body.further, {});
+            body.turn = MakeTurn(body.way.angular).GetMatrix();
+        }
     }
 }
 
@@ -197,9 +230,9 @@ std::vector<char> HeldPlaces::FindHeldByMoved() const {
     return are;
 }
 
-HeldPlaces::Row HeldPlaces::MakeRow(const Held& place) const {
+HeldPlaces::Row HeldPlaces::MakeRow(Held& place) const {
     const VEQTYV3Vector normal = bodies_[place.bodies[1]].turn * place.normal;
-    Row row{{place.bodies[0], place.bodies[1]}, 0, place.push, place.deepest, -place.deepest, 0.0, {}, {}, normal};
+    Row row{&place, 0, -place.deepest, 0.0, {}, {}, normal};
     for (const int side : {0, 1}) {
         const Body& body = bodies_[place.bodies[side]];
         const VEQTYV3Vector arm = body.turn * place.arms[side], push = side == 0 ? normal : -normal;
@@ -213,15 +246,14 @@ HeldPlaces::Row HeldPlaces::MakeRow(const Held& place) const {
 }
 
 /// Returns how far that has taken them.
-double HeldPlaces::Push(Row& row) {
+double HeldPlaces::Push(const Row& row, Body& a, Body& b) {
     if (!(row.answer > 0.0)) return 0.0;
-    const VEQDynTwist &wayOfA = next_[row.bodies[0]].way, &wayOfB = next_[row.bodies[1]].way;
-    const double tooDeep = row.tooDeep - (Dot(row.normal, wayOfA.linear) + Dot(row.torques[0], wayOfA.angular)) -
-                           (Dot(row.torques[1], wayOfB.angular) - Dot(row.normal, wayOfB.linear));
-    const double more = std::max(tooDeep / row.answer, -row.push);
+    const double tooDeep = row.tooDeep - (Dot(row.normal, a.further.linear) + Dot(row.torques[0], a.further.angular)) -
+                           (Dot(row.torques[1], b.further.angular) - Dot(row.normal, b.further.linear));
+    const double more = std::max(tooDeep / row.answer, -row.place->push);
     if (more == 0.0) return 0.0;
-    row.push += more;
-    for (const int side : {0, 1})
-        next_[row.bodies[side]].way += more * row.answers[side];
+    row.place->push += more;
+    if (a.CanMove()) a.further += more * row.answers[0];
+    if (b.CanMove()) b.further += more * row.answers[1];
     return std::abs(more) * row.answer;
 }

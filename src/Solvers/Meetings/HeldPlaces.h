@@ -5,6 +5,7 @@
 
 #include "Model/VEQDynWrench.h"
 #include "Support/DisjointSets.h"
+#include "Support/ThreadTeam.h"
 #include "Support/VEQTYV3x3Matrix.h"
 #include "Support/VEQTYVTransformation.h"
 
@@ -44,8 +45,8 @@ public:
     VEQTYV3Vector FindPush(int a, int b) const;
     /// Whether A has been pushed out too far somewhere.
     bool HaveParted(int a, int b) const;
-    /// Lets the bodies go so far that this holds.
-    void Push();
+    /// Lets the bodies go so far that this holds. Groups that do not touch each other do so side by side.
+    void Push(ThreadTeam& threads);
     /// Calls `visit` with two of which one has pushed the other one out of itself.
     template <class Visit>
     void VisitPushes(Visit visit) const {
@@ -61,22 +62,25 @@ public:
 private:
     struct Held {
         int bodies[2];
+        double deepest;
+        double push;
         VEQTYV3Vector arms[2];  // as the bodies stand without their ways
         VEQTYV3Vector normal;   // likewise, of B
-        double deepest;
-        double push = 0.0;
         bool isFormer = false;  // others hold the two in its place
     };
     /// What holds a body and another one: places that follow each other.
     struct Pair {
         int other;
         int first, end;
-        int former;  // of the same body; −1: there is none
+        int former;     // of the same body; −1: there is none
+        int next = -1;  // likewise, of the same group
     };
     struct Body {
         const VEQDynPhysical* body;
-        Role role;
         double heaviestToPress;
+        Role role;
+        int sweep = 0;          // that has moved it last, while all push
+        VEQDynTwist further{};  // way, meanwhile
         VEQDynTwist way{};
         VEQTYV3x3Matrix turn{};  // of that way
         int lastPair = -1;       // where it is A; none before anybody has pushed
@@ -87,20 +91,13 @@ private:
     };
     /// What pushing at a place does, for small ways.
     struct Row {
-        int bodies[2];
-        int sweep;  // that has looked at it last
-        double push;
-        double deepest;
+        Held* place;
+        int sweep;       // that has looked at it last
         double tooDeep;  // before they go their further ways
         double answer;   // how much less deep they get
         VEQDynTwist answers[2];
         VEQTYV3Vector torques[2];
         VEQTYV3Vector normal;  // towards A
-    };
-    /// Further way of a body.
-    struct Next {
-        VEQDynTwist way;
-        int sweep = 0;  // that has moved it last
     };
     VEQTYV3Point GetPointOnB(const Held& place) const;
     double MeasureDepth(const Held& place) const;
@@ -119,12 +116,14 @@ private:
     }
     void ListPairs();
     void PassOnPress();
-    Row MakeRow(const Held& place) const;
-    double Push(Row& row);
+    void ListGroups();
+    void PushGroup(int firstPair, std::vector<Row>& rows);
+    Row MakeRow(Held& place) const;
+    static double Push(const Row& row, Body& a, Body& b);
 
     std::vector<Body> bodies_;
     std::vector<Held> places_;  // in the order in which they have been held
     std::vector<Pair> pairs_;
-    std::vector<Row> rows_;   // of the places; work space, as the next ones
-    std::vector<Next> next_;  // of the bodies
+    std::vector<int> groups_;             // that push each other: the first pair of each
+    std::vector<std::vector<Row>> rows_;  // work space of each thread
 };

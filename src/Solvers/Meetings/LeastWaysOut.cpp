@@ -38,7 +38,7 @@ void LeastWaysOut::Go() {
         }
         pairs_.erase(pairs_.begin() + static_cast<std::ptrdiff_t>(nbLeft), pairs_.end());
         if (pairs_.empty()) break;
-        places_.Push();
+        places_.Push(detector_.GetThreads());
         FindPushed();
     }
     Displace();
