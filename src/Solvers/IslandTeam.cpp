@@ -1,6 +1,7 @@
 #include "Solvers/IslandTeam.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "Joint/VEQDynJoint.h"
 #include "Model/Forces/VEQDynForce.h"
@@ -35,10 +36,18 @@ void IslandTeam::Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step,
         return std::ranges::any_of(island->GetBodies(), [](const auto* body) { return LooksAtOthers(*body); });
     };
     if (threads.GetNbThreads() < 2 || islands.size() < 2 || std::ranges::any_of(islands, looksAtOthers)) return;
+    const std::size_t nbThreads = threads.GetNbThreads();
+    std::size_t ofAll = 0;
+    for (const VEQDynMSSimuIsland* island : islands)
+        ofAll += EstimateWork(*island);
+    // All threads share a heap that would keep one of them busy until long after the others are done.
+    const auto isLeftToCaller = [&](const VEQDynMSSimuIsland* island) {
+        return ofCaller.AsksHost(*island) || (ofCaller.Divides(*island) && nbThreads * EstimateWork(*island) > ofAll);
+    };
     shared_.clear();
     std::size_t work = 0;
     for (VEQDynMSSimuIsland* island : islands) {
-        if (ofCaller.AsksHost(*island)) continue;
+        if (isLeftToCaller(island)) continue;
         shared_.push_back({EstimateWork(*island), island});
         work += shared_.back().work;
     }
@@ -48,13 +57,12 @@ void IslandTeam::Advance(std::vector<VEQDynMSSimuIsland*>& islands, double step,
     std::stable_sort(shared_.begin(), small, [](const Shared& a, const Shared& b) { return a.work > b.work; });
     if (shared_.empty() || work - shared_.front().work < leastWork) return;
 
-    const std::size_t nbThreads = threads.GetNbThreads();
     while (helpers_.size() + 1 < nbThreads) {
         Helper& helper = helpers_.emplace_back();
         helper.memory.reset(VEQMemAllocator::Create(TYVDynMemAllocatorType_Heap, nullptr));
         helper.simulator = makeSimulator_(*helper.memory);
     }
-    std::erase_if(islands, [&](const VEQDynMSSimuIsland* island) { return !ofCaller.AsksHost(*island); });
+    std::erase_if(islands, std::not_fn(isLeftToCaller));
     // They are dealt out, since each thread begins with a part of the list.
     const std::span<const Shared> longOnes(shared_.begin(), small), smallOnes(small, shared_.end());
     const auto getBegin = [&](std::size_t thread) { return thread * smallOnes.size() / nbThreads; };

@@ -26,6 +26,8 @@ public:
     virtual void GetApart(VEQDynMSSimuIsland&, std::span<const SunkPlace>, const LookAgain&, double) {}
     /// Whether that may call the host's code, which serves one thread at a time.
     virtual bool AsksHost(const VEQDynMSSimuIsland& island) const;
+    /// Whether it lets all threads work on that island.
+    virtual bool Divides(const VEQDynMSSimuIsland&) const { return false; }
 
 protected:
     explicit VEQDynConstraintSolverSimulator(const MotionSettings& settings) : settings_(settings) {}

@@ -99,7 +99,7 @@ struct ThreeVectors {
 }  // namespace
 
 VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator,
-                                                                                       const MotionOwner& solver)
+                                                                                       MotionOwner& solver)
     : VEQDynConstraintSolverSimulator(solver.GetMotionSettings()),
       solver_(solver),
       bodies_(allocator),
@@ -112,9 +112,14 @@ VEQDynMSOptimizedConstraintSolverSimulator::VEQDynMSOptimizedConstraintSolverSim
       displacements_(allocator),
       lateBlows_(allocator) {}
 
+bool VEQDynMSOptimizedConstraintSolverSimulator::Divides(const VEQDynMSSimuIsland& island) const {
+    return island.IsLargeHeap();
+}
+
 bool VEQDynMSOptimizedConstraintSolverSimulator::Advance(VEQDynMSSimuIsland& island, double step) {
     if (!(step > 0.0)) return true;
     island_ = &island;
+    island.Divide();
     lateBlows_.Begin(island, step);
     const MotionSettings::Exactness usual = settings_.GetExactness(false);
     if (island.HasJoints()) {
@@ -208,8 +213,14 @@ void VEQDynMSOptimizedConstraintSolverSimulator::OrderContacts() {
     const std::span<VEQDynCollision* const> contacts = island_->GetContacts();
     touches_.resize(contacts.size());
     coloursOfBody_.resize(bodies_.size());
-    for (std::size_t first = 0; first < contacts.size(); first += runLength)
-        OrderContacts(contacts.subspan(first, std::min(runLength, contacts.size() - first)), &touches_[first]);
+    const auto order = [&](std::size_t first, std::size_t end) {
+        for (; first < end; first += runLength)
+            OrderContacts(contacts.subspan(first, std::min(runLength, end - first)), &touches_[first]);
+    };
+    std::size_t first = 0;
+    for (const VEQDynMSSimuIsland::Section& section : island_->GetSections())
+        order(std::exchange(first, section.endContacts), section.endContacts);
+    order(first, contacts.size());
 }
 
 /// Puts contacts that share a body far apart ("colours" them), so that the processor can work on several at once.
@@ -342,6 +353,8 @@ void VEQDynMSOptimizedConstraintSolverSimulator::BuildContacts(double h) {
     const VEQDynWorld* world = island_->GetBodies().front()->GetWorld();
     const double fall = world ? h * world->GetGravity().Norm() : 0.0;
     impulses_.Begin(2 * bodies_.size(), touches_.size());
+    for (const auto& [isSeam, endBodies, endContacts] : island_->GetSections())
+        impulses_.AddSection({isSeam, endContacts, 2 * endBodies}, solver_.GetThreads());
     const double lag = 0.5 - GetShareOfNewVelocity(settings_.integratorType);
     DoFast([&] {
         for (std::size_t i = 0; i < touches_.size(); ++i) {

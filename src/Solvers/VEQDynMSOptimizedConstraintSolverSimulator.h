@@ -22,7 +22,7 @@ class VEQDynPhysical;
 /// of M⁻¹ Jᵀ (`Impulses`).
 class VEQDynMSOptimizedConstraintSolverSimulator final : public VEQDynConstraintSolverSimulator {
 public:
-    VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator, const MotionOwner& solver);
+    VEQDynMSOptimizedConstraintSolverSimulator(VEQMemAllocator& allocator, MotionOwner& solver);
 
     bool Advance(VEQDynMSSimuIsland& island, double step) override;
     void GoBack(VEQDynMSSimuIsland& island, std::span<const WayBack> ways, double step) override {
@@ -32,6 +32,7 @@ public:
                   double step) override {
         mechanisms_.GetApart(island, places, lookAgain, step);
     }
+    bool Divides(const VEQDynMSSimuIsland& island) const override;
     /// Knows the last island that had joints.
     const MechanismSimulator& GetMechanisms() const { return mechanisms_; }
 
@@ -72,7 +73,7 @@ private:
     /// Takes bodies apart by some way. They do not turn.
     void AddCorrection(const Impulses::Contact& contact, double way);
 
-    const MotionOwner& solver_;
+    MotionOwner& solver_;
     VEQDynMSSimuIsland* island_ = nullptr;
     Braking braking_;
     bool haveBlows_ = false;

@@ -47,6 +47,7 @@ void VEQDynMSSimuIsland::Reset() {
     bodies_.clear();
     contacts_.clear();
     joints_.clear();
+    sections_.clear();
     messages_.Clear();
     isChanged = mayRebound_ = false;
 }

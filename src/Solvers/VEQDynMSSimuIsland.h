@@ -23,6 +23,19 @@ public:
     void RemoveJoint(const VEQDynJoint& joint) { std::erase(joints_, &joint); }
     void Reset();
 
+    /// Of a heap: slices across its longest side, then the seams between them. No contact of one touches a body of
+    /// another one of its kind, so several threads may solve them side by side.
+    struct Section {
+        bool isSeam;
+        std::size_t endBodies, endContacts;  // behind the last one
+    };
+    /// Whether there are so many contacts that it is worth while to divide them.
+    bool IsLargeHeap() const;
+    /// Divides a large heap, and puts its bodies and contacts in the order of the sections: these depend on itself
+    /// alone, and so does what becomes of it.
+    void Divide();
+    const std::vector<Section>& GetSections() const { return sections_; }
+
     /// Lets the processor fetch what the island begins with: it is moved soon.
     void FetchFirst() const;
     /// Moves the island by one step. It keeps to itself what came of that, so that several threads may move islands.
@@ -68,7 +81,8 @@ private:
     std::vector<VEQDynPhysical*> bodies_;
     std::vector<VEQDynCollision*> contacts_;
     std::vector<VEQDynJoint*> joints_;
-    bool mayRebound_ = false;  // some of its bodies
+    std::vector<Section> sections_;  // empty: it is not divided
+    bool mayRebound_ = false;        // some of its bodies
     bool hasArrived_ = true;
     WaitingMessages messages_;
     std::unique_ptr<BodyTree> tree_;                  // null until somebody asks: loose bodies need none

@@ -10,6 +10,7 @@
 namespace {
 
 thread_local bool isHelperThread = false;
+thread_local int ownNumber = -1;  // in the loop that it takes part in
 
 constexpr int seat = 1 << 16;  // in `Crew::state`
 
@@ -78,6 +79,7 @@ void ThreadTeam::Gather(int nbHelpers) {
 }
 
 void ThreadTeam::Run(const Loop& loop, int mostHelpers) {
+    if (ownNumber >= 0) return loop.runTurn(loop.work, 0, loop.n, ownNumber);
     const int nbTurns = (loop.n + loop.perTurn - 1) / loop.perTurn;
     // What one or two of them gain is lost when the caller goes on with what they have written.
     constexpr int fewest = 3;
@@ -126,6 +128,7 @@ void ThreadTeam::Crew::Leave() {
 
 /// Whoever finds nothing left to do takes the seats of those who have not come yet.
 void ThreadTeam::Crew::TakeTurns(int thread) {
+    ownNumber = thread;
     try {
         for (std::size_t i = 0; i < shares.size(); ++i) {
             Share& share = shares[(thread + i) % shares.size()];
@@ -135,6 +138,7 @@ void ThreadTeam::Crew::TakeTurns(int thread) {
     } catch (...) {
         if (!hasFailed.exchange(true)) failure = std::current_exception();
     }
+    ownNumber = -1;
     state &= seat - 1;
 }
 

@@ -24,7 +24,8 @@ public:
     int GetNbThreads() const { return nbHelpers_ + 1; }
 
     /// Calls `work(i, thread)` once for every i from 0 to n − 1, in turns of neighbours. Threads are numbered from 0,
-    /// the caller. The first exception ends the loop and comes back to the caller. No loop inside a loop.
+    /// the caller. The first exception ends the loop and comes back to the caller. A loop inside a loop is left to the
+    /// thread that comes to it.
     /// To call a thread takes the caller's time: short loops say how many are worth it, and few are not called at all.
     template <class Work>
     void Run(int n, int perTurn, Work work, int mostHelpers = std::numeric_limits<int>::max()) {

@@ -4,11 +4,15 @@
 
 #include <algorithm>
 #include <atomic>
+#include <map>
 #include <string>
 #include <thread>
+#include <utility>
 
 #include "Driver/VEQDynSolver.h"
 #include "Joint/VEQDynJoint.h"
+#include "Solvers/BodyValues.h"
+#include "Solvers/VEQDynMSSimuIsland.h"
 #include "tests/Host/Scene.h"
 
 namespace {
@@ -88,26 +92,59 @@ TEST(IslandTeam, MovesEverythingTheSameWithAnyNumberOfThreads) {
     }
 }
 
-/// All threads prepare it together.
-TEST(IslandTeam, MovesALargeHeapTheSameWithAnyNumberOfThreads) {
-    const auto letSettle = [](int nbThreads) {
-        Scene scene;
+/// Boxes, and planks on them that reach from end to end.
+struct Heap {
+    explicit Heap(int nbThreads) {
         scene.solver->SetNbThreads(nbThreads);
         scene.Floor();
-        std::vector<TYVDynRigidBody*> boxes;
-        for (int i = 0; i < 500; ++i) {
-            boxes.push_back(scene.Box({0.1, 0.1, 0.1}, 1.0,
-                                      {0.21 * (i % 8) + 0.01 * (i % 3), 0.21 * (i / 8 % 8), 0.11 + 0.22 * (i / 64)}));
+        for (int i = 0; i < 1024; ++i) {
+            bodies.push_back(
+                scene.Box({0.1, 0.1, 0.1}, 1.0,
+                          {0.21 * (i % 16) + 0.01 * (i % 3), 0.21 * (i / 16 % 8), 0.11 + 0.22 * (i / 128)}));
         }
-        for (int step = 0; step < 60; ++step)
+        for (int i = 0; i < 3; ++i)
+            bodies.push_back(scene.Box({1.7, 0.1, 0.05}, 5.0, {1.6, 0.5 * i + 0.2, 1.9}));
+        for (int step = 0; step < 40; ++step)
             scene.solver->Simulate();
-        EXPECT_GT(scene.solver->GetTYVDynSolverImpl().GetContacts().size(), 2000U);
-        std::vector<double> places(7 * boxes.size());
-        for (std::size_t i = 0; i < boxes.size(); ++i)
-            boxes[i]->GetCenterOfMassPlacement(&places[7 * i]);
+    }
+    Scene scene;
+    std::vector<TYVDynRigidBody*> bodies;
+};
+
+/// All threads prepare it together, and solve its contacts.
+TEST(IslandTeam, MovesALargeHeapTheSameWithAnyNumberOfThreads) {
+    const auto getPlaces = [](const Heap& heap) {
+        std::vector<double> places(7 * heap.bodies.size());
+        for (std::size_t i = 0; i < heap.bodies.size(); ++i)
+            heap.bodies[i]->GetCenterOfMassPlacement(&places[7 * i]);
         return places;
     };
-    EXPECT_EQ(letSettle(5), letSettle(1));
+    EXPECT_EQ(getPlaces(Heap(5)), getPlaces(Heap(1)));
+}
+
+TEST(IslandTeam, DividesALargeHeapSoThatThreadsDoNotMeet) {
+    const Heap heap(1);
+    VEQDynMSSimuIsland island;
+    for (const auto& contact : heap.scene.solver->GetTYVDynSolverImpl().GetContacts())
+        island.AddConstraint(contact.Get());
+    for (TYVDynRigidBody* body : heap.bodies)
+        island.AddBody(body->GetTYVDynRigidBodyImpl());
+    island.Divide();
+    ASSERT_FALSE(island.GetSections().empty());
+    std::size_t first = 0, largest = 0;
+    std::map<std::pair<bool, const VEQDynPhysical*>, std::size_t> sectionOfBody;  // by kind
+    for (const auto& [isSeam, endBodies, endContacts] : island.GetSections()) {
+        largest = std::max(largest, endContacts - first);
+        for (; first < endContacts; ++first) {
+            for (const int side : {0, 1}) {
+                const VEQDynPhysical* body = GetBody(*island.GetContacts()[first], side);
+                if (!body->IsActive()) continue;
+                EXPECT_EQ(sectionOfBody.try_emplace({isSeam, body}, endContacts).first->second, endContacts);
+            }
+        }
+    }
+    EXPECT_EQ(first, island.GetContacts().size());
+    EXPECT_LT(largest, first / 3);
 }
 
 /// A joint that has no axes yet complains once.

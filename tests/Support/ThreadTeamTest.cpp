@@ -6,6 +6,7 @@
 #include <atomic>
 #include <latch>
 #include <stdexcept>
+#include <thread>
 
 namespace {
 
@@ -38,6 +39,16 @@ TEST(ThreadTeam, WakesNobodyForALoopThatIsWorthNoHelper) {
             0);
     }
     EXPECT_EQ(nbCalls, 10000);
+}
+
+TEST(ThreadTeam, LeavesALoopInsideALoopToTheThreadThatComesToIt) {
+    ThreadTeam team(4);
+    std::atomic<int> nbCalls = 0;
+    team.Run(8, 1, [&](int, int) {
+        const std::thread::id outside = std::this_thread::get_id();
+        team.Run(10, 1, [&](int, int) { nbCalls += std::this_thread::get_id() == outside; });
+    });
+    EXPECT_EQ(nbCalls, 80);
 }
 
 TEST(ThreadTeam, GivesEachThreadTheSamePartOfEachLoopFirst) {

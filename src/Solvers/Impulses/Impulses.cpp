@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "Numerics/FourColumns.h"
 
@@ -23,6 +24,8 @@ void Impulses::Begin(std::size_t nbBlocks, std::size_t nbContacts) {
     drives_.clear();
     nbBlocks_ = nbRunBlocks_ = nbTaken_ = 0;
     nbChanges_ = nbBodyChanges_ = nbBlocks;
+    sections_.assign(1, {});
+    threads_ = nullptr;
     changes_.assign(nbChanges_, Change());
     const auto makeRoom = [](auto& array, std::size_t size) {
         if (size > array.capacity()) array.reserve(std::max(size, 2 * array.capacity()));
@@ -31,6 +34,19 @@ void Impulses::Begin(std::size_t nbBlocks, std::size_t nbContacts) {
     makeRoom(fours_, nbContacts / 4);
     makeRoom(blocks_, blocksPerContact * nbContacts);
     makeRoom(indices_, blocksPerContact * nbContacts);
+}
+
+void Impulses::AddSection(const Section& section, ThreadTeam& threads) {
+    if (!std::exchange(threads_, &threads)) sections_.clear();
+    sections_.push_back({section});
+}
+
+/// To which a contact belongs.
+std::size_t Impulses::FindSection(std::size_t contact) const {
+    std::size_t section = 0;
+    while (sections_[section].endContacts <= contact)
+        ++section;
+    return section;
 }
 
 void Impulses::AddBlocks(std::span<const ImpulseBlock> blocks) {
@@ -258,7 +274,7 @@ void Impulses::SlowRebounds(const std::function<void()>& solve) {
 
 /// Whether the next four contacts can be solved at once.
 bool Impulses::FitsBeside(std::size_t first) const {
-    if (first + 4 > contacts_.size()) return false;
+    if (first + 4 > std::min(contacts_.size(), sections_[FindSection(first)].endContacts)) return false;
     int indices[8], nbIndices = 0;  // of the bodies
     for (const Contact& contact : std::span(&contacts_[first], 4)) {
         const int nbMoved = (contact.roots[0] != 0.0) + (contact.roots[1] != 0.0);
@@ -280,6 +296,7 @@ void Impulses::AddFour(std::size_t first) {
     four.first = static_cast<int>(first);
     static constexpr Block none;
     const Contact* contacts = &contacts_[first];
+    const std::size_t walls = nbChanges_ + nbWalls * FindSection(first);
     const Block *linear[4], *angular[2][4];  // of each contact, and of each of its bodies
     Four lengths;
     for (int lane = 0; lane < 4; ++lane) {
@@ -297,7 +314,7 @@ void Impulses::AddFour(std::size_t first) {
             four.roots[side][lane] = c.roots[side];
             const bool isWall = c.roots[side] == 0.0;
             const std::size_t wall = 8 * nbFours_ + static_cast<std::size_t>(2 * lane);
-            four.places[side][lane] = static_cast<unsigned>(4 * (isWall ? nbChanges_ + wall % nbWalls : indices[i]));
+            four.places[side][lane] = static_cast<unsigned>(4 * (isWall ? walls + wall % nbWalls : indices[i]));
             angular[side][lane] = isWall ? &none : &blocks[i + 1];
             if (!isWall) i += 2;
         }
