@@ -3,26 +3,30 @@
 #include <algorithm>
 #include <cmath>
 
-void LoadPaths::Add(std::span<const int> vertices, std::span<const int> others, const VEQTYV3Vector& normal,
+void LoadPaths::Add(std::span<const Corner> corners, std::span<const Corner> others, const VEQTYV3Vector& normal,
                     double resistance) {
     for (const bool isSecond : {false, true}) {
-        for (const int vertex : isSecond ? others : vertices)
-            linksOfVertex_[vertex].push_back({links_.size(), isSecond});
+        for (const auto& [vertex, share] : isSecond ? others : corners)
+            linksOfVertex_[vertex].push_back({links_.size(), isSecond, share});
     }
-    links_.push_back({normal, {{vertices.begin(), vertices.end()}, {others.begin(), others.end()}}, {0.0, resistance}});
+    links_.push_back({normal, {{corners.begin(), corners.end()}, {others.begin(), others.end()}}, {0.0, resistance}});
 }
 
-/// That of what else pushes the vertices, to the other side.
+/// That of what else pushes the vertices, to the other side, as far as they bear it: who is part of a contact by
+/// rounding alone bears nothing. Contacts side by side may pass on the same thing, which gets no heavier by that.
 double LoadPaths::FindResistance(const Link& link, bool ofSecond) const {
     constexpr double across = 0.5;  // cosine; contacts that look farther apart do not bear each other
     double resistance = 0.0;
-    for (const int vertex : link.vertices[ofSecond]) {
-        for (const auto& [number, isSecond] : linksOfVertex_[vertex]) {
+    for (const auto& [vertex, share] : link.corners[ofSecond]) {
+        double sum = 0.0, most = 0.0;
+        for (const auto& [number, isSecond, part] : linksOfVertex_[vertex]) {
             const Link& other = links_[number];
             const double along = Dot(link.normal, other.normal) * (ofSecond == isSecond ? 1.0 : -1.0);
             if (along > -across) continue;
-            resistance = std::max(resistance, other.resistances[!isSecond]);
+            sum += part * other.resistances[!isSecond];
+            most = std::max(most, other.resistances[!isSecond]);
         }
+        resistance += share * std::min(sum, most);
     }
     return resistance;
 }
@@ -38,8 +42,8 @@ void LoadPaths::Find() {
         link.resistances[1] = std::min(link.resistances[1], heaviest);
     std::vector<int> lastNews(linksOfVertex_.size(), -1);  // rounds, by vertex
     const auto tell = [&](const Link& link, int round) {
-        for (const std::vector<int>& vertices : link.vertices) {
-            for (const int vertex : vertices)
+        for (const std::vector<Corner>& corners : link.corners) {
+            for (const auto& [vertex, share] : corners)
                 lastNews[vertex] = round;
         }
     };
@@ -51,8 +55,8 @@ void LoadPaths::Find() {
         isNew = false;
         for (Link& link : links_) {
             for (const bool ofSecond : {false, true}) {
-                const auto hasNews = [&](int vertex) { return lastNews[vertex] >= round - 1; };
-                if (std::ranges::none_of(link.vertices[ofSecond], hasNews)) continue;
+                const auto hasNews = [&](const Corner& corner) { return lastNews[corner.vertex] >= round - 1; };
+                if (std::ranges::none_of(link.corners[ofSecond], hasNews)) continue;
                 const double resistance = FindResistance(link, ofSecond);
                 if (!(resistance > link.resistances[ofSecond])) continue;
                 link.resistances[ofSecond] = resistance;

@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "Deformables/SurfaceSpot.h"
 #include "Support/VEQTYV3Vector.h"
 
 /// How stiff contacts have to be for what is light between heavy things, such as a cloth between a table and a pot, to
@@ -18,9 +19,10 @@ public:
     static constexpr double immovable = std::numeric_limits<double>::infinity();
 
     explicit LoadPaths(int nbVertices) : linksOfVertex_(nbVertices) {}
+    using Corner = SurfaceSpot::Corner;
     /// Contact that pushes some vertices along the normal, and others, if any, to the other side. What resists there
     /// besides: force for each unit of displacement.
-    void Add(std::span<const int> vertices, std::span<const int> others, const VEQTYV3Vector& normal,
+    void Add(std::span<const Corner> corners, std::span<const Corner> others, const VEQTYV3Vector& normal,
              double resistance = 0.0);
     void Find();
     /// By how much a contact has to be stiffer than its vertices alone demand, in the order in which they were added.
@@ -29,12 +31,13 @@ public:
 private:
     struct Link {
         VEQTYV3Vector normal;
-        std::vector<int> vertices[2];  // pushed along the normal, and against it
-        double resistances[2];         // of what lies beyond them
+        std::vector<Corner> corners[2];  // pushed along the normal, and against it
+        double resistances[2];           // of what lies beyond them
     };
     struct End {
         std::size_t link;
         bool isSecond;
+        double share;
     };
     double FindResistance(const Link& link, bool ofSecond) const;
 

@@ -220,25 +220,25 @@ void SoftBodyGroup::PassOnLoads() {
         nbVertices += member.body->GetNbVertices();
     }
     LoadPaths paths(nbVertices);
-    std::vector<int> vertices, others;
+    std::vector<LoadPaths::Corner> corners, others;
     for (std::size_t i = 0; i < members_.size(); ++i) {
         const auto& [body, view, firstWhole, wholeOfCarrier] = members_[i];
         for (const SoftBodySupports::Support& support : body->supports_.GetAll()) {
             if (!support.IsContact()) continue;
-            vertices.clear();
-            for (const auto& corner : support.held)
-                vertices.push_back(firstVertices[i] + corner.vertex);
-            paths.Add(vertices, {}, view.placement.GetMatrix() * support.normal,
-                      body->supports_.GetResistance(support));
+            corners.clear();
+            for (const auto& [vertex, share] : support.held)
+                corners.push_back({firstVertices[i] + vertex, share});
+            paths.Add(corners, {}, view.placement.GetMatrix() * support.normal, body->supports_.GetResistance(support));
         }
     }
     for (const Touch& touch : touches_.GetAll()) {
-        vertices.clear();
+        corners.clear();
         others.clear();
         for (const auto& [member, vertex, share] : touch.vertices) {
-            if (share != 0.0) (share > 0.0 ? vertices : others).push_back(firstVertices[member] + vertex);
+            if (share != 0.0)
+                (share > 0.0 ? corners : others).push_back({firstVertices[member] + vertex, std::abs(share)});
         }
-        paths.Add(vertices, others, touch.normal);
+        paths.Add(corners, others, touch.normal);
     }
     paths.Find();
     std::size_t link = 0;

@@ -209,10 +209,10 @@ TEST(SoftBody, LiesStillUnderAHeavyPot) {
         double metre;
     };
     for (const auto& [step, mass, nbSheets, metre] :
-         {Case{2e-4, 50, 1, 1}, Case{1e-3, 2, 1, 1000}, Case{1e-3, 50, 2, 1}, Case{2e-2, 50, 2, 1000}}) {
+         {Case{2e-4, 50, 1, 1}, Case{1e-3, 2, 1, 1000}, Case{1e-3, 50, 3, 1}, Case{2e-2, 50, 2, 1000}}) {
         Scene scene({.step = step, .metre = metre});
         constexpr double radius = 0.003;
-        TYVDynRigidBody* pot = scene.Box({0.1, 0.1, 0.1}, mass, {0, 0, 0.101 + 2.0 * nbSheets * radius});
+        TYVDynRigidBody* pot = scene.Box({0.1, 0.1, 0.1}, mass, {0.01, 0, 0.101 + 2.0 * nbSheets * radius});
         std::vector<TYVDynSoftBody*> sheets;
         for (int i = 0; i < nbSheets; ++i) {
             Sheets sheet;
@@ -223,8 +223,10 @@ TEST(SoftBody, LiesStillUnderAHeavyPot) {
             body->SetSelfCollisionThickness(radius * metre);
             for (TYVDynCollidable* other : {scene.Floor(), pot})
                 body->AddCollidable(other, 1);
-            for (TYVDynSoftBody* below : sheets)
+            for (TYVDynSoftBody* below : sheets) {
                 body->AddCollidable(below, 1);
+                below->AddCollidable(body, 1);
+            }
             sheets.push_back(body);
         }
         scene.Run(0.5);
