@@ -10,29 +10,35 @@
 /// As a share of the step: what a blow brings together elsewhere by then touches now.
 inline constexpr double atOnce = 0.1;
 
-/// Simple responses of one thread. They serve again once nobody else needs them, so that a steady simulation makes
-/// none.
+/// Responses without a rule, which one thread makes. They serve again once nobody else needs them, so that a steady
+/// simulation makes none.
 class VEQDynCollisionDetection::ResponsePool {
 public:
+    explicit ResponsePool(VEQMemAllocator& allocator) : allocator_(allocator) {}
+
     void BeginPass() { nbTried_ = 0; }
-    /// Null when all are in use.
-    VEQDynCollision* Take() {
+    /// Null without memory.
+    VEQDynRef<VEQDynCollision> Make(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
+                                    const VEQDynContactLaw& law) {
         for (; nbTried_ < responses_.size(); ++nbTried_) {
-            VEQDynCollision* response = responses_[next_].Get();
+            VEQDynRef<VEQDynCollision>& response = responses_[next_];
             if (++next_ == responses_.size()) next_ = 0;
             Fetch(*responses_[next_]);
             if (response->GetNbRef() > 1) continue;
             ++nbTried_;
+            response->Renew(a, b, contact, law);
             return response;
         }
-        return nullptr;
-    }
-    void Add(const VEQDynRef<VEQDynCollision>& response) {
+        auto response =
+            VEQDynRef<VEQDynCollision>::Adopt(new (allocator_) VEQDynCollision(allocator_, a, b, contact, law));
+        if (!response) return response;
         responses_.push_back(response);
         ++nbTried_;
+        return response;
     }
 
 private:
+    VEQMemAllocator& allocator_;
     std::vector<VEQDynRef<VEQDynCollision>> responses_;
     std::size_t next_ = 0;     // after the one that has been taken last
     std::size_t nbTried_ = 0;  // in this pass
@@ -40,20 +46,24 @@ private:
 
 /// What one thread works with, and what it has found.
 struct VEQDynCollisionDetection::Worker {
-    /// What a response is made of that is left to the caller's thread: the host's allocator serves one at a time.
+    struct Response {
+        VEQDynRef<VEQDynCollision> contact;  // null where the next order stands for it
+        bool areApart;                       // the bodies
+    };
+    /// What a response is made of that is left to the caller's thread: rules are counted by one at a time.
     struct Order {
         VEQDynContactData data;
         VEQDynContactLaw law;
     };
 
-    explicit Worker(VEQMemAllocator& client) : narrowPhase(client) {}
+    explicit Worker(VEQMemAllocator& client) : narrowPhase(client), pool(client) {}
 
     VEQDynNarrowPhase narrowPhase;
     SupportFaceClipper clipper;
-    std::vector<VEQDynCDContact> searched;              // of all pairs, as their shapes tell; in the host's units
-    std::vector<VEQDynCDContact> found;                 // of the pair in hand: those that count
-    std::vector<VEQDynCDContact> corners;               // of the same, besides those that touch
-    std::vector<VEQDynRef<VEQDynCollision>> responses;  // null where the next order stands for it
+    std::vector<VEQDynCDContact> searched;  // of all pairs, as their shapes tell; in the host's units
+    std::vector<VEQDynCDContact> found;     // of the pair in hand: those that count
+    std::vector<VEQDynCDContact> corners;   // of the same, besides those that touch
+    std::vector<Response> responses;
     std::vector<Order> orders;
     ResponsePool pool;
 };

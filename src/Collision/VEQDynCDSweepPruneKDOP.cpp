@@ -96,7 +96,7 @@ void VEQDynCDSweepPruneKDOP::Update(std::span<const unsigned char> haveChanged) 
         haveChanged = {};
         Build();
     } else {
-        TakeOverBounds(haveChanged);
+        if (haveChanged.empty()) TakeOverAllBounds();
         for (int d = 0; d < std::ssize(axes_); ++d) {
             const Range changed = Refresh(d, haveChanged);
             // Who has left may have kept others out of order, if his place was no number.
@@ -141,7 +141,7 @@ void VEQDynCDSweepPruneKDOP::Build() {
     pairs_.Reset(nbObjects);
     OrderDirections();
     axes_.resize(nbObjects < many ? directions_.size() : std::min<std::size_t>(2, directions_.size()));
-    TakeOverBounds({});
+    TakeOverAllBounds();
     for (int d = 0; d < std::ssize(axes_); ++d) {
         Axis& axis = axes_[d];
         axis.clear();
@@ -169,12 +169,15 @@ void VEQDynCDSweepPruneKDOP::Build() {
     }
 }
 
-void VEQDynCDSweepPruneKDOP::TakeOverBounds(std::span<const unsigned char> haveChanged) {
+void VEQDynCDSweepPruneKDOP::TakeOverBounds(int object) {
+    VEQDynInterval *intervals = GetIntervals(object), *next = next_.data() + object * directions_.size();
+    for (int d = 0; d < bounds_[object]->GetNbAxes(); ++d)
+        (d < std::ssize(axes_) ? next : intervals)[d] = (*bounds_[object])[order_[d]];
+}
+
+void VEQDynCDSweepPruneKDOP::TakeOverAllBounds() {
     for (int object = 0; object < std::ssize(bounds_); ++object) {
-        if (!bounds_[object] || (!haveChanged.empty() && !haveChanged[object])) continue;
-        VEQDynInterval *intervals = GetIntervals(object), *next = next_.data() + object * directions_.size();
-        for (int d = 0; d < bounds_[object]->GetNbAxes(); ++d)
-            (d < std::ssize(axes_) ? next : intervals)[d] = (*bounds_[object])[order_[d]];
+        if (bounds_[object]) TakeOverBounds(object);
     }
 }
 

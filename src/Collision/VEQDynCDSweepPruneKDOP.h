@@ -38,7 +38,10 @@ public:
     /// `newNumbers`: what has become of the former ones, in their order; −1 for those that have left. Newcomers may
     /// stand behind their numbers. A few changes take little time.
     void SetObjects(std::vector<const VEQDynKDOP*> bounds, std::span<const int> newNumbers = {});
-    /// Takes over the present bounds of those objects that may have others than before; of all when nothing is told.
+    /// Takes over the present bounds of an object for the next update. Several threads may do so for several ones.
+    void TakeOverBounds(int object);
+    /// Finds the pairs anew. Told is whose bounds have been taken over since the last update; when nothing is, those of
+    /// all are now.
     void Update(std::span<const unsigned char> haveChanged = {});
 
     /// Overlapping pairs (lower, higher) in ascending order, as of the last update.
@@ -59,7 +62,7 @@ private:
     void OrderDirections();
     void Build();
     void Renumber(std::span<const int> newNumbers);
-    void TakeOverBounds(std::span<const unsigned char> haveChanged);
+    void TakeOverAllBounds();
     /// Places in a list; none where the first one lies behind the last one.
     struct Range {
         std::size_t first, last;

@@ -231,6 +231,7 @@ void VEQDynCollisionDetection::UpdateBounds() {
         collidable.UpdateKDOP(broadPhase_->GetDirections());
         NotePlace(i);
         areElsewhere_[i] = placed_[i].shape != nullptr;
+        if (areElsewhere_[i]) broadPhase_->TakeOverBounds(i);
         if (!collidable.IsOutsideWorld() && !collidable.IsInsideWorldBox()) hasLeaving = true;
     };
     int nbShapes = 0;  // who has none takes hardly any time
@@ -246,24 +247,29 @@ void VEQDynCollisionDetection::NotePlace(int i) {
     constexpr double clearly = 1e-3;  // as a share of the larger shape: more than what counts as touching
     const VEQDynCollidable& collidable = *collidables_[i];
     Placed& placed = placed_[i];
-    const Placed former = std::exchange(placed, {});
-    if (!collidable.GetShape()) return;
+    if (!collidable.GetShape()) {
+        placed = {};
+        return;
+    }
     TYVDynFactory& factory = solver_.GetFactory();
     const auto touching =
         VEQDynNarrowPhase::Place(collidable, FromImplTransformation(factory, collidable.GetTransformationRef()));
+    if (placed.shape != touching.shape) {
+        PrepareForTouches(*touching.shape);
+        haveChanged_[i] = true;
+    }
+    if (haveChanged_[i]) {
+        placed.gone = 0.0;  // its gaps are measured anew: one that comes back from far away must not count from there
+        placed.radius = MeasureReach(*touching.shape);
+    } else {
+        placed.gone += MeasureWay(placed.placement, touching.placement, placed.radius);
+    }
     placed.shape = touching.shape;
     placed.placement = touching.placement;
     placed.carrier = touching.carrier;
-    if (former.shape != placed.shape) {
-        PrepareForTouches(*placed.shape);
-        haveChanged_[i] = true;
-    }
-    if (former.shape == placed.shape && !haveChanged_[i]) {
-        placed.radius = former.radius;
-        placed.gone = former.gone + MeasureWay(former.placement, placed.placement, placed.radius);
-    } else {  // its gaps are measured anew: one that the host brings back from far away must not count from there
-        placed.radius = MeasureReach(*placed.shape);
-    }
+    placed.leap = 0.0;
+    placed.stride = {};
+    placed.waits = false;
     placed.reach = FromImplDistance(factory, collidable.reach);
     placed.drift = FromImplDistanceVector(factory, collidable.drift);
     if (const VEQDynPhysical* body = collidable.AsPhysical(); body && body->IsActive()) {
@@ -362,7 +368,7 @@ bool VEQDynCollisionDetection::MayTouch(Pair& pair, bool modelChanged) {
     return true;
 }
 
-/// Makes those that need no memory of the host: it serves one thread at a time.
+/// Makes those that one thread may make beside others.
 void VEQDynCollisionDetection::MakeResponses(Pair& pair, int thread) {
     VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
     Worker& worker = *workers_[thread];
@@ -370,14 +376,12 @@ void VEQDynCollisionDetection::MakeResponses(Pair& pair, int thread) {
     pair.worker = thread;
     pair.first = worker.responses.size();
     pair.firstOrder = worker.orders.size();
+    const bool hasToWarn = LacksArea({}, {});
     const auto add = [&](const VEQDynContactData& contact, const VEQDynContactLaw& law) {
-        VEQDynCollision* response = law.rule ? nullptr : worker.pool.Take();
-        if (response) {
-            response->Renew(a, b, contact, law);
-        } else {
-            worker.orders.push_back({contact, law});
-        }
-        worker.responses.emplace_back(response);
+        VEQDynRef<VEQDynCollision> response;
+        if (!law.rule && !hasToWarn) response = worker.pool.Make(a, b, contact, law);
+        if (!response) worker.orders.push_back({contact, law});
+        worker.responses.push_back({std::move(response), contact.isAhead || (pair.isKept && contact.depth < 0.0)});
     };
     VEQDynContactData response;
     response.indexA = pair.i;
@@ -405,19 +409,15 @@ void VEQDynCollisionDetection::MakeResponses(Pair& pair, int thread) {
 }
 
 void VEQDynCollisionDetection::TakeOverResponses(const Pair& pair) {
+    VEQDynCollidable &a = *collidables_[pair.i], &b = *collidables_[pair.j];
     Worker& worker = *workers_[pair.worker];
     std::size_t nbServed = 0;
-    for (int k = pair.first; k < pair.first + pair.nb; ++k) {
-        VEQDynRef<VEQDynCollision>& response = worker.responses[k];
-        if (!response) {
+    for (Worker::Response& response : std::span(worker.responses).subspan(pair.first, pair.nb)) {
+        if (!response.contact) {
             const Worker::Order& order = worker.orders[pair.firstOrder + nbServed++];
-            response = NewResponse(*collidables_[pair.i], *collidables_[pair.j], order.data, order.law, worker);
+            response.contact = NewResponse(a, b, order.data, order.law);
         }
-        const auto isApart = [&](const VEQDynContactData& contact) {
-            return contact.isAhead || (pair.isKept && contact.depth < 0.0);
-        };
-        const bool areApart = response && isApart(response->GetContactInfo());
-        AddResponse(std::move(response), areApart);
+        AddResponse(a, b, std::move(response.contact), response.areApart);
     }
 }
 
@@ -571,9 +571,9 @@ void VEQDynCollisionDetection::AddContact(VEQDynCollidable& a, VEQDynCollidable&
     VEQDynContactData contact = found;
     const VEQDynContactLaw law = VEQDynContactLaw::Find(a, contact.featureA, b, contact.featureB);
     if (IsIgnored(law.type) || !CorrectDepth(a, b, contact, 0.0)) return;
-    VEQDynRef<VEQDynCollision> response = NewResponse(a, b, contact, law, *workers_.front());
+    VEQDynRef<VEQDynCollision> response = NewResponse(a, b, contact, law);
     if (response && triangle) response->SetTriangle(triangle);
-    AddResponse(std::move(response), contact.isAhead);
+    AddResponse(a, b, std::move(response), contact.isAhead);
 }
 
 /// Across a small gap bodies count as touching. Wheels feel exactly where the ground is, and may touch by another
@@ -595,43 +595,36 @@ bool VEQDynCollisionDetection::CorrectDepth(const VEQDynCollidable& a, const VEQ
     return true;
 }
 
-/// Says once that an area model has to do without areas, which only detectors of the host measure.
-void VEQDynCollisionDetection::WarnOfUnknownArea(const VEQDynContactLaw& law, const VEQDynContactData& contact) const {
-    if (hasWarned_ || contact.area > 0.0) return;
+/// Whether an area model has to do without areas, which only detectors of the host measure, and nobody has said so yet.
+bool VEQDynCollisionDetection::LacksArea(const VEQDynContactLaw& law, const VEQDynContactData& contact) const {
+    if (hasWarned_ || contact.area > 0.0) return false;
     const VEQDynCollisionModel* model = law.rule ? law.rule->GetCollisionModel() : solver_.GetDefaultCollisionModel();
-    if (!model || model->GetType() != CollisionModelArea) return;
-    Complain(solver_, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
-             "Warning : the CollisionModelType is Unknow take the CollisionModelDefault");
-    hasWarned_ = true;
+    return model && model->GetType() == CollisionModelArea;
 }
 
 VEQDynRef<VEQDynCollision> VEQDynCollisionDetection::NewResponse(VEQDynCollidable& a, VEQDynCollidable& b,
                                                                  const VEQDynContactData& contact,
-                                                                 const VEQDynContactLaw& law, Worker& worker) const {
-    WarnOfUnknownArea(law, contact);
-    // Others hold their rule, which several pairs may share and which one thread at a time may count.
-    if (VEQDynCollision* free = law.rule ? nullptr : worker.pool.Take()) {
-        free->Renew(a, b, contact, law);
-        return VEQDynRef<VEQDynCollision>(free);
+                                                                 const VEQDynContactLaw& law) const {
+    if (LacksArea(law, contact)) {
+        Complain(solver_, TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
+                 "Warning : the CollisionModelType is Unknow take the CollisionModelDefault");
+        hasWarned_ = true;
     }
-    const auto response =
-        VEQDynRef<VEQDynCollision>::Adopt(new (allocator_) VEQDynCollision(allocator_, a, b, contact, law));
-    if (response && !law.rule) worker.pool.Add(response);
-    return response;
+    // Others hold their rule, which several pairs may share and which one thread at a time may count.
+    if (!law.rule) return workers_.front()->pool.Make(a, b, contact, law);
+    return VEQDynRef<VEQDynCollision>::Adopt(new (allocator_) VEQDynCollision(allocator_, a, b, contact, law));
 }
 
 VEQDynRef<VEQDynCollision> VEQDynCollisionDetection::MakeResponse(VEQDynCollidable& a, VEQDynCollidable& b,
                                                                   const VEQDynContactData& contact) const {
-    return NewResponse(a, b, contact, VEQDynContactLaw::Find(a, contact.featureA, b, contact.featureB),
-                       *workers_.front());
+    return NewResponse(a, b, contact, VEQDynContactLaw::Find(a, contact.featureA, b, contact.featureB));
 }
 
 /// The collidables may refuse it.
-void VEQDynCollisionDetection::AddResponse(VEQDynRef<VEQDynCollision> response, bool areApart) {
-    if (response && response->GetCollidableA()->AcceptContact(*response) &&
-        response->GetCollidableB()->AcceptContact(*response)) {
+void VEQDynCollisionDetection::AddResponse(VEQDynCollidable& a, VEQDynCollidable& b,
+                                           VEQDynRef<VEQDynCollision> response, bool areApart) {
+    if (response && a.AcceptContact(*response) && b.AcceptContact(*response))
         (areApart ? contactsAhead_ : collisions_).push_back(std::move(response));
-    }
 }
 
 double VEQDynCollisionDetection::GetMaxPenetration() const {

@@ -160,10 +160,10 @@ private:
     void RememberSearches();
     bool CorrectDepth(const VEQDynCollidable& a, const VEQDynCollidable& b, VEQDynContactData& contact,
                       double touchingGap) const;
-    void WarnOfUnknownArea(const VEQDynContactLaw& law, const VEQDynContactData& contact) const;
+    bool LacksArea(const VEQDynContactLaw& law, const VEQDynContactData& contact) const;
     VEQDynRef<VEQDynCollision> NewResponse(VEQDynCollidable& a, VEQDynCollidable& b, const VEQDynContactData& contact,
-                                           const VEQDynContactLaw& law, Worker& worker) const;
-    void AddResponse(VEQDynRef<VEQDynCollision> response, bool areApart);
+                                           const VEQDynContactLaw& law) const;
+    void AddResponse(VEQDynCollidable& a, VEQDynCollidable& b, VEQDynRef<VEQDynCollision> response, bool areApart);
     static bool IsCompound(const VEQDynCollidable& collidable);
 
     VEQMemAllocator& allocator_;
