@@ -158,8 +158,7 @@ unsigned VEQDynSolver::SimulateOn() {
 
     const double duration = GetTime() - begin;
     events_->AddCollisionEvents(parted_, duration);
-    events_->AddCollisionEvents(detector_.GetCollisions(), duration);
-    events_->AddCollisionEvents(motionSolver_->GetContactsAcrossGaps(), duration);
+    events_->AddCollisionEvents(detector_.GetCollisions(), duration, motionSolver_->GetContactsAcrossGaps());
     events_->MergePendingEvents();
     return isSolved ? eDone : eMotionFailed;
 }

@@ -13,11 +13,14 @@ VEQTYV3Vector VEQDynCollisionEvent::GetImpulse() const {
 /// Contacts of which there are events already, as of blows within the step, in the order of their addresses. Mostly
 /// there are none, and either list is short.
 static std::vector<const VEQDynCollision*> FindKnown(const std::vector<VEQDynCollisionEvent>& events,
-                                                     const std::vector<VEQDynRef<VEQDynCollision>>& contacts) {
+                                                     const std::vector<VEQDynRef<VEQDynCollision>>& contacts,
+                                                     const std::vector<VEQDynRef<VEQDynCollision>>& acrossGaps) {
     std::vector<const VEQDynCollision*> sorted, known;
     if (events.empty()) return known;
-    for (const VEQDynRef<VEQDynCollision>& contact : contacts)
-        sorted.push_back(contact.Get());
+    for (const auto* list : {&contacts, &acrossGaps}) {
+        for (const VEQDynRef<VEQDynCollision>& contact : *list)
+            sorted.push_back(contact.Get());
+    }
     std::ranges::sort(sorted);
     for (const VEQDynCollisionEvent& event : events) {
         if (std::ranges::binary_search(sorted, event.contact.Get())) known.push_back(event.contact.Get());
@@ -44,17 +47,19 @@ void VEQDynEventManager::ResetEvents() {
         events.clear();
 }
 
-void VEQDynEventManager::AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double duration) {
-    if (contacts.empty()) return;
-    const std::vector<const VEQDynCollision*> known = FindKnown(events_, contacts);
-    for (const VEQDynRef<VEQDynCollision>& contact : contacts) {
+void VEQDynEventManager::AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double duration,
+                                            const std::vector<VEQDynRef<VEQDynCollision>>& acrossGaps) {
+    const std::vector<const VEQDynCollision*> known = FindKnown(events_, contacts, acrossGaps);
+    const auto add = [&](const VEQDynRef<VEQDynCollision>& contact) {
         VEQDynCollidable &a = *contact->GetCollidableA(), &b = *contact->GetCollidableB();
-        if (contact->StandsForPair() || !IsWanted(a, b) || std::ranges::binary_search(known, contact.Get())) continue;
+        if (contact->StandsForPair() || !IsWanted(a, b) || std::ranges::binary_search(known, contact.Get())) return;
         for (VEQDynCollidable* collidable : {&a, &b}) {
             if (collidable->memberIndex < 0) KeepAlive(*collidable);  // a detector of the host knows strangers, too
         }
         events_.push_back({&a, &b, contact, duration});
-    }
+    };
+    std::ranges::for_each(contacts, add);
+    std::ranges::for_each(acrossGaps, add);
 }
 
 void VEQDynEventManager::ShowMoment(const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double duration,

@@ -37,8 +37,9 @@ public:
     /// A new step begins: the present collision events become the previous ones, all others go.
     void ResetEvents();
     /// They tell what has pushed for so long. Those without a feature on A stand for pairs that nobody has looked at,
-    /// and make no event.
-    void AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double duration);
+    /// and make no event. Those that push across gaps are none of the others.
+    void AddCollisionEvents(const std::vector<VEQDynRef<VEQDynCollision>>& contacts, double duration,
+                            const std::vector<VEQDynRef<VEQDynCollision>>& acrossGaps = {});
     /// Keeps a collidable alive that its solver lets go, for as long as events name it.
     void KeepAlive(VEQDynCollidable& collidable) { left_.emplace_back(&collidable); }
     /// Reports the watched pairs that no longer touch, and stops watching them.
