@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -559,19 +560,38 @@ VEQDynCollisionList VEQDynMotionSolverImp::GetContactsAcrossGaps() const {
 
 /// Lets the contacts start from the impulses of the last step.
 void VEQDynMotionSolverImp::StartFromLastStep() {
-    constexpr double gravityOnEarth = 9.81;
-    const double slow = step_ * gravityOnEarth * (world_ ? world_->GetMetre() : 1.0);
-    VisitPairs([this](TouchingPair& pair) { StartFromLastStep(pair); });
-    if (formerStep_ > 0.0) FollowBends();
-    VisitPairs([&](const TouchingPair& pair) {
-        if (pair.end - pair.first == 1) return;
-        ShareFriction(GetContacts(pair));
-        PlaceFriction(slow, GetContacts(pair));
-    });
+    constexpr int pairsPerTurn = 64;
+    const auto getIndices = [this](const TouchingPair& pair) { return GetIndices(currentContacts_[pair.first]); };
+    std::atomic<bool> areInOrder = true;
+    const auto start = [&](int i, std::vector<OnFixed>& onFixed) {
+        if (i > 0 && getIndices(pairs_[i]) <= getIndices(pairs_[i - 1])) areInOrder = false;
+        StartFromLastStep(pairs_[i], onFixed);
+    };
+    foundOnFixed_.Find(solver_.GetThreads(), std::ssize(pairs_), pairsPerTurn, start);
+    mayPairsComeTwice_ |= !areInOrder;
+    // Those on fixed ground follow it, body by body.
+    onFixed_.clear();
+    foundOnFixed_.Visit([this](const OnFixed& one) { onFixed_.push_back(one); });
+    const auto getPlace = [](const OnFixed& one) { return std::pair(one.index, one.contacts.data()); };
+    if (!std::ranges::is_sorted(onFixed_, {}, getPlace)) std::ranges::sort(onFixed_, {}, getPlace);
+    const auto isOfAnother = [this](std::size_t i) { return i == 0 || onFixed_[i].body != onFixed_[i - 1].body; };
+    const auto follow = [&](int first, int) {
+        if (!isOfAnother(first)) return;
+        std::size_t end = first + 1;
+        while (end < onFixed_.size() && !isOfAnother(end))
+            ++end;
+        const std::span ofBody = std::span(onFixed_).subspan(first, end - first);
+        if (formerStep_ > 0.0) FollowBends(ofBody);
+        for (const OnFixed& one : ofBody)
+            StartFriction(one.contacts);
+    };
+    constexpr int bodiesPerTurn = 64, bodiesPerHelper = 512;
+    const int nb = std::ssize(onFixed_);
+    solver_.GetThreads().Run(nb, bodiesPerTurn, follow, nb / bodiesPerHelper);
 }
 
-void VEQDynMotionSolverImp::StartFromLastStep(TouchingPair& pair) const {
-    const VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
+void VEQDynMotionSolverImp::StartFromLastStep(const TouchingPair& pair, std::vector<OnFixed>& onFixed) const {
+    VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
     const VEQDynCollisionMapItem* item = body.FindCollisionMapItem(other);
     const Contacts now = GetContacts(pair);
     const bool hasTouched = item && item->GetAge() == -1;
@@ -582,21 +602,24 @@ void VEQDynMotionSolverImp::StartFromLastStep(TouchingPair& pair) const {
             now[0]->NoteTravel(1.0 / formerStep_ *
                                (now[0]->GetContactInfo().point - former[0]->GetContactInfo().point));
     }
-    pair.isOnFixed = other.IsFixed() && !IsJointed(body);
-    pair.isOnFlat = pair.isOnFixed && body.GetCollisionMap().size() == (item ? 1 : 0) &&
-                    (!hasTouched || IsFlat(item->GetCollisions(), now));
+    if (!other.IsFixed() || IsJointed(body)) return StartFriction(now);
+    const bool isOnFlat =
+        body.GetCollisionMap().size() == (item ? 1 : 0) && (!hasTouched || IsFlat(item->GetCollisions(), now));
+    onFixed.push_back({body.motionIndex, &body, now, isOnFlat});
+}
+
+void VEQDynMotionSolverImp::StartFriction(Contacts contacts) const {
+    if (contacts.size() == 1) return;
+    constexpr double gravityOnEarth = 9.81;
+    ShareFriction(contacts);
+    PlaceFriction(step_ * gravityOnEarth * (world_ ? world_->GetMetre() : 1.0), contacts);
 }
 
 /// Rails, or the pieces of a track, lead a loose body as one thing would.
-void VEQDynMotionSolverImp::FollowBends() {
-    onFixed_.clear();
-    for (const TouchingPair& pair : pairs_) {
-        if (!pair.isOnFixed) continue;
-        VEQDynPhysical& body = pair.a->IsFixed() ? *pair.b : *pair.a;
-        onFixed_.push_back({body.motionIndex, &body, GetContacts(pair), pair.isOnFlat});
-    }
-    const auto getPlace = [](const OnFixed& one) { return std::pair(one.index, one.contacts.data()); };
-    if (!std::ranges::is_sorted(onFixed_, {}, getPlace)) std::ranges::sort(onFixed_, {}, getPlace);
+void VEQDynMotionSolverImp::FollowBends(std::span<const OnFixed> ofBody) const {
+    if (ofBody.size() == 1 && ofBody[0].isFlat) return;
+    VEQDynPhysical& body = *ofBody[0].body;
+    VEQDynCollisionList joined[2];
     const auto join = [](Contacts& all, Contacts more, VEQDynCollisionList& list) {
         if (all.empty()) {
             all = more;
@@ -606,23 +629,15 @@ void VEQDynMotionSolverImp::FollowBends() {
             all = list;
         }
     };
-    for (auto next = onFixed_.begin(); next != onFixed_.end();) {
-        const auto first = next;
-        next = std::find_if(first, onFixed_.end(), [&](const OnFixed& one) { return one.body != first->body; });
-        if (next - first == 1 && first->isFlat) continue;
-        VEQDynPhysical& body = *first->body;
-        Contacts former, now;
-        for (const OnFixed& one : std::span(first, next))
-            join(now, one.contacts, joined_[0]);
-        for (const VEQDynCollisionMapItem& item : body.GetCollisionMap()) {
-            if (item.GetAge() == -1 && item.GetOther()->IsFixed()) join(former, item.GetCollisions(), joined_[1]);
-        }
-        const auto pushesByForce = [this](const auto& contact) { return PushesByForce(*contact); };
-        if (!former.empty() && !IsFlat(former, now) && std::ranges::none_of(now, pushesByForce))
-            FollowBend(body, former, now, formerStep_, step_);
+    Contacts former, now;
+    for (const OnFixed& one : ofBody)
+        join(now, one.contacts, joined[0]);
+    for (const VEQDynCollisionMapItem& item : body.GetCollisionMap()) {
+        if (item.GetAge() == -1 && item.GetOther()->IsFixed()) join(former, item.GetCollisions(), joined[1]);
     }
-    for (VEQDynCollisionList& list : joined_)
-        list.clear();
+    const auto pushesByForce = [this](const auto& contact) { return PushesByForce(*contact); };
+    if (!former.empty() && !IsFlat(former, now) && std::ranges::none_of(now, pushesByForce))
+        FollowBend(body, former, now, formerStep_, step_);
 }
 
 /// Whether round ends that touch right at their pin have only bent about that. They get into each other by the square
@@ -665,13 +680,33 @@ void VEQDynMotionSolverImp::FindWhatIsDrawnSo(const TouchingPair& pair) const {
     }
 }
 
+/// Hands the contacts of the step over to their bodies. Several threads do so. Left to the caller are pairs that meet
+/// anew, since their bodies list them, and contacts that nobody else needs any more: they let go of their rule.
 void VEQDynMotionSolverImp::RememberContacts() {
-    for (const TouchingPair& pair : pairs_) {
+    const auto mayRenew = [](const VEQDynCollisionMapItem* item) {
+        return item &&
+               std::ranges::none_of(item->GetCollisions(), [](const auto& old) { return old->GetNbRef() == 1; });
+    };
+    const auto remember = [this](const TouchingPair& pair, VEQDynCollisionMapItem& item) {
+        item.TakeCollisions(std::span(currentContacts_).subspan(pair.first, pair.end - pair.first));
+    };
+    const auto renew = [&](int i, std::vector<const TouchingPair*>& left) {
+        const TouchingPair& pair = pairs_[i];
         VEQDynPhysical &body = pair.a->IsFixed() ? *pair.b : *pair.a, &other = pair.a->IsFixed() ? *pair.a : *pair.b;
-        if (body.IsFixed()) continue;
-        body.GetCollisionMapItem(other).SetCollisions(GetContacts(pair));
-        if (!other.IsFixed()) other.GetCollisionMapItem(body).SetCollisions({});
-    }
+        if (body.IsFixed()) return;
+        VEQDynCollisionMapItem *item = body.FindCollisionMapItem(other), *ofOther = other.FindCollisionMapItem(body);
+        if (mayPairsComeTwice_ || !mayRenew(item) || !(other.IsFixed() || mayRenew(ofOther)))
+            return left.push_back(&pair);
+        remember(pair, *item);
+        if (!other.IsFixed()) ofOther->TakeCollisions({});
+    };
+    constexpr int pairsPerTurn = 64;
+    pairsLeft_.Find(solver_.GetThreads(), std::ssize(pairs_), pairsPerTurn, renew);
+    pairsLeft_.Visit([&](const TouchingPair* pair) {
+        VEQDynPhysical &a = *pair->a, &b = *pair->b;
+        remember(*pair, a.IsFixed() ? b.GetCollisionMapItem(a) : a.GetCollisionMapItem(b));
+        if (!a.IsFixed() && !b.IsFixed()) b.GetCollisionMapItem(a).TakeCollisions({});
+    });
 }
 
 /// Of the contacts on those that the host has moved.

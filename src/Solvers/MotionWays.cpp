@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <utility>
 
@@ -260,8 +261,8 @@ void VEQDynMotionSolverImp::BeginWays(const VEQTYV3Vector& fall, bool areWanted)
         if (IsMoved(springs_[i]->GetBodyA()) || IsMoved(springs_[i]->GetBodyB()))
             springs_[i]->ComputeWholeForces(HUGE_VAL);
     }
-    bool areAnyCloths = false;
-    VisitInTurn(GetThoseWithWays(), [&](VEQDynPhysical& body) {
+    std::atomic<bool> areAnyCloths = false;
+    VisitSideBySide(GetThoseWithWays(), [&](VEQDynPhysical& body) {
         MotionNotes& notes = Note(body);
         notes.wayByLoads = notes.turnByLoads = {};
         notes.wayByOthers = 0.0;
@@ -269,7 +270,7 @@ void VEQDynMotionSolverImp::BeginWays(const VEQTYV3Vector& fall, bool areWanted)
         notes.isPushedOn = false;
         body.reach = 0.0;
         body.drift = {};
-        areAnyCloths |= body.GetObjectType() == eCloth;
+        if (body.GetObjectType() == eCloth) areAnyCloths = true;
         if (areWanted && body.IsActive()) SetWayByLoads(body, fall);
     });
     haveSleepersWays_ = areAnyCloths || IsPartOfStep();

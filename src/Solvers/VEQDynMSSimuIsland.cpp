@@ -33,29 +33,18 @@ void PutBack(VEQDynPhysical& body) {
 
 }  // namespace
 
-void VEQDynMSSimuIsland::AddConstraint(VEQDynConstraint* relation) {
-    VEQDynCollision* contact = relation->AsCollision();
-    if (!contact) {
-        joints_.push_back(static_cast<VEQDynJoint*>(relation));
-    } else if (contact->PushesApart()) {
-        contacts_.push_back(contact);
-        mayRebound_ |= contact->GetRestitution() > 0.0;
-    }
-}
-
 void VEQDynMSSimuIsland::Reset() {
     bodies_.clear();
     contacts_.clear();
     joints_.clear();
     sections_.clear();
     messages_.Clear();
-    isChanged = mayRebound_ = false;
+    isChanged = false;
 }
 
 bool VEQDynMSSimuIsland::HasBlows(double h) const {
-    return mayRebound_ && std::ranges::any_of(contacts_, [h](const VEQDynCollision* contact) {
-               return contact->ComputeReboundSpeed(h, 0.0) > 0.0;
-           });
+    return std::ranges::any_of(
+        contacts_, [h](const VEQDynCollision* contact) { return contact->ComputeReboundSpeed(h, 0.0) > 0.0; });
 }
 
 BodyTree& VEQDynMSSimuIsland::GetTree() {

@@ -18,8 +18,11 @@ class VEQDynMSSimuIsland {
 public:
     /// Every body once.
     void AddBody(VEQDynPhysical& body) { bodies_.push_back(&body); }
-    /// A joint, or a contact, which takes part if it pushes the bodies apart.
-    void AddConstraint(VEQDynConstraint* relation);
+    void AddJoint(VEQDynJoint& joint) { joints_.push_back(&joint); }
+    /// It takes part if it pushes the bodies apart.
+    void AddContact(VEQDynCollision& contact) {
+        if (contact.PushesApart()) contacts_.push_back(&contact);
+    }
     void RemoveJoint(const VEQDynJoint& joint) { std::erase(joints_, &joint); }
     void Reset();
 
@@ -82,7 +85,6 @@ private:
     std::vector<VEQDynCollision*> contacts_;
     std::vector<VEQDynJoint*> joints_;
     std::vector<Section> sections_;  // empty: it is not divided
-    bool mayRebound_ = false;        // some of its bodies
     bool hasArrived_ = true;
     WaitingMessages messages_;
     std::unique_ptr<BodyTree> tree_;                  // null until somebody asks: loose bodies need none

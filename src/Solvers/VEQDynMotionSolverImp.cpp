@@ -393,16 +393,15 @@ TYVDynIntegratorType VEQDynMotionSolverImp::GetMethodOf(const VEQDynPhysical& bo
     return notes.islandIndex >= 0 || notes.isForceVariable ? TYVDyn_Symplectic_Euler : GetMethod();
 }
 
-/// Those that belong to no island.
 void VEQDynMotionSolverImp::MoveFreeBodies() {
     const auto move = [this](VEQDynPhysical& body) {
         if (!body.IsActive() || FindIsland(body)) return;
         VEQDynMSSingleBodySimulator(body, GetMethodOf(body)).Advance(step_);
     };
-    if (std::ranges::any_of(awake_, [](const VEQDynPhysical* body) { return LooksAtOthers(*body); })) {
-        VisitInTurn(awake_, move);
+    if (std::ranges::any_of(free_, [](const VEQDynPhysical* body) { return LooksAtOthers(*body); })) {
+        VisitInTurn(free_, move);
     } else {
-        VisitSideBySide(awake_, move);
+        VisitSideBySide(free_, move);
     }
 }
 
@@ -424,12 +423,12 @@ bool VEQDynMotionSolverImp::StepIslands() {
         if (i + 1 < islandsLeft_.size()) islandsLeft_[i + 1]->FetchFirst();
         islandsLeft_[i]->Advance(*simulator_, step_);
     }
-    bool haveArrived = true;
+    bool haveArrived = true, areTooMany = false;
     for (const auto& island : islands_) {
         haveArrived &= island->TellOutcome();
         jamWorkLeft_ = std::min(jamWorkLeft_, island->jamWorkLeft);
+        areTooMany |= island->hasTooManyDrives;
     }
-    const bool areTooMany = std::ranges::any_of(islands_, [](const auto& island) { return island->hasTooManyDrives; });
     hasToldOfDrives_ &= !isNewModel_;
     if (areTooMany && !std::exchange(hasToldOfDrives_, true)) {
         solver_.SendMessage(TYVDynMessageLevel_WARNING, TYVDynMessageID_UNDEFINE,
@@ -459,6 +458,7 @@ void VEQDynMotionSolverImp::FinishStep() {
     for (const auto& spring : springs_) {
         if (IsMoved(spring->GetBodyA()) || IsMoved(spring->GetBodyB())) spring->EndStep();
     }
+    WakePressedIslands();
     RememberContacts();
     // Bodies remember for five steps of a hundredth of a second, and at least for two, whom they have touched.
     constexpr int longest = 1'000'000;
@@ -469,7 +469,6 @@ void VEQDynMotionSolverImp::FinishStep() {
     VisitInTurn(awake_, [memory](VEQDynPhysical& body) {
         if (body.IsActive()) body.AgeCollisionMap(-memory);
     });
-    WakePressedIslands();
     if (MaySleep()) PutRestingGroupsToSleep();
     VisitInTurn(awake_, [this](VEQDynPhysical& body) {
         if (body.HasLoads() || body.HasOwnMotion()) EndForces(body);
@@ -520,11 +519,12 @@ void VEQDynMotionSolverImp::GatherIslands() {
     FindAwake();
     AddContactsAcrossGaps();
     pairs_.clear();
+    mayPairsComeTwice_ = false;
     FindPairs();
     WakeHitIslands();
     if (std::exchange(hasWoken_, false)) {
         std::erase_if(asleep_, [](const auto& island) { return !island->IsAsleep(); });
-        isAwakeOld_ = true;
+        isAwakeOld_ = mayPairsComeTwice_ = true;
         FindAwake();
         FindPairs();
     }
@@ -590,8 +590,9 @@ void VEQDynMotionSolverImp::JoinTouching() {
 
 /// With the bodies of each group, and what acts between them.
 void VEQDynMotionSolverImp::FillIslands() {
+    free_.clear();
     VisitInTurn(awake_, [this](VEQDynPhysical& body) {
-        if (!body.IsActive() || (body.GetMotionNotes().nbContacts == 0 && !body.tree)) return;
+        if (!body.IsActive() || (body.GetMotionNotes().nbContacts == 0 && !body.tree)) return free_.push_back(&body);
         // The first body of a group has its smallest index, so it comes first.
         int& index = Note(*physicals_[groups_.Find(body.motionIndex)]).islandIndex;
         if (index < 0) {
@@ -610,13 +611,14 @@ void VEQDynMotionSolverImp::FillIslands() {
         if (!body.IsActive()) continue;
         const PairJoints joints(*pair.a, *pair.b, rigid);
         if (joints.MeetAtPin()) FindWhatIsDrawnSo(pair);
+        VEQDynMSSimuIsland& island = *FindIsland(body);
         bool mayPush = false;
         for (const VEQDynRef<VEQDynCollision>& contact : GetContacts(pair)) {
             contact->isAtJoint = joints.MeetAtJoint();
             if ((contact->isDrawnSo || joints.Prevent(*contact)) && !PushesByForce(*contact)) {
                 contact->ForgetForces();
             } else {
-                FindIsland(body)->AddConstraint(contact.Get());
+                island.AddContact(*contact);
                 mayPush = true;
             }
         }
@@ -625,7 +627,7 @@ void VEQDynMotionSolverImp::FillIslands() {
         }
     }
     for (VEQDynJoint* joint : actingJoints_) {
-        FindIsland(*FindMovedBody(*joint))->AddConstraint(joint);
+        FindIsland(*FindMovedBody(*joint))->AddJoint(*joint);
     }
 }
 

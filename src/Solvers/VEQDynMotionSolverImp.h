@@ -234,9 +234,6 @@ protected:
         VEQDynPhysical* a;
         VEQDynPhysical* b;
         std::size_t first, end;
-        /// Whether a loose body lies on one that is fixed, and whether that is flat ground, which the body touches
-        /// alone, and has been.
-        bool isOnFixed = false, isOnFlat = false;
     };
     std::vector<TouchingPair> pairs_;
 
@@ -263,14 +260,6 @@ private:
             visit(*bodies[i]);
         };
         solver_.GetThreads().Run(nbBodies, perTurn, visitOne, nbBodies / perHelper);
-    }
-    /// The same for pairs of bodies that touch, where a visit changes nothing but their contacts.
-    template <class Visit>
-    void VisitPairs(Visit visit) {
-        constexpr int perTurn = 32, perHelper = 512;
-        const int nbPairs = std::ssize(pairs_);
-        solver_.GetThreads().Run(
-            nbPairs, perTurn, [&](int i, int) { visit(pairs_[i]); }, nbPairs / perHelper);
     }
 
     // Ways (MotionWays.cpp)
@@ -306,9 +295,17 @@ private:
         VEQDynContactData now;
     };
     void KeepAcrossGap(KeptContact contact);
+    /// A loose body on one that is fixed.
+    struct OnFixed {
+        int index;  // of the body
+        VEQDynPhysical* body;
+        Contacts contacts;
+        bool isFlat;  // it touches nothing but flat ground, and has done so in the last step
+    };
     void StartFromLastStep();
-    void StartFromLastStep(TouchingPair& pair) const;
-    void FollowBends();
+    void StartFromLastStep(const TouchingPair& pair, std::vector<OnFixed>& onFixed) const;
+    void StartFriction(Contacts contacts) const;
+    void FollowBends(std::span<const OnFixed> ofBody) const;
     void RememberContacts();
 
     // Islands
@@ -356,15 +353,10 @@ private:
     void PutRestingGroupsToSleep();
     void JoinSleepers();
 
-    /// A loose body on one that is fixed.
-    struct OnFixed {
-        int index;  // of the body
-        VEQDynPhysical* body;
-        Contacts contacts;
-        bool isFlat;  // see `TouchingPair`
-    };
-    std::vector<OnFixed> onFixed_;
-    VEQDynCollisionList joined_[2];             // of one of them; work space
+    bool mayPairsComeTwice_ = false;  // detectors of the host and sleepers who wake add theirs at the end
+    SharedFindings<const TouchingPair*> pairsLeft_;
+    SharedFindings<OnFixed> foundOnFixed_;
+    std::vector<OnFixed> onFixed_;              // the same, body by body
     SharedFindings<KeptContact> keptContacts_;  // across gaps
     std::vector<VEQDynPhysical*> lively_;
     std::vector<char> areLively_;  // by the index of the body
@@ -376,6 +368,7 @@ private:
     VEQDynCollisionList contactsAhead_, contactsAcrossGaps_;
     VEQDynCollisionList silentContacts_;  // of rules that only observe, and of pairs that sleep
     std::vector<VEQDynPhysical*> awake_;  // in this step, in the order of their indices
+    std::vector<VEQDynPhysical*> free_;   // of these, those that nobody touches or ties
     Revision seenInertias_ = Revision::GetLatest();
     std::vector<const VEQDynJoint*> unseen_;  // that have come since then
     std::unordered_set<int> toldIdle_;        // tags of who waits for joint coordinates, as hosts know

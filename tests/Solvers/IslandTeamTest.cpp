@@ -126,7 +126,7 @@ TEST(IslandTeam, DividesALargeHeapSoThatThreadsDoNotMeet) {
     const Heap heap(1);
     VEQDynMSSimuIsland island;
     for (const auto& contact : heap.scene.solver->GetTYVDynSolverImpl().GetContacts())
-        island.AddConstraint(contact.Get());
+        island.AddContact(*contact);
     for (TYVDynRigidBody* body : heap.bodies)
         island.AddBody(body->GetTYVDynRigidBodyImpl());
     island.Divide();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <iterator>
 #include <span>
 #include <vector>
 
@@ -13,12 +14,10 @@ public:
 
     VEQDynCollidable* GetOther() const { return other_; }
     const std::vector<VEQDynRef<VEQDynCollision>>& GetCollisions() const { return collisions_; }
-    /// Whether the contacts are of the latest pass.
-
-    /// The contacts of a pass take the place of those of former passes.
-    void SetCollisions(std::span<const VEQDynRef<VEQDynCollision>> collisions) {
+    /// The contacts of a pass take the place of those of former passes. They are taken out of their list.
+    void TakeCollisions(std::span<VEQDynRef<VEQDynCollision>> collisions) {
         age_ = 0;
-        collisions_.assign(collisions.begin(), collisions.end());
+        collisions_.assign(std::move_iterator(collisions.begin()), std::move_iterator(collisions.end()));
     }
     /// Lets one pass go by.
     void Age() { --age_; }

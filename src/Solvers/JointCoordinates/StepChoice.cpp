@@ -317,7 +317,7 @@ void StepChoice::TieSprings(VEQDynMSSimuIsland& island, const Trees& trees, doub
             spring->SetElastic(true);
             VEQDynElasticJoint* joint = spring->GetElasticJoint();
             if (!joint) continue;
-            island.AddConstraint(joint);
+            island.AddJoint(*joint);
             spring->BeginStep(h);
             joint->LookBack(false, h);
             for (const VEQDynForce* end : {&spring->GetForceA(), &spring->GetForceB()}) {

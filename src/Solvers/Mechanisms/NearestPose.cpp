@@ -148,7 +148,7 @@ void NearestPose::AddBody(VEQDynPhysical& body) {
 /// Springs give way, and what else leads bodies has no say here.
 bool NearestPose::AddJoint(VEQDynJoint& joint) {
     if (joint.isGrip || joint.AsElastic()) return true;
-    mechanism_.AddConstraint(&joint);
+    mechanism_.AddJoint(joint);
     joint.ForEachTiedBody([this](VEQDynPhysical& body) {
         if (body.IsActive() && body.motionIndex >= 0 && GetIndex(&body) < 0) AddBody(body);
     });

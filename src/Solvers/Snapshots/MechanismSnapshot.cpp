@@ -557,7 +557,8 @@ void VEQDynMotionSolverImpSC::RestoreContacts(const ModelObjects& objects, const
         objects.bodies[i]->ClearCollisionMap();
         for (const Model::TouchMemory& touch : model.bodyMemories[i].touches) {
             VEQDynCollisionMapItem& item = objects.bodies[i]->GetCollisionMapItem(*objects.bodies[touch.other]);
-            item.SetCollisions(find(touch.contacts));
+            VEQDynCollisionList touching = find(touch.contacts);
+            item.TakeCollisions(touching);
             for (int age = 0; age > touch.age; --age)
                 item.Age();
         }
