@@ -209,8 +209,7 @@ public:
     virtual bool IsInertiaIgnored() const;
     virtual void SetConfiguration(TYVDynSolverConfig* configuration);
     virtual TYVDynSolverConfig* GetConfiguration() const;
-    /// Threads that may look for collisions and move groups of bodies that do not touch each other; 1 at first. Results
-    /// do not depend on their number.
+    /// Threads that may share the work of a step; 1 at first. Results do not depend on their number.
     virtual void SetNbThreads(int nbThreads);
 
     // Who collides with whom, and how. A rule that is created belongs to the host, who releases it as usual, and to the
