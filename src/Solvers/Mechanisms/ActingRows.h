@@ -62,6 +62,10 @@ protected:
             if (row.IsHardStop()) return row.restitution == 0.0 && found.impulse != 0.0;
             return row.role == VEQDynConstraintRow::Role::eDrives && found.KeepsItsSpeed();
         }
+        /// Whether it does so as long as its force is enough.
+        bool IsMotor(const Impulses::Row& found) const {
+            return row.role == VEQDynConstraintRow::Role::eDrives && found.softness == 0.0 && found.lower < found.upper;
+        }
     };
     struct Touching {
         VEQDynCollision* contact;
