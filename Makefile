@@ -1,6 +1,6 @@
 # `make run` and `make test` do all that a fresh machine needs.
 
-PACKAGES := g++ cmake ninja-build ccache mold libeigen3-dev libgtest-dev libgmock-dev libbenchmark-dev pkg-config
+PACKAGES := g++ cmake ninja-build ccache libeigen3-dev libgtest-dev libgmock-dev libbenchmark-dev pkg-config
 EXAMPLE ?= FirstSteps
 BENCH ?= Scenes
 
