@@ -526,6 +526,20 @@ TEST(Misuse, LoadsThatAddUpToInfinityLetTheOthersGoOn) {
     EXPECT_NEAR(scene.Velocity(ball).z, -0.981, 1e-9);
 }
 
+/// What carries a crate has been pressed as hard, and forgets that with the step.
+TEST(Misuse, ALoadBeyondAllNumbersEndsNoLaterStep) {
+    Scene scene;
+    scene.Floor();
+    TYVDynRigidBody* crate = scene.Box({0.1, 0.1, 0.1}, 1.0, {0, 0, 0.1});
+    scene.Run(0.1);
+    const double point[] = {0, 0, 0}, force[] = {1e308, 0, 0};
+    for (int i = 0; i < 2; ++i)
+        scene.solver->AddForceAtPoint(crate, point, force, true);
+    EXPECT_NE(scene.solver->Simulate(), TYVDynSolver::done);
+    scene.Run(0.1);
+    EXPECT_NEAR(scene.Position(crate).z, 0.1, 1e-3);
+}
+
 TEST(Misuse, ShapesThatReachToInfinityEndNoStep) {
     for (const double far : {double(INFINITY), 1e300, std::nan("")}) {
         Scene scene;
