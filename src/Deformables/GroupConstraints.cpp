@@ -269,7 +269,9 @@ void PressureConstraints::AddForces(const VertexVectors& x, VertexVectors& force
 void PressureConstraints::Prepare(const VertexVectors& x, ProjectiveSystem& system, SoftBodySupports& supports) {
     forms_.resize(volumes_.size());
     answers_.resize(volumes_.size());
-    if (!supports.GetCarriers().empty()) revision_ = -1;  // they may be others than in the last step
+    // Carriers may be others than in the last step, or gone.
+    const auto hasCarriers = [](const Answer& answer) { return answer.motion.carriers.size() > 0; };
+    if (!supports.GetCarriers().empty() || std::ranges::any_of(answers_, hasCarriers)) revision_ = -1;
     Measure(x, system, supports);
 }
 
@@ -327,7 +329,16 @@ void PressureConstraints::Stiffen(SoftBodySupports::Motion& motion) {
         for (std::size_t v = 0; v < motion.vertices.size(); ++v)
             motion.vertices[v] -= shares_[i] * answer.vertices[v];
         motion.carriers -= shares_[i] * answer.carriers;
+        motion.pulls -= shares_[i] * answer.pulls;
     }
+}
+
+void PressureConstraints::Stiffen(Eigen::MatrixXd& resistance) const {
+    if (answers_.empty()) return;
+    Eigen::MatrixXd pulls(resistance.rows(), GetNb());
+    for (int i = 0; i < GetNb(); ++i)
+        pulls.col(i) = answers_[i].give < HUGE_VAL ? answers_[i].motion.pulls : Eigen::VectorXd::Zero(pulls.rows());
+    resistance += pulls * factor_.solve(pulls.transpose());
 }
 
 void CenterAlignments::Add(const VertexVectors& x, std::span<const int> triangles, double weight,

@@ -161,6 +161,8 @@ public:
     void Measure(const VertexVectors& x, ProjectiveSystem& system, SoftBodySupports& supports);
     /// Corrects the answer that the body would give without pressures.
     void Stiffen(SoftBodySupports::Motion& motion);
+    /// The same for what resists on carriers that others push, too.
+    void Stiffen(Eigen::MatrixXd& resistance) const;
     void SetPressure(bool isRatio, double value);
     double ComputeVolume(int i, const VertexVectors& x) const;
 
