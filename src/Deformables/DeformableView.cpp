@@ -232,14 +232,15 @@ void DeformableView::LetYield(VEQDynPhysical& other, const VEQDynTwist& displace
     other.TakeOverMotion(after, {state.linearVelocity + way / step, state.angularVelocity + turn / step}, step);
 }
 
-DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push) const {
+DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push, double h) const {
     struct Body {
         const VEQDynPhysical* physical;
         std::size_t neighbour;  // of the first one, by which that pushes it
         double mass;            // with all that it pushes ahead; of a neighbour only
         int nbContacts;
+        bool isStopped;  // by what cannot be moved
     };
-    std::vector<Body> bodies{{&other, 0, 0.0, 0}};
+    std::vector<Body> bodies{{&other, 0, 0.0, 0, false}};  // the first one stands for what stops it
     Bulk bulk;
     bulk.mass = GetMass(other.GetState());
     bulk.centre = FromWorld(other.GetState().comPosition);
@@ -257,28 +258,36 @@ DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const
             if ((!isA && !isB) || Dot(normal, direction) * (isA ? -1.0 : 1.0) < ahead) continue;
             const VEQDynCollidable& next = isA ? *contact->GetCollidableB() : *contact->GetCollidableA();
             if (VEQDynCollidable::FilterPair(*body, next) == CollisionNoReaction) continue;
-            if (!IsPushable(next.AsPhysical())) {
-                bulk.weight = 1e6;
-                continue;
-            }
-            const std::size_t number = std::ranges::find(bodies, next.AsPhysical(), &Body::physical) - bodies.begin();
-            if (number == bodies.size()) {
-                // Contacts hand on a push only in part within a step.
-                constexpr double share = 0.5;
-                bodies.push_back({next.AsPhysical(), i == 0 ? number : bodies[i].neighbour, 0.0, 0});
-                bodies[bodies[number].neighbour].mass += share * GetMass(next.AsPhysical()->GetState());
+            const VEQTYV3Vector place = FromWorld(contact->GetMeetingPoint()), out = TurnFromWorld(normal);
+            std::size_t number = 0;
+            if (IsPushable(next.AsPhysical())) {
+                number = std::ranges::find(bodies, next.AsPhysical(), &Body::physical) - bodies.begin();
+                if (number == bodies.size()) {
+                    // Contacts hand on a push only in part within a step.
+                    constexpr double share = 0.5;
+                    bodies.push_back({next.AsPhysical(), i == 0 ? number : bodies[i].neighbour, 0.0, 0, false});
+                    bodies[bodies[number].neighbour].mass += share * GetMass(next.AsPhysical()->GetState());
+                }
+            } else {
+                // Who leaves it is met beyond its reach.
+                const double speed = Dot(SeeVelocity(body, place) - SeeVelocity(next.AsPhysical(), place), out);
+                constexpr double clearly = 0.1;
+                if (h * speed * (isA ? 1.0 : -1.0) > clearly / scale * body->GetHalfThickness()) continue;
+                bodies[bodies[i].neighbour].isStopped = true;
             }
             if (i > 0) continue;
             ++bodies[number].nbContacts;
             neighbours.push_back(number);
-            bulk.burdens.push_back({FromWorld(contact->GetMeetingPoint()), TurnFromWorld(normal), 0.0});
+            bulk.burdens.push_back({place, out, 0.0});
         }
     }
     bulk.load = bulk.mass;
     for (std::size_t i = 0; i < bulk.burdens.size(); ++i) {
         const Body& neighbour = bodies[neighbours[i]];
-        bulk.burdens[i].mass = neighbour.mass / neighbour.nbContacts;
-        bulk.load += bulk.burdens[i].mass;
+        constexpr double immovable = 1e6;
+        const double load = neighbour.mass / neighbour.nbContacts;
+        bulk.burdens[i].mass = neighbour.isStopped ? immovable * bulk.mass : load;
+        bulk.load += load;
     }
     return bulk;
 }

@@ -89,10 +89,10 @@ struct DeformableView {
         VEQTYV3Vector centre;  // of mass of the body
         VEQTYV3x3Matrix inertia{0.0};
         std::vector<Burden> burdens;
-        double load = 0.0;    // mass with all burdens
-        double weight = 1.0;  // of what cannot be moved
+        double load = 0.0;  // mass with all that can be moved
     };
-    Bulk FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push) const;
+    /// In a step of length h.
+    Bulk FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push, double h) const;
 
     VEQTYVTransformation placement;
     double scale;      // units of the model for one of the host

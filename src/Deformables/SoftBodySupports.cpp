@@ -159,8 +159,8 @@ void SoftBodySupports::WeighCarriers(const DeformableView& view, double mass, do
             push -= support.normal;
             ++nbSupports;
         }
-        const DeformableView::Bulk bulk = view.FindBulk(*carrier.body, push);
-        carrier.mass = bulk.weight * bulk.load;
+        const DeformableView::Bulk bulk = view.FindBulk(*carrier.body, push, h);
+        carrier.mass = bulk.mass;
         carrier.centre = carrier.origin + carrier.Drift(carrier.origin);
         carrier.inertia.setZero();
         carrier.inertia.topLeftCorner<3, 3>().diagonal().setConstant(bulk.mass);
@@ -168,8 +168,8 @@ void SoftBodySupports::WeighCarriers(const DeformableView& view, double mass, do
         for (const auto& [place, normal, burden] : bulk.burdens) {
             const Eigen::Matrix<double, 1, 6> way = Export(normal).transpose() * MakeLever(place - bulk.centre);
             carrier.inertia += burden * way.transpose() * way;
+            carrier.mass += burden;
         }
-        carrier.inertia *= bulk.weight;
         carrier.load = bulk.load / nbSupports;
         if (!DeformableView::IsHeldByOthers(*carrier.body)) mass += carrier.mass;  // it hangs on the others, too
     }

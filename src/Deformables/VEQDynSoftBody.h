@@ -361,6 +361,7 @@ private:
         CollidableHold collidable;
         bool outside;
         VEQTYVTransformation placement = {};  // when the last step ended
+        bool isTouched = false;               // in that step
         // Of a loose body, in world axes: the way by which it was met ahead of that, if it was; by which the soft body
         // now sees it behind where it is; and what that has caught up in the step.
         std::optional<VEQTYV3Vector> awaited = {};

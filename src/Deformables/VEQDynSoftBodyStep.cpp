@@ -86,6 +86,7 @@ void VEQDynSoftBody::NotePlacements() {
     for (Obstacle& obstacle : obstacles_) {
         const VEQDynCollidable* collidable = obstacle.collidable.Get();
         obstacle.awaited.reset();
+        obstacle.isTouched = false;
         if (!collidable) continue;
         obstacle.placement = obstacle.collidable.GetPlacement();
         const VEQDynPhysical* body = collidable->AsPhysical();
@@ -617,8 +618,9 @@ void VEQDynSoftBody::FindSupports(const DeformableView& view, double h) {
 }
 
 /// Loose bodies may go much farther in a step than by their speed: after a blow that comes late, and since they are met
-/// elsewhere as soon as others hold them. Who followed at once would throw them back with that, so the surface does it
-/// slowly, as it gets out of what it has been within.
+/// elsewhere as soon as others hold them. A surface that they touch would throw them back if it followed at once, so it
+/// does that slowly, as it gets out of what it has been within. Others it has to meet where they are, but catches up no
+/// more than they go by their speed: what it stops leaves it no faster than it has come.
 void VEQDynSoftBody::FollowObstacles(double h) {
     const auto isCarrier = [this](const VEQDynPhysical* body) {
         return std::ranges::find(supports_.GetCarriers(), body, &SoftBodyCarrier::body) !=
@@ -632,9 +634,17 @@ void VEQDynSoftBody::FollowObstacles(double h) {
             obstacle.behind = obstacle.caughtUp = {};
             continue;
         }
-        obstacle.caughtUp = (1.0 - KeepDepth(1.0, h)) * obstacle.behind;
-        obstacle.behind += GetLastWay(*body) - *obstacle.awaited - obstacle.caughtUp;
-        if (!DeformableView::IsHeldByOthers(*body)) obstacle.behind -= h * body->GetState().linearVelocity;
+        VEQTYV3Vector farther = GetLastWay(*body) - *obstacle.awaited;
+        if (!DeformableView::IsHeldByOthers(*body)) farther -= h * body->GetState().linearVelocity;
+        const VEQTYV3Vector all = obstacle.behind + farther;
+        const double slowly = 1.0 - KeepDepth(1.0, h);
+        if (obstacle.isTouched) {
+            obstacle.caughtUp = slowly * obstacle.behind;
+        } else {
+            const double share = h * body->GetState().linearVelocity.Norm() / all.Norm();
+            obstacle.caughtUp = std::max(slowly, std::min(1.0, share)) * all;
+        }
+        obstacle.behind = all - obstacle.caughtUp;
     }
 }
 
@@ -693,7 +703,7 @@ std::vector<VEQDynSoftBody::MetObstacle> VEQDynSoftBody::MeetObstacles(const Def
     VEQDynAABB room;
     const auto isFar = [&](const MetObstacle& one) {
         const bool isNear = x_.empty() || one.MayMeet(x_.front(), reach + GetSize());  // mostly that tells already
-        if (isNear || std::ranges::find(loads_, one.number, &Load::obstacle) != loads_.end()) return false;
+        if (isNear || obstacles_[one.number].isTouched) return false;
         if (room.IsEmpty()) {
             for (const VertexVectors* places : {&start_, &x_}) {
                 for (const VEQTYV3Vector& x : *places)
@@ -965,6 +975,7 @@ void VEQDynSoftBody::TellContacts() {
         if (!support.IsContact()) continue;
         const int v = support.held.GetFirstVertex();
         const VEQTYV3Vector x = support.held.Find(x_);
+        obstacles_[support.obstacle].isTouched = true;
         const VEQDynCollidable& collidable = *obstacles_[support.obstacle].collidable.Get();
         // One that has not been pushed back all the way stays on its side.
         const double depth = std::max(Dot(supports_.GetWayBack(support, x), support.normal), 0.0);
