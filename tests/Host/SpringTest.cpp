@@ -473,6 +473,56 @@ TEST(Spring, DrivesByItsActuatorAsAForceDoes) {
     }
 }
 
+/// A load on a critically damped spring. The host pulls by an actuator, too, or takes the other end along.
+TEST(Spring, LetsItsLoadGoOnHoweverTheHostPulls) {
+    constexpr double mass = 2.0, own = 5.0, stiffness = mass * own * own, stretch = 0.2;
+    for (const auto& [pull, speed] : {std::pair(40.0, 0.0), std::pair(0.0, 0.5)}) {
+        for (const double step : {0.001, 0.01, 0.02}) {
+            SCOPED_TRACE(testing::Message() << pull << " N, " << speed << " m/s, " << step << " s");
+            Scene scene({.gravity = {}, .step = step});
+            scene.solver->EnableRRMode();
+            TYVDynRigidBody *end = MakeAnchor(scene), *load = scene.Rod(mass, {1.0 + stretch, 0, 0});
+            TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(end, load));
+            spring->SetRestLength(1.0);
+            spring->SetStiffness(stiffness);
+            spring->SetDamping(2.0 * mass * own);
+            spring->SetActuatorForce(pull);
+            double time = -3.0 * step, farthest = 0.0;  // a single move would be no speed
+            for (; time < 1.0; time += step) {
+                if (std::abs(time) < 0.5 * step) scene.solver->AddSpring(spring);
+                if (speed > 0.0) end->SetPosition(speed * (time + 0.5 * step), 0, 0);
+                scene.Run(step);
+                const double t = std::max(time + step, 0.0), rest = -pull / stiffness, out = stretch - rest,
+                             x = speed * t + rest + (out + (own * out - speed) * t) * std::exp(-own * t);
+                farthest = std::max(farthest, std::abs(scene.Position(load).x - 1.0 - x));
+            }
+            EXPECT_LT(farthest, 1e-4);
+        }
+    }
+}
+
+/// Beside a brake, too stiff a spring for the step is solved with the joints. Its actuator is hardly worth mentioning.
+TEST(Spring, ThrowsACarriageAsFastWhereTheHostPullsALittle) {
+    constexpr double step = 0.01, own = 0.6 / step, stretch = 0.1;
+    for (const bool inJointCoordinates : {false, true}) {
+        Scene scene({.gravity = {}, .step = step});
+        if (inJointCoordinates) scene.solver->EnableRRMode();
+        TYVDynRigidBody *anchor = MakeAnchor(scene), *carriage = scene.Rod(1.0, {1.0 + stretch, 0, 0});
+        scene.Join(scene.Factory()->CreateSliderJoint(anchor, carriage), {}, {1, 0, 0})->SetMotor(0.0, 0.001);
+        TYVDynSpring* spring = scene.Keep(scene.Factory()->CreateSpring(anchor, carriage));
+        spring->SetRestLength(1.0);
+        spring->SetStiffness(own * own);
+        spring->SetActuatorForce(0.1);
+        scene.solver->AddSpring(spring);
+        double fastest = 0.0;
+        while (scene.solver->GetTime() < 0.1) {
+            scene.Run(step);
+            fastest = std::max(fastest, scene.Velocity(carriage).Norm());
+        }
+        EXPECT_NEAR(fastest, own * stretch, 0.05 * own * stretch) << inJointCoordinates;
+    }
+}
+
 /// A heavy ball bends a light flap aside and goes on over its tip. The flap is too stiff for the step, and rebounds;
 /// all that it can take from the ball is the energy of its spring when it is bent that far.
 TEST(Spring, LetsAHeavyBallPassALightFlap) {

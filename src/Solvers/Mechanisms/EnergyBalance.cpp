@@ -227,10 +227,13 @@ VEQDynWrench EnergyBalance::GetOuterLoad(const VEQDynPhysical& body) const {
     VEQDynWrench load = body.GetAppliedForce(true);
     if (!knowsAllSprings_) return load;
     for (const auto& element : body.GetForceElements()) {
-        if (!element->IsOfSpring() || std::ranges::find(actuators_, element.Get()) != actuators_.end()) continue;
-        const VEQTYV3Vector force = element->GetForce(), arm = GetFormerPlace(body, element->GetApplicationPoint()) -
-                                                               VEQTYV3Point(body.GetPreviousState().comPosition);
-        load = load - VEQDynWrench{force, element->GetTorque() + Cross(arm, force)};
+        if (!element->IsOfSpring()) continue;
+        VEQDynWrench own{element->GetForce(), element->GetTorque()};
+        const auto actuator = actuators_.find(element.Get());
+        if (actuator != actuators_.end()) own = own - actuator->second;
+        const VEQTYV3Vector arm =
+            GetFormerPlace(body, element->GetApplicationPoint()) - VEQTYV3Point(body.GetPreviousState().comPosition);
+        load = load - VEQDynWrench{own.force, own.torque + Cross(arm, own.force)};
     }
     return load;
 }
@@ -244,7 +247,13 @@ void EnergyBalance::Begin(const VEQDynMSSimuIsland& island, const Others& others
     knowsAllSprings_ = !others.springs.empty();
     actuators_.clear();
     for (VEQDynSpringBase* spring : others.springs) {
-        if (HasActuator(*spring)) actuators_.insert(actuators_.end(), {&spring->GetForceA(), &spring->GetForceB()});
+        if (!HasActuator(*spring)) continue;
+        // The forces of one that is solved with the joints tell of nothing else.
+        const auto own = spring->GetElasticJoint() ? std::array<VEQDynWrench, 2>() : spring->ComputeElasticLoads();
+        for (const int side : {0, 1}) {
+            const VEQDynForce& end = side == 0 ? spring->GetForceA() : spring->GetForceB();
+            actuators_[&end] = VEQDynWrench{end.GetForce(), end.GetTorque()} - own[side];
+        }
     }
     isKnown_ = std::ranges::none_of(bodies_, &VEQDynPhysical::IsInertiaIgnored);
     mayDivide_ = island.GetContacts().empty();  // they are known for the whole step
@@ -431,7 +440,9 @@ void EnergyBalance::MeasureGain(double h) {
         start.velocity[0] += byKick.linear;
         start.velocity[1] += byKick.angular;
         const VEQDynWrench load = growthOfLoads_ * (GetOuterLoad(body) - nbParts_ / h * body.GetKick());
-        const double turn = h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm());
+        // A long step may take it from one end of a swing to the other, and it is slow at both.
+        const double turn = std::max(h * std::max(start.velocity[1].Norm(), body.GetState().angularVelocity.Norm()),
+                                     (body.GetTurned() - start.turned).Norm());
         const VEQTYV3Vector way = body.GetState().comPosition - start.comPosition;
         const bool isKnown = swingsFreely_ && (starts_[i].tautness.step > 0.0 || !body.tree);
         const double formerLag = isKnown ? lagOfSpeeds_ * starts_[i].tautness.step : lagAtBeginning;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -114,7 +115,7 @@ private:
     const VEQDynMSSimuIsland* island_ = nullptr;
     std::vector<VEQDynPhysical*> bodies_;
     std::vector<const VEQDynSpringBase*> springs_;
-    std::vector<const VEQDynForce*> actuators_;  // loads of springs on which the host pulls besides
+    std::unordered_map<const VEQDynForce*, VEQDynWrench> actuators_;  // what the host does at the ends of springs
     struct Turn {
         const VEQDynSpringBase* spring;
         double start;
