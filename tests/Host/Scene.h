@@ -155,25 +155,32 @@ public:
         return Body(factory_->CreateCapsule(setup_.metre * halfLength, r, r), mass,
                     {across, across, mass * radius * radius / 2.0}, at);
     }
-    /// Upright prism with a regular polygon as its base, given as a convex mesh; its moments are those of a cylinder.
-    TYVDynRigidBody* Prism(int nbSides, double halfHeight, double radius, double mass, const Vector& at,
-                           bool isInsideOut = false) {
+    /// Upright prism around z = 0, as a convex mesh; its base has these corners.
+    TYVDynMesh* Plate(const std::vector<Vector>& corners, double halfHeight, bool isInsideOut = false) {
         std::vector<double> vertices;
         std::vector<int> triangles;
-        const double h = setup_.metre * halfHeight, r = setup_.metre * radius;
-        for (int i = 0; i < nbSides; ++i) {
-            const double angle = 2.0 * std::numbers::pi * i / nbSides;
-            for (const double z : {-h, h})
-                vertices.insert(vertices.end(), {r * std::cos(angle), r * std::sin(angle), z});
-            const int a = 2 * i, b = 2 * ((i + 1) % nbSides);
+        const int nb = static_cast<int>(corners.size());
+        for (int i = 0; i < nb; ++i) {
+            for (const double z : {-halfHeight, halfHeight})
+                vertices.insert(vertices.end(),
+                                {setup_.metre * corners[i].x, setup_.metre * corners[i].y, setup_.metre * z});
+            const int a = 2 * i, b = 2 * ((i + 1) % nb);
             triangles.insert(triangles.end(), {a, b, b + 1, a, b + 1, a + 1});
             if (i > 1) triangles.insert(triangles.end(), {0, a, a - 2, 1, a - 1, a + 1});
         }
         if (isInsideOut) std::ranges::reverse(triangles);
+        return factory_->CreateMesh(2 * nb, static_cast<int>(triangles.size() / 3), vertices.data(), triangles.data());
+    }
+    /// The same with a regular polygon as its base; its moments are those of a cylinder.
+    TYVDynRigidBody* Prism(int nbSides, double halfHeight, double radius, double mass, const Vector& at,
+                           bool isInsideOut = false) {
+        std::vector<Vector> corners;
+        for (int i = 0; i < nbSides; ++i) {
+            const double angle = 2.0 * std::numbers::pi * i / nbSides;
+            corners.push_back({radius * std::cos(angle), radius * std::sin(angle), 0.0});
+        }
         const double across = mass * (radius * radius / 4.0 + halfHeight * halfHeight / 3.0);
-        return Body(factory_->CreateMesh(2 * nbSides, static_cast<int>(triangles.size() / 3), vertices.data(),
-                                         triangles.data()),
-                    mass, {across, across, mass * radius * radius / 2.0}, at);
+        return Body(Plate(corners, halfHeight, isInsideOut), mass, {across, across, mass * radius * radius / 2.0}, at);
     }
     /// Adds a closed block to a mesh.
     static void AddBlock(const Vector& from, const Vector& to, std::vector<double>& vertices,
