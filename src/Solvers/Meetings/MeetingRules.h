@@ -7,7 +7,7 @@
 #include "Model/VEQDynPhysical.h"
 
 // Who may meet whom on the ways that they have gone in a step, and how far they may have got into each other, or past,
-// before anybody sees it.
+// before anybody sees it. The first one of two can move.
 
 /// Rays, those of wheels, reach beyond their shape.
 bool MayMeetOthers(const VEQDynCollidable& collidable);
