@@ -347,6 +347,7 @@ private:
     // Sleep (MotionSleep.cpp)
     template <class Visit>
     void VisitTies(Visit visit) const;
+    void FindHit();
     void WakeHitIslands();
     void WakePressedIslands();
     void Wake(VEQDynMSProximityIsland& island);
