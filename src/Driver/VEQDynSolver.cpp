@@ -146,6 +146,7 @@ void VEQDynSolver::ForgetContactsOfThoseWhoLeft() {
 }
 
 void VEQDynSolver::AddModifiedCollidable(VEQDynCollidable& collidable) {
+    hasLayers_ |= collidable.HasCollisionLayer();
     if (collidable.memberIndex < 0 || std::exchange(collidable.isQueued, true)) return;
     modified_.push_back(&collidable);
 }
