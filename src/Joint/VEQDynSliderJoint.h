@@ -34,7 +34,6 @@ public:
 private:
     ~VEQDynSliderJoint() override = default;
     double ComputeFriction(const JointPose& pose, int i) const override;
-    void CountFrom(const VEQTYV3Vector& offset);
 
     Guide guide_;
 };
