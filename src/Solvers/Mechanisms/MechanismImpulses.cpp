@@ -610,9 +610,12 @@ void MechanismImpulses::FindSpeedsAfterBlows() {
 
 /// Where joints are taut, their bodies become heavier to turn. True: the impulses have to be found anew.
 bool MechanismImpulses::FollowTension(double h) {
-    FindPulls();
-    AddPullsOfContacts();
-    AddPullsOfLoads(h);
+    pulls_.clear();
+    if (!bodies_.empty() && !bodies_.front().body->IsInertiaIgnored()) {
+        FindPulls();
+        AddPullsOfContacts();
+        AddPullsOfLoads(h);
+    }
     const auto hold = [this](const Mechanism& mechanism, Values& ways) { HoldWays(mechanism, ways); };
     // Ropes that go round notice any other length of the host's steps. What swings freely keeps to the parts that it
     // takes, and where motors whip links round, whole steps and parts of them follow each other.
@@ -635,8 +638,6 @@ void MechanismImpulses::AddPullsOfLoads(double h) {
 /// What comes at once makes nothing taut: what elastic end stops throw back, and contacts push harder than before. But
 /// a bridge between posts goes on to carry what has fallen on it.
 void MechanismImpulses::FindPulls() {
-    pulls_.clear();
-    if (bodies_.empty() || bodies_.front().body->IsInertiaIgnored()) return;
     Values ofBlows;  // empty: there are none
     const auto hit = [&](const VEQDynConstraint& relation, const Loads& loads, double impulse) {
         if (impulse == 0.0) return;

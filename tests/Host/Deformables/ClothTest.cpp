@@ -339,6 +339,21 @@ TEST(Cloth, LandsOnEveryShape) {
     }
 }
 
+TEST(Cloth, HangsOnAPendulumWhoseInertiaIsIgnored) {
+    for (const bool inJointCoordinates : {false, true}) {
+        Scene scene({.step = 0.02});
+        if (inJointCoordinates) scene.solver->EnableRRMode();
+        scene.solver->SetInertiaIgnored(true);
+        TYVDynRigidBody *frame = scene.Rod(1.0, {}), *rod = scene.Rod(50.0, {0.5, 0, 0});
+        frame->SetFixed(true);
+        scene.Hinge(frame, rod, {}, {0, 1, 0});
+        Sheet sheet(scene, 10, 0.0, /*stiffness*/ 1e6);
+        sheet.cloth->FixVertex(0, rod);
+        scene.Run(20.0);
+        EXPECT_NEAR(scene.Position(rod).z, -0.5, 0.05) << inJointCoordinates;
+    }
+}
+
 TEST(Cloth, HangsStraightFromARailInSteadyMotion) {
     Scene scene;
     TYVDynRigidBody* rail = scene.Rod(1.0, {0, -0.5, 0});
