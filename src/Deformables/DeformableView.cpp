@@ -232,7 +232,8 @@ void DeformableView::LetYield(VEQDynPhysical& other, const VEQDynTwist& displace
     other.TakeOverMotion(after, {state.linearVelocity + way / step, state.angularVelocity + turn / step}, step);
 }
 
-DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push, double h) const {
+DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push, bool isHeldOnTo,
+                                              double h) const {
     struct Body {
         const VEQDynPhysical* physical;
         std::size_t neighbour;  // of the first one, by which that pushes it
@@ -256,6 +257,7 @@ DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const
             constexpr double ahead = 0.5;  // cosine of the angle to the push
             const VEQTYV3Vector& normal = contact->GetContactInfo().normal;
             if ((!isA && !isB) || Dot(normal, direction) * (isA ? -1.0 : 1.0) < ahead) continue;
+            if (isHeldOnTo && !(contact->GetRowMultipliers()[0] > 0.0)) continue;
             const VEQDynCollidable& next = isA ? *contact->GetCollidableB() : *contact->GetCollidableA();
             if (VEQDynCollidable::FilterPair(*body, next) == CollisionNoReaction) continue;
             const VEQTYV3Vector place = FromWorld(contact->GetMeetingPoint()), out = TurnFromWorld(normal);
@@ -269,6 +271,7 @@ DeformableView::Bulk DeformableView::FindBulk(const VEQDynPhysical& other, const
                     bodies[bodies[number].neighbour].mass += share * GetMass(next.AsPhysical()->GetState());
                 }
             } else {
+                if (isHeldOnTo) continue;
                 // Who leaves it is met beyond its reach.
                 const double speed = Dot(SeeVelocity(body, place) - SeeVelocity(next.AsPhysical(), place), out);
                 constexpr double clearly = 0.1;

@@ -91,8 +91,9 @@ struct DeformableView {
         std::vector<Burden> burdens;
         double load = 0.0;  // mass with all that can be moved
     };
-    /// In a step of length h.
-    Bulk FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push, double h) const;
+    /// In a step of length h. Who holds on to it only has to do with what can be moved and has pressed on it in the
+    /// last step.
+    Bulk FindBulk(const VEQDynPhysical& other, const VEQTYV3Vector& push, bool isHeldOnTo, double h) const;
 
     VEQTYVTransformation placement;
     double scale;      // units of the model for one of the host

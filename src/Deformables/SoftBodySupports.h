@@ -216,6 +216,7 @@ private:
         VEQTYV3Vector arm;             // from the body's centre to that of the whole
         SoftBodyGrip::Matrix belief;   // how much of what others do unexpectedly to believe at once
         Pressure pressure = {};
+        VEQTYV3Vector push = {};  // by the soft body
 
         VEQDynTwist Believe(const VEQDynTwist& news, const DeformableView& view) const;
         void Push(const VEQDynWrench& impulse);
