@@ -121,6 +121,11 @@ TEST(BearingData, CountsSlidesAnewWithoutMovingTheTurns) {
     joint->ComputeDofValue(5, turn);
     EXPECT_GT(turn, 0.4);
     EXPECT_NEAR(scene.Position(rod).y, 0.5 * std::sin(turn), 1e-4);
+    joint->ComputeDofValue(0, slide);
+    own.SetParameters(reals, flags);  // the same once more
+    double same = 0.0;
+    joint->ComputeDofValue(0, same);
+    EXPECT_NEAR(same, slide, 1e-12);
 }
 
 }  // namespace
