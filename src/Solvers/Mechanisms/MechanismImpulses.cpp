@@ -666,7 +666,6 @@ void MechanismImpulses::FindPulls() {
 /// than they are. Nothing that is only pressed does: joints or contacts have to pull a body apart. Then all that acts
 /// on it counts, or a hinge would seem to stretch a lever that has jammed right beside it.
 void MechanismImpulses::AddPullsOfContacts() {
-    if (bodies_.empty() || bodies_.front().body->IsInertiaIgnored()) return;
     const std::size_t nbJoints = pulls_.size();
     Values byJoints(bodies_.size()), byContacts(bodies_.size());  // what pulls each body apart
     for (std::size_t i = 0; i < touching_.size(); ++i) {
