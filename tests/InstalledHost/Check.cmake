@@ -1,6 +1,6 @@
 # Installs the library from its build folder LIBRARY, moves it, and builds and runs hosts against the copy: with CMake,
 # and the README's first program as the README says. SOURCE is this project.
-set(WORK ${LIBRARY}/tests/InstalledHost)
+set(WORK "${LIBRARY}/tests/Installed for Jörg")  # a path that has to be quoted
 file(REMOVE_RECURSE ${WORK})
 
 function(run)
@@ -23,7 +23,7 @@ string(SUBSTRING "${README}" ${BEGIN} -1 PROGRAM)
 string(FIND "${PROGRAM}" "```" END)
 string(SUBSTRING "${PROGRAM}" 0 ${END} PROGRAM)
 file(WRITE ${WORK}/main.cpp "${PROGRAM}")
-string(REGEX MATCH "\n    (g\\+\\+ [^\n]+)" LINE "${README}")
+string(REGEX MATCH "\n    (eval [^\n]+)" LINE "${README}")
 file(GLOB_RECURSE PC_FILE ${WORK}/moved/TYVDynamics.pc)
 cmake_path(GET PC_FILE PARENT_PATH PC_FOLDER)
 execute_process(COMMAND ${CMAKE_COMMAND} -E env PKG_CONFIG_PATH=${PC_FOLDER} sh -c "${CMAKE_MATCH_1} && ./main"
@@ -35,7 +35,7 @@ endif()
 
 # A project that takes the library in, and knows no build type, gets an optimised one.
 run(${CONFIGURE} -B ${WORK}/added -D LIBRARY_SOURCE=${SOURCE} -D CMAKE_EXPORT_COMPILE_COMMANDS=ON)
-file(STRINGS ${WORK}/added/compile_commands.json FLAGS REGEX "command.*VEQDynSolver.cpp.o")
+file(STRINGS ${WORK}/added/compile_commands.json FLAGS REGEX "command.*VEQDynSolver.cpp.o" ENCODING UTF-8)
 if(NOT FLAGS MATCHES " -O[23] ")
   message(FATAL_ERROR "Compiled without optimisation: ${FLAGS}")
 endif()
