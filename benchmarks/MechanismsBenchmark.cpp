@@ -15,6 +15,7 @@ public:
     Chains(int nbChains, int nbRods) {
         TYVDynSolverConfig* configuration = factory_->CreateSolverConfig();
         TYVDynWorld* world = factory_->CreateWorld();
+        world->SetBoxSize(2500, 2500, 2500);  // the longest chain has a kilometre
         solver_ = factory_->CreateSolver(configuration);
         solver_->SetWorld(world);
         solver_->SetTimeStep(0.01);

@@ -245,6 +245,7 @@ void Heap(benchmark::State& state) {
 /// A hundred rows of a hundred boxes, which have fallen asleep.
 struct SleepingBoxes : Scene {
     SleepingBoxes() {
+        solver->GetWorld()->SetBoxSize(500, 500, 500);  // the last box lies at 198 m, 198 m
         AddFloor();
         for (int i = 0; i < 10000; ++i)
             Add(box, GetPlace(i));
