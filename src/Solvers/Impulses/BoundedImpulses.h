@@ -77,6 +77,9 @@ public:
     /// The same, and rebounds add no energy. Nor do contacts add more than that by holding bodies apart which joints
     /// lead together, or than a small share of what they could take.
     Outcome SolveWithoutGain(const MotionSettings::Exactness& wanted, double& jamWorkLeft, double mostOnBends);
+    /// Finds what all others do while some contacts do nothing, until that changes speeds by less than the given one.
+    /// Only the changes tell it, until the next solution.
+    void LookAtOthers(std::span<const std::size_t> contacts, double still);
     /// What has come at once, before brakes have done anything.
     struct Blows {
         std::vector<Four> ofContacts;  // empty: there are no blows, or no brakes
