@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <vector>
 
 #include "Collision/CollisionOperators.h"
@@ -7,8 +8,10 @@
 #include "Collision/PairMemory.h"
 #include "Collision/VEQDynPairCDInitCacheMgr.h"
 #include "Frame/VEQDynRef.h"
+#include "Model/Contacts/TouchedShape.h"
 #include "Model/VEQDynCollidable.h"
 #include "Shapes/VEQDynCompound.h"
+#include "Shapes/VEQDynPoint.h"
 #include "Shapes/VEQDynSphere.h"
 
 /// How wide the gap is that a plane across a unit direction, from B towards A, has on both sides between two placed
@@ -97,8 +100,9 @@ private:
     void FindNearParts(const Operand& compound, const Operand& other, double reach);
     bool DispatchParts(const Operand& compound, const Operand& other, bool swapped,
                        std::vector<VEQDynCDContact>* contacts);
-    void LeaveOutSeams(const Operand& compound, bool swapped, std::size_t firstTouching,
-                       std::vector<VEQDynCDContact>& contacts);
+    struct TouchingSide;
+    bool LeadsInto(const TouchingSide& own, const TouchingSide& next);
+    void LeaveOutSeams(const Operand& compound, std::size_t firstTouching, std::vector<VEQDynCDContact>& contacts);
     bool DispatchSpheres(const Operand& set, const Operand& other, bool swapped,
                          std::vector<VEQDynCDContact>* contacts);
     static bool CastRays(const Operand& carrier, const Operand& ground, bool swapped,
@@ -118,19 +122,22 @@ private:
                         std::vector<VEQDynCDContact>& contacts);
 
     CollisionOperators operators_;
-    /// Of a compound: a part with its contacts.
-    struct TouchingPart {
+    /// Of a compound: contacts of a part that push the same way.
+    struct TouchingSide {
         const VEQDynCompound::Part* part;
-        std::size_t first, end;
-        VEQTYV3Vector outward;  // normal of its deepest contact
-        double depth;
-        bool isLeftOut = false;  // all its contacts are
+        TouchedShape::Part touched;
+        VEQTYV3Vector outward;
+        std::size_t first, end = 0;
+        double depth = -HUGE_VAL;  // of the deepest one
+        VEQTYV3Point point{};      // there
+        bool leadsOut = true;      // of the whole compound
     };
     std::vector<int> nearParts_;               // likewise, by their numbers
-    std::vector<TouchingPart> touchingParts_;  // of the compounds in hand, the innermost last
+    std::vector<TouchingSide> touchingSides_;  // of the compounds in hand, the innermost last
     std::vector<VEQTYV3Vector> sides_;         // of a mesh that a body comes to: normals
     VEQDynSupportFace face_;
     VEQDynRef<VEQDynSphere> spheres_[2];  // stand for each sphere of a set in turn: of A, of B
+    VEQDynRef<VEQDynPoint> point_;        // stands for a place that a part may hold
     struct {
         VEQDynPairCDInitCacheMgr* cache;
         int i, j;
