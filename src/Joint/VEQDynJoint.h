@@ -277,6 +277,9 @@ public:
     /// For a joint that ties others to each other: from now on it counts from where these stand.
     virtual void CoupleAnew() {}
     bool isOff = false;  // for the motion solver
+    /// So far around it, bodies were drawn into each other when it began to act: they let each other be there. First
+    /// those that it ties, then those with a body of their own in between. Negative: it has not acted yet.
+    std::array<double, 2> drawnReach{-1.0, -1.0};
 
     // What the motion solver asks
 

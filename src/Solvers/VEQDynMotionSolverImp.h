@@ -22,6 +22,7 @@
 #include "Support/DisjointSets.h"
 #include "Support/SharedFindings.h"
 
+class RigidGroups;
 class VEQDynJoint;
 class VEQDynSpringBase;
 
@@ -313,7 +314,7 @@ private:
     void ReturnIslands();
     void JoinTouching();
     void FillIslands();
-    void FindWhatIsDrawnSo(const TouchingPair& pair) const;
+    void NoteWhatIsDrawnSo(RigidGroups& rigid) const;
     bool IsCalm(const VEQDynPhysical& body, const VEQDynSpringBase& spring) const;
     void NoteJoint(VEQDynJoint& joint);
     void TieJoints();

@@ -61,8 +61,6 @@ public:
 
     /// Whether its bodies meet at a joint; found when a step begins.
     bool isAtJoint = false;
-    /// Whether they have been drawn so deep into each other there: it does nothing.
-    bool isDrawnSo = false;
     /// Force on A that has lasted throughout the step; the rest was a blow. Known in joint coordinates only.
     VEQTYV3Vector lastingPush;
 

@@ -72,7 +72,6 @@ struct SimulationSnapshot final : VEQDynGraphDataModel {
         VEQDynContactData contact;
         std::array<double, 3> forces{};  // that it carried: along its normal and both tangents
         VEQTYV3Vector frictionDirection;
-        bool isDrawnSo = false;
         VEQTYV3Vector lastingPush;
         double curvature = 0.0;
         VEQTYV3Vector sliding;  // when it was found
@@ -100,6 +99,7 @@ struct SimulationSnapshot final : VEQDynGraphDataModel {
         VEQDynWrench reactionOnA, reactionOnB, constraintWrench;
         std::vector<double> references;  // from which a coupling counts
         bool isOff = false;
+        std::array<double, 2> drawnReach{-1.0, -1.0};
     };
     /// Bodies that sleep together, on others that are fixed.
     struct SleepMemory {
