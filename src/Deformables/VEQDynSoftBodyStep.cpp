@@ -93,11 +93,11 @@ void VEQDynSoftBody::NotePlacements() {
         const VEQDynPhysical* body = collidable->AsPhysical();
         if (IsFixed() || !DeformableView::IsMoving(body)) continue;
         obstacle.awaited.emplace();
-        if (!DeformableView::IsHeldByOthers(*body)) continue;
-        *obstacle.awaited = step_ * body->GetState().linearVelocity;
         const auto carrier = std::ranges::find(supports_.GetCarriers(), body, &SoftBodyCarrier::body);
-        if (carrier != supports_.GetCarriers().end())
-            *obstacle.awaited += view.scale * (view.placement.GetMatrix() * carrier->Move(carrier->centre));
+        const bool isCarrier = carrier != supports_.GetCarriers().end();
+        if (!(isCarrier ? carrier->feelsPushesLater : DeformableView::FeelsPushesLater(*body))) continue;
+        *obstacle.awaited = step_ * body->GetState().linearVelocity;
+        if (isCarrier) *obstacle.awaited += view.scale * (view.placement.GetMatrix() * carrier->Move(carrier->centre));
     }
 }
 
@@ -636,7 +636,7 @@ void VEQDynSoftBody::FollowObstacles(double h) {
             continue;
         }
         VEQTYV3Vector farther = GetLastWay(*body) - *obstacle.awaited;
-        if (!DeformableView::IsHeldByOthers(*body)) farther -= h * body->GetState().linearVelocity;
+        if (!DeformableView::FeelsPushesLater(*body)) farther -= h * body->GetState().linearVelocity;
         const VEQTYV3Vector all = obstacle.behind + farther;
         const double slowly = 1.0 - KeepDepth(1.0, h);
         if (obstacle.isTouched) {
@@ -655,7 +655,7 @@ void VEQDynSoftBody::GoOnWithoutGravity(const DeformableView& view, double h) {
     for (VEQTYV3Vector& x : x_)
         x -= 1.0 / inertia_ * acceleration;
     for (SoftBodyCarrier& carrier : supports_.GetCarriers()) {
-        if (!DeformableView::IsHeldByOthers(*carrier.body)) carrier.way = -h * h * acceleration;
+        if (!carrier.feelsPushesLater) carrier.way = -h * h * acceleration;
     }
 }
 
