@@ -22,6 +22,7 @@
 #include "Support/DisjointSets.h"
 #include "Support/SharedFindings.h"
 
+class PairJoints;
 class RigidGroups;
 class VEQDynJoint;
 class VEQDynSpringBase;
@@ -314,7 +315,9 @@ private:
     void ReturnIslands();
     void JoinTouching();
     void FillIslands();
+    bool IsPutSo(const VEQDynCollision& contact, const PairJoints& joints) const;
     void NoteWhatIsDrawnSo(RigidGroups& rigid) const;
+    void FindWhatIsPlacedSo(const TouchingPair& pair, const PairJoints& joints) const;
     bool IsCalm(const VEQDynPhysical& body, const VEQDynSpringBase& spring) const;
     void NoteJoint(VEQDynJoint& joint);
     void TieJoints();

@@ -50,7 +50,7 @@ void VEQDynCollision::Renew(VEQDynCollidable& a, VEQDynCollidable& b, const VEQD
     if (rule_ != law.rule) rule_ = VEQDynRef<VEQDynCollisionRule>(law.rule);
     if (extras_) extras_.reset();
     friction1_ = sliding_ = {};
-    isAtJoint = false;
+    isAtJoint = isPlacedSo = false;
     curvature = descent = 0.0;
     UpdateContact();
 }

@@ -61,6 +61,8 @@ public:
 
     /// Whether its bodies meet at a joint; found when a step begins.
     bool isAtJoint = false;
+    /// Whether the host has put them so deep into each other there since they were joined: it does nothing.
+    bool isPlacedSo = false;
     /// Force on A that has lasted throughout the step; the rest was a blow. Known in joint coordinates only.
     VEQTYV3Vector lastingPush;
 

@@ -124,6 +124,7 @@ public:
                                  contact->GetContactInfo(),
                                  {},
                                  contact->GetFrictionDirection(),
+                                 contact->isPlacedSo,
                                  contact->lastingPush,
                                  contact->curvature,
                                  contact->GetSliding()});
@@ -542,6 +543,7 @@ void VEQDynMotionSolverImpSC::RestoreContacts(const ModelObjects& objects, const
         if (!contacts.back()) continue;
         contacts.back()->SetFormerInfo(memory.contact, memory.frictionDirection);
         contacts.back()->SetSliding(memory.sliding);
+        contacts.back()->isPlacedSo = memory.isPlacedSo;
         contacts.back()->lastingPush = memory.lastingPush;
         contacts.back()->curvature = memory.curvature;
         std::ranges::copy(memory.forces, contacts.back()->GetRowMultipliers());

@@ -72,6 +72,7 @@ struct SimulationSnapshot final : VEQDynGraphDataModel {
         VEQDynContactData contact;
         std::array<double, 3> forces{};  // that it carried: along its normal and both tangents
         VEQTYV3Vector frictionDirection;
+        bool isPlacedSo = false;
         VEQTYV3Vector lastingPush;
         double curvature = 0.0;
         VEQTYV3Vector sliding;  // when it was found
