@@ -69,6 +69,7 @@ protected:
     double timeOfLoads_ = 0.0;       // for which loads act in the step, where contacts may push
     double timeWithoutBlows_ = 0.0;  // likewise, where none does
     std::vector<VEQDynTwist> speedsAfterBlows_;
+    std::vector<VEQDynTwist> takenBack_;  // of the speeds, as loads have just begun (`GoOnUnderLoad`); empty: nothing
 
 private:
     /// An end stop that takes no part as long as nothing takes its joint there.
@@ -82,6 +83,22 @@ private:
     void PrepareKeyframe(const Link& link, double h, VEQDynConstraintRow* rows) const;
 
     // MechanismLead.cpp
+    /// Whether such loads have acted in the step before.
+    bool WasLoaded() const {
+        return std::ranges::any_of(bodies_, [](const Body& b) { return b.body->lead.load != 0.0; });
+    }
+    std::vector<int> FindHeldBodies() const;
+    bool HasLoadGone() const;
+    bool FindLoads(double h);
+    bool GoOnUnderLoad(double h);
+    bool IsAnotherLoad(int body, double h) const;
+    using Speeds = std::vector<VEQDynTwist>;  // by body
+    double MeasureAlong(const Acting& acting, const Speeds& speeds) const {
+        return MeasureSpeed(acting.row, GetIndex(acting.relation->GetCollidableA()),
+                            GetIndex(acting.relation->GetCollidableB()), [&](int i) { return speeds[i]; });
+    }
+    template <class Ask>
+    void TakeFromDrives(const Speeds& speeds, const Ask& ask);
     void NoteWhoIsBehind();
     void LetSpeedsSuitPlaces();
     void FollowDrives(double h);
@@ -127,6 +144,9 @@ private:
     Values leads_;                         // of the speeds, from the middle of the step to its end
     std::vector<Four> slidingAfterBlows_;  // of contacts
     Values waysOn_;                        // of bodies that brakes slow down
+    bool isLoaded_ = false;                // what drives or brakes with all it has may swing them
+    Values loads_;                         // that this is, by the body which the joint holds
+    std::vector<int> heldBodies_;          // by the joint of each drive
     Values startRows_;                     // of loops: `hardRows_` at its beginning
     std::vector<char> areLed_;             // joints whose bodies go as drives lead them
     /// How a body has gone that such joints hold.
