@@ -556,14 +556,18 @@ void MechanismImpulses::MeasureAnswersToBlows(const VEQDynMSSimuIsland& island, 
 
 /// The joints carry what the bounded rows do to them, too.
 void MechanismImpulses::ApplyBoundedRows() {
+    ListBoundedImpulses();
+    PushAlongBoundedRows(changes_);
+    std::ranges::fill(hardImpulses_, 0.0);
+    SolveHardRows(GetWhole(), hardBias_, hardImpulses_, changes_);
+}
+
+void MechanismImpulses::ListBoundedImpulses() {
     boundedImpulses_.clear();
     for (const Impulses::Row& drive : impulses_.GetDrives())
         boundedImpulses_.push_back(drive.impulse);
     for (const Impulses::Contact& contact : impulses_.GetContacts())
         boundedImpulses_.insert(boundedImpulses_.end(), {contact.impulse[0], contact.impulse[1], contact.impulse[2]});
-    PushAlongBoundedRows(changes_);
-    std::ranges::fill(hardImpulses_, 0.0);
-    SolveHardRows(GetWhole(), hardBias_, hardImpulses_, changes_);
 }
 
 /// What `boundedImpulses_` do to bodies that no joint ties.

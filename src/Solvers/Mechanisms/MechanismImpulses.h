@@ -97,6 +97,7 @@ private:
         return MeasureSpeed(acting.row, GetIndex(acting.relation->GetCollidableA()),
                             GetIndex(acting.relation->GetCollidableB()), [&](int i) { return speeds[i]; });
     }
+    Speeds FindHalfChanges(double h);
     template <class Ask>
     void TakeFromDrives(const Speeds& speeds, const Ask& ask);
     void NoteWhoIsBehind();
@@ -122,6 +123,7 @@ private:
     }
     void MeasureAnswersToBlows(const VEQDynMSSimuIsland& island, double h);
     void ApplyBoundedRows();
+    void ListBoundedImpulses();
     void PushAlongBoundedRows(Values& changes) const;
 
     bool FollowTension(double h);
