@@ -144,12 +144,16 @@ void MechanismImpulses::LetLoadsAct(const VEQDynMSSimuIsland& island, double h) 
     const auto isPushed = [](const Body& b) { return !b.body->GetForceElements().empty() || !b.body->GetWorld(); };
     swingsFreely_ = !bodies_.empty() && !bodies_.front().body->IsInertiaIgnored() && island.GetContacts().empty() &&
                     (isAnyRow(isElasticStop) || !(std::ranges::any_of(bodies_, isPushed) || isAnyRow(drives)));
-    if (HasLoadGone()) {
+    const bool isLetGo = HaveDrivesGone();
+    if (isLetGo) {
         BeginToDrive(h);
-        for (const Body& b : bodies_)
+        for (const Body& b : bodies_) {  // they go on from there, where loads act up to the middle of the step
             b.body->lead = {};
+            if (swingsFreely_) b.body->tautness.step = 0.0;
+        }
     }
-    const double time = MeasureTimeOfLoads(island, h);
+    const bool isHalf = isLetGo && !swingsFreely_ && island.GetContacts().empty();
+    const double time = isHalf ? 0.5 * h : MeasureTimeOfLoads(island, h);
     timeOfLoads_ = island.GetContacts().empty() ? time : h;  // who is hit hears of it by the length of the step
     timeWithoutBlows_ = time;
     const auto isMotor = [](const VEQDynConstraintRow& row) { return row.role == VEQDynConstraintRow::Role::eDrives; };

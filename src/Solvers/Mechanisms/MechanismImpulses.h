@@ -88,7 +88,7 @@ private:
         return std::ranges::any_of(bodies_, [](const Body& b) { return b.body->lead.load != 0.0; });
     }
     std::vector<int> FindHeldBodies() const;
-    bool HasLoadGone() const;
+    bool HaveDrivesGone() const;
     bool FindLoads(double h);
     bool GoOnUnderLoad(double h);
     bool IsAnotherLoad(int body, double h) const;
@@ -100,7 +100,7 @@ private:
     Speeds FindHalfChanges(double h);
     template <class Ask>
     void TakeFromDrives(const Speeds& speeds, const Ask& ask);
-    void NoteWhoIsBehind();
+    void NoteWhoIsDriven();
     void LetSpeedsSuitPlaces();
     void FollowDrives(double h);
     bool FindLedJoints();

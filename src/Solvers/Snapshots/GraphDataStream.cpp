@@ -281,7 +281,7 @@ public:
         }
         if (bytes_.HasMore()) {
             for (SimulationSnapshot::BodyMemory& body : m.bodyMemories)
-                Field(body.motion.lead.load);
+                Fields(body.motion.lead.load, body.motion.lead.isHeld);
         }
     }
 
